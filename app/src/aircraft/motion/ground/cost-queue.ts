@@ -1,4 +1,4 @@
-/** Gives the cheapest entry first, and of equally cheap ones the one that came first. */
+/** A priority queue. Returns the cheapest entry first, and of equally cheap ones the oldest. */
 export function createCostQueue<T>() {
   const heap: { cost: number; order: number; entry: T }[] = [];
   let count = 0;

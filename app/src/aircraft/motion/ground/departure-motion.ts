@@ -26,26 +26,26 @@ import {
 
 export type DepartureSample = Omit<MotionSample, 'parked' | 'phase' | 'aborted' | 'reason'> & {
   parked: false;
-  /** None while the way of the crew is being planned: the dispatch has a label of its own. */
+  /** Undefined while the crew's way out is planned, because the dispatch then has a label of its own. */
   phase?: string;
   reverse: boolean;
-  /** Stands at the holding point. */
+  /** Whether the aircraft stands at the holding point. */
   finished: boolean;
-  /** The push has ended, and the crew withdraws. */
+  /** Whether the pushback is over, while the crew withdraws. */
   pushStopped: boolean;
   groundDispatch: GroundDispatchState | null;
 };
 
 export type DepartureMotion = {
-  /** Moves on by at most 0.1 s. One record, written again with every call. */
+  /** Moves the aircraft on by up to 0.1 s. Always returns the same record with new values. */
   sample(dt: number, occupants?: readonly Footprint[]): DepartureSample;
 };
 
 export type PendingDispatchOptions = DispatchOptions & {
-  /** The options are not complete yet, and asked for again. */
+  /** The options are incomplete, and are requested again with the next call. */
   pending?: boolean;
   label?: string;
-  /** Where they stand meanwhile. */
+  /** Where the crew stands meanwhile. */
   actors?: Partial<Record<DispatchActorKey, GroundPose>>;
 };
 export type DepartureMotionOptions = {
@@ -64,8 +64,8 @@ const EXACTLY_AT_END = { distance: 1e-4, speed: 0.08 };
 const PLANNING_LABEL = '地勤撤離路徑準備中（推估）';
 
 /**
- * Pushes an aircraft back, lets the crew withdraw, and taxis it to its holding point. `start` is where a push goes on
- * that began elsewhere; throws when it is no place or speed of a push.
+ * Pushes an aircraft back, lets the crew withdraw, and taxis the aircraft to its holding point. `start` continues a
+ * pushback that began elsewhere. Throws if no pushback can have that position and speed.
  */
 export function createDepartureMotion(
   plan: DeparturePlan,
@@ -110,7 +110,7 @@ export function createDepartureMotion(
   const actorClear = (actor: DispatchActorState) => serviceClear(actor, others);
   const isClear = ({ point, yaw }: GroundPose) => clear(model, point, yaw, others);
 
-  /** Returns whether something is in the way. */
+  /** Moves the aircraft along its segment. Returns whether something is in the way. */
   function move(dt: number): boolean {
     const remaining = segment.length - distance;
     const ahead = lookAhead(speed, remaining);
@@ -146,7 +146,7 @@ export function createDepartureMotion(
     return blocked;
   }
 
-  /** The crew leaves. Returns whether the aircraft has to wait for somebody. */
+  /** Lets the crew withdraw. Returns whether the aircraft has to wait for it. */
   function withdraw(dt: number): boolean {
     if (!dispatch) {
       const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushed) : dispatchOptions;
@@ -181,7 +181,7 @@ export function createDepartureMotion(
       if (pushStopped) {
         blocked = withdraw(step);
       } else {
-        if (dispatch) dispatchState = dispatch.sample(step); // the crew walks on
+        if (dispatch) dispatchState = dispatch.sample(step); // the crew still walks away
         if (!finished) blocked = move(step);
       }
 
@@ -207,7 +207,7 @@ const planningState = ({ label = PLANNING_LABEL, actors = {} }: PendingDispatchO
   phase: 'planning',
   label,
   time: 0,
-  actors: actors as GroundDispatchState['actors'], // only their places are known yet
+  actors: actors as GroundDispatchState['actors'], // only their positions are known yet
   coupled: true,
   allClear: false,
   cleared: false,

@@ -23,7 +23,7 @@ import type { EdgeTest, RouteStep, TaxiGround } from './taxi-ground';
 
 const PUSHED_STRAIGHT_M = 12;
 const PUSH_ENDS = { reachM: 260, max: 12 };
-/** Where aircraft hold: beside a runway, near one of its ends. */
+/** Where aircraft hold before their take-off: beside a runway, near one of its ends. */
 const HOLD = { besideRunwayM: 35, maxDistanceM: 220, beyondEndM: -40, beforeEndM: 350 };
 const NOSE_ALIGNMENT = 0.8;
 const TURNS_BACK = -0.95;
@@ -41,11 +41,11 @@ const CLEARANCE: RouteStep = { phase: 'shared-route-clearance' };
 type DepartureSearch = {
   layout: StandPose;
   model: string;
-  /** As the noses of those who take off point now; without it the nearer end of a runway will do. */
+  /** The yaw of current take-offs. Without it, either end of a runway will do. */
   takeOffYaw?: number | null;
-  /** Either designator of the runway from which they do. Others will do where no way leads there. */
+  /** One designator of the runway in use. Another runway is used if no route leads to this one. */
   takeOffRunway?: string | undefined;
-  /** Asked before every search of the network. */
+  /** Called before each search of the taxiway network. */
   edgeTest(): EdgeTest;
 };
 
@@ -57,7 +57,10 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     return route || !search.takeOffRunway ? route : yield* shortestWay({ ...search, takeOffRunway: undefined });
   };
 
-  /** Back from a stand and forward to a holding point: the shortest of several ways, pushes counting most. */
+  /**
+   * Finds the shortest route back from a stand and forward to a holding point. A metre of pushback counts several
+   * times.
+   */
   function* shortestWay({
     layout,
     model,
@@ -80,7 +83,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       yield CANDIDATE;
       const pushed = roundCorners([...push.start.path, ...push.nodes], { keepRepeats });
       const pushLength = polylineLength(pushed);
-      // What can't win any more need not be tested.
+      // Skips pushbacks that are too long to give the best route.
       if (pushed.length < 3 || (best && pushLength * (1 + PUSH_COUNTS) >= best.score)) continue;
       if (!(yield* isDrivable(pushed, model, true))) continue;
 
@@ -101,7 +104,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       const runway = out.target.runway ?? '';
       const route: DepartureRoute = { score, stations, length, pushLength, runway, distance: 0, speed: 0 };
       yield CANDIDATE;
-      // A bend that nobody would drive is no way out, however short.
+      // Skips routes with a bend that is too sharp to drive, however short they are.
       if (!buildDepartureSegments(route).segments) continue;
       if (yield* isDrivable(taxied, model, false)) best = route;
     }
@@ -151,7 +154,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     return holds;
   }
 
-  /** Forward from where the push ends, as the nose points there. */
+  /** Where taxiing can begin after the pushback: on the taxiways that lie ahead of the nose. */
   function taxiStarts(end: TaxiNode, pushed: Polyline): RouteLink[] {
     const [last, before] = [pushed[pushed.length - 1], pushed[pushed.length - 2]];
     const length = distance(last, before);
@@ -190,7 +193,8 @@ function stationsOf(pushed: Polyline, taxied: Polyline, { yaw }: StandPose): Rou
   const distances = distancesAlong(points);
   for (let index = 0; index < points.length; index++) {
     const reverse = index < pushed.length;
-    // The push ends where its last stretch points, not halfway round to the way out.
+    // At the end of the pushback, the aircraft is in line with the last pushed section, not halfway turned to the taxi
+    // route.
     const [dx, dz] = reverse ? directionAt(pushed, index) : directionAt(points, index);
     const inner = !reverse && index < points.length - 1;
     const limit = inner ? curveLimit(curvatureAt(points, index, MIN_BEND_M)) : Infinity;

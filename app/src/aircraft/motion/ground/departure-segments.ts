@@ -3,10 +3,10 @@ import { isNumber, wrapAngle } from '../motion-units';
 import type { DepartureRoute, RouteStation, TaxiRoute } from './planner';
 import { brakeTowardsEnd } from './route-stations';
 
-/** Distances begin at 0 in each. */
+/** The distances of the stations begin at 0 in each segment. */
 export type DepartureSegment = { kind: 'pushback' | 'taxi'; stations: RouteStation[]; length: number };
 export type DepartureSegments = [DepartureSegment, DepartureSegment];
-/** A route that was checked and split. */
+/** A departure route that was checked, and split into pushback and taxiing. */
 export type DeparturePlan = DepartureRoute & { segments: DepartureSegments; model: string };
 
 export type DepartureFault =
@@ -22,15 +22,15 @@ export type DepartureFault =
 
 const SAME_PLACE_M = 1e-6;
 const STATION_ERROR_M = 1e-5;
-const STANDING_TURN = 0.01; // rad
+const STANDING_TURN = 0.01; // rad, between two stations at the same point
 const MIN_ALIGNMENT = 0.75;
 const SHARPEST_BEND = 0.3; // rad/m
 const YAW_RATE = 0.15; // rad/s
 const BRAKE_MPS2 = 0.8;
 
 /**
- * Checks a departure route and splits it where the push ends. A route that no aircraft could follow has no segments,
- * but a reason and, where one is to blame, the index of a station.
+ * Checks a departure route and splits it where the pushback ends. If no aircraft could follow the route, `segments` is
+ * null, `reason` names the fault, and `station` is the index of the faulty station, if there is one.
  */
 export function buildDepartureSegments({
   stations,
@@ -102,7 +102,7 @@ function faultBetween(
   return turn > SHARPEST_BEND * gap ? 'abrupt-station-curvature' : null;
 }
 
-/** Lowers the limits of stations so that bends are taken slowly and the last one is a stop. */
+/** Lowers the speed limits of the stations, so that the aircraft slows down in bends and stops at the last station. */
 function applyRouteSpeedLimits(stations: RouteStation[]): RouteStation[] {
   for (let index = stations.length - 1; index > 0; index--) {
     const station = stations[index - 1];

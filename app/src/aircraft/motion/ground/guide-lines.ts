@@ -18,7 +18,7 @@ import { yawOfDirection } from './route-stations';
 type LineKind = 'taxiway' | 'stand' | 'runway';
 type GuideNode = { point: PlanPoint; links: { to: GuideNode; length: number; kind: LineKind }[] };
 
-/** One straight piece of a centre line. */
+/** One straight section of a centre line. */
 export type GuideSegment = {
   a: PlanPoint;
   b: PlanPoint;
@@ -26,16 +26,16 @@ export type GuideSegment = {
   width: number;
   kind: LineKind;
   snapRadius: number;
-  /** The yaw from `a` to `b`. */
+  /** Yaw from `a` to `b`. */
   direction: number;
-  /** The places where other lines can be reached, from `a` to `b`, and how far from `a` they lie. */
+  /** Where other lines can be reached, in the order from `a` to `b`. `along` is the distance from `a`. */
   nodes: { node: GuideNode; along: number }[];
 };
 
-/** A place on a centre line to which a report belongs. */
+/** The point of a centre line that is nearest to a reported position. */
 type Snap = { segment: GuideSegment; point: PlanPoint; t: number; distance: number };
 
-/** `score`: how badly it fits a place and a course, in metres. */
+/** `score`: how badly the line fits a position and a direction, in metres. */
 export type Fit = Snap & { score: number };
 
 export type GuideRoute = { stations: { point: PlanPoint; distance: number }[]; length: number };
@@ -44,21 +44,24 @@ export type WayAhead = GuideRoute & { forks: number[]; endsAtStand: boolean };
 
 const MIN_LENGTH_M = 0.01;
 const USUAL_WIDTH_M = 18;
-const TOUCHES_M = 0.15; // lines this near to each other's ends meet there
+const TOUCHES_M = 0.15; // lines are joined where one ends this close to the other
 const SNAP = { besideM: 8, maxDistanceM: 35 };
-const ACROSS_COSTS_M = 5; // a line across the nose counts as this much farther away
+const ACROSS_COSTS_M = 5; // added to the distance of a line that runs across the aircraft's nose
 const BESIDE_PAVING_M = 2;
-const TRIED = 4; // lines at either end of a way
-const AHEAD_COSINE = 0.85; // whoever must turn more sharply may as well turn elsewhere
-const TURN_OFF_COSINE = -0.2; // a little more than a right angle
+const TRIED = 4; // at either end of a route
+const AHEAD_COSINE = 0.85; // an aircraft that must turn more sharply may as well turn elsewhere
+const TURN_OFF_COSINE = -0.2; // turns are limited to a little more than a right angle
 const SAME_SPOT_M = 1;
 const DETOUR = { alwaysM: 250, times: 3 };
 const ROUNDING_M = 1e-6;
-const KINKS_M = 5; // by which a way with nodes just beside its lines may be shorter than the straight one
+const KINKS_M = 5; // a route over nodes just beside its lines may be shorter than the straight distance by this
 
 export type GuideLines = ReturnType<typeof createGuideLines>;
 
-/** The centre lines of an airport's taxiways, stands and runways, as a network on which reports are laid. */
+/**
+ * Joins the centre lines of an airport's taxiways, stands and runways into a network, and finds the reported aircraft's
+ * routes on it.
+ */
 export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stands' | 'features'>) {
   const segments: GuideSegment[] = [];
   const nodes = new Map<string, GuideNode>();
@@ -100,7 +103,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   const zs = segments.flatMap(({ a, b }) => [a[1], b[1]]);
   const [minX, maxX] = [min(xs) - SNAP.maxDistanceM, -min(xs.map((x) => -x)) + SNAP.maxDistanceM];
   const [minZ, maxZ] = [min(zs) - SNAP.maxDistanceM, -min(zs.map((z) => -z)) + SNAP.maxDistanceM];
-  /** Elsewhere is another airport, whose ground aircraft are reported, too. */
+  /** Whether a position is at this airport. Aircraft on the ground of other airports are reported, too. */
   const contains = (x: number, z: number): boolean => x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 
   const candidates = new WeakMap<ObservationSample, { x: number; z: number; snaps: Snap[] }>();
@@ -127,7 +130,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   const scoreOf = ({ segment, distance }: Snap, yaw: number | null): number =>
     distance + (yaw === null ? 0 : ACROSS_COSTS_M * Math.abs(Math.sin(yaw - segment.direction)));
 
-  /** The line to which a place belongs: a near one that doesn't run across the nose. */
+  /** Returns the line to which a position belongs: a near one that does not run across the aircraft's nose. */
   function snap(x: number, z: number, yaw: number | null, report?: ObservationSample): Snap | null {
     if (!Number.isFinite(x) || !Number.isFinite(z)) return null;
     let best: Snap | null = null;
@@ -141,7 +144,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     return best;
   }
 
-  /** The lines to which a place may belong, the likeliest first. */
+  /** Returns the lines to which a position may belong, the most likely first. */
   const snaps = (x: number, z: number, yaw: number | null, report?: ObservationSample): Fit[] =>
     (report ? candidatesOf(report) : candidatesAt(x, z))
       .map((candidate) => ({ ...candidate, score: scoreOf(candidate, yaw) }))
@@ -149,15 +152,18 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
       .slice(0, TRIED);
 
   /**
-   * The way between two places that may each belong to several lines, its corners rounded; null when there is none or
-   * only a long detour. Where lines part, a report easily lands on the wrong one, and the way would lead into it and
-   * back: so the shortest one wins, unless its ends fit much worse. With a yaw, the way begins ahead of the nose and
-   * never turns back: nobody who rolls turns round on the spot.
+   * Finds the route between two positions, each of which may belong to several lines, and rounds its corners. Returns
+   * null if there is no route, or only a long detour.
+   * Near a fork, a report may seem to lie on the wrong line, and the route would lead into that line and back.
+   * Therefore the shortest route wins, unless its ends fit much worse.
+   * With a yaw, the route begins ahead of the nose and never turns back, because a rolling aircraft cannot turn on the
+   * spot.
    */
   function routeBetween(starts: readonly Fit[], ends: readonly Fit[], radius: number, yaw: number | null = null) {
     type Way = { start: Fit; end: Fit; points?: PlanPoint[] };
     const ways = createCostQueue<Way>();
-    // No way is shorter than the straight one: most are never looked for, as a better one is found before their turn.
+    // At first each pair costs as little as if its route were straight. So most routes are never searched, because a
+    // better one is found before their turn.
     for (const start of starts) for (const end of ends) ways.add(start.score + end.score - ROUNDING_M, { start, end });
     for (let way = ways.take(); way; way = ways.take()) {
       const { start, end, points } = way;
@@ -176,8 +182,8 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   }
 
   /**
-   * On from a place in the direction `yaw`, always where the way bends least; at most `metres` far. `forks` are the
-   * metres after which one could turn onto another taxiway instead.
+   * Continues from a position in the direction `yaw`, always along the line that bends least, for up to `metres`.
+   * `forks` are the distances after which the aircraft could turn onto another taxiway instead.
    */
   function wayAhead({ segment, point, t }: Snap, yaw: number, metres: number): WayAhead {
     const { nodes: along, length, direction } = segment;
@@ -209,7 +215,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     return { ...measured(points), forks, endsAtStand: false };
   }
 
-  /** The direction of a line in which a runway comes nearer. */
+  /** Returns the direction of a line that leads towards the nearest runway. */
   function wayOut({ segment: { a, b, direction } }: Snap): number {
     const away = ([x, z]: PlanPoint) =>
       min(runwaysOf(data).map(({ points: [from, to] }) => distanceToSegment(from, to, x, z)));
@@ -228,7 +234,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   return { segments, snap, snaps, routeBetween, wayAhead, wayOut, contains };
 }
 
-/** A line that ends on another one, or touches it between its ends, can be left there. */
+/** Connects lines where one ends on the other, or touches it between its ends. */
 function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<GuideNode>): void {
   const grid = createPlanGrid<GuideNode>();
   for (const node of nodes) grid.addBox(node.point, node.point, TOUCHES_M, node);
@@ -252,7 +258,7 @@ function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<Gu
   }
 }
 
-/** The nodes of a segment on both sides of a place on it: beyond them, other lines may lead on. */
+/** Returns the nodes before and after a position on a segment. Other lines may be reached from there. */
 function neighboursOf({ segment: { nodes, length }, t }: Snap): { node: GuideNode; away: number }[] {
   const along = t * length;
   let after = 1;
@@ -260,7 +266,7 @@ function neighboursOf({ segment: { nodes, length }, t }: Snap): { node: GuideNod
   return [nodes[after - 1], nodes[after]].map(({ node, along: at }) => ({ node, away: Math.abs(at - along) }));
 }
 
-/** Whether somebody who moves along `yaw` can go on to a place without turning back. */
+/** Whether an aircraft that moves along `yaw` can reach a position without turning back. */
 function isAhead([fromX, fromZ]: PlanPoint, [x, z]: PlanPoint, yaw: number): boolean {
   const away = Math.hypot(x - fromX, z - fromZ);
   return away < SAME_SPOT_M || (x - fromX) * Math.cos(yaw) - (z - fromZ) * Math.sin(yaw) > TURN_OFF_COSINE * away;

@@ -5,7 +5,10 @@ import { stationAfter } from './route-stations';
 
 const MIN_LENGTH_M = 0.01;
 
-/** What leads nowhere is left out, as the end of a route tells where it would go on. */
+/**
+ * Joins two routes. Leaves out the second if it has no length, because the end of a route must show where it would
+ * continue.
+ */
 export function joined(first: GuideRoute, then: GuideRoute): GuideRoute {
   if (then.length < MIN_LENGTH_M) return first;
   const added = then.stations.slice(1).map(({ point, distance }) => ({ point, distance: distance + first.length }));
@@ -25,7 +28,7 @@ export function nearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { d
   return best;
 }
 
-/** Where the route leads at a distance; `otherwise` on one that leads nowhere. */
+/** Returns the yaw of a route at a distance from its start, or the fallback for a route without length. */
 export function yawAt({ stations }: GuideRoute, distance: number, otherwise: number): number {
   const index = stationAfter(stations, distance);
   const [from, to] = [stations[Math.max(0, index - 1)].point, stations[index].point];

@@ -24,19 +24,19 @@ import { taxiTurnRadius } from './path-fillets';
 import { stationAfter } from './route-stations';
 
 const SAME_PLACE_M = 0.01;
-const MISSED_M = 60; // so far back the way may have branched off
+const MISSED_M = 60; // how far back an aircraft may have turned off unnoticed
 const OVERRUN_M = 100;
 const FORK = { fitsWithinM: 2, partedAfterM: 60 };
 const OFF_LINES = { apartM: 15, turnedCosine: 0.95, kmh: 15 };
 const CURVE_PARTS = 8;
 const ROLLS_MPS = 2;
-const SWERVE_MPS = 8; // by which no rolling aircraft changes its velocity at once
-const AT_START_M = 1; // whoever has yet to come to the start of a way can turn there
-const SILENT_M = 250; // what taxiing aircraft cover in half a minute
+const SWERVE_MPS = 8; // a rolling aircraft never changes its velocity by more than this at once
+const AT_START_M = 1; // an aircraft this close to the start of a route can still turn there
+const SILENT_M = 250; // what a taxiing aircraft covers in half a minute without reports
 
 type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'covered' | 'distance'> &
   Partial<Pick<GroundGuideState, 'span' | 'speeds'>>;
-/** The way between two reports, and where the reports are on the lines; a rolling aircraft doesn't turn on the spot. */
+/** The route between two reports, and where these lie on the lines. A rolling aircraft cannot turn on the spot. */
 type Rejoin = Pick<Detour, 'route' | 'covered'> & {
   ends: { first: Fit; next: ObservationSample; latest: ObservationSample };
   radius: number;
@@ -44,9 +44,12 @@ type Rejoin = Pick<Detour, 'route' | 'covered'> & {
 };
 type GuideStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
 
-/** Finds the way of a taxiing aircraft: from where it is drawn, past its reports, and as far beyond them as is sure. */
+/**
+ * Finds the route of a taxiing aircraft: from where it is drawn, past its reports, and as far beyond them as is
+ * certain.
+ */
 export function createGuideWays(lines: GuideLines, bearing: number) {
-  /** Where an aircraft moves to, as its report says. */
+  /** Returns the yaw in which the aircraft moves according to its report. */
   function yawOf(report: ObservationSample): number | null {
     const course = headingOf(report);
     return course === null ? null : yawOfHeading(course, bearing);
@@ -57,7 +60,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
   const snapsOf = (report: ObservationSample): Fit[] =>
     lines.snaps(report.position[0], report.position[2], yawOf(report), report);
 
-  /** Just behind a fork a report fits both lines: which one it was laid on says nothing. */
+  /** Whether a report lies just behind a fork. There it fits both lines, and the nearer one may be wrong. */
   function isAtFork(report: ObservationSample, { stations }: GuideRoute, yaw: number): boolean {
     const [best, ...others] = snapsOf(report);
     const { point } = stations[stationAfter(stations, FORK.partedAfterM)];
@@ -68,7 +71,10 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     );
   }
 
-  /** The way between the two reports of this moment, joined to where the aircraft is drawn; null without one. */
+  /**
+   * Finds the route between the two current reports, and joins it to where the aircraft is drawn. Returns null if there
+   * is none.
+   */
   function createState(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
@@ -86,13 +92,14 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     if (covered < SAME_PLACE_M) {
       covered = 0;
       const told = isNumber(to.track) ? yawOfHeading(to.track, bearing) : pose.yaw;
-      const yaw = told ?? lines.wayOut(found.end); // who lands is heard before
+      const yaw = told ?? lines.wayOut(found.end); // towards the runway: an aircraft that lands is reported before
       const ahead = lines.wayAhead(found.end, yaw, MAX_PREDICTION_S * MAX_SPEED_MPS.taxi);
       route = ahead;
       beyond = isAtFork(to, ahead, yaw) ? 0 : surePart(ahead, length ?? 0);
       isGuess = told === null;
     } else {
-      // It turns in time where the next report is known, and whoever comes too fast to stop there brakes on the lines behind.
+      // Adds the way to the next report if that is known, so that the aircraft turns in time. Adds some of the lines
+      // behind it, on which an aircraft that is too fast to stop can brake.
       const { samples } = filteredTrack(aircraft, bearing);
       const next = samples[samples.indexOf(to) + 1];
       const on = next?.on_ground && lines.routeBetween([found.end], snapsOf(next), radius, yawAt(route, covered, 0));
@@ -100,7 +107,8 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
       route = joined(route, lines.wayAhead((on || found).end, yawAt(route, route.length, 0), OVERRUN_M));
     }
 
-    const stands = isGuess || time < from.observed_at; // whoever was just heard first has yet to begin
+    // an aircraft that was just reported for the first time has not moved yet
+    const stands = isGuess || time < from.observed_at;
     const drawn = renderState && isOnItsWay(renderState, route) ? renderState : null;
     const start =
       afresh || groundGuide?.isGuess || isAstray(aircraft, pose)
@@ -149,20 +157,26 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     return state;
   }
 
-  /** From a place that proved wrong nobody taxies across the airport. */
+  /**
+   * Whether the aircraft is drawn far from its position because an earlier report was wrong. It must not taxi across
+   * the airport then.
+   */
   function isAstray(aircraft: ObservedAircraft, { position: [x, , z] }: AircraftPose): boolean {
     const drawn = aircraft.renderState?.position ?? [x, 0, z];
     return filteredTrack(aircraft, bearing).isRevised && distance([drawn[0], drawn[2]], [x, z]) > SILENT_M;
   }
 
-  /** How an aircraft that is drawn elsewhere gets onto the way between its reports; null when no lines lead there. */
+  /**
+   * Finds how an aircraft that is drawn elsewhere gets to the route between its reports. Returns null if no lines lead
+   * there.
+   */
   function detourFrom(
     { point, yaw, time }: GuideStart,
     { route, covered, ends, radius, rolls }: Rejoin,
   ): Detour | null {
     const [x, z] = point;
     const here = lines.snaps(x, z, yaw);
-    /** Whoever rolls must arrive with his nose where the report's is. */
+    /** A rolling aircraft must arrive with its nose in the direction of the report. */
     function way(from: readonly Fit[], to: readonly Fit[], course: number | null): GuideRoute | undefined {
       const found = lines.routeBetween(from, to, radius, rolls ? yaw : null)?.route;
       const meets = found && rolls && course !== null && Math.cos(yawAt(found, found.length, yaw) - course) < 0;
@@ -178,11 +192,11 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     });
 
     const leadIn = way(here, [ends.first], onward);
-    // The older report itself may be where no way leads.
+    // The older report itself may lie where no route leads.
     const straightOn = leadIn ? undefined : wayTo(ends.next);
     const shortcut = rolls && ends.latest !== ends.next ? wayTo(ends.latest) : undefined;
     if (shortcut && shortcut.length < ((leadIn ?? straightOn)?.length ?? Infinity) + covered) {
-      // It is ahead of its reports: they come by where it goes now.
+      // The aircraft is ahead of its reports, and they will pass where it goes now.
       return {
         route: shortcut,
         leadIn: 0,
@@ -196,19 +210,19 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     if (straightOn) {
       const passed = nearestOnRoute(straightOn, route.stations[0].point).distance;
       const way = { route: straightOn, leadIn: passed, covered: covered && straightOn.length - passed, distance: 0 };
-      // Past the older report it has only the rest of the way to go, from now on.
+      // If it is past the older report, the aircraft only has to cover the rest of the route, beginning now.
       return passed > 0 || !covered ? way : { ...way, span: [time, ends.next.observed_at], speeds: null };
     }
     if (!rolls) return null;
 
-    // It may have been drawn a little past the place where it turned off.
+    // The aircraft may be drawn a little past the place where it turned off.
     const behind = lines.snaps(x - Math.cos(yaw) * MISSED_M, z + Math.sin(yaw) * MISSED_M, yaw);
     const missed = way(behind, [ends.first], onward);
     const along = missed && nearestOnRoute(missed, point);
     return missed && along && along.away < ASIDE_M ? before(missed, along.distance) : null;
   }
 
-  /** Drawn where its reports will come by if they go straight on. */
+  /** Whether the aircraft is drawn where its reports will pass if they continue straight on. */
   function isAheadOfReports(aircraft: ObservedAircraft): boolean {
     const { renderState } = aircraft;
     const latest = newestOf(aircraft);
@@ -218,7 +232,10 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     return nearestOnRoute(lines.wayAhead(place, yaw, SILENT_M), [x, z]).away < OFF_ROUTE_M;
   }
 
-  /** A report beside the lines may be the receiver's error; if it has turned, or the next goes on from it, the map lacks a way. */
+  /**
+   * Whether the aircraft taxis where the map has no lines. A single report beside the lines may be the receiver's
+   * error. But if the aircraft has turned, or its next report is beside the lines as well, the map lacks a taxiway.
+   */
   function leavesLines(aircraft: ObservedAircraft, { from, to }: Between): boolean {
     if (aircraft.groundGuide?.isOffLines) return true;
     const { samples } = filteredTrack(aircraft, bearing);
@@ -235,7 +252,10 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
   return { createState, isAheadOfReports, leavesLines };
 }
 
-/** From where an aircraft is drawn to its next report: along its nose at first, since nobody moves sideways. */
+/**
+ * Leads an aircraft from where it is drawn to its next report. The curve begins along the nose, because aircraft do not
+ * move sideways.
+ */
 export function offLinesState(
   aircraft: ObservedAircraft,
   pose: AircraftPose,
@@ -283,13 +303,14 @@ export function offLinesState(
 }
 
 /**
- * How far an aircraft of this length surely goes. A wrong guess can't be taken back, since nobody turns round on a
- * taxiway: so it waits for its next report where it has a choice, and with its nose at the end of a stand.
+ * Returns how many metres an aircraft of this length is certain to continue. A wrong guess cannot be taken back,
+ * because aircraft do not turn round on taxiways. So the aircraft waits for its next report before a fork, and with its
+ * nose at the end of a stand.
  */
 const surePart = ({ forks, endsAtStand, length }: WayAhead, aircraftLength: number): number =>
   forks[0] ?? Math.max(0, length - (endsAtStand ? aircraftLength / 2 : 0));
 
-/** It moves nose first, and can't turn on the spot. */
+/** Whether the aircraft moves nose first, and so cannot turn on the spot. */
 const rollsAhead = (
   { renderState }: Pick<ObservedAircraft, 'renderState'>,
   { speed }: GuideStart,
@@ -304,15 +325,16 @@ const wasPushed = ({ groundGuide, renderState }: ObservedAircraft): boolean =>
 const isAhead = ({ point: [x, z], yaw }: GuideStart, [toX, toZ]: PlanPoint): boolean =>
   (toX - x) * Math.cos(yaw) - (toZ - z) * Math.sin(yaw) > 0;
 
-/** One of the reports has it moving tail first. */
+/** Whether the aircraft moves tail first according to one of the reports. */
 const isPushed = (...reports: ObservationSample[]): boolean =>
   reports.some(
     ({ heading, track }) => isNumber(heading) && isNumber(track) && Math.cos(MathUtils.degToRad(heading - track)) < 0,
   );
 
 /**
- * Whoever drove the aircraft before, the way begins there. One that only stood must stand beside it, and one that was
- * not heard for a while must not have come far.
+ * Whether the route can begin where the aircraft is drawn. That holds wherever the ground guide or a model has moved
+ * it. An aircraft that only stood must stand beside the route, and one that was not reported for a while must not have
+ * come far.
  */
 function isOnItsWay(drawn: AircraftPose, route: GuideRoute): boolean {
   if (wasDriven(drawn)) return true;
@@ -322,7 +344,7 @@ function isOnItsWay(drawn: AircraftPose, route: GuideRoute): boolean {
   return nearestOnRoute(route, [x, z]).away < OFF_ROUTE_M;
 }
 
-/** Whoever `stands` may yet be drawn with the speed that his first report will tell. */
+/** `stands`: the aircraft has not moved yet, although the pose already has the speed of its first report. */
 function startAt({ position: [x, , z], speed, yaw }: AircraftPose, time: number, stands = false): GuideStart {
   return { time, speed: stands ? 0 : speed / KMH_PER_MPS, point: [x, z], yaw: yaw ?? 0 };
 }

@@ -28,7 +28,7 @@ import type { OtherAircraft } from './planner';
 import { roomAhead } from './taxi-queue';
 
 export type GroundGuide = {
-  /** The pose to draw: the given one, or a guided one that is good until the next call. */
+  /** Returns the pose to draw: the given one, or a guided one that is valid until the next call. */
   update(
     aircraft: ObservedAircraft,
     pose: AircraftPose | null,
@@ -37,44 +37,50 @@ export type GroundGuide = {
 };
 
 const MAX_GAP_S = 60;
-const SAME_STAND_M = 2; // what receivers are off
+const SAME_STAND_M = 2; // error of reported positions
 const NOBODY: OtherAircraft = [];
 const SLICE_S = 0.05;
 const CURVE = { aheadM: 10, fromRad: 0.02, speedPerTurn: 2.2 };
 const CATCH_UP_PER_S = 0.35;
-const AHEAD_SHARE = 0.5; // of its reported speed, at most, by which who is ahead rolls slower
+const AHEAD_SHARE = 0.5; // an aircraft ahead of its reports slows down by up to this share of its reported speed
 export const ACCELERATION_MPS2 = { up: 1.2, down: 2, planned: 1 };
 const REVERSING = { facing: -0.6, belowKmh: 12 };
 const STOPPED_MPS = 0.1;
 const TRY_AGAIN_S = 1;
-const GIVE_UP_S = 30; // so long an aircraft that is ahead waits for its reports to come by
-// Onto another line an aircraft moves a little sideways with every metre, and its nose follows.
+const GIVE_UP_S = 30; // how long an aircraft that is ahead waits until its reports pass
+// When an aircraft changes to another line, it moves sideways by this much for every metre, and its nose follows.
 const SIDEWAYS_PER_M = 0.12;
 /**
- * Whoever stands and points somewhere else than his reports turns to them so slowly that nobody sees it, up to what
- * receivers are off. Radians.
+ * If a standing aircraft points elsewhere than its reports, it turns to them so slowly that nobody notices. It stops
+ * once the difference is within the receivers' error, `max`. Radians.
  */
 const ASKEW = { turnPerS: 0.01, max: 0.2 };
 
-/** Keeps aircraft that are reported every few seconds on the pavement: they follow the centre lines between reports. */
+/**
+ * Keeps aircraft on the pavement that are reported every few seconds only: between reports, they follow the centre
+ * lines.
+ */
 export function createGroundGuide(data: AirportSceneData): GroundGuide {
   const lines = createGuideLines(data);
   const { runwayUnder, roll } = createRunwayRoll(lines);
   const { createState, isAheadOfReports, leavesLines } = createGuideWays(lines, data.meta.bearing);
   const guided = createAircraftPose();
   const between = {} as Between;
-  /** The frame that is being drawn, and whether the page stood still before it. */
+  /** The time of the current frame, and whether the page was paused before it. */
   let frameTime = Number.NaN;
   let isAfterPause = false;
-  /** Aircraft for which there was no way, and since when. */
+  /** Aircraft for which no route was found, and since when. */
   const refused = new WeakMap<ObservedAircraft, Between & { since: number; until: number }>();
 
-  /** False when the aircraft is not between two reports that belong together. */
+  /**
+   * Finds the two reports around a moment, and writes them to `between`. Returns false if they do not belong together.
+   */
   function findReports(reports: readonly ObservationSample[], time: number): boolean {
     if (!reports.length) return false;
     let index = 0;
     while (index < reports.length && reports[index].observed_at < time) index++;
-    // Whoever was just heard sets out half a run-up early: so it is in its place once it is as fast as its reports.
+    // An aircraft that was just reported for the first time starts before that report, so that it has the reported
+    // speed once it is there.
     const dueIn = reports[0].observed_at - time;
     if (reports.length > 1 && dueIn > 0 && dueIn < speedOf(reports[0]) / ACCELERATION_MPS2.up / 2) index = 1;
     between.to = reports[Math.min(index, reports.length - 1)];
@@ -84,9 +90,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return to.observed_at - from.observed_at < MAX_GAP_S;
   }
 
-  /** There is no way: it stays where it is, and whoever rolls brakes first. */
+  /** Keeps the aircraft where it is, because it has no route. A rolling aircraft brakes first. */
   function wait(aircraft: ObservedAircraft, pose: AircraftPose, time: number, dt: number): AircraftPose {
-    if (pose.pacedByReports) return letGo(aircraft, pose); // the runway model follows its reports without lines
+    if (pose.pacedByReports) return letGo(aircraft, pose); // the runway model follows the reports without lines
     const { renderState, groundGuide } = aircraft;
     if (groundGuide) {
       taxi(groundGuide, pose, advance(groundGuide, pose, time, dt, false, 0));
@@ -102,7 +108,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return guided;
   }
 
-  /** Returns the seconds since its last frame. */
+  /** Moves the aircraft along its route. Returns the seconds since its last frame. */
   function advance(
     state: GroundGuideState,
     pose: AircraftPose,
@@ -121,7 +127,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const target = Math.min(route.length, state.leadIn + ahead);
     const since = time - state.time;
     if (isAfterPause && target > before) {
-      // Nothing was drawn meanwhile: on a slow page it would fall behind its reports with every frame.
+      // Catches up after the pause. Otherwise aircraft would fall further behind their reports with every frame of a
+      // slow page.
       state.distance = target;
       state.yaw = Number.NaN;
     }
@@ -138,7 +145,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const change = MathUtils.clamp(wanted, 0, limit) - state.speed;
       const speed =
         state.speed + MathUtils.clamp(change, -ACCELERATION_MPS2.down * slice, ACCELERATION_MPS2.up * slice);
-      // Never ahead of its reports; but whoever is lets them come, and doesn't stop at once. Before the first none come.
+      // An aircraft never overtakes its reports. One that is ahead of them slows down until they catch up, but does not
+      // stop at once. Before its first report, it stands.
       const rollsOn = state.distance > target && time >= state.span[0] ? Math.min(wanted, limit) : 0;
       const braked = Math.max(rollsOn, state.speed - ACCELERATION_MPS2.down * slice);
       const furthest = Math.max(target, state.distance + braked * slice);
@@ -191,7 +199,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return taxi(state, pose, advance(state, pose, time, dt, true, Infinity));
   }
 
-  /** None where no way was found, which is tried again a little later. */
+  /** Returns null if there is no route. The search is repeated a little later. */
   function beginWay(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
@@ -213,7 +221,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return state;
   }
 
-  /** The way from the one report to the other, which stays the same from frame to frame. */
+  /** Returns the route between the two reports. It stays the same from frame to frame. */
   function wayBetween(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
@@ -254,7 +262,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const onRunway = toSnap.segment.kind === 'runway';
       const runway =
         runwayUnder(pose, between) ?? (fromSnap.segment === toSnap.segment && onRunway ? toSnap.segment : undefined);
-      // A take-off gathers speed as no taxiing aircraft does.
+      // A take-off accelerates faster than any taxiing aircraft.
       if (onRunway && fromSnap.segment.kind === 'runway' && pose.runwayPhase === 'roll') return letGo(aircraft, pose);
       if (runway && !taxiesTo(runway, aircraft)) {
         aircraft.groundGuide = null;
@@ -265,7 +273,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
 
       const way = wayBetween(aircraft, pose, time, dt);
       if (!way) return wait(aircraft, pose, time, dt);
-      // Whoever has landed rolls out as fast as he does, also when his next report is from the way off the runway.
+      // After a landing, an aircraft may still be fast, even if its next report is already on the taxiway.
       const rollsOn = onRunway ? toSnap.segment : fromSnap.segment;
       const isFast = rollsOn.kind === 'runway' && !taxiesTo(rollsOn, aircraft);
       return taxi(way, pose, advance(way, pose, time, dt, isFast, roomAhead(aircraft, way, others, time)));
@@ -274,13 +282,14 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
 }
 
 /**
- * m/s of an aircraft so many metres behind its reports, or ahead of them: as much faster or slower than these as it can
- * lose again on the way. Whoever is ahead lets them come, but rolls on.
+ * Returns the speed in m/s of an aircraft that is so many metres behind its reports, or ahead of them (below 0). The
+ * difference from the reported speed is small enough to be lost again on the way. An aircraft that is ahead slows down,
+ * but rolls on.
  */
 function pacedSpeed(reportedMps: number, behindM: number): number {
   const metres = Math.abs(behindM);
   const max = Math.min(CATCH_UP_PER_S * metres, Math.sqrt(2 * ACCELERATION_MPS2.planned * metres));
-  // Who is behind does get there.
+  // The minimum makes sure that an aircraft that is behind does arrive.
   return behindM > 0
     ? reportedMps + Math.max(STOPPED_MPS, max)
     : reportedMps - Math.min(max, AHEAD_SHARE * reportedMps);
@@ -296,8 +305,9 @@ function standsAtItsPlace(
 }
 
 /**
- * After a push-back the model's heading is the better one, and vehicles pass close by. Without a heading the pose has the
- * track's course, which means nothing of who stands.
+ * Whether a standing aircraft points elsewhere than its reported heading. Not after a pushback, when the modelled
+ * heading is more accurate and vehicles pass close by. Without a reported heading, the pose only has the direction of
+ * the track, which means nothing for a standing aircraft.
  */
 const standsAskew = ({ speed, wasPushed, yaw, to }: GroundGuideState, pose: AircraftPose): boolean =>
   isNumber(to.heading) &&
@@ -313,7 +323,10 @@ function letGo(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPose {
 
 const stampOf = ({ from, to }: Between): string => `${from.observed_at}:${to.observed_at}:${from.source}`;
 
-/** The guide held it or a model drove it, or it was lost on its way: also when it is reported standing, it is not there. */
+/**
+ * Whether the aircraft is drawn away from its reported position, because the ground guide or a model moved it, or
+ * because its reports ended on the way. Then it still has to get there, even if it is reported as standing.
+ */
 function wasLeftElsewhere(drawn: AircraftPose, { position: [x, , z] }: AircraftPose): boolean {
   if (!drawn.lastObserved) return wasDriven(drawn);
   return drawn.ground && Math.hypot(drawn.position[0] - x, drawn.position[2] - z) > SAME_STAND_M;

@@ -1,20 +1,20 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 
-// Two points this near are one; a corner that bends less than this is none.
+// Points closer than this are one point, and a corner that bends less is no corner.
 const SAME_POINT_M = 0.01;
 const STRAIGHT_COS = 0.99999;
 const SMALLEST_TURN = 0.001;
-// Nothing on wheels follows a sharper turn.
+// No aircraft or vehicle can follow a sharper turn.
 const SHARPEST_TURN = 0.94 * Math.PI;
-// Neighbouring arcs can't meet while each takes less than half of a leg.
+// Each arc takes less than half of a leg, so that neighbouring arcs cannot overlap.
 const SHARE_OF_LEG = 0.45;
 const LONGEST_ARC_STEP = 0.035; // about 2°
 
 const TURN_RADIUS_M = { perLength: 0.55, min: 18, max: 42, usualLength: 44 };
 
 /**
- * Rounds the corners of a line with circular arcs, with a point at least every `spacing` metres. Null where it turns
- * back on itself or a point is no place.
+ * Rounds the corners of a line with circular arcs. Its points are at most `spacing` metres apart. Returns null if the
+ * line turns back on itself or contains an invalid point.
  */
 export function filletPolyline(
   points: readonly (PlanPoint | null | undefined)[],
@@ -70,7 +70,10 @@ export function filletPolyline(
   return line;
 }
 
-/** Copies of the points that matter: no repeats, and none in the middle of a straight. Null for a place that is none. */
+/**
+ * Copies the points without repeated ones and without those in the middle of a straight. Returns null if a point is
+ * invalid.
+ */
 function cleanCorners(points: readonly (PlanPoint | null | undefined)[]): PlanPoint[] | null {
   const kept: PlanPoint[] = [];
   for (const point of points) {
@@ -90,7 +93,7 @@ function isStraight(a: PlanPoint, b: PlanPoint, c: PlanPoint): boolean {
   return ux * vx + uz * vz >= STRAIGHT_COS * Math.hypot(ux, uz) * Math.hypot(vx, vz);
 }
 
-/** The radius in metres in which an aircraft of this length turns on a taxiway. */
+/** Returns the radius in metres in which an aircraft of this length turns on a taxiway. */
 export function taxiTurnRadius(length: number | null | undefined): number {
   const radius = TURN_RADIUS_M.perLength * (length ?? TURN_RADIUS_M.usualLength);
   return Math.min(TURN_RADIUS_M.max, Math.max(TURN_RADIUS_M.min, radius));
@@ -101,8 +104,9 @@ const PARALLEL_SLOPE = 0.02;
 const MAX_REACH_M = 250;
 
 /**
- * Where the leg from `a` to `b`, drawn on behind `a`, meets the line through `p` along the unit vector `d`: how a
- * turn-off begins on a runway's centre line. Null when they run side by side or meet ahead or too far away.
+ * Extends the leg from `a` to `b` backwards beyond `a`, and returns where it meets the line through `p` along the unit
+ * vector `d`. This is how the start of a turn-off on the runway's centre line is found. Returns null if the two are
+ * parallel, or meet ahead or too far away.
  */
 export function backProjectOntoLine(p: PlanPoint, d: PlanPoint, a: PlanPoint, b: PlanPoint): PlanPoint | null {
   const length = distance(b, a);

@@ -2,13 +2,13 @@ import type { PlanPoint } from '../../../core/plan';
 import type { Footprint } from '../../placement/footprints';
 import type { LocatedStation, MotionRoute } from './taxi-motion';
 
-/** The first distance between `from` and `to` at which something is in the way, or null. */
+/** Returns the first distance between `from` and `to` at which something blocks the route, or null. */
 export type RouteBlockScanner = (from: number, to: number, occupants: readonly Footprint[]) => number | null;
 
 type RouteBlockScannerOptions = {
   locate(route: MotionRoute, distance: number): LocatedStation;
   clear(model: string, point: PlanPoint, yaw: number, occupants: readonly Footprint[], distance: number): boolean;
-  /** How far the aircraft reaches from its middle. */
+  /** Radius around the aircraft's centre that contains all of it, metres. */
   radius: number;
 };
 
@@ -17,7 +17,7 @@ type Station = { point: PlanPoint; yaw: number; distance: number; inWay: Footpri
 const CELL_M = 100;
 const MARGIN_M = 2;
 
-/** Looks along a route for whoever is in the way: only where somebody is near, which is next to nowhere. */
+/** Finds what blocks a route. Only the stations near other aircraft are tested, and most routes have none. */
 export function createRouteBlockScanner(
   route: MotionRoute,
   { locate, clear, radius }: RouteBlockScannerOptions,
@@ -27,7 +27,7 @@ export function createRouteBlockScanner(
   const cells = new Map<number, Station[]>();
   const last = Math.ceil(route.length);
   let metre = 0;
-  /** As the aircraft gets on: all of a long way at once would make the frame late in which it sets out. */
+  /** Adds stations while the aircraft advances. All stations of a long route at once would delay a frame. */
   function listUpTo(end: number): void {
     for (; metre <= Math.min(end, last); metre++) {
       const distance = Math.min(metre, route.length);

@@ -3,15 +3,18 @@ import { createCostQueue } from './cost-queue';
 import type { TaxiEdge, TaxiGraph, TaxiNode } from './taxi-graph';
 import type { EdgeTest, RouteStep } from './taxi-ground';
 
-/** A way between the network and a place beside it. Starts lead to their node, targets away from it. */
+/**
+ * Connects the taxiway network with a point beside it. At a start, the path leads to the node, and at a target away
+ * from it.
+ */
 export type RouteLink = {
   node: TaxiNode;
   cost: number;
   path: Polyline;
-  /** Where a start leaves the runway, and its name. */
+  /** Where a start leaves the runway, and the runway's name. */
   exit?: PlanPoint;
   runway?: string;
-  /** Whether a target can be reached from its node. Asked only when every cheaper one has said no. */
+  /** Whether the target can be reached from its node. Called only after all cheaper targets have failed. */
   isOpen?(): boolean;
 };
 
@@ -26,24 +29,24 @@ type SearchOptions<Link extends RouteLink> = {
 type Reached<Link> = {
   node: TaxiNode;
   cost: number;
-  /** The way led over this edge from there; a start has neither, but came from somewhere, too. */
+  /** The edge that led here, and the position before it. Both are null at a start, which still has a direction. */
   edge: TaxiEdge | null;
   from: Reached<Link> | null;
   ux: number;
   uz: number;
   start: Link;
-  /** From the node the way has gone on to here, its end. */
+  /** Set where the route ends: the target that was reached from the node. */
   target?: RouteLink;
 };
 
 const NODE: RouteStep = { phase: 'shared-search-node' };
 const EDGE: RouteStep = { phase: 'shared-search-edge' };
-// Nothing on wheels turns more sharply where two edges meet (cosine of the turn).
+// Cosine of the sharpest turn that aircraft and vehicles can make from one edge to the next.
 const SHARPEST_TURN = -0.7;
 
 /**
- * Goes through the network from the starts, the cheapest place first. `visit` is asked about every place that is
- * reached, and says whether to go on from there.
+ * Explores the network from the starts, the cheapest position first. `visit` is called for every position that is
+ * reached, and decides whether the search continues from there.
  */
 function* spread<Link extends RouteLink>(
   { graph, starts, isClear }: SearchOptions<Link>,
@@ -54,7 +57,7 @@ function* spread<Link extends RouteLink>(
     targetsAt,
   }: { reverse?: boolean; ahead?(node: TaxiNode): number; targetsAt?: Map<TaxiNode, RouteLink[]> } = {},
 ): Generator<RouteStep, void> {
-  // By edge and not by node: where an aircraft can go on to depends on where it comes from.
+  // Marks edges instead of nodes, because an aircraft's next turns depend on where it comes from.
   const passed = new Uint8Array(graph.segments.length * 2);
   const wayOf = ({ segment, to }: TaxiEdge) => segment.index * 2 + (to === segment.b ? 1 : 0);
   const queue = createCostQueue<Reached<Link>>();
@@ -70,7 +73,7 @@ function* spread<Link extends RouteLink>(
     if (edge) {
       if (passed[wayOf(edge)]) continue;
       passed[wayOf(edge)] = 1;
-      // Tested only now that its turn has come: most edges are never asked for.
+      // Tests edges only now, because most never get this far.
       if (!isClear(edge, reverse)) continue;
     }
     const next = visit(reached);
@@ -91,7 +94,10 @@ function* spread<Link extends RouteLink>(
 
 const APART_M = 0.5;
 
-/** How a start arrives at its node: from the last place on its path that isn't the node itself. */
+/**
+ * Returns the direction in which a start arrives at its node, measured from the last point of its path that is not the
+ * node itself.
+ */
 function headingOf({ node: { point }, path }: RouteLink): PlanPoint {
   for (let index = path.length - 1; index >= 0; index--) {
     const [dx, dz] = [point[0] - path[index][0], point[1] - path[index][1]];
@@ -102,8 +108,8 @@ function headingOf({ node: { point }, path }: RouteLink): PlanPoint {
 }
 
 /**
- * The cheapest clear way from any start to any target that crosses no runway. All targets lead to `towards`, if that
- * is given: what lies in its direction is looked at first.
+ * Finds the cheapest clear route from any start to any target. It crosses no runway. If all targets lead to one point,
+ * `towards` speeds up the search, because nodes in that direction are explored first.
  */
 export function* searchRoute<Link extends RouteLink>({
   targets,
@@ -113,7 +119,7 @@ export function* searchRoute<Link extends RouteLink>({
   RouteStep,
   FoundRoute<Link> | null
 > {
-  // Sorted, so that of equally long ways over one node always the same is taken.
+  // Sorted, so that the result does not depend on the order of equally cheap targets.
   const targetsAt = new Map<TaxiNode, RouteLink[]>();
   for (const target of targets.toSorted((left, right) => left.cost - right.cost)) {
     const known = targetsAt.get(target.node);
@@ -121,7 +127,7 @@ export function* searchRoute<Link extends RouteLink>({
     else targetsAt.set(target.node, [target]);
   }
   const untried = new Set(targets);
-  // No way is shorter than the straight one, so the cheapest is found all the same.
+  // The straight distance is never too long, so the cheapest route is still found.
   const ahead = ({ point: [x, z] }: TaxiNode) => (towards ? Math.hypot(towards[0] - x, towards[1] - z) : 0);
   let found = null as FoundRoute<Link> | null;
   yield* spread(
@@ -141,7 +147,7 @@ export function* searchRoute<Link extends RouteLink>({
 
 type Push<Link extends RouteLink> = { start: Link; nodes: Polyline; end: TaxiNode };
 
-/** Where an aircraft can be pushed to: over the lead-in lines of stands, and onto the first taxiway only. */
+/** Finds where an aircraft can be pushed to: along the lead-in lines of stands, up to the first taxiway. */
 export function* searchPushes<Link extends RouteLink>(
   options: SearchOptions<Link>,
 ): Generator<RouteStep, Push<Link>[]> {
@@ -165,7 +171,7 @@ function pointsOf(last: Reached<unknown>): PlanPoint[] {
   return points.reverse();
 }
 
-/** Runs steps to their end at once. */
+/** Runs a generator to its end at once. */
 export function finish<Result>(steps: Generator<unknown, Result>): Result {
   let step = steps.next();
   while (!step.done) step = steps.next();

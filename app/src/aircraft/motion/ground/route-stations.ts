@@ -3,8 +3,8 @@ import { wrapAngle } from '../motion-units';
 import type { RouteStation } from './planner';
 
 /**
- * The station at the far end of the stretch on which a distance lies: before the start of a route the first stretch
- * counts, past its end the last one. Zero for a route of one station.
+ * Returns the index of the first station at or after a distance, but at least 1, so that there is a station before it.
+ * Past the end of the route, it is the last one. Returns 0 for a route of one station.
  */
 export function stationAfter(stations: readonly { readonly distance: number }[], distance: number): number {
   let low = Math.min(1, stations.length - 1);
@@ -17,7 +17,10 @@ export function stationAfter(stations: readonly { readonly distance: number }[],
   return low;
 }
 
-/** Where a route is at a distance; past its ends, the first or last station. */
+/**
+ * Returns the position on a route at a distance from its start. Before the start and past the end, it is the first or
+ * last station.
+ */
 export function locateOnRoute({ stations }: { stations: readonly RouteStation[] }, distance: number) {
   const index = stationAfter(stations, distance);
   const to = stations[index];
@@ -35,7 +38,7 @@ export function locateOnRoute({ stations }: { stations: readonly RouteStation[] 
   };
 }
 
-/** The unit vector along a line at one of its points: from the point before it to the one after it. */
+/** Returns the unit vector along a line at one of its points: from the point before it to the one after it. */
 export function directionAt(points: Polyline, index: number): PlanPoint {
   const from = points[Math.max(0, index - 1)];
   const to = points[Math.min(points.length - 1, index + 1)];
@@ -46,9 +49,9 @@ export function directionAt(points: Polyline, index: number): PlanPoint {
 export const yawOfDirection = ([dx, dz]: PlanPoint): number => Math.atan2(-dz, dx);
 
 const LATERAL_MPS2 = 0.65;
-const STRAIGHT = 0.002; // curvature, 1/m
+const STRAIGHT = 0.002; // curvature, rad/m
 
-/** How sharply a line bends at an inner point: radians a metre. */
+/** Returns how sharply a line bends at a point between its ends, in radians per metre. */
 export function curvatureAt(points: Polyline, index: number, minLengthM: number): number {
   const before = points[index - 1];
   const point = points[index];
@@ -61,19 +64,19 @@ export function curvatureAt(points: Polyline, index: number, minLengthM: number)
   return turn / Math.max(minLengthM, (distance(before, point) + distance(point, after)) / 2);
 }
 
-const TIGHTEST = 0.12; // rad/m: no aircraft turns within less than eight metres
+const TIGHTEST = 0.12; // rad/m: aircraft need a radius of at least eight metres
 
-/** Whether an aircraft can follow the corners of a line, once they are rounded. */
+/** Whether an aircraft can follow a line after its corners have been rounded. */
 export const isGentle = (line: Polyline): boolean =>
   roundCorners(line).every((_, index, points) => {
     return !index || index === points.length - 1 || curvatureAt(points, index, 0) <= TIGHTEST;
   });
 
-/** How fast a bend may be taken, in m/s; `yawRate` in rad/s. */
+/** Returns the maximum speed in a bend, in m/s. `yawRate` limits the turn in rad/s. */
 export const curveLimit = (curvature: number, yawRate = Infinity): number =>
   curvature > STRAIGHT ? Math.min(Math.sqrt(LATERAL_MPS2 / curvature), yawRate / curvature) : Infinity;
 
-/** A route ends at a standstill, and every lower limit ahead is reached in time. */
+/** Lowers the speed limits, so that the aircraft stops at the end and slows down in time for every lower limit. */
 export function brakeTowardsEnd(stations: readonly RouteStation[], decelerationMps2: number): void {
   stations[stations.length - 1].limit = 0;
   for (let index = stations.length - 2; index >= 0; index--) {
@@ -89,7 +92,7 @@ const STRAIGHT_STEP_M = 4;
 const CURVE_STEP_M = 3;
 const CUT = { maxLengthM: 10, ofLeg: 0.3 };
 
-/** The ordinary smoothing of taxi lines: short curves around the corners, points at least every few metres. */
+/** Rounds the corners of a taxi line with short curves, and adds a point every few metres. */
 export function roundCorners(line: Polyline, { keepRepeats = false } = {}): PlanPoint[] {
   const corners = line.filter((point, index) => !index || distance(point, line[index - 1]) > REPEAT_M);
   if (!corners.length) return [];

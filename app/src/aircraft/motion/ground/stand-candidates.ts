@@ -12,14 +12,14 @@ type StandRow = Pick<
   'route_type' | 'terminal' | 'gate' | 'lounge' | 'model' | 'models' | 'other' | 'destination'
 > & { parking_stand?: string; origin?: string };
 
-/** Makes references to gates and stands comparable: "a05 " is "A5". */
+/** Makes references to gates and stands comparable: "a05 " becomes "A5". */
 export const normalizeGateRef = (value: unknown): string =>
   String(value ?? '')
     .trim()
     .toUpperCase()
     .replace(/^([A-Z]*)0+(?=\d)/, '$1');
 
-/** The stands that suit a scheduled flight, best first, where the schedule doesn't name one. */
+/** Returns the stands that suit a flight whose schedule names none, the best first. */
 export function compatibleStandsFor(data: StandAirport, row: StandRow, preferredRef?: string | null): SceneFeature[] {
   if (data.meta.icao === 'RCSS') return songshanStands(data, row, preferredRef);
   if (data.meta.icao === 'RCKH') return kaohsiungStands(data, row, preferredRef);
@@ -28,7 +28,7 @@ export function compatibleStandsFor(data: StandAirport, row: StandRow, preferred
 
 type Rank = (stand: SceneFeature) => number;
 
-/** Sorted by each rank in turn, the smaller first, and at last by name: 2 before 10. */
+/** Sorts by each rank in turn, the lowest first, and then by name, with 2 before 10. */
 function sortStands(stands: SceneFeature[], ...ranks: Rank[]): SceneFeature[] {
   return stands.sort((left, right) => {
     for (const rank of ranks) {
@@ -87,7 +87,7 @@ function songshanStands(data: StandAirport, row: StandRow, preferredRef?: string
 
 // ── Kaohsiung ──
 
-/** How the stands write a type that the aircraft tables call otherwise. */
+/** Names of aircraft types in the stand data that differ from those in the aircraft tables. */
 const STAND_TYPES: Record<string, string | undefined> = { 'B777-300ER': 'B77W', A321NEO: 'A321' };
 const BRIDGE_REACH_M = 45;
 const ROUNDING_M = 0.01;
@@ -121,6 +121,6 @@ function routeOfPlaces(row: StandRow): RouteType | undefined {
   return isDomesticFlight(row) ? 'domestic' : 'international';
 }
 
-/** By its name, or because nothing but domestic flights may use it. */
+/** Whether the name of a stand says so, or only domestic flights may use it. */
 const isDomesticStand = ({ ref, route_types }: SceneFeature): boolean =>
   ref?.startsWith('D') === true || (route_types?.length === 1 && route_types[0] === 'domestic');

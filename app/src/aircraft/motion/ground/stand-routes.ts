@@ -24,14 +24,14 @@ import type { TaxiGround } from './taxi-ground';
 
 type ArrivingAircraft = Pick<ObservedAircraft, 'vertical_rate' | 'goAround' | 'matchedService'>;
 
-/** Still flying: only the last seconds of a steady approach can be carried on to the stand. */
+/** A flying aircraft gets a route only in the last seconds of a steady approach. */
 const FLYING = { maxHeightM: 120, minSpeedMps: 35, sinksFpm: -100, usualSinkFpm: -400, minSlope: 0.035, minM: 80 };
 const LEFT_AFTER_TOUCHDOWN_M = 200;
-// Where on the stand's axis the aircraft lines up, before its place.
+// Distances before the stand at which the aircraft may join the stand's axis.
 const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
-/** Off the axis of its runway an aircraft is turning off already. */
+/** An aircraft on a runway that does not point along it is already turning off. */
 const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
-const SWING_BACK_COSTS_M = 3000; // the last choice
+const SWING_BACK_COSTS_M = 3000; // added to turn-offs that lead back, so that they are the last choice
 const EXIT = { besideRunwayM: 15, backwards: -0.65, minM: 35, exitMps: 10, beforeEndM: 20 };
 const TAXIWAY = { reachM: 60, behind: -0.2, besideM: 12, underneathM: 0.5 };
 
@@ -40,13 +40,13 @@ const BEFORE_EXIT_M = 40;
 const BEFORE_STAND_M = 70;
 const RUNWAY_LEFT_AFTER_M = 120;
 const BRAKE_MPS2 = 1.25;
-const CATCH_UP_MPS = 3; // more than the first limit allows
+const CATCH_UP_MPS = 3; // how much faster than the first speed limit an aircraft may be
 const MIN_BEND_M = 1;
 const START_ALIGNMENT = 0.75;
 
 type Start = {
   point: PlanPoint;
-  /** Forward. */
+  /** Unit vector of the aircraft's direction. */
   f: PlanPoint;
   speed: number;
   flying: boolean;
@@ -58,8 +58,8 @@ type Start = {
 
 export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, keepRepeats: boolean) {
   /**
-   * From where an aircraft taxis, rolls out or is about to touch down to a place at a stand. In four parts that take a
-   * few milliseconds each.
+   * Finds the route to a stand for an aircraft that taxis, rolls out or is about to touch down. Pauses three times,
+   * after a few milliseconds of work each.
    */
   return function* routeToStand(
     aircraft: ArrivingAircraft,
@@ -143,7 +143,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     });
   }
 
-  /** Straight legs may be clear where the bend between them swings the nose into a bridge. */
+  /** Both straight legs may be clear, while in the bend between them the aircraft would touch a bridge. */
   function isBendClear(line: Polyline, model: string): boolean {
     return roundCorners(line).every(([x, z], index, points) =>
       ground.isClear(model, x, z, ...directionAt(points, index)),
@@ -174,10 +174,14 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     });
   }
 
-  /** Turn-offs that are reached at taxi speed; `d` is the direction of travel, `end` where the runway ends there. */
+  /**
+   * Returns the turn-offs that an aircraft reaches at taxi speed. `d` is the direction of travel, and `end` the
+   * runway's end in that direction.
+   */
   function exitLinks(start: Start, runway: Runway, d: PlanPoint, end: PlanPoint, model: string): RouteLink[] {
     const { touchdown, speed, point, flying } = start;
-    // Turning off is a bend of the aircraft's own radius: whoever comes too fast must take a later one.
+    // In a turn-off, the aircraft turns with its own minimum radius. If it is too fast for that, it must take a later
+    // one.
     const bend = curveLimit(1 / taxiTurnRadius(aircraftProfileFor(model).length));
     const turnOffMps = Math.min(EXIT.exitMps, bend);
     const braking = Math.max(EXIT.minM, (speed ** 2 - turnOffMps ** 2) / (2 * BRAKE_MPS2));
@@ -198,10 +202,12 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
       return [segment.a, segment.b].flatMap((node) => {
         const away = distance(point, node.point);
         const ahead = f[0] * (node.point[0] - point[0]) + f[1] * (node.point[1] - point[1]);
-        if (away <= TAXIWAY.underneathM) return []; // from there the search would also set out backwards
+        // from a node below the aircraft, the search would also start backwards
+        if (away <= TAXIWAY.underneathM) return [];
         if (away > TAXIWAY.besideM && ahead < TAXIWAY.behind * away) return [];
         const path = [point, joins, node.point];
-        // A way that starts sideways would be refused in the end, and hide others that don't.
+        // Skips starts that lead sideways. Their routes would be rejected in the end, and would hide others that are
+        // possible.
         if (!leadsAhead(roundCorners(path), f)) return [];
         return [{ node, cost: aside + distance(joins, node.point), path }];
       });
@@ -243,7 +249,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
   }
 }
 
-/** Whether a way begins where the aircraft's nose points. */
+/** Whether a route begins in the direction of the aircraft's nose. */
 function leadsAhead(points: Polyline, f: PlanPoint): boolean {
   const [from, to] = [points[0], points[Math.min(4, points.length - 1)]];
   return f[0] * (to[0] - from[0]) + f[1] * (to[1] - from[1]) >= START_ALIGNMENT * distance(from, to);

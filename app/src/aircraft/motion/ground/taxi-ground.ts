@@ -22,37 +22,37 @@ import {
   type TaxiSegment,
 } from './taxi-graph';
 
-/** Names the unit of work after which a long search may pause. */
+/** Names a piece of work, after which a long search may pause. */
 export type RouteStep = { readonly phase: string };
 
 type LineOptions = {
-  /** The aircraft moves backwards. */
+  /** Whether the aircraft moves backwards. */
   reverse?: boolean;
   overRunways?: boolean;
 };
 
-/** A place on a centre line to which an aircraft can get straight from where it is. */
+/** A point on a centre line that an aircraft can reach in a straight line. */
 type NearbySegment = { segment: TaxiSegment; point: PlanPoint; distance: number };
 
-/** Whether an aircraft that taxis along an edge touches anything. */
+/** Whether an aircraft can taxi along an edge without touching anything. */
 export type EdgeTest = (edge: TaxiEdge, reverse: boolean) => boolean;
 
 export type TaxiGround = TaxiGraph & {
   runways: readonly Runway[];
   runwayAt: RunwayTest;
   isPaved(x: number, z: number): boolean;
-  /** An aircraft that faces (ux, uz) there touches no structure and none of the others. */
+  /** Whether an aircraft that faces (ux, uz) touches no structure and none of the others. */
   isClear(model: string, x: number, z: number, ux: number, uz: number, others?: readonly Footprint[]): boolean;
   isLineClear(model: string, from: PlanPoint, to: PlanPoint, options?: LineOptions): Generator<RouteStep, boolean>;
   segmentsNear(model: string, point: PlanPoint, options?: LineOptions): Generator<RouteStep, NearbySegment[]>;
-  /** What it has found out once, it remembers. */
+  /** Returns a test that keeps its results. */
   edgeTest(model: string): EdgeTest;
 };
 
 type TaxiGroundOptions = {
   data: AirportSceneData;
   standLayout: Pick<StandPlacer, 'clear'>;
-  /** Nothing in the way ever changes: edge tests are remembered for good, not only by whoever asked for them. */
+  /** Whether obstacles never change. Then the results of edge tests are kept for all later searches. */
   staticPreparation: boolean;
 };
 
@@ -61,10 +61,10 @@ const LINE_SAMPLE: RouteStep = { phase: 'shared-line-clearance' };
 const REACH_M = 180;
 const NEAREST_TRIED = 28;
 const MAX_KEPT = 8;
-// Too short to turn an aircraft into: what lies on a line must not be tested across it.
+// Too short to have a direction: the aircraft would be tested across the line on which it stands.
 const SAME_PLACE_M = 0.5;
 
-/** What aircraft can drive on, and what they must not touch. */
+/** The surfaces on which aircraft can taxi, with tests for collisions. */
 export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiGroundOptions): TaxiGround {
   const runways = runwaysOf(data);
   const runwayAt = createRunwayTest(data);
@@ -104,7 +104,7 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
     for (const segment of graph.segments) {
       const a = segment.a.point;
       const b = segment.b.point;
-      // Most lie far away: their nearest place is not worth working out.
+      // Most segments are far away, and need no exact distance.
       if (segment.crossesRunway || distance(a, point) - segment.length > REACH_M) continue;
       const place = lerpPlanPoint(a, b, projectOntoSegment(a, b, point[0], point[1]));
       const away = distance(place, point);
@@ -156,7 +156,7 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
 
 const BESIDE_LINE_M = 2;
 
-/** Aprons and paved areas, and the strips along the lines on which aircraft move. */
+/** Returns a test for pavement: aprons, paved areas, and strips along the centre lines. */
 function createPavingTest(
   { surfaceLayout, aprons }: AirportSceneData,
   segments: readonly TaxiSegment[],
