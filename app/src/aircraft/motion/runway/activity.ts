@@ -9,12 +9,12 @@ import { runwaysOf } from './runways';
 type RunwayActivity = {
   id: string;
   code?: string;
-  /** Designator of the end in use. */
+  /** Designator of the runway end in use. */
   runway: string;
-  /** "runway": fast over the runway, direction undecided. */
+  /** "runway" means: fast on the runway, but neither landing nor take-off is certain. */
   kind: 'departure' | 'arrival' | 'runway';
   state: string;
-  /** Metres along the runway in the direction of travel. */
+  /** Sort key: metres along the runway in the direction of travel. */
   order: number;
 };
 
@@ -23,15 +23,17 @@ export type RunwayActivityAirport = Pick<AirportSceneData, 'features'> & {
 };
 export type RunwayActivityAircraft = Pick<ObservedAircraft, 'id'> & Partial<ObservedAircraft>;
 
-const MAX_TURN = (15 * Math.PI) / 180; // off the runway's direction
+const MAX_TURN = (15 * Math.PI) / 180; // maximum difference from the runway's direction
 const RECENT_S = { from: -15, until: 120 };
-const HIGH_Y = 65; // scene height that shows that an aircraft was flying
-const AIRBORNE_S = 180; // after a report from the air no take-off is believed
+const HIGH_Y = 65; // scene height above which an aircraft was certainly flying
+const AIRBORNE_S = 180; // time after a report from the air in which an aircraft on the runway counts as landed
 const NEAR_AIRPORT = { altitude: 1300, lateral: 180, speed: 100 };
 const CLIMB_FPM = 100;
 const FAST_KMH = 80;
 
-/** What an aircraft does on a runway, and at which end; null when it uses none. `now` on the server's clock. */
+/**
+ * Returns what an aircraft does on a runway and which end it uses, or null if it uses none. `now` is the server's time.
+ */
 export function classifyRunwayActivity(
   airport: RunwayActivityAirport,
   aircraft: RunwayActivityAircraft,
@@ -49,7 +51,7 @@ export function classifyRunwayActivity(
   return null;
 }
 
-/** The first rule that holds decides. */
+/** Returns the activity at a position on or near a runway. The first rule that holds decides. */
 function activityAt(
   { runway, along, cross, length }: RunwayProjection,
   aircraft: RunwayActivityAircraft,

@@ -7,7 +7,10 @@ import type { ObservedAircraft } from '../track/observed-aircraft';
 import { isGoAroundActive } from './go-around';
 import { displacedThreshold, type Runway, runwaysOf, TOUCHDOWN_M } from './runways';
 
-/** An approach: before the threshold, past it, and as far beside the centre line as the runway's width allows. */
+/**
+ * Where an aircraft counts as approaching, in metres before and past the threshold and beside the centre line. Wide
+ * runways allow more.
+ */
 const RANGE = { before: -6000, beyond: 800, growsOver: 1000, lateral: 140, widths: 2.3, fullLateral: 80 };
 const ALIGNED = { limit: Math.cos(MathUtils.degToRad(12)), full: Math.cos(MathUtils.degToRad(8)) };
 const CLIMBING_FPM = 100;
@@ -15,18 +18,18 @@ const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), thresholdM: 15.24, maxLi
 
 export type RunwayApproachMatch = {
   runway: Runway;
-  /** The end that the aircraft approaches, and the direction along the runway from there. */
+  /** The runway end that the aircraft approaches, and the unit vector along the runway from there. */
   threshold: PlanPoint;
   u: PlanPoint;
   length: number;
   /** Metres from the threshold; negative before it. */
   along: number;
-  /** Metres from the centre line. */
+  /** Distance from the centre line, metres. */
   lateral: number;
   displaced: number;
-  /** Metres from the threshold. */
+  /** Metres from the threshold to where landings usually touch down. */
   touchdownDistance: number;
-  /** From 0 to 1: how surely the aircraft is on this approach. */
+  /** How certain the approach is, from 0 to 1. */
   weight: number;
 };
 
@@ -34,7 +37,7 @@ type ApproachAircraft = Pick<ObservedAircraft, 'goAround' | 'vertical_rate' | 'm
   Partial<Pick<ObservedAircraft, 'history'>>;
 type ApproachAirport = Pick<AirportSceneData, 'features'> & { meta: Pick<AirportSceneData['meta'], 'icao'> };
 
-/** The runway with which an arriving aircraft is lined up: of several in range, the nearest centre line. */
+/** Returns the runway to which an arriving aircraft is aligned. Of several, the one with the nearest centre line. */
 export function matchApproachRunway(
   data: ApproachAirport,
   pose: AircraftPose,
@@ -86,7 +89,9 @@ export function matchApproachRunway(
   return match;
 }
 
-/** Its last report before this moment came from the ground: it rolls, and is no low approach. */
+/**
+ * Whether the last report before a moment came from the ground. Then the aircraft rolls, and is not on a low approach.
+ */
 function leavesGround({ history = [] }: ApproachAircraft, time: number): boolean {
   let index = history.length - 1;
   while (index > 0 && history[index].observed_at > time) index -= 1;
@@ -96,8 +101,8 @@ function leavesGround({ history = [] }: ApproachAircraft, time: number): boolean
 const share = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
 /**
- * Lifts an approach to Taoyuan that is drawn below the 3° glide path onto it; elsewhere, and above it, the pose stays.
- * A lifted pose is a copy, in `into` when a frame gives one.
+ * Raises an approach to Taoyuan onto the 3° glide path if it is drawn below. Other poses are returned unchanged. The
+ * raised pose is a copy, written to `into` if that is given.
  */
 export function correctApproachHeight<P extends AircraftPose | null | undefined>(
   data: ApproachAirport,

@@ -30,7 +30,7 @@ export type ArrivalCandidate = {
   row: ScheduleRow;
   /** The gate that the schedule names. */
   gate: SceneFeature | null;
-  /** Where it names none: stands that suit the aircraft, best first. */
+  /** Stands that suit the aircraft if the schedule names no gate, the best first. */
   stands: SceneFeature[];
   /** Page clock, seconds. */
   at: number;
@@ -45,29 +45,29 @@ export type ArrivalPlan = StandRoute & {
   distance: number;
   /** m/s */
   speed: number;
-  /** Render clock, seconds. */
+  /** When the aircraft began to move by this plan, render clock, seconds. */
   started: number;
-  /** Page clock, seconds. */
+  /** When the plan ends, page clock, seconds. */
   expires: number;
   gate: string | null;
   standRef: string | null;
   standEstimated: boolean;
-  /** Render clock, seconds. */
+  /** When the aircraft parked, render clock, seconds. */
   parkedAt: number | null;
   blocked: boolean;
   motion?: TaxiMotion;
   /** Render time of the last step. */
   motionTime: number;
-  /** Page clock at which its place was last reserved. */
+  /** Page clock when the stand was last reserved. */
   reservedAt?: number;
-  /** When and where it last moved on. */
+  /** When and where the aircraft last made progress. */
   lastGroundProgress?: { distance: number; at: number };
   blockedSince?: number | null;
 };
 
 type ArrivalContinuationOptions = Omit<GroundPlannerOptions, 'staticPreparation'> & ArrivalRouting;
 
-/** The half of the ground planner that follows the schedule. */
+/** The part of the ground planner that follows the schedule. */
 type ArrivalContinuation = Pick<GroundPlanner, 'prepare' | 'sample' | 'end' | 'retain' | 'retainCandidate'> &
   Required<Pick<GroundPlanner, 'matchedArrivalRoute'>>;
 
@@ -81,7 +81,7 @@ const LAST_MODEL_PHASE = '最後模型位置・等待觀測';
 
 // Seconds
 const CANDIDATE_LIVES_S = 600;
-const EARLIEST_S = -15; // clocks differ
+const EARLIEST_S = -15; // negative, because the clocks may differ
 const REPORT = { currentS: 120, heldS: 146, silentS: 2, oldS: 46 };
 const AIRBORNE_S = 300;
 const RETRY_S = 30;
@@ -92,19 +92,19 @@ const STEP_S = 0.1;
 const RESERVED_EVERY_S = 1;
 
 const ROLLS_KMH = 12;
-const TURN_PER_S = 0.6; // rad; more than any bend of a way asks for
+const TURN_PER_S = 0.6; // rad/s, faster than any bend of a route requires
 const MAX_FITS = 16;
 const MOVED_ON_M = 0.25;
 const EXIT_M = 70;
 const STAND_NEAR_M = 85;
 const BEYOND_WINGS_M = 2;
 
-/** What is read of other aircraft; a parked one comes from the schedule and has no reports. */
+/** What is read of other aircraft. Parked aircraft come from the schedule and have no reports. */
 type Other = Partial<Pick<ObservedAircraft, 'history' | 'renderState' | 'on_ground' | 'arrivalPlan' | 'model'>> & {
   object?: Object3D;
 };
 
-/** Carries landed aircraft on to the stand of their flight when their reports end, until a new report comes. */
+/** Taxis landed aircraft to the stand of their flight when their reports end, until there is a new report. */
 export function createArrivalContinuation({
   data,
   standLayout,
@@ -117,11 +117,11 @@ export function createArrivalContinuation({
   const { icao, bearing } = data.meta;
   const ownerOf = ({ id }: ObservedAircraft) => `flight:${id}`;
   const reserved = new WeakMap<ObservedAircraft, StandFit>();
-  /** Who looks for his way, and the time of his last report then. */
+  /** Running route searches, with the time of the aircraft's last report when they began. */
   const searches = new WeakMap<ObservedAircraft, { last: number; steps: ReturnType<typeof planInSlices> }>();
   const modelled = createAircraftPose();
 
-  /** Also where somebody else has dropped the plan: its stand must not stay taken. */
+  /** Also releases the stand if other code has removed the plan. Otherwise the stand would stay reserved. */
   function releaseStand(aircraft: ObservedAircraft): void {
     const layout = reserved.get(aircraft);
     if (!layout) return;
@@ -150,7 +150,7 @@ export function createArrivalContinuation({
     return done;
   }
 
-  // ── Who arrives ──
+  // ── Which aircraft arrive ──
 
   function prepare(aircraft: ObservedAircraft, schedule: SchedulePayload | undefined, now: number): void {
     const { arrivalCandidate: known, matchedService, observed_at } = aircraft;
@@ -183,7 +183,7 @@ export function createArrivalContinuation({
     }
   }
 
-  /** The free places at the stands of a candidate, the best first. */
+  /** Yields the free positions at the stands of a candidate, the best first. */
   function* fitsFor(
     { gate, stands }: ArrivalCandidate,
     type: string,
@@ -200,11 +200,11 @@ export function createArrivalContinuation({
     }
   }
 
-  // ── Others ──
+  // ── Other aircraft ──
 
   const others: Footprint[] = [];
 
-  /** What is in the way where nobody keeps a register. One list, written again with every call. */
+  /** Returns what is in the way at airports without a registry of the ground. Reuses one list for every call. */
   function visibleOthers(aircraft: ObservedAircraft, everyone: OtherAircraft, withPlans: boolean): Footprint[] {
     others.length = 0;
     for (const other of everyone as readonly Other[]) {
@@ -229,7 +229,7 @@ export function createArrivalContinuation({
     return flewLately || (newest.speed_kmh ?? 0) >= ROLLS_KMH;
   }
 
-  /** Guided along a taxiway, an aircraft is drawn beside its track: it goes on from there. */
+  /** Returns the pose from which the aircraft continues. Ground guidance may have drawn it beside its track. */
   function drawnStart({ renderState: drawn }: ObservedAircraft, pose: AircraftPose): AircraftPose {
     const isGuided = drawn?.ground && drawn.groundGuided && !drawn.lastObserved;
     return isGuided ? Object.assign(copyAircraftPose(drawn), { speed: pose.speed }) : pose;
@@ -247,8 +247,8 @@ export function createArrivalContinuation({
   }
 
   /**
-   * Looks for a way, a part of it in each frame: all at once, with the first move, made the frame late. Each part is told
-   * where the aircraft is by then.
+   * Searches a route in steps, one in each frame, because the whole search would delay a frame. Every step receives the
+   * aircraft's current pose.
    */
   function* planInSlices(
     aircraft: ObservedAircraft,
@@ -260,7 +260,7 @@ export function createArrivalContinuation({
     const type = modelFor(aircraft);
     const unregistered = () => (standEstimated ? visibleOthers(aircraft, everyone, true) : []);
     const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : unregistered().slice();
-    // In the way of a reported aircraft that follows it, the model could only stop dead.
+    // If a reported aircraft already touches this one, the model could only stop at once.
     const { object } = aircraft as Other;
     const here = object && aircraftFootprintOf(object, type);
     if (here && occupied.some((other) => footprintsTouch(here, other))) return null;
@@ -273,7 +273,8 @@ export function createArrivalContinuation({
       pose = yield;
       const resource = `stand:${target.id}`;
       if (!route || !reserve(aircraft, resource, fit, expires, now)) continue;
-      if (!occupancy && unregistered().some((other) => footprintsTouch(fit, other))) continue; // taken meanwhile
+      // another aircraft has taken the stand during the search
+      if (!occupancy && unregistered().some((other) => footprintsTouch(fit, other))) continue;
       return {
         ...route,
         layout: fit,
@@ -308,11 +309,12 @@ export function createArrivalContinuation({
     });
   }
 
-  // ── Going on ──
+  // ── Taxiing ──
 
   function advance(plan: ArrivalPlan, motion: TaxiMotion, time: number, blockers: readonly Footprint[]) {
     let left = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
-    let sample = occupancy && motion.sample(0, blockers); // whoever has come into its place stops it before it moves
+    // an aircraft that is already touched by another one stops before it moves
+    let sample = occupancy && motion.sample(0, blockers);
     for (; !sample || left > 1e-9; left -= STEP_S) sample = motion.sample(Math.min(left, STEP_S), blockers);
     plan.motionTime = time;
     plan.distance = sample.distance;
@@ -321,7 +323,7 @@ export function createArrivalContinuation({
     return sample;
   }
 
-  /** Whether an aircraft has waited too long to be shown as if it still taxied. */
+  /** Whether an aircraft has waited too long to be drawn as if it were still taxiing. */
   function isStuck(plan: ArrivalPlan, flying: boolean, now: number): boolean {
     const { distance, parkedAt, blocked } = plan;
     if (icao === 'RCKH') {
@@ -415,13 +417,13 @@ export function createArrivalContinuation({
       plan.reservedAt = undefined;
     }
     writePose(plan, step, flying, pose, time);
-    // Its way may begin at an angle to the nose that was drawn.
+    // Turns the nose gradually, because the route may begin at an angle to it.
     const { renderState: drawn } = aircraft;
     if (drawn?.ground && drawn.yaw !== null)
       modelled.yaw = turnTowards(drawn.yaw, step.yaw, TURN_PER_S * Math.max(dt, time - drawn.time));
     if (!occupancy) return modelled;
 
-    // The place is known to be taken; to say so again costs a test against everybody.
+    // Renews the reservation only now and then, because each one is tested against all other aircraft.
     if (now - (plan.reservedAt ?? -Infinity) >= RESERVED_EVERY_S) {
       plan.reservedAt = now;
       reserve(aircraft, plan.resource, plan.layout, plan.expires, now);
@@ -456,7 +458,7 @@ export function createArrivalContinuation({
     end(aircraft, time) {
       if (!aircraft.arrivalPlan) return null;
       if (aircraft.renderState) return freeze(aircraft, time, aircraft.renderState);
-      drop(aircraft); // it was never drawn
+      drop(aircraft); // the plan has never been drawn
       return null;
     },
     retain: ({ arrivalPlan }, now) => Boolean(arrivalPlan && now < arrivalPlan.expires),

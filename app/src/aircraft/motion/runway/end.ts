@@ -1,6 +1,6 @@
 /**
- * The designator of the runway end in use: of the two in the name ("05L/23R") the one whose number times ten degrees
- * lies nearer to the course. The order of a runway's points says nothing about it.
+ * Returns the designator of the runway end in use. Of the two in a name such as "05L/23R", it is the one whose number
+ * times ten degrees is closer to the course. The order of the runway's points does not tell this.
  */
 export function runwayEndInUse(name: string, courseDeg: number): string {
   const ends = name.split('/');

@@ -7,11 +7,11 @@ import type { RunwayProjection } from './evidence';
 export type RunwayEntry = {
   path: { point: PlanPoint; distance: number; yaw: number }[];
   length: number;
-  /** Metres travelled. */
+  /** Metres that the aircraft has covered. */
   distance: number;
-  /** Where it ends, along the runway. */
+  /** Where the path ends, in metres along the runway. */
   endAlong: number;
-  /** m/s */
+  /** Maximum speed in the bend, m/s. */
   maxSpeed: number;
 };
 
@@ -24,7 +24,10 @@ const STRAIGHT = 1e-4; // rad/m
 const LATERAL_MPS2 = 1.2;
 const CATCH_UP_MPS = 3;
 
-/** The bend by which an aircraft gets onto the centre line; null where it would be too sharp or leave the paving. */
+/**
+ * Builds the curve by which an aircraft joins the runway's centre line. Returns null if the curve would be too sharp or
+ * leave the pavement.
+ */
 export function buildRunwayEntry(
   { position: [x, , z], yaw, speed }: AircraftPose,
   { along, cross, length, yaw: runwayYaw, u, point }: RunwayProjection,
@@ -68,7 +71,7 @@ export function buildRunwayEntry(
   return { path, length: path[STEPS].distance, distance: 0, endAlong, maxSpeed };
 }
 
-/** Writes where the aircraft is on its way. */
+/** Writes the aircraft's position and yaw on its path to `into`. */
 export function followEntry({ path, distance }: RunwayEntry, into: { x: number; z: number; yaw: number }): void {
   const index = stationAfter(path, distance);
   const to = path[index];

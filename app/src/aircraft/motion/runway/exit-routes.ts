@@ -17,7 +17,7 @@ const STEEPEST_SLOPE = Math.tan(MathUtils.degToRad(6));
 const LEFT_AFTER_TOUCHDOWN_M = 300;
 export const SLOWEST_LANDING_MPS = 20;
 const EXIT = { besideRunwayM: 12, backwards: -0.65, minM: 80, exitMps: 8, brakeMps2: 1.25, beforeEndM: 30, tried: 8 };
-/** Back onto the centre line, gently, and well before the exit. */
+/** How an aircraft returns to the centre line: gently, and well before the exit. */
 const REJOIN = { beyondM: 0.1, minM: 150, perOffset: 12, beforeExitM: 60 };
 const ALONG_TAXIWAYS = { enoughM: 220, minM: 35, sharpest: -0.25 };
 const BEFORE_EXIT_M = 30;
@@ -36,7 +36,7 @@ type Landing = {
   airLength: number;
 };
 
-/** How a landing or landed aircraft gets off its runway and clear of it. */
+/** Finds routes by which aircraft leave their runway after a landing. */
 export function createExitRoutes(ground: TaxiGround) {
   return function landingExitRoute(
     pose: AircraftPose,
@@ -108,7 +108,7 @@ export function createExitRoutes(ground: TaxiGround) {
     };
   }
 
-  /** On from a turn-off, always where the way bends least. */
+  /** Continues from a turn-off, always along the taxiway that bends least. */
   function followTaxiways(first: TaxiEdge): PlanPoint[] | null {
     const points = [first.to.point];
     const visited = new Set<TaxiSegment>([first.segment]);
@@ -165,7 +165,7 @@ export function createExitRoutes(ground: TaxiGround) {
   }
 }
 
-/** Where the wheels touch, or null when no landing can come of it. */
+/** Returns where the aircraft touches down, or null if it cannot land from this pose. */
 function landingOf(
   pose: AircraftPose,
   { threshold, u, length, touchdownDistance }: RunwayApproachMatch,

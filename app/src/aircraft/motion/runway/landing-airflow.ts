@@ -29,17 +29,17 @@ const SEEN_TO_M = { trails: 2400, smoke: 4000 };
 const TRAIL_SPEED_KMH = 90;
 const TRAIL_HEIGHT_M = 180;
 const TRAIL_PHASES: readonly unknown[] = ['approach', 'flare', 'nose-lowering'];
-/** After a longer silence or a jump it is another stretch of air. */
+/** After a longer gap between reports or a jump, the trails begin again. */
 const BREAK = { silenceS: 60, jumpM: 80, jumpS: 0.4 };
 
-/** Drawn where it was really observed, and not going around. */
+/** Whether the aircraft is drawn at an observed position and is not going around. */
 function isSeenInPlace({ object, goAround, renderState }: ObservedAircraft, lost: boolean): boolean {
   if (!object?.visible || object.userData.modelOccluded || lost || !renderState || renderState.lastObserved)
     return false;
   return goAround?.phase !== 'pending' && goAround?.phase !== 'climbing';
 }
 
-/** `distance` from the camera, metres. */
+/** Whether an aircraft leaves trails. `distance` is measured from the camera, in metres. */
 export function showsLandingAirflow(
   aircraft: ObservedAircraft,
   { lost = false, distance = 0 }: { lost?: boolean; distance?: number } = {},
@@ -47,7 +47,10 @@ export function showsLandingAirflow(
   return isSeenInPlace(aircraft, lost) && leavesTrails(aircraft, distance);
 }
 
-/** The model of landings carries an approach on that was seen; other models only guess. */
+/**
+ * Of modelled aircraft, only those of the landing model leave trails, because that model continues an observed
+ * approach.
+ */
 function leavesTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
   return (
     pose !== undefined &&
@@ -60,7 +63,9 @@ function leavesTrails({ renderState: pose }: ObservedAircraft, distance: number)
   );
 }
 
-/** A modelled landing smokes only where the touchdown is known, or estimated by the model of landings. */
+/**
+ * Whether the tyres smoke. For a modelled landing, the touchdown must be observed, or estimated by the landing model.
+ */
 function smokes({ renderState: pose }: ObservedAircraft, distance: number, hasSmoke: boolean): boolean {
   if (!pose?.ground || !(pose.touchdown || hasSmoke) || pose.inferredGround || distance >= SEEN_TO_M.smoke)
     return false;
@@ -77,11 +82,13 @@ type Entry = {
   source: unknown;
   observedAt: number;
   burstFor: unknown;
-  /** The frame in which it was drawn last. */
+  /** Number of the frame in which the effects were last drawn. */
   frame: number;
 };
 
-/** Shows the air round the nearest landing aircraft: trails behind the wing tips, smoke where the tyres touch. */
+/**
+ * Shows the air around the nearest landing aircraft: trails behind the wing tips, and smoke where the tyres touch down.
+ */
 export function createLandingAirflow({ group, camera }: { group: Object3D; camera: Camera }): LandingAirflow {
   const root = new Group();
   root.name = 'Landing airflow · visual illustration';
@@ -89,12 +96,13 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
   group.add(root);
   const trailMaterial = createTrailMaterial();
   const smokeMaterial = createTyreSmokeMaterial();
-  root.add(createTyreSmoke(smokeMaterial).cloud); // never shown: its program is made ahead, before an aircraft lands
+  // never visible: compiles the shader program before the first aircraft lands
+  root.add(createTyreSmoke(smokeMaterial).cloud);
   const entries = new Map<string, Entry>();
   let clock = 0;
   let frame = 0;
 
-  // The nearest aircraft of a frame, written over in the next one
+  // The nearest aircraft of the current frame. The lists are reused.
   const chosen: ObservedAircraft[] = [];
   const distances: number[] = [];
   let chosenCount = 0;
@@ -130,7 +138,7 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
     entries.delete(id);
   }
 
-  /** Keeps the nearest ones in order. */
+  /** Inserts an aircraft into the list of the nearest, which is sorted by distance. */
   function offer(aircraft: ObservedAircraft, distance: number, max: number): void {
     let at = chosenCount;
     while (at > 0 && distances[at - 1]! > distance) at -= 1;
@@ -144,7 +152,7 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
     distances[at] = distance;
   }
 
-  /** Begins anew where the aircraft has not flown from where it was. */
+  /** Clears the effects if the aircraft has not moved here continuously. */
   function follow(entry: Entry, { source, observed_at, object, renderState }: ObservedAircraft): void {
     const { position } = object!;
     const reach = Math.max(BREAK.jumpM, (BREAK.jumpS * renderState!.speed) / KMH_PER_MPS);

@@ -27,7 +27,7 @@ const BEYOND_WINGS_M = 2;
 const BESIDE_RUNWAY_M = 3;
 const RESERVED_LONGER_S = 30;
 
-/** From touchdown to the stand: along a way that the router finds, or in a straight line to a stop. */
+/** Moves a landed aircraft from touchdown to its stand. Without a route, it rolls straight on until it stops. */
 export function createLandingRollout({
   routing = null,
   occupancy = null,
@@ -75,7 +75,7 @@ export function createLandingRollout({
     state.routeRetry = time;
     const pose = groundPoseOf(state);
     const place = runwayProjection(state.runwayFrame.runway, pose.position, state.runwayFrame.yaw);
-    // Reports may end when it has slowed down already: it needs its way off the runway all the same.
+    // The reports may have ended after the aircraft had slowed down. It still needs a route off the runway.
     pose.speed = Math.max(state.speed, SLOWEST_LANDING_MPS) * KMH_PER_MPS;
     const route =
       findStandRoute(state, time) ??
@@ -124,7 +124,7 @@ export function createLandingRollout({
       else if (distance >= (route.exitDistance ?? Infinity)) enterPhase(state, 'exit');
       else enterPhase(state, touchesDown ? 'touchdown' : 'rollout');
     },
-    /** Where the way ended before a stand, a later one may lead there. */
+    /** Searches a route to a stand again, if the first route ended before one. */
     wait(state: RunwayLifecycleState, _dt: number, time: number): void {
       state.speed = 0;
       if (state.kind !== 'arrival' || state.route?.destinationKind === 'stand') return;
@@ -141,7 +141,7 @@ function groundPoseOf({ pose, x, z, yaw, speed }: RunwayLifecycleState): Aircraf
   return Object.assign(copyAircraftPose(pose), { position, yaw, ground: true, speed: speed * KMH_PER_MPS });
 }
 
-/** Straight on, slowly enough to stand before the runway ends. */
+/** Lets the aircraft roll straight on, and brake early enough to stop before the end of the runway. */
 function brake(state: RunwayLifecycleState, dt: number): void {
   const { speed: before, runwayFrame, along } = state;
   const left = Math.max(0, runwayFrame.length - along - STOP_BEFORE_END_M);
@@ -150,7 +150,7 @@ function brake(state: RunwayLifecycleState, dt: number): void {
   moveAhead(state, ((before + state.speed) / 2) * dt);
 }
 
-/** Whether no part of an aircraft that stands there reaches over the runway. */
+/** Whether no part of an aircraft at this position would extend over the runway. */
 export function isClearOfRunway(
   { runwayFrame: { runway, start, u, yaw: runwayYaw }, profile }: RunwayLifecycleState,
   x: number,

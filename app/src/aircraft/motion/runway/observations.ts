@@ -8,7 +8,7 @@ import { onRunwayCorridor, type RunwayEvidence, runwayProjection, sampleYaw } fr
 import { isClearOfRunway } from './landing-rollout';
 import { enterPhase, type RunwayLifecycleState, type RunwayPhase } from './phases';
 
-/** What new reports mean for a running model; null lets it go on. */
+/** What new reports mean for a running model. Null lets the model continue. */
 type ObservationVerdict = 'hand-back' | 'ground-recovery' | null;
 
 type ObservationRules = {
@@ -21,7 +21,7 @@ const ROLLING: ReadonlySet<RunwayPhase> = new Set(['roll', 'rotation', 'rtoCandi
 const MAY_HOLD: ReadonlySet<RunwayPhase> = new Set(['entry', 'align', 'roll', 'rtoCandidate', 'rto']);
 const CLIMBING: ReadonlySet<RunwayPhase> = new Set(['climb', 'goAround']);
 
-const IN_LINE = 0.8; // cosine
+const IN_LINE = 0.8; // cosine of the largest angle to the runway
 const BRAKES = { minKmh: 5, kmhPerS: 0.35 };
 const FASTER_KMH = 3;
 const MIN_RISE_MPS = -0.2;
@@ -32,10 +32,10 @@ const FLIES = { beforeM: 1, nowM: 3, phaseS: 5 };
 const CONSISTENT = 2;
 const STANDS_KMH = 10;
 const TAXIES_KMH = 70;
-/** Who is in line and would stand so soon, if he slowed down as before, doesn't roll on. */
+/** An aircraft on the runway that would stop within this time at its present deceleration is about to hold. */
 const STOPS_WITHIN_S = 12;
 
-/** Takes in the reports since the last call. */
+/** Evaluates the reports since the last call, and returns what they mean for the model. */
 export function updateLifecycleEvidence(
   state: RunwayLifecycleState,
   evidence: RunwayEvidence,
@@ -96,7 +96,10 @@ function count(
   state.groundEvidence = fix.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
 }
 
-/** Lined up and waiting for its clearance, or about to: no take-off has begun, so none is broken off. */
+/**
+ * Whether the aircraft waits on the runway for its clearance, or is about to. Then no take-off has begun, and none is
+ * aborted.
+ */
 function isHolding(previous: ObservationSample, fix: ObservationSample, aligned: boolean): boolean {
   const [before, speed] = [previous.speed_kmh ?? Infinity, fix.speed_kmh ?? Infinity];
   if (!fix.on_ground || !(before < TAXIES_KMH)) return false;
@@ -104,7 +107,7 @@ function isHolding(previous: ObservationSample, fix: ObservationSample, aligned:
   return speed < STANDS_KMH || (aligned && speed < lostPerS * STOPS_WITHIN_S);
 }
 
-/** The model climbs so that it meets the reports. */
+/** Sets speed and climb rate so that the model approaches the reported position. */
 function setClimbGoals(
   state: RunwayLifecycleState,
   { rise = 0 }: RunwayEvidence,
@@ -126,7 +129,7 @@ function setClimbGoals(
   state.goalClimb = MathUtils.clamp(climb, GOAL.minClimbMps, GOAL.maxClimbMps);
 }
 
-/** A model that has come to its end gives way to an aircraft that is reported beside the runway again. */
+/** Whether the aircraft is reported beside the runway again after its model has come to an end. */
 function isBackOnGround(
   state: RunwayLifecycleState,
   { fixes, b }: RunwayEvidence,
@@ -144,7 +147,7 @@ function isBackOnGround(
   return time - later.observed_at <= RECOVERY.ageS && surface([x, z]) && isClearOfRunway(state, x, z, yaw);
 }
 
-/** The observed aircraft is where the model is, and surely does the same. */
+/** Whether the observed aircraft is close to the modelled one, and certainly in the same phase. */
 function agrees(
   state: RunwayLifecycleState,
   a: ObservationSample,
@@ -164,6 +167,6 @@ function agrees(
     const settled = CLIMBING.has(phase) && phaseTime >= FLIES.phaseS && airEvidence >= CONSISTENT;
     return settled && isAbove(a, FLIES.beforeM) && isAbove(b, FLIES.nowM);
   }
-  if (runwayClear && state.paced) return true; // its reports may have left the runway's corridor by now
+  if (runwayClear && state.paced) return true; // its reports may have left the runway's surroundings by now
   return groundEvidence >= CONSISTENT && (runwayClear || (phase === 'wait' && observed.speed < STANDS_KMH));
 }

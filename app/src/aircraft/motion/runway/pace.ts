@@ -19,10 +19,11 @@ import {
 } from './phases';
 import { asideOf, type GroundHeight, heightOf, reportedLiftOff, reportedTouchdown } from './reported-moments';
 
-// The page draws half a minute late, so it mostly holds a report from before the drawn moment and one from after it.
-// Then the model need not guess: it goes where they go, as an aircraft can, and takes its phases from them.
+// Aircraft are drawn 30 s late. So there is usually a report from before the drawn moment and one from after it. Then
+// the model need not guess: it moves towards the reported positions, as fast as an aircraft can, and takes its phases
+// from the reports.
 
-/** Where the reports have the aircraft at the drawn moment. Metres, m/s, radians. */
+/** Position and motion of the aircraft at the drawn moment according to its reports, in metres, m/s and radians. */
 export type ReportedMotion = {
   from: ObservationSample;
   to: ObservationSample;
@@ -31,23 +32,27 @@ export type ReportedMotion = {
   height: number;
   speed: number;
   climb: number;
-  /** The direction in which it moves. */
+  /** Direction of movement. */
   yaw: number;
-  /** Both reports lie on the runway and along it. */
+  /** Whether both reports lie on the runway, and the aircraft moves along it. */
   isInLine: boolean;
 };
 
 const MEASURED_S = 0.05;
 const MOVES_MPS = 0.5;
 const IN_LINE = { asideM: 12, minKmh: 40 };
-/** How a difference from the reported place is made up, along the way and across it. */
+/**
+ * How fast the aircraft approaches its reported position. `perS` to `ofSpeed` apply along its path, and the others
+ * across it.
+ */
 const CATCH_UP = { perS: 0.6, ms2: 1.2, minMps: 5, ofSpeed: 0.35, aheadM: 25, aheadS: 3 };
 const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMps2: 5 };
-const HEIGHT = { settlesS: 3, correctsMps: 5, changesMps2: 3, steepestMps: 22 }; // nobody is seen to climb faster to catch up
+// an aircraft never climbs faster than this only to catch up
+const HEIGHT = { settlesS: 3, correctsMps: 5, changesMps2: 3, steepestMps: 22 };
 const STEEPEST = Math.tan(MathUtils.degToRad(4));
-/** Of a landing that the page learns of too late for more. */
+/** For landings whose touchdown is reported so late that a steeper descent is needed. */
 const LAST_MOMENT = { minM: 10, slope: 0.4 };
-/** Before the threshold no reported height brings it below this slope, up to this height. */
+/** Before the threshold, the aircraft stays above this slope up to `maxM`, whatever height is reported. */
 const FLOOR = { slope: Math.tan(MathUtils.degToRad(2)), maxM: 30 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
 const ROLL = { fromMps: 2, towardsKmh: 70, lineUpMps: 15 };
@@ -59,7 +64,10 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
   const motion = {} as ReportedMotion;
   const readFrom = new WeakMap<RunwayLifecycleState, readonly AcceptedEntry[]>();
 
-  /** One record, written again with every call; null unless reports that belong together lie on both sides. */
+  /**
+   * Returns the reported motion at a time, or null without connected reports before and after it. Always returns the
+   * same record with new values.
+   */
   function reportedMotion(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
@@ -78,7 +86,7 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
       if (state.kind === 'arrival') state.reportedTouchdown = reportedTouchdown(state, accepted, groundHeight);
       else state.liftOffAt = reportedLiftOff(state, accepted, groundHeight);
     }
-    // The speed is measured within this pair of reports.
+    // The speed is measured within the time between these two reports.
     const since = time - MEASURED_S > from.observed_at ? MEASURED_S : -MEASURED_S;
     const now = smoothedPose(aircraft, time, bearing, here)!.position;
     const then = smoothedPose(aircraft, time - since, bearing, earlier)!.position;
@@ -114,7 +122,7 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
   return { reportedMotion, stepPaced };
 }
 
-/** After a pause in which nothing was drawn there is no way to make up: it is where its reports have it. */
+/** Moves the aircraft to its reported position after a pause in which nothing was drawn. */
 export function goOnFrom(state: RunwayLifecycleState, { x, z, height, speed, climb, yaw }: ReportedMotion): void {
   Object.assign(state, { x, z, speed, yaw });
   locateAlong(state);
@@ -124,7 +132,7 @@ export function goOnFrom(state: RunwayLifecycleState, { x, z, height, speed, cli
   state.aimedAt = undefined;
 }
 
-/** Nose first towards the reported place: whoever is ahead of it slows down and lets it come. */
+/** Moves the aircraft nose first towards its reported position. If it is ahead of that, it slows down and waits. */
 function follow(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotion, dt: number): void {
   const cos = Math.cos(yaw);
   const sin = Math.sin(yaw);
@@ -156,13 +164,17 @@ function fly(state: RunwayLifecycleState, { height, climb }: ReportedMotion, dt:
   state.height = Math.max(LIFTED_M, state.height + state.climbRate * dt);
 }
 
-/** At the reported height until a report shows it rolling; from then on down to where it touched. */
+/**
+ * Keeps the aircraft at its reported height until a report shows it on the runway. Then it descends to its touchdown
+ * point.
+ */
 function land(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
   const { reportedTouchdown: touchdown, along, height } = state;
   if (!touchdown) {
     const left = state.aimPoint - along;
     const floor = Math.min(left * FLOOR.slope, FLOOR.maxM);
-    // A ground flag before the runway is a slip, and its height with it.
+    // If the aircraft is reported on the ground before it reaches the runway, that report is wrong, including its
+    // height.
     fly(state, reported, dt, Math.max(LIFTED_M, reported.to.on_ground ? left * GLIDE : floor));
   } else {
     if (state.aimedAt?.along !== touchdown.along || state.aimedAt.latest !== touchdown.latest) {

@@ -20,9 +20,12 @@ import {
 } from './phases';
 
 type RunwayPhaseModel = {
-  /** Moves on by at most 0.05 s. */
+  /** Moves the aircraft on by up to 0.05 s. */
   stepRunwayPhase(state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]): void;
-  /** Writes the pose to draw into `state.pose`; null where the ground is not known, and the pose stays as it was. */
+  /**
+   * Writes the pose to draw to `state.pose`, and returns it. Returns null and changes nothing if the ground's height is
+   * unknown.
+   */
   lifecyclePose(state: RunwayLifecycleState, time: number): AircraftPose | null;
 };
 
@@ -40,7 +43,7 @@ const STOPPED_MPS = 0.05;
 
 type Step = (state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]) => void;
 
-/** Carries aircraft through take-offs and landings, each phase by its own simple physics. */
+/** Moves aircraft through take-offs and landings. Each phase has simple physics of its own. */
 export function createRunwayPhaseModel({
   groundHeight = () => POSE_GROUND_Y,
   ...ground
@@ -208,13 +211,16 @@ function stepCandidate(state: RunwayLifecycleState, dt: number): void {
 const finalShare = ({ along, finalStart, touchAlong }: RunwayLifecycleState): number =>
   touchAlong > finalStart ? MathUtils.clamp((along - finalStart) / (touchAlong - finalStart), 0, 1) : 1;
 
-/** Down the slope at first, and level at the touchdown. */
+/** Returns the height on the final approach: a descent that becomes level at the touchdown. */
 export function finalHeightAt(state: RunwayLifecycleState): number {
   const m = finalShare(state);
   return state.finalHeight * (1 - m - m ** 2 + m ** 3);
 }
 
-/** A cubic from the observed offset and heading to the centre line, met in line with it at the touchdown. */
+/**
+ * Moves the aircraft along a cubic curve. It begins at the observed offset and heading, and meets the centre line at
+ * the touchdown.
+ */
 function stepFinal(state: RunwayLifecycleState, dt: number, time: number): void {
   const { runwayFrame, touchAlong, finalStart, finalCross, finalYaw, finalSpeed } = state;
   const { u, yaw, start } = runwayFrame;

@@ -6,23 +6,24 @@ import type { ObservationSample } from '../track/observed-aircraft';
 import { approachMatchOf, verticalRate } from './evidence';
 import type { RunwayLifecycleState } from './phases';
 
-// When the wheels meet and leave the runway, as the reports tell it. No single field can be trusted with that: the
-// ground flag follows the speed, not the wheels, and heights follow the air pressure.
+// Finds out from the reports when the wheels touch the runway and leave it. No single value shows that: `on_ground`
+// depends on the speed, not the wheels, and reported heights change with the air pressure.
 
-/** Metres along the runway: where it most likely touched down, and where it is on the ground for sure. */
+/** Distances along the runway: where the aircraft most likely touched down, and where it is certainly on the ground. */
 export type ReportedTouchdown = { along: number; latest: number };
 
 type Movement = Pick<RunwayLifecycleState, 'runwayFrame' | 'target' | 'started'>;
 export type GroundHeight = (x: number, z: number) => number;
 
 const WHEELS_DOWN_M = 1;
-const PAST_THRESHOLD_M = 150; // nobody touches down earlier
+const PAST_THRESHOLD_M = 150; // no aircraft touches down earlier
 const BESIDE_M = 30;
-/** Slowing like this, without sinking, takes wheel brakes. */
+/** Without a descent, only an aircraft with wheel brakes slows down this fast. */
 const BRAKING = { minMps2: 0.8, hardestMps2: 2.5, sinksMps: 2.5, maxHeightM: 120 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
 const FLYING = { climbMps: 1.5, gainedM: 10, ofTarget: 0.85, minClimbMps: 4, usualClimbMps: 10, buildsUpS: 1.5 };
-const SURELY_FLYING_M = 30; // gained, at any speed: types that nobody knows may be slow
+// height gain that proves a flight at any speed, because aircraft of unknown types may be slow
+const SURELY_FLYING_M = 30;
 const BEFORE_START_S = 15; // older reports belong to an earlier movement
 
 const alongOf = ({ runwayFrame: { start, u } }: Movement, place: readonly number[]): number =>
@@ -41,7 +42,7 @@ const speedOf = ({ speed_kmh }: ObservationSample): number => (speed_kmh ?? Numb
 const fixesOf = ({ started }: Movement, accepted: readonly AcceptedEntry[]): ObservationSample[] =>
   accepted.map(({ sample }) => sample).filter(({ observed_at }) => observed_at > started - BEFORE_START_S);
 
-/** Undefined while no report shows the aircraft rolling. */
+/** Returns the touchdown point, or undefined if no report shows the aircraft rolling yet. */
 export function reportedTouchdown(
   state: Movement,
   accepted: readonly AcceptedEntry[],
@@ -68,7 +69,7 @@ export function reportedTouchdown(
 
   const [before = fixes[0], rolling] = [fixes[index - 1], fixes[index]];
   const [from, to] = [alongOf(state, before.position), alongOf(state, rolling.position)];
-  // On the runway a height is all error.
+  // On the runway the true height is zero, so the reported height is the error.
   const error = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
   const glides = from + (heightOf(before.position, groundHeight) - error) / GLIDE;
   const brakes = to - ((speedOf(before) ** 2 - speedOf(rolling) ** 2) / (2 * BRAKING.hardestMps2) || 0);
@@ -79,7 +80,7 @@ export function reportedTouchdown(
   };
 }
 
-/** The time of lift-off; undefined while no report shows the aircraft flying. */
+/** Returns the time of the lift-off, or undefined if no report shows the aircraft flying yet. */
 export function reportedLiftOff(
   state: Movement,
   accepted: readonly AcceptedEntry[],

@@ -19,28 +19,31 @@ const ROLL = {
   fromKmh: 80,
   alongRunway: MathUtils.degToRad(12),
   movedM: 10,
-  behindM: 400, // a taxiing aircraft that is guided doesn't accelerate as fast as one that takes off
-  movedBy: { minM: 0.2, maxM: 35 }, // less goes by unseen, and more is no correction
+  behindM: 400, // maximum, because guided aircraft on the ground accelerate more slowly than a take-off
+  movedBy: { minM: 0.2, maxM: 35 }, // shorter jumps are not noticed, and longer ones are no corrections of the track
   joinsS: 4,
-  peakSlope: 1.875, // of the blend curve
-  joinsSPerRoot: 2, // of the metres that it is off: then nobody brakes harder than brakes can
+  peakSlope: 1.875, // the steepest slope of the blend curve
+  joinsSPerRoot: 2, // times the square root of the distance in metres, so that no aircraft brakes harder than it can
   nose: MathUtils.degToRad(15),
-  turnsBelowKmh: 10, // on the spot, or nearly
+  turnsBelowKmh: 10, // slower aircraft may turn on the spot, or nearly
   turnsOff: MathUtils.degToRad(60),
   turnPerS: MathUtils.degToRad(3),
   slowTurnPerS: 0.5,
 };
 
-/** How an aircraft that is drawn elsewhere comes to its place on the runway. Render time, seconds, metres, m/s. */
+/**
+ * How an aircraft that is drawn elsewhere moves to its position on the runway, in m/s, metres and seconds of the render
+ * clock.
+ */
 type RollJoin = {
-  /** The frame drawn last, the time of the report that it led to, and that of the newest one. */
+  /** Time of the last frame, then the times of its next report and of the newest report in it. */
   time: number;
   stamp: number;
   newest: number;
-  /** Its place on the runway in that frame. */
+  /** Position on the runway in the last frame. */
   place: PlanPoint;
   at: number;
-  /** km/h in that first frame, in which it may also be drawn anew far from the last one. */
+  /** Speed in the first frame, km/h. In that frame, the aircraft may jump to a distant position. */
   speed: number;
   away: PlanPoint;
   drift: PlanPoint;
@@ -48,10 +51,10 @@ type RollJoin = {
   settles: number;
 };
 
-/** `since` and `stamp`: the times of the reports between which it rolls. */
+/** `since` and `stamp` are the times of the reports before and after the current moment. */
 type RollStep = { time: number; dt: number; since: number; stamp: number; isAfterPause: boolean };
 
-/** Holds aircraft that are reported on a runway to its centre line. */
+/** Keeps aircraft that are reported on a runway on its centre line. */
 export function createRunwayRoll(lines: GuideLines) {
   const runways = lines.segments.filter(({ kind }) => kind === 'runway');
   const guided = createAircraftPose();
@@ -63,7 +66,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const [toX, , toZ] = between.to.position;
     const moved = (toX - fromX) * Math.cos(yaw) - (toZ - fromZ) * Math.sin(yaw);
     const evenly = (2 * moved * KMH_PER_MPS) / (between.to.observed_at - between.from.observed_at);
-    // A take-off is one from its first metre on.
+    // A take-off counts from its first metre, so the speed of the next report decides.
     if (moved <= ROLL.movedM || Math.max(speed, between.to.speed_kmh ?? evenly) < ROLL.fromKmh) return undefined;
     for (const segment of runways) {
       const { a, b, direction, width } = segment;
@@ -75,7 +78,10 @@ export function createRunwayRoll(lines: GuideLines) {
     return undefined;
   }
 
-  /** From where an aircraft was drawn, and as fast, it gets to its place on the runway while it rolls. */
+  /**
+   * Starts a join if needed: the aircraft continues from its drawn position at its drawn speed, and reaches its
+   * position on the runway while it rolls.
+   */
   function joinRunway(
     aircraft: ObservedAircraft,
     { speed, yaw }: AircraftPose,
@@ -88,11 +94,11 @@ export function createRunwayRoll(lines: GuideLines) {
     const newest = history[history.length - 1].observed_at;
     const [is, course] = [speed / KMH_PER_MPS, yaw ?? direction];
     if (known && Math.abs(time - known.time) <= MAX_SPAN_S) {
-      // A report that ends a prediction moves the track, and so may one that changes the curve before it.
+      // A new report may move the track, because it ends a prediction or changes the curve before it.
       const movedX = x - known.place[0] - is * Math.cos(course) * (time - known.time);
       const movedZ = z - known.place[1] + is * Math.sin(course) * (time - known.time);
       const movedM = Math.hypot(movedX, movedZ);
-      const hasNews = newest !== known.newest && since < time; // until its first report it stands
+      const hasNews = newest !== known.newest && since < time; // until its first report, the aircraft stands
       const isMoved = hasNews && movedM > ROLL.movedBy.minM && movedM < ROLL.movedBy.maxM;
       if (!isMoved && !(drawn?.predicted && known.stamp !== stamp)) {
         known.stamp = stamp;
@@ -123,7 +129,8 @@ export function createRunwayRoll(lines: GuideLines) {
       return join;
     const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...away)));
     const ahead = away[0] * Math.cos(course) - away[1] * Math.sin(course);
-    if ((ROLL.peakSlope * ahead) / duration > is + 1) return join; // nobody rolls back: it is drawn anew
+    // the aircraft would have to roll backwards, so it jumps instead
+    if ((ROLL.peakSlope * ahead) / duration > is + 1) return join;
     join.away = away;
     join.speed = drawn.speed;
     join.duration = duration;
@@ -154,7 +161,8 @@ export function createRunwayRoll(lines: GuideLines) {
     );
     const { renderState } = aircraft;
     if (renderState && elapsed > 0) {
-      // Whoever takes over goes on as fast as it was drawn, not as fast as its track.
+      // Calculates the speed from the drawn positions, so that other models continue with that, not with the speed of
+      // the track.
       const [x, , z] = renderState.position;
       guided.speed = (Math.hypot(guided.position[0] - x, guided.position[2] - z) / elapsed) * KMH_PER_MPS;
     } else if (time === join.at) {
@@ -165,7 +173,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const along = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
     const off = Math.abs(wrapAngle(along - yaw));
     if (speed < ROLL.fromKmh) {
-      // On the centre line its nose points along it, also when the next report is from the way off the runway.
+      // On the centre line, the nose points along the runway, even if the next report is already from the turn-off.
       const nose = speed > ROLL.turnsBelowKmh && off < ROLL.turnsOff ? along : yaw;
       if (renderState && wasDriven(renderState))
         guided.yaw = turnTowards(renderState.yaw ?? nose, nose, ROLL.slowTurnPerS * dt);
@@ -182,7 +190,7 @@ export function createRunwayRoll(lines: GuideLines) {
   return { runwayUnder, roll };
 }
 
-/** Its reports are on the runway already, but it is drawn behind them, on the way there. */
+/** Whether the aircraft is drawn on its way to the runway, while its reports are already there. */
 export function taxiesTo(
   { a, b, direction }: GuideSegment,
   { groundGuide, renderState: drawn }: ObservedAircraft,

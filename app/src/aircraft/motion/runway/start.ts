@@ -19,11 +19,11 @@ import { reportedTouchdown } from './reported-moments';
 
 const { degToRad } = MathUtils;
 
-/** What a finished model leaves behind, so that the same reports do not start it again. */
+/** What remains of a finished model, so that the same reports do not start it again. */
 export type RecentEnding = {
-  /** Time of the last report that it knew. */
+  /** Time of the last report that the model knew. */
   stamp: number;
-  /** Render clock, seconds. */
+  /** When this record is deleted, render clock, seconds. */
   until: number;
 };
 
@@ -40,22 +40,22 @@ type StartMoment = {
   pose: AircraftPose | null;
   time: number;
   evidence: RunwayEvidence;
-  /** Of the same flight. */
+  /** The last ending of the same flight. */
   ended?: RecentEnding;
-  /** Older reports count for nothing. */
+  /** Older reports are ignored. */
   cutOff: number;
 };
 
 const LIVES_S = { arrival: 600, departure: 180 } satisfies Record<MovementKind, number>;
 
-// Which runway it is
+// For finding the runway
 const SECOND_RUNWAY_M = 30;
 const BESIDE_M = 10;
 const AIR = { crossM: 140, widths: 2, yaw: degToRad(12), before: 5000 };
 const GROUND_YAW = { crossing: degToRad(100), usual: degToRad(50) };
 const BEYOND_M = 1200;
 
-// What the aircraft does there. Speeds in km/h and vertical rates in ft/min, as reported.
+// For finding out what the aircraft does there. Speeds in km/h and vertical rates in ft/min, as reported.
 const RECENT_DESCENT_S = 120;
 const CROSSING = { besideM: 5, nearerM: 2 };
 const IN_LINE = degToRad(12);
@@ -83,7 +83,7 @@ const GLIDE = { steepest: Math.tan(degToRad(6)), minLengthM: 30 };
 const EXACT = 1e-6;
 const TAKE_OFF = { alignS: 1, reserveS: 2, beforeEndM: 100 };
 
-/** A new model for an aircraft whose reports show a landing or a take-off; null as long as they don't. */
+/** Creates a model if an aircraft's reports show a landing or a take-off. Otherwise returns null. */
 export function startLifecycle(
   aircraft: ObservedAircraft,
   { pose, time, evidence, ended, cutOff }: StartMoment,
@@ -100,7 +100,8 @@ export function startLifecycle(
   const ground = groundHeight(x, z);
   if (!Number.isFinite(ground)) return null;
   const { frame } = found;
-  // Many say until late in the roll that they fly: who looks again then would see them hover along the runway.
+  // Many aircraft report that they are flying until late in their landing roll. If the page became visible then, they
+  // would hover along the runway.
   const { accepted } = filteredTrack(aircraft, data.meta.bearing);
   const lands =
     service === 'arrival' &&
@@ -155,7 +156,10 @@ export function startLifecycle(
   return begins ? state : null;
 }
 
-/** The same flight may land again after a go-around, or taxi out after all. */
+/**
+ * Whether the reports show a new movement of the same flight: a landing after a go-around, or another way to the
+ * runway.
+ */
 function showsSomethingNew(
   { stamp }: RecentEnding,
   { b, descending }: RunwayEvidence,
@@ -168,7 +172,7 @@ function showsSomethingNew(
 
 type Found = {
   frame: RunwayProjection;
-  /** Where the two newest reports were. */
+  /** Positions of the two newest reports on the runway. */
   ca: RunwayProjection;
   cb: RunwayProjection;
   halfWidth: number;
@@ -183,11 +187,11 @@ type Scene = Found & {
   service: string | null | undefined;
   ground: number;
   height: number;
-  /** A known arrival that a report, perhaps a later one, shows rolling. */
+  /** Whether this is a known arrival that at least one report shows rolling, perhaps a later one. */
   lands: boolean;
 };
 
-/** The one runway that an aircraft can be using; null where two are equally near. */
+/** Returns the runway that an aircraft uses, or null if two are equally close. */
 function findRunway(
   data: AirportSceneData,
   pose: AircraftPose,
@@ -221,7 +225,7 @@ function findRunway(
   return apart < SECOND_RUNWAY_M ? null : first;
 }
 
-/** What the reports show: each test by itself, then what follows from them. */
+/** Returns what the reports show: a landing, a take-off, or null. */
 function kindOf(
   { goAround }: ObservedAircraft,
   scene: Scene,
@@ -239,7 +243,7 @@ function kindOf(
   const touchedDown = b.on_ground === true && !a.on_ground && (a.vertical_rate ?? -1) < 0;
   const liftsOff = isLiftOff(scene);
   const rollsReportedAirborne = !arrives && isRollReportedAirborne(scene);
-  // After a go-around the first descent may be a slip: the model would climb away at once and never land.
+  // During a go-around, a single descent may be an error. The model would climb away at once and never land.
   const arrival =
     goAround?.phase !== 'climbing' &&
     !leaves &&
@@ -273,7 +277,7 @@ function kindOf(
 const isInLine = ({ frame, pose }: Scene, within = IN_LINE): boolean =>
   Math.abs(wrapAngle(frame.yaw - (pose.yaw ?? Number.NaN))) < within;
 
-/** Metres along the runway from one report to the next. */
+/** Returns how many metres along the runway lie between the two reports. */
 const progressOf = ({ ca, cb }: Scene): number => cb.along - ca.along;
 
 const movesOn = (scene: Scene, { minM, ms }: { minM: number; ms: number }): boolean =>
@@ -302,7 +306,10 @@ function isLiftOff(scene: Scene): boolean {
   );
 }
 
-/** Some aircraft report themselves in the air as soon as they are fast. */
+/**
+ * Whether the aircraft is on its take-off roll, but reported as flying. Some types report that as soon as they are
+ * fast.
+ */
 function isRollReportedAirborne(scene: Scene): boolean {
   const { a, b, height, ground, ca, cb, evidence } = scene;
   const speed = progressOf(scene) / evidence.gap;

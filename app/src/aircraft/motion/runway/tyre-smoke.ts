@@ -1,17 +1,17 @@
 import { BufferAttribute, BufferGeometry, Color, Points, ShaderMaterial, SRGBColorSpace, Vector3 } from 'three';
 import type { AircraftModel } from '../../aircraft-model';
 
-// An illustration: the shape was chosen by eye.
+// An illustration: its shape was chosen by eye.
 const LIFE_S = 5;
 const PARTICLES = 384;
-const GEARS_AT_MOST = 4; // an aircraft with more legs keeps the smoke of the last ones
+const GEARS_AT_MOST = 4; // if an aircraft has more main gears, later ones replace the smoke of the first
 const COLORS = {
   day: new Color().setRGB(0.72, 0.79, 0.85, SRGBColorSpace),
   night: new Color().setRGB(0.24, 0.28, 0.33, SRGBColorSpace),
 };
 const OPACITY = { day: 0.72, night: 0.38 };
 
-// The card works out where a particle is by now, so that a burst is written once and never touched again.
+// The shader calculates where each particle is now, so that a burst is written only once.
 const VERTEX_SHADER = /* glsl */ `
 #include <common>
 #include <logdepthbuf_pars_vertex>
@@ -46,7 +46,7 @@ void main() {
 
 type TyreSmokeMaterial = { material: ShaderMaterial; update(time: number, night: boolean): void };
 
-/** One for all aircraft: it carries the clock of the effects. */
+/** One material for all aircraft, with the clock of the effects. */
 export function createTyreSmokeMaterial(): TyreSmokeMaterial {
   const uniforms = {
     time: { value: 0 },
@@ -73,9 +73,9 @@ export function createTyreSmokeMaterial(): TyreSmokeMaterial {
 
 export type TyreSmoke = {
   cloud: Points;
-  /** A puff at each main gear of an aircraft that touches down; `speed` in m/s. */
+  /** Adds smoke at each main gear of an aircraft that touches down. `speed` is in m/s. */
   burst(aircraft: AircraftModel, options: { perGear: number; time: number; yaw: number; speed: number }): void;
-  /** Whether any is left in the air; hides the cloud when none is. */
+  /** Hides the cloud when all smoke is gone. Returns whether any is left. */
   update(time: number): boolean;
   clear(): void;
   dispose(): void;
@@ -98,7 +98,7 @@ export function createTyreSmoke({ material }: TyreSmokeMaterial): TyreSmoke {
   };
   const place = new Vector3();
   let goneAt = -Infinity;
-  let written = 0; // since the air was clear
+  let written = 0; // particles since the air was last clear
 
   return {
     cloud,

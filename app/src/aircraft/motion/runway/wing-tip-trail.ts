@@ -1,6 +1,6 @@
 import { BufferAttribute, BufferGeometry, DoubleSide, DynamicDrawUsage, Mesh, MeshBasicMaterial } from 'three';
 
-// An illustration: the shape was chosen by eye.
+// An illustration: its shape was chosen by eye.
 const LIFE_S = 1.5;
 const INTERVAL_S = 0.035;
 const POINTS = 32;
@@ -9,7 +9,7 @@ const OPACITY = { day: 0.25, night: 0.14 };
 
 export type WingTipTrail = {
   ribbon: Mesh;
-  /** Lets go of air at a place of the scene, unless it did so a moment ago. */
+  /** Adds a point to the trail, unless the last one was added only a moment ago. */
   emit(x: number, y: number, z: number, time: number): void;
   draw(time: number, yaw: number, night: boolean): void;
   clear(): void;
@@ -19,16 +19,16 @@ export type WingTipTrail = {
 export const createTrailMaterial = (): MeshBasicMaterial =>
   new MeshBasicMaterial({
     color: COLOR,
-    vertexColors: true, // of four parts: the last one is the opacity
+    vertexColors: true, // with four components, of which the last is the opacity
     transparent: true,
     depthWrite: false,
     side: DoubleSide,
     forceSinglePass: true, // both sides look the same
   });
 
-/** A ribbon that spirals behind one wing tip; `side` is -1 for the left one and 1 for the right one. */
+/** Creates a ribbon that spirals behind one wing tip. `side` is −1 for the left one and 1 for the right one. */
 export function createWingTipTrail(side: -1 | 1, material: MeshBasicMaterial): WingTipTrail {
-  // The newest point is at `head`, the older ones follow it round the ring.
+  // A ring buffer: the newest point is at `head`, and older ones follow.
   const places = new Float32Array(POINTS * 3);
   const times = new Float64Array(POINTS);
   let head = 0;
