@@ -26,7 +26,7 @@ export type AircraftPose = {
   predicted?: boolean;
   /** The position jumped to another track instead of blending into it. */
   reanchored?: boolean;
-  /** Held before a position that is far from the track but was confirmed. */
+  /** The aircraft waits at its last position, because its next confirmed report is far away from there. */
   reacquisitionPending?: boolean;
   /** The last known position of an aircraft that is no longer reported. */
   lastObserved?: boolean;

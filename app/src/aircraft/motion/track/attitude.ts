@@ -9,20 +9,20 @@ import { isConnected } from './reports';
 const { clamp, degToRad, radToDeg } = MathUtils;
 
 const MIN_PITCH_DEG = -5;
-/** A slower reading is no flying speed, and would make any descent look like a dive. */
+/** Minimum speed for calculating the angle of climb. With less, any descent would look like a dive. */
 const MIN_AIRSPEED_MPS = 35;
-/** A longer pause between two frames breaks the motion of the nose. */
+/** After a longer pause between two frames, the pitch changes at once instead of gradually. */
 const MAX_PAUSE_S = 2;
 const TOUCHDOWN_S = { remembered: 45, announced: 10 };
 
-/** What the attitude of the last frame leaves to the next. */
+/** The attitude in the last frame, from which the next one continues. */
 export type VisualAttitude = {
   /** Radians. */
   pitch: number;
   time: number;
   phase: AttitudePhase;
   touchdownAt: number | null;
-  /** The last touchdown that was announced. */
+  /** Identifies the last touchdown that was announced, so that each is announced once. */
   emittedTouch: string | null;
   /** When a modelled landing was first drawn on the ground. */
   transitionTouchdownAt: number | null;
@@ -35,13 +35,13 @@ type AttitudeOptions = {
   time?: number;
   /** Seconds since the last frame. */
   dt?: number;
-  /** The aircraft is no longer reported. */
+  /** Whether the aircraft is no longer reported. */
   lost?: boolean;
-  /** The record to fill and return; a new one without it. */
+  /** The record to fill and return. Defaults to a new one. */
   into?: AircraftPose;
 };
 
-/** The pitch, in radians, that an aircraft with this speed and vertical rate would show. */
+/** Returns the pitch in radians that an aircraft would have at this speed and vertical rate. */
 export function observedPitch(
   { on_ground, vertical_rate, speed_kmh }: Pick<ObservationSample, 'on_ground' | 'vertical_rate' | 'speed_kmh'>,
   designator?: string | null,
@@ -50,7 +50,7 @@ export function observedPitch(
   return degToRad(airbornePitch(attitudeProfileFor(designator), vertical_rate, speed_kmh));
 }
 
-/** Degrees; the speed in km/h, the rate in ft/min. */
+/** Returns degrees. The rate is in ft/min, and the speed in km/h. */
 function airbornePitch(
   profile: AttitudeProfile,
   rate: number | null | undefined,
@@ -68,7 +68,10 @@ function pathAngle(rate: number | null | undefined, speed: number | null | undef
 
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
-/** On the runway the phase of the take-off or landing model decides: what the aircraft does, and its pitch. */
+/**
+ * Attitude for each phase of the landing and take-off models: the attitude phase, and which angle of the profile
+ * applies.
+ */
 const RUNWAY_ATTITUDES: Partial<
   Record<RunwayPhase, readonly [phase: AttitudePhase, pitch: 'rotate' | 'approach' | 'flare' | 'climb' | null]>
 > = {
@@ -94,7 +97,10 @@ type AttitudeAircraft = Pick<
   'history' | 'model' | 'vertical_rate' | 'speed_kmh' | 'source' | 'goAround' | 'visualAttitude'
 >;
 
-/** Gives a pose the pitch that its type would show, and says when the wheels touch. Once an aircraft and frame. */
+/**
+ * Gives a pose the typical pitch of its aircraft type, and sets `touchdown` when the wheels touch. Call it once for
+ * each aircraft and frame.
+ */
 export function applyAttitude(aircraft: AttitudeAircraft, pose: AircraftPose, options?: AttitudeOptions): AircraftPose;
 export function applyAttitude(
   aircraft: AttitudeAircraft,
@@ -126,7 +132,7 @@ export function applyAttitude(
   const rate = isNumber(modelRate) ? modelRate : seen.rate;
   const goingAround = aircraft.goAround?.phase === 'pending' || aircraft.goAround?.phase === 'climbing';
 
-  // Touchdown: of the landing model where one runs or has just run, else as reported.
+  // The touchdown comes from the landing model if one is running or has just ended, otherwise from the reports.
   const arriving = pose.runwayTransition === true && pose.transitionKind === 'arrival';
   const remembered =
     before && before.transitionSource === seen.source && isRecent(before.transitionTouchdownAt, time)
@@ -161,7 +167,7 @@ export function applyAttitude(
     pitch = onRunway[1] ? profile[onRunway[1]] : 0;
   }
 
-  // The tail must clear the ground, and the wheels meet it level.
+  // Limits the pitch, so that the tail does not touch the ground, and levels the aircraft before its wheels touch.
   const tailLimit = profile.nearGround + (profile.climb - profile.nearGround) * smooth(height / 15);
   pitch = clamp(pitch, MIN_PITCH_DEG, tailLimit);
   const flaring = pose.runwayControlled && pose.runwayPhase === 'flare';
@@ -222,11 +228,11 @@ type Seen = {
   /** ft/min */
   rate: number;
   source: string | null;
-  /** The first report on the ground after one from the air. */
+  /** Time of the first report on the ground after one from the air. */
   touchdownAt: number | null;
   recentlyOnGround: boolean;
 };
-/** Filled again and again: a frame reads every aircraft's history, one after the other. */
+/** Reused for every aircraft of a frame. */
 const seen: Seen = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
 
 function readHistory({ history, vertical_rate, source }: AttitudeAircraft, time: number): void {

@@ -9,7 +9,7 @@ type Rejection = 'repeated-horizontal-position' | 'airborne-backwards-position' 
 export type AcceptedEntry = {
   sample: ObservationSample;
   rejected: false;
-  /** The filter was started again here: an earlier position did not fit, and this one confirms it. */
+  /** Whether the filter started again here, because this report confirms an earlier one that did not fit. */
   reacquired: boolean;
   /** m/s */
   velocity: ScenePoint;
@@ -18,23 +18,27 @@ export type AcceptedEntry = {
 };
 type TrackEntry = AcceptedEntry | { sample: ObservationSample; rejected: true; reason: Rejection };
 export type FilteredTrack = {
-  /** One for each sample of the history, in its order. */
+  /** One entry for each sample of the history, in the same order. */
   entries: readonly TrackEntry[];
   accepted: readonly AcceptedEntry[];
-  /** Of the accepted ones. */
+  /** The samples of the accepted entries. */
   samples: readonly ObservationSample[];
-  /** The newest report shows that one which was accepted before it is wrong. */
+  /** Whether the newest report has shown that a report accepted earlier is wrong. */
   isRevised: boolean;
 };
 
 const FRESH_VARIANCE = { position: 625, velocity: 100 };
 const POSITION_VARIANCE: ScenePoint = [625, 225, 625]; // m²
-const VELOCITY_VARIANCE: ScenePoint = [1, 4, 1]; // (m/s)²; with more, a turn counts as an error of what reports tell
+// (m/s)²; with a larger value, the filter would take turns for errors in the reported velocity
+const VELOCITY_VARIANCE: ScenePoint = [1, 4, 1];
 const ACCELERATION_NOISE = { ground: 4, air: 1 };
 const OUTLIER_SCORE = 36;
-const BACKWARDS_TURN = (20 * Math.PI) / 180; // between two courses that count as the same
+const BACKWARDS_TURN = (20 * Math.PI) / 180; // maximum difference between two courses that count as the same
 
-/** Position and velocity along one axis with their variances and covariance. */
+/**
+ * State of the Kalman filter for one axis: position `p`, velocity `v`, their variances `a` and `c`, and their
+ * covariance `b`.
+ */
 type AxisState = { p: number; v: number; a: number; b: number; c: number };
 
 type CachedTrack = FilteredTrack & {
@@ -45,7 +49,7 @@ type CachedTrack = FilteredTrack & {
 };
 const filtered = new WeakMap<object, CachedTrack>();
 
-/** Sorts a history into plausible and implausible reports; runs again only when a report has come. */
+/** Separates plausible reports from implausible ones. The result is kept until there is a new report. */
 export function filteredTrack(track: Pick<ObservationTrack, 'history'>, bearing: number): FilteredTrack {
   const { history } = track;
   const last = history.at(-1);
@@ -120,7 +124,7 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     }, 0);
     const backwards = fliesBackwards(previous, sample, bearing);
     const isOff = isStray || score > OUTLIER_SCORE || backwards;
-    // Whoever is back on the track confirms it, also where an outlier is within reach.
+    // A report back on the track is never stray, and so confirms an outlier only if both are far away from the track.
     const confirmed = isOff && !isStray && outlier !== undefined && confirms(outlier, sample, bearing);
 
     if (isOff && !confirmed) {
@@ -138,7 +142,7 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   });
 }
 
-/** What the report says of the velocity; undefined where it says nothing. */
+/** Returns the reported velocity along the three axes, with undefined for what is missing. */
 function measuredVelocity(sample: ObservationSample, bearing: number): (number | undefined)[] {
   const { on_ground, vertical_rate, speed_kmh } = sample;
   const course = headingOf(sample);
@@ -148,7 +152,10 @@ function measuredVelocity(sample: ObservationSample, bearing: number): (number |
   return [speedOf(sample) * Math.cos(yaw), climb, -speedOf(sample) * Math.sin(yaw)];
 }
 
-/** A receiver that lost the position but not the speed repeats where a fast aircraft was. */
+/**
+ * Whether a fast aircraft is reported at the same position again. Receivers do that when they get its speed, but not
+ * its position.
+ */
 function isRepeatedPosition(earlier: ObservationSample, later: ObservationSample, gap: number): boolean {
   const speed = Math.max(speedOf(earlier), speedOf(later));
   return (
@@ -158,7 +165,7 @@ function isRepeatedPosition(earlier: ObservationSample, later: ObservationSample
   );
 }
 
-/** No aircraft in the air moves against its own course: such a position belongs to an earlier moment. */
+/** Whether a flying aircraft moved against its own course. Then the position belongs to an earlier moment. */
 function fliesBackwards(earlier: ObservationSample, later: ObservationSample, bearing: number): boolean {
   if (earlier.on_ground !== false || later.on_ground !== false) return false;
   const gap = later.observed_at - earlier.observed_at;
@@ -173,7 +180,7 @@ function fliesBackwards(earlier: ObservationSample, later: ObservationSample, be
   return dx * Math.cos(yaw) - dz * Math.sin(yaw) < -Math.max(25, 0.15 * slower * gap);
 }
 
-/** Two reports that disagree with the track but agree with each other: the aircraft really is there. */
+/** Whether two reports that do not fit the track fit each other. Then the aircraft really is there. */
 function confirms(outlier: ObservationSample, sample: ObservationSample, bearing: number): boolean {
   const gap = sample.observed_at - outlier.observed_at;
   if (outlier.source !== sample.source || outlier.on_ground !== sample.on_ground || gap <= 0 || gap >= 30) return false;

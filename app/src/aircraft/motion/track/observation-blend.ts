@@ -12,17 +12,17 @@ import { observedMotionPose, smoothedPose } from './observed-track';
 import { OBSERVATION_DISPLAY_DELAY } from './render-clock';
 
 export type GroundObservationJoin = {
-  /** Time of the report that it leads to. */
+  /** Time of the report towards which the pose is blended. */
   stamp: number;
-  /** Drawn minus observed. */
+  /** Drawn position minus observed position. */
   offset: ScenePoint;
   yaw: number;
-  /** Seconds. */
+  /** Length of the blend, seconds. */
   duration: number;
   elapsed: number;
-  /** Render time. */
+  /** Render time of the last frame. */
   lastTime: number;
-  /** It would not end before the report is too old to be shown as live. */
+  /** Whether the blend would last longer than the report is shown as live. Then there is none. */
   unaligned: boolean;
 };
 
@@ -31,15 +31,16 @@ const JOIN = {
   maxResidualSpeed: 8.3, // m/s
   maxResidualYawRate: 0.35, // rad/s
   maxStepSeconds: 0.1,
-  peakSlope: 1.875, // of the blend curve
+  peakSlope: 1.875, // steepest slope of the blend curve
 };
 const CURRENT_S = { standing: 60, moving: OBSERVATION_DISPLAY_DELAY + 16 };
 const STANDING_KMH = 4;
 const MAX_FRAME_S = 2;
 
 /**
- * The observed pose of an aircraft that a model carried on over the ground: a new report draws it back without a jump.
- * Fills and returns `into`. Times in seconds, `time` on the render clock and `now` on the page clock.
+ * Returns the observed pose. If a model has moved the aircraft on the ground before, the pose is blended from there to
+ * the new report without a jump. Fills and returns `into`. `time` is on the render clock and `now` on the page clock,
+ * both in seconds.
  */
 export function blendGroundObservation(
   aircraft: ObservedAircraft,
@@ -115,7 +116,7 @@ function applyJoin(aircraft: ObservedAircraft, join: GroundObservationJoin, pose
   if (f === 1) aircraft.groundObservationJoin = null;
 }
 
-/** Whatever takes over next begins at this pose. */
+/** Stores the pose, so that the next motion continues from it. */
 function remember(aircraft: ObservedAircraft, pose: AircraftPose, time: number, stamp: number): void {
   const { motionOutput: previous, motionTime = Number.NaN } = aircraft;
   const elapsed = time - motionTime;

@@ -3,16 +3,22 @@ import { isNumber, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
 import { headingOf, MAX_GAP_S, speedOf } from './reports';
 
-// Now and then a receiver places an aircraft far from where it is, several times in a row, or at first sight. No single
-// neighbour tells which of two places is wrong: the longest way that an aircraft can have taken through them does.
+// Sometimes a receiver reports an aircraft far from its true position, even several times in a row or at the beginning.
+// A single neighbour does not show which of two positions is wrong. Therefore the longest plausible path through all
+// reports is searched, and the others are strays.
 
-/** What a leap costs, in reports: half of those before it. Else the newest place would always win. */
+/** What a jump costs, in reports: half of those before it. Otherwise the newest position would always win. */
 const LEAP = { min: 2, share: 1 / 2, max: 5 };
 
-/** `course`: where it was last said to go. */
+/**
+ * A plausible path through the reports up to `last`. `worth` is the number of its reports less the cost of its jumps,
+ * and `course` the last reported one.
+ */
 type Way = { worth: number; before?: Way; last: ObservationSample; course: number | null };
 
-/** The reports that lie beside the way of the others. The newest count until later ones tell otherwise. */
+/**
+ * Returns the reports beside the most plausible path. The newest reports belong to that path until later ones disagree.
+ */
 export function strayReports(history: readonly ObservationSample[], bearing: number): ReadonlySet<ObservationSample> {
   const ways: Way[] = [];
   let best: Way | undefined;
@@ -32,13 +38,16 @@ export function strayReports(history: readonly ObservationSample[], bearing: num
   return strays;
 }
 
-const ERROR = { minM: 200, speedShare: 0.35 }; // smaller leaps the filter judges
-const GROUND_MPS = { max: 80, straight: 20 }; // faster than the second it goes straight on
+const ERROR = { minM: 200, speedShare: 0.35 }; // shorter jumps are left to the filter
+const GROUND_MPS = { max: 80, straight: 20 }; // above `straight`, aircraft on the ground do not turn
 const IN_LINE = 0.9; // cosine
-const LANDS = 0.5; // of the way at its reported speeds
-const UNKNOWN = 0.9; // after so long it may be anywhere, which proves nothing
+const LANDS = 0.5; // minimum part of the expected distance, after a landing
+const UNKNOWN = 0.9; // after a long gap, the aircraft may be anywhere
 
-/** How badly a report fits the way before it and the speeds told: from 1 on an aircraft can hardly have come there. */
+/**
+ * Returns how badly a report fits the path before it and the reported speeds. From 1 on, the aircraft can hardly have
+ * come there.
+ */
 function strain({ last: from, course }: Way, to: ObservationSample, bearing: number): number {
   const gap = to.observed_at - from.observed_at;
   if (gap >= MAX_GAP_S) return UNKNOWN;
@@ -65,18 +74,22 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
     x += way * Math.cos(yaw);
     z -= way * Math.sin(yaw);
   }
-  // Whoever brakes comes less far than receivers say that repeat his speed, but not at once after the air.
+  // A braking aircraft covers less distance than its repeated speed suggests, but at least a part of it just after the
+  // landing.
   const min = from.on_ground ? 0 : LANDS;
   const share = !to.on_ground ? 1 : Math.min(1, Math.max(min, (dx * x + dz * z) / (x ** 2 + z ** 2 || 1)));
   const off = Math.hypot(dx - share * x, dz - share * z) / error;
   if (isAirborne || yaws.length < 2 || Math.cos(last - first) < IN_LINE) return off;
-  // Runways are straight.
+  // Runways are straight, so the aircraft cannot be beside the line.
   const length = Math.hypot(x, z) || 1;
   const aside = Math.abs(dx * z - dz * x) / length;
   return Math.max(off, aside / (ERROR.minM + length * Math.abs(Math.sin(last - first))));
 }
 
-/** Some receivers repeat speed and course from the air for as long as an aircraft taxies: then only its nose tells. */
+/**
+ * Whether a report repeats speed and course of the one before. Some receivers do that with the last values from the air
+ * while an aircraft taxies. Then only its heading is right.
+ */
 const repeatsVelocity = (from: ObservationSample, to: ObservationSample): boolean =>
   from.on_ground === true &&
   to.on_ground === true &&
