@@ -14,14 +14,14 @@ import {
   type GroundPose,
 } from './pushback-crew';
 import {
-  brakingSpeed,
   type LocatedStation,
   lookAhead,
   type MotionSample,
+  maxSpeedBefore,
+  maxStoppingSpeed,
   nextMetre,
   nextSpeed,
   scanLength,
-  speedBefore,
 } from './taxi-motion';
 
 export type DepartureSample = Omit<MotionSample, 'parked' | 'phase' | 'aborted' | 'reason'> & {
@@ -57,7 +57,7 @@ export type DepartureMotionOptions = {
 };
 
 const BRAKE_MPS2 = 0.8;
-const FASTEST_START_MPS = 1.8;
+const MAX_START_MPS = 1.8;
 const LIMIT_ERROR_MPS = 1e-8;
 const AT_END = { distance: 0.035, speed: Infinity };
 const EXACTLY_AT_END = { distance: 1e-4, speed: 0.08 };
@@ -74,7 +74,7 @@ export function createDepartureMotion(
 ): DepartureMotion {
   const { model, pushLength, length } = plan;
   const [pushback, taxi] = plan.segments.map((segment) => ({ ...segment, model }));
-  const pushed = pushback.stations[pushback.stations.length - 1];
+  const pushEnd = pushback.stations[pushback.stations.length - 1];
   if (start && !isSafeStart(start)) throw new RangeError('Unsafe departure start');
   const end = start ? EXACTLY_AT_END : AT_END;
 
@@ -88,7 +88,7 @@ export function createDepartureMotion(
 
   function isSafeStart(from: { distance: number; speed: number }): boolean {
     if (!isNumber(from.distance) || from.distance < 0 || from.distance >= pushLength) return false;
-    if (!isNumber(from.speed) || from.speed < 0 || from.speed > FASTEST_START_MPS) return false;
+    if (!isNumber(from.speed) || from.speed < 0 || from.speed > MAX_START_MPS) return false;
     return from.speed <= locate(pushback, from.distance).limit + LIMIT_ERROR_MPS;
   }
 
@@ -111,26 +111,26 @@ export function createDepartureMotion(
   const isClear = ({ point, yaw }: GroundPose) => clear(model, point, yaw, others);
 
   /** Moves the aircraft along its segment. Returns whether something is in the way. */
-  function move(dt: number): boolean {
+  function moveAircraft(dt: number): boolean {
     const remaining = segment.length - distance;
-    const ahead = lookAhead(speed, remaining);
-    const then = locate(segment, distance + ahead).limit;
-    let target = Math.min(locate(segment, distance).limit, brakingSpeed(then, BRAKE_MPS2, ahead));
-    if (start) target = Math.min(target, brakingSpeed(0, BRAKE_MPS2, remaining - speed * dt));
+    const lookAheadM = lookAhead(speed, remaining);
+    const limitAhead = locate(segment, distance + lookAheadM).limit;
+    let target = Math.min(locate(segment, distance).limit, maxSpeedBefore(limitAhead, BRAKE_MPS2, lookAheadM));
+    if (start) target = Math.min(target, maxSpeedBefore(0, BRAKE_MPS2, remaining - speed * dt));
     let blocked = false;
     if (others.length) {
       const scanned = distance + Math.min(remaining, scanLength(speed, BRAKE_MPS2));
       for (let metre = distance; metre <= scanned && !blocked; metre = nextMetre(metre)) {
         if (isClear(locate(segment, metre))) continue;
         blocked = true;
-        target = Math.min(target, speedBefore(metre - distance - speed * dt, BRAKE_MPS2));
+        target = Math.min(target, maxStoppingSpeed(metre - distance - speed * dt, BRAKE_MPS2));
       }
     }
 
     const nextSpeedMps = nextSpeed(speed, target, BRAKE_MPS2, dt);
-    const next = Math.min(segment.length, distance + ((speed + nextSpeedMps) / 2) * dt);
-    if (isClear(locate(segment, next))) {
-      distance = next;
+    const nextDistance = Math.min(segment.length, distance + ((speed + nextSpeedMps) / 2) * dt);
+    if (isClear(locate(segment, nextDistance))) {
+      distance = nextDistance;
       speed = nextSpeedMps;
     } else {
       speed = 0;
@@ -147,16 +147,16 @@ export function createDepartureMotion(
   }
 
   /** Lets the crew withdraw. Returns whether the aircraft has to wait for it. */
-  function withdraw(dt: number): boolean {
+  function withdrawCrew(dt: number): boolean {
     if (!dispatch) {
-      const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushed) : dispatchOptions;
+      const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushEnd) : dispatchOptions;
       if (options.pending) {
         dispatchState = planningState(options);
         return true;
       }
-      dispatch = createGroundDispatch(pushed, aircraftProfileFor(model), options);
+      dispatch = createGroundDispatch(pushEnd, aircraftProfileFor(model), options);
     }
-    dispatchState = dispatch.sample(dt, { clear: isClear(pushed) && serviceReady(), actorClear });
+    dispatchState = dispatch.sample(dt, { clear: isClear(pushEnd) && serviceReady(), actorClear });
     if (dispatchState.cleared) {
       pushStopped = false;
       segment = taxi;
@@ -179,14 +179,14 @@ export function createDepartureMotion(
       const step = clampTimeStep(dt);
       let blocked = false;
       if (pushStopped) {
-        blocked = withdraw(step);
+        blocked = withdrawCrew(step);
       } else {
         if (dispatch) dispatchState = dispatch.sample(step); // the crew still walks away
-        if (!finished) blocked = move(step);
+        if (!finished) blocked = moveAircraft(step);
       }
 
-      const stands = pushStopped || finished;
-      const { point, yaw } = stands ? segment.stations[segment.stations.length - 1] : locate(segment, distance);
+      const isStanding = pushStopped || finished;
+      const { point, yaw } = isStanding ? segment.stations[segment.stations.length - 1] : locate(segment, distance);
       result.point = point;
       result.yaw = yaw;
       result.speed = speed;

@@ -9,7 +9,7 @@ const MIN_LENGTH_M = 0.01;
  * Joins two routes. Leaves out the second if it has no length, because the end of a route must show where it would
  * continue.
  */
-export function joined(first: GuideRoute, then: GuideRoute): GuideRoute {
+export function joinRoutes(first: GuideRoute, then: GuideRoute): GuideRoute {
   if (then.length < MIN_LENGTH_M) return first;
   const added = then.stations.slice(1).map(({ point, distance }) => ({ point, distance: distance + first.length }));
   return { stations: [...first.stations, ...added], length: first.length + then.length };
@@ -29,9 +29,9 @@ export function nearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { d
 }
 
 /** Returns the yaw of a route at a distance from its start, or the fallback for a route without length. */
-export function yawAt({ stations }: GuideRoute, distance: number, otherwise: number): number {
+export function yawAt({ stations }: GuideRoute, distance: number, fallbackYaw: number): number {
   const index = stationAfter(stations, distance);
   const [from, to] = [stations[Math.max(0, index - 1)].point, stations[index].point];
-  if (from[0] === to[0] && from[1] === to[1]) return otherwise;
+  if (from[0] === to[0] && from[1] === to[1]) return fallbackYaw;
   return Math.atan2(from[1] - to[1], to[0] - from[0]);
 }

@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { type AircraftPose, copyAircraftPose } from '../aircraft-pose';
-import { cubicDistance, STEEPEST_ENDS } from '../motion-units';
+import { cubicDistance, MAX_END_SPEED_RATIO } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
 import type { GuideRoute } from './guide-lines';
 
@@ -16,13 +16,13 @@ export type GroundGuideState = {
   /** Length of the route before the older report. */
   leadIn: number;
   /** Length of the route between the two reports. The rest only shows where the aircraft may continue. */
-  covered: number;
+  coveredM: number;
   /** When the aircraft covers that length: between the times of the reports, unless it is ahead of them. */
-  span: readonly [from: number, to: number];
+  timeSpan: readonly [from: number, to: number];
   /** Speeds at the two reports, m/s. Null where they are not reported. */
-  speeds: readonly [leaves: number, comes: number] | null;
+  endSpeeds: readonly [leaves: number, comes: number] | null;
   /** Metres past the newer report that the aircraft may continue without another one. */
-  beyond: number;
+  beyondM: number;
   time: number;
   distance: number;
   speed: number;
@@ -30,30 +30,30 @@ export type GroundGuideState = {
   point: [number, number];
   yaw: number;
   /** Metres from the aircraft's centre to the point ahead that leads it along the route. */
-  reach: number;
+  pointAheadM: number;
   /** From the route to the point that leads the aircraft. Shrinks to nothing within some metres. */
-  offset: [number, number];
+  pointOffset: [number, number];
   /** Whether the aircraft moves tail first, or did until it stopped. */
   wasPushed?: boolean;
   /** The aircraft has left the mapped lines. Its route leads straight to the next report. */
   isOffLines?: boolean;
   /** The direction is unknown, so the aircraft stands until its next report. */
-  isGuess?: boolean;
+  isDirectionUnknown?: boolean;
 };
 
 /** The reports before and after a moment. Both are the same one before the first report and after the last. */
-export type Between = { from: ObservationSample; to: ObservationSample };
+export type ReportPair = { from: ObservationSample; to: ObservationSample };
 
 export const STANDING_KMH = 1;
 export const OFF_ROUTE_M = 8;
-export const ASIDE_M = 35; // maximum distance that an aircraft moves sideways where there is no line, as between stands
+export const MAX_SIDESTEP_M = 35; // maximum distance that an aircraft moves sideways where there is no line, as between stands
 export const MAX_PREDICTION_S = 16;
 export const MAX_SPAN_S = 2; // maximum between two frames; after a longer pause all aircraft may be somewhere else
 export const MAX_FRAME_S = 0.1;
 export const MAX_SPEED_MPS = { runway: 90, taxi: 18, backwards: 3 };
 
 /** Fills `guided` with the pose at another position, and returns it. */
-export function drawGuided(
+export function writeGuidedPose(
   guided: AircraftPose,
   pose: AircraftPose,
   x: number,
@@ -74,18 +74,18 @@ export function drawGuided(
  * speed to the other. With a constant speed, a braking aircraft would seem to be ahead of its reports, and would brake
  * once more.
  */
-export function coveredAt(
-  { span, covered, speeds }: Pick<GroundGuideState, 'span' | 'covered' | 'speeds'>,
+export function coveredMetresAt(
+  { timeSpan, coveredM, endSpeeds }: Pick<GroundGuideState, 'timeSpan' | 'coveredM' | 'endSpeeds'>,
   time: number,
 ): number {
-  const gap = span[1] - span[0];
-  if (gap <= 0 || covered <= 0) return 0;
-  const f = MathUtils.clamp((time - span[0]) / gap, 0, 1);
-  if (!speeds) return covered * f;
-  const [leaves, comes] = speeds;
-  const mean = covered / gap;
-  const share = Math.min(1, (STEEPEST_ENDS * mean) / Math.hypot(leaves, comes));
-  return cubicDistance(f, gap, share * leaves, mean, share * comes);
+  const gap = timeSpan[1] - timeSpan[0];
+  if (gap <= 0 || coveredM <= 0) return 0;
+  const share = MathUtils.clamp((time - timeSpan[0]) / gap, 0, 1);
+  if (!endSpeeds) return coveredM * share;
+  const [startMps, endMps] = endSpeeds;
+  const meanMps = coveredM / gap;
+  const speedShare = Math.min(1, (MAX_END_SPEED_RATIO * meanMps) / Math.hypot(startMps, endMps));
+  return cubicDistance(share, gap, speedShare * startMps, meanMps, speedShare * endMps);
 }
 
 /** Returns the reported speed in km/h. `speed` may be that of a model which follows the reports. */

@@ -17,7 +17,7 @@ export function nearPavedSurface(
     const reach = width / 2 + BESIDE_M;
     for (const [a, b] of segmentsOf(points)) strips.addBox(a, b, reach, { a, b, reach });
   }
-  return ([x, z]) => strips.at(x, z).some(({ a, b, reach }) => distanceToSegment(a, b, x, z) <= reach);
+  return ([x, z]) => strips.entriesAt(x, z).some(({ a, b, reach }) => distanceToSegment(a, b, x, z) <= reach);
 }
 
 /** Whether a point lies where aircraft park, away from all centre lines. */

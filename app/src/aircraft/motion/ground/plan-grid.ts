@@ -30,6 +30,6 @@ export function createPlanGrid<T>() {
     visitBox(a: PlanPoint, b: PlanPoint, margin: number, visit: (entry: T) => void): void {
       visitCells(a, b, margin, (key) => cells.get(key)?.forEach(visit));
     },
-    at: (x: number, z: number): readonly T[] => cells.get(keyOf(cell(x), cell(z))) ?? NOTHING,
+    entriesAt: (x: number, z: number): readonly T[] => cells.get(keyOf(cell(x), cell(z))) ?? NOTHING,
   };
 }

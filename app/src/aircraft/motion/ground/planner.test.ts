@@ -7,7 +7,7 @@ import { type AircraftPose, createAircraftPose, POSE_GROUND_Y } from '../aircraf
 import { KMH_PER_MPS } from '../motion-units';
 import type { RunwayApproachMatch } from '../runway/approach-alignment';
 import { createGroundPlanner, type TaxiRoute } from './planner';
-import { finish } from './route-search';
+import { runToEnd } from './route-search';
 
 // A runway along +x, a taxiway beside it, a rapid exit, a way on at either end, and one stand behind the taxiway.
 const RUNWAY = { id: 'RWY', kind: 'runway', name: '09/27', width: 60, center: [1500, 0] as PlanPoint };
@@ -125,7 +125,7 @@ test('a departure is pushed onto the taxiway with its nose to the way out, and h
     [0, 350],
     [Math.PI, 2650],
   ]) {
-    const there = finish(planner.departureRouteSteps(standFit(), 'A321', takeOffYaw))!;
+    const there = runToEnd(planner.departureRouteSteps(standFit(), 'A321', takeOffYaw))!;
     expect(there.stations.at(-1)!.point[0]).toBeCloseTo(start);
   }
 
@@ -155,7 +155,7 @@ test('a departure goes to the runway from which others take off, or to another o
   const standLayout = { clear: () => true, place: () => null };
   const planner = createGroundPlanner({ data: { ...AIRPORT, features }, standLayout, modelFor: () => 'A321' });
   const runwayFor = (takeOffRunway: string) =>
-    finish(planner.departureRouteSteps(standFit(), 'A321', null, takeOffRunway))!.runway;
+    runToEnd(planner.departureRouteSteps(standFit(), 'A321', null, takeOffRunway))!.runway;
   expect(['27', '28', '36'].map(runwayFor)).toEqual(['09/27', '10/28', '10/28']);
 });
 

@@ -11,7 +11,7 @@ import type { LandingRouting } from '../runway/phases';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { createDepartureRoutes } from './departure-routes';
 import type { GroundOccupancy } from './occupancy';
-import { finish } from './route-search';
+import { runToEnd } from './route-search';
 import { locateOnRoute } from './route-stations';
 import { createStandRoutes } from './stand-routes';
 import { createTaxiGround } from './taxi-ground';
@@ -142,7 +142,7 @@ export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanne
     }),
     departureRoute(layout, model) {
       const test = ground.edgeTest(model);
-      return finish(planDepartureInSlices({ layout, model, edgeTest: () => test }));
+      return runToEnd(planDepartureInSlices({ layout, model, edgeTest: () => test }));
     },
     departureRouteSteps: (layout, model, takeOffYaw, takeOffRunway) =>
       planDepartureInSlices({ layout, model, takeOffYaw, takeOffRunway, edgeTest: () => ground.edgeTest(model) }),
@@ -151,7 +151,7 @@ export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanne
       const { position, yaw, speed, ground: onGround } = pose;
       if (onGround !== true || !position?.every(isNumber) || position.length !== 3) return null;
       if (!isNumber(yaw) || !isNumber(speed) || speed < 0) return null;
-      const route = finish(findStandRoute({}, pose, layout, model));
+      const route = runToEnd(findStandRoute({}, pose, layout, model));
       return route && { ...route, positionKind: 'model_estimated', gate: null };
     },
     landingExitRoute: createExitRoutes(ground),

@@ -154,26 +154,26 @@ export function planGroundDispatch(
 ): GroundDispatchPlan {
   const nose = length / 2;
   const wing = span / 2;
-  const toScene = sceneOf(origin);
-  const walk = (kind: DispatchActorKind, corners: Polyline, facingOffset = 0): DispatchActor => {
+  const toScene = createSceneConverter(origin);
+  const planWalk = (kind: DispatchActorKind, corners: Polyline, facingOffset = 0): DispatchActor => {
     const rounded = filletPolyline(corners, { radius: PACE[kind].turnRadius, spacing: POINT_SPACING_M });
     // If no arc fits, the corners stay: a tug that faces the other way turns on the spot.
-    const stations = measure((rounded ?? corners).map((point) => ({ point: toScene(point) })));
-    return { ...timed(kind, stations), delay: 0, checked: false, facingOffset };
+    const stations = withDistances((rounded ?? corners).map((point) => ({ point: toScene(point) })));
+    return { ...withDuration(kind, stations), delay: 0, checked: false, facingOffset };
   };
 
-  const tugWay = tugStart
-    ? startOf(origin, tugStart, tugStart.yaw - origin.yaw - tugFacingOffset)
+  const tugPath = tugStart
+    ? startOfTugPath(origin, tugStart, tugStart.yaw - origin.yaw - tugFacingOffset)
     : [[NOSE_GEAR * length + tugDistance, 0] as PlanPoint];
   const actors: GroundDispatchPlan['actors'] = {
-    tug: walk('tug', [...tugWay, [nose + 13, 0], [nose + 19, exitSide * (wing + 20)]], tugFacingOffset),
-    marshal: walk('marshal', [
+    tug: planWalk('tug', [...tugPath, [nose + 13, 0], [nose + 19, exitSide * (wing + 20)]], tugFacingOffset),
+    marshal: planWalk('marshal', [
       [nose + marshalOffset[0], marshalOffset[1]],
       [nose + marshalOffset[0], exitSide * (wing + 12)],
     ]),
   };
   for (const side of crewSides) {
-    actors[side < 0 ? 'wing' : 'rightWing'] = walk('marshal', [
+    actors[side < 0 ? 'wing' : 'rightWing'] = planWalk('marshal', [
       [wingFraction * length, side * (wing + wingOffset)],
       [wingFraction * length, side * (wing + 12)],
       [nose + 3, side * (wing + 12)],
@@ -184,7 +184,7 @@ export function planGroundDispatch(
   for (const key of ['tug', 'marshal', 'wing'] as const) {
     const route = actorRoutes?.[key];
     if (!route) continue;
-    const actor = timed(key === 'tug' ? 'tug' : 'marshal', measure(route.stations));
+    const actor = withDuration(key === 'tug' ? 'tug' : 'marshal', withDistances(route.stations));
     actors[key] = { ...actor, delay, checked: true, exitRoute: route.exitRoute, facingOffset: 0 };
     delay += actor.duration + BETWEEN_ACTORS_S;
   }
@@ -206,7 +206,7 @@ export function planGroundDispatch(
 }
 
 /** Returns a function that converts [ahead, to the right] of a pose into a point of the scene. */
-function sceneOf({ point: [x, z], yaw }: GroundPose) {
+function createSceneConverter({ point: [x, z], yaw }: GroundPose) {
   const [cos, sin] = [Math.cos(yaw), Math.sin(yaw)];
   return ([ahead, right]: readonly [number, number]): PlanPoint => [
     x + cos * ahead + sin * right,
@@ -215,7 +215,7 @@ function sceneOf({ point: [x, z], yaw }: GroundPose) {
 }
 
 /** Returns the first two points of a tug's route. A tug that already stands somewhere first drives straight on. */
-function startOf(origin: GroundPose, { point }: GroundPose, turn: number): PlanPoint[] {
+function startOfTugPath(origin: GroundPose, { point }: GroundPose, turn: number): PlanPoint[] {
   const [dx, dz] = [point[0] - origin.point[0], point[1] - origin.point[1]];
   const [cos, sin] = [Math.cos(origin.yaw), Math.sin(origin.yaw)];
   const [ahead, right] = [dx * cos - dz * sin, dx * sin + dz * cos];
@@ -225,7 +225,7 @@ function startOf(origin: GroundPose, { point }: GroundPose, turn: number): PlanP
   ];
 }
 
-function measure(points: readonly { point: PlanPoint; yaw?: number }[]): ActorStation[] {
+function withDistances(points: readonly { point: PlanPoint; yaw?: number }[]): ActorStation[] {
   const distances = distancesAlong(points.map(({ point }) => point));
   return points.map(({ point, yaw }, index) => {
     const distance = distances[index];
@@ -233,7 +233,7 @@ function measure(points: readonly { point: PlanPoint; yaw?: number }[]): ActorSt
   });
 }
 
-function timed(kind: DispatchActorKind, stations: ActorStation[]) {
+function withDuration(kind: DispatchActorKind, stations: ActorStation[]) {
   const { distance: length } = stations[stations.length - 1];
   // Actors speed up and slow down gently, which takes 1.5 times as long as a constant speed.
   return { kind, stations, length, duration: Math.max(MIN_WALK_S, (length * 1.5) / PACE[kind].speed) };
@@ -278,23 +278,23 @@ function phaseAt({ detach, withdraw, confirm, duration }: GroundDispatchPlan, t:
 
 function sampleActor(plan: GroundDispatchPlan, actor: DispatchActor, t: number, state: DispatchActorState): void {
   const { stations, length, duration, kind } = actor;
-  const walked = t - plan.detach - actor.delay;
-  const share = MathUtils.clamp(walked / duration, 0, 1);
+  const sinceStartS = t - plan.detach - actor.delay;
+  const share = MathUtils.clamp(sinceStartS / duration, 0, 1);
   const distance = length * smooth(share);
 
   const index = stationAfter(stations, distance);
   const to = stations[index];
   const from = stations[Math.max(0, index - 1)];
   const [dx, dz] = [to.point[0] - from.point[0], to.point[1] - from.point[1]];
-  const part = MathUtils.clamp((distance - from.distance) / (to.distance - from.distance || 1), 0, 1);
-  state.point[0] = from.point[0] + dx * part;
-  state.point[1] = from.point[1] + dz * part;
+  const segmentShare = MathUtils.clamp((distance - from.distance) / (to.distance - from.distance || 1), 0, 1);
+  state.point[0] = from.point[0] + dx * segmentShare;
+  state.point[1] = from.point[1] + dz * segmentShare;
   let yaw = actor.checked
-    ? (from.yaw ?? 0) + wrapAngle((to.yaw ?? 0) - (from.yaw ?? 0)) * part
+    ? (from.yaw ?? 0) + wrapAngle((to.yaw ?? 0) - (from.yaw ?? 0)) * segmentShare
     : Math.atan2(-dz, dx) + actor.facingOffset;
   if (kind === 'marshal') {
     const toCockpit = Math.atan2(state.point[1] - plan.cockpit[1], plan.cockpit[0] - state.point[0]);
-    const turned = walked < 0 ? 1 - smooth(t / TURN_S) : smooth((walked - duration) / TURN_S);
+    const turned = sinceStartS < 0 ? 1 - smooth(t / TURN_S) : smooth((sinceStartS - duration) / TURN_S);
     yaw += wrapAngle(toCockpit - yaw) * turned;
   }
   state.yaw = yaw;
@@ -343,8 +343,8 @@ export function createGroundDispatch(
   options?: DispatchOptions,
 ): GroundDispatch {
   const plan = planGroundDispatch(origin, profile, options);
-  const withdrawn = plan.detach + plan.withdraw;
-  const ahead = createState(plan);
+  const withdrawnAtS = plan.detach + plan.withdraw;
+  const nextState = createState(plan);
   const state = createState(plan);
   let time = 0;
   let cleared = false;
@@ -353,21 +353,21 @@ export function createGroundDispatch(
     plan,
     sample(dt, { clear = true, actorClear } = {}) {
       const step = clampTimeStep(dt);
-      let free = clear;
-      if (free && actorClear && !cleared) {
-        sampleGroundDispatch(plan, time + step, ahead);
-        for (const key in ahead.actors) {
-          const actor = ahead.actors[key as DispatchActorKey]!;
-          free &&= actor.retiring || actorClear(actor, key as DispatchActorKey);
+      let isFree = clear;
+      if (isFree && actorClear && !cleared) {
+        sampleGroundDispatch(plan, time + step, nextState);
+        for (const key in nextState.actors) {
+          const actor = nextState.actors[key as DispatchActorKey]!;
+          isFree &&= actor.retiring || actorClear(actor, key as DispatchActorKey);
         }
       }
-      if (cleared || free) time += step;
-      else if (time >= withdrawn) time = withdrawn; // the crew repeats its final check
+      if (cleared || isFree) time += step;
+      else if (time >= withdrawnAtS) time = withdrawnAtS; // the crew repeats its final check
 
       sampleGroundDispatch(plan, time, state);
-      cleared ||= state.cleared && free;
+      cleared ||= state.cleared && isFree;
       state.cleared = cleared;
-      state.blocked = !cleared && !free;
+      state.blocked = !cleared && !isFree;
       return state;
     },
   };
@@ -388,7 +388,7 @@ export function serviceActorFootprint({ kind, point, yaw }: GroundPose & { kind:
     [along, across],
     [-along, across],
   ];
-  const part = footprintPart(corners, { minY: 0, maxY: height }, sceneOf({ point, yaw }));
+  const part = footprintPart(corners, { minY: 0, maxY: height }, createSceneConverter({ point, yaw }));
   return {
     model: 'SERVICE',
     center: [...point],

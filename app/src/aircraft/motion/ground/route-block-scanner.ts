@@ -12,7 +12,7 @@ type RouteBlockScannerOptions = {
   radius: number;
 };
 
-type Station = { point: PlanPoint; yaw: number; distance: number; inWay: Footprint[] };
+type Station = { point: PlanPoint; yaw: number; distance: number; blockers: Footprint[] };
 
 const CELL_M = 100;
 const MARGIN_M = 2;
@@ -28,43 +28,43 @@ export function createRouteBlockScanner(
   const last = Math.ceil(route.length);
   let metre = 0;
   /** Adds stations while the aircraft advances. All stations of a long route at once would delay a frame. */
-  function listUpTo(end: number): void {
+  function addStationsUpTo(end: number): void {
     for (; metre <= Math.min(end, last); metre++) {
       const distance = Math.min(metre, route.length);
       const { point, yaw } = locate(route, distance);
       const key = keyOf(cell(point[0]), cell(point[1]));
-      const station: Station = { point, yaw, distance, inWay: [] };
+      const station: Station = { point, yaw, distance, blockers: [] };
       const listed = cells.get(key);
       if (listed) listed.push(station);
       else cells.set(key, [station]);
     }
   }
 
-  const reach = radius + MARGIN_M;
-  const near: Station[] = [];
+  const searchRadius = radius + MARGIN_M;
+  const nearbyStations: Station[] = [];
   return (from, to, occupants) => {
-    near.length = 0;
-    listUpTo(to + 1);
+    nearbyStations.length = 0;
+    addStationsUpTo(to + 1);
     for (const occupant of occupants) {
       const { minX, maxX, minZ, maxZ } = occupant.bounds;
-      for (let column = cell(minX - reach); column <= cell(maxX + reach); column++) {
-        for (let row = cell(minZ - reach); row <= cell(maxZ + reach); row++) {
+      for (let column = cell(minX - searchRadius); column <= cell(maxX + searchRadius); column++) {
+        for (let row = cell(minZ - searchRadius); row <= cell(maxZ + searchRadius); row++) {
           for (const station of cells.get(keyOf(column, row)) ?? []) {
-            const { point, distance, inWay } = station;
+            const { point, distance, blockers } = station;
             if (distance < from - 1 || distance > to + 1) continue;
-            if (point[0] < minX - reach || point[0] > maxX + reach) continue;
-            if (point[1] < minZ - reach || point[1] > maxZ + reach) continue;
-            if (!inWay.length) near.push(station);
-            inWay.push(occupant);
+            if (point[0] < minX - searchRadius || point[0] > maxX + searchRadius) continue;
+            if (point[1] < minZ - searchRadius || point[1] > maxZ + searchRadius) continue;
+            if (!blockers.length) nearbyStations.push(station);
+            blockers.push(occupant);
           }
         }
       }
     }
-    near.sort((left, right) => left.distance - right.distance);
-    const first = near.find(
-      ({ point, yaw, inWay, distance }) => !clear(route.model ?? '', point, yaw, inWay, distance),
+    nearbyStations.sort((left, right) => left.distance - right.distance);
+    const first = nearbyStations.find(
+      ({ point, yaw, blockers, distance }) => !clear(route.model ?? '', point, yaw, blockers, distance),
     );
-    for (const { inWay } of near) inWay.length = 0;
+    for (const { blockers } of nearbyStations) blockers.length = 0;
     return first ? Math.max(from, first.distance - 1) : null;
   };
 }

@@ -48,22 +48,22 @@ const SHARPEST_TURN = -0.7;
  * Explores the network from the starts, the cheapest position first. `visit` is called for every position that is
  * reached, and decides whether the search continues from there.
  */
-function* spread<Link extends RouteLink>(
+function* exploreNetwork<Link extends RouteLink>(
   { graph, starts, isClear }: SearchOptions<Link>,
   visit: (reached: Reached<Link>) => 'on' | 'stay' | 'stop',
   {
     reverse = false,
-    ahead = () => 0,
+    estimateRest = () => 0,
     targetsAt,
-  }: { reverse?: boolean; ahead?(node: TaxiNode): number; targetsAt?: Map<TaxiNode, RouteLink[]> } = {},
+  }: { reverse?: boolean; estimateRest?(node: TaxiNode): number; targetsAt?: Map<TaxiNode, RouteLink[]> } = {},
 ): Generator<RouteStep, void> {
   // Marks edges instead of nodes, because an aircraft's next turns depend on where it comes from.
-  const passed = new Uint8Array(graph.segments.length * 2);
-  const wayOf = ({ segment, to }: TaxiEdge) => segment.index * 2 + (to === segment.b ? 1 : 0);
+  const visitedEdges = new Uint8Array(graph.segments.length * 2);
+  const edgeKeyOf = ({ segment, to }: TaxiEdge) => segment.index * 2 + (to === segment.b ? 1 : 0);
   const queue = createCostQueue<Reached<Link>>();
-  const add = (reached: Reached<Link>) => queue.add(reached.cost + ahead(reached.node), reached);
+  const add = (reached: Reached<Link>) => queue.add(reached.cost + estimateRest(reached.node), reached);
   for (const start of starts) {
-    const [ux, uz] = headingOf(start);
+    const [ux, uz] = startDirection(start);
     add({ node: start.node, cost: start.cost, edge: null, from: null, ux, uz, start });
   }
 
@@ -71,38 +71,38 @@ function* spread<Link extends RouteLink>(
     yield NODE;
     const { node, cost, edge, ux, uz, start } = reached;
     if (edge) {
-      if (passed[wayOf(edge)]) continue;
-      passed[wayOf(edge)] = 1;
+      if (visitedEdges[edgeKeyOf(edge)]) continue;
+      visitedEdges[edgeKeyOf(edge)] = 1;
       // Tests edges only now, because most never get this far.
       if (!isClear(edge, reverse)) continue;
     }
-    const next = visit(reached);
-    if (next === 'stop') return;
-    if (next === 'stay') continue;
+    const decision = visit(reached);
+    if (decision === 'stop') return;
+    if (decision === 'stay') continue;
     for (const target of targetsAt?.get(node) ?? []) {
       queue.add(cost + target.cost, { ...reached, edge: null, target });
     }
     for (const onward of node.edges) {
       yield EDGE;
-      if (passed[wayOf(onward)] || onward.segment.crossesRunway) continue;
+      if (visitedEdges[edgeKeyOf(onward)] || onward.segment.crossesRunway) continue;
       if (ux * onward.ux + uz * onward.uz < SHARPEST_TURN) continue;
-      const further = cost + onward.segment.length;
-      add({ node: onward.to, cost: further, edge: onward, from: reached, ux: onward.ux, uz: onward.uz, start });
+      const nextCost = cost + onward.segment.length;
+      add({ node: onward.to, cost: nextCost, edge: onward, from: reached, ux: onward.ux, uz: onward.uz, start });
     }
   }
 }
 
-const APART_M = 0.5;
+const MIN_DISTANCE_M = 0.5;
 
 /**
  * Returns the direction in which a start arrives at its node, measured from the last point of its path that is not the
  * node itself.
  */
-function headingOf({ node: { point }, path }: RouteLink): PlanPoint {
+function startDirection({ node: { point }, path }: RouteLink): PlanPoint {
   for (let index = path.length - 1; index >= 0; index--) {
     const [dx, dz] = [point[0] - path[index][0], point[1] - path[index][1]];
     const length = Math.hypot(dx, dz);
-    if (length > APART_M) return [dx / length, dz / length];
+    if (length > MIN_DISTANCE_M) return [dx / length, dz / length];
   }
   return [0, 0];
 }
@@ -126,21 +126,21 @@ export function* searchRoute<Link extends RouteLink>({
     if (known) known.push(target);
     else targetsAt.set(target.node, [target]);
   }
-  const untried = new Set(targets);
+  const remainingTargets = new Set(targets);
   // The straight distance is never too long, so the cheapest route is still found.
-  const ahead = ({ point: [x, z] }: TaxiNode) => (towards ? Math.hypot(towards[0] - x, towards[1] - z) : 0);
+  const estimateRest = ({ point: [x, z] }: TaxiNode) => (towards ? Math.hypot(towards[0] - x, towards[1] - z) : 0);
   let found = null as FoundRoute<Link> | null;
-  yield* spread(
+  yield* exploreNetwork(
     options,
     (reached) => {
       const { start, target } = reached;
       if (!target) return 'on';
-      if (!untried.delete(target)) return 'stay';
-      if (target.isOpen?.() === false) return untried.size ? 'stay' : 'stop';
+      if (!remainingTargets.delete(target)) return 'stay';
+      if (target.isOpen?.() === false) return remainingTargets.size ? 'stay' : 'stop';
       found = { start, nodes: pointsOf(reached), target };
       return 'stop';
     },
-    { ahead, targetsAt },
+    { estimateRest, targetsAt },
   );
   return found;
 }
@@ -152,7 +152,7 @@ export function* searchPushes<Link extends RouteLink>(
   options: SearchOptions<Link>,
 ): Generator<RouteStep, Push<Link>[]> {
   const pushes: Push<Link>[] = [];
-  yield* spread(
+  yield* exploreNetwork(
     options,
     (reached) => {
       const { node, start } = reached;
@@ -172,7 +172,7 @@ function pointsOf(last: Reached<unknown>): PlanPoint[] {
 }
 
 /** Runs a generator to its end at once. */
-export function finish<Result>(steps: Generator<unknown, Result>): Result {
+export function runToEnd<Result>(steps: Generator<unknown, Result>): Result {
   let step = steps.next();
   while (!step.done) step = steps.next();
   return step.value;

@@ -26,15 +26,15 @@ export function locateOnRoute({ stations }: { stations: readonly RouteStation[] 
   const to = stations[index];
   const from = stations[Math.max(0, index - 1)];
   const gap = to.distance - from.distance;
-  const part = gap === 0 ? 0 : Math.min(1, Math.max(0, (distance - from.distance) / gap));
+  const share = gap === 0 ? 0 : Math.min(1, Math.max(0, (distance - from.distance) / gap));
   const point: PlanPoint = [
-    from.point[0] + (to.point[0] - from.point[0]) * part,
-    from.point[1] + (to.point[1] - from.point[1]) * part,
+    from.point[0] + (to.point[0] - from.point[0]) * share,
+    from.point[1] + (to.point[1] - from.point[1]) * share,
   ];
   return {
     point,
-    yaw: from.yaw + wrapAngle(to.yaw - from.yaw) * part,
-    limit: from.limit + (to.limit - from.limit) * part,
+    yaw: from.yaw + wrapAngle(to.yaw - from.yaw) * share,
+    limit: from.limit + (to.limit - from.limit) * share,
   };
 }
 
@@ -49,7 +49,7 @@ export function directionAt(points: Polyline, index: number): PlanPoint {
 export const yawOfDirection = ([dx, dz]: PlanPoint): number => Math.atan2(-dz, dx);
 
 const LATERAL_MPS2 = 0.65;
-const STRAIGHT = 0.002; // curvature, rad/m
+const MIN_CURVATURE = 0.002; // curvature, rad/m
 
 /** Returns how sharply a line bends at a point between its ends, in radians per metre. */
 export function curvatureAt(points: Polyline, index: number, minLengthM: number): number {
@@ -64,20 +64,20 @@ export function curvatureAt(points: Polyline, index: number, minLengthM: number)
   return turn / Math.max(minLengthM, (distance(before, point) + distance(point, after)) / 2);
 }
 
-const TIGHTEST = 0.12; // rad/m: aircraft need a radius of at least eight metres
+const MAX_CURVATURE = 0.12; // rad/m: aircraft need a radius of at least eight metres
 
 /** Whether an aircraft can follow a line after its corners have been rounded. */
-export const isGentle = (line: Polyline): boolean =>
+export const hasGentleBends = (line: Polyline): boolean =>
   roundCorners(line).every((_, index, points) => {
-    return !index || index === points.length - 1 || curvatureAt(points, index, 0) <= TIGHTEST;
+    return !index || index === points.length - 1 || curvatureAt(points, index, 0) <= MAX_CURVATURE;
   });
 
 /** Returns the maximum speed in a bend, in m/s. `yawRate` limits the turn in rad/s. */
-export const curveLimit = (curvature: number, yawRate = Infinity): number =>
-  curvature > STRAIGHT ? Math.min(Math.sqrt(LATERAL_MPS2 / curvature), yawRate / curvature) : Infinity;
+export const maxBendSpeed = (curvature: number, yawRate = Infinity): number =>
+  curvature > MIN_CURVATURE ? Math.min(Math.sqrt(LATERAL_MPS2 / curvature), yawRate / curvature) : Infinity;
 
 /** Lowers the speed limits, so that the aircraft stops at the end and slows down in time for every lower limit. */
-export function brakeTowardsEnd(stations: readonly RouteStation[], decelerationMps2: number): void {
+export function limitSpeedsForBraking(stations: readonly RouteStation[], decelerationMps2: number): void {
   stations[stations.length - 1].limit = 0;
   for (let index = stations.length - 2; index >= 0; index--) {
     const station = stations[index];
@@ -90,14 +90,14 @@ export function brakeTowardsEnd(stations: readonly RouteStation[], decelerationM
 const REPEAT_M = 0.15;
 const STRAIGHT_STEP_M = 4;
 const CURVE_STEP_M = 3;
-const CUT = { maxLengthM: 10, ofLeg: 0.3 };
+const ROUNDING = { maxLengthM: 10, ofLeg: 0.3 };
 
 /** Rounds the corners of a taxi line with short curves, and adds a point every few metres. */
 export function roundCorners(line: Polyline, { keepRepeats = false } = {}): PlanPoint[] {
   const corners = line.filter((point, index) => !index || distance(point, line[index - 1]) > REPEAT_M);
   if (!corners.length) return [];
   const points: PlanPoint[] = [corners[0]];
-  const moveTo = ([x, z]: PlanPoint) => {
+  const addStraight = ([x, z]: PlanPoint) => {
     const [fromX, fromZ] = points[points.length - 1];
     const steps = Math.max(1, Math.ceil(Math.hypot(x - fromX, z - fromZ) / STRAIGHT_STEP_M));
     for (let step = 1; step < steps; step++) {
@@ -109,18 +109,18 @@ export function roundCorners(line: Polyline, { keepRepeats = false } = {}): Plan
   for (let index = 1; index < corners.length - 1; index++) {
     const corner = corners[index];
     const [before, after] = [corners[index - 1], corners[index + 1]];
-    const [came, follows] = [distance(before, corner), distance(corner, after)];
-    const cut = Math.min(CUT.maxLengthM, CUT.ofLeg * came, CUT.ofLeg * follows);
-    const start = lerpPlanPoint(corner, before, cut / came);
-    const end = lerpPlanPoint(corner, after, cut / follows);
-    moveTo(start);
-    const steps = Math.max(3, Math.ceil((2 * cut) / CURVE_STEP_M));
+    const [legBefore, legAfter] = [distance(before, corner), distance(corner, after)];
+    const cutM = Math.min(ROUNDING.maxLengthM, ROUNDING.ofLeg * legBefore, ROUNDING.ofLeg * legAfter);
+    const start = lerpPlanPoint(corner, before, cutM / legBefore);
+    const end = lerpPlanPoint(corner, after, cutM / legAfter);
+    addStraight(start);
+    const steps = Math.max(3, Math.ceil((2 * cutM) / CURVE_STEP_M));
     for (let step = 1; step <= steps; step++) {
       const t = step / steps;
       const [a, b, c] = [(1 - t) ** 2, 2 * t * (1 - t), t ** 2];
       points.push([a * start[0] + b * corner[0] + c * end[0], a * start[1] + b * corner[1] + c * end[1]]);
     }
   }
-  if (corners.length > 1) moveTo(corners[corners.length - 1]);
+  if (corners.length > 1) addStraight(corners[corners.length - 1]);
   return keepRepeats ? points : points.filter((point, index) => !index || distance(points[index - 1], point) > 1e-6);
 }

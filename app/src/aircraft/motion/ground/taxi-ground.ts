@@ -75,9 +75,9 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
   const footprints = new Map<string, ReturnType<typeof createMovingFootprint>>();
 
   const isClear: TaxiGround['isClear'] = (model, x, z, ux, uz, others) => {
-    let place = footprints.get(model);
-    if (!place) footprints.set(model, (place = createMovingFootprint(model)));
-    return standLayout.clear(place(x, z, ux, uz), others);
+    let footprintAt = footprints.get(model);
+    if (!footprintAt) footprints.set(model, (footprintAt = createMovingFootprint(model)));
+    return standLayout.clear(footprintAt(x, z, ux, uz), others);
   };
 
   function* isLineClear(
@@ -123,17 +123,17 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
     const UNKNOWN = 0;
     const CLEAR = 1;
     const BLOCKED = 2;
-    const answers = new Uint8Array(graph.segments.length * 2);
+    const results = new Uint8Array(graph.segments.length * 2);
     return ({ segment, to, ux, uz }, reverse) => {
       const towardsB = (to === segment.b) !== reverse;
       const key = segment.index * 2 + (towardsB ? 1 : 0);
-      if (answers[key] === UNKNOWN) {
+      if (results[key] === UNKNOWN) {
         const [a, b] = [segment.a.point, segment.b.point];
         const side = reverse ? -1 : 1;
         const clear = isClear(model, (a[0] + b[0]) / 2, (a[1] + b[1]) / 2, ux * side, uz * side);
-        answers[key] = clear ? CLEAR : BLOCKED;
+        results[key] = clear ? CLEAR : BLOCKED;
       }
-      return answers[key] === CLEAR;
+      return results[key] === CLEAR;
     };
   }
 
@@ -173,7 +173,7 @@ function createPavingTest(
   const surfaces = outlines.map((rings) => ({ bounds: boundsOf(rings[0] ?? []), polygons: [rings] }));
 
   return (x: number, z: number): boolean => {
-    for (const { a, b, width } of near.at(x, z)) {
+    for (const { a, b, width } of near.entriesAt(x, z)) {
       if (distanceToSegment(a.point, b.point, x, z) <= width / 2 + BESIDE_LINE_M) return true;
     }
     return (

@@ -56,11 +56,11 @@ const SCAN = { minM: 15, beyondStopM: 8 };
 const STOP_SHORT_M = 3;
 const AT_END_M = 0.035;
 const STAND_NEAR_M = 85;
-const SLOWEST_FLIGHT_MPS = 1;
+const MIN_FLIGHT_MPS = 1;
 
 /** Returns the highest speed from which an aircraft can slow down to `then` within a distance. */
-export const brakingSpeed = (then: number, brakeMps2: number, distance: number): number =>
-  Math.sqrt(then ** 2 + 2 * brakeMps2 * Math.max(0, distance));
+export const maxSpeedBefore = (endSpeed: number, brakeMps2: number, distance: number): number =>
+  Math.sqrt(endSpeed ** 2 + 2 * brakeMps2 * Math.max(0, distance));
 
 /** Returns how many metres ahead speed limits are considered. */
 export const lookAhead = (speed: number, remaining: number): number =>
@@ -71,8 +71,8 @@ export const scanLength = (speed: number, brakeMps2: number): number =>
   Math.max(SCAN.minM, speed ** 2 / (2 * brakeMps2) + SCAN.beyondStopM);
 
 /** Returns the highest speed from which an aircraft can still stop three metres before an obstacle. */
-export const speedBefore = (blocked: number, brakeMps2: number): number =>
-  brakingSpeed(0, brakeMps2, blocked - STOP_SHORT_M);
+export const maxStoppingSpeed = (blocked: number, brakeMps2: number): number =>
+  maxSpeedBefore(0, brakeMps2, blocked - STOP_SHORT_M);
 
 export const nextSpeed = (speed: number, target: number, brakeMps2: number, dt: number): number =>
   Math.max(0, speed + MathUtils.clamp(target - speed, -brakeMps2 * dt, ACCELERATION_MPS2 * dt));
@@ -99,7 +99,12 @@ export function createTaxiMotion(
     reason: null,
   };
 
-  function answer(point: Readonly<PlanPoint>, yaw: number, blocked: boolean, reason: MotionSample['reason'] = null) {
+  function writeSample(
+    point: Readonly<PlanPoint>,
+    yaw: number,
+    blocked: boolean,
+    reason: MotionSample['reason'] = null,
+  ) {
     result.point = point;
     result.yaw = yaw;
     result.speed = speed;
@@ -115,37 +120,41 @@ export function createTaxiMotion(
 
   return {
     sample(dt, occupants = []) {
-      if (parked) return answer(layout.center, layout.yaw, false);
+      if (parked) return writeSample(layout.center, layout.yaw, false);
       const step = clampTimeStep(dt);
-      const here = locate(route, distance);
+      const currentPose = locate(route, distance);
       const mayAbort = abortAirborne && distance < airLength;
       const ahead = lookAhead(speed, length - distance);
-      let target = Math.min(here.limit, brakingSpeed(locate(route, distance + ahead).limit, BRAKE_MPS2, ahead));
+      let target = Math.min(
+        currentPose.limit,
+        maxSpeedBefore(locate(route, distance + ahead).limit, BRAKE_MPS2, ahead),
+      );
       let blocked = false;
 
       if (occupants.length) {
         const end = Math.min(length, distance + scanLength(speed, BRAKE_MPS2));
         const block = blockedAt(distance, end, occupants);
         if (block !== null && mayAbort) {
-          if (block <= airLength + STOP_SHORT_M) return answer(here.point, here.yaw, true, 'runway-obstructed');
+          if (block <= airLength + STOP_SHORT_M)
+            return writeSample(currentPose.point, currentPose.yaw, true, 'runway-obstructed');
         } else if (block !== null) {
           blocked = true;
-          target = Math.min(target, speedBefore(block - distance - speed * step, BRAKE_MPS2));
+          target = Math.min(target, maxStoppingSpeed(block - distance - speed * step, BRAKE_MPS2));
         }
       }
-      if (mayAbort && target < SLOWEST_FLIGHT_MPS) {
-        return answer(here.point, here.yaw, false, 'invalid-airborne-speed');
+      if (mayAbort && target < MIN_FLIGHT_MPS) {
+        return writeSample(currentPose.point, currentPose.yaw, false, 'invalid-airborne-speed');
       }
 
-      const then = nextSpeed(speed, target, BRAKE_MPS2, step);
-      const nextDistance = Math.min(length, distance + ((speed + then) / 2) * step);
-      let place = locate(route, nextDistance);
-      if (clear(model, place.point, place.yaw, occupants, nextDistance)) {
+      const newSpeed = nextSpeed(speed, target, BRAKE_MPS2, step);
+      const nextDistance = Math.min(length, distance + ((speed + newSpeed) / 2) * step);
+      let nextPose = locate(route, nextDistance);
+      if (clear(model, nextPose.point, nextPose.yaw, occupants, nextDistance)) {
         distance = nextDistance;
-        speed = then;
+        speed = newSpeed;
       } else {
-        if (mayAbort) return answer(here.point, here.yaw, true, 'runway-obstructed');
-        place = here;
+        if (mayAbort) return writeSample(currentPose.point, currentPose.yaw, true, 'runway-obstructed');
+        nextPose = currentPose;
         speed = 0;
         blocked = true;
       }
@@ -153,9 +162,9 @@ export function createTaxiMotion(
         distance = length;
         speed = 0;
         parked = true;
-        return answer(layout.center, layout.yaw, false);
+        return writeSample(layout.center, layout.yaw, false);
       }
-      return answer(place.point, place.yaw, blocked);
+      return writeSample(nextPose.point, nextPose.yaw, blocked);
     },
   };
 }

@@ -15,19 +15,19 @@ export function roomAhead(
   others: OtherAircraft,
   time: number,
 ) {
-  let room = Infinity;
+  let roomM = Infinity;
   for (const other of others as readonly ObservedAircraft[]) {
     const drawn = other.renderState;
     if (other === aircraft || !drawn?.groundGuided || time - other.observed_at > QUEUE.silentS) continue;
     if (drawn.groundGuidanceWaiting) continue; // it is drawn there only because it has no route
     const dx = drawn.position[0] - point[0];
     const dz = drawn.position[2] - point[1];
-    const ahead = dx * Math.cos(yaw) - dz * Math.sin(yaw);
-    const isInFront = ahead > 0 && Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw)) < QUEUE.asideM;
+    const aheadM = dx * Math.cos(yaw) - dz * Math.sin(yaw);
+    const isInFront = aheadM > 0 && Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw)) < QUEUE.asideM;
     if (!isInFront || !(Math.cos((drawn.yaw ?? Number.NaN) - yaw) > QUEUE.cosine)) continue;
-    room = Math.min(room, ahead - (lengthOf(aircraft) + lengthOf(other)) / 2 - QUEUE.gapM);
+    roomM = Math.min(roomM, aheadM - (lengthOf(aircraft) + lengthOf(other)) / 2 - QUEUE.gapM);
   }
-  return room;
+  return roomM;
 }
 
 const lengthOf = ({ object }: ObservedAircraft): number => object?.userData.profile.length ?? QUEUE.usualLengthM;

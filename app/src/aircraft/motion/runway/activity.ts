@@ -43,16 +43,16 @@ export function classifyRunwayActivity(
   if (!isNumber(track) || !isNumber(altitude_m) || !Array.isArray(position)) return null;
   const yaw = yawOfHeading(track, airport.meta.bearing);
   for (const runway of runwaysOf(airport)) {
-    const place = runwayProjection(runway, position, yaw);
-    if (!place || Math.abs(wrapAngle(place.yaw - yaw)) > MAX_TURN) continue;
-    const activity = activityAt(place, aircraft, altitude_m, now);
+    const projection = runwayProjection(runway, position, yaw);
+    if (!projection || Math.abs(wrapAngle(projection.yaw - yaw)) > MAX_TURN) continue;
+    const activity = classifyActivity(projection, aircraft, altitude_m, now);
     if (activity) return { id, code, runway: runwayEndInUse(runway.name ?? '', track), ...activity };
   }
   return null;
 }
 
 /** Returns the activity at a position on or near a runway. The first rule that holds decides. */
-function activityAt(
+function classifyActivity(
   { runway, along, cross, length }: RunwayProjection,
   aircraft: RunwayActivityAircraft,
   altitude: number,
@@ -74,25 +74,25 @@ function activityAt(
   if (on_ground) {
     if (groundSamples < 2 || !onStrip || along < -40 || along >= length) return null;
     if (recentlyHigh) return { kind: 'arrival', state: '落地滑跑中', order: along };
-    const landed = lastAirborne !== undefined && now - lastAirborne <= AIRBORNE_S;
-    if (service === 'arrival' || landed || (along >= 450 && speed < FAST_KMH)) return null;
+    const hasLanded = lastAirborne !== undefined && now - lastAirborne <= AIRBORNE_S;
+    if (service === 'arrival' || hasLanded || (along >= 450 && speed < FAST_KMH)) return null;
     return { kind: 'departure', state: speed >= FAST_KMH ? '跑道加速中' : '跑道端低速航機', order: along };
   }
 
-  const near = speed > NEAR_AIRPORT.speed && altitude < NEAR_AIRPORT.altitude && lateral < NEAR_AIRPORT.lateral;
-  const leaving = service === 'departure' || recentlyOnGround;
-  if (near && (vertical_rate ?? 0) > CLIMB_FPM && leaving && along > 300 && along < length + 3000) {
+  const isNear = speed > NEAR_AIRPORT.speed && altitude < NEAR_AIRPORT.altitude && lateral < NEAR_AIRPORT.lateral;
+  const isDeparting = service === 'departure' || recentlyOnGround;
+  if (isNear && (vertical_rate ?? 0) > CLIMB_FPM && isDeparting && along > 300 && along < length + 3000) {
     return { kind: 'departure', state: '離場爬升中', order: along };
   }
-  const level = isNumber(vertical_rate) && Math.abs(vertical_rate) <= CLIMB_FPM;
-  const descends = (vertical_rate ?? 0) < -CLIMB_FPM || (along < 0 && level);
-  if (near && service !== 'departure' && descends && along > -18000 && along < 0.45 * length) {
+  const isLevel = isNumber(vertical_rate) && Math.abs(vertical_rate) <= CLIMB_FPM;
+  const isDescending = (vertical_rate ?? 0) < -CLIMB_FPM || (along < 0 && isLevel);
+  if (isNear && service !== 'departure' && isDescending && along > -18000 && along < 0.45 * length) {
     return { kind: 'arrival', state: along < 0 ? '進場中' : '跑道接地區觀測', order: Math.abs(along) };
   }
 
-  const low = isNumber(y) && y - POSE_GROUND_Y < 25;
-  if (speed < FAST_KMH || !low || !onStrip || along < 0 || along >= length) return null;
+  const isLow = isNumber(y) && y - POSE_GROUND_Y < 25;
+  if (speed < FAST_KMH || !isLow || !onStrip || along < 0 || along >= length) return null;
   if (Math.abs(vertical_rate ?? 0) > CLIMB_FPM) return null;
-  const kind = service === 'arrival' || recentlyHigh ? 'arrival' : leaving ? 'departure' : 'runway';
+  const kind = service === 'arrival' || recentlyHigh ? 'arrival' : isDeparting ? 'departure' : 'runway';
   return { kind, state: '跑道高速航機（起降待確認）', order: along };
 }

@@ -55,22 +55,22 @@ export function matchApproachRunway(
     let ux = (second[0] - first[0]) / length;
     let uz = (second[1] - first[1]) / length;
     let alignment = Math.cos(yaw) * ux - Math.sin(yaw) * uz;
-    const overFirst = alignment >= 0;
-    if (!overFirst) {
+    const isOverFirst = alignment >= 0;
+    if (!isOverFirst) {
       ux = -ux;
       uz = -uz;
       alignment = -alignment;
     }
-    const threshold = overFirst ? first : second;
+    const threshold = isOverFirst ? first : second;
     const dx = position[0] - threshold[0];
     const dz = position[2] - threshold[1];
     const along = dx * ux + dz * uz;
     const lateral = Math.abs(dx * uz - dz * ux);
-    const gate = Math.max(RANGE.lateral, RANGE.widths * (runway.width ?? 0));
-    if (alignment < ALIGNED.limit || along < RANGE.before || along > RANGE.beyond || lateral > gate) continue;
+    const maxLateral = Math.max(RANGE.lateral, RANGE.widths * (runway.width ?? 0));
+    if (alignment < ALIGNED.limit || along < RANGE.before || along > RANGE.beyond || lateral > maxLateral) continue;
     if (match && match.lateral <= lateral) continue;
 
-    const displaced = data.meta.icao === 'RCTP' ? displacedThreshold(runway, overFirst) : 0;
+    const displaced = data.meta.icao === 'RCTP' ? displacedThreshold(runway, isOverFirst) : 0;
     match = {
       runway,
       threshold,
@@ -81,9 +81,9 @@ export function matchApproachRunway(
       displaced,
       touchdownDistance: TOUCHDOWN_M + displaced,
       weight:
-        share((along - RANGE.before) / RANGE.growsOver) *
-        share((gate - lateral) / (gate - RANGE.fullLateral)) *
-        share((alignment - ALIGNED.limit) / (ALIGNED.full - ALIGNED.limit)),
+        smoothShare((along - RANGE.before) / RANGE.growsOver) *
+        smoothShare((maxLateral - lateral) / (maxLateral - RANGE.fullLateral)) *
+        smoothShare((alignment - ALIGNED.limit) / (ALIGNED.full - ALIGNED.limit)),
     };
   }
   return match;
@@ -92,13 +92,13 @@ export function matchApproachRunway(
 /**
  * Whether the last report before a moment came from the ground. Then the aircraft rolls, and is not on a low approach.
  */
-function leavesGround({ history = [] }: ApproachAircraft, time: number): boolean {
+function wasOnGround({ history = [] }: ApproachAircraft, time: number): boolean {
   let index = history.length - 1;
   while (index > 0 && history[index].observed_at > time) index -= 1;
   return history[index]?.on_ground === true;
 }
 
-const share = (x: number): number => MathUtils.smoothstep(x, 0, 1);
+const smoothShare = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
 /**
  * Raises an approach to Taoyuan onto the 3° glide path if it is drawn below. Other poses are returned unchanged. The
@@ -112,14 +112,14 @@ export function correctApproachHeight<P extends AircraftPose | null | undefined>
 ): P | AircraftPose {
   if (!pose || data.meta.icao !== 'RCTP' || pose.position[1] >= POSE_GROUND_Y + GLIDE.maxLiftM) return pose;
   const match = matchApproachRunway(data, pose, aircraft);
-  if (!match || leavesGround(aircraft, pose.time)) return pose;
+  if (!match || wasOnGround(aircraft, pose.time)) return pose;
   const past = match.along - match.displaced;
   const glide =
     past < 0 ? GLIDE.thresholdM - past * GLIDE.slope : GLIDE.thresholdM * Math.max(0, 1 - past / TOUCHDOWN_M);
-  const floor = POSE_GROUND_Y + Math.min(GLIDE.maxLiftM, glide) * match.weight;
-  if (pose.position[1] >= floor) return pose;
+  const minY = POSE_GROUND_Y + Math.min(GLIDE.maxLiftM, glide) * match.weight;
+  if (pose.position[1] >= minY) return pose;
   const lifted = copyAircraftPose(pose, into);
-  lifted.position[1] = floor;
+  lifted.position[1] = minY;
   lifted.approachHeightCorrected = true;
   return lifted;
 }

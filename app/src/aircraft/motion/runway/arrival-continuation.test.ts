@@ -10,7 +10,7 @@ import { copyAircraftPose } from '../aircraft-pose';
 import { EASTWARD_BEARING, groundReport, observed } from '../flight-reports.fixture';
 import { createGroundOccupancy } from '../ground/occupancy';
 import type { RouteStation } from '../ground/planner';
-import { brakeTowardsEnd, locateOnRoute } from '../ground/route-stations';
+import { limitSpeedsForBraking, locateOnRoute } from '../ground/route-stations';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { observedMotionPose } from '../track/observed-track';
 import { createArrivalContinuation } from './arrival-continuation';
@@ -74,7 +74,7 @@ function openAirport({ hasWay = true, data = TAOYUAN as typeof TAOYUAN | typeof 
       const stations = [...new Array(Math.ceil(length / 2)).keys(), length / 2].map((pair): RouteStation => {
         return { point: [x + pair * 2, 0], distance: pair * 2, yaw: 0, limit: 8 };
       });
-      brakeTowardsEnd(stations, 1.25);
+      limitSpeedsForBraking(stations, 1.25);
       return { stations, length, exitDistance: 0, airLength: 0, height: 0, initialSpeed: speed / 3.6, layout };
     },
   });

@@ -16,7 +16,7 @@ import {
 } from '../aircraft-pose';
 import type { ArrivalRouting, GroundPlanner, GroundPlannerOptions, OtherAircraft, StandRoute } from '../ground/planner';
 import { createRouteBlockScanner } from '../ground/route-block-scanner';
-import { finish } from '../ground/route-search';
+import { runToEnd } from '../ground/route-search';
 import { compatibleStandsFor } from '../ground/stand-candidates';
 import { createTaxiMotion, type MotionSample, type TaxiMotion } from '../ground/taxi-motion';
 import { isNumber, KMH_PER_MPS, turnTowards, yawOfHeading } from '../motion-units';
@@ -80,21 +80,21 @@ const NOTES = {
 const LAST_MODEL_PHASE = '最後模型位置・等待觀測';
 
 // Seconds
-const CANDIDATE_LIVES_S = 600;
+const MAX_CANDIDATE_AGE_S = 600;
 const EARLIEST_S = -15; // negative, because the clocks may differ
 const REPORT = { currentS: 120, heldS: 146, silentS: 2, oldS: 46 };
 const AIRBORNE_S = 300;
 const RETRY_S = 30;
-const PLAN_LIVES_S = { moving: 1800, parked: 1200 };
-const HELD_UP_S = 90;
+const MAX_PLAN_AGE_S = { moving: 1800, parked: 1200 };
+const MAX_BLOCKED_S = 90;
 const MAX_GAP_S = 1;
 const STEP_S = 0.1;
 const RESERVED_EVERY_S = 1;
 
-const ROLLS_KMH = 12;
+const MIN_ROLLING_KMH = 12;
 const TURN_PER_S = 0.6; // rad/s, faster than any bend of a route requires
 const MAX_FITS = 16;
-const MOVED_ON_M = 0.25;
+const MIN_PROGRESS_M = 0.25;
 const EXIT_M = 70;
 const STAND_NEAR_M = 85;
 const BEYOND_WINGS_M = 2;
@@ -130,24 +130,24 @@ export function createArrivalContinuation({
     if (occupancy?.claim(owner)?.layout === layout) occupancy.release(owner);
   }
 
-  function release(aircraft: ObservedAircraft): void {
+  function releasePlan(aircraft: ObservedAircraft): void {
     searches.delete(aircraft);
     releaseStand(aircraft);
     aircraft.arrivalPlan = null;
   }
 
-  function drop(aircraft: ObservedAircraft): void {
-    release(aircraft);
+  function clearArrival(aircraft: ObservedAircraft): void {
+    releasePlan(aircraft);
     aircraft.arrivalCandidate = null;
     aircraft.arrivalHoldUntil = 0;
     aircraft.arrivalNote = '';
   }
 
-  function reserve(aircraft: ObservedAircraft, resource: string, layout: StandFit, until: number, now: number) {
+  function reserveStand(aircraft: ObservedAircraft, resource: string, layout: StandFit, until: number, now: number) {
     if (!occupancy) return true;
-    const done = occupancy.reserve(ownerOf(aircraft), { resource, layout, until, kind: 'stand' }, now);
-    if (done) reserved.set(aircraft, layout);
-    return done;
+    const isReserved = occupancy.reserve(ownerOf(aircraft), { resource, layout, until, kind: 'stand' }, now);
+    if (isReserved) reserved.set(aircraft, layout);
+    return isReserved;
   }
 
   // ── Which aircraft arrive ──
@@ -155,12 +155,12 @@ export function createArrivalContinuation({
   function prepare(aircraft: ObservedAircraft, schedule: SchedulePayload | undefined, now: number): void {
     const { arrivalCandidate: known, matchedService, observed_at } = aircraft;
     if (matchedService?.kind === 'departure' || (known && isCancelled(schedule, known.row))) {
-      drop(aircraft);
+      clearArrival(aircraft);
       return;
     }
     const row = scheduledArrivalOf(aircraft, schedule, now);
     if (!row && isAmbiguous(aircraft)) {
-      drop(aircraft);
+      clearArrival(aircraft);
       return;
     }
 
@@ -178,13 +178,13 @@ export function createArrivalContinuation({
       }
     }
     const { arrivalCandidate: candidate, arrivalHoldUntil = 0, arrivalPlan } = aircraft;
-    if (candidate && now - candidate.at > CANDIDATE_LIVES_S && now >= arrivalHoldUntil && !arrivalPlan) {
+    if (candidate && now - candidate.at > MAX_CANDIDATE_AGE_S && now >= arrivalHoldUntil && !arrivalPlan) {
       aircraft.arrivalCandidate = null;
     }
   }
 
   /** Yields the free positions at the stands of a candidate, the best first. */
-  function* fitsFor(
+  function* findFits(
     { gate, stands }: ArrivalCandidate,
     type: string,
     occupied: readonly Footprint[],
@@ -219,14 +219,14 @@ export function createArrivalContinuation({
 
   // ── Beginning ──
 
-  function mayBegin(aircraft: ObservedAircraft, pose: AircraftPose, newest: ObservationSample, now: number): boolean {
+  function canBegin(aircraft: ObservedAircraft, pose: AircraftPose, newest: ObservationSample, now: number): boolean {
     const { arrivalCandidate: candidate, arrivalRetry = 0, on_ground, history, lastAirborne = -Infinity } = aircraft;
     const last = newest.observed_at;
-    if (now - last > REPORT.currentS || !candidate || now - candidate.at > CANDIDATE_LIVES_S) return false;
+    if (now - last > REPORT.currentS || !candidate || now - candidate.at > MAX_CANDIDATE_AGE_S) return false;
     if ((!candidate.gate && !candidate.stands.length) || now < arrivalRetry) return false;
     if (!on_ground || !newest.on_ground || !pose.ground || !isNumber(newest.heading ?? newest.track)) return false;
-    const flewLately = last - lastAirborne < AIRBORNE_S || history.some((sample) => sample.on_ground === false);
-    return flewLately || (newest.speed_kmh ?? 0) >= ROLLS_KMH;
+    const hasFlownRecently = last - lastAirborne < AIRBORNE_S || history.some((sample) => sample.on_ground === false);
+    return hasFlownRecently || (newest.speed_kmh ?? 0) >= MIN_ROLLING_KMH;
   }
 
   /** Returns the pose from which the aircraft continues. Ground guidance may have drawn it beside its track. */
@@ -258,23 +258,23 @@ export function createArrivalContinuation({
     const { history } = aircraft;
     const candidate = aircraft.arrivalCandidate!;
     const type = modelFor(aircraft);
-    const unregistered = () => (standEstimated ? visibleOthers(aircraft, everyone, true) : []);
-    const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : unregistered().slice();
+    const visibleObstacles = () => (standEstimated ? visibleOthers(aircraft, everyone, true) : []);
+    const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : visibleObstacles().slice();
     // If a reported aircraft already touches this one, the model could only stop at once.
     const { object } = aircraft as Other;
-    const here = object && aircraftFootprintOf(object, type);
-    if (here && occupied.some((other) => footprintsTouch(here, other))) return null;
+    const ownFootprint = object && aircraftFootprintOf(object, type);
+    if (ownFootprint && occupied.some((other) => footprintsTouch(ownFootprint, other))) return null;
     const isOld = standEstimated && now - last >= REPORT.oldS;
-    const expires = now + PLAN_LIVES_S.moving;
-    for (const { fit, target } of fitsFor(candidate, type, occupied)) {
+    const expires = now + MAX_PLAN_AGE_S.moving;
+    for (const { fit, target } of findFits(candidate, type, occupied)) {
       const from = isOld ? reportedStart(history[history.length - 1], pose.time) : drawnStart(aircraft, pose);
       const start = copyAircraftPose(from);
       const route = yield* routeToStand(aircraft, start, fit);
       pose = yield;
       const resource = `stand:${target.id}`;
-      if (!route || !reserve(aircraft, resource, fit, expires, now)) continue;
+      if (!route || !reserveStand(aircraft, resource, fit, expires, now)) continue;
       // another aircraft has taken the stand during the search
-      if (!occupancy && unregistered().some((other) => footprintsTouch(fit, other))) continue;
+      if (!occupancy && visibleObstacles().some((other) => footprintsTouch(fit, other))) continue;
       return {
         ...route,
         layout: fit,
@@ -311,7 +311,7 @@ export function createArrivalContinuation({
 
   // ── Taxiing ──
 
-  function advance(plan: ArrivalPlan, motion: TaxiMotion, time: number, blockers: readonly Footprint[]) {
+  function advanceMotion(plan: ArrivalPlan, motion: TaxiMotion, time: number, blockers: readonly Footprint[]) {
     let left = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
     // an aircraft that is already touched by another one stops before it moves
     let sample = occupancy && motion.sample(0, blockers);
@@ -328,17 +328,17 @@ export function createArrivalContinuation({
     const { distance, parkedAt, blocked } = plan;
     if (icao === 'RCKH') {
       const progress = (plan.lastGroundProgress ??= { distance, at: now });
-      if (distance - progress.distance >= MOVED_ON_M || flying || parkedAt !== null) {
+      if (distance - progress.distance >= MIN_PROGRESS_M || flying || parkedAt !== null) {
         progress.distance = distance;
         progress.at = now;
       }
-      if (now - progress.at >= HELD_UP_S) return true;
+      if (now - progress.at >= MAX_BLOCKED_S) return true;
     }
     plan.blockedSince = blocked ? (plan.blockedSince ?? now) : null;
-    return plan.blockedSince !== null && now - plan.blockedSince >= HELD_UP_S;
+    return plan.blockedSince !== null && now - plan.blockedSince >= MAX_BLOCKED_S;
   }
 
-  function freeze(aircraft: ObservedAircraft, time: number, pose: AircraftPose): AircraftPose {
+  function freezeAtLastPose(aircraft: ObservedAircraft, time: number, pose: AircraftPose): AircraftPose {
     const last = Object.assign(copyAircraftPose(pose), {
       speed: 0,
       pitch: 0,
@@ -353,7 +353,7 @@ export function createArrivalContinuation({
     aircraft.renderState = last;
     rememberLastPosition(aircraft, time);
     aircraft.arrivalEndedStamp = aircraft.history[aircraft.history.length - 1]?.observed_at;
-    drop(aircraft);
+    clearArrival(aircraft);
     return last;
   }
 
@@ -373,12 +373,12 @@ export function createArrivalContinuation({
 
     if (isGoAroundActive(aircraft) || (aircraft.arrivalPlan && aircraft.on_ground !== true)) {
       if (!aircraft.arrivalPlan) return pose;
-      release(aircraft);
+      releasePlan(aircraft);
       clearArrivalPlan(aircraft);
       return pose;
     }
     if (aircraft.arrivalPlan && last > aircraft.arrivalPlan.stamp) {
-      release(aircraft);
+      releasePlan(aircraft);
       aircraft.arrivalRetry = 0;
       return pose;
     }
@@ -388,7 +388,7 @@ export function createArrivalContinuation({
     if (!aircraft.arrivalPlan) {
       let search = searches.get(aircraft);
       if (search?.last !== last) {
-        if (!mayBegin(aircraft, pose, newest, now)) return pose;
+        if (!canBegin(aircraft, pose, newest, now)) return pose;
         search = { last, steps: planInSlices(aircraft, pose, { now, last, everyone }) };
         searches.set(aircraft, search);
       }
@@ -402,18 +402,18 @@ export function createArrivalContinuation({
     const plan = aircraft.arrivalPlan;
     if (!plan) return pose;
     if (now >= plan.expires) {
-      if (occupancy) return freeze(aircraft, now, aircraft.renderState ?? pose);
-      drop(aircraft);
+      if (occupancy) return freezeAtLastPose(aircraft, now, aircraft.renderState ?? pose);
+      clearArrival(aircraft);
       return pose;
     }
 
     const blockers = occupancy?.blockers(ownerOf(aircraft), now) ?? visibleOthers(aircraft, everyone, false);
     const motion = (plan.motion ??= createMotion(plan, modelFor(aircraft)));
-    const step = advance(plan, motion, time, blockers);
+    const step = advanceMotion(plan, motion, time, blockers);
     const flying = plan.airLength > 0 && step.distance < plan.airLength;
     if (step.parked && plan.parkedAt === null) {
       plan.parkedAt = time;
-      plan.expires = now + PLAN_LIVES_S.parked;
+      plan.expires = now + MAX_PLAN_AGE_S.parked;
       plan.reservedAt = undefined;
     }
     writePose(plan, step, flying, pose, time);
@@ -426,12 +426,12 @@ export function createArrivalContinuation({
     // Renews the reservation only now and then, because each one is tested against all other aircraft.
     if (now - (plan.reservedAt ?? -Infinity) >= RESERVED_EVERY_S) {
       plan.reservedAt = now;
-      reserve(aircraft, plan.resource, plan.layout, plan.expires, now);
+      reserveStand(aircraft, plan.resource, plan.layout, plan.expires, now);
     }
     if (!isStuck(plan, flying, now)) return modelled;
     modelled.position[1] = POSE_GROUND_Y;
     modelled.ground = true;
-    return freeze(aircraft, now, modelled);
+    return freezeAtLastPose(aircraft, now, modelled);
   }
 
   function writePose(plan: ArrivalPlan, step: MotionSample, flying: boolean, pose: AircraftPose, time: number): void {
@@ -457,8 +457,8 @@ export function createArrivalContinuation({
     sample,
     end(aircraft, time) {
       if (!aircraft.arrivalPlan) return null;
-      if (aircraft.renderState) return freeze(aircraft, time, aircraft.renderState);
-      drop(aircraft); // the plan has never been drawn
+      if (aircraft.renderState) return freezeAtLastPose(aircraft, time, aircraft.renderState);
+      clearArrival(aircraft); // the plan has never been drawn
       return null;
     },
     retain: ({ arrivalPlan }, now) => Boolean(arrivalPlan && now < arrivalPlan.expires),
@@ -467,10 +467,10 @@ export function createArrivalContinuation({
     matchedArrivalRoute(aircraft, pose, type, accept = () => true, now = pageClock.nowS()) {
       const { arrivalCandidate: candidate } = aircraft;
       const age = now - (candidate?.at ?? Number.NaN);
-      if (!candidate || !(age >= EARLIEST_S && age <= CANDIDATE_LIVES_S)) return null;
+      if (!candidate || !(age >= EARLIEST_S && age <= MAX_CANDIDATE_AGE_S)) return null;
       const gate = candidate.row.gate ?? null;
-      for (const { fit, target } of fitsFor(candidate, type, occupancy?.blockers(ownerOf(aircraft)) ?? [])) {
-        const found = finish(routeToStand(aircraft, pose, fit, type));
+      for (const { fit, target } of findFits(candidate, type, occupancy?.blockers(ownerOf(aircraft)) ?? [])) {
+        const found = runToEnd(routeToStand(aircraft, pose, fit, type));
         if (!found) continue;
         const resource = `stand:${target.id}`;
         const route = { ...found, model: type, resource, destinationKind: 'stand' as const, gate };

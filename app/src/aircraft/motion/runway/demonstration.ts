@@ -29,14 +29,14 @@ export function pickLiveDemoService(
   if (!(age <= FETCHED_S.oldest && age >= -FETCHED_S.ahead)) return null;
 
   let nearest: ScheduleRow | null = null;
-  let min = Infinity;
+  let smallestDifference = Infinity;
   for (const row of schedule.services ?? schedule.flights ?? []) {
     if (row.airport !== 'RCKH' || row.kind !== kind || !isStillToFly(row) || !belongsToToday(row, now * 1000)) continue;
     const due = expectedTimeMs(row) / 1000 - now;
-    if (!(due >= -DUE_S.since && due <= DUE_S.within) || Math.abs(due) >= min) continue;
+    if (!(due >= -DUE_S.since && due <= DUE_S.within) || Math.abs(due) >= smallestDifference) continue;
     if (flightSeenInObservations(row, observations)) continue;
     nearest = row;
-    min = Math.abs(due);
+    smallestDifference = Math.abs(due);
   }
   return nearest;
 }
@@ -100,8 +100,14 @@ export function demoRunwayMovement(
 function landing(t: number, touchdown: number): Progress {
   const { speedMps, approachM, slope } = LANDING;
   if (t < APPROACH_S) {
-    const toGo = approachM - speedMps * t;
-    return { station: touchdown - toGo, height: toGo * slope, speed: speedMps, phase: '降落進場示意', finished: false };
+    const remainingM = approachM - speedMps * t;
+    return {
+      station: touchdown - remainingM,
+      height: remainingM * slope,
+      speed: speedMps,
+      phase: '降落進場示意',
+      finished: false,
+    };
   }
   const braked = Math.min(BRAKING_S, t - APPROACH_S);
   const speed = speedMps * (1 - braked / BRAKING_S);

@@ -109,7 +109,7 @@ export type RunwayEvidence = {
 const FRESH_S = 35;
 
 type CachedEvidence = { accepted: readonly AcceptedEntry[]; evidence: RunwayEvidence };
-const gathered = new WeakMap<object, CachedEvidence>();
+const evidenceCache = new WeakMap<object, CachedEvidence>();
 
 /**
  * Summarises the accepted reports up to a time. The result is kept until there is a further report, because every frame
@@ -123,17 +123,17 @@ export function runwayEvidence(
   const { accepted } = filteredTrack(aircraft, data.meta.bearing);
   let count = accepted.length;
   while (count > 0 && accepted[count - 1].sample.observed_at > time) count -= 1;
-  let known = gathered.get(aircraft);
+  let known = evidenceCache.get(aircraft);
   if (known?.accepted !== accepted || known.evidence.entries.length !== count) {
-    known = { accepted, evidence: evidenceOf(accepted.slice(0, count)) };
-    gathered.set(aircraft, known);
+    known = { accepted, evidence: summarizeReports(accepted.slice(0, count)) };
+    evidenceCache.set(aircraft, known);
   }
   const { evidence } = known;
   evidence.fresh = evidence.b !== undefined && time - evidence.b.observed_at <= FRESH_S;
   return evidence;
 }
 
-function evidenceOf(entries: readonly AcceptedEntry[]): RunwayEvidence {
+function summarizeReports(entries: readonly AcceptedEntry[]): RunwayEvidence {
   const fixes = entries.map(({ sample }) => sample);
   const a = fixes.at(-2);
   const b = fixes.at(-1);
@@ -149,11 +149,11 @@ function evidenceOf(entries: readonly AcceptedEntry[]): RunwayEvidence {
     connected,
     vr: b && verticalRate(b),
     fresh: false,
-    ...(connected ? changes(a, b, gap) : none),
+    ...(connected ? measureChange(a, b, gap) : none),
   };
 }
 
-function changes(a: ObservationSample, b: ObservationSample, gap: number) {
+function measureChange(a: ObservationSample, b: ObservationSample, gap: number) {
   const rise = (b.position[1] - a.position[1]) / gap;
   const vr = verticalRate(b);
   const slower = isNumber(a.speed_kmh) && isNumber(b.speed_kmh) && a.speed_kmh - b.speed_kmh >= Math.max(5, 0.35 * gap);

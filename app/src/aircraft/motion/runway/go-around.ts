@@ -26,7 +26,7 @@ export type GoAroundState = {
   climbStart?: number;
 };
 
-const startState = (): GoAroundState => ({
+const createState = (): GoAroundState => ({
   phase: 'idle',
   stamp: -Infinity,
   armedAt: -Infinity,
@@ -56,7 +56,7 @@ export function updateGoAround(
   time: number,
   evidence: RunwayEvidence = runwayEvidence(aircraft, data, time),
 ): GoAroundState {
-  const state = (aircraft.goAround ??= startState());
+  const state = (aircraft.goAround ??= createState());
   if (aircraft.matchedService?.kind === 'departure' || aircraft.board_match?.direction === 'departure') {
     state.phase = 'idle';
     state.armedAt = -Infinity;
@@ -71,16 +71,16 @@ export function updateGoAround(
     const previous = fixes[index - 1] as ObservationSample | undefined;
     const connected =
       previous !== undefined && isConnected(previous, fix) && state.source === fix.source && !entries[index].reacquired;
-    if (!connected) Object.assign(state, startState(), { climbStart: undefined });
+    if (!connected) Object.assign(state, createState(), { climbStart: undefined });
     state.stamp = fix.observed_at;
     state.source = fix.source;
-    takeIn(aircraft, state, data, fix, connected ? previous : undefined);
+    evaluateReport(aircraft, state, data, fix, connected ? previous : undefined);
   }
   return state;
 }
 
 /** Evaluates one report. `previous` is the report before it, if both belong to one movement. */
-function takeIn(
+function evaluateReport(
   aircraft: GoAroundAircraft,
   state: GoAroundState,
   data: AirportSceneData,
@@ -111,7 +111,7 @@ function takeIn(
 
   if (!previous) return;
   const sinceArmed = fix.observed_at - state.armedAt;
-  if (climbs(previous, fix) && (sinceArmed < ARMED_S || state.phase !== 'idle')) {
+  if (isClimb(previous, fix) && (sinceArmed < ARMED_S || state.phase !== 'idle')) {
     if (state.climbs === 0) state.climbStart = previous.position[1];
     state.climbs += 1;
     const gained = fix.position[1] - (state.climbStart ?? fix.position[1]);
@@ -123,7 +123,7 @@ function takeIn(
   if (state.phase === 'pending' && sinceArmed > ARMED_S) state.phase = 'idle';
 }
 
-function climbs(previous: ObservationSample, fix: ObservationSample): boolean {
+function isClimb(previous: ObservationSample, fix: ObservationSample): boolean {
   const rise = (fix.position[1] - previous.position[1]) / (fix.observed_at - previous.observed_at);
   const vr = verticalRate(fix);
   return rise > 0.5 && (vr === undefined || vr > 0);

@@ -25,7 +25,7 @@ const QUALITIES: Readonly<Record<string, Quality>> = {
 const HIGH = QUALITIES['high']!;
 
 const MAX_STEP_S = 0.5;
-const SEEN_TO_M = { trails: 2400, smoke: 4000 };
+const MAX_VISIBLE_M = { trails: 2400, smoke: 4000 };
 const TRAIL_SPEED_KMH = 90;
 const TRAIL_HEIGHT_M = 180;
 const TRAIL_PHASES: readonly unknown[] = ['approach', 'flare', 'nose-lowering'];
@@ -33,7 +33,7 @@ const TRAIL_PHASES: readonly unknown[] = ['approach', 'flare', 'nose-lowering'];
 const BREAK = { silenceS: 60, jumpM: 80, jumpS: 0.4 };
 
 /** Whether the aircraft is drawn at an observed position and is not going around. */
-function isSeenInPlace({ object, goAround, renderState }: ObservedAircraft, lost: boolean): boolean {
+function isDrawnAsObserved({ object, goAround, renderState }: ObservedAircraft, lost: boolean): boolean {
   if (!object?.visible || object.userData.modelOccluded || lost || !renderState || renderState.lastObserved)
     return false;
   return goAround?.phase !== 'pending' && goAround?.phase !== 'climbing';
@@ -44,19 +44,19 @@ export function showsLandingAirflow(
   aircraft: ObservedAircraft,
   { lost = false, distance = 0 }: { lost?: boolean; distance?: number } = {},
 ): boolean {
-  return isSeenInPlace(aircraft, lost) && leavesTrails(aircraft, distance);
+  return isDrawnAsObserved(aircraft, lost) && hasTrails(aircraft, distance);
 }
 
 /**
  * Of modelled aircraft, only those of the landing model leave trails, because that model continues an observed
  * approach.
  */
-function leavesTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
+function hasTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
   return (
     pose !== undefined &&
     (!pose.inferredArrival || pose.modelLanding === true) &&
     !pose.inferredGround &&
-    distance < SEEN_TO_M.trails &&
+    distance < MAX_VISIBLE_M.trails &&
     TRAIL_PHASES.includes(pose.attitudePhase) &&
     pose.speed > TRAIL_SPEED_KMH &&
     pose.position[1] - POSE_GROUND_Y < TRAIL_HEIGHT_M
@@ -66,8 +66,8 @@ function leavesTrails({ renderState: pose }: ObservedAircraft, distance: number)
 /**
  * Whether the tyres smoke. For a modelled landing, the touchdown must be observed, or estimated by the landing model.
  */
-function smokes({ renderState: pose }: ObservedAircraft, distance: number, hasSmoke: boolean): boolean {
-  if (!pose?.ground || !(pose.touchdown || hasSmoke) || pose.inferredGround || distance >= SEEN_TO_M.smoke)
+function hasTyreSmoke({ renderState: pose }: ObservedAircraft, distance: number, hasSmoke: boolean): boolean {
+  if (!pose?.ground || !(pose.touchdown || hasSmoke) || pose.inferredGround || distance >= MAX_VISIBLE_M.smoke)
     return false;
   return !pose.inferredArrival || Boolean(pose.touchdownVerified || (pose.modelLanding && pose.touchdownEstimated));
 }
@@ -139,7 +139,7 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
   }
 
   /** Inserts an aircraft into the list of the nearest, which is sorted by distance. */
-  function offer(aircraft: ObservedAircraft, distance: number, max: number): void {
+  function insertByDistance(aircraft: ObservedAircraft, distance: number, max: number): void {
     let at = chosenCount;
     while (at > 0 && distances[at - 1]! > distance) at -= 1;
     if (at >= max) return;
@@ -153,14 +153,14 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
   }
 
   /** Clears the effects if the aircraft has not moved here continuously. */
-  function follow(entry: Entry, { source, observed_at, object, renderState }: ObservedAircraft): void {
+  function clearAfterJump(entry: Entry, { source, observed_at, object, renderState }: ObservedAircraft): void {
     const { position } = object!;
-    const reach = Math.max(BREAK.jumpM, (BREAK.jumpS * renderState!.speed) / KMH_PER_MPS);
-    const isOther =
+    const maxMovementM = Math.max(BREAK.jumpM, (BREAK.jumpS * renderState!.speed) / KMH_PER_MPS);
+    const hasJumped =
       source !== entry.source ||
       observed_at - entry.observedAt >= BREAK.silenceS ||
-      position.distanceTo(entry.position) > reach;
-    if (isOther) {
+      position.distanceTo(entry.position) > maxMovementM;
+    if (hasJumped) {
       for (const trail of entry.trails) trail.clear();
       entry.smoke.clear();
     }
@@ -172,7 +172,7 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
   function draw(aircraft: ObservedAircraft, { trails, perGear }: Quality, night: boolean): void {
     const entry = entries.get(aircraft.id) ?? addEntry(aircraft.id);
     entry.frame = frame;
-    follow(entry, aircraft);
+    clearAfterJump(entry, aircraft);
     const model = aircraft.object!;
     const pose = aircraft.renderState!;
     const yaw = pose.yaw ?? 0;
@@ -207,11 +207,13 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
       const quality = QUALITIES[group.userData['effectQuality']] ?? HIGH;
 
       chosenCount = 0;
-      for (const each of aircraft) {
-        if (!isSeenInPlace(each, lost?.(each) ?? false)) continue;
-        const distance = each.object!.position.distanceTo(camera.position);
-        const isShown = leavesTrails(each, distance) || smokes(each, distance, entries.get(each.id)?.hasSmoke ?? false);
-        if (isShown) offer(each, distance, quality.aircraft);
+      for (const candidate of aircraft) {
+        if (!isDrawnAsObserved(candidate, lost?.(candidate) ?? false)) continue;
+        const distance = candidate.object!.position.distanceTo(camera.position);
+        const isShown =
+          hasTrails(candidate, distance) ||
+          hasTyreSmoke(candidate, distance, entries.get(candidate.id)?.hasSmoke ?? false);
+        if (isShown) insertByDistance(candidate, distance, quality.aircraft);
       }
       for (let place = 0; place < chosenCount; place += 1) draw(chosen[place]!, quality, night);
       for (const entry of entries.values()) if (entry.frame !== frame) removeEntry(entry);

@@ -21,7 +21,7 @@ import { buildRunwayEntry } from './entry';
 import { type RunwayEvidence, runwayEvidence, runwayProjection } from './evidence';
 import { updateGoAround } from './go-around';
 import { updateLifecycleEvidence } from './observations';
-import { createRunwayPace, goOnFrom, type ReportedMotion } from './pace';
+import { createRunwayPace, jumpToReport, type ReportedMotion } from './pace';
 import { createRunwayPhaseModel, MAX_PHASE_STEP_S } from './phase-model';
 import {
   aimFinal,
@@ -118,7 +118,7 @@ const ASTRAY_M = { anywhere: 1000, pastTurnOff: 60 };
 // cosine of the turn after which a departure is no longer on its runway in the same direction
 const TURNED_ROUND = -0.5;
 const STRAIGHT = MathUtils.degToRad(5);
-const NOBODY: readonly Footprint[] = [];
+const NO_FOOTPRINTS: readonly Footprint[] = [];
 
 /** Models landings and take-offs, because reports are too rare to show them. */
 export function createRunwayLifecycle({
@@ -131,7 +131,7 @@ export function createRunwayLifecycle({
   surface = nearPavedSurface(data),
   occupancy = null,
 }: RunwayLifecycleOptions): RunwayLifecycle {
-  const endings = new Map<string, RecentEnding>();
+  const recentEndings = new Map<string, RecentEnding>();
   const attempts = new WeakMap<ObservedAircraft, { stamp: number; time: number }>();
   const owners = new WeakMap<RunwayLifecycleState, ObservedAircraft>();
   let cutOff = -Infinity;
@@ -155,7 +155,7 @@ export function createRunwayLifecycle({
 
   // ── Endings ──
 
-  function dropState(aircraft: ObservedAircraft): void {
+  function removeState(aircraft: ObservedAircraft): void {
     release(aircraft);
     aircraft.runwayLifecycle = undefined;
     aircraft.landingSimulation = undefined;
@@ -169,8 +169,8 @@ export function createRunwayLifecycle({
       aircraft.renderState = copyAircraftPose(state.pose);
       rememberLastPosition(aircraft, time + OBSERVATION_DISPLAY_DELAY);
     }
-    endings.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
-    dropState(aircraft);
+    recentEndings.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
+    removeState(aircraft);
   }
 
   function abandonLifecycle(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): AircraftPose {
@@ -194,7 +194,7 @@ export function createRunwayLifecycle({
     const { pose, x, z } = state;
     const y = pose.position[1];
     if (reported) {
-      advance(state, step, reported);
+      advanceModel(state, step, reported);
     } else {
       beginFrame(state, step);
       moveAhead(state, state.speed * state.step);
@@ -220,7 +220,7 @@ export function createRunwayLifecycle({
     seedMotionOutput(aircraft, pose, time, lastStamp - JUST_BEFORE_S);
     aircraft.motionVelocity = velocity;
     endLifecycle(aircraft, time, false);
-    if (pose.ground && !state.runwayClear) endings.delete(state.key); // the take-off is still to come
+    if (pose.ground && !state.runwayClear) recentEndings.delete(state.key); // the take-off is still to come
     return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
       time,
       waiting: false,
@@ -255,7 +255,7 @@ export function createRunwayLifecycle({
   // ── Beginnings ──
 
   /** Whether the model must start again, because there are reports from after a gap in the drawing. */
-  function beginsAnew(
+  function mustRestart(
     { kind, pose: modelled, lastStamp, lastTime, resumeEvidenceAfter = Infinity }: RunwayLifecycleState,
     { a, b, fresh, connected }: RunwayEvidence,
     pose: AircraftPose | null,
@@ -268,7 +268,7 @@ export function createRunwayLifecycle({
     return !hasLandedSince && pose?.reanchored === true && time - lastTime >= RETRY_S;
   }
 
-  function begin(
+  function startModel(
     aircraft: ObservedAircraft,
     observed: AircraftPose | null,
     time: number,
@@ -283,8 +283,8 @@ export function createRunwayLifecycle({
     // Ignores `ground` for aircraft that are close to it: many stop reporting it long before their wheels leave the
     // runway.
     const isDown = ({ ground, position }: AircraftPose) => ground || heightOf(position, groundHeight) < JUST_UP_M;
-    const pose = observed && drawnOrObserved(aircraft, observed, isDown, time);
-    const ended = endings.get(movementKey(aircraft));
+    const pose = observed && chooseStartPose(aircraft, observed, isDown, time);
+    const ended = recentEndings.get(movementKey(aircraft));
     const state = startLifecycle(aircraft, { pose, time, evidence, ended, cutOff }, rules);
     if (!state) return null;
     const { renderState: drawn, motionVelocity: velocity } = aircraft;
@@ -297,10 +297,10 @@ export function createRunwayLifecycle({
         state.climbRate = velocity[1];
       }
     }
-    return adopt(aircraft, state);
+    return attachState(aircraft, state);
   }
 
-  function adopt(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
+  function attachState(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
     if (occupancy) {
       owners.set(state, aircraft);
       state.operationExpires = state.expires;
@@ -318,7 +318,7 @@ export function createRunwayLifecycle({
    * Switches between following the reports and modelling the physics. Reports are followed while there are some before
    * and after the moment. Returns false if the physics cannot continue from here.
    */
-  function changePace(aircraft: ObservedAircraft, state: RunwayLifecycleState, paced: boolean): boolean {
+  function switchPace(aircraft: ObservedAircraft, state: RunwayLifecycleState, paced: boolean): boolean {
     const { renderState: drawn } = aircraft;
     // Between runway and taxiway, the ground guide keeps an aircraft with reports on the centre lines.
     const isGuided = drawn?.pacedByReports === true && drawn.groundGuided === true;
@@ -404,25 +404,25 @@ export function createRunwayLifecycle({
     return elapsed;
   }
 
-  function advance(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): void {
+  function advanceModel(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): void {
     const elapsed = beginFrame(state, step);
-    const { time, occupied = NOBODY } = step;
+    const { time, occupied = NO_FOOTPRINTS } = step;
     if (reported) {
-      if (elapsed > maxPauseS) goOnFrom(state, reported);
+      if (elapsed > maxPauseS) jumpToReport(state, reported);
       if (state.step > 0) pace.stepPaced(state, reported, state.step, time);
       return;
     }
-    let occupants = NOBODY;
+    let occupants = NO_FOOTPRINTS;
     if (MEETS_OTHERS.has(state.phase)) occupants = typeof occupied === 'function' ? occupied() : occupied;
-    for (let left = state.step; left > 1e-9; left -= MAX_PHASE_STEP_S) {
-      phases.stepRunwayPhase(state, Math.min(left, MAX_PHASE_STEP_S), time, occupants);
+    for (let remainingS = state.step; remainingS > 1e-9; remainingS -= MAX_PHASE_STEP_S) {
+      phases.stepRunwayPhase(state, Math.min(remainingS, MAX_PHASE_STEP_S), time, occupants);
     }
   }
 
   function isStuck(state: RunwayLifecycleState, time: number): boolean {
     const { kind, motion, phase, speed, motionBlocked } = state;
-    const held = kind === 'arrival' && motion && phase !== 'wait' && speed < BLOCKED.slowerMps && motionBlocked;
-    state.blockedSince = held ? (state.blockedSince ?? time) : undefined;
+    const isHeldUp = kind === 'arrival' && motion && phase !== 'wait' && speed < BLOCKED.slowerMps && motionBlocked;
+    state.blockedSince = isHeldUp ? (state.blockedSince ?? time) : undefined;
     return occupancy !== null && state.blockedSince !== undefined && time - state.blockedSince >= BLOCKED.seconds;
   }
 
@@ -431,7 +431,7 @@ export function createRunwayLifecycle({
   function dropOldEndings(time: number): void {
     if (time === prunedAt) return;
     prunedAt = time;
-    for (const [key, { until }] of endings) if (time > until) endings.delete(key);
+    for (const [key, { until }] of recentEndings) if (time > until) recentEndings.delete(key);
   }
 
   return {
@@ -445,41 +445,42 @@ export function createRunwayLifecycle({
       const running = aircraft.runwayLifecycle;
       if (running && running.key !== movementKey(aircraft)) {
         endLifecycle(aircraft, time, false);
-      } else if (running && beginsAnew(running, evidence, pose, time)) {
+      } else if (running && mustRestart(running, evidence, pose, time)) {
         endLifecycle(aircraft, time, false);
-        endings.delete(running.key);
+        recentEndings.delete(running.key);
         attempts.delete(aircraft);
         aircraft.visualAttitude = undefined;
       }
-      const state = aircraft.runwayLifecycle ?? begin(aircraft, pose, time, evidence);
+      const state = aircraft.runwayLifecycle ?? startModel(aircraft, pose, time, evidence);
       if (!state) return null;
       aircraft.landingSimulation = state.kind === 'arrival' ? state : undefined;
       aircraft.departureSimulation = state.kind === 'departure' ? state : undefined;
       if (time < state.lastTime - BACKWARDS_S) return abandonLifecycle(aircraft, state, time);
       const reported = pace.reportedMotion(aircraft, state, time);
       if (time >= state.expires && !reported) return abandonLifecycle(aircraft, state, time);
-      if (!changePace(aircraft, state, reported !== null)) return handBackToObservation(aircraft, state, step, null);
+      if (!switchPace(aircraft, state, reported !== null)) return handBackToObservation(aircraft, state, step, null);
 
       const verdict = updateLifecycleEvidence(state, evidence, time, pose, observationRules);
-      const gaveWay = verdict === 'ground-recovery' || (reported && state.pose.ground && isAstray(state, reported));
-      if (gaveWay && pose) return recoverGroundObservation(aircraft, state, pose, time);
-      if (verdict === 'hand-back' || (reported && isOver(state, reported, time)))
+      const mustFollowReports =
+        verdict === 'ground-recovery' || (reported && state.pose.ground && isFarFromReports(state, reported));
+      if (mustFollowReports && pose) return recoverGroundObservation(aircraft, state, pose, time);
+      if (verdict === 'hand-back' || (reported && hasEnded(state, reported, time)))
         return handBackToObservation(aircraft, state, step, reported);
       if (!followGoAround(aircraft, state, evidence, time)) return abandonLifecycle(aircraft, state, time);
 
-      advance(state, step, reported);
+      advanceModel(state, step, reported);
       if (isStuck(state, time)) return abandonLifecycle(aircraft, state, time);
       state.finished = state.phase === 'wait';
       const modelled = phases.lifecyclePose(state, time);
       if (modelled && reported) modelled.reportedSpeed = reported.speed * KMH_PER_MPS;
-      return modelled && (reported || !isGone(state)) ? modelled : abandonLifecycle(aircraft, state, time);
+      return modelled && (reported || !isFarAway(state)) ? modelled : abandonLifecycle(aircraft, state, time);
     },
     end(aircraft, time) {
       const state = aircraft.runwayLifecycle;
       return state ? abandonLifecycle(aircraft, state, time) : null;
     },
     retain: ({ runwayLifecycle: state }, time) => state !== undefined && time < state.expires,
-    forget: dropState,
+    forget: removeState,
     resume(list, now) {
       const time = now - OBSERVATION_DISPLAY_DELAY;
       cutOff = time - RESUME_OVERLAP_S;
@@ -492,7 +493,7 @@ export function createRunwayLifecycle({
           state.resumeEvidenceAfter = cutOff;
         } else if (state) {
           endLifecycle(aircraft, time, true);
-          endings.delete(state.key);
+          recentEndings.delete(state.key);
         }
         attempts.delete(aircraft);
         resetMotion(aircraft);
@@ -504,20 +505,20 @@ export function createRunwayLifecycle({
   };
 }
 
-const isGone = ({ along, height, runwayFrame }: RunwayLifecycleState): boolean =>
+const isFarAway = ({ along, height, runwayFrame }: RunwayLifecycleState): boolean =>
   along > runwayFrame.length + GONE.beyondM || height > GONE.heightM;
 
 /** Whether a model with reports is over. The aircraft then follows its track again. */
-function isOver(state: RunwayLifecycleState, reported: ReportedMotion, time: number): boolean {
+function hasEnded(state: RunwayLifecycleState, reported: ReportedMotion, time: number): boolean {
   const turnedRound = state.kind === 'departure' && Math.cos(state.yaw - state.runwayFrame.yaw) < TURNED_ROUND;
-  return time >= state.expires || isGone(state) || turnedRound || isAstray(state, reported);
+  return time >= state.expires || isFarAway(state) || turnedRound || isFarFromReports(state, reported);
 }
 
 /**
  * Returns the pose from which a model starts. The last drawn pose is better than the observed one if it is near the
  * track, or taxis behind it.
  */
-function drawnOrObserved(
+function chooseStartPose(
   { renderState: drawn }: ObservedAircraft,
   observed: AircraftPose,
   isDown: (pose: AircraftPose) => boolean,
@@ -535,7 +536,7 @@ function drawnOrObserved(
   return Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
 }
 
-function isAstray({ x, z, yaw, pose }: RunwayLifecycleState, reported: ReportedMotion): boolean {
+function isFarFromReports({ x, z, yaw, pose }: RunwayLifecycleState, reported: ReportedMotion): boolean {
   const apart = Math.hypot(reported.x - x, reported.z - z);
   const ahead = (x - reported.x) * Math.cos(yaw) - (z - reported.z) * Math.sin(yaw);
   const hasMissed =

@@ -29,7 +29,7 @@ const GOAL = { speedS: 20, slowest: 0.85, overTargetMps: 40, climbS: 25, minClim
 const RECOVERY = { kmh: 60, apartS: 60, ageS: 35 };
 const AGREES = { m: 250, heightM: 80, yaw: MathUtils.degToRad(15) };
 const FLIES = { beforeM: 1, nowM: 3, phaseS: 5 };
-const CONSISTENT = 2;
+const MIN_REPORTS = 2;
 const STANDS_KMH = 10;
 const TAXIES_KMH = 70;
 /** An aircraft on the runway that would stop within this time at its present deceleration is about to hold. */
@@ -50,10 +50,10 @@ export function updateLifecycleEvidence(
     if (fix.observed_at <= state.lastStamp) continue;
     const previous = fixes[index - 1] as ObservationSample | undefined;
     state.lastStamp = fix.observed_at;
-    const follows =
+    const isContinuous =
       previous !== undefined && isConnected(previous, fix) && fix.source === state.source && !entries[index].reacquired;
-    if (follows) {
-      count(state, previous, fix, rules.bearing);
+    if (isContinuous) {
+      countEvidence(state, previous, fix, rules.bearing);
     } else {
       state.brakes = state.airEvidence = state.groundEvidence = 0;
       state.source = fix.source;
@@ -62,10 +62,10 @@ export function updateLifecycleEvidence(
   if (connected && CLIMBING.has(state.phase)) setClimbGoals(state, evidence, b, rules);
   if (!observed) return null;
   if (isBackOnGround(state, evidence, time, observed, rules)) return 'ground-recovery';
-  return agrees(state, a, b, observed, rules) ? 'hand-back' : null;
+  return matchesObservation(state, a, b, observed, rules) ? 'hand-back' : null;
 }
 
-function count(
+function countEvidence(
   state: RunwayLifecycleState,
   previous: ObservationSample,
   fix: ObservationSample,
@@ -87,12 +87,12 @@ function count(
     const slower = (previous.speed_kmh ?? Number.NaN) - (fix.speed_kmh ?? Number.NaN);
     const braking = onGround && onCorridor && slower >= Math.max(BRAKES.minKmh, BRAKES.kmhPerS * gap);
     state.brakes = braking ? state.brakes + 1 : 0;
-    if (braking && state.phase !== 'rto') enterPhase(state, state.brakes >= CONSISTENT ? 'rto' : 'rtoCandidate');
+    if (braking && state.phase !== 'rto') enterPhase(state, state.brakes >= MIN_REPORTS ? 'rto' : 'rtoCandidate');
     else if (state.phase === 'rtoCandidate' && onGround && slower < -FASTER_KMH) enterPhase(state, 'roll');
   }
 
-  const flies = !fix.on_ground && onCorridor && aligned && rise >= MIN_RISE_MPS;
-  state.airEvidence = flies ? state.airEvidence + 1 : 0;
+  const isFlying = !fix.on_ground && onCorridor && aligned && rise >= MIN_RISE_MPS;
+  state.airEvidence = isFlying ? state.airEvidence + 1 : 0;
   state.groundEvidence = fix.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
 }
 
@@ -148,7 +148,7 @@ function isBackOnGround(
 }
 
 /** Whether the observed aircraft is close to the modelled one, and certainly in the same phase. */
-function agrees(
+function matchesObservation(
   state: RunwayLifecycleState,
   a: ObservationSample,
   b: ObservationSample,
@@ -164,9 +164,9 @@ function agrees(
   if (!observed.ground) {
     const isAbove = ({ on_ground, position }: ObservationSample, minM: number) =>
       !on_ground && position[1] - groundHeight(position[0], position[2]) > minM;
-    const settled = CLIMBING.has(phase) && phaseTime >= FLIES.phaseS && airEvidence >= CONSISTENT;
+    const settled = CLIMBING.has(phase) && phaseTime >= FLIES.phaseS && airEvidence >= MIN_REPORTS;
     return settled && isAbove(a, FLIES.beforeM) && isAbove(b, FLIES.nowM);
   }
   if (runwayClear && state.paced) return true; // its reports may have left the runway's surroundings by now
-  return groundEvidence >= CONSISTENT && (runwayClear || (phase === 'wait' && observed.speed < STANDS_KMH));
+  return groundEvidence >= MIN_REPORTS && (runwayClear || (phase === 'wait' && observed.speed < STANDS_KMH));
 }

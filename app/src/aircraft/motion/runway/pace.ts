@@ -17,7 +17,7 @@ import {
   moveAhead,
   type RunwayLifecycleState,
 } from './phases';
-import { asideOf, type GroundHeight, heightOf, reportedLiftOff, reportedTouchdown } from './reported-moments';
+import { distanceAside, type GroundHeight, heightOf, reportedLiftOff, reportedTouchdown } from './reported-moments';
 
 // Aircraft are drawn 30 s late. So there is usually a report from before the drawn moment and one from after it. Then
 // the model need not guess: it moves towards the reported positions, as fast as an aircraft can, and takes its phases
@@ -95,9 +95,10 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
     const { u, yaw } = state.runwayFrame;
     const forward = vx * u[0] + vz * u[1];
     const isNear =
-      Math.max(Math.abs(asideOf(state, from.position)), Math.abs(asideOf(state, to.position))) < IN_LINE.asideM;
+      Math.max(Math.abs(distanceAside(state, from.position)), Math.abs(distanceAside(state, to.position))) <
+      IN_LINE.asideM;
     motion.isInLine = isNear && forward >= 0 && ((to.speed_kmh ?? 0) > IN_LINE.minKmh || isAligned(state));
-    const aside = motion.isInLine ? asideOf(state, now) : 0;
+    const aside = motion.isInLine ? distanceAside(state, now) : 0;
     motion.from = from;
     motion.to = to;
     motion.x = now[0] - aside * u[1];
@@ -111,19 +112,20 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
 
   function stepPaced(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
     state.phaseTime += dt;
-    follow(state, reported, dt);
+    moveTowardsReport(state, reported, dt);
     const { phase } = state;
-    if (phase === 'final' || phase === 'flare') land(state, reported, dt, time);
-    else if (phase === 'climb' || phase === 'goCandidate' || phase === 'goAround') fly(state, reported, dt, LIFTED_M);
-    else if (state.kind === 'arrival') rollOut(state, time);
-    else takeOff(state, reported, time);
+    if (phase === 'final' || phase === 'flare') descend(state, reported, dt, time);
+    else if (phase === 'climb' || phase === 'goCandidate' || phase === 'goAround')
+      approachHeight(state, reported, dt, LIFTED_M);
+    else if (state.kind === 'arrival') updateRollout(state, time);
+    else updateTakeoff(state, reported, time);
   }
 
   return { reportedMotion, stepPaced };
 }
 
 /** Moves the aircraft to its reported position after a pause in which nothing was drawn. */
-export function goOnFrom(state: RunwayLifecycleState, { x, z, height, speed, climb, yaw }: ReportedMotion): void {
+export function jumpToReport(state: RunwayLifecycleState, { x, z, height, speed, climb, yaw }: ReportedMotion): void {
   Object.assign(state, { x, z, speed, yaw });
   locateAlong(state);
   if (state.pose.ground) return;
@@ -133,34 +135,39 @@ export function goOnFrom(state: RunwayLifecycleState, { x, z, height, speed, cli
 }
 
 /** Moves the aircraft nose first towards its reported position. If it is ahead of that, it slows down and waits. */
-function follow(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotion, dt: number): void {
+function moveTowardsReport(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotion, dt: number): void {
   const cos = Math.cos(yaw);
   const sin = Math.sin(yaw);
   const behind = (x - state.x) * cos - (z - state.z) * sin - speed * dt;
   const aside = -(x - state.x) * sin - (z - state.z) * cos;
-  const off = Math.abs(behind);
-  const extra = Math.min(
-    CATCH_UP.perS * off,
-    Math.sqrt(2 * CATCH_UP.ms2 * off),
+  const offsetM = Math.abs(behind);
+  const extraMps = Math.min(
+    CATCH_UP.perS * offsetM,
+    Math.sqrt(2 * CATCH_UP.ms2 * offsetM),
     CATCH_UP.minMps + CATCH_UP.ofSpeed * speed,
   );
-  const wanted = Math.max(state.pose.ground ? 0 : LIMITS.slowestInAir * speed, speed + Math.sign(behind) * extra);
-  state.speed += MathUtils.clamp(wanted - state.speed, -LIMITS.ms2 * dt, LIMITS.ms2 * dt);
+  const wantedMps = Math.max(state.pose.ground ? 0 : LIMITS.slowestInAir * speed, speed + Math.sign(behind) * extraMps);
+  state.speed += MathUtils.clamp(wantedMps - state.speed, -LIMITS.ms2 * dt, LIMITS.ms2 * dt);
 
   const course = yaw + Math.atan2(aside, Math.max(CATCH_UP.aheadM, CATCH_UP.aheadS * state.speed));
-  const turns = Math.min(LIMITS.turnPerS, LIMITS.turnPerM * state.speed, LIMITS.sideMps2 / state.speed);
-  state.yaw = turnTowards(state.yaw, course, turns * dt);
+  const maxTurnPerS = Math.min(LIMITS.turnPerS, LIMITS.turnPerM * state.speed, LIMITS.sideMps2 / state.speed);
+  state.yaw = turnTowards(state.yaw, course, maxTurnPerS * dt);
   moveAhead(state, state.speed * dt);
   if (state.phase === 'roll') state.rollDistance += state.speed * dt;
 }
 
-function fly(state: RunwayLifecycleState, { height, climb }: ReportedMotion, dt: number, lowest: number): void {
-  const off = (Math.max(lowest, height) - state.height) / HEIGHT.settlesS;
+function approachHeight(
+  state: RunwayLifecycleState,
+  { height, climb }: ReportedMotion,
+  dt: number,
+  lowest: number,
+): void {
+  const correctionMps = (Math.max(lowest, height) - state.height) / HEIGHT.settlesS;
   const follows = height > lowest ? climb : 0;
-  const corrected = follows + MathUtils.clamp(off, -HEIGHT.correctsMps, HEIGHT.correctsMps);
-  const wanted = Math.min(corrected, Math.max(follows, HEIGHT.steepestMps));
-  const rate = state.climbRate ?? wanted;
-  state.climbRate = rate + MathUtils.clamp(wanted - rate, -HEIGHT.changesMps2 * dt, HEIGHT.changesMps2 * dt);
+  const corrected = follows + MathUtils.clamp(correctionMps, -HEIGHT.correctsMps, HEIGHT.correctsMps);
+  const wantedMps = Math.min(corrected, Math.max(follows, HEIGHT.steepestMps));
+  const rate = state.climbRate ?? wantedMps;
+  state.climbRate = rate + MathUtils.clamp(wantedMps - rate, -HEIGHT.changesMps2 * dt, HEIGHT.changesMps2 * dt);
   state.height = Math.max(LIFTED_M, state.height + state.climbRate * dt);
 }
 
@@ -168,14 +175,14 @@ function fly(state: RunwayLifecycleState, { height, climb }: ReportedMotion, dt:
  * Keeps the aircraft at its reported height until a report shows it on the runway. Then it descends to its touchdown
  * point.
  */
-function land(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
+function descend(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
   const { reportedTouchdown: touchdown, along, height } = state;
   if (!touchdown) {
     const left = state.aimPoint - along;
     const floor = Math.min(left * FLOOR.slope, FLOOR.maxM);
     // If the aircraft is reported on the ground before it reaches the runway, that report is wrong, including its
     // height.
-    fly(state, reported, dt, Math.max(LIFTED_M, reported.to.on_ground ? left * GLIDE : floor));
+    approachHeight(state, reported, dt, Math.max(LIFTED_M, reported.to.on_ground ? left * GLIDE : floor));
   } else {
     if (state.aimedAt?.along !== touchdown.along || state.aimedAt.latest !== touchdown.latest) {
       state.aimedAt = touchdown;
@@ -194,7 +201,7 @@ function land(state: RunwayLifecycleState, reported: ReportedMotion, dt: number,
   }
 }
 
-function rollOut(state: RunwayLifecycleState, time: number): void {
+function updateRollout(state: RunwayLifecycleState, time: number): void {
   state.height = 0;
   state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);
   const turned = Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) > TURNS_OFF.yaw;
@@ -204,7 +211,7 @@ function rollOut(state: RunwayLifecycleState, time: number): void {
   else enterPhase(state, time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S ? 'touchdown' : 'rollout');
 }
 
-function takeOff(state: RunwayLifecycleState, { from, to, speed }: ReportedMotion, time: number): void {
+function updateTakeoff(state: RunwayLifecycleState, { from, to, speed }: ReportedMotion, time: number): void {
   const { phase, phaseTime, liftOffAt = Infinity } = state;
   state.height = 0;
   state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);

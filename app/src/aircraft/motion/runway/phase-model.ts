@@ -3,7 +3,7 @@ import type { Footprint } from '../../placement/footprints';
 import { type AircraftPose, POSE_GROUND_Y, resetAircraftPose } from '../aircraft-pose';
 import { KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
 import { attitudeProfileFor } from '../track/attitude-profiles';
-import { followEntry } from './entry';
+import { writeEntryPose } from './entry';
 import { createLandingRollout } from './landing-rollout';
 import {
   AIRBORNE_RUNWAY_PHASES,
@@ -102,7 +102,7 @@ export function createRunwayPhaseModel({
       pose.runway = state.runwayFrame.runway.name;
       pose.modelTouchdownAt = state.touchdownAt ?? null;
       pose.visualVerticalRate = climbed / MPS_PER_FPM;
-      pose.phase = parked ? STANDS_TEXT : PHASE_TEXTS[phase];
+      pose.phase = parked ? PARKED_TEXT : PHASE_TEXTS[phase];
       pose.modelStandParked = parked;
       pose.modelDestinationKind = route?.destinationKind ?? null;
       pose.runwayClear = state.runwayClear;
@@ -112,9 +112,9 @@ export function createRunwayPhaseModel({
   };
 }
 
-const STANDS = '停靠';
+const STANDING_LABEL = '停靠';
 const markModelled = (label: string): string => `${label}（模型推估）`;
-const STANDS_TEXT = markModelled(STANDS);
+const PARKED_TEXT = markModelled(STANDING_LABEL);
 const PHASE_TEXTS = Object.fromEntries(
   Object.entries(runwayPhaseLabels).map(([phase, label]) => [phase, markModelled(label)]),
 ) as Record<RunwayPhase, string>;
@@ -128,7 +128,7 @@ function stepEntry(state: RunwayLifecycleState, dt: number): void {
     state.speed = Math.max(1, Math.min(state.speed, entry.maxSpeed));
     const ahead = entry.distance + state.speed * dt;
     entry.distance = Math.min(entry.length, ahead);
-    followEntry(entry, state);
+    writeEntryPose(entry, state);
     locateAlong(state);
     if (entry.distance < entry.length) return;
     state.along = entry.endAlong + ahead - entry.length;
@@ -188,12 +188,12 @@ function stepRoll(state: RunwayLifecycleState, dt: number, time: number): void {
 
 function stepClimb(state: RunwayLifecycleState, dt: number): void {
   const { target, acceleration, goalSpeed = target + CLIMB.overTargetMps } = state;
-  const gain = MathUtils.clamp(
+  const speedChange = MathUtils.clamp(
     goalSpeed - state.speed,
     -CLIMB.slowsMps2 * dt,
     CLIMB.ofAcceleration * acceleration * dt,
   );
-  state.speed += gain;
+  state.speed += speedChange;
   const goal = state.goalClimb ?? Math.max(CLIMB.minMps, CLIMB.ofSpeed * state.speed);
   const rate = state.climbRate ?? goal;
   state.climbRate = rate + MathUtils.clamp(goal - rate, -CLIMB.changesMps2 * dt, CLIMB.changesMps2 * dt);
@@ -208,12 +208,12 @@ function stepCandidate(state: RunwayLifecycleState, dt: number): void {
   state.height += Math.max(0, state.candidateVR ?? 0) * dt;
 }
 
-const finalShare = ({ along, finalStart, touchAlong }: RunwayLifecycleState): number =>
+const approachShare = ({ along, finalStart, touchAlong }: RunwayLifecycleState): number =>
   touchAlong > finalStart ? MathUtils.clamp((along - finalStart) / (touchAlong - finalStart), 0, 1) : 1;
 
 /** Returns the height on the final approach: a descent that becomes level at the touchdown. */
 export function finalHeightAt(state: RunwayLifecycleState): number {
-  const m = finalShare(state);
+  const m = approachShare(state);
   return state.finalHeight * (1 - m - m ** 2 + m ** 3);
 }
 
@@ -227,7 +227,7 @@ function stepFinal(state: RunwayLifecycleState, dt: number, time: number): void 
   state.speed = finalSpeed;
   state.along += finalSpeed * dt;
   const length = touchAlong - finalStart;
-  const m = finalShare(state);
+  const m = approachShare(state);
   const slope = Math.tan(wrapAngle(finalYaw - yaw));
   const cross = finalCross * (1 - 3 * m ** 2 + 2 * m ** 3) + slope * length * (m - 2 * m ** 2 + m ** 3);
   const turn = (finalCross * (6 * m ** 2 - 6 * m)) / length + slope * (1 - 4 * m + 3 * m ** 2);

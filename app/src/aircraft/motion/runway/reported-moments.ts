@@ -26,10 +26,10 @@ const FLYING = { climbMps: 1.5, gainedM: 10, ofTarget: 0.85, minClimbMps: 4, usu
 const SURELY_FLYING_M = 30;
 const BEFORE_START_S = 15; // older reports belong to an earlier movement
 
-const alongOf = ({ runwayFrame: { start, u } }: Movement, place: readonly number[]): number =>
+const distanceAlong = ({ runwayFrame: { start, u } }: Movement, place: readonly number[]): number =>
   (place[0] - start[0]) * u[0] + (place[2] - start[1]) * u[1];
 
-export const asideOf = ({ runwayFrame: { start, u } }: Movement, place: readonly number[]): number =>
+export const distanceAside = ({ runwayFrame: { start, u } }: Movement, place: readonly number[]): number =>
   (place[0] - start[0]) * u[1] - (place[2] - start[1]) * u[0];
 
 export function heightOf(place: readonly number[], groundHeight: GroundHeight): number {
@@ -51,16 +51,17 @@ export function reportedTouchdown(
   const fixes = fixesOf(state, accepted);
   const { displaced } = approachMatchOf(state.runwayFrame);
   const earliest = displaced + PAST_THRESHOLD_M;
-  const isDown = ({ on_ground, position }: ObservationSample) => on_ground && alongOf(state, position) > displaced;
+  const isDown = ({ on_ground, position }: ObservationSample) =>
+    on_ground && distanceAlong(state, position) > displaced;
   const isRolling = (fix: ObservationSample, index: number): boolean => {
     if (isDown(fix)) return true;
-    const isOver = Math.abs(asideOf(state, fix.position)) < (state.runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
-    if (!isOver || alongOf(state, fix.position) < earliest) return false;
+    const isOver = Math.abs(distanceAside(state, fix.position)) < (state.runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
+    if (!isOver || distanceAlong(state, fix.position) < earliest) return false;
     const height = heightOf(fix.position, groundHeight);
-    const sinks = -(verticalRate(fix) ?? 0) > BRAKING.sinksMps;
-    if (height <= WHEELS_DOWN_M && !sinks) return true;
+    const isDescending = -(verticalRate(fix) ?? 0) > BRAKING.sinksMps;
+    if (height <= WHEELS_DOWN_M && !isDescending) return true;
     const before = fixes[index - 1];
-    if (!before || sinks || height > BRAKING.maxHeightM || fix.position[1] > before.position[1] + FLYING.gainedM)
+    if (!before || isDescending || height > BRAKING.maxHeightM || fix.position[1] > before.position[1] + FLYING.gainedM)
       return false;
     return (speedOf(before) - speedOf(fix)) / (fix.observed_at - before.observed_at) >= BRAKING.minMps2;
   };
@@ -68,15 +69,15 @@ export function reportedTouchdown(
   if (index < 0) return undefined;
 
   const [before = fixes[0], rolling] = [fixes[index - 1], fixes[index]];
-  const [from, to] = [alongOf(state, before.position), alongOf(state, rolling.position)];
+  const [from, to] = [distanceAlong(state, before.position), distanceAlong(state, rolling.position)];
   // On the runway the true height is zero, so the reported height is the error.
   const error = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
-  const glides = from + (heightOf(before.position, groundHeight) - error) / GLIDE;
-  const brakes = to - ((speedOf(before) ** 2 - speedOf(rolling) ** 2) / (2 * BRAKING.hardestMps2) || 0);
+  const glideEnd = from + (heightOf(before.position, groundHeight) - error) / GLIDE;
+  const brakingStart = to - ((speedOf(before) ** 2 - speedOf(rolling) ** 2) / (2 * BRAKING.hardestMps2) || 0);
   const flagged = fixes.find(isDown);
   return {
-    along: Math.min(to, Math.max(from, earliest, Math.min(glides, brakes))),
-    latest: flagged ? alongOf(state, flagged.position) : Infinity,
+    along: Math.min(to, Math.max(from, earliest, Math.min(glideEnd, brakingStart))),
+    latest: flagged ? distanceAlong(state, flagged.position) : Infinity,
   };
 }
 
@@ -91,20 +92,20 @@ export function reportedLiftOff(
     const before = fixes[Math.max(0, index - 1)];
     if (fix.on_ground) continue;
     const rolledAt = before.on_ground || before === fix ? 0 : heightOf(before.position, groundHeight);
-    const gained = heightOf(fix.position, groundHeight) - rolledAt;
+    const gainedM = heightOf(fix.position, groundHeight) - rolledAt;
     const climb = verticalRate(fix);
     const isFastEnough = !(speedOf(fix) < FLYING.ofTarget * state.target);
-    const climbsOn = fixes
+    const keepsClimbing = fixes
       .slice(index)
       .some(
         (later) =>
           (verticalRate(later) ?? 0) > 0 && heightOf(later.position, groundHeight) - rolledAt > SURELY_FLYING_M,
       );
-    const climbs =
-      (climb ?? 0) > FLYING.climbMps || (gained > FLYING.gainedM && (climb === undefined || !before.on_ground));
-    if (!climbs || !(isFastEnough || climbsOn)) continue;
-    const flown = Math.max(0, gained) / Math.max(FLYING.minClimbMps, climb ?? FLYING.usualClimbMps);
-    return Math.max(before.observed_at, fix.observed_at - flown - FLYING.buildsUpS);
+    const isClimbing =
+      (climb ?? 0) > FLYING.climbMps || (gainedM > FLYING.gainedM && (climb === undefined || !before.on_ground));
+    if (!isClimbing || !(isFastEnough || keepsClimbing)) continue;
+    const climbingS = Math.max(0, gainedM) / Math.max(FLYING.minClimbMps, climb ?? FLYING.usualClimbMps);
+    return Math.max(before.observed_at, fix.observed_at - climbingS - FLYING.buildsUpS);
   }
   return undefined;
 }

@@ -3,16 +3,16 @@ import { distanceToSegment, lerpPlanPoint, type PlanPoint, projectOntoSegment } 
 import { type AircraftPose, createAircraftPose } from '../aircraft-pose';
 import type { GuideLines, GuideSegment } from '../ground/guide-lines';
 import {
-  ASIDE_M,
-  type Between,
-  drawGuided,
   MAX_FRAME_S,
+  MAX_SIDESTEP_M,
   MAX_SPAN_S,
   OFF_ROUTE_M,
+  type ReportPair,
   wasDriven,
+  writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { driftOf, offsetLeft, settlingTime } from '../track/join-curve';
+import { driftShare, remainingOffset, settlingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
 const ROLL = {
@@ -45,7 +45,7 @@ type RollJoin = {
   at: number;
   /** Speed in the first frame, km/h. In that frame, the aircraft may jump to a distant position. */
   speed: number;
-  away: PlanPoint;
+  offset: PlanPoint;
   drift: PlanPoint;
   duration: number;
   settles: number;
@@ -60,14 +60,17 @@ export function createRunwayRoll(lines: GuideLines) {
   const guided = createAircraftPose();
   const joins = new WeakMap<ObservedAircraft, RollJoin>();
 
-  function runwayUnder({ position: [x, , z], yaw, speed }: AircraftPose, between: Between): GuideSegment | undefined {
+  function findRunwayUnder(
+    { position: [x, , z], yaw, speed }: AircraftPose,
+    between: ReportPair,
+  ): GuideSegment | undefined {
     if (!isNumber(yaw)) return undefined;
     const [fromX, , fromZ] = between.from.position;
     const [toX, , toZ] = between.to.position;
     const moved = (toX - fromX) * Math.cos(yaw) - (toZ - fromZ) * Math.sin(yaw);
-    const evenly = (2 * moved * KMH_PER_MPS) / (between.to.observed_at - between.from.observed_at);
+    const averageKmh = (2 * moved * KMH_PER_MPS) / (between.to.observed_at - between.from.observed_at);
     // A take-off counts from its first metre, so the speed of the next report decides.
-    if (moved <= ROLL.movedM || Math.max(speed, between.to.speed_kmh ?? evenly) < ROLL.fromKmh) return undefined;
+    if (moved <= ROLL.movedM || Math.max(speed, between.to.speed_kmh ?? averageKmh) < ROLL.fromKmh) return undefined;
     for (const segment of runways) {
       const { a, b, direction, width } = segment;
       if (Math.abs(Math.sin(yaw - direction)) > Math.sin(ROLL.alongRunway)) continue;
@@ -82,7 +85,7 @@ export function createRunwayRoll(lines: GuideLines) {
    * Starts a join if needed: the aircraft continues from its drawn position at its drawn speed, and reaches its
    * position on the runway while it rolls.
    */
-  function joinRunway(
+  function getJoin(
     aircraft: ObservedAircraft,
     { speed, yaw }: AircraftPose,
     { direction }: GuideSegment,
@@ -92,14 +95,14 @@ export function createRunwayRoll(lines: GuideLines) {
     const known = joins.get(aircraft);
     const { renderState: drawn, history } = aircraft;
     const newest = history[history.length - 1].observed_at;
-    const [is, course] = [speed / KMH_PER_MPS, yaw ?? direction];
+    const [trackMps, course] = [speed / KMH_PER_MPS, yaw ?? direction];
     if (known && Math.abs(time - known.time) <= MAX_SPAN_S) {
       // A new report may move the track, because it ends a prediction or changes the curve before it.
-      const movedX = x - known.place[0] - is * Math.cos(course) * (time - known.time);
-      const movedZ = z - known.place[1] + is * Math.sin(course) * (time - known.time);
+      const movedX = x - known.place[0] - trackMps * Math.cos(course) * (time - known.time);
+      const movedZ = z - known.place[1] + trackMps * Math.sin(course) * (time - known.time);
       const movedM = Math.hypot(movedX, movedZ);
-      const hasNews = newest !== known.newest && since < time; // until its first report, the aircraft stands
-      const isMoved = hasNews && movedM > ROLL.movedBy.minM && movedM < ROLL.movedBy.maxM;
+      const hasNewReport = newest !== known.newest && since < time; // until its first report, the aircraft stands
+      const isMoved = hasNewReport && movedM > ROLL.movedBy.minM && movedM < ROLL.movedBy.maxM;
       if (!isMoved && !(drawn?.predicted && known.stamp !== stamp)) {
         known.stamp = stamp;
         known.newest = newest;
@@ -113,50 +116,58 @@ export function createRunwayRoll(lines: GuideLines) {
       time,
       at: time,
       speed,
-      away: [0, 0],
+      offset: [0, 0],
       drift: [0, 0],
       duration: 1,
       settles: 1,
     };
     joins.set(aircraft, join);
     if (!drawn || isAfterPause || (drawn.lastObserved && !drawn.groundGuided)) return join;
-    const was = drawn.speed / KMH_PER_MPS;
+    const drawnMps = drawn.speed / KMH_PER_MPS;
     const before = drawn.yaw ?? direction;
-    const [wasX, wasZ] = [was * Math.cos(before), -was * Math.sin(before)];
+    const [wasX, wasZ] = [drawnMps * Math.cos(before), -drawnMps * Math.sin(before)];
     const away: PlanPoint = [drawn.position[0] + wasX * dt - x, drawn.position[2] + wasZ * dt - z];
     const aside = Math.abs(away[0] * Math.sin(direction) + away[1] * Math.cos(direction));
-    if (aside > ASIDE_M || Math.hypot(...away) > (drawn.groundGuided || wasDriven(drawn) ? ROLL.behindM : ASIDE_M))
+    if (
+      aside > MAX_SIDESTEP_M ||
+      Math.hypot(...away) > (drawn.groundGuided || wasDriven(drawn) ? ROLL.behindM : MAX_SIDESTEP_M)
+    )
       return join;
     const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...away)));
     const ahead = away[0] * Math.cos(course) - away[1] * Math.sin(course);
     // the aircraft would have to roll backwards, so it jumps instead
-    if ((ROLL.peakSlope * ahead) / duration > is + 1) return join;
-    join.away = away;
+    if ((ROLL.peakSlope * ahead) / duration > trackMps + 1) return join;
+    join.offset = away;
     join.speed = drawn.speed;
     join.duration = duration;
-    join.drift = [wasX - is * Math.cos(course), wasZ + is * Math.sin(course)];
+    join.drift = [wasX - trackMps * Math.cos(course), wasZ + trackMps * Math.sin(course)];
     join.settles = settlingTime(Math.hypot(...join.drift));
     return join;
   }
 
-  function roll(aircraft: ObservedAircraft, pose: AircraftPose, runway: GuideSegment, step: RollStep): AircraftPose {
+  function rollOnRunway(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    runway: GuideSegment,
+    step: RollStep,
+  ): AircraftPose {
     const { time, dt } = step;
     const { a, b, direction } = runway;
     const t = projectOntoSegment(a, b, pose.position[0], pose.position[2]);
     const onLine = lerpPlanPoint(a, b, t);
-    const join = joinRunway(aircraft, pose, runway, onLine, step);
+    const join = getJoin(aircraft, pose, runway, onLine, step);
     const elapsed = time - join.time;
     join.time = time;
     join.place = onLine;
-    const left = offsetLeft((time - join.at) / join.duration);
-    const carried = join.settles * driftOf((time - join.at) / join.settles);
-    const [awayX, awayZ] = join.away;
+    const remainingShare = remainingOffset((time - join.at) / join.duration);
+    const driftS = join.settles * driftShare((time - join.at) / join.settles);
+    const [awayX, awayZ] = join.offset;
     const [driftX, driftZ] = join.drift;
-    drawGuided(
+    writeGuidedPose(
       guided,
       pose,
-      onLine[0] + awayX * left + driftX * carried,
-      onLine[1] + awayZ * left + driftZ * carried,
+      onLine[0] + awayX * remainingShare + driftX * driftS,
+      onLine[1] + awayZ * remainingShare + driftZ * driftS,
       false,
     );
     const { renderState } = aircraft;
@@ -187,11 +198,11 @@ export function createRunwayRoll(lines: GuideLines) {
     return guided;
   }
 
-  return { runwayUnder, roll };
+  return { runwayUnder: findRunwayUnder, roll: rollOnRunway };
 }
 
 /** Whether the aircraft is drawn on its way to the runway, while its reports are already there. */
-export function taxiesTo(
+export function isTaxiingTo(
   { a, b, direction }: GuideSegment,
   { groundGuide, renderState: drawn }: ObservedAircraft,
 ): boolean {

@@ -92,7 +92,7 @@ export function startLifecycle(
   const { a, b, fresh, connected } = evidence;
   if (!pose || pose.lastObserved || !fresh || !connected || !a || !b) return null;
   const service = aircraft.matchedService?.kind ?? aircraft.board_match?.direction;
-  if (ended && !showsSomethingNew(ended, evidence, pose, service)) return null;
+  if (ended && !showsNewMovement(ended, evidence, pose, service)) return null;
 
   const found = findRunway(data, pose, a, b, service === 'departure');
   if (!found) return null;
@@ -109,7 +109,7 @@ export function startLifecycle(
     reportedTouchdown({ runwayFrame: frame, target: 0, started: time }, accepted, groundHeight) !== undefined;
   if (!lands && (a.observed_at < cutOff || b.observed_at < cutOff)) return null;
   const scene: Scene = { pose, evidence, a, b, service, ground, height: Math.max(0, y - ground), lands, ...found };
-  const kind = kindOf(aircraft, scene, time, surface);
+  const kind = classifyMovement(aircraft, scene, time, surface);
   if (!kind || !kinds.includes(kind)) return null;
 
   const model = modelFor(aircraft);
@@ -160,7 +160,7 @@ export function startLifecycle(
  * Whether the reports show a new movement of the same flight: a landing after a go-around, or another way to the
  * runway.
  */
-function showsSomethingNew(
+function showsNewMovement(
   { stamp }: RecentEnding,
   { b, descending }: RunwayEvidence,
   { ground, speed }: AircraftPose,
@@ -197,7 +197,7 @@ function findRunway(
   pose: AircraftPose,
   a: ObservationSample,
   b: ObservationSample,
-  leaves: boolean,
+  isDeparting: boolean,
 ): Found | null {
   const found: Found[] = [];
   for (const frame of runwayCandidates(data, pose)) {
@@ -213,7 +213,7 @@ function findRunway(
       onGround && fromM > halfWidth && toM <= halfWidth + CROSSING.besideM && toM < fromM - CROSSING.nearerM;
     const turn = Math.abs(wrapAngle(yaw - (pose.yaw ?? Number.NaN)));
     const maxCross = pose.ground ? halfWidth + BESIDE_M : Math.max(AIR.crossM, AIR.widths * width);
-    const maxTurn = !pose.ground ? AIR.yaw : crosses || leaves ? GROUND_YAW.crossing : GROUND_YAW.usual;
+    const maxTurn = !pose.ground ? AIR.yaw : crosses || isDeparting ? GROUND_YAW.crossing : GROUND_YAW.usual;
     if (!(Math.abs(cross) < maxCross && turn < maxTurn)) continue;
     if (along > (pose.ground ? 0 : -AIR.before) && along < length + BEYOND_M) {
       found.push({ frame, ca, cb, halfWidth, crosses });
@@ -226,15 +226,15 @@ function findRunway(
 }
 
 /** Returns what the reports show: a landing, a take-off, or null. */
-function kindOf(
+function classifyMovement(
   { goAround }: ObservedAircraft,
   scene: Scene,
   time: number,
   surface: (point: PlanPoint) => boolean,
 ): MovementKind | null {
   const { pose, evidence, a, b, service, height, frame, halfWidth } = scene;
-  const arrives = service === 'arrival';
-  const leaves = service === 'departure';
+  const isArriving = service === 'arrival';
+  const isDeparting = service === 'departure';
   const recentDescent = evidence.fixes.some(
     ({ observed_at, on_ground, vertical_rate }) =>
       observed_at > time - RECENT_DESCENT_S && !on_ground && isNumber(vertical_rate) && vertical_rate < 0,
@@ -242,11 +242,11 @@ function kindOf(
   const crossing = scene.crosses && !recentDescent;
   const touchedDown = b.on_ground === true && !a.on_ground && (a.vertical_rate ?? -1) < 0;
   const liftsOff = isLiftOff(scene);
-  const rollsReportedAirborne = !arrives && isRollReportedAirborne(scene);
+  const rollsReportedAirborne = !isArriving && isRollReportedAirborne(scene);
   // During a go-around, a single descent may be an error. The model would climb away at once and never land.
   const arrival =
     goAround?.phase !== 'climbing' &&
-    !leaves &&
+    !isDeparting &&
     !crossing &&
     !liftsOff &&
     !rollsReportedAirborne &&
@@ -256,21 +256,21 @@ function kindOf(
     frame.along < frame.length - ARRIVAL.beforeEndM;
   if (arrival) return 'arrival';
 
-  const rolls = isGroundRoll(scene);
+  const isRolling = isGroundRoll(scene);
   const onGround = pose.ground && a.on_ground === true && b.on_ground === true;
   const entersRunway =
     onGround &&
     !recentDescent &&
     pose.speed < ENTRY_KMH &&
-    (crossing || (leaves && Math.abs(frame.cross) <= halfWidth)) &&
+    (crossing || (isDeparting && Math.abs(frame.cross) <= halfWidth)) &&
     surface([pose.position[0], pose.position[2]]);
-  const takesOff = (rolls || liftsOff || rollsReportedAirborne) && (pose.ground || height < JUST_OFF_M);
+  const isTakingOff = (isRolling || liftsOff || rollsReportedAirborne) && (pose.ground || height < JUST_OFF_M);
   const climbs = isInitialClimb(scene);
-  const climbsOut = !arrives && isClimbOut(scene, climbs, rolls);
+  const climbsOut = !isArriving && isClimbOut(scene, climbs, isRolling);
 
-  if (recentDescent && !liftsOff && !rollsReportedAirborne && !climbs && !leaves) return null;
-  if (!takesOff && !entersRunway && !climbsOut) return null;
-  if ((arrives && !crossing) || goAround?.phase === 'climbing') return null;
+  if (recentDescent && !liftsOff && !rollsReportedAirborne && !climbs && !isDeparting) return null;
+  if (!isTakingOff && !entersRunway && !climbsOut) return null;
+  if ((isArriving && !crossing) || goAround?.phase === 'climbing') return null;
   return 'departure';
 }
 
@@ -278,12 +278,12 @@ const isInLine = ({ frame, pose }: Scene, within = IN_LINE): boolean =>
   Math.abs(wrapAngle(frame.yaw - (pose.yaw ?? Number.NaN))) < within;
 
 /** Returns how many metres along the runway lie between the two reports. */
-const progressOf = ({ ca, cb }: Scene): number => cb.along - ca.along;
+const movedAlong = ({ ca, cb }: Scene): number => cb.along - ca.along;
 
-const movesOn = (scene: Scene, { minM, ms }: { minM: number; ms: number }): boolean =>
-  progressOf(scene) > Math.max(minM, ms * scene.evidence.gap);
+const hasMovedOn = (scene: Scene, { minM, ms }: { minM: number; ms: number }): boolean =>
+  movedAlong(scene) > Math.max(minM, ms * scene.evidence.gap);
 
-const areBothOver = ({ ca, cb, halfWidth }: Scene, besideM: number): boolean =>
+const areBothOnRunway = ({ ca, cb, halfWidth }: Scene, besideM: number): boolean =>
   Math.abs(ca.cross) <= halfWidth + besideM && Math.abs(cb.cross) <= halfWidth + besideM;
 
 const kmhOf = ({ speed_kmh }: ObservationSample): number => (isNumber(speed_kmh) ? speed_kmh : Number.NaN);
@@ -300,8 +300,8 @@ function isLiftOff(scene: Scene): boolean {
     kmhOf(b) >= LIFT_OFF.kmh &&
     kmhOf(b) > kmhOf(a) + LIFT_OFF.gainKmh &&
     (b.vertical_rate ?? 0) >= LIFT_OFF.sinksFpm &&
-    movesOn(scene, LIFT_OFF) &&
-    areBothOver(scene, BESIDE_M) &&
+    hasMovedOn(scene, LIFT_OFF) &&
+    areBothOnRunway(scene, BESIDE_M) &&
     isInLine(scene)
   );
 }
@@ -312,7 +312,7 @@ function isLiftOff(scene: Scene): boolean {
  */
 function isRollReportedAirborne(scene: Scene): boolean {
   const { a, b, height, ground, ca, cb, evidence } = scene;
-  const speed = progressOf(scene) / evidence.gap;
+  const speed = movedAlong(scene) / evidence.gap;
   return (
     !a.on_ground &&
     !b.on_ground &&
@@ -324,12 +324,12 @@ function isRollReportedAirborne(scene: Scene): boolean {
     kmhOf(b) >= kmhOf(a) + LATE_SWITCH.gainKmh &&
     (a.vertical_rate ?? Number.NaN) >= LATE_SWITCH.sinksFpm &&
     (b.vertical_rate ?? Number.NaN) >= 0 &&
-    movesOn(scene, LATE_SWITCH) &&
+    hasMovedOn(scene, LATE_SWITCH) &&
     speed >= (LATE_SWITCH.slowest * kmhOf(a)) / KMH_PER_MPS &&
     speed <= (LATE_SWITCH.fastest * kmhOf(b)) / KMH_PER_MPS &&
     ca.along >= 0 &&
     cb.along < cb.length - LATE_SWITCH.beforeEndM &&
-    areBothOver(scene, 0) &&
+    areBothOnRunway(scene, 0) &&
     isInLine(scene)
   );
 }
@@ -339,7 +339,7 @@ function isGroundRoll(scene: Scene): boolean {
   return (
     a.on_ground === true &&
     b.on_ground === true &&
-    movesOn(scene, GROUND_ROLL) &&
+    hasMovedOn(scene, GROUND_ROLL) &&
     Math.abs(cb.cross) < halfWidth + BESIDE_M &&
     isInLine(scene) &&
     pose.speed >= GROUND_ROLL.kmh &&
@@ -356,14 +356,14 @@ function isInitialClimb(scene: Scene): boolean {
     (a.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
     (b.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
     pose.speed >= INITIAL_CLIMB.kmh &&
-    movesOn(scene, INITIAL_CLIMB) &&
-    areBothOver(scene, BESIDE_M)
+    hasMovedOn(scene, INITIAL_CLIMB) &&
+    areBothOnRunway(scene, BESIDE_M)
   );
 }
 
-function isClimbOut(scene: Scene, climbs: boolean, rolls: boolean): boolean {
+function isClimbOut(scene: Scene, climbs: boolean, isRolling: boolean): boolean {
   const { pose, evidence, height, frame } = scene;
-  const leftTheGround = rolls && height >= CLIMB_OUT.rollFromM && height <= CLIMB_OUT.rollToM;
+  const leftTheGround = isRolling && height >= CLIMB_OUT.rollFromM && height <= CLIMB_OUT.rollToM;
   return (
     !pose.ground &&
     (evidence.rising || climbs || leftTheGround) &&
@@ -401,6 +401,6 @@ function beginDeparture(state: RunwayLifecycleState, scene: Scene, surface: (poi
     if (!state.entry) return false;
   }
   const rollsFrom = state.entry?.endAlong ?? along;
-  const needs = speed * TAKE_OFF.alignS + TAKE_OFF.reserveS * target + accelerationDistance(state);
-  return rollsFrom + needs <= frame.length - TAKE_OFF.beforeEndM;
+  const neededM = speed * TAKE_OFF.alignS + TAKE_OFF.reserveS * target + accelerationDistance(state);
+  return rollsFrom + neededM <= frame.length - TAKE_OFF.beforeEndM;
 }

@@ -18,22 +18,22 @@ export type TurnOff = {
 const LEADS_BACK = -0.2; // cosine
 
 /**
- * Returns the turn-offs of a runway. `d` is the direction of travel, `besideRunwayM` the maximum distance of a turn-off
+ * Returns the turn-offs of a runway. `direction` is the direction of travel, `besideRunwayM` the maximum distance of a turn-off
  * from the pavement, and `backwards` the cosine of the sharpest turn.
  */
-export function turnOffsOf(
+export function findTurnOffs(
   { nodes }: TaxiGraph,
   { points: [from, to], width = 0 }: Runway,
-  d: PlanPoint,
+  direction: PlanPoint,
   { besideRunwayM, backwards }: { besideRunwayM: number; backwards: number },
 ): TurnOff[] {
   return nodes.flatMap((node) => {
     if (distanceToSegment(from, to, node.point[0], node.point[1]) > width / 2 + besideRunwayM) return [];
     return node.edges.flatMap((edge) => {
-      const onward = edge.ux * d[0] + edge.uz * d[1];
-      if (edge.to.runway || onward <= backwards) return [];
-      const exit = backProjectOntoLine(from, d, node.point, edge.to.point);
-      return exit ? [{ node, edge, exit, leadsBack: onward < LEADS_BACK }] : [];
+      const alignment = edge.ux * direction[0] + edge.uz * direction[1];
+      if (edge.to.runway || alignment <= backwards) return [];
+      const exit = backProjectOntoLine(from, direction, node.point, edge.to.point);
+      return exit ? [{ node, edge, exit, leadsBack: alignment < LEADS_BACK }] : [];
     });
   });
 }

@@ -129,31 +129,31 @@ export function applyAttitude(
   const height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
   const speed = pose.speed ?? aircraft.speed_kmh ?? 0;
   const modelRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
-  const rate = isNumber(modelRate) ? modelRate : seen.rate;
+  const rate = isNumber(modelRate) ? modelRate : reported.rate;
   const goingAround = aircraft.goAround?.phase === 'pending' || aircraft.goAround?.phase === 'climbing';
 
   // The touchdown comes from the landing model if one is running or has just ended, otherwise from the reports.
   const arriving = pose.runwayTransition === true && pose.transitionKind === 'arrival';
-  const remembered =
-    before && before.transitionSource === seen.source && isRecent(before.transitionTouchdownAt, time)
+  const previousTouchdownAt =
+    before && before.transitionSource === reported.source && isRecent(before.transitionTouchdownAt, time)
       ? before.transitionTouchdownAt
       : null;
-  const transitionAt = remembered ?? (arriving && pose.ground ? (pose.modelTouchdownAt ?? time) : null);
+  const transitionAt = previousTouchdownAt ?? (arriving && pose.ground ? (pose.modelTouchdownAt ?? time) : null);
   const landingModelled = pose.modelLanding === true || arriving || transitionAt !== null;
   const touchdownAt = pose.modelLanding
     ? (pose.modelTouchdownAt ?? null)
-    : (transitionAt ?? seen.touchdownAt ?? before?.touchdownAt ?? null);
+    : (transitionAt ?? reported.touchdownAt ?? before?.touchdownAt ?? null);
   const sinceTouchdown = touchdownAt === null ? Number.NaN : time - touchdownAt;
 
   let phase: AttitudePhase = 'airborne';
   let pitch = airbornePitch(profile, rate, speed);
   const taxiing = pose.inferredArrival && !landingModelled && !(sinceTouchdown <= profile.noseLower);
   if (pose.inferredGround || taxiing || pose.ground) {
-    const lowering =
+    const isNoseLowering =
       !pose.inferredGround && !taxiing && speed >= 50 && sinceTouchdown >= 0 && sinceTouchdown < profile.noseLower;
-    phase = lowering ? 'nose-lowering' : 'ground';
-    pitch = lowering ? profile.flare * (1 - smooth(sinceTouchdown / profile.noseLower)) : 0;
-  } else if (rate > 100 && (seen.recentlyOnGround || goingAround)) {
+    phase = isNoseLowering ? 'nose-lowering' : 'ground';
+    pitch = isNoseLowering ? profile.flare * (1 - smooth(sinceTouchdown / profile.noseLower)) : 0;
+  } else if (rate > 100 && (reported.recentlyOnGround || goingAround)) {
     phase = goingAround ? 'go-around' : height < 30 ? 'rotation' : 'initial-climb';
     pitch = profile.rotate + (profile.climb - profile.rotate) * smooth(height / 60);
   } else if (rate < -100 && height < 650 && speed > 100 && !goingAround) {
@@ -182,12 +182,13 @@ export function applyAttitude(
   }
 
   const recent = isRecent(touchdownAt, time);
-  result.touchdownVerified = !landingModelled && seen.touchdownAt !== null && recent;
+  result.touchdownVerified = !landingModelled && reported.touchdownAt !== null && recent;
   result.touchdownEstimated = landingModelled && recent;
   let emittedTouch = before?.emittedTouch ?? null;
   result.touchdown = false;
-  const announces = (result.touchdownVerified || result.touchdownEstimated) && sinceTouchdown < TOUCHDOWN_S.announced;
-  if (announces && pose.ground && !goingAround && !pose.inferredGround) {
+  const shouldAnnounce =
+    (result.touchdownVerified || result.touchdownEstimated) && sinceTouchdown < TOUCHDOWN_S.announced;
+  if (shouldAnnounce && pose.ground && !goingAround && !pose.inferredGround) {
     const event = `${landingModelled ? 'model' : 'observed'}:${touchdownAt}`;
     result.touchdown = event !== emittedTouch;
     emittedTouch = event;
@@ -200,7 +201,7 @@ export function applyAttitude(
   state.touchdownAt = touchdownAt;
   state.emittedTouch = emittedTouch;
   state.transitionTouchdownAt = transitionAt;
-  state.transitionSource = seen.source;
+  state.transitionSource = reported.source;
 
   result.pitch = state.pitch;
   result.attitudeTime = time;
@@ -224,7 +225,7 @@ const isRecent = (touchdownAt: number | null, time: number): boolean =>
   touchdownAt !== null && time >= touchdownAt && time - touchdownAt < TOUCHDOWN_S.remembered;
 
 /** What the reports say about one moment. */
-type Seen = {
+type ReportedMoment = {
   /** ft/min */
   rate: number;
   source: string | null;
@@ -233,26 +234,26 @@ type Seen = {
   recentlyOnGround: boolean;
 };
 /** Reused for every aircraft of a frame. */
-const seen: Seen = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
+const reported: ReportedMoment = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
 
 function readHistory({ history, vertical_rate, source }: AttitudeAircraft, time: number): void {
-  seen.touchdownAt = null;
-  seen.recentlyOnGround = false;
+  reported.touchdownAt = null;
+  reported.recentlyOnGround = false;
   let before: ObservationSample | undefined;
   let after: ObservationSample | undefined;
   for (const sample of history) {
     if (sample.observed_at >= time) after ??= sample;
     if (sample.observed_at > time) break;
     if (sample.on_ground) {
-      seen.recentlyOnGround ||= time - sample.observed_at < 90;
-      if (before && !before.on_ground && isConnected(before, sample)) seen.touchdownAt = sample.observed_at;
+      reported.recentlyOnGround ||= time - sample.observed_at < 90;
+      if (before && !before.on_ground && isConnected(before, sample)) reported.touchdownAt = sample.observed_at;
     }
     if (after !== sample) before = sample;
   }
   const from = before ?? after;
   const to = before && after ? after : from;
-  seen.source = source ?? from?.source ?? null;
-  seen.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
+  reported.source = source ?? from?.source ?? null;
+  reported.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
 }
 
 function rateBetween(from: ObservationSample, to: ObservationSample, time: number): number {

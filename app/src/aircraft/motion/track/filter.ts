@@ -2,8 +2,8 @@ import { planDistance, type ScenePoint } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle, yawOfHeading } from '../motion-units';
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
 import { repaired } from './report-repairs';
-import { headingOf, isConnected, speedOf, tellsVelocity } from './reports';
-import { strayReports } from './stray-reports';
+import { hasVelocity, headingOf, isConnected, speedOf } from './reports';
+import { findStrayReports } from './stray-reports';
 
 type Rejection = 'repeated-horizontal-position' | 'airborne-backwards-position' | 'position-innovation';
 export type AcceptedEntry = {
@@ -78,12 +78,12 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   let axes: AxisState[] = [];
   let previous: ObservationSample | undefined;
   let outlier: ObservationSample | undefined;
-  let told = history[0]?.on_ground ? undefined : history.find(tellsVelocity);
-  const strays = strayReports(history, bearing);
+  let velocityReport = history[0]?.on_ground ? undefined : history.find(hasVelocity);
+  const strays = findStrayReports(history, bearing);
   const plausible = history.filter((sample) => !strays.has(sample));
 
   const accept = (sample: ObservationSample, reacquired: boolean): TrackEntry => {
-    if (sample.on_ground) axes[1] = freshAxis(sample.position[1], 0);
+    if (sample.on_ground) axes[1] = createAxis(sample.position[1], 0);
     previous = sample;
     outlier = undefined;
     return {
@@ -98,17 +98,17 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   return history.map((reported) => {
     const isStray = strays.has(reported);
     const index = plausible.indexOf(reported);
-    const neighbours = { before: previous, told, after: plausible[index + 1], bearing };
+    const neighbours = { before: previous, velocityReport, after: plausible[index + 1], bearing };
     const sample = isStray ? reported : repaired(reported, neighbours);
-    if (!isStray && tellsVelocity(reported)) told = reported;
+    if (!isStray && hasVelocity(reported)) velocityReport = reported;
     const { position } = sample;
     const velocity = measuredVelocity(sample, bearing);
-    const fresh = () => position.map((value, axis) => freshAxis(value, velocity[axis]));
+    const createAxes = () => position.map((value, axis) => createAxis(value, velocity[axis]));
 
     const gap = previous ? sample.observed_at - previous.observed_at : 0;
     if (!previous || !isConnected(previous, sample)) {
       if (isStray) return { sample, rejected: true, reason: 'position-innovation' };
-      axes = fresh();
+      axes = createAxes();
       return accept(sample, false);
     }
     if (isRepeatedPosition(previous, sample, gap)) {
@@ -117,21 +117,21 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
 
     const noise = sample.on_ground ? ACCELERATION_NOISE.ground : ACCELERATION_NOISE.air;
     const predicted = axes.map((axis) => predictAxis(axis, gap, noise));
-    const landedOrLeft = previous.on_ground !== sample.on_ground;
+    const hasChangedGround = previous.on_ground !== sample.on_ground;
     const score = predicted.reduce((sum, { p, a }, axis) => {
-      if (axis === 1 && landedOrLeft) return sum;
+      if (axis === 1 && hasChangedGround) return sum;
       return sum + (position[axis] - p) ** 2 / (a + POSITION_VARIANCE[axis]);
     }, 0);
-    const backwards = fliesBackwards(previous, sample, bearing);
-    const isOff = isStray || score > OUTLIER_SCORE || backwards;
-    // A report back on the track is never stray, and so confirms an outlier only if both are far away from the track.
-    const confirmed = isOff && !isStray && outlier !== undefined && confirms(outlier, sample, bearing);
+    const isBackwards = fliesBackwards(previous, sample, bearing);
+    const isUnexpected = isStray || score > OUTLIER_SCORE || isBackwards;
+    // A report that fits the track never confirms an outlier, even if one is close to it.
+    const confirmed = isUnexpected && !isStray && outlier !== undefined && isConfirmedBy(outlier, sample, bearing);
 
-    if (isOff && !confirmed) {
+    if (isUnexpected && !confirmed) {
       if (!isStray) outlier = sample;
-      return { sample, rejected: true, reason: backwards ? 'airborne-backwards-position' : 'position-innovation' };
+      return { sample, rejected: true, reason: isBackwards ? 'airborne-backwards-position' : 'position-innovation' };
     }
-    axes = confirmed || landedOrLeft ? fresh() : predicted;
+    axes = confirmed || hasChangedGround ? createAxes() : predicted;
     if (axes === predicted) {
       axes.forEach((axis, index) => {
         measurePosition(axis, position[index], POSITION_VARIANCE[index]);
@@ -181,7 +181,7 @@ function fliesBackwards(earlier: ObservationSample, later: ObservationSample, be
 }
 
 /** Whether two reports that do not fit the track fit each other. Then the aircraft really is there. */
-function confirms(outlier: ObservationSample, sample: ObservationSample, bearing: number): boolean {
+function isConfirmedBy(outlier: ObservationSample, sample: ObservationSample, bearing: number): boolean {
   const gap = sample.observed_at - outlier.observed_at;
   if (outlier.source !== sample.source || outlier.on_ground !== sample.on_ground || gap <= 0 || gap >= 30) return false;
   const reach = Math.max(100, Math.max(speedOf(outlier), speedOf(sample)) * gap * 1.8 + 50);
@@ -194,7 +194,7 @@ function confirms(outlier: ObservationSample, sample: ObservationSample, bearing
 
 // ── One axis of the Kalman filter ──
 
-const freshAxis = (position: number, velocity = 0): AxisState => ({
+const createAxis = (position: number, velocity = 0): AxisState => ({
   p: position,
   v: velocity,
   a: FRESH_VARIANCE.position,
@@ -212,10 +212,10 @@ const predictAxis = ({ p, v, a, b, c }: AxisState, gap: number, noise: number): 
 
 function measurePosition(axis: AxisState, measured: number, variance: number): void {
   const { a, b } = axis;
-  const surprise = measured - axis.p;
+  const error = measured - axis.p;
   const total = a + variance;
-  axis.p += (a / total) * surprise;
-  axis.v += (b / total) * surprise;
+  axis.p += (a / total) * error;
+  axis.v += (b / total) * error;
   axis.a -= a ** 2 / total;
   axis.b -= (a * b) / total;
   axis.c -= b ** 2 / total;
@@ -224,10 +224,10 @@ function measurePosition(axis: AxisState, measured: number, variance: number): v
 function measureVelocity(axis: AxisState, measured: number | undefined, variance: number): void {
   if (measured === undefined) return;
   const { b, c } = axis;
-  const surprise = measured - axis.v;
+  const error = measured - axis.v;
   const total = c + variance;
-  axis.p += (b / total) * surprise;
-  axis.v += (c / total) * surprise;
+  axis.p += (b / total) * error;
+  axis.v += (c / total) * error;
   axis.a -= b ** 2 / total;
   axis.b -= (b * c) / total;
   axis.c -= c ** 2 / total;

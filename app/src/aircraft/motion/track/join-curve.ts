@@ -4,16 +4,16 @@ import { MathUtils } from 'three';
 // difference in speed, which would otherwise change from one frame to the next.
 
 /** Returns the remaining part of an offset, from 1 to 0, after a share of the blend's duration. */
-export const offsetLeft = (share: number): number => 1 - MathUtils.smootherstep(share, 0, 1);
+export const remainingOffset = (share: number): number => 1 - MathUtils.smootherstep(share, 0, 1);
 
 /**
  * Returns how far the initial difference in speed has moved the aircraft, as a share of speed × duration. The
  * difference begins in full and fades to nothing.
  */
-export function driftOf(share: number): number {
+export function driftShare(share: number): number {
   if (share < 0) return share;
-  const k = Math.min(share, 1);
-  return k - 6 * k ** 3 + 8 * k ** 4 - 3 * k ** 5;
+  const t = Math.min(share, 1);
+  return t - 6 * t ** 3 + 8 * t ** 4 - 3 * t ** 5;
 }
 
 const SETTLES = { sPerMps: 1.2, minS: 4, maxS: 24 };

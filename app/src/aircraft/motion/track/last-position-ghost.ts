@@ -10,7 +10,7 @@ const GHOST_OPACITY = 0.35;
 
 /** Keeps the last drawn pose when a modelled motion ends. `time` is on the page clock, in seconds. */
 export function rememberLastPosition(aircraft: ObservedAircraft, time: number): void {
-  if (aircraft.renderState) aircraft.lastPositionPose = frozen(aircraft.renderState, aircraft.observed_at);
+  if (aircraft.renderState) aircraft.lastPositionPose = freezePose(aircraft.renderState, aircraft.observed_at);
   aircraft.continuationEndedAt = time;
 }
 
@@ -25,7 +25,7 @@ export function clearLastPosition(aircraft: Pick<ObservedAircraft, 'lastPosition
  */
 export function lastPositionPoseOf(aircraft: ObservedAircraft, bearing: number): AircraftPose {
   aircraft.lastPositionPose ??= aircraft.renderState
-    ? frozen(aircraft.renderState, aircraft.observed_at)
+    ? freezePose(aircraft.renderState, aircraft.observed_at)
     : reportedPose(aircraft, bearing);
   return aircraft.lastPositionPose;
 }
@@ -46,7 +46,7 @@ function ghostPose(pose: AircraftPose): AircraftPose {
   });
 }
 
-const frozen = (pose: AircraftPose, time: number): AircraftPose => Object.assign(ghostPose(pose), { time });
+const freezePose = (pose: AircraftPose, time: number): AircraftPose => Object.assign(ghostPose(pose), { time });
 
 function reportedPose(aircraft: ObservedAircraft, bearing: number): AircraftPose {
   const { position, heading, track, on_ground, observed_at } = aircraft;
@@ -85,14 +85,14 @@ export function setLastPositionGhost(object: Object3D, lost: boolean, opacity = 
     return;
   }
   if (!ghost) {
-    ghost = turnTranslucent(object);
+    ghost = makeTranslucent(object);
     ghosts.set(object, ghost);
   }
   const share = GHOST_OPACITY * MathUtils.clamp(opacity, 0, 1);
   for (const saved of ghost.materials) saved.material.opacity = saved.opacity * share;
 }
 
-function turnTranslucent(object: Object3D): Ghost {
+function makeTranslucent(object: Object3D): Ghost {
   const ghost: Ghost = { materials: [], meshes: [] };
   const seen = new Set<Material>();
   object.traverse((part) => {
@@ -125,10 +125,11 @@ export function createGhostLooks(models: Object3D): Group {
   models.traverse((part) => {
     const { isMesh, geometry, material } = part as Mesh;
     if (!isMesh) return;
-    for (const worn of [material].flat()) {
-      const { type, side, vertexColors, map } = worn as MeshStandardMaterial;
-      const look = [type, side, vertexColors, !map, worn.customProgramCacheKey()].join();
-      if (!looks.has(look)) looks.set(look, new Mesh(geometry, Object.assign(cloneWithShaderPatch(worn), TRANSLUCENT)));
+    for (const original of [material].flat()) {
+      const { type, side, vertexColors, map } = original as MeshStandardMaterial;
+      const look = [type, side, vertexColors, !map, original.customProgramCacheKey()].join();
+      if (!looks.has(look))
+        looks.set(look, new Mesh(geometry, Object.assign(cloneWithShaderPatch(original), TRANSLUCENT)));
     }
   });
   const hidden = new Group().add(...looks.values());

@@ -62,10 +62,10 @@ export function blendGroundObservation(
   if (on_ground === true && drawn && (aircraft.groundObservationJoin || afterModel)) {
     const pose = smoothedPose(aircraft, time, bearing, into);
     if (pose?.ground && drawn.ground) {
-      const join = joinFor(aircraft, pose, drawn, { time, dt, last, left: current - Math.max(0, now - last) });
+      const join = getJoin(aircraft, pose, drawn, { time, dt, last, left: current - Math.max(0, now - last) });
       if (join.unaligned) pose.recoveryUnaligned = true;
       else applyJoin(aircraft, join, pose);
-      remember(aircraft, pose, time, last);
+      storePose(aircraft, pose, time, last);
       return pose;
     }
     aircraft.groundObservationJoin = null;
@@ -79,7 +79,7 @@ export function blendGroundObservation(
 
 type Step = { time: number; dt: number; last: number; left: number };
 
-function joinFor(
+function getJoin(
   aircraft: ObservedAircraft,
   pose: AircraftPose,
   drawn: AircraftPose,
@@ -117,7 +117,7 @@ function applyJoin(aircraft: ObservedAircraft, join: GroundObservationJoin, pose
 }
 
 /** Stores the pose, so that the next motion continues from it. */
-function remember(aircraft: ObservedAircraft, pose: AircraftPose, time: number, stamp: number): void {
+function storePose(aircraft: ObservedAircraft, pose: AircraftPose, time: number, stamp: number): void {
   const { motionOutput: previous, motionTime = Number.NaN } = aircraft;
   const elapsed = time - motionTime;
   if (previous && elapsed > 0 && elapsed < MAX_FRAME_S) {

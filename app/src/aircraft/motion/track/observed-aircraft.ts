@@ -49,7 +49,7 @@ export type ObservationTrack = {
   history: readonly ObservationSample[];
   model?: string;
   /** Seconds after the last report for which the server has not answered yet. Flying aircraft continue for so long. */
-  untoldS?: number;
+  unansweredS?: number;
   /** The pose that was drawn last. */
   renderState?: AircraftPose;
   /** A copy of the track's last pose, from which blends start. The record is reused. */
@@ -59,7 +59,7 @@ export type ObservationTrack = {
   /** Time of the newest accepted sample when `motionOutput` was written. */
   motionStamp?: number;
   /** Time of the newest sample at that moment, accepted or not. */
-  motionHeard?: number;
+  motionReportedAt?: number;
   /** Velocity of the drawn motion, m/s. */
   motionVelocity?: ScenePoint;
   /** The difference from the track that is being blended away. */

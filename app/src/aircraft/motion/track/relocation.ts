@@ -26,29 +26,29 @@ type Drawn = { position: { x: number; z: number }; rotation: { y: number } };
  * on at its previous velocity, so that it does not stop in the air. `time` is on the render clock, and `elapsed` the
  * time since the last frame.
  */
-export function staysBehind(
+export function isFadingOut(
   aircraft: Relocated,
-  { position: place, rotation }: Drawn,
+  { position, rotation }: Drawn,
   pose: AircraftPose,
   time: number,
   elapsed: number,
 ): boolean {
   const since = time - (aircraft.relocatedAt ?? Number.NEGATIVE_INFINITY);
   if (since >= 2 * FADE_S) {
-    const reach = REACH.minM + (pose.ground ? REACH.groundMps : REACH.airMps) * elapsed;
-    const isElsewhere = Math.hypot(pose.position[0] - place.x, pose.position[2] - place.z) > reach;
+    const maxMovementM = REACH.minM + (pose.ground ? REACH.groundMps : REACH.airMps) * elapsed;
+    const isElsewhere = Math.hypot(pose.position[0] - position.x, pose.position[2] - position.z) > maxMovementM;
     const hasTurned = pose.yaw !== null && Math.abs(wrapAngle(pose.yaw - rotation.y)) > REACH.turnRad;
     aircraft.relocatedAt = elapsed < MAX_PAUSE_S && (isElsewhere || hasTurned) ? time : undefined;
   }
   if (aircraft.relocatedAt !== undefined && time - aircraft.relocatedAt < FADE_S) {
-    place.x += (aircraft.movedX ?? 0) * elapsed;
-    place.z += (aircraft.movedZ ?? 0) * elapsed;
+    position.x += (aircraft.movedX ?? 0) * elapsed;
+    position.z += (aircraft.movedZ ?? 0) * elapsed;
     return true;
   }
   // Does not count the movement from a wrong position to the right one, or during a pause.
   if (aircraft.relocatedAt === undefined && elapsed > 0 && elapsed < MAX_PAUSE_S) {
-    aircraft.movedX = (pose.position[0] - place.x) / elapsed;
-    aircraft.movedZ = (pose.position[2] - place.z) / elapsed;
+    aircraft.movedX = (pose.position[0] - position.x) / elapsed;
+    aircraft.movedZ = (pose.position[2] - position.z) / elapsed;
   }
   return false;
 }

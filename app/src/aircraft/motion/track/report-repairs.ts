@@ -13,14 +13,20 @@ type Neighbours = {
    * The last report before this one that has speed and course, as received. For an aircraft first reported in the air,
    * the first such report is used until there is one.
    */
-  told?: ObservationSample;
+  velocityReport?: ObservationSample;
   /** The next report, as received. */
   after?: ObservationSample;
   bearing: number;
 };
 type Repair = (sample: ObservationSample, neighbours: Neighbours) => ObservationSample;
 
-const REPAIRS: readonly Repair[] = [keepInAir, dropRepeatedVelocity, fillInVelocity, renewSpeed, keepNose];
+const REPAIRS: readonly Repair[] = [
+  correctGroundFlag,
+  dropRepeatedVelocity,
+  fillInVelocity,
+  correctStaleSpeed,
+  addPushbackHeading,
+];
 
 /** Returns the corrected report. */
 export const repaired = (report: ObservationSample, neighbours: Neighbours): ObservationSample =>
@@ -36,7 +42,7 @@ const DIVE = { ms: 8, errorM: 60 };
  * Corrects a report from the ground if the aircraft would have had to dive there, unless the next report is from the
  * ground, too.
  */
-function keepInAir(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
+function correctGroundFlag(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
   if (!sample.on_ground || !before || before.on_ground || after?.on_ground || !isConnected(before, sample))
     return sample;
   const since = sample.observed_at - before.observed_at;
@@ -59,19 +65,19 @@ const REPEATED_MPS = 3; // if the measured speed differs by more, the reported o
 /**
  * Removes speed and course that were repeated. Some receivers do that on the ground with the last values from the air.
  */
-function dropRepeatedVelocity(sample: ObservationSample, { before, told }: Neighbours): ObservationSample {
+function dropRepeatedVelocity(sample: ObservationSample, { before, velocityReport }: Neighbours): ObservationSample {
   const { speed_kmh, track, heading } = sample;
-  if (!isDown(sample) || !before || !told || !isConnected(before, sample)) return sample;
+  if (!isDown(sample) || !before || !velocityReport || !isConnected(before, sample)) return sample;
   const course = headingOf(sample);
-  if (isNumber(speed_kmh) && speed_kmh !== told.speed_kmh) return sample;
-  if (course !== null && course !== headingOf(told)) return sample;
+  if (isNumber(speed_kmh) && speed_kmh !== velocityReport.speed_kmh) return sample;
+  if (course !== null && course !== headingOf(velocityReport)) return sample;
   const covered = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
   if (Math.abs(covered - speedOf(sample)) < REPEATED_MPS) return sample;
   return {
     ...sample,
     speed_kmh: undefined,
     track: undefined,
-    heading: heading === told.heading && !isNumber(track) ? undefined : heading,
+    heading: heading === velocityReport.heading && !isNumber(track) ? undefined : heading,
   };
 }
 
@@ -79,39 +85,49 @@ const MAX_SPEED_MPS = { air: 350, ground: 110 };
 const HAS_COURSE_M = 4; // a shorter distance between two reports may be an error of the receiver
 
 /** Calculates a missing speed or course from the reports before and after. */
-function fillInVelocity(sample: ObservationSample, { before, told, after, bearing }: Neighbours): ObservationSample {
+function fillInVelocity(
+  sample: ObservationSample,
+  { before, velocityReport, after, bearing }: Neighbours,
+): ObservationSample {
   const course = headingOf(sample);
   if (course !== null && isNumber(sample.speed_kmh)) return sample;
-  const fits = (from: ObservationSample, to: ObservationSample) => {
+  const isPlausible = (from: ObservationSample, to: ObservationSample) => {
     const fastest = from.on_ground || to.on_ground ? MAX_SPEED_MPS.ground : MAX_SPEED_MPS.air;
     return (
       isConnected(from, to) && planDistance(from.position, to.position) < fastest * (to.observed_at - from.observed_at)
     );
   };
-  const from = before && fits(before, sample) ? before : sample;
-  const to = after && fits(sample, after) ? after : sample;
+  const from = before && isPlausible(before, sample) ? before : sample;
+  const to = after && isPlausible(sample, after) ? after : sample;
   if (from === to) {
-    if (!told || sample.on_ground) return sample;
-    return { ...sample, speed_kmh: sample.speed_kmh ?? told.speed_kmh, track: course ?? headingOf(told) };
+    if (!velocityReport || sample.on_ground) return sample;
+    return {
+      ...sample,
+      speed_kmh: sample.speed_kmh ?? velocityReport.speed_kmh,
+      track: course ?? headingOf(velocityReport),
+    };
   }
 
   // Both neighbours are used, and the nearer one has more weight.
   const [since, until] = [sample.observed_at - from.observed_at, to.observed_at - sample.observed_at];
-  const [leaves, comes] = [flownVelocity(from, sample, bearing), flownVelocity(to, sample, bearing)];
+  const [velocityBefore, velocityAfter] = [
+    reportedVelocity(from, sample, bearing),
+    reportedVelocity(to, sample, bearing),
+  ];
   const [vx, vz] = [0, 2].map((axis, index) => {
-    const came = (sample.position[axis] - from.position[axis]) / since;
-    const goes = (to.position[axis] - sample.position[axis]) / until;
+    const meanBefore = (sample.position[axis] - from.position[axis]) / since;
+    const meanAfter = (to.position[axis] - sample.position[axis]) / until;
     // Between two reports, a turning aircraft has its average velocity halfway. So the velocities at both ends differ
     // from the average by the same amount.
-    const here = leaves ? 2 * came - leaves[index] : came;
-    const then = comes ? 2 * goes - comes[index] : goes;
+    const here = velocityBefore ? 2 * meanBefore - velocityBefore[index] : meanBefore;
+    const then = velocityAfter ? 2 * meanAfter - velocityAfter[index] : meanAfter;
     return since && until ? (here * until + then * since) / (since + until) : since ? here : then;
   });
   // On the ground, an aircraft that accelerates evenly from a standstill, or brakes to one, has at most twice its
   // average speed.
-  const came = since ? planDistance(from.position, sample.position) / since : Infinity;
-  const goes = until ? planDistance(sample.position, to.position) / until : Infinity;
-  const max = isDown(sample) ? 2 * Math.min(came, goes) : Infinity;
+  const speedBefore = since ? planDistance(from.position, sample.position) / since : Infinity;
+  const speedAfter = until ? planDistance(sample.position, to.position) / until : Infinity;
+  const max = isDown(sample) ? 2 * Math.min(speedBefore, speedAfter) : Infinity;
   const moves = planDistance(from.position, to.position) >= HAS_COURSE_M;
   const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : headingOf(from);
   return {
@@ -125,7 +141,7 @@ function fillInVelocity(sample: ObservationSample, { before, told, after, bearin
  * Returns the reported velocity along x and z, m/s, or null if it is missing. Not used on the ground, where speeds
  * change quickly.
  */
-function flownVelocity(neighbour: ObservationSample, sample: ObservationSample, bearing: number): number[] | null {
+function reportedVelocity(neighbour: ObservationSample, sample: ObservationSample, bearing: number): number[] | null {
   const course = headingOf(neighbour);
   if (neighbour === sample || isDown(neighbour) || isDown(sample)) return null;
   if (course === null || !isNumber(neighbour.speed_kmh)) return null;
@@ -140,16 +156,16 @@ const STALE = { fromMps: 22, minMps: 8, maxMps: 30 };
  * Corrects the speed of a fast aircraft if it comes from an older message than the position. That is so if the
  * distances to the report before and to the one after both require another speed.
  */
-function renewSpeed(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
+function correctStaleSpeed(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
   if (!before || !after || !isConnected(before, sample) || !isConnected(sample, after)) return sample;
   const speed = speedOf(sample);
-  const came = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
-  const goes = planDistance(sample.position, after.position) / (after.observed_at - sample.observed_at);
-  const [since, until] = [2 * came - speedOf(before) - speed, 2 * goes - speedOf(after) - speed];
-  const off = Math.min(Math.abs(since), Math.abs(until));
-  const isStale = off >= STALE.minMps && off <= STALE.maxMps && since * until > 0;
-  if (!isStale || Math.min(came, goes) < STALE.fromMps) return sample;
-  return { ...sample, speed_kmh: (speed + Math.sign(since) * off) * KMH_PER_MPS };
+  const speedBefore = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
+  const speedAfter = planDistance(sample.position, after.position) / (after.observed_at - sample.observed_at);
+  const [since, until] = [2 * speedBefore - speedOf(before) - speed, 2 * speedAfter - speedOf(after) - speed];
+  const errorMps = Math.min(Math.abs(since), Math.abs(until));
+  const isStale = errorMps >= STALE.minMps && errorMps <= STALE.maxMps && since * until > 0;
+  if (!isStale || Math.min(speedBefore, speedAfter) < STALE.fromMps) return sample;
+  return { ...sample, speed_kmh: (speed + Math.sign(since) * errorMps) * KMH_PER_MPS };
 }
 
 const PUSHED = { belowKmh: 12, aheadM: 10 };
@@ -158,7 +174,7 @@ const PUSHED = { belowKmh: 12, aheadM: 10 };
  * Adds the heading of an aircraft that is pushed back: a slow one that moves against the direction in which its nose
  * pointed before.
  */
-function keepNose(sample: ObservationSample, { before, bearing }: Neighbours): ObservationSample {
+function addPushbackHeading(sample: ObservationSample, { before, bearing }: Neighbours): ObservationSample {
   const { on_ground, heading, track, speed_kmh, position } = sample;
   if (!on_ground || isNumber(heading) || !isNumber(track) || !isNumber(before?.heading)) return sample;
   const yaw = yawOfHeading(before.heading, bearing);

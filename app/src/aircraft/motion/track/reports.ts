@@ -17,5 +17,5 @@ export const headingOf = ({ track, heading }: ObservationSample): number | null 
 export const speedOf = ({ speed_kmh }: ObservationSample): number =>
   isNumber(speed_kmh) ? speed_kmh / KMH_PER_MPS : 0;
 
-export const tellsVelocity = (sample: ObservationSample): boolean =>
+export const hasVelocity = (sample: ObservationSample): boolean =>
   isNumber(sample.speed_kmh) && headingOf(sample) !== null;

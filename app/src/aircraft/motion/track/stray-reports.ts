@@ -8,33 +8,36 @@ import { headingOf, MAX_GAP_S, speedOf } from './reports';
 // reports is searched, and the others are strays.
 
 /** What a jump costs, in reports: half of those before it. Otherwise the newest position would always win. */
-const LEAP = { min: 2, share: 1 / 2, max: 5 };
+const JUMP = { min: 2, share: 1 / 2, max: 5 };
 
 /**
  * A plausible path through the reports up to `last`. `worth` is the number of its reports less the cost of its jumps,
  * and `course` the last reported one.
  */
-type Way = { worth: number; before?: Way; last: ObservationSample; course: number | null };
+type Path = { worth: number; before?: Path; last: ObservationSample; course: number | null };
 
 /**
  * Returns the reports beside the most plausible path. The newest reports belong to that path until later ones disagree.
  */
-export function strayReports(history: readonly ObservationSample[], bearing: number): ReadonlySet<ObservationSample> {
-  const ways: Way[] = [];
-  let best: Way | undefined;
+export function findStrayReports(
+  history: readonly ObservationSample[],
+  bearing: number,
+): ReadonlySet<ObservationSample> {
+  const paths: Path[] = [];
+  let best: Path | undefined;
   for (const last of history) {
     const course = headingOf(last);
-    let way: Way = { worth: 1, last, course };
-    for (const before of ways) {
-      const leap = Math.min(LEAP.max, Math.max(LEAP.min, before.worth * LEAP.share));
-      const worth = before.worth + 1 - Math.min(leap, strain(before, last, bearing) ** 2);
-      if (worth > 1 && worth >= way.worth) way = { worth, before, last, course: course ?? before.course };
+    let path: Path = { worth: 1, last, course };
+    for (const before of paths) {
+      const jumpCost = Math.min(JUMP.max, Math.max(JUMP.min, before.worth * JUMP.share));
+      const worth = before.worth + 1 - Math.min(jumpCost, misfitOf(before, last, bearing) ** 2);
+      if (worth > 1 && worth >= path.worth) path = { worth, before, last, course: course ?? before.course };
     }
-    ways.push(way);
-    if (!best || (way.worth > 1 && way.worth >= best.worth)) best = way;
+    paths.push(path);
+    if (!best || (path.worth > 1 && path.worth >= best.worth)) best = path;
   }
   const strays = new Set(history);
-  for (let way = best; way; way = way.before) strays.delete(way.last);
+  for (let path = best; path; path = path.before) strays.delete(path.last);
   return strays;
 }
 
@@ -48,7 +51,7 @@ const UNKNOWN = 0.9; // after a long gap, the aircraft may be anywhere
  * Returns how badly a report fits the path before it and the reported speeds. From 1 on, the aircraft can hardly have
  * come there.
  */
-function strain({ last: from, course }: Way, to: ObservationSample, bearing: number): number {
+function misfitOf({ last: from, course }: Path, to: ObservationSample, bearing: number): number {
   const gap = to.observed_at - from.observed_at;
   if (gap >= MAX_GAP_S) return UNKNOWN;
   const distance = planDistance(from.position, to.position);
@@ -56,8 +59,10 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
     ? [from, to].map((report) => ({ ...report, speed_kmh: undefined, track: undefined }))
     : [from, to];
   const known = pair.filter(({ speed_kmh }) => isNumber(speed_kmh));
-  const told = pair.map(headingOf).filter((value) => value !== null);
-  const yaws = (told.length || course === null ? told : [course]).map((value) => yawOfHeading(value, bearing));
+  const reportedCourses = pair.map(headingOf).filter((value) => value !== null);
+  const yaws = (reportedCourses.length || course === null ? reportedCourses : [course]).map((value) =>
+    yawOfHeading(value, bearing),
+  );
   const [first, last = first] = yaws;
   const isAirborne = !from.on_ground && !to.on_ground;
   const maxMps = !isAirborne && Math.cos(last - first) < IN_LINE ? GROUND_MPS.straight : GROUND_MPS.max;
@@ -68,11 +73,11 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
   if (!yaws.length || (!isAirborne && fastest < GROUND_MPS.straight))
     return Math.max(0, distance - fastest * gap) / error;
   const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
-  const way = (speeds.reduce((sum, speed) => sum + speed) / speeds.length) * (gap / yaws.length);
+  const expectedM = (speeds.reduce((sum, speed) => sum + speed) / speeds.length) * (gap / yaws.length);
   let [x, z] = [0, 0];
   for (const yaw of yaws) {
-    x += way * Math.cos(yaw);
-    z -= way * Math.sin(yaw);
+    x += expectedM * Math.cos(yaw);
+    z -= expectedM * Math.sin(yaw);
   }
   // A braking aircraft covers less distance than its repeated speed suggests, but at least a part of it just after the
   // landing.
@@ -82,8 +87,8 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
   if (isAirborne || yaws.length < 2 || Math.cos(last - first) < IN_LINE) return off;
   // Runways are straight, so the aircraft cannot be beside the line.
   const length = Math.hypot(x, z) || 1;
-  const aside = Math.abs(dx * z - dz * x) / length;
-  return Math.max(off, aside / (ERROR.minM + length * Math.abs(Math.sin(last - first))));
+  const asideM = Math.abs(dx * z - dz * x) / length;
+  return Math.max(off, asideM / (ERROR.minM + length * Math.abs(Math.sin(last - first))));
 }
 
 /**
