@@ -73,10 +73,10 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     if (!holds.length) return null;
 
     const pushes = yield* searchPushes({ graph: ground, starts, isClear: edgeTest() });
-    const away = ({ end }: { end: TaxiNode }) => distance(end.point, [...layout.center]);
+    const distanceFromStand = ({ end }: { end: TaxiNode }) => distance(end.point, [...layout.center]);
     const nearest = pushes
-      .filter((push) => away(push) <= PUSH_ENDS.reachM)
-      .sort((left, right) => away(left) - away(right))
+      .filter((push) => distanceFromStand(push) <= PUSH_ENDS.reachM)
+      .sort((left, right) => distanceFromStand(left) - distanceFromStand(right))
       .slice(0, PUSH_ENDS.max);
     let best: DepartureRoute | null = null;
     for (const push of nearest) {
@@ -116,9 +116,9 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     const stand: PlanPoint = [...center];
     const back: PlanPoint = [stand[0] - u[0] * PUSHED_STRAIGHT_M, stand[1] - u[1] * PUSHED_STRAIGHT_M];
     if (!(yield* ground.isLineClear(model, stand, back, { reverse: true }))) return [];
-    const near = yield* ground.segmentsNear(model, back, { reverse: true });
+    const nearbySegments = yield* ground.segmentsNear(model, back, { reverse: true });
     const links = new Map<TaxiNode, RouteLink>();
-    for (const { segment, point, distance: away } of near) {
+    for (const { segment, point, distance: away } of nearbySegments) {
       for (const node of [segment.a, segment.b]) {
         const cost = away + distance(point, node.point);
         const path = [stand, back, point];
@@ -140,13 +140,13 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       for (const { points, width = 0, name = '' } of ground.runways) {
         if (!name.includes(takeOffRunway)) continue;
         const [from, to] = points;
-        const away = distanceToSegment(from, to, x, z);
+        const awayM = distanceToSegment(from, to, x, z);
         const length = distance(from, to);
         const along = ((x - from[0]) * (to[0] - from[0]) + (z - from[1]) * (to[1] - from[1])) / length;
         const towardsEnd =
           takeOffYaw === null ? 0 : (to[0] - from[0]) * Math.cos(takeOffYaw) - (to[1] - from[1]) * Math.sin(takeOffYaw);
         const fromEnd = Math.min(towardsEnd < 0 ? Infinity : along, towardsEnd > 0 ? Infinity : length - along);
-        if (away < width / 2 + HOLD.besideRunwayM || away > HOLD.maxDistanceM) continue;
+        if (awayM < width / 2 + HOLD.besideRunwayM || awayM > HOLD.maxDistanceM) continue;
         if (fromEnd < HOLD.beyondEndM || fromEnd > HOLD.beforeEndM) continue;
         holds.push({ node, cost: 0, path: [], runway: name });
       }

@@ -96,8 +96,8 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   for (const { points, width } of runwaysOf(data)) addLine('runway', points, width);
   joinTouchingLines(segments, nodes.values());
 
-  const near = createPlanGrid<GuideSegment>();
-  for (const segment of segments) near.addBox(segment.a, segment.b, segment.snapRadius, segment);
+  const grid = createPlanGrid<GuideSegment>();
+  for (const segment of segments) grid.addBox(segment.a, segment.b, segment.snapRadius, segment);
 
   const xs = segments.flatMap(({ a, b }) => [a[0], b[0]]);
   const zs = segments.flatMap(({ a, b }) => [a[1], b[1]]);
@@ -110,7 +110,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   function candidatesAt(x: number, z: number): LinePoint[] {
     const points: LinePoint[] = [];
-    for (const segment of near.entriesAt(x, z)) {
+    for (const segment of grid.entriesAt(x, z)) {
       const { a, b, snapRadius } = segment;
       const t = projectOntoSegment(a, b, x, z);
       const point = lerpPlanPoint(a, b, t);
@@ -122,9 +122,9 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   function candidatesOf(report: ObservationSample): LinePoint[] {
     const [x, , z] = report.position;
-    let known = candidates.get(report);
-    if (known?.x !== x || known.z !== z) candidates.set(report, (known = { x, z, snaps: candidatesAt(x, z) }));
-    return known.snaps;
+    let cached = candidates.get(report);
+    if (cached?.x !== x || cached.z !== z) candidates.set(report, (cached = { x, z, snaps: candidatesAt(x, z) }));
+    return cached.snaps;
   }
 
   const scoreOf = ({ segment, distance }: LinePoint, yaw: number | null): number =>
@@ -202,8 +202,8 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     let { node } = next;
     let { kind } = segment;
     let arrivalYaw = forward ? direction : direction + Math.PI;
-    let covered = distance(point, node.point);
-    while (covered < metres) {
+    let coveredM = distance(point, node.point);
+    while (coveredM < metres) {
       const from = node.point;
       const [best, ...others] = node.links
         .map((link) => ({ link, course: yawOfDirection([link.to.point[0] - from[0], link.to.point[1] - from[1]]) }))
@@ -212,10 +212,10 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
       if (!best || Math.cos(best.course - arrivalYaw) <= AHEAD_COSINE) {
         return { ...measureRoute(points), forks, endsAtStand: !best && kind === 'stand' };
       }
-      if (others.some(({ link }) => link.kind !== 'stand')) forks.push(covered);
+      if (others.some(({ link }) => link.kind !== 'stand')) forks.push(coveredM);
       ({ to: node, kind } = best.link);
       arrivalYaw = best.course;
-      covered += best.link.length;
+      coveredM += best.link.length;
       points.push(node.point);
     }
     return { ...measureRoute(points), forks, endsAtStand: false };
@@ -223,28 +223,28 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   /** Returns the direction of a line that leads towards the nearest runway. */
   function yawTowardsRunway({ segment: { a, b, direction } }: LinePoint): number {
-    const away = ([x, z]: PlanPoint) =>
+    const awayM = ([x, z]: PlanPoint) =>
       minOf(runwaysOf(data).map(({ points: [from, to] }) => distanceToSegment(from, to, x, z)));
-    return away(b) <= away(a) ? direction : direction + Math.PI;
+    return awayM(b) <= awayM(a) ? direction : direction + Math.PI;
   }
 
   const isBesideLine = ([x, z]: PlanPoint): boolean => {
-    for (const { a, b, width } of near.entriesAt(x, z)) {
+    for (const { a, b, width } of grid.entriesAt(x, z)) {
       const t = projectOntoSegment(a, b, x, z);
-      const away = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
-      if (away <= width / 2 + BESIDE_PAVING_M) return true;
+      const awayM = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
+      if (awayM <= width / 2 + BESIDE_PAVING_M) return true;
     }
     return false;
   };
 
   return {
     segments,
-    snap: findNearestLine,
-    snaps: findNearLines,
-    routeBetween: findRoute,
-    wayAhead: continueAhead,
-    wayOut: yawTowardsRunway,
-    contains: isAtAirport,
+    findNearestLine,
+    findNearLines,
+    findRoute,
+    continueAhead,
+    yawTowardsRunway,
+    isAtAirport,
   };
 }
 
@@ -273,17 +273,17 @@ function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<Gu
 }
 
 /** Returns the nodes before and after a position on a segment. Other lines may be reached from there. */
-function neighboursOf({ segment: { nodes, length }, t }: LinePoint): { node: GuideNode; away: number }[] {
+function neighboursOf({ segment: { nodes, length }, t }: LinePoint): { node: GuideNode; awayM: number }[] {
   const along = t * length;
-  let after = 1;
-  while (after < nodes.length - 1 && nodes[after].along < along) after++;
-  return [nodes[after - 1], nodes[after]].map(({ node, along: at }) => ({ node, away: Math.abs(at - along) }));
+  let nextIndex = 1;
+  while (nextIndex < nodes.length - 1 && nodes[nextIndex].along < along) nextIndex++;
+  return [nodes[nextIndex - 1], nodes[nextIndex]].map(({ node, along: at }) => ({ node, awayM: Math.abs(at - along) }));
 }
 
 /** Whether an aircraft that moves along `yaw` can reach a position without turning back. */
 function isAhead([fromX, fromZ]: PlanPoint, [x, z]: PlanPoint, yaw: number): boolean {
-  const away = Math.hypot(x - fromX, z - fromZ);
-  return away < SAME_SPOT_M || (x - fromX) * Math.cos(yaw) - (z - fromZ) * Math.sin(yaw) > TURN_OFF_COSINE * away;
+  const awayM = Math.hypot(x - fromX, z - fromZ);
+  return awayM < SAME_SPOT_M || (x - fromX) * Math.cos(yaw) - (z - fromZ) * Math.sin(yaw) > TURN_OFF_COSINE * awayM;
 }
 
 const straightRoute = (from: LinePoint, to: LinePoint, yaw: number | null): PlanPoint[] | null =>
@@ -303,8 +303,8 @@ function findShortestRoute(from: LinePoint, to: LinePoint, yaw: number | null): 
     const keepsCourse = yaw === null || Math.hypot(dx, dz) < SAME_SPOT_M;
     queue.add(cost, { node, cost, before, course: keepsCourse ? (before?.course ?? yaw) : yawOfDirection([dx, dz]) });
   };
-  for (const { node, away } of neighboursOf(from)) {
-    if (yaw === null || isAhead(from.point, node.point, yaw)) addNode(node, away, null);
+  for (const { node, awayM } of neighboursOf(from)) {
+    if (yaw === null || isAhead(from.point, node.point, yaw)) addNode(node, awayM, null);
   }
 
   let last: Reached | null = null;
@@ -312,10 +312,10 @@ function findShortestRoute(from: LinePoint, to: LinePoint, yaw: number | null): 
     const { node, cost, course } = reached;
     if (cost > costs.get(node)!) continue;
     for (const target of targets) {
-      if (target.node !== node || cost + target.away > total) continue;
-      if (last && cost + target.away === total) continue;
+      if (target.node !== node || cost + target.awayM > total) continue;
+      if (last && cost + target.awayM === total) continue;
       if (course !== null && !isAhead(node.point, to.point, course)) continue;
-      total = cost + target.away;
+      total = cost + target.awayM;
       last = reached;
     }
     for (const { to: next, length } of node.links) {

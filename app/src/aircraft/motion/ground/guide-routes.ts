@@ -20,9 +20,9 @@ export function nearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { d
   for (let index = 1; index < stations.length; index++) {
     const [from, to] = [stations[index - 1], stations[index]];
     const t = projectOntoSegment(from.point, to.point, x, z);
-    const away = distanceToSegment(from.point, to.point, x, z);
-    if (away >= best.away) continue;
-    best.away = away;
+    const awayM = distanceToSegment(from.point, to.point, x, z);
+    if (awayM >= best.away) continue;
+    best.away = awayM;
     best.distance = MathUtils.lerp(from.distance, to.distance, t);
   }
   return best;

@@ -57,17 +57,17 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
 
   const newestOf = (aircraft: ObservedAircraft): ObservationSample => filteredTrack(aircraft, bearing).samples.at(-1)!;
 
-  const snapsOf = (report: ObservationSample): LineMatch[] =>
-    lines.snaps(report.position[0], report.position[2], yawOf(report), report);
+  const findLinesAt = (report: ObservationSample): LineMatch[] =>
+    lines.findNearLines(report.position[0], report.position[2], yawOf(report), report);
 
   /** Whether a report lies just behind a fork. There it fits both lines, and the nearer one may be wrong. */
   function isAtFork(report: ObservationSample, { stations }: GuideRoute, yaw: number): boolean {
-    const [best, ...others] = snapsOf(report);
+    const [best, ...others] = findLinesAt(report);
     const { point } = stations[stationAfter(stations, FORK.partedAfterM)];
     return others.some(
       (other) =>
         other.score < best.score + FORK.fitsWithinM &&
-        nearestOnRoute(lines.wayAhead(other, yaw, FORK.partedAfterM), point).away > OFF_ROUTE_M,
+        nearestOnRoute(lines.continueAhead(other, yaw, FORK.partedAfterM), point).away > OFF_ROUTE_M,
     );
   }
 
@@ -90,7 +90,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const { object, groundGuide, renderState } = aircraft;
     const length = object?.userData.profile.length;
     const radius = taxiTurnRadius(length);
-    const found = lines.routeBetween(snapsOf(from), snapsOf(to), radius);
+    const found = lines.findRoute(findLinesAt(from), findLinesAt(to), radius);
     if (!found) return null;
     let { route } = found;
     let coveredM = route.length;
@@ -99,10 +99,10 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     if (coveredM < SAME_PLACE_M) {
       coveredM = 0;
       const reportedYaw = isNumber(to.track) ? yawOfHeading(to.track, bearing) : pose.yaw;
-      const yaw = reportedYaw ?? lines.wayOut(found.end); // towards the runway: an aircraft that lands is reported before
-      const ahead = lines.wayAhead(found.end, yaw, MAX_PREDICTION_S * MAX_SPEED_MPS.taxi);
-      route = ahead;
-      beyondM = isAtFork(to, ahead, yaw) ? 0 : certainLength(ahead, length ?? 0);
+      const yaw = reportedYaw ?? lines.yawTowardsRunway(found.end); // towards the runway: an aircraft that lands is reported before
+      const routeAhead = lines.continueAhead(found.end, yaw, MAX_PREDICTION_S * MAX_SPEED_MPS.taxi);
+      route = routeAhead;
+      beyondM = isAtFork(to, routeAhead, yaw) ? 0 : certainLength(routeAhead, length ?? 0);
       isDirectionUnknown = reportedYaw === null;
     } else {
       // Adds the way to the next report if that is known, so that the aircraft turns in time. Adds some of the lines
@@ -110,18 +110,21 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       const { samples } = filteredTrack(aircraft, bearing);
       const next = samples[samples.indexOf(to) + 1];
       const onwardRoute =
-        next?.on_ground && lines.routeBetween([found.end], snapsOf(next), radius, yawAt(route, coveredM, 0));
+        next?.on_ground && lines.findRoute([found.end], findLinesAt(next), radius, yawAt(route, coveredM, 0));
       if (onwardRoute) route = joinRoutes(route, onwardRoute.route);
-      route = joinRoutes(route, lines.wayAhead((onwardRoute || found).end, yawAt(route, route.length, 0), OVERRUN_M));
+      route = joinRoutes(
+        route,
+        lines.continueAhead((onwardRoute || found).end, yawAt(route, route.length, 0), OVERRUN_M),
+      );
     }
 
     // an aircraft that was just reported for the first time has not moved yet
-    const stands = isDirectionUnknown || time < from.observed_at;
+    const isStanding = isDirectionUnknown || time < from.observed_at;
     const drawn = renderState && isOnItsWay(renderState, route) ? renderState : null;
     const start =
       startsOver || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose)
         ? null
-        : (groundGuide ?? (drawn && startAt(drawn, time - dt, stands && !wasDriven(drawn))));
+        : (groundGuide ?? (drawn && createStart(drawn, time - dt, isStanding && !wasDriven(drawn))));
     const isSettingOut = from !== to && time < from.observed_at;
     const timeSpan = [isSettingOut ? time : from.observed_at, to.observed_at] as const;
     const startMps = isSettingOut ? 0 : speedOf(from);
@@ -138,7 +141,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       beyondM,
       time: start?.time ?? time - dt,
       distance: coveredMetresAt({ timeSpan, coveredM, endSpeeds }, time),
-      speed: start?.speed ?? (stands ? 0 : pose.speed / KMH_PER_MPS),
+      speed: start?.speed ?? (isStanding ? 0 : pose.speed / KMH_PER_MPS),
       point: [0, 0],
       yaw: start?.yaw ?? Number.NaN,
       pointAheadM: pointAheadOf(aircraft),
@@ -183,19 +186,20 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     { route, coveredM, ends, radius, isRolling }: Rejoin,
   ): Detour | null {
     const [x, z] = point;
-    const here = lines.snaps(x, z, yaw);
+    const linesHere = lines.findNearLines(x, z, yaw);
     /** A rolling aircraft must arrive with its nose in the direction of the report. */
     function findRouteFrom(
       from: readonly LineMatch[],
       to: readonly LineMatch[],
       course: number | null,
     ): GuideRoute | undefined {
-      const found = lines.routeBetween(from, to, radius, isRolling ? yaw : null)?.route;
-      const meets = found && isRolling && course !== null && Math.cos(yawAt(found, found.length, yaw) - course) < 0;
-      return meets ? undefined : found;
+      const found = lines.findRoute(from, to, radius, isRolling ? yaw : null)?.route;
+      const hasWrongEnd =
+        found && isRolling && course !== null && Math.cos(yawAt(found, found.length, yaw) - course) < 0;
+      return hasWrongEnd ? undefined : found;
     }
-    const findRouteTo = (report: ObservationSample) => findRouteFrom(here, snapsOf(report), yawOf(report));
-    const onward = yawAt(route, 0, yaw);
+    const findRouteTo = (report: ObservationSample) => findRouteFrom(linesHere, findLinesAt(report), yawOf(report));
+    const onwardYaw = yawAt(route, 0, yaw);
     const withLeadIn = (leadIn: GuideRoute, distance = 0): Detour => ({
       route: joinRoutes(leadIn, route),
       leadIn: leadIn.length,
@@ -203,11 +207,11 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       distance,
     });
 
-    const leadIn = findRouteFrom(here, [ends.first], onward);
+    const leadIn = findRouteFrom(linesHere, [ends.first], onwardYaw);
     // The older report itself may lie where no route leads.
-    const straightOn = leadIn ? undefined : findRouteTo(ends.next);
+    const directRoute = leadIn ? undefined : findRouteTo(ends.next);
     const shortcut = isRolling && ends.latest !== ends.next ? findRouteTo(ends.latest) : undefined;
-    if (shortcut && shortcut.length < ((leadIn ?? straightOn)?.length ?? Infinity) + coveredM) {
+    if (shortcut && shortcut.length < ((leadIn ?? directRoute)?.length ?? Infinity) + coveredM) {
       // The aircraft is ahead of its reports, and they will pass where it goes now.
       return {
         route: shortcut,
@@ -219,17 +223,22 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       };
     }
     if (leadIn) return withLeadIn(leadIn);
-    if (straightOn) {
-      const passed = nearestOnRoute(straightOn, route.stations[0].point).distance;
-      const rest = { route: straightOn, leadIn: passed, coveredM: coveredM && straightOn.length - passed, distance: 0 };
+    if (directRoute) {
+      const passedM = nearestOnRoute(directRoute, route.stations[0].point).distance;
+      const rest = {
+        route: directRoute,
+        leadIn: passedM,
+        coveredM: coveredM && directRoute.length - passedM,
+        distance: 0,
+      };
       // If it is past the older report, the aircraft only has to cover the rest of the route, beginning now.
-      return passed > 0 || !coveredM ? rest : { ...rest, timeSpan: [time, ends.next.observed_at], endSpeeds: null };
+      return passedM > 0 || !coveredM ? rest : { ...rest, timeSpan: [time, ends.next.observed_at], endSpeeds: null };
     }
     if (!isRolling) return null;
 
     // The aircraft may be drawn a little past the place where it turned off.
-    const linesBehind = lines.snaps(x - Math.cos(yaw) * MISSED_M, z + Math.sin(yaw) * MISSED_M, yaw);
-    const missedRoute = findRouteFrom(linesBehind, [ends.first], onward);
+    const linesBehind = lines.findNearLines(x - Math.cos(yaw) * MISSED_M, z + Math.sin(yaw) * MISSED_M, yaw);
+    const missedRoute = findRouteFrom(linesBehind, [ends.first], onwardYaw);
     const along = missedRoute && nearestOnRoute(missedRoute, point);
     return missedRoute && along && along.away < MAX_SIDESTEP_M ? withLeadIn(missedRoute, along.distance) : null;
   }
@@ -238,10 +247,10 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   function isAheadOfReports(aircraft: ObservedAircraft): boolean {
     const { renderState } = aircraft;
     const latest = newestOf(aircraft);
-    const [[place], yaw] = [snapsOf(latest), yawOf(latest)];
+    const [[place], yaw] = [findLinesAt(latest), yawOf(latest)];
     if (!renderState || !place || yaw === null) return false;
     const [x, , z] = renderState.position;
-    return nearestOnRoute(lines.wayAhead(place, yaw, UNREPORTED_M), [x, z]).away < OFF_ROUTE_M;
+    return nearestOnRoute(lines.continueAhead(place, yaw, UNREPORTED_M), [x, z]).away < OFF_ROUTE_M;
   }
 
   /**
@@ -253,11 +262,11 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const { samples } = filteredTrack(aircraft, bearing);
     const isOff = (first: ObservationSample, next: ObservationSample | undefined) =>
       next?.on_ground === true &&
-      !snapsOf(first).length &&
-      !snapsOf(next).length &&
+      !findLinesAt(first).length &&
+      !findLinesAt(next).length &&
       Math.hypot(next.position[0] - first.position[0], next.position[2] - first.position[2]) > OFF_LINES.apartM;
     const hasTurned = Math.cos((yawOf(to) ?? Number.NaN) - (yawOf(from) ?? Number.NaN)) < OFF_LINES.turnedCosine;
-    if (hasTurned && (to.speed_kmh ?? 0) > OFF_LINES.kmh && !snapsOf(to).length) return true;
+    if (hasTurned && (to.speed_kmh ?? 0) > OFF_LINES.kmh && !findLinesAt(to).length) return true;
     return isOff(from, to) || isOff(to, samples[samples.indexOf(to) + 1]);
   }
 
@@ -274,7 +283,7 @@ export function createOffLinesState(
   { from, to, stamp, time, dt }: ReportPair & { stamp: string; time: number; dt: number },
 ): GroundGuideState {
   const { groundGuide, renderState } = aircraft;
-  const start = groundGuide ?? startAt(renderState && wasDriven(renderState) ? renderState : pose, time - dt);
+  const start = groundGuide ?? createStart(renderState && wasDriven(renderState) ? renderState : pose, time - dt);
   const [x, z] = start.point;
   const [toX, , toZ] = to.position;
   const [noseX, noseZ] = [Math.cos(start.yaw), -Math.sin(start.yaw)];
@@ -357,6 +366,6 @@ function isOnItsWay(drawn: AircraftPose, route: GuideRoute): boolean {
 }
 
 /** `stands`: the aircraft has not moved yet, although the pose already has the speed of its first report. */
-function startAt({ position: [x, , z], speed, yaw }: AircraftPose, time: number, stands = false): GuideStart {
+function createStart({ position: [x, , z], speed, yaw }: AircraftPose, time: number, stands = false): GuideStart {
   return { time, speed: stands ? 0 : speed / KMH_PER_MPS, point: [x, z], yaw: yaw ?? 0 };
 }

@@ -120,11 +120,11 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const { route, to, distance: before } = state;
     const predicted = MathUtils.clamp(time - to.observed_at, 0, MAX_PREDICTION_S);
     const predicts = state.timeSpan[0] === state.timeSpan[1];
-    const ahead = predicts
+    const aheadM = predicts
       ? Math.min(state.beyondM, ((to.speed_kmh ?? 0) / KMH_PER_MPS) * predicted)
       : coveredMetresAt(state, time);
     const stop = Math.min(before + roomM, predicts ? Math.min(route.length, state.leadIn + state.beyondM) : Infinity);
-    const target = Math.min(route.length, state.leadIn + ahead);
+    const target = Math.min(route.length, state.leadIn + aheadM);
     const since = time - state.time;
     if (isAfterPause && target > before) {
       // Catches up after the pause. Otherwise aircraft would fall further behind their reports with every frame of a
@@ -136,8 +136,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const maxMps = onRunway ? MAX_SPEED_MPS.runway : MAX_SPEED_MPS.taxi;
     for (let remainingS = seconds; remainingS > 1e-9; remainingS -= SLICE_S) {
       const slice = Math.min(SLICE_S, remainingS);
-      const here = Number.isNaN(state.yaw) ? yawAt(route, state.distance, 0) : movementYawOf(state);
-      const turn = Math.abs(wrapAngle(yawAt(route, state.distance + CURVE.aheadM, here) - here));
+      const currentYaw = Number.isNaN(state.yaw) ? yawAt(route, state.distance, 0) : movementYawOf(state);
+      const turn = Math.abs(wrapAngle(yawAt(route, state.distance + CURVE.aheadM, currentYaw) - currentYaw));
       const stopsInTime = Math.sqrt(2 * ACCELERATION_MPS2.planned * Math.max(0, stop - state.distance));
       const max = state.wasPushed ? MAX_SPEED_MPS.backwards : maxMps;
       const limit = Math.min(max, stopsInTime, turn > CURVE.fromRad ? CURVE.speedPerTurn / turn : Infinity);
@@ -250,10 +250,10 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       if (!findReports(filteredTrack(aircraft, data.meta.bearing).samples, time))
         return pose.runwayControlled ? stopGuiding(aircraft, pose) : pose;
       const { from, to } = between;
-      if (!aircraft.groundGuide && !lines.contains(to.position[0], to.position[2])) return pose;
+      if (!aircraft.groundGuide && !lines.isAtAirport(to.position[0], to.position[2])) return pose;
 
-      const fromSnap = lines.snap(from.position[0], from.position[2], pose.yaw, from);
-      const toSnap = lines.snap(to.position[0], to.position[2], pose.yaw, to);
+      const fromSnap = lines.findNearestLine(from.position[0], from.position[2], pose.yaw, from);
+      const toSnap = lines.findNearestLine(to.position[0], to.position[2], pose.yaw, to);
       if (!fromSnap || !toSnap) return taxiOffLines(aircraft, pose, time, dt);
       const onRunway = toSnap.segment.kind === 'runway';
       const runway =
@@ -268,15 +268,15 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
           : roll(aircraft, pose, runway, { time, dt, since: from.observed_at, stamp: to.observed_at, isAfterPause });
       }
 
-      const way = getRoute(aircraft, pose, time, dt);
-      if (!way) return waitForRoute(aircraft, pose, time, dt);
+      const state = getRoute(aircraft, pose, time, dt);
+      if (!state) return waitForRoute(aircraft, pose, time, dt);
       // After a landing, an aircraft may still be fast, even if its next report is already on the taxiway.
       const rollsOn = onRunway ? toSnap.segment : fromSnap.segment;
       const isFast = rollsOn.kind === 'runway' && !isTaxiingTo(rollsOn, aircraft);
       return taxiOnRoute(
-        way,
+        state,
         pose,
-        advanceOnRoute(way, pose, time, dt, isFast, roomAhead(aircraft, way, others, time)),
+        advanceOnRoute(state, pose, time, dt, isFast, roomAhead(aircraft, state, others, time)),
       );
     },
   };

@@ -279,8 +279,8 @@ function phaseAt({ detach, withdraw, confirm, duration }: GroundDispatchPlan, t:
 function sampleActor(plan: GroundDispatchPlan, actor: DispatchActor, t: number, state: DispatchActorState): void {
   const { stations, length, duration, kind } = actor;
   const sinceStartS = t - plan.detach - actor.delay;
-  const share = MathUtils.clamp(sinceStartS / duration, 0, 1);
-  const distance = length * smooth(share);
+  const timeShare = MathUtils.clamp(sinceStartS / duration, 0, 1);
+  const distance = length * smooth(timeShare);
 
   const index = stationAfter(stations, distance);
   const to = stations[index];
@@ -294,14 +294,14 @@ function sampleActor(plan: GroundDispatchPlan, actor: DispatchActor, t: number, 
     : Math.atan2(-dz, dx) + actor.facingOffset;
   if (kind === 'marshal') {
     const toCockpit = Math.atan2(state.point[1] - plan.cockpit[1], plan.cockpit[0] - state.point[0]);
-    const turned = sinceStartS < 0 ? 1 - smooth(t / TURN_S) : smooth((sinceStartS - duration) / TURN_S);
-    yaw += wrapAngle(toCockpit - yaw) * turned;
+    const turnShare = sinceStartS < 0 ? 1 - smooth(t / TURN_S) : smooth((sinceStartS - duration) / TURN_S);
+    yaw += wrapAngle(toCockpit - yaw) * turnShare;
   }
   state.yaw = yaw;
   state.distance = distance;
-  state.speed = share > 0 && share < 1 ? (length * 6 * share * (1 - share)) / duration : 0;
+  state.speed = timeShare > 0 && timeShare < 1 ? (length * 6 * timeShare * (1 - timeShare)) / duration : 0;
   state.walkingSpeed = state.speed;
-  state.clear = share === 1;
+  state.clear = timeShare === 1;
   state.retiring = (actor.checked && kind === 'tug' && state.clear) || t >= plan.duration + LEAVES_AFTER_S;
 }
 

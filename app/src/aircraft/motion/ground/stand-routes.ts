@@ -117,9 +117,9 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const match = matchApproachRunway(data, pose, aircraft);
     if (!match) return null;
     const slope = Math.max(FLYING.minSlope, Math.abs(sinkFpm * MPS_PER_FPM) / speed);
-    const glide = Math.max(FLYING.minM, height / slope);
+    const glideM = Math.max(FLYING.minM, height / slope);
     const { threshold, u } = match;
-    const glideEnd = (x + forward[0] * glide - threshold[0]) * u[0] + (z + forward[1] * glide - threshold[1]) * u[1];
+    const glideEnd = (x + forward[0] * glideM - threshold[0]) * u[0] + (z + forward[1] * glideM - threshold[1]) * u[1];
     const along = Math.max(match.touchdownDistance, glideEnd);
     if (along > match.length - LEFT_AFTER_TOUCHDOWN_M) return null;
     const touchdown: PlanPoint = [threshold[0] + u[0] * along, threshold[1] + u[1] * along];
@@ -165,12 +165,12 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
 
   function findTurnOffLinks({ point, forward }: Start, { name }: Runway, model: string): RouteLink[] {
     return ground.nodes.flatMap((node) => {
-      const away = distance(point, node.point);
-      if (node.runway || away > TURNING_OFF.reachM) return [];
-      const ahead = forward[0] * (node.point[0] - point[0]) + forward[1] * (node.point[1] - point[1]);
-      if (ahead < TURNING_OFF.ahead * away) return [];
+      const awayM = distance(point, node.point);
+      if (node.runway || awayM > TURNING_OFF.reachM) return [];
+      const aheadM = forward[0] * (node.point[0] - point[0]) + forward[1] * (node.point[1] - point[1]);
+      if (aheadM < TURNING_OFF.ahead * awayM) return [];
       if (!runToEnd(ground.isLineClear(model, point, node.point, { overRunways: true }))) return [];
-      return [{ node, cost: away, path: [point, node.point], exit: point, runway: name ?? '' }];
+      return [{ node, cost: awayM, path: [point, node.point], exit: point, runway: name ?? '' }];
     });
   }
 
@@ -193,10 +193,10 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const braking = Math.max(EXIT.minM, (speed ** 2 - turnOffMps ** 2) / (2 * BRAKE_MPS2));
     const remainingM = (end[0] - touchdown[0]) * direction[0] + (end[1] - touchdown[1]) * direction[1];
     return findTurnOffs(ground, runway, direction, EXIT).flatMap(({ node, edge, exit, leadsBack }) => {
-      const ahead = (exit[0] - touchdown[0]) * direction[0] + (exit[1] - touchdown[1]) * direction[1];
-      if (ahead < braking || ahead > remainingM - EXIT.beforeEndM) return [];
+      const aheadM = (exit[0] - touchdown[0]) * direction[0] + (exit[1] - touchdown[1]) * direction[1];
+      if (aheadM < braking || aheadM > remainingM - EXIT.beforeEndM) return [];
       if (!runToEnd(ground.isLineClear(model, node.point, edge.to.point, { overRunways: true }))) return [];
-      const cost = ahead + distance(exit, node.point) + edge.segment.length + (leadsBack ? SWING_BACK_PENALTY_M : 0);
+      const cost = aheadM + distance(exit, node.point) + edge.segment.length + (leadsBack ? SWING_BACK_PENALTY_M : 0);
       const path = [point, ...(flying ? [touchdown] : []), exit, node.point, edge.to.point];
       return [{ node: edge.to, cost, path, exit, runway: runway.name ?? '' }];
     });
@@ -206,11 +206,11 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     return runToEnd(ground.segmentsNear(model, point)).flatMap(({ segment, point: joinPoint, distance: aside }) => {
       if (aside > TAXIWAY.reachM) return [];
       return [segment.a, segment.b].flatMap((node) => {
-        const away = distance(point, node.point);
-        const ahead = forward[0] * (node.point[0] - point[0]) + forward[1] * (node.point[1] - point[1]);
+        const awayM = distance(point, node.point);
+        const aheadM = forward[0] * (node.point[0] - point[0]) + forward[1] * (node.point[1] - point[1]);
         // from a node below the aircraft, the search would also start backwards
-        if (away <= TAXIWAY.underneathM) return [];
-        if (away > TAXIWAY.besideM && ahead < TAXIWAY.behind * away) return [];
+        if (awayM <= TAXIWAY.underneathM) return [];
+        if (awayM > TAXIWAY.besideM && aheadM < TAXIWAY.behind * awayM) return [];
         const path = [point, joinPoint, node.point];
         // Skips starts that lead sideways. Their routes would be rejected in the end, and would hide others that are
         // possible.

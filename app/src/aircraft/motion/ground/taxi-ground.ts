@@ -100,19 +100,19 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
   }
 
   function* segmentsNear(model: string, point: PlanPoint, options?: LineOptions) {
-    const near: NearbySegment[] = [];
+    const candidates: NearbySegment[] = [];
     for (const segment of graph.segments) {
       const a = segment.a.point;
       const b = segment.b.point;
       // Most segments are far away, and need no exact distance.
       if (segment.crossesRunway || distance(a, point) - segment.length > REACH_M) continue;
-      const place = lerpPlanPoint(a, b, projectOntoSegment(a, b, point[0], point[1]));
-      const away = distance(place, point);
-      if (away < REACH_M) near.push({ segment, point: place, distance: away });
+      const nearestPoint = lerpPlanPoint(a, b, projectOntoSegment(a, b, point[0], point[1]));
+      const awayM = distance(nearestPoint, point);
+      if (awayM < REACH_M) candidates.push({ segment, point: nearestPoint, distance: awayM });
     }
-    near.sort((left, right) => left.distance - right.distance);
+    candidates.sort((left, right) => left.distance - right.distance);
     const kept: NearbySegment[] = [];
-    for (const candidate of near.slice(0, NEAREST_TRIED)) {
+    for (const candidate of candidates.slice(0, NEAREST_TRIED)) {
       if (kept.length === MAX_KEPT) break;
       if (yield* isLineClear(model, point, candidate.point, options)) kept.push(candidate);
     }

@@ -124,10 +124,10 @@ export function createTaxiMotion(
       const step = clampTimeStep(dt);
       const currentPose = locate(route, distance);
       const mayAbort = abortAirborne && distance < airLength;
-      const ahead = lookAhead(speed, length - distance);
+      const lookAheadM = lookAhead(speed, length - distance);
       let target = Math.min(
         currentPose.limit,
-        maxSpeedBefore(locate(route, distance + ahead).limit, BRAKE_MPS2, ahead),
+        maxSpeedBefore(locate(route, distance + lookAheadM).limit, BRAKE_MPS2, lookAheadM),
       );
       let blocked = false;
 

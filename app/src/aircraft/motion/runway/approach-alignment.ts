@@ -113,10 +113,12 @@ export function correctApproachHeight<P extends AircraftPose | null | undefined>
   if (!pose || data.meta.icao !== 'RCTP' || pose.position[1] >= POSE_GROUND_Y + GLIDE.maxLiftM) return pose;
   const match = matchApproachRunway(data, pose, aircraft);
   if (!match || wasOnGround(aircraft, pose.time)) return pose;
-  const past = match.along - match.displaced;
-  const glide =
-    past < 0 ? GLIDE.thresholdM - past * GLIDE.slope : GLIDE.thresholdM * Math.max(0, 1 - past / TOUCHDOWN_M);
-  const minY = POSE_GROUND_Y + Math.min(GLIDE.maxLiftM, glide) * match.weight;
+  const pastThresholdM = match.along - match.displaced;
+  const glideHeight =
+    pastThresholdM < 0
+      ? GLIDE.thresholdM - pastThresholdM * GLIDE.slope
+      : GLIDE.thresholdM * Math.max(0, 1 - pastThresholdM / TOUCHDOWN_M);
+  const minY = POSE_GROUND_Y + Math.min(GLIDE.maxLiftM, glideHeight) * match.weight;
   if (pose.position[1] >= minY) return pose;
   const lifted = copyAircraftPose(pose, into);
   lifted.position[1] = minY;

@@ -189,11 +189,11 @@ export function createArrivalContinuation({
     type: string,
     occupied: readonly Footprint[],
   ): Generator<{ fit: StandFit; target: SceneFeature }> {
-    let left = MAX_FITS;
+    let remainingTries = MAX_FITS;
     for (const target of gate ? [gate] : stands) {
-      for (let tried = 0; left > 0; tried++, left--) {
-        let before = tried;
-        const fit = standLayout.place(type, target, occupied, () => before-- === 0);
+      for (let tried = 0; remainingTries > 0; tried++, remainingTries--) {
+        let skipCount = tried;
+        const fit = standLayout.place(type, target, occupied, () => skipCount-- === 0);
         if (!fit) break;
         yield { fit, target };
       }
@@ -296,11 +296,11 @@ export function createArrivalContinuation({
   }
 
   function createMotion(plan: ArrivalPlan, type: string): TaxiMotion {
-    const place = createMovingFootprint(type);
+    const footprintAt = createMovingFootprint(type);
     const { length, span } = aircraftProfileFor(type);
     const route = { ...plan, model: type };
     const clear: Parameters<typeof createTaxiMotion>[1]['clear'] = (_model, [x, z], yaw, occupants, distance) =>
-      distance < plan.airLength || standLayout.clear(place(x, z, Math.cos(yaw), -Math.sin(yaw)), occupants);
+      distance < plan.airLength || standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupants);
     const radius = Math.hypot(length, span) / 2 + BEYOND_WINGS_M;
     return createTaxiMotion(route, {
       locate,
@@ -312,10 +312,11 @@ export function createArrivalContinuation({
   // ── Taxiing ──
 
   function advanceMotion(plan: ArrivalPlan, motion: TaxiMotion, time: number, blockers: readonly Footprint[]) {
-    let left = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
+    let remainingS = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
     // an aircraft that is already touched by another one stops before it moves
     let sample = occupancy && motion.sample(0, blockers);
-    for (; !sample || left > 1e-9; left -= STEP_S) sample = motion.sample(Math.min(left, STEP_S), blockers);
+    for (; !sample || remainingS > 1e-9; remainingS -= STEP_S)
+      sample = motion.sample(Math.min(remainingS, STEP_S), blockers);
     plan.motionTime = time;
     plan.distance = sample.distance;
     plan.speed = sample.speed;
@@ -410,13 +411,13 @@ export function createArrivalContinuation({
     const blockers = occupancy?.blockers(ownerOf(aircraft), now) ?? visibleOthers(aircraft, everyone, false);
     const motion = (plan.motion ??= createMotion(plan, modelFor(aircraft)));
     const step = advanceMotion(plan, motion, time, blockers);
-    const flying = plan.airLength > 0 && step.distance < plan.airLength;
+    const isFlying = plan.airLength > 0 && step.distance < plan.airLength;
     if (step.parked && plan.parkedAt === null) {
       plan.parkedAt = time;
       plan.expires = now + MAX_PLAN_AGE_S.parked;
       plan.reservedAt = undefined;
     }
-    writePose(plan, step, flying, pose, time);
+    writePose(plan, step, isFlying, pose, time);
     // Turns the nose gradually, because the route may begin at an angle to it.
     const { renderState: drawn } = aircraft;
     if (drawn?.ground && drawn.yaw !== null)
@@ -428,7 +429,7 @@ export function createArrivalContinuation({
       plan.reservedAt = now;
       reserveStand(aircraft, plan.resource, plan.layout, plan.expires, now);
     }
-    if (!isStuck(plan, flying, now)) return modelled;
+    if (!isStuck(plan, isFlying, now)) return modelled;
     modelled.position[1] = POSE_GROUND_Y;
     modelled.ground = true;
     return freezeAtLastPose(aircraft, now, modelled);

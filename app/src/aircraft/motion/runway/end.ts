@@ -4,6 +4,6 @@
  */
 export function runwayEndInUse(name: string, courseDeg: number): string {
   const ends = name.split('/');
-  const away = (end: string) => Math.abs(((Number.parseInt(end, 10) * 10 - courseDeg + 540) % 360) - 180);
-  return away(ends[1] ?? ends[0]) < away(ends[0]) ? ends[1] : ends[0];
+  const angleTo = (end: string) => Math.abs(((Number.parseInt(end, 10) * 10 - courseDeg + 540) % 360) - 180);
+  return angleTo(ends[1] ?? ends[0]) < angleTo(ends[0]) ? ends[1] : ends[0];
 }

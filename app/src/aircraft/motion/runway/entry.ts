@@ -82,8 +82,8 @@ export function writeEntryPose({ path, distance }: RunwayEntry, into: { x: numbe
   const to = path[index];
   const from = path[Math.max(0, index - 1)];
   const gap = to.distance - from.distance;
-  const part = gap > 0 ? Math.min(1, Math.max(0, (distance - from.distance) / gap)) : 0;
-  into.x = from.point[0] + (to.point[0] - from.point[0]) * part;
-  into.z = from.point[1] + (to.point[1] - from.point[1]) * part;
-  into.yaw = from.yaw + wrapAngle(to.yaw - from.yaw) * part;
+  const share = gap > 0 ? Math.min(1, Math.max(0, (distance - from.distance) / gap)) : 0;
+  into.x = from.point[0] + (to.point[0] - from.point[0]) * share;
+  into.z = from.point[1] + (to.point[1] - from.point[1]) * share;
+  into.yaw = from.yaw + wrapAngle(to.yaw - from.yaw) * share;
 }

@@ -78,10 +78,12 @@ export function approachMatchOf(projection: RunwayProjection): RunwayApproachMat
 
 /** Whether a report lies over the runway or its approaches. */
 export function onRunwayCorridor({ runway, yaw }: RunwayProjection, { position }: ObservationSample): boolean {
-  const place = runwayProjection(runway, position, yaw);
-  if (!place) return false;
+  const projection = runwayProjection(runway, position, yaw);
+  if (!projection) return false;
   const halfWidth = Math.max(150, 2 * (runway.width ?? 0));
-  return Math.abs(place.cross) < halfWidth && place.along > -5500 && place.along < place.length + 5000;
+  return (
+    Math.abs(projection.cross) < halfWidth && projection.along > -5500 && projection.along < projection.length + 5000
+  );
 }
 
 // ── What the newest reports show ──
@@ -123,12 +125,12 @@ export function runwayEvidence(
   const { accepted } = filteredTrack(aircraft, data.meta.bearing);
   let count = accepted.length;
   while (count > 0 && accepted[count - 1].sample.observed_at > time) count -= 1;
-  let known = evidenceCache.get(aircraft);
-  if (known?.accepted !== accepted || known.evidence.entries.length !== count) {
-    known = { accepted, evidence: summarizeReports(accepted.slice(0, count)) };
-    evidenceCache.set(aircraft, known);
+  let cached = evidenceCache.get(aircraft);
+  if (cached?.accepted !== accepted || cached.evidence.entries.length !== count) {
+    cached = { accepted, evidence: summarizeReports(accepted.slice(0, count)) };
+    evidenceCache.set(aircraft, cached);
   }
-  const { evidence } = known;
+  const { evidence } = cached;
   evidence.fresh = evidence.b !== undefined && time - evidence.b.observed_at <= FRESH_S;
   return evidence;
 }

@@ -181,10 +181,13 @@ function predictLanding(
   const height = Math.max(0, y - POSE_GROUND_Y);
   const speed = pose.speed / KMH_PER_MPS;
   const along = (x - threshold[0]) * u[0] + (z - threshold[1]) * u[1];
-  const touchdownAt = pose.ground ? along : Math.max(touchdownDistance, along + height / GLIDE_SLOPE);
-  const flying = height >= ON_GROUND_M;
-  if (!pose.ground && flying && (touchdownAt <= along || height / (touchdownAt - along) > MAX_SLOPE)) return null;
-  if (touchdownAt > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= MIN_LANDING_MPS)) return null;
-  const touchdown: PlanPoint = flying ? [threshold[0] + u[0] * touchdownAt, threshold[1] + u[1] * touchdownAt] : point;
-  return { point, speed, height, along, touchdown, airLength: flying ? distance(point, touchdown) : 0 };
+  const touchdownAlong = pose.ground ? along : Math.max(touchdownDistance, along + height / GLIDE_SLOPE);
+  const isFlying = height >= ON_GROUND_M;
+  if (!pose.ground && isFlying && (touchdownAlong <= along || height / (touchdownAlong - along) > MAX_SLOPE))
+    return null;
+  if (touchdownAlong > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= MIN_LANDING_MPS)) return null;
+  const touchdown: PlanPoint = isFlying
+    ? [threshold[0] + u[0] * touchdownAlong, threshold[1] + u[1] * touchdownAlong]
+    : point;
+  return { point, speed, height, along, touchdown, airLength: isFlying ? distance(point, touchdown) : 0 };
 }

@@ -140,16 +140,16 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
 
   /** Inserts an aircraft into the list of the nearest, which is sorted by distance. */
   function insertByDistance(aircraft: ObservedAircraft, distance: number, max: number): void {
-    let at = chosenCount;
-    while (at > 0 && distances[at - 1]! > distance) at -= 1;
-    if (at >= max) return;
+    let index = chosenCount;
+    while (index > 0 && distances[index - 1]! > distance) index -= 1;
+    if (index >= max) return;
     chosenCount = Math.min(chosenCount + 1, max);
-    for (let place = chosenCount - 1; place > at; place -= 1) {
-      chosen[place] = chosen[place - 1]!;
-      distances[place] = distances[place - 1]!;
+    for (let slot = chosenCount - 1; slot > index; slot -= 1) {
+      chosen[slot] = chosen[slot - 1]!;
+      distances[slot] = distances[slot - 1]!;
     }
-    chosen[at] = aircraft;
-    distances[at] = distance;
+    chosen[index] = aircraft;
+    distances[index] = distance;
   }
 
   /** Clears the effects if the aircraft has not moved here continuously. */
@@ -215,7 +215,7 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
           hasTyreSmoke(candidate, distance, entries.get(candidate.id)?.hasSmoke ?? false);
         if (isShown) insertByDistance(candidate, distance, quality.aircraft);
       }
-      for (let place = 0; place < chosenCount; place += 1) draw(chosen[place]!, quality, night);
+      for (let slot = 0; slot < chosenCount; slot += 1) draw(chosen[slot]!, quality, night);
       for (const entry of entries.values()) if (entry.frame !== frame) removeEntry(entry);
     },
     dispose() {

@@ -114,7 +114,7 @@ const MEETS_OTHERS: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'r
  * After a gap in the reports, a model ends if it is this far from them, or if it has passed the place where they turn
  * off.
  */
-const ASTRAY_M = { anywhere: 1000, pastTurnOff: 60 };
+const MAX_DISTANCE_M = { anywhere: 1000, pastTurnOff: 60 };
 // cosine of the turn after which a departure is no longer on its runway in the same direction
 const TURNED_ROUND = -0.5;
 const STRAIGHT = MathUtils.degToRad(5);
@@ -134,7 +134,7 @@ export function createRunwayLifecycle({
   const recentEndings = new Map<string, RecentEnding>();
   const attempts = new WeakMap<ObservedAircraft, { stamp: number; time: number }>();
   const owners = new WeakMap<RunwayLifecycleState, ObservedAircraft>();
-  let cutOff = -Infinity;
+  let oldestUsedAt = -Infinity;
 
   const phases = createRunwayPhaseModel({
     groundHeight,
@@ -237,11 +237,11 @@ export function createRunwayLifecycle({
     time: number,
   ) {
     const [x, , z] = state.pose.position;
-    const apart = Math.hypot(observed.position[0] - x, observed.position[2] - z);
+    const distanceM = Math.hypot(observed.position[0] - x, observed.position[2] - z);
     const pose = Object.assign(copyAircraftPose(observed), NOT_MODELLED, {
       time,
       // from nearby, the aircraft taxis to its reported position as soon as it moves
-      reanchored: apart > BESIDE_M || !observed.ground,
+      reanchored: distanceM > BESIDE_M || !observed.ground,
       waiting: false,
       phase: PHASE.recovered,
     });
@@ -285,7 +285,7 @@ export function createRunwayLifecycle({
     const isDown = ({ ground, position }: AircraftPose) => ground || heightOf(position, groundHeight) < JUST_UP_M;
     const pose = observed && chooseStartPose(aircraft, observed, isDown, time);
     const ended = recentEndings.get(movementKey(aircraft));
-    const state = startLifecycle(aircraft, { pose, time, evidence, ended, cutOff }, rules);
+    const state = startLifecycle(aircraft, { pose, time, evidence, ended, cutOff: oldestUsedAt }, rules);
     if (!state) return null;
     const { renderState: drawn, motionVelocity: velocity } = aircraft;
     if (drawn && pose !== observed) {
@@ -483,14 +483,14 @@ export function createRunwayLifecycle({
     forget: removeState,
     resume(list, now) {
       const time = now - OBSERVATION_DISPLAY_DELAY;
-      cutOff = time - RESUME_OVERLAP_S;
+      oldestUsedAt = time - RESUME_OVERLAP_S;
       for (const aircraft of list) {
         const state = aircraft.runwayLifecycle;
         const isOvertaken = state && aircraft.observed_at - state.lastStamp > OVERTAKEN_S;
         if (state && !isOvertaken && state.lastTime <= time && time < state.expires) {
           // so long ago that the next frame places the aircraft at its reported position
           state.lastTime = Math.min(state.lastTime, time - maxPauseS - JUST_BEFORE_S);
-          state.resumeEvidenceAfter = cutOff;
+          state.resumeEvidenceAfter = oldestUsedAt;
         } else if (state) {
           endLifecycle(aircraft, time, true);
           recentEndings.delete(state.key);
@@ -531,15 +531,15 @@ function chooseStartPose(
   if (!(age >= 0 && age < DRAWN_POSE.ageS)) return observed;
   if (drawn.groundGuided) return copyAircraftPose(drawn);
   const [x, , z] = observed.position;
-  const apart = Math.hypot(drawn.position[0] - x, drawn.position[2] - z);
-  if (apart > Math.max(DRAWN_POSE.minM, observed.speed / KMH_PER_MPS)) return observed;
+  const distanceM = Math.hypot(drawn.position[0] - x, drawn.position[2] - z);
+  if (distanceM > Math.max(DRAWN_POSE.minM, observed.speed / KMH_PER_MPS)) return observed;
   return Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
 }
 
 function isFarFromReports({ x, z, yaw, pose }: RunwayLifecycleState, reported: ReportedMotion): boolean {
-  const apart = Math.hypot(reported.x - x, reported.z - z);
+  const distanceM = Math.hypot(reported.x - x, reported.z - z);
   const ahead = (x - reported.x) * Math.cos(yaw) - (z - reported.z) * Math.sin(yaw);
   const hasMissed =
-    pose.ground && ahead > ASTRAY_M.pastTurnOff && Math.abs(wrapAngle(reported.yaw - yaw)) > 4 * STRAIGHT;
-  return apart > ASTRAY_M.anywhere || hasMissed;
+    pose.ground && ahead > MAX_DISTANCE_M.pastTurnOff && Math.abs(wrapAngle(reported.yaw - yaw)) > 4 * STRAIGHT;
+  return distanceM > MAX_DISTANCE_M.anywhere || hasMissed;
 }

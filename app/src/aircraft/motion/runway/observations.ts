@@ -27,8 +27,8 @@ const FASTER_KMH = 3;
 const MIN_RISE_MPS = -0.2;
 const GOAL = { speedS: 20, slowest: 0.85, overTargetMps: 40, climbS: 25, minClimbMps: 1, maxClimbMps: 12 };
 const RECOVERY = { kmh: 60, apartS: 60, ageS: 35 };
-const AGREES = { m: 250, heightM: 80, yaw: MathUtils.degToRad(15) };
-const FLIES = { beforeM: 1, nowM: 3, phaseS: 5 };
+const MAX_DIFFERENCE = { m: 250, heightM: 80, yaw: MathUtils.degToRad(15) };
+const MIN_FLIGHT = { beforeM: 1, nowM: 3, phaseS: 5 };
 const MIN_REPORTS = 2;
 const STANDS_KMH = 10;
 const TAXIES_KMH = 70;
@@ -101,9 +101,9 @@ function countEvidence(
  * aborted.
  */
 function isHolding(previous: ObservationSample, fix: ObservationSample, aligned: boolean): boolean {
-  const [before, speed] = [previous.speed_kmh ?? Infinity, fix.speed_kmh ?? Infinity];
-  if (!fix.on_ground || !(before < TAXIES_KMH)) return false;
-  const lostPerS = (before - speed) / (fix.observed_at - previous.observed_at);
+  const [previousKmh, speed] = [previous.speed_kmh ?? Infinity, fix.speed_kmh ?? Infinity];
+  if (!fix.on_ground || !(previousKmh < TAXIES_KMH)) return false;
+  const lostPerS = (previousKmh - speed) / (fix.observed_at - previous.observed_at);
   return speed < STANDS_KMH || (aligned && speed < lostPerS * STOPS_WITHIN_S);
 }
 
@@ -114,11 +114,11 @@ function setClimbGoals(
   b: ObservationSample,
   { groundHeight }: ObservationRules,
 ): void {
-  const place = runwayProjection(state.runwayFrame.runway, b.position, state.runwayFrame.yaw);
-  if (b.on_ground || !place || !onRunwayCorridor(state.runwayFrame, b)) return;
+  const projection = runwayProjection(state.runwayFrame.runway, b.position, state.runwayFrame.yaw);
+  if (b.on_ground || !projection || !onRunwayCorridor(state.runwayFrame, b)) return;
   const { target, speed, along, height } = state;
   state.goalSpeed = MathUtils.clamp(
-    speed + (place.along - along) / GOAL.speedS,
+    speed + (projection.along - along) / GOAL.speedS,
     GOAL.slowest * target,
     target + GOAL.overTargetMps,
   );
@@ -158,14 +158,15 @@ function matchesObservation(
   const { pose, phase, phaseTime, airEvidence, groundEvidence, runwayClear } = state;
   const [x, y, z] = pose.position;
   const [atX, atY, atZ] = observed.position;
-  if (!(Math.hypot(atX - x, atZ - z) <= AGREES.m && Math.abs(atY - y) <= AGREES.heightM)) return false;
-  if (!(Math.abs(wrapAngle((observed.yaw ?? Number.NaN) - (pose.yaw ?? Number.NaN))) <= AGREES.yaw)) return false;
+  if (!(Math.hypot(atX - x, atZ - z) <= MAX_DIFFERENCE.m && Math.abs(atY - y) <= MAX_DIFFERENCE.heightM)) return false;
+  if (!(Math.abs(wrapAngle((observed.yaw ?? Number.NaN) - (pose.yaw ?? Number.NaN))) <= MAX_DIFFERENCE.yaw))
+    return false;
 
   if (!observed.ground) {
     const isAbove = ({ on_ground, position }: ObservationSample, minM: number) =>
       !on_ground && position[1] - groundHeight(position[0], position[2]) > minM;
-    const settled = CLIMBING.has(phase) && phaseTime >= FLIES.phaseS && airEvidence >= MIN_REPORTS;
-    return settled && isAbove(a, FLIES.beforeM) && isAbove(b, FLIES.nowM);
+    const isSettled = CLIMBING.has(phase) && phaseTime >= MIN_FLIGHT.phaseS && airEvidence >= MIN_REPORTS;
+    return isSettled && isAbove(a, MIN_FLIGHT.beforeM) && isAbove(b, MIN_FLIGHT.nowM);
   }
   if (runwayClear && state.paced) return true; // its reports may have left the runway's surroundings by now
   return groundEvidence >= MIN_REPORTS && (runwayClear || (phase === 'wait' && observed.speed < STANDS_KMH));

@@ -89,9 +89,9 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
     // The speed is measured within the time between these two reports.
     const since = time - MEASURED_S > from.observed_at ? MEASURED_S : -MEASURED_S;
     const now = smoothedPose(aircraft, time, bearing, here)!.position;
-    const then = smoothedPose(aircraft, time - since, bearing, earlier)!.position;
-    const vx = (now[0] - then[0]) / since;
-    const vz = (now[2] - then[2]) / since;
+    const earlierPosition = smoothedPose(aircraft, time - since, bearing, earlier)!.position;
+    const vx = (now[0] - earlierPosition[0]) / since;
+    const vz = (now[2] - earlierPosition[2]) / since;
     const { u, yaw } = state.runwayFrame;
     const forward = vx * u[0] + vz * u[1];
     const isNear =
@@ -104,7 +104,7 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
     motion.x = now[0] - aside * u[1];
     motion.z = now[2] + aside * u[0];
     motion.height = heightOf(now, groundHeight);
-    motion.climb = (now[1] - then[1]) / since;
+    motion.climb = (now[1] - earlierPosition[1]) / since;
     motion.speed = motion.isInLine ? forward : Math.hypot(vx, vz);
     motion.yaw = motion.isInLine ? yaw : motion.speed > MOVES_MPS ? Math.atan2(-vz, vx) : state.yaw;
     return motion;
@@ -178,11 +178,11 @@ function approachHeight(
 function descend(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
   const { reportedTouchdown: touchdown, along, height } = state;
   if (!touchdown) {
-    const left = state.aimPoint - along;
-    const floor = Math.min(left * FLOOR.slope, FLOOR.maxM);
+    const remainingM = state.aimPoint - along;
+    const floor = Math.min(remainingM * FLOOR.slope, FLOOR.maxM);
     // If the aircraft is reported on the ground before it reaches the runway, that report is wrong, including its
     // height.
-    approachHeight(state, reported, dt, Math.max(LIFTED_M, reported.to.on_ground ? left * GLIDE : floor));
+    approachHeight(state, reported, dt, Math.max(LIFTED_M, reported.to.on_ground ? remainingM * GLIDE : floor));
   } else {
     if (state.aimedAt?.along !== touchdown.along || state.aimedAt.latest !== touchdown.latest) {
       state.aimedAt = touchdown;
@@ -204,10 +204,10 @@ function descend(state: RunwayLifecycleState, reported: ReportedMotion, dt: numb
 function updateRollout(state: RunwayLifecycleState, time: number): void {
   state.height = 0;
   state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);
-  const turned = Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) > TURNS_OFF.yaw;
-  const turnsOff = state.speed < TURNS_OFF.belowMps && (turned || Math.abs(crossOf(state)) > TURNS_OFF.asideM);
+  const hasTurned = Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) > TURNS_OFF.yaw;
+  const isTurningOff = state.speed < TURNS_OFF.belowMps && (hasTurned || Math.abs(crossOf(state)) > TURNS_OFF.asideM);
   if (state.runwayClear) enterPhase(state, 'taxi');
-  else if (turnsOff || state.phase === 'exit') enterPhase(state, 'exit');
+  else if (isTurningOff || state.phase === 'exit') enterPhase(state, 'exit');
   else enterPhase(state, time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S ? 'touchdown' : 'rollout');
 }
 

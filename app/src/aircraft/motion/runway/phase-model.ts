@@ -126,12 +126,12 @@ function stepEntry(state: RunwayLifecycleState, dt: number): void {
   state.height = 0;
   if (entry) {
     state.speed = Math.max(1, Math.min(state.speed, entry.maxSpeed));
-    const ahead = entry.distance + state.speed * dt;
-    entry.distance = Math.min(entry.length, ahead);
+    const nextDistance = entry.distance + state.speed * dt;
+    entry.distance = Math.min(entry.length, nextDistance);
     writeEntryPose(entry, state);
     locateAlong(state);
     if (entry.distance < entry.length) return;
-    state.along = entry.endAlong + ahead - entry.length;
+    state.along = entry.endAlong + nextDistance - entry.length;
     [state.x, state.z] = runwayFrame.point(state.along);
     state.yaw = runwayFrame.yaw;
   }
@@ -213,8 +213,8 @@ const approachShare = ({ along, finalStart, touchAlong }: RunwayLifecycleState):
 
 /** Returns the height on the final approach: a descent that becomes level at the touchdown. */
 export function finalHeightAt(state: RunwayLifecycleState): number {
-  const m = approachShare(state);
-  return state.finalHeight * (1 - m - m ** 2 + m ** 3);
+  const share = approachShare(state);
+  return state.finalHeight * (1 - share - share ** 2 + share ** 3);
 }
 
 /**
@@ -227,15 +227,16 @@ function stepFinal(state: RunwayLifecycleState, dt: number, time: number): void 
   state.speed = finalSpeed;
   state.along += finalSpeed * dt;
   const length = touchAlong - finalStart;
-  const m = approachShare(state);
+  const share = approachShare(state);
   const slope = Math.tan(wrapAngle(finalYaw - yaw));
-  const cross = finalCross * (1 - 3 * m ** 2 + 2 * m ** 3) + slope * length * (m - 2 * m ** 2 + m ** 3);
-  const turn = (finalCross * (6 * m ** 2 - 6 * m)) / length + slope * (1 - 4 * m + 3 * m ** 2);
+  const cross =
+    finalCross * (1 - 3 * share ** 2 + 2 * share ** 3) + slope * length * (share - 2 * share ** 2 + share ** 3);
+  const turn = (finalCross * (6 * share ** 2 - 6 * share)) / length + slope * (1 - 4 * share + 3 * share ** 2);
   state.x = start[0] + u[0] * state.along + cross * u[1];
   state.z = start[1] + u[1] * state.along - cross * u[0];
   state.yaw = Math.atan2(-(u[1] - turn * u[0]), u[0] + turn * u[1]);
   state.height = finalHeightAt(state);
-  if (m === 1) {
+  if (share === 1) {
     state.height = 0;
     state.yaw = yaw;
     state.touchdownAt = time;

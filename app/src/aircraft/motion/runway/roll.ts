@@ -12,7 +12,7 @@ import {
   writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { driftShare, remainingOffset, settlingTime } from '../track/join-curve';
+import { driftProgress, remainingOffset, settlingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
 const ROLL = {
@@ -62,15 +62,15 @@ export function createRunwayRoll(lines: GuideLines) {
 
   function findRunwayUnder(
     { position: [x, , z], yaw, speed }: AircraftPose,
-    between: ReportPair,
+    reports: ReportPair,
   ): GuideSegment | undefined {
     if (!isNumber(yaw)) return undefined;
-    const [fromX, , fromZ] = between.from.position;
-    const [toX, , toZ] = between.to.position;
+    const [fromX, , fromZ] = reports.from.position;
+    const [toX, , toZ] = reports.to.position;
     const moved = (toX - fromX) * Math.cos(yaw) - (toZ - fromZ) * Math.sin(yaw);
-    const averageKmh = (2 * moved * KMH_PER_MPS) / (between.to.observed_at - between.from.observed_at);
+    const averageKmh = (2 * moved * KMH_PER_MPS) / (reports.to.observed_at - reports.from.observed_at);
     // A take-off counts from its first metre, so the speed of the next report decides.
-    if (moved <= ROLL.movedM || Math.max(speed, between.to.speed_kmh ?? averageKmh) < ROLL.fromKmh) return undefined;
+    if (moved <= ROLL.movedM || Math.max(speed, reports.to.speed_kmh ?? averageKmh) < ROLL.fromKmh) return undefined;
     for (const segment of runways) {
       const { a, b, direction, width } = segment;
       if (Math.abs(Math.sin(yaw - direction)) > Math.sin(ROLL.alongRunway)) continue;
@@ -126,18 +126,18 @@ export function createRunwayRoll(lines: GuideLines) {
     const drawnMps = drawn.speed / KMH_PER_MPS;
     const before = drawn.yaw ?? direction;
     const [wasX, wasZ] = [drawnMps * Math.cos(before), -drawnMps * Math.sin(before)];
-    const away: PlanPoint = [drawn.position[0] + wasX * dt - x, drawn.position[2] + wasZ * dt - z];
-    const aside = Math.abs(away[0] * Math.sin(direction) + away[1] * Math.cos(direction));
+    const offset: PlanPoint = [drawn.position[0] + wasX * dt - x, drawn.position[2] + wasZ * dt - z];
+    const asideM = Math.abs(offset[0] * Math.sin(direction) + offset[1] * Math.cos(direction));
     if (
-      aside > MAX_SIDESTEP_M ||
-      Math.hypot(...away) > (drawn.groundGuided || wasDriven(drawn) ? ROLL.behindM : MAX_SIDESTEP_M)
+      asideM > MAX_SIDESTEP_M ||
+      Math.hypot(...offset) > (drawn.groundGuided || wasDriven(drawn) ? ROLL.behindM : MAX_SIDESTEP_M)
     )
       return join;
-    const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...away)));
-    const ahead = away[0] * Math.cos(course) - away[1] * Math.sin(course);
+    const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...offset)));
+    const aheadM = offset[0] * Math.cos(course) - offset[1] * Math.sin(course);
     // the aircraft would have to roll backwards, so it jumps instead
-    if ((ROLL.peakSlope * ahead) / duration > trackMps + 1) return join;
-    join.offset = away;
+    if ((ROLL.peakSlope * aheadM) / duration > trackMps + 1) return join;
+    join.offset = offset;
     join.speed = drawn.speed;
     join.duration = duration;
     join.drift = [wasX - trackMps * Math.cos(course), wasZ + trackMps * Math.sin(course)];
@@ -160,7 +160,7 @@ export function createRunwayRoll(lines: GuideLines) {
     join.time = time;
     join.place = onLine;
     const remainingShare = remainingOffset((time - join.at) / join.duration);
-    const driftS = join.settles * driftShare((time - join.at) / join.settles);
+    const driftS = join.settles * driftProgress((time - join.at) / join.settles);
     const [awayX, awayZ] = join.offset;
     const [driftX, driftZ] = join.drift;
     writeGuidedPose(
@@ -182,15 +182,15 @@ export function createRunwayRoll(lines: GuideLines) {
     const { yaw, speed } = pose;
     if (!isNumber(yaw)) return guided;
     const along = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
-    const off = Math.abs(wrapAngle(along - yaw));
+    const turnToRunway = Math.abs(wrapAngle(along - yaw));
     if (speed < ROLL.fromKmh) {
       // On the centre line, the nose points along the runway, even if the next report is already from the turn-off.
-      const nose = speed > ROLL.turnsBelowKmh && off < ROLL.turnsOff ? along : yaw;
+      const nose = speed > ROLL.turnsBelowKmh && turnToRunway < ROLL.turnsOff ? along : yaw;
       if (renderState && wasDriven(renderState))
         guided.yaw = turnTowards(renderState.yaw ?? nose, nose, ROLL.slowTurnPerS * dt);
       return guided;
     }
-    if (off >= ROLL.nose) return guided;
+    if (turnToRunway >= ROLL.nose) return guided;
     const drawn = renderState?.ground ? renderState.yaw : null;
     const before = isNumber(drawn) && Math.abs(wrapAngle(drawn - yaw)) < ROLL.nose ? drawn : yaw;
     const max = ROLL.turnPerS * MathUtils.clamp(dt, 0, MAX_FRAME_S);

@@ -103,12 +103,22 @@ export function startLifecycle(
   // Many aircraft report that they are flying until late in their landing roll. If the page became visible then, they
   // would hover along the runway.
   const { accepted } = filteredTrack(aircraft, data.meta.bearing);
-  const lands =
+  const hasTouchedDown =
     service === 'arrival' &&
     !pose.ground &&
     reportedTouchdown({ runwayFrame: frame, target: 0, started: time }, accepted, groundHeight) !== undefined;
-  if (!lands && (a.observed_at < cutOff || b.observed_at < cutOff)) return null;
-  const scene: Scene = { pose, evidence, a, b, service, ground, height: Math.max(0, y - ground), lands, ...found };
+  if (!hasTouchedDown && (a.observed_at < cutOff || b.observed_at < cutOff)) return null;
+  const scene: Scene = {
+    pose,
+    evidence,
+    a,
+    b,
+    service,
+    ground,
+    height: Math.max(0, y - ground),
+    lands: hasTouchedDown,
+    ...found,
+  };
   const kind = classifyMovement(aircraft, scene, time, surface);
   if (!kind || !kinds.includes(kind)) return null;
 
@@ -152,8 +162,8 @@ export function startLifecycle(
     entry: null,
     pose: copyAircraftPose(pose),
   };
-  const begins = kind === 'arrival' ? beginArrival(state, pose.ground) : beginDeparture(state, scene, surface);
-  return begins ? state : null;
+  const hasStarted = kind === 'arrival' ? beginArrival(state, pose.ground) : beginDeparture(state, scene, surface);
+  return hasStarted ? state : null;
 }
 
 /**
@@ -173,8 +183,8 @@ function showsNewMovement(
 type Found = {
   frame: RunwayProjection;
   /** Positions of the two newest reports on the runway. */
-  ca: RunwayProjection;
-  cb: RunwayProjection;
+  projectionA: RunwayProjection;
+  projectionB: RunwayProjection;
   halfWidth: number;
   crosses: boolean;
 };
@@ -204,11 +214,11 @@ function findRunway(
     const { runway, cross, along, length, yaw } = frame;
     const width = runway.width ?? 0;
     const halfWidth = width / 2;
-    const ca = runwayProjection(runway, a.position, yaw);
-    const cb = runwayProjection(runway, b.position, yaw);
-    if (!ca || !cb) continue;
+    const projectionA = runwayProjection(runway, a.position, yaw);
+    const projectionB = runwayProjection(runway, b.position, yaw);
+    if (!projectionA || !projectionB) continue;
     const onGround = pose.ground && a.on_ground === true && b.on_ground === true;
-    const [fromM, toM] = [Math.abs(ca.cross), Math.abs(cb.cross)];
+    const [fromM, toM] = [Math.abs(projectionA.cross), Math.abs(projectionB.cross)];
     const crosses =
       onGround && fromM > halfWidth && toM <= halfWidth + CROSSING.besideM && toM < fromM - CROSSING.nearerM;
     const turn = Math.abs(wrapAngle(yaw - (pose.yaw ?? Number.NaN)));
@@ -216,13 +226,13 @@ function findRunway(
     const maxTurn = !pose.ground ? AIR.yaw : crosses || isDeparting ? GROUND_YAW.crossing : GROUND_YAW.usual;
     if (!(Math.abs(cross) < maxCross && turn < maxTurn)) continue;
     if (along > (pose.ground ? 0 : -AIR.before) && along < length + BEYOND_M) {
-      found.push({ frame, ca, cb, halfWidth, crosses });
+      found.push({ frame, projectionA, projectionB, halfWidth, crosses });
     }
   }
   const [first, second] = found;
   if (!first) return null;
-  const apart = second ? Math.abs(second.frame.cross) - Math.abs(first.frame.cross) : Infinity;
-  return apart < SECOND_RUNWAY_M ? null : first;
+  const gapM = second ? Math.abs(second.frame.cross) - Math.abs(first.frame.cross) : Infinity;
+  return gapM < SECOND_RUNWAY_M ? null : first;
 }
 
 /** Returns what the reports show: a landing, a take-off, or null. */
@@ -241,15 +251,15 @@ function classifyMovement(
   );
   const crossing = scene.crosses && !recentDescent;
   const touchedDown = b.on_ground === true && !a.on_ground && (a.vertical_rate ?? -1) < 0;
-  const liftsOff = isLiftOff(scene);
-  const rollsReportedAirborne = !isArriving && isRollReportedAirborne(scene);
+  const isLiftingOff = isLiftOff(scene);
+  const isRollingAsAirborne = !isArriving && isRollReportedAirborne(scene);
   // During a go-around, a single descent may be an error. The model would climb away at once and never land.
   const arrival =
     goAround?.phase !== 'climbing' &&
     !isDeparting &&
     !crossing &&
-    !liftsOff &&
-    !rollsReportedAirborne &&
+    !isLiftingOff &&
+    !isRollingAsAirborne &&
     (evidence.descending || touchedDown || scene.lands) &&
     height <= ARRIVAL.maxHeightM &&
     pose.speed >= ARRIVAL.kmh &&
@@ -264,12 +274,12 @@ function classifyMovement(
     pose.speed < ENTRY_KMH &&
     (crossing || (isDeparting && Math.abs(frame.cross) <= halfWidth)) &&
     surface([pose.position[0], pose.position[2]]);
-  const isTakingOff = (isRolling || liftsOff || rollsReportedAirborne) && (pose.ground || height < JUST_OFF_M);
+  const isTakingOff = (isRolling || isLiftingOff || isRollingAsAirborne) && (pose.ground || height < JUST_OFF_M);
   const climbs = isInitialClimb(scene);
-  const climbsOut = !isArriving && isClimbOut(scene, climbs, isRolling);
+  const isClimbingOut = !isArriving && isClimbOut(scene, climbs, isRolling);
 
-  if (recentDescent && !liftsOff && !rollsReportedAirborne && !climbs && !isDeparting) return null;
-  if (!isTakingOff && !entersRunway && !climbsOut) return null;
+  if (recentDescent && !isLiftingOff && !isRollingAsAirborne && !climbs && !isDeparting) return null;
+  if (!isTakingOff && !entersRunway && !isClimbingOut) return null;
   if ((isArriving && !crossing) || goAround?.phase === 'climbing') return null;
   return 'departure';
 }
@@ -278,13 +288,13 @@ const isInLine = ({ frame, pose }: Scene, within = IN_LINE): boolean =>
   Math.abs(wrapAngle(frame.yaw - (pose.yaw ?? Number.NaN))) < within;
 
 /** Returns how many metres along the runway lie between the two reports. */
-const movedAlong = ({ ca, cb }: Scene): number => cb.along - ca.along;
+const movedAlong = ({ projectionA, projectionB }: Scene): number => projectionB.along - projectionA.along;
 
 const hasMovedOn = (scene: Scene, { minM, ms }: { minM: number; ms: number }): boolean =>
   movedAlong(scene) > Math.max(minM, ms * scene.evidence.gap);
 
-const areBothOnRunway = ({ ca, cb, halfWidth }: Scene, besideM: number): boolean =>
-  Math.abs(ca.cross) <= halfWidth + besideM && Math.abs(cb.cross) <= halfWidth + besideM;
+const areBothOnRunway = ({ projectionA, projectionB, halfWidth }: Scene, besideM: number): boolean =>
+  Math.abs(projectionA.cross) <= halfWidth + besideM && Math.abs(projectionB.cross) <= halfWidth + besideM;
 
 const kmhOf = ({ speed_kmh }: ObservationSample): number => (isNumber(speed_kmh) ? speed_kmh : Number.NaN);
 
@@ -311,7 +321,7 @@ function isLiftOff(scene: Scene): boolean {
  * fast.
  */
 function isRollReportedAirborne(scene: Scene): boolean {
-  const { a, b, height, ground, ca, cb, evidence } = scene;
+  const { a, b, height, ground, projectionA, projectionB, evidence } = scene;
   const speed = movedAlong(scene) / evidence.gap;
   return (
     !a.on_ground &&
@@ -327,20 +337,20 @@ function isRollReportedAirborne(scene: Scene): boolean {
     hasMovedOn(scene, LATE_SWITCH) &&
     speed >= (LATE_SWITCH.slowest * kmhOf(a)) / KMH_PER_MPS &&
     speed <= (LATE_SWITCH.fastest * kmhOf(b)) / KMH_PER_MPS &&
-    ca.along >= 0 &&
-    cb.along < cb.length - LATE_SWITCH.beforeEndM &&
+    projectionA.along >= 0 &&
+    projectionB.along < projectionB.length - LATE_SWITCH.beforeEndM &&
     areBothOnRunway(scene, 0) &&
     isInLine(scene)
   );
 }
 
 function isGroundRoll(scene: Scene): boolean {
-  const { a, b, cb, halfWidth, pose } = scene;
+  const { a, b, projectionB, halfWidth, pose } = scene;
   return (
     a.on_ground === true &&
     b.on_ground === true &&
     hasMovedOn(scene, GROUND_ROLL) &&
-    Math.abs(cb.cross) < halfWidth + BESIDE_M &&
+    Math.abs(projectionB.cross) < halfWidth + BESIDE_M &&
     isInLine(scene) &&
     pose.speed >= GROUND_ROLL.kmh &&
     kmhOf(b) >= kmhOf(a) - GROUND_ROLL.slowerKmh
@@ -384,8 +394,8 @@ function beginArrival(state: RunwayLifecycleState, onGround: boolean): boolean {
     return true;
   }
   state.phase = 'final';
-  const left = state.touchAlong - along;
-  return left > GLIDE.minLengthM && height / left <= GLIDE.steepest;
+  const remainingM = state.touchAlong - along;
+  return remainingM > GLIDE.minLengthM && height / remainingM <= GLIDE.steepest;
 }
 
 function beginDeparture(state: RunwayLifecycleState, scene: Scene, surface: (point: PlanPoint) => boolean): boolean {

@@ -1,7 +1,7 @@
 import { planDistance, type ScenePoint } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle, yawOfHeading } from '../motion-units';
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
-import { repaired } from './report-repairs';
+import { repairReport } from './report-repairs';
 import { hasVelocity, headingOf, isConnected, speedOf } from './reports';
 import { findStrayReports } from './stray-reports';
 
@@ -36,10 +36,16 @@ const OUTLIER_SCORE = 36;
 const BACKWARDS_TURN = (20 * Math.PI) / 180; // maximum difference between two courses that count as the same
 
 /**
- * State of the Kalman filter for one axis: position `p`, velocity `v`, their variances `a` and `c`, and their
- * covariance `b`.
+ * State of the Kalman filter for one axis: position `p`, velocity `velocity`, their variances `positionVariance` and `velocityVariance`, and their
+ * covariance `covariance`.
  */
-type AxisState = { p: number; v: number; a: number; b: number; c: number };
+type AxisState = {
+  position: number;
+  velocity: number;
+  positionVariance: number;
+  covariance: number;
+  velocityVariance: number;
+};
 
 type CachedTrack = FilteredTrack & {
   history: readonly ObservationSample[];
@@ -90,8 +96,8 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
       sample,
       rejected: false,
       reacquired,
-      velocity: axes.map(({ v }) => v) as ScenePoint,
-      variance: axes.map(({ a }) => a) as ScenePoint,
+      velocity: axes.map(({ velocity }) => velocity) as ScenePoint,
+      variance: axes.map(({ positionVariance }) => positionVariance) as ScenePoint,
     };
   };
 
@@ -99,7 +105,7 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     const isStray = strays.has(reported);
     const index = plausible.indexOf(reported);
     const neighbours = { before: previous, velocityReport, after: plausible[index + 1], bearing };
-    const sample = isStray ? reported : repaired(reported, neighbours);
+    const sample = isStray ? reported : repairReport(reported, neighbours);
     if (!isStray && hasVelocity(reported)) velocityReport = reported;
     const { position } = sample;
     const velocity = measuredVelocity(sample, bearing);
@@ -118,11 +124,11 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     const noise = sample.on_ground ? ACCELERATION_NOISE.ground : ACCELERATION_NOISE.air;
     const predicted = axes.map((axis) => predictAxis(axis, gap, noise));
     const hasChangedGround = previous.on_ground !== sample.on_ground;
-    const score = predicted.reduce((sum, { p, a }, axis) => {
+    const score = predicted.reduce((sum, { position: p, positionVariance }, axis) => {
       if (axis === 1 && hasChangedGround) return sum;
-      return sum + (position[axis] - p) ** 2 / (a + POSITION_VARIANCE[axis]);
+      return sum + (position[axis] - p) ** 2 / (positionVariance + POSITION_VARIANCE[axis]);
     }, 0);
-    const isBackwards = fliesBackwards(previous, sample, bearing);
+    const isBackwards = isFlyingBackwards(previous, sample, bearing);
     const isUnexpected = isStray || score > OUTLIER_SCORE || isBackwards;
     // A report that fits the track never confirms an outlier, even if one is close to it.
     const confirmed = isUnexpected && !isStray && outlier !== undefined && isConfirmedBy(outlier, sample, bearing);
@@ -166,7 +172,7 @@ function isRepeatedPosition(earlier: ObservationSample, later: ObservationSample
 }
 
 /** Whether a flying aircraft moved against its own course. Then the position belongs to an earlier moment. */
-function fliesBackwards(earlier: ObservationSample, later: ObservationSample, bearing: number): boolean {
+function isFlyingBackwards(earlier: ObservationSample, later: ObservationSample, bearing: number): boolean {
   if (earlier.on_ground !== false || later.on_ground !== false) return false;
   const gap = later.observed_at - earlier.observed_at;
   const from = headingOf(earlier);
@@ -188,47 +194,51 @@ function isConfirmedBy(outlier: ObservationSample, sample: ObservationSample, be
   return (
     planDistance(outlier.position, sample.position) <= reach &&
     Math.abs(sample.position[1] - outlier.position[1]) <= Math.max(80, 25 * gap) &&
-    !fliesBackwards(outlier, sample, bearing)
+    !isFlyingBackwards(outlier, sample, bearing)
   );
 }
 
 // ── One axis of the Kalman filter ──
 
 const createAxis = (position: number, velocity = 0): AxisState => ({
-  p: position,
-  v: velocity,
-  a: FRESH_VARIANCE.position,
-  b: 0,
-  c: FRESH_VARIANCE.velocity,
+  position,
+  velocity,
+  positionVariance: FRESH_VARIANCE.position,
+  covariance: 0,
+  velocityVariance: FRESH_VARIANCE.velocity,
 });
 
-const predictAxis = ({ p, v, a, b, c }: AxisState, gap: number, noise: number): AxisState => ({
-  p: p + v * gap,
-  v,
-  a: a + 2 * gap * b + gap ** 2 * c + (noise * gap ** 4) / 4,
-  b: b + gap * c + (noise * gap ** 3) / 2,
-  c: c + noise * gap ** 2,
+const predictAxis = (
+  { position, velocity, positionVariance, covariance, velocityVariance }: AxisState,
+  gap: number,
+  noise: number,
+): AxisState => ({
+  position: position + velocity * gap,
+  velocity,
+  positionVariance: positionVariance + 2 * gap * covariance + gap ** 2 * velocityVariance + (noise * gap ** 4) / 4,
+  covariance: covariance + gap * velocityVariance + (noise * gap ** 3) / 2,
+  velocityVariance: velocityVariance + noise * gap ** 2,
 });
 
 function measurePosition(axis: AxisState, measured: number, variance: number): void {
-  const { a, b } = axis;
-  const error = measured - axis.p;
-  const total = a + variance;
-  axis.p += (a / total) * error;
-  axis.v += (b / total) * error;
-  axis.a -= a ** 2 / total;
-  axis.b -= (a * b) / total;
-  axis.c -= b ** 2 / total;
+  const { positionVariance, covariance } = axis;
+  const error = measured - axis.position;
+  const total = positionVariance + variance;
+  axis.position += (positionVariance / total) * error;
+  axis.velocity += (covariance / total) * error;
+  axis.positionVariance -= positionVariance ** 2 / total;
+  axis.covariance -= (positionVariance * covariance) / total;
+  axis.velocityVariance -= covariance ** 2 / total;
 }
 
 function measureVelocity(axis: AxisState, measured: number | undefined, variance: number): void {
   if (measured === undefined) return;
-  const { b, c } = axis;
-  const error = measured - axis.v;
-  const total = c + variance;
-  axis.p += (b / total) * error;
-  axis.v += (c / total) * error;
-  axis.a -= b ** 2 / total;
-  axis.b -= (b * c) / total;
-  axis.c -= c ** 2 / total;
+  const { covariance, velocityVariance } = axis;
+  const error = measured - axis.velocity;
+  const total = velocityVariance + variance;
+  axis.position += (covariance / total) * error;
+  axis.velocity += (velocityVariance / total) * error;
+  axis.positionVariance -= covariance ** 2 / total;
+  axis.covariance -= (covariance * velocityVariance) / total;
+  axis.velocityVariance -= velocityVariance ** 2 / total;
 }

@@ -10,7 +10,7 @@ export const remainingOffset = (share: number): number => 1 - MathUtils.smoother
  * Returns how far the initial difference in speed has moved the aircraft, as a share of speed × duration. The
  * difference begins in full and fades to nothing.
  */
-export function driftShare(share: number): number {
+export function driftProgress(share: number): number {
   if (share < 0) return share;
   const t = Math.min(share, 1);
   return t - 6 * t ** 3 + 8 * t ** 4 - 3 * t ** 5;

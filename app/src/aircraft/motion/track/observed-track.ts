@@ -10,7 +10,7 @@ import {
 import { cubicDistance, isNumber, KMH_PER_MPS, MAX_END_SPEED_RATIO, wrapAngle, yawOfHeading } from '../motion-units';
 import { observedPitch } from './attitude';
 import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter';
-import { driftShare, remainingOffset, settlingTime } from './join-curve';
+import { driftProgress, remainingOffset, settlingTime } from './join-curve';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
 import { hasVelocity, isConnected, MAX_GAP_S } from './reports';
@@ -289,8 +289,8 @@ function writeCurve(
   const a = from.sample;
   const b = to.sample;
   const yaw = displayYaw(a, bearing);
-  const pending = to.reacquired && time < b.observed_at;
-  if (pending || !isContinuous) {
+  const isPending = to.reacquired && time < b.observed_at;
+  if (isPending || !isContinuous) {
     for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = a.position[axis];
     pose.yaw = yaw;
     pose.ground = a.on_ground === true;
@@ -419,12 +419,12 @@ export function observedMotionPose(
   if (pose.ground) track.motionJoin = undefined;
 
   // Reports with wrong positions count, too, because they show that the aircraft still flies.
-  const moved =
+  const hasChanged =
     isLeavingGuide ||
     newest.sample.observed_at !== track.motionStamp ||
     heard !== track.motionReportedAt ||
     hasPassedReport(accepted, track.motionTime, time);
-  if (previous && continuous && !pose.ground && reacquired === null && !isHeld && moved) {
+  if (previous && continuous && !pose.ground && reacquired === null && !isHeld && hasChanged) {
     const maxM = maxJoinDistance(track, previous, filtered);
     startJoin(track, pose, previous, { time, bearing, step: elapsed, maxM });
   }
@@ -583,7 +583,7 @@ function continuesBlend(
 /** Returns how far the drawn position still is from the track along one axis. */
 function offsetOf({ at, offset, duration, drift, settles }: MotionJoin, axis: number, time: number): number {
   const elapsed = time - at;
-  return offset[axis] * remainingOffset(elapsed / duration) + drift[axis] * settles * driftShare(elapsed / settles);
+  return offset[axis] * remainingOffset(elapsed / duration) + drift[axis] * settles * driftProgress(elapsed / settles);
 }
 
 function applyJoin(track: ObservationTrack, join: MotionJoin, pose: AircraftPose, time: number): void {

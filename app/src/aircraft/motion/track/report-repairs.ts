@@ -29,7 +29,7 @@ const REPAIRS: readonly Repair[] = [
 ];
 
 /** Returns the corrected report. */
-export const repaired = (report: ObservationSample, neighbours: Neighbours): ObservationSample =>
+export const repairReport = (report: ObservationSample, neighbours: Neighbours): ObservationSample =>
   REPAIRS.reduce((sample, repair) => repair(sample, neighbours), report);
 
 /**
@@ -47,13 +47,13 @@ function correctGroundFlag(sample: ObservationSample, { before, after }: Neighbo
     return sample;
   const since = sample.observed_at - before.observed_at;
   const [x, , z] = sample.position;
-  const left = before.position[1];
+  const heightBefore = before.position[1];
   const next = after && isConnected(sample, after) ? after : undefined;
-  if (left - POSE_GROUND_Y < since * DIVE.ms + (next ? 0 : DIVE.errorM)) return sample;
+  if (heightBefore - POSE_GROUND_Y < since * DIVE.ms + (next ? 0 : DIVE.errorM)) return sample;
   const climb = next
-    ? (next.position[1] - left) / (next.observed_at - before.observed_at)
+    ? (next.position[1] - heightBefore) / (next.observed_at - before.observed_at)
     : (before.vertical_rate ?? 0) * MPS_PER_FPM;
-  return { ...sample, on_ground: false, position: [x, left + climb * since, z] };
+  return { ...sample, on_ground: false, position: [x, heightBefore + climb * since, z] };
 }
 
 /** Whether the aircraft is on the ground. Some reports say so only later, but have the height already. */

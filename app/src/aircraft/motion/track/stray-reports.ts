@@ -11,10 +11,10 @@ import { headingOf, MAX_GAP_S, speedOf } from './reports';
 const JUMP = { min: 2, share: 1 / 2, max: 5 };
 
 /**
- * A plausible path through the reports up to `last`. `worth` is the number of its reports less the cost of its jumps,
+ * A plausible path through the reports up to `last`. `score` is the number of its reports less the cost of its jumps,
  * and `course` the last reported one.
  */
-type Path = { worth: number; before?: Path; last: ObservationSample; course: number | null };
+type Path = { score: number; before?: Path; last: ObservationSample; course: number | null };
 
 /**
  * Returns the reports beside the most plausible path. The newest reports belong to that path until later ones disagree.
@@ -27,14 +27,14 @@ export function findStrayReports(
   let best: Path | undefined;
   for (const last of history) {
     const course = headingOf(last);
-    let path: Path = { worth: 1, last, course };
+    let path: Path = { score: 1, last, course };
     for (const before of paths) {
-      const jumpCost = Math.min(JUMP.max, Math.max(JUMP.min, before.worth * JUMP.share));
-      const worth = before.worth + 1 - Math.min(jumpCost, misfitOf(before, last, bearing) ** 2);
-      if (worth > 1 && worth >= path.worth) path = { worth, before, last, course: course ?? before.course };
+      const jumpCost = Math.min(JUMP.max, Math.max(JUMP.min, before.score * JUMP.share));
+      const score = before.score + 1 - Math.min(jumpCost, misfitOf(before, last, bearing) ** 2);
+      if (score > 1 && score >= path.score) path = { score, before, last, course: course ?? before.course };
     }
     paths.push(path);
-    if (!best || (path.worth > 1 && path.worth >= best.worth)) best = path;
+    if (!best || (path.score > 1 && path.score >= best.score)) best = path;
   }
   const strays = new Set(history);
   for (let path = best; path; path = path.before) strays.delete(path.last);
