@@ -211,8 +211,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const failed = withoutRoute.get(aircraft);
     if (failed?.from === from && failed.to === to && time < failed.until) return null;
     const since = failed && time - failed.until < MAX_WAIT_S ? failed.since : time;
-    const isSettled = from !== to || time < to.observed_at; // an earlier report may have proved wrong
-    const mayStartOver = () => time - since > MAX_WAIT_S || (isSettled && !isAheadOfReports(aircraft));
+    const hasNextReport = from !== to || time < to.observed_at;
+    // The drawn position may come from a wrong report. Then the route begins at the reports instead.
+    const mayStartOver = () => time - since > MAX_WAIT_S || (hasNextReport && !isAheadOfReports(aircraft));
     const state =
       createState(aircraft, pose, { from, to, stamp, time, dt, startsOver: false }) ??
       (mayStartOver() ? createState(aircraft, pose, { from, to, stamp, time, dt, startsOver: true }) : null);

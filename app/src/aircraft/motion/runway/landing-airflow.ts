@@ -96,7 +96,7 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
   group.add(root);
   const trailMaterial = createTrailMaterial();
   const smokeMaterial = createTyreSmokeMaterial();
-  // never visible: compiles the shader program before the first aircraft lands
+  // An invisible cloud, so that the shader program is compiled before the first aircraft lands.
   root.add(createTyreSmoke(smokeMaterial).cloud);
   const entries = new Map<string, Entry>();
   let clock = 0;

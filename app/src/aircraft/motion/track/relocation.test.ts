@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createAircraftPose } from '../aircraft-pose';
 import { isFadingOut, type Relocated, relocationOpacity } from './relocation';
 
-test('an aircraft whose reports have it elsewhere flies on where it was drawn until it has faded', () => {
+test('an aircraft that is reported elsewhere flies on at its old position until it has faded out', () => {
   const aircraft: Relocated = {};
   const place = { x: 0, z: 1700 };
   const pose = createAircraftPose();
@@ -19,7 +19,7 @@ test('an aircraft whose reports have it elsewhere flies on where it was drawn un
   expect(relocationOpacity(aircraft, 0.7)).toBeCloseTo(0);
 });
 
-test('on a page with a picture a second, who has changed places and must again does not shoot off', () => {
+test('at one frame a second, an aircraft that must change its position twice does not shoot off', () => {
   const aircraft: Relocated = {};
   const place = { x: 0, z: 0 };
   const pose = createAircraftPose();
@@ -31,7 +31,7 @@ test('on a page with a picture a second, who has changed places and must again d
   expect(drawn).toEqual([100, 200, 10_100, 10_200]);
 });
 
-test('an aircraft that proves to point the other way does not turn round between two pictures', () => {
+test('an aircraft that proves to point the other way does not turn round between two frames', () => {
   const aircraft: Relocated = {};
   const drawn = { position: { x: 0, z: 0 }, rotation: { y: 3 } };
   const pose = createAircraftPose();

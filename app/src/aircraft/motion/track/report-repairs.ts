@@ -149,7 +149,7 @@ function reportedVelocity(neighbour: ObservationSample, sample: ObservationSampl
   return [speedOf(neighbour) * Math.cos(yaw), -speedOf(neighbour) * Math.sin(yaw)];
 }
 
-// with a larger difference, the position is wrong instead of the speed
+// If the speed differs by more than `maxMps`, it is the position that is wrong.
 const STALE = { fromMps: 22, minMps: 8, maxMps: 30 };
 
 /**
