@@ -15,13 +15,13 @@ import {
 } from './pushback-crew';
 import {
   type LocatedStation,
-  lookAhead,
+  lookAheadDistance,
   type MotionSample,
   maxSpeedBefore,
   maxStoppingSpeed,
   nextMetre,
   nextSpeed,
-  scanLength,
+  scanDistance,
 } from './taxi-motion';
 
 export type DepartureSample = Omit<MotionSample, 'parked' | 'phase' | 'aborted' | 'reason'> & {
@@ -113,13 +113,13 @@ export function createDepartureMotion(
   /** Moves the aircraft along its segment. Returns whether something is in the way. */
   function moveAircraft(dt: number): boolean {
     const remaining = segment.length - distance;
-    const lookAheadM = lookAhead(speed, remaining);
+    const lookAheadM = lookAheadDistance(speed, remaining);
     const limitAhead = locate(segment, distance + lookAheadM).limit;
     let target = Math.min(locate(segment, distance).limit, maxSpeedBefore(limitAhead, BRAKE_MPS2, lookAheadM));
     if (start) target = Math.min(target, maxSpeedBefore(0, BRAKE_MPS2, remaining - speed * dt));
     let blocked = false;
     if (others.length) {
-      const scanned = distance + Math.min(remaining, scanLength(speed, BRAKE_MPS2));
+      const scanned = distance + Math.min(remaining, scanDistance(speed, BRAKE_MPS2));
       for (let metre = distance; metre <= scanned && !blocked; metre = nextMetre(metre)) {
         if (isClear(locate(segment, metre))) continue;
         blocked = true;

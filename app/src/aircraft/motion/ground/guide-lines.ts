@@ -108,7 +108,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   const candidates = new WeakMap<ObservationSample, { x: number; z: number; snaps: LinePoint[] }>();
 
-  function candidatesAt(x: number, z: number): LinePoint[] {
+  function findPointsAt(x: number, z: number): LinePoint[] {
     const points: LinePoint[] = [];
     for (const segment of grid.entriesAt(x, z)) {
       const { a, b, snapRadius } = segment;
@@ -120,10 +120,10 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     return points;
   }
 
-  function candidatesOf(report: ObservationSample): LinePoint[] {
+  function findPointsOf(report: ObservationSample): LinePoint[] {
     const [x, , z] = report.position;
     let cached = candidates.get(report);
-    if (cached?.x !== x || cached.z !== z) candidates.set(report, (cached = { x, z, snaps: candidatesAt(x, z) }));
+    if (cached?.x !== x || cached.z !== z) candidates.set(report, (cached = { x, z, snaps: findPointsAt(x, z) }));
     return cached.snaps;
   }
 
@@ -135,7 +135,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     if (!Number.isFinite(x) || !Number.isFinite(z)) return null;
     let best: LinePoint | null = null;
     let lowest = Infinity;
-    for (const candidate of report ? candidatesOf(report) : candidatesAt(x, z)) {
+    for (const candidate of report ? findPointsOf(report) : findPointsAt(x, z)) {
       const score = scoreOf(candidate, yaw);
       if (score >= lowest) continue;
       lowest = score;
@@ -146,7 +146,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   /** Returns the lines to which a position may belong, the most likely first. */
   const findNearLines = (x: number, z: number, yaw: number | null, report?: ObservationSample): LineMatch[] =>
-    (report ? candidatesOf(report) : candidatesAt(x, z))
+    (report ? findPointsOf(report) : findPointsAt(x, z))
       .map((candidate) => ({ ...candidate, score: scoreOf(candidate, yaw) }))
       .sort((left, right) => left.score - right.score)
       .slice(0, MAX_CANDIDATES);

@@ -15,7 +15,7 @@ export function joinRoutes(first: GuideRoute, then: GuideRoute): GuideRoute {
   return { stations: [...first.stations, ...added], length: first.length + then.length };
 }
 
-export function nearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { distance: number; away: number } {
+export function findNearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { distance: number; away: number } {
   const best = { distance: 0, away: Infinity };
   for (let index = 1; index < stations.length; index++) {
     const [from, to] = [stations[index - 1], stations[index]];

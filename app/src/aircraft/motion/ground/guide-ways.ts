@@ -6,7 +6,7 @@ import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { headingOf, speedOf } from '../track/reports';
 import { type GuideLines, type GuideRoute, type LineMatch, measureRoute, type RouteAhead } from './guide-lines';
-import { joinRoutes, nearestOnRoute, yawAt } from './guide-routes';
+import { findNearestOnRoute, joinRoutes, yawAt } from './guide-routes';
 import {
   coveredMetresAt,
   type GroundGuideState,
@@ -67,7 +67,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     return others.some(
       (other) =>
         other.score < best.score + FORK.fitsWithinM &&
-        nearestOnRoute(lines.continueAhead(other, yaw, FORK.partedAfterM), point).away > OFF_ROUTE_M,
+        findNearestOnRoute(lines.continueAhead(other, yaw, FORK.partedAfterM), point).away > OFF_ROUTE_M,
     );
   }
 
@@ -150,7 +150,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       wasPushed: wasPushed(aircraft),
     };
     if (!start || isDirectionUnknown) return state;
-    const nearest = nearestOnRoute(route, start.point);
+    const nearest = findNearestOnRoute(route, start.point);
     state.distance = nearest.distance;
     const isRolling = isRollingAhead(aircraft, start, pose, { from, to });
     if (nearest.away > OFF_ROUTE_M) {
@@ -224,7 +224,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     }
     if (leadIn) return withLeadIn(leadIn);
     if (directRoute) {
-      const passedM = nearestOnRoute(directRoute, route.stations[0].point).distance;
+      const passedM = findNearestOnRoute(directRoute, route.stations[0].point).distance;
       const rest = {
         route: directRoute,
         leadIn: passedM,
@@ -239,7 +239,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     // The aircraft may be drawn a little past the place where it turned off.
     const linesBehind = lines.findNearLines(x - Math.cos(yaw) * MISSED_M, z + Math.sin(yaw) * MISSED_M, yaw);
     const missedRoute = findRouteFrom(linesBehind, [ends.first], onwardYaw);
-    const along = missedRoute && nearestOnRoute(missedRoute, point);
+    const along = missedRoute && findNearestOnRoute(missedRoute, point);
     return missedRoute && along && along.away < MAX_SIDESTEP_M ? withLeadIn(missedRoute, along.distance) : null;
   }
 
@@ -250,7 +250,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const [[place], yaw] = [findLinesAt(latest), yawOf(latest)];
     if (!renderState || !place || yaw === null) return false;
     const [x, , z] = renderState.position;
-    return nearestOnRoute(lines.continueAhead(place, yaw, UNREPORTED_M), [x, z]).away < OFF_ROUTE_M;
+    return findNearestOnRoute(lines.continueAhead(place, yaw, UNREPORTED_M), [x, z]).away < OFF_ROUTE_M;
   }
 
   /**
@@ -362,7 +362,7 @@ function isOnItsWay(drawn: AircraftPose, route: GuideRoute): boolean {
   if (!drawn.ground) return false;
   const [x, , z] = drawn.position;
   if (drawn.lastObserved) return distance([x, z], route.stations[0].point) < UNREPORTED_M;
-  return nearestOnRoute(route, [x, z]).away < OFF_ROUTE_M;
+  return findNearestOnRoute(route, [x, z]).away < OFF_ROUTE_M;
 }
 
 /** `stands`: the aircraft has not moved yet, although the pose already has the speed of its first report. */

@@ -63,11 +63,11 @@ export const maxSpeedBefore = (endSpeed: number, brakeMps2: number, distance: nu
   Math.sqrt(endSpeed ** 2 + 2 * brakeMps2 * Math.max(0, distance));
 
 /** Returns how many metres ahead speed limits are considered. */
-export const lookAhead = (speed: number, remaining: number): number =>
+export const lookAheadDistance = (speed: number, remaining: number): number =>
   Math.min(remaining, Math.max(LOOK_AHEAD.minM, LOOK_AHEAD.seconds * speed));
 
 /** Returns how many metres ahead the route is tested for other aircraft: the braking distance and a little more. */
-export const scanLength = (speed: number, brakeMps2: number): number =>
+export const scanDistance = (speed: number, brakeMps2: number): number =>
   Math.max(SCAN.minM, speed ** 2 / (2 * brakeMps2) + SCAN.beyondStopM);
 
 /** Returns the highest speed from which an aircraft can still stop three metres before an obstacle. */
@@ -124,7 +124,7 @@ export function createTaxiMotion(
       const step = clampTimeStep(dt);
       const currentPose = locate(route, distance);
       const mayAbort = abortAirborne && distance < airLength;
-      const lookAheadM = lookAhead(speed, length - distance);
+      const lookAheadM = lookAheadDistance(speed, length - distance);
       let target = Math.min(
         currentPose.limit,
         maxSpeedBefore(locate(route, distance + lookAheadM).limit, BRAKE_MPS2, lookAheadM),
@@ -132,7 +132,7 @@ export function createTaxiMotion(
       let blocked = false;
 
       if (occupants.length) {
-        const end = Math.min(length, distance + scanLength(speed, BRAKE_MPS2));
+        const end = Math.min(length, distance + scanDistance(speed, BRAKE_MPS2));
         const block = blockedAt(distance, end, occupants);
         if (block !== null && mayAbort) {
           if (block <= airLength + STOP_SHORT_M)

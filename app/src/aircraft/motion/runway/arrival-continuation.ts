@@ -116,16 +116,16 @@ export function createArrivalContinuation({
 }: ArrivalContinuationOptions): ArrivalContinuation {
   const { icao, bearing } = data.meta;
   const ownerOf = ({ id }: ObservedAircraft) => `flight:${id}`;
-  const reserved = new WeakMap<ObservedAircraft, StandFit>();
+  const reservedStands = new WeakMap<ObservedAircraft, StandFit>();
   /** Running route searches, with the time of the aircraft's last report when they began. */
   const searches = new WeakMap<ObservedAircraft, { last: number; steps: ReturnType<typeof planInSlices> }>();
   const modelled = createAircraftPose();
 
   /** Also releases the stand if other code has removed the plan. Otherwise the stand would stay reserved. */
   function releaseStand(aircraft: ObservedAircraft): void {
-    const layout = reserved.get(aircraft);
+    const layout = reservedStands.get(aircraft);
     if (!layout) return;
-    reserved.delete(aircraft);
+    reservedStands.delete(aircraft);
     const owner = ownerOf(aircraft);
     if (occupancy?.claim(owner)?.layout === layout) occupancy.release(owner);
   }
@@ -146,7 +146,7 @@ export function createArrivalContinuation({
   function reserveStand(aircraft: ObservedAircraft, resource: string, layout: StandFit, until: number, now: number) {
     if (!occupancy) return true;
     const isReserved = occupancy.reserve(ownerOf(aircraft), { resource, layout, until, kind: 'stand' }, now);
-    if (isReserved) reserved.set(aircraft, layout);
+    if (isReserved) reservedStands.set(aircraft, layout);
     return isReserved;
   }
 
@@ -230,12 +230,12 @@ export function createArrivalContinuation({
   }
 
   /** Returns the pose from which the aircraft continues. Ground guidance may have drawn it beside its track. */
-  function drawnStart({ renderState: drawn }: ObservedAircraft, pose: AircraftPose): AircraftPose {
+  function startFromDrawnPose({ renderState: drawn }: ObservedAircraft, pose: AircraftPose): AircraftPose {
     const isGuided = drawn?.ground && drawn.groundGuided && !drawn.lastObserved;
     return isGuided ? Object.assign(copyAircraftPose(drawn), { speed: pose.speed }) : pose;
   }
 
-  function reportedStart({ position, heading, track, speed_kmh }: ObservationSample, time: number): AircraftPose {
+  function startFromReport({ position, heading, track, speed_kmh }: ObservationSample, time: number): AircraftPose {
     const yaw = yawOfHeading(heading ?? track ?? 0, bearing);
     return Object.assign(createAircraftPose(), {
       position: [...position],
@@ -267,7 +267,7 @@ export function createArrivalContinuation({
     const isOld = standEstimated && now - last >= REPORT.oldS;
     const expires = now + MAX_PLAN_AGE_S.moving;
     for (const { fit, target } of findFits(candidate, type, occupied)) {
-      const from = isOld ? reportedStart(history[history.length - 1], pose.time) : drawnStart(aircraft, pose);
+      const from = isOld ? startFromReport(history[history.length - 1], pose.time) : startFromDrawnPose(aircraft, pose);
       const start = copyAircraftPose(from);
       const route = yield* routeToStand(aircraft, start, fit);
       pose = yield;

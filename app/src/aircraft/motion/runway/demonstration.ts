@@ -85,7 +85,8 @@ export function demoRunwayMovement(
   const threshold = thresholds?.find(({ ref }) => ref === thresholdRef)?.point ?? from;
   const touchdown = (threshold[0] - from[0]) * ux + (threshold[1] - from[1]) * uz + LANDING.touchdownM;
   const t = Math.max(0, elapsed);
-  const { station, height, speed, phase, finished } = kind === 'arrival' ? landing(t, touchdown) : takeoff(t, length);
+  const { station, height, speed, phase, finished } =
+    kind === 'arrival' ? landingProgressAt(t, touchdown) : takeoffProgressAt(t, length);
   return {
     position: [from[0] + ux * station, height, from[1] + uz * station],
     yaw: Math.atan2(-uz, ux),
@@ -97,7 +98,7 @@ export function demoRunwayMovement(
   };
 }
 
-function landing(t: number, touchdown: number): Progress {
+function landingProgressAt(t: number, touchdown: number): Progress {
   const { speedMps, approachM, slope } = LANDING;
   if (t < APPROACH_S) {
     const remainingM = approachM - speedMps * t;
@@ -120,7 +121,7 @@ function landing(t: number, touchdown: number): Progress {
   };
 }
 
-function takeoff(t: number, runwayLength: number): Progress {
+function takeoffProgressAt(t: number, runwayLength: number): Progress {
   const { startM, accelerationMps2, rollS, gradient, beyondEndM } = TAKEOFF;
   const rolled = Math.min(t, rollS);
   const speed = accelerationMps2 * rolled;

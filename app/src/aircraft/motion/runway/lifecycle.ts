@@ -151,12 +151,12 @@ export function createRunwayLifecycle({
   };
   const maxPauseS = occupancy ? MAX_PAUSE_S.withRegister : MAX_PAUSE_S.without;
 
-  const release = ({ id }: ObservedAircraft) => occupancy?.release(`flight:${id}`);
+  const releaseReservation = ({ id }: ObservedAircraft) => occupancy?.release(`flight:${id}`);
 
   // ── Endings ──
 
   function removeState(aircraft: ObservedAircraft): void {
-    release(aircraft);
+    releaseReservation(aircraft);
     aircraft.runwayLifecycle = undefined;
     aircraft.landingSimulation = undefined;
     aircraft.departureSimulation = undefined;
@@ -304,7 +304,7 @@ export function createRunwayLifecycle({
     if (occupancy) {
       owners.set(state, aircraft);
       state.operationExpires = state.expires;
-      if (aircraft.arrivalPlan) release(aircraft);
+      if (aircraft.arrivalPlan) releaseReservation(aircraft);
     }
     aircraft.runwayLifecycle = state;
     aircraft.arrivalPlan = undefined;
@@ -392,7 +392,7 @@ export function createRunwayLifecycle({
     if (!state.route) return;
     state.route = state.motion = undefined;
     state.motionBlocked = state.runwayClear = false;
-    release(aircraft);
+    releaseReservation(aircraft);
   }
 
   /** Sets the time step of this frame. Returns the seconds since the last frame. */

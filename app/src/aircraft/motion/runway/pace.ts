@@ -10,11 +10,11 @@ import { isClearOfRunway, TOUCHDOWN_S } from './landing-rollout';
 import { finalHeightAt, isAligned, LIFTED_M, ROTATION_S } from './phase-model';
 import {
   beginFinal,
-  crossOf,
   enterPhase,
   enterWait,
   locateAlong,
   moveAhead,
+  offsetFromCentreLine,
   type RunwayLifecycleState,
 } from './phases';
 import { distanceAside, type GroundHeight, heightOf, reportedLiftOff, reportedTouchdown } from './reported-moments';
@@ -205,7 +205,8 @@ function updateRollout(state: RunwayLifecycleState, time: number): void {
   state.height = 0;
   state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);
   const hasTurned = Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) > TURNS_OFF.yaw;
-  const isTurningOff = state.speed < TURNS_OFF.belowMps && (hasTurned || Math.abs(crossOf(state)) > TURNS_OFF.asideM);
+  const isTurningOff =
+    state.speed < TURNS_OFF.belowMps && (hasTurned || Math.abs(offsetFromCentreLine(state)) > TURNS_OFF.asideM);
   if (state.runwayClear) enterPhase(state, 'taxi');
   else if (isTurningOff || state.phase === 'exit') enterPhase(state, 'exit');
   else enterPhase(state, time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S ? 'touchdown' : 'rollout');

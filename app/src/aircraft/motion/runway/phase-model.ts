@@ -8,11 +8,11 @@ import { createLandingRollout } from './landing-rollout';
 import {
   AIRBORNE_RUNWAY_PHASES,
   accelerationDistance,
-  crossOf,
   enterPhase,
   enterWait,
   locateAlong,
   moveAhead,
+  offsetFromCentreLine,
   type RunwayLifecycleState,
   type RunwayPhase,
   type RunwayPhaseOptions,
@@ -139,7 +139,8 @@ function stepEntry(state: RunwayLifecycleState, dt: number): void {
 }
 
 export const isAligned = (state: RunwayLifecycleState): boolean =>
-  Math.abs(crossOf(state)) <= ALIGNED.crossM && Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) <= ALIGNED.yaw;
+  Math.abs(offsetFromCentreLine(state)) <= ALIGNED.crossM &&
+  Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) <= ALIGNED.yaw;
 
 function stepAlign(state: RunwayLifecycleState, dt: number): void {
   state.alignStable = isAligned(state) && !state.held ? state.alignStable + dt : 0;

@@ -215,7 +215,7 @@ export function enterWait(state: RunwayLifecycleState, time: number, hasRegister
 }
 
 /** Returns the distance from the centre line. The sign tells the side, as in `RunwayProjection`. */
-export const crossOf = ({ runwayFrame: { start, u }, x, z }: RunwayLifecycleState): number =>
+export const offsetFromCentreLine = ({ runwayFrame: { start, u }, x, z }: RunwayLifecycleState): number =>
   (x - start[0]) * u[1] - (z - start[1]) * u[0];
 
 export function locateAlong(state: RunwayLifecycleState): void {
@@ -234,7 +234,7 @@ export function beginFinal(state: RunwayLifecycleState): void {
   state.finalStart = state.along;
   state.finalHeight = state.height;
   state.finalYaw = state.yaw;
-  state.finalCross = crossOf(state);
+  state.finalCross = offsetFromCentreLine(state);
 }
 
 const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), minM: 100 };

@@ -108,7 +108,7 @@ export function startLifecycle(
     !pose.ground &&
     reportedTouchdown({ runwayFrame: frame, target: 0, started: time }, accepted, groundHeight) !== undefined;
   if (!hasTouchedDown && (a.observed_at < cutOff || b.observed_at < cutOff)) return null;
-  const scene: Scene = {
+  const situation: Situation = {
     pose,
     evidence,
     a,
@@ -119,7 +119,7 @@ export function startLifecycle(
     lands: hasTouchedDown,
     ...found,
   };
-  const kind = classifyMovement(aircraft, scene, time, surface);
+  const kind = classifyMovement(aircraft, situation, time, surface);
   if (!kind || !kinds.includes(kind)) return null;
 
   const model = modelFor(aircraft);
@@ -141,7 +141,7 @@ export function startLifecycle(
     speed,
     x,
     z,
-    height: scene.height,
+    height: situation.height,
     yaw: pose.yaw ?? frame.yaw,
     along: frame.along,
     rollDistance: 0,
@@ -162,7 +162,7 @@ export function startLifecycle(
     entry: null,
     pose: copyAircraftPose(pose),
   };
-  const hasStarted = kind === 'arrival' ? beginArrival(state, pose.ground) : beginDeparture(state, scene, surface);
+  const hasStarted = kind === 'arrival' ? beginArrival(state, pose.ground) : beginDeparture(state, situation, surface);
   return hasStarted ? state : null;
 }
 
@@ -189,7 +189,7 @@ type Found = {
   crosses: boolean;
 };
 
-type Scene = Found & {
+type Situation = Found & {
   pose: AircraftPose;
   evidence: RunwayEvidence;
   a: ObservationSample;
@@ -238,21 +238,21 @@ function findRunway(
 /** Returns what the reports show: a landing, a take-off, or null. */
 function classifyMovement(
   { goAround }: ObservedAircraft,
-  scene: Scene,
+  situation: Situation,
   time: number,
   surface: (point: PlanPoint) => boolean,
 ): MovementKind | null {
-  const { pose, evidence, a, b, service, height, frame, halfWidth } = scene;
+  const { pose, evidence, a, b, service, height, frame, halfWidth } = situation;
   const isArriving = service === 'arrival';
   const isDeparting = service === 'departure';
   const recentDescent = evidence.fixes.some(
     ({ observed_at, on_ground, vertical_rate }) =>
       observed_at > time - RECENT_DESCENT_S && !on_ground && isNumber(vertical_rate) && vertical_rate < 0,
   );
-  const crossing = scene.crosses && !recentDescent;
+  const crossing = situation.crosses && !recentDescent;
   const touchedDown = b.on_ground === true && !a.on_ground && (a.vertical_rate ?? -1) < 0;
-  const isLiftingOff = isLiftOff(scene);
-  const isRollingAsAirborne = !isArriving && isRollReportedAirborne(scene);
+  const isLiftingOff = isLiftOff(situation);
+  const isRollingAsAirborne = !isArriving && isRollReportedAirborne(situation);
   // During a go-around, a single descent may be an error. The model would climb away at once and never land.
   const arrival =
     goAround?.phase !== 'climbing' &&
@@ -260,13 +260,13 @@ function classifyMovement(
     !crossing &&
     !isLiftingOff &&
     !isRollingAsAirborne &&
-    (evidence.descending || touchedDown || scene.lands) &&
+    (evidence.descending || touchedDown || situation.lands) &&
     height <= ARRIVAL.maxHeightM &&
     pose.speed >= ARRIVAL.kmh &&
     frame.along < frame.length - ARRIVAL.beforeEndM;
   if (arrival) return 'arrival';
 
-  const isRolling = isGroundRoll(scene);
+  const isRolling = isGroundRoll(situation);
   const onGround = pose.ground && a.on_ground === true && b.on_ground === true;
   const entersRunway =
     onGround &&
@@ -275,8 +275,8 @@ function classifyMovement(
     (crossing || (isDeparting && Math.abs(frame.cross) <= halfWidth)) &&
     surface([pose.position[0], pose.position[2]]);
   const isTakingOff = (isRolling || isLiftingOff || isRollingAsAirborne) && (pose.ground || height < JUST_OFF_M);
-  const climbs = isInitialClimb(scene);
-  const isClimbingOut = !isArriving && isClimbOut(scene, climbs, isRolling);
+  const climbs = isInitialClimb(situation);
+  const isClimbingOut = !isArriving && isClimbOut(situation, climbs, isRolling);
 
   if (recentDescent && !isLiftingOff && !isRollingAsAirborne && !climbs && !isDeparting) return null;
   if (!isTakingOff && !entersRunway && !isClimbingOut) return null;
@@ -284,22 +284,22 @@ function classifyMovement(
   return 'departure';
 }
 
-const isInLine = ({ frame, pose }: Scene, within = IN_LINE): boolean =>
+const isInLine = ({ frame, pose }: Situation, within = IN_LINE): boolean =>
   Math.abs(wrapAngle(frame.yaw - (pose.yaw ?? Number.NaN))) < within;
 
 /** Returns how many metres along the runway lie between the two reports. */
-const movedAlong = ({ projectionA, projectionB }: Scene): number => projectionB.along - projectionA.along;
+const movedAlong = ({ projectionA, projectionB }: Situation): number => projectionB.along - projectionA.along;
 
-const hasMovedOn = (scene: Scene, { minM, ms }: { minM: number; ms: number }): boolean =>
-  movedAlong(scene) > Math.max(minM, ms * scene.evidence.gap);
+const hasMovedOn = (situation: Situation, { minM, ms }: { minM: number; ms: number }): boolean =>
+  movedAlong(situation) > Math.max(minM, ms * situation.evidence.gap);
 
-const areBothOnRunway = ({ projectionA, projectionB, halfWidth }: Scene, besideM: number): boolean =>
+const areBothOnRunway = ({ projectionA, projectionB, halfWidth }: Situation, besideM: number): boolean =>
   Math.abs(projectionA.cross) <= halfWidth + besideM && Math.abs(projectionB.cross) <= halfWidth + besideM;
 
 const kmhOf = ({ speed_kmh }: ObservationSample): number => (isNumber(speed_kmh) ? speed_kmh : Number.NaN);
 
-function isLiftOff(scene: Scene): boolean {
-  const { a, b, height, ground } = scene;
+function isLiftOff(situation: Situation): boolean {
+  const { a, b, height, ground } = situation;
   const lifted = b.position[1] - ground;
   return (
     a.on_ground === true &&
@@ -310,9 +310,9 @@ function isLiftOff(scene: Scene): boolean {
     kmhOf(b) >= LIFT_OFF.kmh &&
     kmhOf(b) > kmhOf(a) + LIFT_OFF.gainKmh &&
     (b.vertical_rate ?? 0) >= LIFT_OFF.sinksFpm &&
-    hasMovedOn(scene, LIFT_OFF) &&
-    areBothOnRunway(scene, BESIDE_M) &&
-    isInLine(scene)
+    hasMovedOn(situation, LIFT_OFF) &&
+    areBothOnRunway(situation, BESIDE_M) &&
+    isInLine(situation)
   );
 }
 
@@ -320,9 +320,9 @@ function isLiftOff(scene: Scene): boolean {
  * Whether the aircraft is on its take-off roll, but reported as flying. Some types report that as soon as they are
  * fast.
  */
-function isRollReportedAirborne(scene: Scene): boolean {
-  const { a, b, height, ground, projectionA, projectionB, evidence } = scene;
-  const speed = movedAlong(scene) / evidence.gap;
+function isRollReportedAirborne(situation: Situation): boolean {
+  const { a, b, height, ground, projectionA, projectionB, evidence } = situation;
+  const speed = movedAlong(situation) / evidence.gap;
   return (
     !a.on_ground &&
     !b.on_ground &&
@@ -334,31 +334,31 @@ function isRollReportedAirborne(scene: Scene): boolean {
     kmhOf(b) >= kmhOf(a) + LATE_SWITCH.gainKmh &&
     (a.vertical_rate ?? Number.NaN) >= LATE_SWITCH.sinksFpm &&
     (b.vertical_rate ?? Number.NaN) >= 0 &&
-    hasMovedOn(scene, LATE_SWITCH) &&
+    hasMovedOn(situation, LATE_SWITCH) &&
     speed >= (LATE_SWITCH.slowest * kmhOf(a)) / KMH_PER_MPS &&
     speed <= (LATE_SWITCH.fastest * kmhOf(b)) / KMH_PER_MPS &&
     projectionA.along >= 0 &&
     projectionB.along < projectionB.length - LATE_SWITCH.beforeEndM &&
-    areBothOnRunway(scene, 0) &&
-    isInLine(scene)
+    areBothOnRunway(situation, 0) &&
+    isInLine(situation)
   );
 }
 
-function isGroundRoll(scene: Scene): boolean {
-  const { a, b, projectionB, halfWidth, pose } = scene;
+function isGroundRoll(situation: Situation): boolean {
+  const { a, b, projectionB, halfWidth, pose } = situation;
   return (
     a.on_ground === true &&
     b.on_ground === true &&
-    hasMovedOn(scene, GROUND_ROLL) &&
+    hasMovedOn(situation, GROUND_ROLL) &&
     Math.abs(projectionB.cross) < halfWidth + BESIDE_M &&
-    isInLine(scene) &&
+    isInLine(situation) &&
     pose.speed >= GROUND_ROLL.kmh &&
     kmhOf(b) >= kmhOf(a) - GROUND_ROLL.slowerKmh
   );
 }
 
-function isInitialClimb(scene: Scene): boolean {
-  const { a, b, height, pose } = scene;
+function isInitialClimb(situation: Situation): boolean {
+  const { a, b, height, pose } = situation;
   return (
     !a.on_ground &&
     !b.on_ground &&
@@ -366,20 +366,20 @@ function isInitialClimb(scene: Scene): boolean {
     (a.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
     (b.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
     pose.speed >= INITIAL_CLIMB.kmh &&
-    hasMovedOn(scene, INITIAL_CLIMB) &&
-    areBothOnRunway(scene, BESIDE_M)
+    hasMovedOn(situation, INITIAL_CLIMB) &&
+    areBothOnRunway(situation, BESIDE_M)
   );
 }
 
-function isClimbOut(scene: Scene, climbs: boolean, isRolling: boolean): boolean {
-  const { pose, evidence, height, frame } = scene;
+function isClimbOut(situation: Situation, climbs: boolean, isRolling: boolean): boolean {
+  const { pose, evidence, height, frame } = situation;
   const leftTheGround = isRolling && height >= CLIMB_OUT.rollFromM && height <= CLIMB_OUT.rollToM;
   return (
     !pose.ground &&
     (evidence.rising || climbs || leftTheGround) &&
     height <= CLIMB_OUT.maxHeightM &&
     frame.along > 0 &&
-    isInLine(scene, CLIMB_OUT.yaw)
+    isInLine(situation, CLIMB_OUT.yaw)
   );
 }
 
@@ -398,16 +398,20 @@ function beginArrival(state: RunwayLifecycleState, onGround: boolean): boolean {
   return remainingM > GLIDE.minLengthM && height / remainingM <= GLIDE.steepest;
 }
 
-function beginDeparture(state: RunwayLifecycleState, scene: Scene, surface: (point: PlanPoint) => boolean): boolean {
+function beginDeparture(
+  state: RunwayLifecycleState,
+  situation: Situation,
+  surface: (point: PlanPoint) => boolean,
+): boolean {
   const { runwayFrame: frame, along, speed, target } = state;
-  if (isClimbOut(scene, isInitialClimb(scene), isGroundRoll(scene))) {
+  if (isClimbOut(situation, isInitialClimb(situation), isGroundRoll(situation))) {
     state.phase = 'climb';
     return true;
   }
-  if (Math.abs(frame.cross) < EXACT && isInLine(scene, EXACT)) {
+  if (Math.abs(frame.cross) < EXACT && isInLine(situation, EXACT)) {
     state.phase = 'align';
   } else {
-    state.entry = buildRunwayEntry(scene.pose, frame, surface);
+    state.entry = buildRunwayEntry(situation.pose, frame, surface);
     if (!state.entry) return false;
   }
   const rollsFrom = state.entry?.endAlong ?? along;

@@ -140,8 +140,8 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     axes = confirmed || hasChangedGround ? createAxes() : predicted;
     if (axes === predicted) {
       axes.forEach((axis, index) => {
-        measurePosition(axis, position[index], POSITION_VARIANCE[index]);
-        measureVelocity(axis, velocity[index], VELOCITY_VARIANCE[index]);
+        applyMeasuredPosition(axis, position[index], POSITION_VARIANCE[index]);
+        applyMeasuredVelocity(axis, velocity[index], VELOCITY_VARIANCE[index]);
       });
     }
     return accept(sample, confirmed);
@@ -220,7 +220,7 @@ const predictAxis = (
   velocityVariance: velocityVariance + noise * gap ** 2,
 });
 
-function measurePosition(axis: AxisState, measured: number, variance: number): void {
+function applyMeasuredPosition(axis: AxisState, measured: number, variance: number): void {
   const { positionVariance, covariance } = axis;
   const error = measured - axis.position;
   const total = positionVariance + variance;
@@ -231,7 +231,7 @@ function measurePosition(axis: AxisState, measured: number, variance: number): v
   axis.velocityVariance -= covariance ** 2 / total;
 }
 
-function measureVelocity(axis: AxisState, measured: number | undefined, variance: number): void {
+function applyMeasuredVelocity(axis: AxisState, measured: number | undefined, variance: number): void {
   if (measured === undefined) return;
   const { covariance, velocityVariance } = axis;
   const error = measured - axis.velocity;

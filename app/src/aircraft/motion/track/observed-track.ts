@@ -571,11 +571,11 @@ function continuesBlend(
   time: number,
   step: number,
 ): boolean {
-  const since = step || JOIN.measuredS;
+  const stepS = step || JOIN.measuredS;
   return offset.every((off, axis) => {
-    const before = offsetOf(running, axis, time - since);
-    const speed = (before - offsetOf(running, axis, time - 2 * since)) / since;
-    const isThere = Math.abs(off - before - speed * step) < JOIN.keptM;
+    const previousOffset = offsetOf(running, axis, time - stepS);
+    const speed = (previousOffset - offsetOf(running, axis, time - 2 * stepS)) / stepS;
+    const isThere = Math.abs(off - previousOffset - speed * step) < JOIN.keptM;
     return isThere && (!drift || Math.abs(drift[axis] - speed) < JOIN.bentMps);
   });
 }
