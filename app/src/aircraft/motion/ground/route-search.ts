@@ -50,7 +50,7 @@ const SHARPEST_TURN = -0.7;
  */
 function* exploreNetwork<Link extends RouteLink>(
   { graph, starts, isClear }: SearchOptions<Link>,
-  visit: (reached: Reached<Link>) => 'on' | 'stay' | 'stop',
+  visit: (reached: Reached<Link>) => 'continue' | 'skip' | 'stop',
   {
     reverse = false,
     estimateRest = () => 0,
@@ -78,7 +78,7 @@ function* exploreNetwork<Link extends RouteLink>(
     }
     const decision = visit(reached);
     if (decision === 'stop') return;
-    if (decision === 'stay') continue;
+    if (decision === 'skip') continue;
     for (const target of targetsAt?.get(node) ?? []) {
       queue.add(cost + target.cost, { ...reached, edge: null, target });
     }
@@ -134,9 +134,9 @@ export function* searchRoute<Link extends RouteLink>({
     options,
     (reached) => {
       const { start, target } = reached;
-      if (!target) return 'on';
-      if (!remainingTargets.delete(target)) return 'stay';
-      if (target.isOpen?.() === false) return remainingTargets.size ? 'stay' : 'stop';
+      if (!target) return 'continue';
+      if (!remainingTargets.delete(target)) return 'skip';
+      if (target.isOpen?.() === false) return remainingTargets.size ? 'skip' : 'stop';
       found = { start, nodes: pointsOf(reached), target };
       return 'stop';
     },
@@ -156,9 +156,9 @@ export function* searchPushes<Link extends RouteLink>(
     options,
     (reached) => {
       const { node, start } = reached;
-      if (!node.onTaxiway) return 'on';
+      if (!node.onTaxiway) return 'continue';
       if (!node.runway) pushes.push({ start, nodes: pointsOf(reached), end: node });
-      return 'stay';
+      return 'skip';
     },
     { reverse: true },
   );
