@@ -58,7 +58,7 @@ const AT_END_M = 0.035;
 const STAND_NEAR_M = 85;
 const MIN_FLIGHT_MPS = 1;
 
-/** Returns the highest speed from which an aircraft can slow down to `then` within a distance. */
+/** Returns the highest speed from which an aircraft can slow down to `endSpeed` within a distance. */
 export const maxSpeedBefore = (endSpeed: number, brakeMps2: number, distance: number): number =>
   Math.sqrt(endSpeed ** 2 + 2 * brakeMps2 * Math.max(0, distance));
 
