@@ -2,31 +2,31 @@ import type { GroundDispatchState } from './ground/pushback-crew';
 import type { RunwayPhase } from './runway/phases';
 import type { AttitudePhase, AttitudeType } from './track/attitude-profiles';
 
-/** Scene height of an aircraft that stands on the ground: y − 5.2 is a height above the ground. */
+/** Scene height (y) of an aircraft that stands on the ground. y − 5.2 is its height above the ground. */
 export const POSE_GROUND_Y = 5.2;
 
 export type ScenePoint = [x: number, y: number, z: number];
-/** Heights do not count. */
+/** Distance on the ground plan: heights do not count. */
 export const planDistance = (a: ScenePoint, b: ScenePoint): number => Math.hypot(b[0] - a[0], b[2] - a[2]);
 export type MovementKind = 'arrival' | 'departure';
 
-/** How one aircraft is drawn at one moment. Scene metres, radians, km/h, seconds of the render clock. */
+/** How one aircraft is drawn at one moment, in scene metres, radians, km/h and seconds of the render clock. */
 export type AircraftPose = {
   position: ScenePoint;
-  /** Null while no course is known. */
+  /** Null while the direction is unknown. */
   yaw: number | null;
   pitch: number;
   roll: number;
   ground: boolean;
   time: number;
   speed: number;
-  /** Held still: no fresh motion is known. */
+  /** The aircraft stands still, because no newer motion is known. */
   waiting?: boolean;
-  /** The position lies beyond the last report or comes from a model. */
+  /** The position lies after the last report, or comes from a model. */
   predicted?: boolean;
-  /** The drawn track jumped instead of blending. */
+  /** The position jumped to another track instead of blending into it. */
   reanchored?: boolean;
-  /** Held before a position that is far from the track but was confirmed. */
+  /** The aircraft waits at its last position, because its next confirmed report is far away from there. */
   reacquisitionPending?: boolean;
   /** The last known position of an aircraft that is no longer reported. */
   lastObserved?: boolean;
@@ -37,9 +37,11 @@ export type AircraftPose = {
   // Runway model
   runwayControlled?: boolean;
   runwayPhase?: RunwayPhase;
-  /** The model goes where reports on both sides of this moment go. */
+  /** The runway model follows the reports, because there are some before and after this moment. */
   pacedByReports?: boolean;
-  /** km/h as the reports have it, where the model or the ground guide is on its way to them. */
+  /**
+   * Reported speed in km/h, while the runway model or the ground guide still moves the aircraft towards its reports.
+   */
   reportedSpeed?: number;
   runwayTransition?: boolean;
   transitionKind?: MovementKind;
@@ -84,7 +86,7 @@ export type AircraftPose = {
   touchdown?: boolean;
 };
 
-/** Every member is there from the start: poses of one shape are copied forty times as fast as poses of many. */
+/** Sets every member from the start, because poses that all have the same members are copied forty times as fast. */
 export const createAircraftPose = (): { [Member in keyof Required<AircraftPose>]: AircraftPose[Member] } => ({
   position: [0, 0, 0],
   yaw: null,
@@ -142,8 +144,8 @@ const BLANK = createAircraftPose();
 export const resetAircraftPose = (pose: AircraftPose): AircraftPose => copyAircraftPose(BLANK, pose);
 
 /**
- * Copies a pose, its position included. Frames pass `into`, a record of their own that is filled and returned, which
- * leaves nothing to collect. Written out because a loop over the names takes microseconds.
+ * Copies a pose with its position. Frames pass `into`, a record that they reuse, so that nothing is allocated. The
+ * members are written out, because a loop over their names takes microseconds.
  */
 export function copyAircraftPose(pose: AircraftPose, into: AircraftPose = createAircraftPose()): AircraftPose {
   into.position[0] = pose.position[0];

@@ -7,12 +7,24 @@ export const MPS_PER_FPM = 0.3048 / 60;
 export const clampTimeStep = (dt: number, maxS = MAX_STEP_S): number =>
   Number.isFinite(dt) ? Math.min(maxS, Math.max(0, dt)) : 0;
 
-/** Both ends of a cubic way together, in its mean speeds: with steeper ones it would lead back. */
-export const STEEPEST_ENDS = 3;
+/**
+ * Maximum for the start and end speed of a cubic motion, as hypot(start, end) ÷ mean speed. Above it, the motion would
+ * go backwards in between.
+ */
+export const MAX_END_SPEED_RATIO = 3;
 
-/** How far it is after a share `f` of the seconds for one who leaves, goes on the whole and comes at such speeds. */
-export const cubicDistance = (f: number, seconds: number, leaves: number, mean: number, comes: number): number =>
-  seconds * f * ((1 - f) ** 2 * leaves + f * (3 - 2 * f) * mean - f * (1 - f) * comes);
+/**
+ * Metres that are covered after a share of the given seconds. The speed changes smoothly from the start speed to the
+ * end speed, and averages the mean speed (all in m/s).
+ */
+export const cubicDistance = (
+  share: number,
+  seconds: number,
+  startMps: number,
+  meanMps: number,
+  endMps: number,
+): number =>
+  seconds * share * ((1 - share) ** 2 * startMps + share * (3 - 2 * share) * meanMps - share * (1 - share) * endMps);
 
 /** Brings an angle, or the difference of two, into (−π, π]. */
 export const wrapAngle = (radians: number): number => Math.atan2(Math.sin(radians), Math.cos(radians));

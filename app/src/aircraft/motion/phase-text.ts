@@ -1,6 +1,6 @@
 const MODEL_MARK = /\s*[（(]模型(?:推估|估算|銜接|模擬)[）)]$/;
 
-/** How a modelled phase is shown: marked as a simulation in front instead of at its end. */
+/** Marks the text of a modelled phase as a simulation: in front, instead of at its end. */
 export function simulationPhaseText(text: string | null | undefined, fallback = '模型動作'): string {
   const phase = (text?.trim() || fallback).replace(MODEL_MARK, '');
   return phase.includes('模擬') ? phase : `模擬 · ${phase}`;

@@ -1,16 +1,16 @@
 import { filletPolyline, taxiTurnRadius } from '../../aircraft/motion/ground/path-fillets';
 import type { RouteStation } from '../../aircraft/motion/ground/planner';
 import {
-  brakeTowardsEnd,
   curvatureAt,
-  curveLimit,
   directionAt,
+  limitSpeedsForBraking,
   locateOnRoute,
+  maxBendSpeed,
   stationAfter,
   yawOfDirection,
 } from '../../aircraft/motion/ground/route-stations';
 import { KMH_PER_MPS } from '../../aircraft/motion/motion-units';
-import { SLOWEST_LANDING_MPS } from '../../aircraft/motion/runway/exit-routes';
+import { MIN_LANDING_MPS } from '../../aircraft/motion/runway/exit-routes';
 import type { LandingRouting } from '../../aircraft/motion/runway/phases';
 import { distance, distancesAlong, type PlanPoint, type Polyline } from '../../core/plan';
 import { RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
@@ -51,12 +51,12 @@ export function createTaichungLandingRouting({
       const bend = index && index < points.length - 1 ? curvatureAt(points, index, MIN_BEND_M) : 0;
       const limit = Math.min(
         distance < exitDistance - EXIT.slowBeforeM ? speed : EXIT.speedMps,
-        curveLimit(bend, YAW_RATE),
+        maxBendSpeed(bend, YAW_RATE),
       );
       stations.push({ point, distance, yaw: yawOfDirection(directionAt(points, index)), limit });
     }
     if (stations.length < 3) return null;
-    brakeTowardsEnd(stations, BRAKE_MPS2);
+    limitSpeedsForBraking(stations, BRAKE_MPS2);
     return stations;
   }
 
@@ -81,7 +81,7 @@ export function createTaichungLandingRouting({
       const path = RUNWAY_REFS.map((ref) => routes[ref]).find(
         (candidate) => candidate.u[0] * u[0] + candidate.u[1] * u[1] > SAME_DIRECTION,
       );
-      if (!path || !ground || speed < SLOWEST_LANDING_MPS) return null;
+      if (!path || !ground || speed < MIN_LANDING_MPS) return null;
       const exitDistance = path.exitAt - ((x - path.a[0]) * path.u[0] + (z - path.a[1]) * path.u[1]);
       if (exitDistance < Math.max(EXIT.minDistanceM, (speed ** 2 - EXIT.speedMps ** 2) / (2 * BRAKE_MPS2))) return null;
 

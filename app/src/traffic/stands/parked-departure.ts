@@ -28,6 +28,8 @@ const LOOK_AGAIN_S = 0.25;
 const SLICE_S = 0.1;
 const MAX_STEP_S = 1;
 const PUSH_STEP_M = 2;
+/** Maximum from the pushback to the runway. An aircraft that takes longer is stuck. */
+const MAX_TAXI_S = 1200;
 /** Where estimates must not stand around: after this long they end. */
 const STALLED_S = 90;
 const PROGRESS_M = 0.25;
@@ -217,7 +219,7 @@ export function createParkedDepartures({
       const plan = isKaohsiung ? { ...found } : found;
       aircraft.departurePlan = plan;
       aircraft.departureMotion = startMotion(aircraft, plan);
-      aircraft.departureUpdated = now;
+      aircraft.departureUpdated = aircraft.pushedBackAt = now;
     }
     aircraft.departureAttempted = true;
     preparation.cancel(flight.key);
@@ -232,23 +234,29 @@ export function createParkedDepartures({
     return isUnderWay(aircraft) && !groundPlan?.groundDispatch?.cleared && plan!.distance <= plan!.pushLength;
   };
 
-  /** Whether an aircraft has yet to leave its stand, or is on its way to the runway. */
-  const isBeforeRunway = ({ groundHold, departurePlan, departureAttempted, groundPlan }: ParkedAircraft): boolean =>
-    !groundHold && (departurePlan ? !groundPlan?.holding : !departureAttempted);
-
-  /** The routes of the departures under way, and of those that wait for the taxiway and were due to leave earlier. */
-  function routesAhead(aircraft: ParkedAircraft, now: number): DeparturePlan[] {
-    const dueInS = secondsLeft(aircraft, now);
-    return [...parked.values()].flatMap((other) => {
-      const { departurePlan, awaitsTaxiway, routePreparation } = other;
-      if (other === aircraft) return [];
-      if (departurePlan) return isUnderWay(other) ? [departurePlan] : [];
-      return awaitsTaxiway && secondsLeft(other, now) < dueInS ? (routePreparation?.value ?? []) : [];
-    });
+  /** Whether an aircraft can still leave its stand, or is on its way to the runway. */
+  function isBeforeRunway(aircraft: ParkedAircraft, now: number): boolean {
+    const { groundHold, departurePlan, departureAttempted, groundPlan, pushedBackAt = now } = aircraft;
+    if (groundHold) return false;
+    if (departurePlan) return !groundPlan?.holding && now - pushedBackAt < MAX_TAXI_S;
+    return !departureAttempted && secondsLeft(aircraft, now) >= TURNAROUND_S.last;
   }
 
-  const isCrossed = (aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean =>
-    routesAhead(aircraft, now).some((route) => departurePlansConflict(plan, route));
+  /** The route of another departure if that is under way, or waits for the taxiway and was due to leave earlier. */
+  function routeAhead(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
+    if (other === aircraft) return null;
+    if (other.departurePlan) return isUnderWay(other) ? other.departurePlan : null;
+    const isFirst = other.awaitsTaxiway && secondsLeft(other, now) < secondsLeft(aircraft, now);
+    return (isFirst && other.routePreparation?.value) || null;
+  }
+
+  function isCrossed(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
+    for (const other of parked.values()) {
+      const route = routeAhead(aircraft, other, now);
+      if (route && departurePlansConflict(plan, route)) return true;
+    }
+    return false;
+  }
 
   const readying = new WeakMap<ParkedAircraft, { plan: DeparturePlan; steps: Generator<unknown, void> }>();
 
@@ -267,7 +275,10 @@ export function createParkedDepartures({
   ): Generator<unknown, void> {
     yield departureSweepSegments(plan);
     yield (aircraft.maneuverEnvelope = buildManeuverEnvelope(plan));
-    for (const route of routesAhead(aircraft, now)) yield departurePlansConflict(plan, route);
+    for (const other of [...parked.values()]) {
+      const route = routeAhead(aircraft, other, now);
+      if (route) yield departurePlansConflict(plan, route);
+    }
   }
 
   const startMotion = (aircraft: ParkedAircraft, plan: DeparturePlan) =>

@@ -1,4 +1,4 @@
-/** Gives the cheapest entry first, and of equally cheap ones the one that came first. */
+/** A priority queue. Returns the cheapest entry first, and of equally cheap ones the oldest. */
 export function createCostQueue<T>() {
   const heap: { cost: number; order: number; entry: T }[] = [];
   let count = 0;
@@ -8,27 +8,27 @@ export function createCostQueue<T>() {
   return {
     add(cost: number, entry: T): void {
       const item = { cost, order: count++, entry };
-      let place = heap.length;
-      while (place > 0) {
-        const parent = (place - 1) >> 1;
+      let index = heap.length;
+      while (index > 0) {
+        const parent = (index - 1) >> 1;
         if (isBefore(heap[parent], item)) break;
-        heap[place] = heap[parent];
-        place = parent;
+        heap[index] = heap[parent];
+        index = parent;
       }
-      heap[place] = item;
+      heap[index] = item;
     },
     take(): T | undefined {
       const first = heap[0];
       const last = heap.pop();
       if (!last || last === first) return first?.entry;
-      let place = 0;
-      for (let child = 1; child < heap.length; child = 2 * place + 1) {
+      let index = 0;
+      for (let child = 1; child < heap.length; child = 2 * index + 1) {
         if (child + 1 < heap.length && isBefore(heap[child + 1], heap[child])) child += 1;
         if (isBefore(last, heap[child])) break;
-        heap[place] = heap[child];
-        place = child;
+        heap[index] = heap[child];
+        index = child;
       }
-      heap[place] = last;
+      heap[index] = last;
       return first.entry;
     },
   };

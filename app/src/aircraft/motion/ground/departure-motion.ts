@@ -14,38 +14,38 @@ import {
   type GroundPose,
 } from './pushback-crew';
 import {
-  brakingSpeed,
   type LocatedStation,
-  lookAhead,
+  lookAheadDistance,
   type MotionSample,
+  maxSpeedBefore,
+  maxStoppingSpeed,
   nextMetre,
   nextSpeed,
-  scanLength,
-  speedBefore,
+  scanDistance,
 } from './taxi-motion';
 
 export type DepartureSample = Omit<MotionSample, 'parked' | 'phase' | 'aborted' | 'reason'> & {
   parked: false;
-  /** None while the way of the crew is being planned: the dispatch has a label of its own. */
+  /** Undefined while the crew's way out is planned, because the dispatch then has a label of its own. */
   phase?: string;
   reverse: boolean;
-  /** Stands at the holding point. */
+  /** Whether the aircraft stands at the holding point. */
   finished: boolean;
-  /** The push has ended, and the crew withdraws. */
+  /** Whether the pushback is over, while the crew withdraws. */
   pushStopped: boolean;
   groundDispatch: GroundDispatchState | null;
 };
 
 export type DepartureMotion = {
-  /** Moves on by at most 0.1 s. One record, written again with every call. */
+  /** Moves the aircraft on by up to 0.1 s. Always returns the same record with new values. */
   sample(dt: number, occupants?: readonly Footprint[]): DepartureSample;
 };
 
 export type PendingDispatchOptions = DispatchOptions & {
-  /** The options are not complete yet, and asked for again. */
+  /** The options are incomplete, and are requested again with the next call. */
   pending?: boolean;
   label?: string;
-  /** Where they stand meanwhile. */
+  /** Where the crew stands meanwhile. */
   actors?: Partial<Record<DispatchActorKey, GroundPose>>;
 };
 export type DepartureMotionOptions = {
@@ -57,15 +57,15 @@ export type DepartureMotionOptions = {
 };
 
 const BRAKE_MPS2 = 0.8;
-const FASTEST_START_MPS = 1.8;
+const MAX_START_MPS = 1.8;
 const LIMIT_ERROR_MPS = 1e-8;
 const AT_END = { distance: 0.035, speed: Infinity };
 const EXACTLY_AT_END = { distance: 1e-4, speed: 0.08 };
 const PLANNING_LABEL = '地勤撤離路徑準備中（推估）';
 
 /**
- * Pushes an aircraft back, lets the crew withdraw, and taxis it to its holding point. `start` is where a push goes on
- * that began elsewhere; throws when it is no place or speed of a push.
+ * Pushes an aircraft back, lets the crew withdraw, and taxis the aircraft to its holding point. `start` continues a
+ * pushback that began elsewhere. Throws if no pushback can have that position and speed.
  */
 export function createDepartureMotion(
   plan: DeparturePlan,
@@ -74,7 +74,7 @@ export function createDepartureMotion(
 ): DepartureMotion {
   const { model, pushLength, length } = plan;
   const [pushback, taxi] = plan.segments.map((segment) => ({ ...segment, model }));
-  const pushed = pushback.stations[pushback.stations.length - 1];
+  const pushEnd = pushback.stations[pushback.stations.length - 1];
   if (start && !isSafeStart(start)) throw new RangeError('Unsafe departure start');
   const end = start ? EXACTLY_AT_END : AT_END;
 
@@ -88,7 +88,7 @@ export function createDepartureMotion(
 
   function isSafeStart(from: { distance: number; speed: number }): boolean {
     if (!isNumber(from.distance) || from.distance < 0 || from.distance >= pushLength) return false;
-    if (!isNumber(from.speed) || from.speed < 0 || from.speed > FASTEST_START_MPS) return false;
+    if (!isNumber(from.speed) || from.speed < 0 || from.speed > MAX_START_MPS) return false;
     return from.speed <= locate(pushback, from.distance).limit + LIMIT_ERROR_MPS;
   }
 
@@ -110,27 +110,27 @@ export function createDepartureMotion(
   const actorClear = (actor: DispatchActorState) => serviceClear(actor, others);
   const isClear = ({ point, yaw }: GroundPose) => clear(model, point, yaw, others);
 
-  /** Returns whether something is in the way. */
-  function move(dt: number): boolean {
+  /** Moves the aircraft along its segment. Returns whether something is in the way. */
+  function moveAircraft(dt: number): boolean {
     const remaining = segment.length - distance;
-    const ahead = lookAhead(speed, remaining);
-    const then = locate(segment, distance + ahead).limit;
-    let target = Math.min(locate(segment, distance).limit, brakingSpeed(then, BRAKE_MPS2, ahead));
-    if (start) target = Math.min(target, brakingSpeed(0, BRAKE_MPS2, remaining - speed * dt));
+    const lookAheadM = lookAheadDistance(speed, remaining);
+    const limitAhead = locate(segment, distance + lookAheadM).limit;
+    let target = Math.min(locate(segment, distance).limit, maxSpeedBefore(limitAhead, BRAKE_MPS2, lookAheadM));
+    if (start) target = Math.min(target, maxSpeedBefore(0, BRAKE_MPS2, remaining - speed * dt));
     let blocked = false;
     if (others.length) {
-      const scanned = distance + Math.min(remaining, scanLength(speed, BRAKE_MPS2));
+      const scanned = distance + Math.min(remaining, scanDistance(speed, BRAKE_MPS2));
       for (let metre = distance; metre <= scanned && !blocked; metre = nextMetre(metre)) {
         if (isClear(locate(segment, metre))) continue;
         blocked = true;
-        target = Math.min(target, speedBefore(metre - distance - speed * dt, BRAKE_MPS2));
+        target = Math.min(target, maxStoppingSpeed(metre - distance - speed * dt, BRAKE_MPS2));
       }
     }
 
     const nextSpeedMps = nextSpeed(speed, target, BRAKE_MPS2, dt);
-    const next = Math.min(segment.length, distance + ((speed + nextSpeedMps) / 2) * dt);
-    if (isClear(locate(segment, next))) {
-      distance = next;
+    const nextDistance = Math.min(segment.length, distance + ((speed + nextSpeedMps) / 2) * dt);
+    if (isClear(locate(segment, nextDistance))) {
+      distance = nextDistance;
       speed = nextSpeedMps;
     } else {
       speed = 0;
@@ -146,17 +146,17 @@ export function createDepartureMotion(
     return blocked;
   }
 
-  /** The crew leaves. Returns whether the aircraft has to wait for somebody. */
-  function withdraw(dt: number): boolean {
+  /** Lets the crew withdraw. Returns whether the aircraft has to wait for it. */
+  function withdrawCrew(dt: number): boolean {
     if (!dispatch) {
-      const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushed) : dispatchOptions;
+      const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushEnd) : dispatchOptions;
       if (options.pending) {
         dispatchState = planningState(options);
         return true;
       }
-      dispatch = createGroundDispatch(pushed, aircraftProfileFor(model), options);
+      dispatch = createGroundDispatch(pushEnd, aircraftProfileFor(model), options);
     }
-    dispatchState = dispatch.sample(dt, { clear: isClear(pushed) && serviceReady(), actorClear });
+    dispatchState = dispatch.sample(dt, { clear: isClear(pushEnd) && serviceReady(), actorClear });
     if (dispatchState.cleared) {
       pushStopped = false;
       segment = taxi;
@@ -179,14 +179,14 @@ export function createDepartureMotion(
       const step = clampTimeStep(dt);
       let blocked = false;
       if (pushStopped) {
-        blocked = withdraw(step);
+        blocked = withdrawCrew(step);
       } else {
-        if (dispatch) dispatchState = dispatch.sample(step); // the crew walks on
-        if (!finished) blocked = move(step);
+        if (dispatch) dispatchState = dispatch.sample(step); // the crew still walks away
+        if (!finished) blocked = moveAircraft(step);
       }
 
-      const stands = pushStopped || finished;
-      const { point, yaw } = stands ? segment.stations[segment.stations.length - 1] : locate(segment, distance);
+      const isStanding = pushStopped || finished;
+      const { point, yaw } = isStanding ? segment.stations[segment.stations.length - 1] : locate(segment, distance);
       result.point = point;
       result.yaw = yaw;
       result.speed = speed;
@@ -207,7 +207,7 @@ const planningState = ({ label = PLANNING_LABEL, actors = {} }: PendingDispatchO
   phase: 'planning',
   label,
   time: 0,
-  actors: actors as GroundDispatchState['actors'], // only their places are known yet
+  actors: actors as GroundDispatchState['actors'], // only their positions are known yet
   coupled: true,
   allClear: false,
   cleared: false,

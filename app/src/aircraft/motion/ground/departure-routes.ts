@@ -10,11 +10,11 @@ import { buildDepartureSegments } from './departure-segments';
 import type { DepartureRoute, RouteStation, StandPose } from './planner';
 import { type RouteLink, searchPushes, searchRoute } from './route-search';
 import {
-  brakeTowardsEnd,
   curvatureAt,
-  curveLimit,
   directionAt,
-  isGentle,
+  hasGentleBends,
+  limitSpeedsForBraking,
+  maxBendSpeed,
   roundCorners,
   yawOfDirection,
 } from './route-stations';
@@ -23,11 +23,11 @@ import type { EdgeTest, RouteStep, TaxiGround } from './taxi-ground';
 
 const PUSHED_STRAIGHT_M = 12;
 const PUSH_ENDS = { reachM: 260, max: 12 };
-/** Where aircraft hold: beside a runway, near one of its ends. */
+/** Where aircraft hold before their take-off: beside a runway, near one of its ends. */
 const HOLD = { besideRunwayM: 35, maxDistanceM: 220, beyondEndM: -40, beforeEndM: 350 };
 const NOSE_ALIGNMENT = 0.8;
-const TURNS_BACK = -0.95;
-const PUSH_COUNTS = 4;
+const TURN_BACK_COSINE = -0.95;
+const PUSH_WEIGHT = 4;
 const LIMIT_MPS = { push: 1.8, taxi: 7 };
 const BRAKE_MPS2 = 0.8;
 const MIN_BEND_M = 1;
@@ -41,11 +41,11 @@ const CLEARANCE: RouteStep = { phase: 'shared-route-clearance' };
 type DepartureSearch = {
   layout: StandPose;
   model: string;
-  /** As the noses of those who take off point now; without it the nearer end of a runway will do. */
+  /** The yaw of current take-offs. Without it, either end of a runway will do. */
   takeOffYaw?: number | null;
-  /** Either designator of the runway from which they do. Others will do where no way leads there. */
+  /** One designator of the runway in use. Another runway is used if no route leads to this one. */
   takeOffRunway?: string | undefined;
-  /** Asked before every search of the network. */
+  /** Called before each search of the taxiway network. */
   edgeTest(): EdgeTest;
 };
 
@@ -53,73 +53,76 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
   const isOpenTaxiway = ({ onTaxiway, runway }: TaxiNode) => onTaxiway && !runway;
 
   return function* planDepartureInSlices(search: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
-    const route = yield* shortestWay(search);
-    return route || !search.takeOffRunway ? route : yield* shortestWay({ ...search, takeOffRunway: undefined });
+    const route = yield* findShortestRoute(search);
+    return route || !search.takeOffRunway ? route : yield* findShortestRoute({ ...search, takeOffRunway: undefined });
   };
 
-  /** Back from a stand and forward to a holding point: the shortest of several ways, pushes counting most. */
-  function* shortestWay({
+  /**
+   * Finds the shortest route back from a stand and forward to a holding point. A metre of pushback counts several
+   * times.
+   */
+  function* findShortestRoute({
     layout,
     model,
     takeOffYaw = null,
     takeOffRunway,
     edgeTest,
   }: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
-    const starts = yield* pushStarts(layout, model);
-    const holds = starts.length ? yield* holdingPoints(takeOffYaw, takeOffRunway) : [];
+    const starts = yield* findPushStarts(layout, model);
+    const holds = starts.length ? yield* findHoldingPoints(takeOffYaw, takeOffRunway) : [];
     if (!holds.length) return null;
 
     const pushes = yield* searchPushes({ graph: ground, starts, isClear: edgeTest() });
-    const away = ({ end }: { end: TaxiNode }) => distance(end.point, [...layout.center]);
+    const distanceFromStand = ({ end }: { end: TaxiNode }) => distance(end.point, [...layout.center]);
     const nearest = pushes
-      .filter((push) => away(push) <= PUSH_ENDS.reachM)
-      .sort((left, right) => away(left) - away(right))
+      .filter((push) => distanceFromStand(push) <= PUSH_ENDS.reachM)
+      .sort((left, right) => distanceFromStand(left) - distanceFromStand(right))
       .slice(0, PUSH_ENDS.max);
     let best: DepartureRoute | null = null;
     for (const push of nearest) {
       yield CANDIDATE;
-      const pushed = roundCorners([...push.start.path, ...push.nodes], { keepRepeats });
-      const pushLength = polylineLength(pushed);
-      // What can't win any more need not be tested.
-      if (pushed.length < 3 || (best && pushLength * (1 + PUSH_COUNTS) >= best.score)) continue;
-      if (!(yield* isDrivable(pushed, model, true))) continue;
+      const pushPath = roundCorners([...push.start.path, ...push.nodes], { keepRepeats });
+      const pushLength = polylineLength(pushPath);
+      // Skips pushbacks that are too long to give the best route.
+      if (pushPath.length < 3 || (best && pushLength * (1 + PUSH_WEIGHT) >= best.score)) continue;
+      if (!(yield* isDrivable(pushPath, model, true))) continue;
 
-      const out = yield* searchRoute({
+      const taxiRoute = yield* searchRoute({
         graph: ground,
-        starts: taxiStarts(push.end, pushed),
+        starts: findTaxiStarts(push.end, pushPath),
         targets: holds,
         isClear: edgeTest(),
       });
-      if (!out) continue;
-      const taxied = roundCorners([...out.start.path, ...out.nodes], { keepRepeats });
-      if (taxied.length < 2) continue;
-      const score = pushLength + polylineLength(taxied) + PUSH_COUNTS * pushLength;
+      if (!taxiRoute) continue;
+      const taxiPath = roundCorners([...taxiRoute.start.path, ...taxiRoute.nodes], { keepRepeats });
+      if (taxiPath.length < 2) continue;
+      const score = pushLength + polylineLength(taxiPath) + PUSH_WEIGHT * pushLength;
       if (best && score >= best.score) continue;
       yield CANDIDATE;
-      const stations = stationsOf(pushed, taxied, layout);
+      const stations = buildStations(pushPath, taxiPath, layout);
       const length = stations[stations.length - 1].distance;
-      const runway = out.target.runway ?? '';
+      const runway = taxiRoute.target.runway ?? '';
       const route: DepartureRoute = { score, stations, length, pushLength, runway, distance: 0, speed: 0 };
       yield CANDIDATE;
-      // A bend that nobody would drive is no way out, however short.
+      // Skips routes with a bend that is too sharp to drive, however short they are.
       if (!buildDepartureSegments(route).segments) continue;
-      if (yield* isDrivable(taxied, model, false)) best = route;
+      if (yield* isDrivable(taxiPath, model, false)) best = route;
     }
     return best;
   }
 
-  function* pushStarts({ center, u }: StandPose, model: string): Generator<RouteStep, RouteLink[]> {
+  function* findPushStarts({ center, u }: StandPose, model: string): Generator<RouteStep, RouteLink[]> {
     yield STARTS;
     const stand: PlanPoint = [...center];
     const back: PlanPoint = [stand[0] - u[0] * PUSHED_STRAIGHT_M, stand[1] - u[1] * PUSHED_STRAIGHT_M];
     if (!(yield* ground.isLineClear(model, stand, back, { reverse: true }))) return [];
-    const near = yield* ground.segmentsNear(model, back, { reverse: true });
+    const nearbySegments = yield* ground.segmentsNear(model, back, { reverse: true });
     const links = new Map<TaxiNode, RouteLink>();
-    for (const { segment, point, distance: away } of near) {
+    for (const { segment, point, distance: away } of nearbySegments) {
       for (const node of [segment.a, segment.b]) {
         const cost = away + distance(point, node.point);
         const path = [stand, back, point];
-        if (cost < (links.get(node)?.cost ?? Infinity) && isGentle([...path, node.point])) {
+        if (cost < (links.get(node)?.cost ?? Infinity) && hasGentleBends([...path, node.point])) {
           links.set(node, { node, cost, path });
         }
       }
@@ -127,7 +130,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     return [...links.values()];
   }
 
-  function* holdingPoints(takeOffYaw: number | null, takeOffRunway = ''): Generator<RouteStep, RouteLink[]> {
+  function* findHoldingPoints(takeOffYaw: number | null, takeOffRunway = ''): Generator<RouteStep, RouteLink[]> {
     yield HOLDS;
     const holds: RouteLink[] = [];
     for (const node of ground.nodes) {
@@ -137,13 +140,13 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       for (const { points, width = 0, name = '' } of ground.runways) {
         if (!name.includes(takeOffRunway)) continue;
         const [from, to] = points;
-        const away = distanceToSegment(from, to, x, z);
+        const awayM = distanceToSegment(from, to, x, z);
         const length = distance(from, to);
         const along = ((x - from[0]) * (to[0] - from[0]) + (z - from[1]) * (to[1] - from[1])) / length;
-        const heads =
+        const towardsEnd =
           takeOffYaw === null ? 0 : (to[0] - from[0]) * Math.cos(takeOffYaw) - (to[1] - from[1]) * Math.sin(takeOffYaw);
-        const fromEnd = Math.min(heads < 0 ? Infinity : along, heads > 0 ? Infinity : length - along);
-        if (away < width / 2 + HOLD.besideRunwayM || away > HOLD.maxDistanceM) continue;
+        const fromEnd = Math.min(towardsEnd < 0 ? Infinity : along, towardsEnd > 0 ? Infinity : length - along);
+        if (awayM < width / 2 + HOLD.besideRunwayM || awayM > HOLD.maxDistanceM) continue;
         if (fromEnd < HOLD.beyondEndM || fromEnd > HOLD.beforeEndM) continue;
         holds.push({ node, cost: 0, path: [], runway: name });
       }
@@ -151,9 +154,9 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     return holds;
   }
 
-  /** Forward from where the push ends, as the nose points there. */
-  function taxiStarts(end: TaxiNode, pushed: Polyline): RouteLink[] {
-    const [last, before] = [pushed[pushed.length - 1], pushed[pushed.length - 2]];
+  /** Where taxiing can begin after the pushback: on the taxiways that lie ahead of the nose. */
+  function findTaxiStarts(end: TaxiNode, pushPath: Polyline): RouteLink[] {
+    const [last, before] = [pushPath[pushPath.length - 1], pushPath[pushPath.length - 2]];
     const length = distance(last, before);
     const [noseX, noseZ] = [(before[0] - last[0]) / length, (before[1] - last[1]) / length];
     return end.edges
@@ -167,7 +170,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     const facing = reverse ? -1 : 1;
     for (let index = 0; index < points.length; index++) {
       yield CLEARANCE;
-      if (!keepRepeats && turnsBack(points, index)) return false;
+      if (!keepRepeats && isTurningBack(points, index)) return false;
       const [x, z] = points[index];
       const [ux, uz] = directionAt(points, index);
       if (!ground.isPaved(x, z) || ground.runwayAt(x, z)) return false;
@@ -177,23 +180,24 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
   }
 }
 
-function turnsBack(points: Polyline, index: number): boolean {
+function isTurningBack(points: Polyline, index: number): boolean {
   if (!index || index === points.length - 1) return false;
   const [before, point, after] = [points[index - 1], points[index], points[index + 1]];
   const [ux, uz, vx, vz] = [point[0] - before[0], point[1] - before[1], after[0] - point[0], after[1] - point[1]];
-  return ux * vx + uz * vz < TURNS_BACK * Math.hypot(ux, uz) * Math.hypot(vx, vz);
+  return ux * vx + uz * vz < TURN_BACK_COSINE * Math.hypot(ux, uz) * Math.hypot(vx, vz);
 }
 
-function stationsOf(pushed: Polyline, taxied: Polyline, { yaw }: StandPose): RouteStation[] {
-  const points = [...pushed, ...taxied.slice(1)];
+function buildStations(pushPath: Polyline, taxiPath: Polyline, { yaw }: StandPose): RouteStation[] {
+  const points = [...pushPath, ...taxiPath.slice(1)];
   const stations: RouteStation[] = [];
   const distances = distancesAlong(points);
   for (let index = 0; index < points.length; index++) {
-    const reverse = index < pushed.length;
-    // The push ends where its last stretch points, not halfway round to the way out.
-    const [dx, dz] = reverse ? directionAt(pushed, index) : directionAt(points, index);
-    const inner = !reverse && index < points.length - 1;
-    const limit = inner ? curveLimit(curvatureAt(points, index, MIN_BEND_M)) : Infinity;
+    const reverse = index < pushPath.length;
+    // At the end of the pushback, the aircraft is in line with the last pushed section, not halfway turned to the taxi
+    // route.
+    const [dx, dz] = reverse ? directionAt(pushPath, index) : directionAt(points, index);
+    const isInner = !reverse && index < points.length - 1;
+    const limit = isInner ? maxBendSpeed(curvatureAt(points, index, MIN_BEND_M)) : Infinity;
     stations.push({
       point: points[index],
       distance: distances[index],
@@ -203,6 +207,6 @@ function stationsOf(pushed: Polyline, taxied: Polyline, { yaw }: StandPose): Rou
     });
   }
   stations[0].yaw = yaw;
-  brakeTowardsEnd(stations, BRAKE_MPS2);
+  limitSpeedsForBraking(stations, BRAKE_MPS2);
   return stations;
 }

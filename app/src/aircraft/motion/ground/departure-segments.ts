@@ -1,12 +1,12 @@
 import { distance } from '../../../core/plan';
 import { isNumber, wrapAngle } from '../motion-units';
 import type { DepartureRoute, RouteStation, TaxiRoute } from './planner';
-import { brakeTowardsEnd } from './route-stations';
+import { limitSpeedsForBraking } from './route-stations';
 
-/** Distances begin at 0 in each. */
+/** The distances of the stations begin at 0 in each segment. */
 export type DepartureSegment = { kind: 'pushback' | 'taxi'; stations: RouteStation[]; length: number };
 export type DepartureSegments = [DepartureSegment, DepartureSegment];
-/** A route that was checked and split. */
+/** A departure route that was checked, and split into pushback and taxiing. */
 export type DeparturePlan = DepartureRoute & { segments: DepartureSegments; model: string };
 
 export type DepartureFault =
@@ -22,15 +22,15 @@ export type DepartureFault =
 
 const SAME_PLACE_M = 1e-6;
 const STATION_ERROR_M = 1e-5;
-const STANDING_TURN = 0.01; // rad
+const MAX_STANDING_TURN = 0.01; // rad, between two stations at the same point
 const MIN_ALIGNMENT = 0.75;
-const SHARPEST_BEND = 0.3; // rad/m
-const YAW_RATE = 0.15; // rad/s
+const MAX_BEND = 0.3; // rad/m
+const MAX_YAW_RATE = 0.15; // rad/s
 const BRAKE_MPS2 = 0.8;
 
 /**
- * Checks a departure route and splits it where the push ends. A route that no aircraft could follow has no segments,
- * but a reason and, where one is to blame, the index of a station.
+ * Checks a departure route and splits it where the pushback ends. If no aircraft could follow the route, `segments` is
+ * null, `reason` names the fault, and `station` is the index of the faulty station, if there is one.
  */
 export function buildDepartureSegments({
   stations,
@@ -52,7 +52,7 @@ export function buildDepartureSegments({
     const before = kept[kept.length - 1];
     if (before) {
       const chord = distance(before.point, station.point);
-      const fault = faultBetween(before, station, chord, pushLength);
+      const fault = findFault(before, station, chord, pushLength);
       if (fault) return refuse(fault, index);
       if (chord <= SAME_PLACE_M) continue;
     }
@@ -81,7 +81,7 @@ function isUsable({ point, yaw, distance, limit }: RouteStation): boolean {
   return isNumber(yaw) && isNumber(distance) && isNumber(limit) && limit >= 0;
 }
 
-function faultBetween(
+function findFault(
   before: RouteStation,
   station: RouteStation,
   chord: number,
@@ -90,28 +90,28 @@ function faultBetween(
   const gap = station.distance - before.distance;
   if (gap < 0) return 'nonmonotone-station-distance';
   const turn = Math.abs(wrapAngle(station.yaw - before.yaw));
-  if (chord <= SAME_PLACE_M && turn > STANDING_TURN) return 'zero-distance-heading-flip';
+  if (chord <= SAME_PLACE_M && turn > MAX_STANDING_TURN) return 'zero-distance-heading-flip';
   if (Math.abs(chord - gap) > STATION_ERROR_M) return 'inconsistent-station-distance';
   if (chord <= SAME_PLACE_M) return null;
 
   const dx = station.point[0] - before.point[0];
   const dz = station.point[1] - before.point[1];
-  const ahead = station.distance <= pushLength + SAME_PLACE_M ? -chord : chord;
-  const isSideways = ({ yaw }: RouteStation) => (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / ahead < MIN_ALIGNMENT;
+  const signedChord = station.distance <= pushLength + SAME_PLACE_M ? -chord : chord;
+  const isSideways = ({ yaw }: RouteStation) => (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / signedChord < MIN_ALIGNMENT;
   if (isSideways(before) || isSideways(station)) return 'sideways-station-heading';
-  return turn > SHARPEST_BEND * gap ? 'abrupt-station-curvature' : null;
+  return turn > MAX_BEND * gap ? 'abrupt-station-curvature' : null;
 }
 
-/** Lowers the limits of stations so that bends are taken slowly and the last one is a stop. */
+/** Lowers the speed limits of the stations, so that the aircraft slows down in bends and stops at the last station. */
 function applyRouteSpeedLimits(stations: RouteStation[]): RouteStation[] {
   for (let index = stations.length - 1; index > 0; index--) {
     const station = stations[index - 1];
     const next = stations[index];
     const bend = Math.abs(wrapAngle(next.yaw - station.yaw)) / (next.distance - station.distance);
     if (!(bend > 0)) continue;
-    station.limit = Math.min(station.limit, YAW_RATE / bend);
-    next.limit = Math.min(next.limit, YAW_RATE / bend);
+    station.limit = Math.min(station.limit, MAX_YAW_RATE / bend);
+    next.limit = Math.min(next.limit, MAX_YAW_RATE / bend);
   }
-  brakeTowardsEnd(stations, BRAKE_MPS2);
+  limitSpeedsForBraking(stations, BRAKE_MPS2);
   return stations;
 }

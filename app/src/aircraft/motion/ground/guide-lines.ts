@@ -18,7 +18,7 @@ import { yawOfDirection } from './route-stations';
 type LineKind = 'taxiway' | 'stand' | 'runway';
 type GuideNode = { point: PlanPoint; links: { to: GuideNode; length: number; kind: LineKind }[] };
 
-/** One straight piece of a centre line. */
+/** One straight section of a centre line. */
 export type GuideSegment = {
   a: PlanPoint;
   b: PlanPoint;
@@ -26,39 +26,42 @@ export type GuideSegment = {
   width: number;
   kind: LineKind;
   snapRadius: number;
-  /** The yaw from `a` to `b`. */
+  /** Yaw from `a` to `b`. */
   direction: number;
-  /** The places where other lines can be reached, from `a` to `b`, and how far from `a` they lie. */
+  /** Where other lines can be reached, in the order from `a` to `b`. `along` is the distance from `a`. */
   nodes: { node: GuideNode; along: number }[];
 };
 
-/** A place on a centre line to which a report belongs. */
-type Snap = { segment: GuideSegment; point: PlanPoint; t: number; distance: number };
+/** The point of a centre line that is nearest to a reported position. */
+type LinePoint = { segment: GuideSegment; point: PlanPoint; t: number; distance: number };
 
-/** `score`: how badly it fits a place and a course, in metres. */
-export type Fit = Snap & { score: number };
+/** `score`: how badly the line fits a position and a direction, in metres. */
+export type LineMatch = LinePoint & { score: number };
 
 export type GuideRoute = { stations: { point: PlanPoint; distance: number }[]; length: number };
 
-export type WayAhead = GuideRoute & { forks: number[]; endsAtStand: boolean };
+export type RouteAhead = GuideRoute & { forks: number[]; endsAtStand: boolean };
 
 const MIN_LENGTH_M = 0.01;
 const USUAL_WIDTH_M = 18;
-const TOUCHES_M = 0.15; // lines this near to each other's ends meet there
+const JOIN_WITHIN_M = 0.15; // lines are joined where one ends this close to the other
 const SNAP = { besideM: 8, maxDistanceM: 35 };
-const ACROSS_COSTS_M = 5; // a line across the nose counts as this much farther away
+const ACROSS_PENALTY_M = 5; // added to the distance of a line that runs across the aircraft's nose
 const BESIDE_PAVING_M = 2;
-const TRIED = 4; // lines at either end of a way
-const AHEAD_COSINE = 0.85; // whoever must turn more sharply may as well turn elsewhere
-const TURN_OFF_COSINE = -0.2; // a little more than a right angle
+const MAX_CANDIDATES = 4; // at either end of a route
+const AHEAD_COSINE = 0.85; // an aircraft that must turn more sharply may as well turn elsewhere
+const TURN_OFF_COSINE = -0.2; // turns are limited to a little more than a right angle
 const SAME_SPOT_M = 1;
 const DETOUR = { alwaysM: 250, times: 3 };
 const ROUNDING_M = 1e-6;
-const KINKS_M = 5; // by which a way with nodes just beside its lines may be shorter than the straight one
+const NODE_ERROR_M = 5; // a route over nodes just beside its lines may be shorter than the straight distance by this
 
 export type GuideLines = ReturnType<typeof createGuideLines>;
 
-/** The centre lines of an airport's taxiways, stands and runways, as a network on which reports are laid. */
+/**
+ * Joins the centre lines of an airport's taxiways, stands and runways into a network, and finds the reported aircraft's
+ * routes on it.
+ */
 export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stands' | 'features'>) {
   const segments: GuideSegment[] = [];
   const nodes = new Map<string, GuideNode>();
@@ -93,46 +96,46 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   for (const { points, width } of runwaysOf(data)) addLine('runway', points, width);
   joinTouchingLines(segments, nodes.values());
 
-  const near = createPlanGrid<GuideSegment>();
-  for (const segment of segments) near.addBox(segment.a, segment.b, segment.snapRadius, segment);
+  const grid = createPlanGrid<GuideSegment>();
+  for (const segment of segments) grid.addBox(segment.a, segment.b, segment.snapRadius, segment);
 
   const xs = segments.flatMap(({ a, b }) => [a[0], b[0]]);
   const zs = segments.flatMap(({ a, b }) => [a[1], b[1]]);
-  const [minX, maxX] = [min(xs) - SNAP.maxDistanceM, -min(xs.map((x) => -x)) + SNAP.maxDistanceM];
-  const [minZ, maxZ] = [min(zs) - SNAP.maxDistanceM, -min(zs.map((z) => -z)) + SNAP.maxDistanceM];
-  /** Elsewhere is another airport, whose ground aircraft are reported, too. */
-  const contains = (x: number, z: number): boolean => x >= minX && x <= maxX && z >= minZ && z <= maxZ;
+  const [minX, maxX] = [minOf(xs) - SNAP.maxDistanceM, -minOf(xs.map((x) => -x)) + SNAP.maxDistanceM];
+  const [minZ, maxZ] = [minOf(zs) - SNAP.maxDistanceM, -minOf(zs.map((z) => -z)) + SNAP.maxDistanceM];
+  /** Whether a position is at this airport. Aircraft on the ground of other airports are reported, too. */
+  const isAtAirport = (x: number, z: number): boolean => x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 
-  const candidates = new WeakMap<ObservationSample, { x: number; z: number; snaps: Snap[] }>();
+  const candidates = new WeakMap<ObservationSample, { x: number; z: number; snaps: LinePoint[] }>();
 
-  function candidatesAt(x: number, z: number): Snap[] {
-    const snaps: Snap[] = [];
-    for (const segment of near.at(x, z)) {
+  function findPointsAt(x: number, z: number): LinePoint[] {
+    const points: LinePoint[] = [];
+    for (const segment of grid.entriesAt(x, z)) {
       const { a, b, snapRadius } = segment;
       const t = projectOntoSegment(a, b, x, z);
       const point = lerpPlanPoint(a, b, t);
       const distance = Math.hypot(point[0] - x, point[1] - z);
-      if (distance <= snapRadius) snaps.push({ segment, point, t, distance });
+      if (distance <= snapRadius) points.push({ segment, point, t, distance });
     }
-    return snaps;
+    return points;
   }
 
-  function candidatesOf(report: ObservationSample): Snap[] {
+  function findPointsOf(report: ObservationSample): LinePoint[] {
     const [x, , z] = report.position;
-    let known = candidates.get(report);
-    if (known?.x !== x || known.z !== z) candidates.set(report, (known = { x, z, snaps: candidatesAt(x, z) }));
-    return known.snaps;
+    let cached = candidates.get(report);
+    if (cached?.x !== x || cached.z !== z) candidates.set(report, (cached = { x, z, snaps: findPointsAt(x, z) }));
+    return cached.snaps;
   }
 
-  const scoreOf = ({ segment, distance }: Snap, yaw: number | null): number =>
-    distance + (yaw === null ? 0 : ACROSS_COSTS_M * Math.abs(Math.sin(yaw - segment.direction)));
+  const scoreOf = ({ segment, distance }: LinePoint, yaw: number | null): number =>
+    distance + (yaw === null ? 0 : ACROSS_PENALTY_M * Math.abs(Math.sin(yaw - segment.direction)));
 
-  /** The line to which a place belongs: a near one that doesn't run across the nose. */
-  function snap(x: number, z: number, yaw: number | null, report?: ObservationSample): Snap | null {
+  /** Returns the line to which a position belongs: a near one that does not run across the aircraft's nose. */
+  function findNearestLine(x: number, z: number, yaw: number | null, report?: ObservationSample): LinePoint | null {
     if (!Number.isFinite(x) || !Number.isFinite(z)) return null;
-    let best: Snap | null = null;
+    let best: LinePoint | null = null;
     let lowest = Infinity;
-    for (const candidate of report ? candidatesOf(report) : candidatesAt(x, z)) {
+    for (const candidate of report ? findPointsOf(report) : findPointsAt(x, z)) {
       const score = scoreOf(candidate, yaw);
       if (score >= lowest) continue;
       lowest = score;
@@ -141,45 +144,54 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     return best;
   }
 
-  /** The lines to which a place may belong, the likeliest first. */
-  const snaps = (x: number, z: number, yaw: number | null, report?: ObservationSample): Fit[] =>
-    (report ? candidatesOf(report) : candidatesAt(x, z))
+  /** Returns the lines to which a position may belong, the most likely first. */
+  const findNearLines = (x: number, z: number, yaw: number | null, report?: ObservationSample): LineMatch[] =>
+    (report ? findPointsOf(report) : findPointsAt(x, z))
       .map((candidate) => ({ ...candidate, score: scoreOf(candidate, yaw) }))
       .sort((left, right) => left.score - right.score)
-      .slice(0, TRIED);
+      .slice(0, MAX_CANDIDATES);
 
   /**
-   * The way between two places that may each belong to several lines, its corners rounded; null when there is none or
-   * only a long detour. Where lines part, a report easily lands on the wrong one, and the way would lead into it and
-   * back: so the shortest one wins, unless its ends fit much worse. With a yaw, the way begins ahead of the nose and
-   * never turns back: nobody who rolls turns round on the spot.
+   * Finds the route between two positions, each of which may belong to several lines, and rounds its corners. Returns
+   * null if there is no route, or only a long detour.
+   * Near a fork, a report may seem to lie on the wrong line, and the route would lead into that line and back.
+   * Therefore the shortest route wins, unless its ends fit much worse.
+   * With a yaw, the route begins ahead of the nose and never turns back, because a rolling aircraft cannot turn on the
+   * spot.
    */
-  function routeBetween(starts: readonly Fit[], ends: readonly Fit[], radius: number, yaw: number | null = null) {
-    type Way = { start: Fit; end: Fit; points?: PlanPoint[] };
-    const ways = createCostQueue<Way>();
-    // No way is shorter than the straight one: most are never looked for, as a better one is found before their turn.
-    for (const start of starts) for (const end of ends) ways.add(start.score + end.score - ROUNDING_M, { start, end });
-    for (let way = ways.take(); way; way = ways.take()) {
-      const { start, end, points } = way;
+  function findRoute(
+    starts: readonly LineMatch[],
+    ends: readonly LineMatch[],
+    radius: number,
+    yaw: number | null = null,
+  ) {
+    type Candidate = { start: LineMatch; end: LineMatch; points?: PlanPoint[] };
+    const queue = createCostQueue<Candidate>();
+    // At first each pair costs as little as if its route were straight. So most routes are never searched, because a
+    // better one is found before their turn.
+    for (const start of starts) for (const end of ends) queue.add(start.score + end.score - ROUNDING_M, { start, end });
+    for (let entry = queue.take(); entry; entry = queue.take()) {
+      const { start, end, points } = entry;
       if (!points) {
-        const found = start.segment === end.segment ? straightWay(start, end, yaw) : shortestWay(start, end, yaw);
+        const found =
+          start.segment === end.segment ? straightRoute(start, end, yaw) : findShortestRoute(start, end, yaw);
         if (!found) continue;
-        const detour = measured(found).length - distance(start.point, end.point);
-        ways.add(detour + start.score + end.score, { start, end, points: found });
+        const detour = measureRoute(found).length - distance(start.point, end.point);
+        queue.add(detour + start.score + end.score, { start, end, points: found });
         continue;
       }
       const line = points.length > 2 ? filletPolyline(points, { radius }) : points;
       if (line?.every(isBesideLine))
-        return { route: measured(line.length > 1 ? line : [line[0], line[0]]), start, end };
+        return { route: measureRoute(line.length > 1 ? line : [line[0], line[0]]), start, end };
     }
     return null;
   }
 
   /**
-   * On from a place in the direction `yaw`, always where the way bends least; at most `metres` far. `forks` are the
-   * metres after which one could turn onto another taxiway instead.
+   * Continues from a position in the direction `yaw`, always along the line that bends least, for up to `metres`.
+   * `forks` are the distances after which the aircraft could turn onto another taxiway instead.
    */
-  function wayAhead({ segment, point, t }: Snap, yaw: number, metres: number): WayAhead {
+  function continueAhead({ segment, point, t }: LinePoint, yaw: number, metres: number): RouteAhead {
     const { nodes: along, length, direction } = segment;
     const forward = Math.cos(yaw - direction) >= 0;
     const next = forward
@@ -189,57 +201,65 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     const forks: number[] = [];
     let { node } = next;
     let { kind } = segment;
-    let came = forward ? direction : direction + Math.PI;
-    let covered = distance(point, node.point);
-    while (covered < metres) {
+    let arrivalYaw = forward ? direction : direction + Math.PI;
+    let coveredM = distance(point, node.point);
+    while (coveredM < metres) {
       const from = node.point;
       const [best, ...others] = node.links
         .map((link) => ({ link, course: yawOfDirection([link.to.point[0] - from[0], link.to.point[1] - from[1]]) }))
-        .filter(({ course }) => Math.cos(course - came) > TURN_OFF_COSINE)
-        .sort((left, right) => Math.cos(right.course - came) - Math.cos(left.course - came));
-      if (!best || Math.cos(best.course - came) <= AHEAD_COSINE) {
-        return { ...measured(points), forks, endsAtStand: !best && kind === 'stand' };
+        .filter(({ course }) => Math.cos(course - arrivalYaw) > TURN_OFF_COSINE)
+        .sort((left, right) => Math.cos(right.course - arrivalYaw) - Math.cos(left.course - arrivalYaw));
+      if (!best || Math.cos(best.course - arrivalYaw) <= AHEAD_COSINE) {
+        return { ...measureRoute(points), forks, endsAtStand: !best && kind === 'stand' };
       }
-      if (others.some(({ link }) => link.kind !== 'stand')) forks.push(covered);
+      if (others.some(({ link }) => link.kind !== 'stand')) forks.push(coveredM);
       ({ to: node, kind } = best.link);
-      came = best.course;
-      covered += best.link.length;
+      arrivalYaw = best.course;
+      coveredM += best.link.length;
       points.push(node.point);
     }
-    return { ...measured(points), forks, endsAtStand: false };
+    return { ...measureRoute(points), forks, endsAtStand: false };
   }
 
-  /** The direction of a line in which a runway comes nearer. */
-  function wayOut({ segment: { a, b, direction } }: Snap): number {
-    const away = ([x, z]: PlanPoint) =>
-      min(runwaysOf(data).map(({ points: [from, to] }) => distanceToSegment(from, to, x, z)));
-    return away(b) <= away(a) ? direction : direction + Math.PI;
+  /** Returns the direction of a line that leads towards the nearest runway. */
+  function yawTowardsRunway({ segment: { a, b, direction } }: LinePoint): number {
+    const awayM = ([x, z]: PlanPoint) =>
+      minOf(runwaysOf(data).map(({ points: [from, to] }) => distanceToSegment(from, to, x, z)));
+    return awayM(b) <= awayM(a) ? direction : direction + Math.PI;
   }
 
   const isBesideLine = ([x, z]: PlanPoint): boolean => {
-    for (const { a, b, width } of near.at(x, z)) {
+    for (const { a, b, width } of grid.entriesAt(x, z)) {
       const t = projectOntoSegment(a, b, x, z);
-      const away = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
-      if (away <= width / 2 + BESIDE_PAVING_M) return true;
+      const awayM = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
+      if (awayM <= width / 2 + BESIDE_PAVING_M) return true;
     }
     return false;
   };
 
-  return { segments, snap, snaps, routeBetween, wayAhead, wayOut, contains };
+  return {
+    segments,
+    findNearestLine,
+    findNearLines,
+    findRoute,
+    continueAhead,
+    yawTowardsRunway,
+    isAtAirport,
+  };
 }
 
-/** A line that ends on another one, or touches it between its ends, can be left there. */
+/** Connects lines where one ends on the other, or touches it between its ends. */
 function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<GuideNode>): void {
   const grid = createPlanGrid<GuideNode>();
-  for (const node of nodes) grid.addBox(node.point, node.point, TOUCHES_M, node);
+  for (const node of nodes) grid.addBox(node.point, node.point, JOIN_WITHIN_M, node);
   for (const segment of segments) {
     const { a, b, length, kind, nodes: ends } = segment;
     const touching = new Set<GuideNode>();
-    grid.visitBox(a, b, TOUCHES_M, (node) => {
+    grid.visitBox(a, b, JOIN_WITHIN_M, (node) => {
       const [x, z] = node.point;
       const t = projectOntoSegment(a, b, x, z);
       if (t <= 0 || t >= 1 || touching.has(node) || node === ends[0].node || node === ends[1].node) return;
-      if (Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z) > TOUCHES_M) return;
+      if (Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z) > JOIN_WITHIN_M) return;
       touching.add(node);
       segment.nodes.push({ node, along: t * length });
     });
@@ -252,39 +272,39 @@ function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<Gu
   }
 }
 
-/** The nodes of a segment on both sides of a place on it: beyond them, other lines may lead on. */
-function neighboursOf({ segment: { nodes, length }, t }: Snap): { node: GuideNode; away: number }[] {
+/** Returns the nodes before and after a position on a segment. Other lines may be reached from there. */
+function neighboursOf({ segment: { nodes, length }, t }: LinePoint): { node: GuideNode; awayM: number }[] {
   const along = t * length;
-  let after = 1;
-  while (after < nodes.length - 1 && nodes[after].along < along) after++;
-  return [nodes[after - 1], nodes[after]].map(({ node, along: at }) => ({ node, away: Math.abs(at - along) }));
+  let nextIndex = 1;
+  while (nextIndex < nodes.length - 1 && nodes[nextIndex].along < along) nextIndex++;
+  return [nodes[nextIndex - 1], nodes[nextIndex]].map(({ node, along: at }) => ({ node, awayM: Math.abs(at - along) }));
 }
 
-/** Whether somebody who moves along `yaw` can go on to a place without turning back. */
+/** Whether an aircraft that moves along `yaw` can reach a position without turning back. */
 function isAhead([fromX, fromZ]: PlanPoint, [x, z]: PlanPoint, yaw: number): boolean {
-  const away = Math.hypot(x - fromX, z - fromZ);
-  return away < SAME_SPOT_M || (x - fromX) * Math.cos(yaw) - (z - fromZ) * Math.sin(yaw) > TURN_OFF_COSINE * away;
+  const awayM = Math.hypot(x - fromX, z - fromZ);
+  return awayM < SAME_SPOT_M || (x - fromX) * Math.cos(yaw) - (z - fromZ) * Math.sin(yaw) > TURN_OFF_COSINE * awayM;
 }
 
-const straightWay = (from: Snap, to: Snap, yaw: number | null): PlanPoint[] | null =>
+const straightRoute = (from: LinePoint, to: LinePoint, yaw: number | null): PlanPoint[] | null =>
   yaw === null || isAhead(from.point, to.point, yaw) ? [from.point, to.point] : null;
 
-function shortestWay(from: Snap, to: Snap, yaw: number | null): PlanPoint[] | null {
+function findShortestRoute(from: LinePoint, to: LinePoint, yaw: number | null): PlanPoint[] | null {
   type Reached = { node: GuideNode; cost: number; before: Reached | null; course: number | null };
   const targets = neighboursOf(to);
   let total = Math.max(DETOUR.alwaysM, DETOUR.times * distance(from.point, to.point));
   const queue = createCostQueue<Reached>();
   const costs = new Map<GuideNode, number>();
-  const reach = (node: GuideNode, cost: number, before: Reached | null) => {
-    if (cost >= (costs.get(node) ?? Infinity) || cost + distance(node.point, to.point) > total + KINKS_M) return;
+  const addNode = (node: GuideNode, cost: number, before: Reached | null) => {
+    if (cost >= (costs.get(node) ?? Infinity) || cost + distance(node.point, to.point) > total + NODE_ERROR_M) return;
     costs.set(node, cost);
     const [x, z] = before?.node.point ?? from.point;
     const [dx, dz] = [node.point[0] - x, node.point[1] - z];
-    const keeps = yaw === null || Math.hypot(dx, dz) < SAME_SPOT_M;
-    queue.add(cost, { node, cost, before, course: keeps ? (before?.course ?? yaw) : yawOfDirection([dx, dz]) });
+    const keepsCourse = yaw === null || Math.hypot(dx, dz) < SAME_SPOT_M;
+    queue.add(cost, { node, cost, before, course: keepsCourse ? (before?.course ?? yaw) : yawOfDirection([dx, dz]) });
   };
-  for (const { node, away } of neighboursOf(from)) {
-    if (yaw === null || isAhead(from.point, node.point, yaw)) reach(node, away, null);
+  for (const { node, awayM } of neighboursOf(from)) {
+    if (yaw === null || isAhead(from.point, node.point, yaw)) addNode(node, awayM, null);
   }
 
   let last: Reached | null = null;
@@ -292,14 +312,14 @@ function shortestWay(from: Snap, to: Snap, yaw: number | null): PlanPoint[] | nu
     const { node, cost, course } = reached;
     if (cost > costs.get(node)!) continue;
     for (const target of targets) {
-      if (target.node !== node || cost + target.away > total) continue;
-      if (last && cost + target.away === total) continue;
+      if (target.node !== node || cost + target.awayM > total) continue;
+      if (last && cost + target.awayM === total) continue;
       if (course !== null && !isAhead(node.point, to.point, course)) continue;
-      total = cost + target.away;
+      total = cost + target.awayM;
       last = reached;
     }
     for (const { to: next, length } of node.links) {
-      if (course === null || isAhead(node.point, next.point, course)) reach(next, cost + length, reached);
+      if (course === null || isAhead(node.point, next.point, course)) addNode(next, cost + length, reached);
     }
   }
   if (!last) return null;
@@ -309,10 +329,10 @@ function shortestWay(from: Snap, to: Snap, yaw: number | null): PlanPoint[] | nu
   return points.reverse();
 }
 
-export function measured(points: Polyline): GuideRoute {
+export function measureRoute(points: Polyline): GuideRoute {
   const distances = distancesAlong(points);
   const stations = points.map((point, index) => ({ point, distance: distances[index] }));
   return { stations, length: distances[distances.length - 1] };
 }
 
-const min = (values: readonly number[]): number => values.reduce((low, value) => Math.min(low, value), Infinity);
+const minOf = (values: readonly number[]): number => values.reduce((low, value) => Math.min(low, value), Infinity);

@@ -5,30 +5,33 @@ import { stationAfter } from './route-stations';
 
 const MIN_LENGTH_M = 0.01;
 
-/** What leads nowhere is left out, as the end of a route tells where it would go on. */
-export function joined(first: GuideRoute, then: GuideRoute): GuideRoute {
+/**
+ * Joins two routes. Leaves out the second if it has no length, because the end of a route must show where it would
+ * continue.
+ */
+export function joinRoutes(first: GuideRoute, then: GuideRoute): GuideRoute {
   if (then.length < MIN_LENGTH_M) return first;
   const added = then.stations.slice(1).map(({ point, distance }) => ({ point, distance: distance + first.length }));
   return { stations: [...first.stations, ...added], length: first.length + then.length };
 }
 
-export function nearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { distance: number; away: number } {
+export function findNearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { distance: number; away: number } {
   const best = { distance: 0, away: Infinity };
   for (let index = 1; index < stations.length; index++) {
     const [from, to] = [stations[index - 1], stations[index]];
     const t = projectOntoSegment(from.point, to.point, x, z);
-    const away = distanceToSegment(from.point, to.point, x, z);
-    if (away >= best.away) continue;
-    best.away = away;
+    const awayM = distanceToSegment(from.point, to.point, x, z);
+    if (awayM >= best.away) continue;
+    best.away = awayM;
     best.distance = MathUtils.lerp(from.distance, to.distance, t);
   }
   return best;
 }
 
-/** Where the route leads at a distance; `otherwise` on one that leads nowhere. */
-export function yawAt({ stations }: GuideRoute, distance: number, otherwise: number): number {
+/** Returns the yaw of a route at a distance from its start, or the fallback for a route without length. */
+export function yawAt({ stations }: GuideRoute, distance: number, fallbackYaw: number): number {
   const index = stationAfter(stations, distance);
   const [from, to] = [stations[Math.max(0, index - 1)].point, stations[index].point];
-  if (from[0] === to[0] && from[1] === to[1]) return otherwise;
+  if (from[0] === to[0] && from[1] === to[1]) return fallbackYaw;
   return Math.atan2(from[1] - to[1], to[0] - from[0]);
 }

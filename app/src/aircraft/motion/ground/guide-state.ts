@@ -1,59 +1,59 @@
 import { MathUtils } from 'three';
 import { type AircraftPose, copyAircraftPose } from '../aircraft-pose';
-import { cubicDistance, STEEPEST_ENDS } from '../motion-units';
+import { cubicDistance, MAX_END_SPEED_RATIO } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
 import type { GuideRoute } from './guide-lines';
 
-// What the parts of the ground guide share.
+// What the parts of the ground guide share. The guide moves reported aircraft along the centre lines.
 
-/** How an aircraft moves from one report to the next. Metres, seconds of the render clock, m/s. */
+/** How an aircraft moves from one report to the next, in metres, m/s and seconds of the render clock. */
 export type GroundGuideState = {
-  /** Names the two reports. */
+  /** Identifies the two reports. */
   stamp: string;
   from: ObservationSample;
   to: ObservationSample;
   route: GuideRoute;
-  /** Metres of the route before the older report. */
+  /** Length of the route before the older report. */
   leadIn: number;
-  /** Metres between the two reports; what lies behind them is only where the aircraft may go on to. */
-  covered: number;
-  /** When it begins and ends to cover them: the times of the reports, unless it is ahead of these. */
-  span: readonly [from: number, to: number];
-  /** m/s at its ends, where the reports tell them. */
-  speeds: readonly [leaves: number, comes: number] | null;
-  /** Metres past the newer report that it may go without another one. */
-  beyond: number;
+  /** Length of the route between the two reports. The rest only shows where the aircraft may continue. */
+  coveredM: number;
+  /** When the aircraft covers that length: between the times of the reports, unless it is ahead of them. */
+  timeSpan: readonly [from: number, to: number];
+  /** Speeds at the two reports, m/s. Null where they are not reported. */
+  endSpeeds: readonly [leaves: number, comes: number] | null;
+  /** Metres past the newer report that the aircraft may continue without another one. */
+  beyondM: number;
   time: number;
   distance: number;
   speed: number;
-  /** The aircraft's middle. */
+  /** Centre of the aircraft. */
   point: [number, number];
   yaw: number;
-  /** Metres ahead of its middle that it is led along the route. */
-  reach: number;
-  /** From the route to where it was led when it began; gone after some metres. */
-  offset: [number, number];
-  /** It moves tail first, or came to where it is so. */
+  /** Metres from the aircraft's centre to the point ahead that leads it along the route. */
+  pointAheadM: number;
+  /** From the route to the point that leads the aircraft. Shrinks to nothing within some metres. */
+  pointOffset: [number, number];
+  /** Whether the aircraft moves tail first, or did until it stopped. */
   wasPushed?: boolean;
-  /** Its reports have left the mapped lines: the way leads straight to the next one. */
+  /** The aircraft has left the mapped lines. Its route leads straight to the next report. */
   isOffLines?: boolean;
-  /** Nothing tells yet where it goes: it stands, and its next report decides. */
-  isGuess?: boolean;
+  /** The direction is unknown, so the aircraft stands until its next report. */
+  isDirectionUnknown?: boolean;
 };
 
-/** The two reports of a moment; the same one twice before the first and after the last. */
-export type Between = { from: ObservationSample; to: ObservationSample };
+/** The reports before and after a moment. Both are the same one before the first report and after the last. */
+export type ReportPair = { from: ObservationSample; to: ObservationSample };
 
 export const STANDING_KMH = 1;
 export const OFF_ROUTE_M = 8;
-export const ASIDE_M = 35; // near enough to move over without a line, as between stands
+export const MAX_SIDESTEP_M = 35; // maximum distance that an aircraft moves sideways where there is no line, as between stands
 export const MAX_PREDICTION_S = 16;
-export const MAX_SPAN_S = 2; // between two frames; after a longer pause everybody may be somewhere else
+export const MAX_SPAN_S = 2; // maximum between two frames; after a longer pause all aircraft may be somewhere else
 export const MAX_FRAME_S = 0.1;
 export const MAX_SPEED_MPS = { runway: 90, taxi: 18, backwards: 3 };
 
-/** Fills and returns `guided`: the pose, moved to a place on the lines. */
-export function drawGuided(
+/** Fills `guided` with the pose at another position, and returns it. */
+export function writeGuidedPose(
   guided: AircraftPose,
   pose: AircraftPose,
   x: number,
@@ -70,30 +70,31 @@ export function drawGuided(
 }
 
 /**
- * Metres between two reports that lie behind at a time. It left the one and came to the other as fast as they say: at an
- * even pace, whoever brakes would be taken for one who is ahead of his reports, and brake once more.
+ * Returns how many of the metres between two reports are covered at a time. The speed changes from the one reported
+ * speed to the other. With a constant speed, a braking aircraft would seem to be ahead of its reports, and would brake
+ * once more.
  */
-export function coveredAt(
-  { span, covered, speeds }: Pick<GroundGuideState, 'span' | 'covered' | 'speeds'>,
+export function coveredMetresAt(
+  { timeSpan, coveredM, endSpeeds }: Pick<GroundGuideState, 'timeSpan' | 'coveredM' | 'endSpeeds'>,
   time: number,
 ): number {
-  const gap = span[1] - span[0];
-  if (gap <= 0 || covered <= 0) return 0;
-  const f = MathUtils.clamp((time - span[0]) / gap, 0, 1);
-  if (!speeds) return covered * f;
-  const [leaves, comes] = speeds;
-  const mean = covered / gap;
-  const share = Math.min(1, (STEEPEST_ENDS * mean) / Math.hypot(leaves, comes));
-  return cubicDistance(f, gap, share * leaves, mean, share * comes);
+  const gap = timeSpan[1] - timeSpan[0];
+  if (gap <= 0 || coveredM <= 0) return 0;
+  const share = MathUtils.clamp((time - timeSpan[0]) / gap, 0, 1);
+  if (!endSpeeds) return coveredM * share;
+  const [startMps, endMps] = endSpeeds;
+  const meanMps = coveredM / gap;
+  const speedShare = Math.min(1, (MAX_END_SPEED_RATIO * meanMps) / Math.hypot(startMps, endMps));
+  return cubicDistance(share, gap, speedShare * startMps, meanMps, speedShare * endMps);
 }
 
-/** km/h; a model that follows its reports may itself be slower or faster. */
+/** Returns the reported speed in km/h. `speed` may be that of a model which follows the reports. */
 export const reportedSpeedOf = ({ reportedSpeed, speed }: AircraftPose): number => reportedSpeed ?? speed;
 
 export const wasGuided = ({ ground, groundGuided, lastObserved }: AircraftPose): boolean =>
   ground && groundGuided === true && !lastObserved;
 
-/** By the guide or a model. */
+/** Whether the ground guide or a model has moved the aircraft. */
 export function wasDriven(drawn: AircraftPose): boolean {
   const { ground, lastObserved, inferredArrival, inferredGround, runwayControlled, landingHandoff, departureHandoff } =
     drawn;

@@ -5,53 +5,55 @@ import type { GuideRoute } from './guide-lines';
 import type { GroundGuideState } from './guide-state';
 import { stationAfter } from './route-stations';
 
-// A point ahead of its middle leads an aircraft along its route, as the bar leads a trailer: so it never slides sideways,
-// and turns in no less than that, however sharp a corner its reports leave. Whoever is pushed is led by the tail.
+// A point ahead of the aircraft's centre leads it along its route, as a tow bar leads a trailer. So the aircraft never
+// slides sideways, and never turns too tightly, however sharp the corners of its route are. A pushed aircraft is led by
+// its tail.
 
 const USUAL_LENGTH_M = 44;
-const REACH_PER_LENGTH = 0.2; // half of a usual wheelbase: so neither the nose wheel nor the main gear strays far
+// half of a usual wheelbase, so that neither the nose wheel nor the main gear strays far from the line
+const AHEAD_PER_LENGTH = 0.2;
 
-export const reachOf = ({ object }: ObservedAircraft): number =>
-  REACH_PER_LENGTH * (object?.userData.profile.length ?? USUAL_LENGTH_M);
+export const pointAheadOf = ({ object }: ObservedAircraft): number =>
+  AHEAD_PER_LENGTH * (object?.userData.profile.length ?? USUAL_LENGTH_M);
 
-/** Where it moves to. */
-export const courseOf = ({ yaw, wasPushed }: Pick<GroundGuideState, 'yaw' | 'wasPushed'>): number =>
+/** Returns the yaw in which the aircraft moves. */
+export const movementYawOf = ({ yaw, wasPushed }: Pick<GroundGuideState, 'yaw' | 'wasPushed'>): number =>
   wasPushed ? yaw + Math.PI : yaw;
 
-function writePlace({ stations }: GuideRoute, distance: number, into: [number, number]): void {
+function writePointAt({ stations }: GuideRoute, distance: number, into: [number, number]): void {
   const index = stationAfter(stations, distance);
   const [before, after] = [stations[Math.max(0, index - 1)], stations[index]];
-  // Past its end the way leads straight on.
-  const part = Math.max(0, (distance - before.distance) / (after.distance - before.distance || 1));
-  into[0] = MathUtils.lerp(before.point[0], after.point[0], part);
-  into[1] = MathUtils.lerp(before.point[1], after.point[1], part);
+  // Past its end, the route continues straight on.
+  const share = Math.max(0, (distance - before.distance) / (after.distance - before.distance || 1));
+  into[0] = MathUtils.lerp(before.point[0], after.point[0], share);
+  into[1] = MathUtils.lerp(before.point[1], after.point[1], share);
 }
 
-/** Puts it onto its route, with its nose to `yaw`. */
-export function placeAnew(state: GroundGuideState, yaw: number): void {
-  writePlace(state.route, state.distance, state.point);
+/** Puts the aircraft onto its route, with its nose towards `yaw`. */
+export function placeOnRoute(state: GroundGuideState, yaw: number): void {
+  writePointAt(state.route, state.distance, state.point);
   state.yaw = wrapAngle(yaw);
-  takeUp(state);
+  continueFromPosition(state);
 }
 
-/** It goes on from where and how it stands, also beside its route. */
-export function takeUp(state: GroundGuideState): void {
-  const { route, distance, reach, point, offset } = state;
-  const course = courseOf(state);
-  writePlace(route, distance + reach, offset);
-  offset[0] = point[0] + reach * Math.cos(course) - offset[0];
-  offset[1] = point[1] - reach * Math.sin(course) - offset[1];
+/** Lets the aircraft continue from its present position and direction, even if that is beside its route. */
+export function continueFromPosition(state: GroundGuideState): void {
+  const { route, distance, pointAheadM, point, pointOffset } = state;
+  const course = movementYawOf(state);
+  writePointAt(route, distance + pointAheadM, pointOffset);
+  pointOffset[0] = point[0] + pointAheadM * Math.cos(course) - pointOffset[0];
+  pointOffset[1] = point[1] - pointAheadM * Math.sin(course) - pointOffset[1];
 }
 
-/** Moves it after the point that leads it. */
-export function follow(state: GroundGuideState): void {
-  const { route, distance, reach, point, offset, wasPushed } = state;
+/** Moves the aircraft after the point that leads it. */
+export function followRoute(state: GroundGuideState): void {
+  const { route, distance, pointAheadM, point, pointOffset, wasPushed } = state;
   const [x, z] = point;
-  writePlace(route, distance + reach, point);
-  point[0] += offset[0];
-  point[1] += offset[1];
+  writePointAt(route, distance + pointAheadM, point);
+  point[0] += pointOffset[0];
+  point[1] += pointOffset[1];
   const course = Math.atan2(z - point[1], point[0] - x);
-  point[0] -= reach * Math.cos(course);
-  point[1] += reach * Math.sin(course);
+  point[0] -= pointAheadM * Math.cos(course);
+  point[1] += pointAheadM * Math.sin(course);
   state.yaw = wrapAngle(wasPushed ? course + Math.PI : course);
 }

@@ -18,7 +18,7 @@ function createGround() {
   return { occupancy, tracked, untrack };
 }
 
-test('nobody blocks himself, and what is hidden, broken or listed twice does not count', () => {
+test('an aircraft does not block itself, and hidden, invalid or repeated entries do not count', () => {
   const { occupancy, tracked, untrack } = createGround();
   const layout = at(0);
   const broken = { ...at(50), bounds: { minX: Number.NaN, maxX: 1, minZ: 0, maxZ: 1 } };
@@ -36,7 +36,7 @@ test('nobody blocks himself, and what is hidden, broken or listed twice does not
   expect(occupancy.blockers('flight:b')).toEqual([]);
 });
 
-test('an owner holds one place, which no other can take until it is free or expired', () => {
+test('an owner can reserve one stand, which no other can take until it is released or expired', () => {
   const { occupancy, tracked } = createGround();
   const stand = (id: number, until = 200) => ({ resource: `stand:${id}`, layout: at(id * 100), until });
   expect(occupancy.reserve('flight:a', stand(1))).toBe(true);
@@ -72,7 +72,7 @@ test('a margin of three metres surrounds every part, at the same heights', () =>
   expect(grown.parts.map(({ minY, maxY }) => [minY, maxY])).toEqual(layout.parts.map(({ minY, maxY }) => [minY, maxY]));
 });
 
-test('a reported aircraft covers the ground that it sweeps next', () => {
+test('a reported aircraft covers the ground over which it moves next', () => {
   const corridor = (reports: Parameters<typeof observed>[0], time: number) =>
     groundCorridorFootprint(observed(reports), time, EASTWARD_BEARING, 'A321');
   const rolling = [0, 10, 20, 30].map((time) => groundReport(time, time * 10, 36));

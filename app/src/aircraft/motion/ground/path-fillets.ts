@@ -1,77 +1,80 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 
-// Two points this near are one; a corner that bends less than this is none.
+// Points closer than this are one point, and a corner that bends less is no corner.
 const SAME_POINT_M = 0.01;
 const STRAIGHT_COS = 0.99999;
-const SMALLEST_TURN = 0.001;
-// Nothing on wheels follows a sharper turn.
-const SHARPEST_TURN = 0.94 * Math.PI;
-// Neighbouring arcs can't meet while each takes less than half of a leg.
-const SHARE_OF_LEG = 0.45;
-const LONGEST_ARC_STEP = 0.035; // about 2°
+const MIN_TURN = 0.001;
+// No aircraft or vehicle can follow a sharper turn.
+const MAX_TURN = 0.94 * Math.PI;
+// Each arc takes less than half of a leg, so that neighbouring arcs cannot overlap.
+const MAX_LEG_SHARE = 0.45;
+const MAX_ARC_STEP = 0.035; // about 2°
 
 const TURN_RADIUS_M = { perLength: 0.55, min: 18, max: 42, usualLength: 44 };
 
 /**
- * Rounds the corners of a line with circular arcs, with a point at least every `spacing` metres. Null where it turns
- * back on itself or a point is no place.
+ * Rounds the corners of a line with circular arcs. Its points are at most `spacing` metres apart. Returns null if the
+ * line turns back on itself or contains an invalid point.
  */
 export function filletPolyline(
   points: readonly (PlanPoint | null | undefined)[],
   { radius = 24, spacing = 2 }: { radius?: number; spacing?: number } = {},
 ): PlanPoint[] | null {
-  const corners = cleanCorners(points);
+  const corners = simplifyCorners(points);
   if (!corners || corners.length < 2) return corners;
 
   const line: PlanPoint[] = [corners[0]];
-  const emit = (x: number, z: number) => {
+  const addPoint = (x: number, z: number) => {
     const point: PlanPoint = [x, z];
     if (distance(line[line.length - 1], point) > 1e-7) line.push(point);
   };
-  const lineTo = (x: number, z: number) => {
+  const addStraight = (x: number, z: number) => {
     const [fromX, fromZ] = line[line.length - 1];
     const steps = Math.max(1, Math.ceil(Math.hypot(x - fromX, z - fromZ) / spacing));
     for (let step = 1; step < steps; step++) {
-      emit(fromX + ((x - fromX) * step) / steps, fromZ + ((z - fromZ) * step) / steps);
+      addPoint(fromX + ((x - fromX) * step) / steps, fromZ + ((z - fromZ) * step) / steps);
     }
-    emit(x, z);
+    addPoint(x, z);
   };
 
   for (let index = 1; index < corners.length - 1; index++) {
     const [x, z] = corners[index];
     const [beforeX, beforeZ] = corners[index - 1];
     const [afterX, afterZ] = corners[index + 1];
-    const came = Math.hypot(x - beforeX, z - beforeZ);
-    const follows = Math.hypot(afterX - x, afterZ - z);
-    const [ux, uz] = [(x - beforeX) / came, (z - beforeZ) / came];
-    const [vx, vz] = [(afterX - x) / follows, (afterZ - z) / follows];
+    const legBefore = Math.hypot(x - beforeX, z - beforeZ);
+    const legAfter = Math.hypot(afterX - x, afterZ - z);
+    const [ux, uz] = [(x - beforeX) / legBefore, (z - beforeZ) / legBefore];
+    const [vx, vz] = [(afterX - x) / legAfter, (afterZ - z) / legAfter];
     const turn = Math.acos(Math.min(1, Math.max(-1, ux * vx + uz * vz)));
     const side = Math.sign(ux * vz - uz * vx);
-    if (turn < SMALLEST_TURN) {
-      lineTo(x, z);
+    if (turn < MIN_TURN) {
+      addStraight(x, z);
       continue;
     }
-    if (turn > SHARPEST_TURN || side === 0) return null;
+    if (turn > MAX_TURN || side === 0) return null;
 
-    const tangent = Math.min(radius * Math.tan(turn / 2), SHARE_OF_LEG * came, SHARE_OF_LEG * follows);
+    const tangent = Math.min(radius * Math.tan(turn / 2), MAX_LEG_SHARE * legBefore, MAX_LEG_SHARE * legAfter);
     const arcRadius = tangent / Math.tan(turn / 2);
     const [startX, startZ] = [x - ux * tangent, z - uz * tangent];
     const [centerX, centerZ] = [startX - side * arcRadius * uz, startZ + side * arcRadius * ux];
     const startAngle = Math.atan2(startZ - centerZ, startX - centerX);
-    lineTo(startX, startZ);
-    const steps = Math.max(3, Math.ceil(turn / LONGEST_ARC_STEP), Math.ceil((arcRadius * turn) / spacing));
+    addStraight(startX, startZ);
+    const steps = Math.max(3, Math.ceil(turn / MAX_ARC_STEP), Math.ceil((arcRadius * turn) / spacing));
     for (let step = 1; step < steps; step++) {
       const angle = startAngle + (side * turn * step) / steps;
-      emit(centerX + arcRadius * Math.cos(angle), centerZ + arcRadius * Math.sin(angle));
+      addPoint(centerX + arcRadius * Math.cos(angle), centerZ + arcRadius * Math.sin(angle));
     }
-    emit(x + vx * tangent, z + vz * tangent);
+    addPoint(x + vx * tangent, z + vz * tangent);
   }
-  lineTo(...corners[corners.length - 1]);
+  addStraight(...corners[corners.length - 1]);
   return line;
 }
 
-/** Copies of the points that matter: no repeats, and none in the middle of a straight. Null for a place that is none. */
-function cleanCorners(points: readonly (PlanPoint | null | undefined)[]): PlanPoint[] | null {
+/**
+ * Copies the points without repeated ones and without those in the middle of a straight. Returns null if a point is
+ * invalid.
+ */
+function simplifyCorners(points: readonly (PlanPoint | null | undefined)[]): PlanPoint[] | null {
   const kept: PlanPoint[] = [];
   for (const point of points) {
     if (!point || !Number.isFinite(point[0]) || !Number.isFinite(point[1])) return null;
@@ -90,7 +93,7 @@ function isStraight(a: PlanPoint, b: PlanPoint, c: PlanPoint): boolean {
   return ux * vx + uz * vz >= STRAIGHT_COS * Math.hypot(ux, uz) * Math.hypot(vx, vz);
 }
 
-/** The radius in metres in which an aircraft of this length turns on a taxiway. */
+/** Returns the radius in metres in which an aircraft of this length turns on a taxiway. */
 export function taxiTurnRadius(length: number | null | undefined): number {
   const radius = TURN_RADIUS_M.perLength * (length ?? TURN_RADIUS_M.usualLength);
   return Math.min(TURN_RADIUS_M.max, Math.max(TURN_RADIUS_M.min, radius));
@@ -101,8 +104,9 @@ const PARALLEL_SLOPE = 0.02;
 const MAX_REACH_M = 250;
 
 /**
- * Where the leg from `a` to `b`, drawn on behind `a`, meets the line through `p` along the unit vector `d`: how a
- * turn-off begins on a runway's centre line. Null when they run side by side or meet ahead or too far away.
+ * Extends the leg from `a` to `b` backwards beyond `a`, and returns where it meets the line through `p` along the unit
+ * vector `d`. This is how the start of a turn-off on the runway's centre line is found. Returns null if the two are
+ * parallel, or meet ahead or too far away.
  */
 export function backProjectOntoLine(p: PlanPoint, d: PlanPoint, a: PlanPoint, b: PlanPoint): PlanPoint | null {
   const length = distance(b, a);

@@ -8,7 +8,7 @@ type Strip = { a: PlanPoint; b: PlanPoint; reach: number };
 const USUAL_WIDTH_M = 23;
 const BESIDE_M = 3;
 
-/** Tells whether a place lies on a runway or taxiway, or just beside one. */
+/** Returns a function that tests whether a point lies on a runway or taxiway, or just beside one. */
 export function nearPavedSurface(
   data: Pick<AirportSceneData, 'features' | 'taxiways'>,
 ): (point: Readonly<PlanPoint>) => boolean {
@@ -17,10 +17,10 @@ export function nearPavedSurface(
     const reach = width / 2 + BESIDE_M;
     for (const [a, b] of segmentsOf(points)) strips.addBox(a, b, reach, { a, b, reach });
   }
-  return ([x, z]) => strips.at(x, z).some(({ a, b, reach }) => distanceToSegment(a, b, x, z) <= reach);
+  return ([x, z]) => strips.entriesAt(x, z).some(({ a, b, reach }) => distanceToSegment(a, b, x, z) <= reach);
 }
 
-/** Where aircraft stand, which no centre line reaches. */
+/** Whether a point lies where aircraft park, away from all centre lines. */
 export const isOnApron = (
   { aprons = [] }: Partial<Pick<AirportSceneData, 'aprons'>>,
   [x, z]: Readonly<PlanPoint>,

@@ -3,7 +3,10 @@ import type { PlanPoint } from '../../../core/plan';
 const CELL_M = 50;
 const NOTHING: readonly never[] = [];
 
-/** Finds what lies around a place: entries are listed in the square cells that their boxes meet. */
+/**
+ * Finds entries near a point. The plan is divided into square cells, and each cell lists the entries whose boxes
+ * overlap it.
+ */
 export function createPlanGrid<T>() {
   const cells = new Map<number, T[]>();
   const cell = (metres: number) => Math.floor(metres / CELL_M);
@@ -27,6 +30,6 @@ export function createPlanGrid<T>() {
     visitBox(a: PlanPoint, b: PlanPoint, margin: number, visit: (entry: T) => void): void {
       visitCells(a, b, margin, (key) => cells.get(key)?.forEach(visit));
     },
-    at: (x: number, z: number): readonly T[] => cells.get(keyOf(cell(x), cell(z))) ?? NOTHING,
+    entriesAt: (x: number, z: number): readonly T[] => cells.get(keyOf(cell(x), cell(z))) ?? NOTHING,
   };
 }

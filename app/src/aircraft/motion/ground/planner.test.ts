@@ -7,7 +7,7 @@ import { type AircraftPose, createAircraftPose, POSE_GROUND_Y } from '../aircraf
 import { KMH_PER_MPS } from '../motion-units';
 import type { RunwayApproachMatch } from '../runway/approach-alignment';
 import { createGroundPlanner, type TaxiRoute } from './planner';
-import { finish } from './route-search';
+import { runToEnd } from './route-search';
 
 // A runway along +x, a taxiway beside it, a rapid exit, a way on at either end, and one stand behind the taxiway.
 const RUNWAY = { id: 'RWY', kind: 'runway', name: '09/27', width: 60, center: [1500, 0] as PlanPoint };
@@ -97,7 +97,7 @@ const onApproach: RunwayApproachMatch = {
   weight: 1,
 };
 
-/** Ends at a standstill, and no limit asks for harder braking than `ms2`. */
+/** The route ends with a stop, and no speed limit requires harder braking than `ms2`. */
 function expectDrivable({ stations, length }: TaxiRoute, ms2: number): void {
   expect(stations[0].distance).toBe(0);
   expect(stations.at(-1)).toMatchObject({ distance: length, limit: 0 });
@@ -107,14 +107,14 @@ function expectDrivable({ stations, length }: TaxiRoute, ms2: number): void {
   }
 }
 
-test('a departure is pushed onto the taxiway with its nose to the way out, and holds before the runway', () => {
+test('a departure is pushed onto the taxiway with its nose towards the runway, and holds before it', () => {
   const planner = createPlanner();
   const route = planner.departureRoute(standFit(), 'A321')!;
   expectDrivable(route, 0.8);
   const pushed = route.stations.filter(({ reverse }) => reverse);
   expect(pushed.at(-1)!.distance).toBeCloseTo(route.pushLength);
   expect(Math.max(...pushed.map(({ limit }) => limit))).toBe(1.8);
-  // A lead-in line may be pushed along, but only a taxiway ends the push.
+  // The pushback may follow a lead-in line, but it ends on a taxiway.
   expect(pushed.at(-1)!.point[1]).toBe(200);
   expect(route.score).toBeCloseTo(route.length + 4 * route.pushLength);
   const hold = route.stations.at(-1)!.point;
@@ -125,7 +125,7 @@ test('a departure is pushed onto the taxiway with its nose to the way out, and h
     [0, 350],
     [Math.PI, 2650],
   ]) {
-    const there = finish(planner.departureRouteSteps(standFit(), 'A321', takeOffYaw))!;
+    const there = runToEnd(planner.departureRouteSteps(standFit(), 'A321', takeOffYaw))!;
     expect(there.stations.at(-1)!.point[0]).toBeCloseTo(start);
   }
 
@@ -146,7 +146,7 @@ test('a departure is pushed onto the taxiway with its nose to the way out, and h
   ]);
 });
 
-test('a departure goes to the runway from which others take off, or to another one where no way leads there', () => {
+test('a departure taxis to the runway in use, or to another one if no route leads there', () => {
   const ends: Polyline = [
     [600, 400],
     [2400, 400],
@@ -155,11 +155,11 @@ test('a departure goes to the runway from which others take off, or to another o
   const standLayout = { clear: () => true, place: () => null };
   const planner = createGroundPlanner({ data: { ...AIRPORT, features }, standLayout, modelFor: () => 'A321' });
   const runwayFor = (takeOffRunway: string) =>
-    finish(planner.departureRouteSteps(standFit(), 'A321', null, takeOffRunway))!.runway;
+    runToEnd(planner.departureRouteSteps(standFit(), 'A321', null, takeOffRunway))!.runway;
   expect(['27', '28', '36'].map(runwayFor)).toEqual(['09/27', '10/28', '10/28']);
 });
 
-test('a landed aircraft leaves where a way leads to its stand, and parks as the stand says', () => {
+test("a landed aircraft leaves the runway where a route leads to its stand, and parks in the stand's direction", () => {
   const planner = createPlanner();
   const layout = standFit();
   const route = planner.estimatedRoute('A321', poseAt(600, 0, 60), layout)!;
@@ -171,7 +171,8 @@ test('a landed aircraft leaves where a way leads to its stand, and parks as the 
     initialSpeed: 60,
     layout,
   });
-  expect(route.exitDistance).toBeCloseTo(2350, 0); // the rapid exit leads the other way, and nobody turns round on it
+  // the rapid exit leads the other way, and aircraft do not turn round on it
+  expect(route.exitDistance).toBeCloseTo(2350, 0);
   expect(route.stations.at(-1)).toMatchObject({ point: [1500, 300], yaw: -Math.PI / 2 });
   expect(planner.locate(route, route.length + 50)).toMatchObject({ point: [1500, 300], limit: 0 });
   expect(planner.locate(route, -5).point).toEqual([600, 0]);
@@ -181,16 +182,16 @@ test('a landed aircraft leaves where a way leads to its stand, and parks as the 
   expect(taxiing.length).toBeLessThan(650);
 });
 
-test('no edge is tested twice in one search, and what is built there is driven round', () => {
+test('no edge is tested twice in one search, and routes lead round buildings', () => {
   const tested = new Map<string, number>();
   const planner = createPlanner(({ center: [x, z], u }) => {
-    // Only the middles of edges lie here: the points of ways are multiples of other steps.
+    // Only the centres of edges lie here, because the points of routes are multiples of other steps.
     const key = [x, z, ...u].map((value) => value.toFixed(3)).join();
     if (z === 200 && x % 50 === 25) tested.set(key, (tested.get(key) ?? 0) + 1);
     return !(x > 1700 && x < 1800 && z > 190);
   });
   const before = planner.estimatedRoute('A321', poseAt(600, 0, 60), standFit());
-  expect(before).toBeNull(); // the only way back
+  expect(before).toBeNull(); // the only taxiway that leads there
   expect(tested.size).toBeGreaterThan(5);
   expect(Math.max(...tested.values())).toBe(1);
 });
@@ -204,11 +205,11 @@ test.each<{ name: string; pose: AircraftPose }>([
   { name: 'far from every taxiway', pose: poseAt(600, 900, 5) },
   { name: 'across the taxiway', pose: poseAt(1010, 200, 5, { yaw: Math.PI / 2 }) },
   { name: 'too fast for the last exit', pose: poseAt(2900, 0, 60) },
-])('no way to a stand: $name', ({ pose }) => {
+])('no route to a stand: $name', ({ pose }) => {
   expect(createPlanner().estimatedRoute('A321', pose, standFit())).toBeNull();
 });
 
-test('a landing turns off where it is slow enough; `accept` may ask for a later exit', () => {
+test('a landing leaves the runway where it is slow enough, or later if `accept` refuses an exit', () => {
   const planner = createPlanner();
   const landing = poseAt(-600, 0, 70, { ground: false, position: [-600, POSE_GROUND_Y + 45, 0] });
   const route = planner.landingExitRoute(landing, onApproach, 'A321')!;

@@ -11,7 +11,7 @@ import type { LandingRouting } from '../runway/phases';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { createDepartureRoutes } from './departure-routes';
 import type { GroundOccupancy } from './occupancy';
-import { finish } from './route-search';
+import { runToEnd } from './route-search';
 import { locateOnRoute } from './route-stations';
 import { createStandRoutes } from './stand-routes';
 import { createTaxiGround } from './taxi-ground';
@@ -20,24 +20,24 @@ export type RouteStation = {
   point: PlanPoint;
   /** Metres from the start. */
   distance: number;
-  /** Facing of the aircraft there. */
+  /** Direction of the aircraft's nose. */
   yaw: number;
-  /** m/s */
+  /** Maximum speed, m/s. */
   limit: number;
-  /** On the pushback part. */
+  /** Whether the aircraft is pushed back here. */
   reverse?: boolean;
 };
 
 export type TaxiRoute = {
   stations: RouteStation[];
   length: number;
-  /** Metres from the start to where the route leaves the runway. */
+  /** Metres from the start to the point where the route leaves the runway. */
   exitDistance?: number;
-  /** Metres flown before touchdown. */
+  /** Metres that are flown before touchdown. */
   airLength?: number;
-  /** Metres above the ground at the start. */
+  /** Height above the ground at the start, metres. */
   height?: number;
-  /** m/s */
+  /** Speed at the start, m/s. */
   initialSpeed?: number;
   runway?: string;
   layout?: StandFit | { center: PlanPoint; yaw: number };
@@ -55,41 +55,41 @@ export type TaxiRoute = {
   speed?: number;
 };
 
-/** Where an aircraft stands: the middle of its fuselage, its nose's direction, and the yaw of that. */
+/** Where an aircraft stands: `center` is the middle of its fuselage, and `u` the direction of its nose as a vector. */
 export type StandPose = Pick<StandFit, 'center' | 'u' | 'yaw'>;
-/** To a stand: `layout` is the fit that was asked for. */
+/** A route to a stand. `layout` is the requested position there. */
 export type StandRoute = TaxiRoute &
   Required<Pick<TaxiRoute, 'exitDistance' | 'airLength' | 'height' | 'initialSpeed'>> & { layout: StandFit };
-/** Off a runway; `layout` is where it ends. */
+/** A route off a runway. `layout` is where it ends. */
 export type ExitRoute = TaxiRoute &
   Required<Pick<TaxiRoute, 'exitDistance' | 'airLength' | 'height' | 'initialSpeed' | 'clearanceRadius' | 'model'>> & {
     layout: { center: PlanPoint; yaw: number };
   };
-/** From a stand to a holding point. */
+/** A route from a stand to a holding point. */
 export type DepartureRoute = TaxiRoute &
   Required<Pick<TaxiRoute, 'runway' | 'pushLength' | 'score' | 'distance' | 'speed'>>;
 
-/** What the continuation of scheduled arrivals needs of the planner. */
+/** What the continuation of scheduled arrivals needs from the planner. */
 export type ArrivalRouting = {
   locate: LandingRouting['locate'];
-  /** The type is that of the aircraft unless another one is given. */
+  /** The type is that of the aircraft unless `model` is given. */
   routeToStand(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     layout: StandFit,
     model?: string,
   ): Generator<void, StandRoute | null>;
-  /** The schedule names no stand here: one is chosen by aircraft type and route. */
+  /** Whether the stand is chosen by aircraft type and route, because this airport's schedule names none. */
   standEstimated: boolean;
 };
 
-/** What else may be in a taxiing aircraft's way: reported ones, and parked ones that the schedule suggests. */
+/** Other aircraft that may be in the way: reported ones, and estimated ones that are parked. */
 export type OtherAircraft = readonly object[];
 
 export type GroundPlanner = LandingRouting & {
-  /** `now` on the page clock. */
+  /** `now` is on the page clock. */
   prepare(aircraft: ObservedAircraft, schedule: SchedulePayload | undefined, now: number): void;
-  /** The pose to draw: the given one, or that of a modelled arrival. `time` on the render clock. */
+  /** Returns the pose to draw: the given one, or that of a modelled arrival. `time` is on the render clock. */
   sample(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
@@ -101,7 +101,10 @@ export type GroundPlanner = LandingRouting & {
   retain(aircraft: ObservedAircraft, now: number): boolean;
   retainCandidate(aircraft: ObservedAircraft, now: number): boolean;
   departureRoute(layout: StandPose, model: string): DepartureRoute | null;
-  /** The same in small steps: pause at any of them. It leads to where others take off from, if that is known. */
+  /**
+   * Like `departureRoute`, in steps between which the search can pause. The route leads to the runway of current
+   * take-offs, if that is known.
+   */
   departureRouteSteps(
     layout: StandPose,
     model: string,
@@ -115,12 +118,12 @@ export type GroundPlannerOptions = {
   data: AirportSceneData;
   standLayout: StandPlacer;
   modelFor(aircraft: ObservedAircraft): string;
-  /** Nothing in the way ever changes. */
+  /** Whether obstacles never change, so that results can be kept. */
   staticPreparation?: boolean;
   occupancy?: GroundOccupancy | null;
 };
 
-/** The ways of modelled aircraft over an airport's ground, each tested against everything that is built there. */
+/** Plans the routes of modelled aircraft on an airport's ground. Each route is tested for collisions with buildings. */
 export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanner {
   const { data, standLayout, modelFor, staticPreparation = false } = options;
   const hasGround = data.capabilities.ready.includes('ground');
@@ -139,7 +142,7 @@ export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanne
     }),
     departureRoute(layout, model) {
       const test = ground.edgeTest(model);
-      return finish(planDepartureInSlices({ layout, model, edgeTest: () => test }));
+      return runToEnd(planDepartureInSlices({ layout, model, edgeTest: () => test }));
     },
     departureRouteSteps: (layout, model, takeOffYaw, takeOffRunway) =>
       planDepartureInSlices({ layout, model, takeOffYaw, takeOffRunway, edgeTest: () => ground.edgeTest(model) }),
@@ -148,7 +151,7 @@ export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanne
       const { position, yaw, speed, ground: onGround } = pose;
       if (onGround !== true || !position?.every(isNumber) || position.length !== 3) return null;
       if (!isNumber(yaw) || !isNumber(speed) || speed < 0) return null;
-      const route = finish(findStandRoute({}, pose, layout, model));
+      const route = runToEnd(findStandRoute({}, pose, layout, model));
       return route && { ...route, positionKind: 'model_estimated', gate: null };
     },
     landingExitRoute: createExitRoutes(ground),

@@ -12,7 +12,7 @@ const ORIGIN: GroundPose = { point: [0, 0], yaw: 0 };
 const PROFILE = { length: 40, span: 36 };
 const near = (point: readonly number[]) => point.map((value) => expect.closeTo(value, 6));
 
-test('the crew walks out of the way in front of the aircraft, wherever its nose points', () => {
+test('the crew withdraws in front of the aircraft, whatever its direction', () => {
   const ways = {
     tug: [
       [19.4, 0],
@@ -65,7 +65,7 @@ test('the phases follow each other, and the marshaller salutes the cockpit', () 
   expect(Math.cos(yaw - toCockpit)).toBeCloseTo(1);
 });
 
-test('on routes that others have checked, one leaves after the other', () => {
+test('on routes that were checked before, the actors leave one after the other', () => {
   const way = (length: number) => ({
     stations: [
       { point: [20, 0] as PlanPoint, yaw: 3 },
@@ -83,7 +83,7 @@ test('on routes that others have checked, one leaves after the other', () => {
   expect(sampleGroundDispatch(plan, 14).actors.tug!.retiring).toBe(true);
 });
 
-test('a tug that stands with its back to the way out still gets a plan', () => {
+test('a tug that faces away from its route still gets a plan', () => {
   const tugStart: GroundPose = { point: [30, 0], yaw: Math.PI };
   const plan = planGroundDispatch(ORIGIN, PROFILE, { tugStart });
   const { stations } = plan.actors.tug!;
@@ -91,7 +91,7 @@ test('a tug that stands with its back to the way out still gets a plan', () => {
   expect(sampleGroundDispatch(plan, plan.duration).cleared).toBe(true);
 });
 
-test('whoever is in the way holds the crew up, and a crew that has withdrawn confirms again', () => {
+test('an obstacle delays the crew, and a crew that has withdrawn repeats its final check', () => {
   const dispatch = createGroundDispatch(ORIGIN, PROFILE);
   const { detach, withdraw, duration } = dispatch.plan;
   expect(dispatch.sample(1).time).toBeCloseTo(0.1);

@@ -6,30 +6,32 @@ import { clampTimeStep, wrapAngle } from '../motion-units';
 import { filletPolyline } from './path-fillets';
 import { stationAfter } from './route-stations';
 
-/** A place in the plan and the yaw in radians; forward is [cos yaw, −sin yaw]. */
+/** A position and a yaw in radians. The direction is [cos yaw, −sin yaw]. */
 export type GroundPose = { point: PlanPoint; yaw: number };
 
 export type DispatchActorKey = 'tug' | 'marshal' | 'wing' | 'rightWing';
 type DispatchActorKind = 'tug' | 'marshal';
 
-/** A way that its owner has tested against everything around. `exitRoute` is handed back with the actor. */
+/** A route that the caller has already tested for collisions. `exitRoute` is returned with the actor. */
 type CheckedActorRoute = { stations: readonly GroundPose[]; exitRoute?: unknown };
 
-/** Metres; pairs are [ahead, to the right] in the aircraft's own plan. */
+/** Distances in metres. Pairs are [ahead, to the right], as seen from the aircraft. */
 export type DispatchOptions = {
-  /** To which side everybody leaves: −1 is the left. */
+  /** The side to which everybody leaves: −1 is left. */
   exitSide?: -1 | 1;
-  /** A wing walker for each. */
+  /** The sides on which wing walkers stand. */
   crewSides?: readonly (-1 | 1)[];
-  /** Where the tug starts, ahead of the nose gear. */
+  /** Start of the tug, metres ahead of the nose gear. */
   tugDistance?: number;
   /** π for a tug that drives away backwards. */
   tugFacingOffset?: number;
-  /** Where a tug stands that is already drawn. */
+  /** Position of a tug that is drawn already. */
   tugStart?: GroundPose | null;
-  /** Where the marshaller starts, seen from the nose. */
+  /** Start of the marshaller, measured from the nose. */
   marshalOffset?: PlanPoint;
-  /** Where the wing walker starts: a share of the length ahead of the middle, and how far outside the wing tip. */
+  /**
+   * Start of the wing walker: a share of the aircraft's length ahead of its centre, and metres outside the wing tip.
+   */
   wingFraction?: number;
   wingOffset?: number;
   actorRoutes?: Partial<Record<'tug' | 'marshal' | 'wing', CheckedActorRoute | null>> | null;
@@ -41,9 +43,9 @@ type DispatchActor = {
   kind: DispatchActorKind;
   stations: readonly ActorStation[];
   length: number;
-  /** Seconds on the way. */
+  /** Seconds from the start of the route to its end. */
   duration: number;
-  /** Seconds after the crew begins to withdraw. */
+  /** Seconds from the beginning of the withdrawal until the actor sets out. */
   delay: number;
   checked: boolean;
   exitRoute?: unknown;
@@ -73,14 +75,14 @@ export type DispatchActorState = GroundPose & {
   /** m/s */
   speed: number;
   walkingSpeed: number;
-  /** At the end of its route. */
+  /** Whether the actor has reached the end of its route. */
   clear: boolean;
-  /** Its way is proven: only who moves can be in it. */
+  /** Whether the route was tested before, so that only moving things can block it. */
   checked: boolean;
   signal: 'hold' | 'salute';
   opacity: number;
   exitRoute?: unknown;
-  /** May leave the scene. */
+  /** Whether the actor may be removed from the scene. */
   retiring: boolean;
 };
 
@@ -93,18 +95,18 @@ const DISPATCH_PHASE_LABELS = {
 } as const;
 
 export type GroundDispatchState = {
-  /** "planning" belongs to callers that still wait for routes; its label is theirs. */
+  /** "planning" is set by callers that still wait for a route, with a label of their own. */
   phase: keyof typeof DISPATCH_PHASE_LABELS | 'planning';
   label: string;
-  /** Seconds since the push stopped. */
+  /** Seconds since the aircraft stopped after its pushback. */
   time: number;
   actors: Partial<Record<DispatchActorKey, DispatchActorState>>;
-  /** The tow bar is still attached. */
+  /** Whether the tow bar is still attached. */
   coupled: boolean;
   allClear: boolean;
-  /** The aircraft may taxi. */
+  /** Whether the aircraft may taxi. */
   cleared: boolean;
-  /** Somebody is in the way. */
+  /** Whether something is in the way of the crew. */
   blocked?: boolean;
   positionKind?: 'model_estimated';
   atcClearance?: false;
@@ -112,19 +114,19 @@ export type GroundDispatchState = {
 
 export type GroundDispatch = {
   plan: GroundDispatchPlan;
-  /** One record, written again with every call. */
+  /** Always returns the same record with new values. */
   sample(
     dt: number,
     options?: { clear?: boolean; actorClear?(actor: DispatchActorState, key: DispatchActorKey): boolean },
   ): GroundDispatchState;
 };
 
-const NOSE_GEAR = 0.34; // of the length, ahead of the middle
+const NOSE_GEAR = 0.34; // ahead of the aircraft's centre, as a share of its length
 const DETACH_S = 4;
 const CONFIRM_S = 2;
 const SALUTE_S = 3;
 const TOW_BAR_OFF_S = 2;
-const TURN_S = 1.2; // to face the cockpit, or the way
+const TURN_S = 1.2; // for turning to the cockpit, or back to the route
 const LEAVES_AFTER_S = 8;
 const MIN_WALK_S = 2;
 const BETWEEN_ACTORS_S = 1;
@@ -134,7 +136,7 @@ const PACE = {
 } satisfies Record<DispatchActorKind, { speed: number; turnRadius: number }>;
 const POINT_SPACING_M = 0.5;
 
-/** How the tow bar comes off and everyone withdraws from an aircraft that stands where its pushback ended. */
+/** Plans how the tow bar is removed and how tug and crew withdraw, after a pushback has ended at `origin`. */
 export function planGroundDispatch(
   origin: GroundPose,
   { length, span }: Pick<AircraftProfile, 'length' | 'span'>,
@@ -152,26 +154,26 @@ export function planGroundDispatch(
 ): GroundDispatchPlan {
   const nose = length / 2;
   const wing = span / 2;
-  const toScene = sceneOf(origin);
-  const walk = (kind: DispatchActorKind, corners: Polyline, facingOffset = 0): DispatchActor => {
+  const toScene = createSceneConverter(origin);
+  const planWalk = (kind: DispatchActorKind, corners: Polyline, facingOffset = 0): DispatchActor => {
     const rounded = filletPolyline(corners, { radius: PACE[kind].turnRadius, spacing: POINT_SPACING_M });
-    // A tug with its back to the way out turns on the spot: no arc leads round such a corner.
-    const stations = measure((rounded ?? corners).map((point) => ({ point: toScene(point) })));
-    return { ...timed(kind, stations), delay: 0, checked: false, facingOffset };
+    // If no arc fits, the corners stay: a tug that faces the other way turns on the spot.
+    const stations = withDistances((rounded ?? corners).map((point) => ({ point: toScene(point) })));
+    return { ...withDuration(kind, stations), delay: 0, checked: false, facingOffset };
   };
 
-  const tugWay = tugStart
-    ? startOf(origin, tugStart, tugStart.yaw - origin.yaw - tugFacingOffset)
+  const tugPath = tugStart
+    ? startOfTugPath(origin, tugStart, tugStart.yaw - origin.yaw - tugFacingOffset)
     : [[NOSE_GEAR * length + tugDistance, 0] as PlanPoint];
   const actors: GroundDispatchPlan['actors'] = {
-    tug: walk('tug', [...tugWay, [nose + 13, 0], [nose + 19, exitSide * (wing + 20)]], tugFacingOffset),
-    marshal: walk('marshal', [
+    tug: planWalk('tug', [...tugPath, [nose + 13, 0], [nose + 19, exitSide * (wing + 20)]], tugFacingOffset),
+    marshal: planWalk('marshal', [
       [nose + marshalOffset[0], marshalOffset[1]],
       [nose + marshalOffset[0], exitSide * (wing + 12)],
     ]),
   };
   for (const side of crewSides) {
-    actors[side < 0 ? 'wing' : 'rightWing'] = walk('marshal', [
+    actors[side < 0 ? 'wing' : 'rightWing'] = planWalk('marshal', [
       [wingFraction * length, side * (wing + wingOffset)],
       [wingFraction * length, side * (wing + 12)],
       [nose + 3, side * (wing + 12)],
@@ -182,7 +184,7 @@ export function planGroundDispatch(
   for (const key of ['tug', 'marshal', 'wing'] as const) {
     const route = actorRoutes?.[key];
     if (!route) continue;
-    const actor = timed(key === 'tug' ? 'tug' : 'marshal', measure(route.stations));
+    const actor = withDuration(key === 'tug' ? 'tug' : 'marshal', withDistances(route.stations));
     actors[key] = { ...actor, delay, checked: true, exitRoute: route.exitRoute, facingOffset: 0 };
     delay += actor.duration + BETWEEN_ACTORS_S;
   }
@@ -203,8 +205,8 @@ export function planGroundDispatch(
   };
 }
 
-/** From the aircraft's own plan, [ahead, to the right], into the scene's. */
-function sceneOf({ point: [x, z], yaw }: GroundPose) {
+/** Returns a function that converts [ahead, to the right] of a pose into a point of the scene. */
+function createSceneConverter({ point: [x, z], yaw }: GroundPose) {
   const [cos, sin] = [Math.cos(yaw), Math.sin(yaw)];
   return ([ahead, right]: readonly [number, number]): PlanPoint => [
     x + cos * ahead + sin * right,
@@ -212,8 +214,8 @@ function sceneOf({ point: [x, z], yaw }: GroundPose) {
   ];
 }
 
-/** A tug that already stands somewhere first drives on as it faces. */
-function startOf(origin: GroundPose, { point }: GroundPose, turn: number): PlanPoint[] {
+/** Returns the first two points of a tug's route. A tug that already stands somewhere first drives straight on. */
+function startOfTugPath(origin: GroundPose, { point }: GroundPose, turn: number): PlanPoint[] {
   const [dx, dz] = [point[0] - origin.point[0], point[1] - origin.point[1]];
   const [cos, sin] = [Math.cos(origin.yaw), Math.sin(origin.yaw)];
   const [ahead, right] = [dx * cos - dz * sin, dx * sin + dz * cos];
@@ -223,7 +225,7 @@ function startOf(origin: GroundPose, { point }: GroundPose, turn: number): PlanP
   ];
 }
 
-function measure(points: readonly { point: PlanPoint; yaw?: number }[]): ActorStation[] {
+function withDistances(points: readonly { point: PlanPoint; yaw?: number }[]): ActorStation[] {
   const distances = distancesAlong(points.map(({ point }) => point));
   return points.map(({ point, yaw }, index) => {
     const distance = distances[index];
@@ -231,15 +233,18 @@ function measure(points: readonly { point: PlanPoint; yaw?: number }[]): ActorSt
   });
 }
 
-function timed(kind: DispatchActorKind, stations: ActorStation[]) {
+function withDuration(kind: DispatchActorKind, stations: ActorStation[]) {
   const { distance: length } = stations[stations.length - 1];
-  // The pace eases in and out, which takes half as long again as an even one.
+  // Actors speed up and slow down gently, which takes 1.5 times as long as a constant speed.
   return { kind, stations, length, duration: Math.max(MIN_WALK_S, (length * 1.5) / PACE[kind].speed) };
 }
 
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
-/** The dispatch at a time after the push has stopped. `into` is a state of the same plan to write into. */
+/**
+ * Returns the state of the dispatch at a time after the pushback has ended. `into` is a state of the same plan that can
+ * be overwritten.
+ */
 export function sampleGroundDispatch(
   plan: GroundDispatchPlan,
   time: number,
@@ -273,30 +278,30 @@ function phaseAt({ detach, withdraw, confirm, duration }: GroundDispatchPlan, t:
 
 function sampleActor(plan: GroundDispatchPlan, actor: DispatchActor, t: number, state: DispatchActorState): void {
   const { stations, length, duration, kind } = actor;
-  const walked = t - plan.detach - actor.delay;
-  const share = MathUtils.clamp(walked / duration, 0, 1);
-  const distance = length * smooth(share);
+  const sinceStartS = t - plan.detach - actor.delay;
+  const timeShare = MathUtils.clamp(sinceStartS / duration, 0, 1);
+  const distance = length * smooth(timeShare);
 
   const index = stationAfter(stations, distance);
   const to = stations[index];
   const from = stations[Math.max(0, index - 1)];
   const [dx, dz] = [to.point[0] - from.point[0], to.point[1] - from.point[1]];
-  const part = MathUtils.clamp((distance - from.distance) / (to.distance - from.distance || 1), 0, 1);
-  state.point[0] = from.point[0] + dx * part;
-  state.point[1] = from.point[1] + dz * part;
+  const segmentShare = MathUtils.clamp((distance - from.distance) / (to.distance - from.distance || 1), 0, 1);
+  state.point[0] = from.point[0] + dx * segmentShare;
+  state.point[1] = from.point[1] + dz * segmentShare;
   let yaw = actor.checked
-    ? (from.yaw ?? 0) + wrapAngle((to.yaw ?? 0) - (from.yaw ?? 0)) * part
+    ? (from.yaw ?? 0) + wrapAngle((to.yaw ?? 0) - (from.yaw ?? 0)) * segmentShare
     : Math.atan2(-dz, dx) + actor.facingOffset;
   if (kind === 'marshal') {
     const toCockpit = Math.atan2(state.point[1] - plan.cockpit[1], plan.cockpit[0] - state.point[0]);
-    const turned = walked < 0 ? 1 - smooth(t / TURN_S) : smooth((walked - duration) / TURN_S);
-    yaw += wrapAngle(toCockpit - yaw) * turned;
+    const turnShare = sinceStartS < 0 ? 1 - smooth(t / TURN_S) : smooth((sinceStartS - duration) / TURN_S);
+    yaw += wrapAngle(toCockpit - yaw) * turnShare;
   }
   state.yaw = yaw;
   state.distance = distance;
-  state.speed = share > 0 && share < 1 ? (length * 6 * share * (1 - share)) / duration : 0;
+  state.speed = timeShare > 0 && timeShare < 1 ? (length * 6 * timeShare * (1 - timeShare)) / duration : 0;
   state.walkingSpeed = state.speed;
-  state.clear = share === 1;
+  state.clear = timeShare === 1;
   state.retiring = (actor.checked && kind === 'tug' && state.clear) || t >= plan.duration + LEAVES_AFTER_S;
 }
 
@@ -331,15 +336,15 @@ function createState(plan: GroundDispatchPlan): GroundDispatchState {
   };
 }
 
-/** Runs a dispatch: its time stands still while anything is in the way, until the aircraft has been released. */
+/** Runs a dispatch. Its time stops while anything is in the way, until the aircraft has been released. */
 export function createGroundDispatch(
   origin: GroundPose,
   profile: Pick<AircraftProfile, 'length' | 'span'>,
   options?: DispatchOptions,
 ): GroundDispatch {
   const plan = planGroundDispatch(origin, profile, options);
-  const withdrawn = plan.detach + plan.withdraw;
-  const ahead = createState(plan);
+  const withdrawnAtS = plan.detach + plan.withdraw;
+  const nextState = createState(plan);
   const state = createState(plan);
   let time = 0;
   let cleared = false;
@@ -348,33 +353,33 @@ export function createGroundDispatch(
     plan,
     sample(dt, { clear = true, actorClear } = {}) {
       const step = clampTimeStep(dt);
-      let free = clear;
-      if (free && actorClear && !cleared) {
-        sampleGroundDispatch(plan, time + step, ahead);
-        for (const key in ahead.actors) {
-          const actor = ahead.actors[key as DispatchActorKey]!;
-          free &&= actor.retiring || actorClear(actor, key as DispatchActorKey);
+      let isFree = clear;
+      if (isFree && actorClear && !cleared) {
+        sampleGroundDispatch(plan, time + step, nextState);
+        for (const key in nextState.actors) {
+          const actor = nextState.actors[key as DispatchActorKey]!;
+          isFree &&= actor.retiring || actorClear(actor, key as DispatchActorKey);
         }
       }
-      if (cleared || free) time += step;
-      else if (time >= withdrawn) time = withdrawn; // the crew confirms again from the start
+      if (cleared || isFree) time += step;
+      else if (time >= withdrawnAtS) time = withdrawnAtS; // the crew repeats its final check
 
       sampleGroundDispatch(plan, time, state);
-      cleared ||= state.cleared && free;
+      cleared ||= state.cleared && isFree;
       state.cleared = cleared;
-      state.blocked = !cleared && !free;
+      state.blocked = !cleared && !isFree;
       return state;
     },
   };
 }
 
-// Half length, half width and height in metres.
+// Half the length, half the width, and the height, metres.
 const ACTOR_SIZE = {
   tug: { along: 2.4, across: 1.3, height: 2.5 },
   marshal: { along: 0.45, across: 0.45, height: 1.9 },
 } satisfies Record<DispatchActorKind, object>;
 
-/** The ground that a tug or a member of the crew covers. */
+/** Returns the ground that a tug or a member of the crew covers. */
 export function serviceActorFootprint({ kind, point, yaw }: GroundPose & { kind: string }): Footprint {
   const { along, across, height } = ACTOR_SIZE[kind === 'tug' ? 'tug' : 'marshal'];
   const corners: PlanPoint[] = [
@@ -383,7 +388,7 @@ export function serviceActorFootprint({ kind, point, yaw }: GroundPose & { kind:
     [along, across],
     [-along, across],
   ];
-  const part = footprintPart(corners, { minY: 0, maxY: height }, sceneOf({ point, yaw }));
+  const part = footprintPart(corners, { minY: 0, maxY: height }, createSceneConverter({ point, yaw }));
   return {
     model: 'SERVICE',
     center: [...point],

@@ -2,22 +2,22 @@ import type { PlanPoint } from '../../../core/plan';
 import type { Footprint } from '../../placement/footprints';
 import type { LocatedStation, MotionRoute } from './taxi-motion';
 
-/** The first distance between `from` and `to` at which something is in the way, or null. */
+/** Returns the first distance between `from` and `to` at which something blocks the route, or null. */
 export type RouteBlockScanner = (from: number, to: number, occupants: readonly Footprint[]) => number | null;
 
 type RouteBlockScannerOptions = {
   locate(route: MotionRoute, distance: number): LocatedStation;
   clear(model: string, point: PlanPoint, yaw: number, occupants: readonly Footprint[], distance: number): boolean;
-  /** How far the aircraft reaches from its middle. */
+  /** Radius around the aircraft's centre that contains all of it, metres. */
   radius: number;
 };
 
-type Station = { point: PlanPoint; yaw: number; distance: number; inWay: Footprint[] };
+type Station = { point: PlanPoint; yaw: number; distance: number; blockers: Footprint[] };
 
 const CELL_M = 100;
 const MARGIN_M = 2;
 
-/** Looks along a route for whoever is in the way: only where somebody is near, which is next to nowhere. */
+/** Finds what blocks a route. Only the stations near other aircraft are tested, and most routes have none. */
 export function createRouteBlockScanner(
   route: MotionRoute,
   { locate, clear, radius }: RouteBlockScannerOptions,
@@ -27,44 +27,44 @@ export function createRouteBlockScanner(
   const cells = new Map<number, Station[]>();
   const last = Math.ceil(route.length);
   let metre = 0;
-  /** As the aircraft gets on: all of a long way at once would make the frame late in which it sets out. */
-  function listUpTo(end: number): void {
+  /** Adds stations while the aircraft advances. All stations of a long route at once would delay a frame. */
+  function addStationsUpTo(end: number): void {
     for (; metre <= Math.min(end, last); metre++) {
       const distance = Math.min(metre, route.length);
       const { point, yaw } = locate(route, distance);
       const key = keyOf(cell(point[0]), cell(point[1]));
-      const station: Station = { point, yaw, distance, inWay: [] };
+      const station: Station = { point, yaw, distance, blockers: [] };
       const listed = cells.get(key);
       if (listed) listed.push(station);
       else cells.set(key, [station]);
     }
   }
 
-  const reach = radius + MARGIN_M;
-  const near: Station[] = [];
+  const searchRadius = radius + MARGIN_M;
+  const nearbyStations: Station[] = [];
   return (from, to, occupants) => {
-    near.length = 0;
-    listUpTo(to + 1);
+    nearbyStations.length = 0;
+    addStationsUpTo(to + 1);
     for (const occupant of occupants) {
       const { minX, maxX, minZ, maxZ } = occupant.bounds;
-      for (let column = cell(minX - reach); column <= cell(maxX + reach); column++) {
-        for (let row = cell(minZ - reach); row <= cell(maxZ + reach); row++) {
+      for (let column = cell(minX - searchRadius); column <= cell(maxX + searchRadius); column++) {
+        for (let row = cell(minZ - searchRadius); row <= cell(maxZ + searchRadius); row++) {
           for (const station of cells.get(keyOf(column, row)) ?? []) {
-            const { point, distance, inWay } = station;
+            const { point, distance, blockers } = station;
             if (distance < from - 1 || distance > to + 1) continue;
-            if (point[0] < minX - reach || point[0] > maxX + reach) continue;
-            if (point[1] < minZ - reach || point[1] > maxZ + reach) continue;
-            if (!inWay.length) near.push(station);
-            inWay.push(occupant);
+            if (point[0] < minX - searchRadius || point[0] > maxX + searchRadius) continue;
+            if (point[1] < minZ - searchRadius || point[1] > maxZ + searchRadius) continue;
+            if (!blockers.length) nearbyStations.push(station);
+            blockers.push(occupant);
           }
         }
       }
     }
-    near.sort((left, right) => left.distance - right.distance);
-    const first = near.find(
-      ({ point, yaw, inWay, distance }) => !clear(route.model ?? '', point, yaw, inWay, distance),
+    nearbyStations.sort((left, right) => left.distance - right.distance);
+    const first = nearbyStations.find(
+      ({ point, yaw, blockers, distance }) => !clear(route.model ?? '', point, yaw, blockers, distance),
     );
-    for (const { inWay } of near) inWay.length = 0;
+    for (const { blockers } of nearbyStations) blockers.length = 0;
     return first ? Math.max(from, first.distance - 1) : null;
   };
 }

@@ -3,15 +3,18 @@ import { createCostQueue } from './cost-queue';
 import type { TaxiEdge, TaxiGraph, TaxiNode } from './taxi-graph';
 import type { EdgeTest, RouteStep } from './taxi-ground';
 
-/** A way between the network and a place beside it. Starts lead to their node, targets away from it. */
+/**
+ * Connects the taxiway network with a point beside it. At a start, the path leads to the node, and at a target away
+ * from it.
+ */
 export type RouteLink = {
   node: TaxiNode;
   cost: number;
   path: Polyline;
-  /** Where a start leaves the runway, and its name. */
+  /** Where a start leaves the runway, and the runway's name. */
   exit?: PlanPoint;
   runway?: string;
-  /** Whether a target can be reached from its node. Asked only when every cheaper one has said no. */
+  /** Whether the target can be reached from its node. Called only after all cheaper targets have failed. */
   isOpen?(): boolean;
 };
 
@@ -26,41 +29,41 @@ type SearchOptions<Link extends RouteLink> = {
 type Reached<Link> = {
   node: TaxiNode;
   cost: number;
-  /** The way led over this edge from there; a start has neither, but came from somewhere, too. */
+  /** The edge that led here, and the position before it. Both are null at a start, which still has a direction. */
   edge: TaxiEdge | null;
   from: Reached<Link> | null;
   ux: number;
   uz: number;
   start: Link;
-  /** From the node the way has gone on to here, its end. */
+  /** Set where the route ends: the target that was reached from the node. */
   target?: RouteLink;
 };
 
 const NODE: RouteStep = { phase: 'shared-search-node' };
 const EDGE: RouteStep = { phase: 'shared-search-edge' };
-// Nothing on wheels turns more sharply where two edges meet (cosine of the turn).
+// Cosine of the sharpest turn that aircraft and vehicles can make from one edge to the next.
 const SHARPEST_TURN = -0.7;
 
 /**
- * Goes through the network from the starts, the cheapest place first. `visit` is asked about every place that is
- * reached, and says whether to go on from there.
+ * Explores the network from the starts, the cheapest position first. `visit` is called for every position that is
+ * reached, and decides whether the search continues from there.
  */
-function* spread<Link extends RouteLink>(
+function* exploreNetwork<Link extends RouteLink>(
   { graph, starts, isClear }: SearchOptions<Link>,
-  visit: (reached: Reached<Link>) => 'on' | 'stay' | 'stop',
+  visit: (reached: Reached<Link>) => 'continue' | 'skip' | 'stop',
   {
     reverse = false,
-    ahead = () => 0,
+    estimateRest = () => 0,
     targetsAt,
-  }: { reverse?: boolean; ahead?(node: TaxiNode): number; targetsAt?: Map<TaxiNode, RouteLink[]> } = {},
+  }: { reverse?: boolean; estimateRest?(node: TaxiNode): number; targetsAt?: Map<TaxiNode, RouteLink[]> } = {},
 ): Generator<RouteStep, void> {
-  // By edge and not by node: where an aircraft can go on to depends on where it comes from.
-  const passed = new Uint8Array(graph.segments.length * 2);
-  const wayOf = ({ segment, to }: TaxiEdge) => segment.index * 2 + (to === segment.b ? 1 : 0);
+  // Marks edges instead of nodes, because an aircraft's next turns depend on where it comes from.
+  const visitedEdges = new Uint8Array(graph.segments.length * 2);
+  const edgeKeyOf = ({ segment, to }: TaxiEdge) => segment.index * 2 + (to === segment.b ? 1 : 0);
   const queue = createCostQueue<Reached<Link>>();
-  const add = (reached: Reached<Link>) => queue.add(reached.cost + ahead(reached.node), reached);
+  const add = (reached: Reached<Link>) => queue.add(reached.cost + estimateRest(reached.node), reached);
   for (const start of starts) {
-    const [ux, uz] = headingOf(start);
+    const [ux, uz] = startDirection(start);
     add({ node: start.node, cost: start.cost, edge: null, from: null, ux, uz, start });
   }
 
@@ -68,42 +71,45 @@ function* spread<Link extends RouteLink>(
     yield NODE;
     const { node, cost, edge, ux, uz, start } = reached;
     if (edge) {
-      if (passed[wayOf(edge)]) continue;
-      passed[wayOf(edge)] = 1;
-      // Tested only now that its turn has come: most edges are never asked for.
+      if (visitedEdges[edgeKeyOf(edge)]) continue;
+      visitedEdges[edgeKeyOf(edge)] = 1;
+      // Tests edges only now, because most never get this far.
       if (!isClear(edge, reverse)) continue;
     }
-    const next = visit(reached);
-    if (next === 'stop') return;
-    if (next === 'stay') continue;
+    const decision = visit(reached);
+    if (decision === 'stop') return;
+    if (decision === 'skip') continue;
     for (const target of targetsAt?.get(node) ?? []) {
       queue.add(cost + target.cost, { ...reached, edge: null, target });
     }
     for (const onward of node.edges) {
       yield EDGE;
-      if (passed[wayOf(onward)] || onward.segment.crossesRunway) continue;
+      if (visitedEdges[edgeKeyOf(onward)] || onward.segment.crossesRunway) continue;
       if (ux * onward.ux + uz * onward.uz < SHARPEST_TURN) continue;
-      const further = cost + onward.segment.length;
-      add({ node: onward.to, cost: further, edge: onward, from: reached, ux: onward.ux, uz: onward.uz, start });
+      const nextCost = cost + onward.segment.length;
+      add({ node: onward.to, cost: nextCost, edge: onward, from: reached, ux: onward.ux, uz: onward.uz, start });
     }
   }
 }
 
-const APART_M = 0.5;
+const MIN_DISTANCE_M = 0.5;
 
-/** How a start arrives at its node: from the last place on its path that isn't the node itself. */
-function headingOf({ node: { point }, path }: RouteLink): PlanPoint {
+/**
+ * Returns the direction in which a start arrives at its node, measured from the last point of its path that is not the
+ * node itself.
+ */
+function startDirection({ node: { point }, path }: RouteLink): PlanPoint {
   for (let index = path.length - 1; index >= 0; index--) {
     const [dx, dz] = [point[0] - path[index][0], point[1] - path[index][1]];
     const length = Math.hypot(dx, dz);
-    if (length > APART_M) return [dx / length, dz / length];
+    if (length > MIN_DISTANCE_M) return [dx / length, dz / length];
   }
   return [0, 0];
 }
 
 /**
- * The cheapest clear way from any start to any target that crosses no runway. All targets lead to `towards`, if that
- * is given: what lies in its direction is looked at first.
+ * Finds the cheapest clear route from any start to any target. It crosses no runway. If all targets lead to one point,
+ * `towards` speeds up the search, because nodes in that direction are explored first.
  */
 export function* searchRoute<Link extends RouteLink>({
   targets,
@@ -113,46 +119,46 @@ export function* searchRoute<Link extends RouteLink>({
   RouteStep,
   FoundRoute<Link> | null
 > {
-  // Sorted, so that of equally long ways over one node always the same is taken.
+  // Sorted, so that the result does not depend on the order of equally cheap targets.
   const targetsAt = new Map<TaxiNode, RouteLink[]>();
   for (const target of targets.toSorted((left, right) => left.cost - right.cost)) {
     const known = targetsAt.get(target.node);
     if (known) known.push(target);
     else targetsAt.set(target.node, [target]);
   }
-  const untried = new Set(targets);
-  // No way is shorter than the straight one, so the cheapest is found all the same.
-  const ahead = ({ point: [x, z] }: TaxiNode) => (towards ? Math.hypot(towards[0] - x, towards[1] - z) : 0);
+  const remainingTargets = new Set(targets);
+  // The straight distance is never too long, so the cheapest route is still found.
+  const estimateRest = ({ point: [x, z] }: TaxiNode) => (towards ? Math.hypot(towards[0] - x, towards[1] - z) : 0);
   let found = null as FoundRoute<Link> | null;
-  yield* spread(
+  yield* exploreNetwork(
     options,
     (reached) => {
       const { start, target } = reached;
-      if (!target) return 'on';
-      if (!untried.delete(target)) return 'stay';
-      if (target.isOpen?.() === false) return untried.size ? 'stay' : 'stop';
+      if (!target) return 'continue';
+      if (!remainingTargets.delete(target)) return 'skip';
+      if (target.isOpen?.() === false) return remainingTargets.size ? 'skip' : 'stop';
       found = { start, nodes: pointsOf(reached), target };
       return 'stop';
     },
-    { ahead, targetsAt },
+    { estimateRest, targetsAt },
   );
   return found;
 }
 
 type Push<Link extends RouteLink> = { start: Link; nodes: Polyline; end: TaxiNode };
 
-/** Where an aircraft can be pushed to: over the lead-in lines of stands, and onto the first taxiway only. */
+/** Finds where an aircraft can be pushed to: along the lead-in lines of stands, up to the first taxiway. */
 export function* searchPushes<Link extends RouteLink>(
   options: SearchOptions<Link>,
 ): Generator<RouteStep, Push<Link>[]> {
   const pushes: Push<Link>[] = [];
-  yield* spread(
+  yield* exploreNetwork(
     options,
     (reached) => {
       const { node, start } = reached;
-      if (!node.onTaxiway) return 'on';
+      if (!node.onTaxiway) return 'continue';
       if (!node.runway) pushes.push({ start, nodes: pointsOf(reached), end: node });
-      return 'stay';
+      return 'skip';
     },
     { reverse: true },
   );
@@ -165,8 +171,8 @@ function pointsOf(last: Reached<unknown>): PlanPoint[] {
   return points.reverse();
 }
 
-/** Runs steps to their end at once. */
-export function finish<Result>(steps: Generator<unknown, Result>): Result {
+/** Runs a generator to its end at once. */
+export function runToEnd<Result>(steps: Generator<unknown, Result>): Result {
   let step = steps.next();
   while (!step.done) step = steps.next();
   return step.value;

@@ -12,23 +12,23 @@ type StandRow = Pick<
   'route_type' | 'terminal' | 'gate' | 'lounge' | 'model' | 'models' | 'other' | 'destination'
 > & { parking_stand?: string; origin?: string };
 
-/** Makes references to gates and stands comparable: "a05 " is "A5". */
+/** Makes references to gates and stands comparable: "a05 " becomes "A5". */
 export const normalizeGateRef = (value: unknown): string =>
   String(value ?? '')
     .trim()
     .toUpperCase()
     .replace(/^([A-Z]*)0+(?=\d)/, '$1');
 
-/** The stands that suit a scheduled flight, best first, where the schedule doesn't name one. */
+/** Returns the stands that suit a flight whose schedule names none, the best first. */
 export function compatibleStandsFor(data: StandAirport, row: StandRow, preferredRef?: string | null): SceneFeature[] {
-  if (data.meta.icao === 'RCSS') return songshanStands(data, row, preferredRef);
-  if (data.meta.icao === 'RCKH') return kaohsiungStands(data, row, preferredRef);
+  if (data.meta.icao === 'RCSS') return findSongshanStands(data, row, preferredRef);
+  if (data.meta.icao === 'RCKH') return findKaohsiungStands(data, row, preferredRef);
   return [];
 }
 
 type Rank = (stand: SceneFeature) => number;
 
-/** Sorted by each rank in turn, the smaller first, and at last by name: 2 before 10. */
+/** Sorts by each rank in turn, the lowest first, and then by name, with 2 before 10. */
 function sortStands(stands: SceneFeature[], ...ranks: Rank[]): SceneFeature[] {
   return stands.sort((left, right) => {
     for (const rank of ranks) {
@@ -55,21 +55,23 @@ const SONGSHAN = {
 const TURBOPROP = /^(AT7[26]?|ATR72)$/;
 const LONG_787 = ['B78X', 'B787-10', '787-10'];
 
-function songshanStands(data: StandAirport, row: StandRow, preferredRef?: string | null): SceneFeature[] {
+function findSongshanStands(data: StandAirport, row: StandRow, preferredRef?: string | null): SceneFeature[] {
   const route = row.route_type ?? SONGSHAN.routeOfTerminal[row.terminal ?? ''];
   if (!route) return [];
   const types = row.models ?? [row.model ?? ''];
   const gateRef = normalizeGateRef(row.gate || (/^\d+R?$/.test(row.lounge ?? '') ? row.lounge : ''));
   const gate = data.features.find(({ kind, ref }) => kind === 'gate' && normalizeGateRef(ref) === gateRef);
-  const ofGate = gate?.candidate_stands?.length ? gate.candidate_stands : null;
-  const ofLong787 = types.some((type) => LONG_787.includes(type)) ? (data.stand_compatibility?.long_787 ?? []) : null;
+  const standsOfGate = gate?.candidate_stands?.length ? gate.candidate_stands : null;
+  const standsForLong787 = types.some((type) => LONG_787.includes(type))
+    ? (data.stand_compatibility?.long_787 ?? [])
+    : null;
 
   const stands = data.features.filter(
     ({ kind, ref = '', route_types }) =>
       kind === 'stand' &&
       route_types?.includes(route) &&
-      (ofGate?.includes(ref) ?? true) &&
-      (ofLong787?.includes(ref) ?? true),
+      (standsOfGate?.includes(ref) ?? true) &&
+      (standsForLong787?.includes(ref) ?? true),
   );
   if (row.parking_stand) return stands.filter(({ ref }) => ref === row.parking_stand);
 
@@ -87,18 +89,18 @@ function songshanStands(data: StandAirport, row: StandRow, preferredRef?: string
 
 // ── Kaohsiung ──
 
-/** How the stands write a type that the aircraft tables call otherwise. */
+/** Names of aircraft types in the stand data that differ from those in the aircraft tables. */
 const STAND_TYPES: Record<string, string | undefined> = { 'B777-300ER': 'B77W', A321NEO: 'A321' };
 const BRIDGE_REACH_M = 45;
 const ROUNDING_M = 0.01;
 
-function kaohsiungStands(data: StandAirport, row: StandRow, preferredRef?: string | null): SceneFeature[] {
+function findKaohsiungStands(data: StandAirport, row: StandRow, preferredRef?: string | null): SceneFeature[] {
   const route = row.route_type ?? routeOfPlaces(row);
   const type = row.model || row.models?.[0];
   if ((route !== 'domestic' && route !== 'international') || aircraftFamilyOf(type) === 'Unknown') return [];
   const { span, length } = aircraftProfileFor(type);
 
-  const fits = ({ max_aircraft = '' }: SceneFeature): boolean => {
+  const fitsStand = ({ max_aircraft = '' }: SceneFeature): boolean => {
     const largest = STAND_TYPES[max_aircraft] ?? max_aircraft;
     if (aircraftFamilyOf(largest) === 'Unknown') return false;
     const limit = aircraftProfileFor(largest);
@@ -109,7 +111,7 @@ function kaohsiungStands(data: StandAirport, row: StandRow, preferredRef?: strin
     bridgeEnds.some((point) => distance(point, center) <= BRIDGE_REACH_M);
 
   return sortStands(
-    data.features.filter((feature) => feature.kind === 'stand' && fits(feature)),
+    data.features.filter((feature) => feature.kind === 'stand' && fitsStand(feature)),
     isPreferred(preferredRef),
     (stand) => (isDomesticStand(stand) === (route === 'domestic') ? 0 : 1),
     (stand) => (hasBridge(stand) ? 0 : 1),
@@ -121,6 +123,6 @@ function routeOfPlaces(row: StandRow): RouteType | undefined {
   return isDomesticFlight(row) ? 'domestic' : 'international';
 }
 
-/** By its name, or because nothing but domestic flights may use it. */
+/** Whether the name of a stand says so, or only domestic flights may use it. */
 const isDomesticStand = ({ ref, route_types }: SceneFeature): boolean =>
   ref?.startsWith('D') === true || (route_types?.length === 1 && route_types[0] === 'domestic');

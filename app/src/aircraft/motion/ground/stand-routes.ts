@@ -6,17 +6,17 @@ import { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { KMH_PER_MPS, MPS_PER_FPM } from '../motion-units';
 import { matchApproachRunway } from '../runway/approach-alignment';
 import type { Runway } from '../runway/runways';
-import { turnOffsOf } from '../runway/turn-offs';
+import { findTurnOffs } from '../runway/turn-offs';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { filletPolyline, taxiTurnRadius } from './path-fillets';
 import type { RouteStation, StandRoute } from './planner';
-import { finish, type RouteLink, searchRoute } from './route-search';
+import { type RouteLink, runToEnd, searchRoute } from './route-search';
 import {
-  brakeTowardsEnd,
   curvatureAt,
-  curveLimit,
   directionAt,
-  isGentle,
+  hasGentleBends,
+  limitSpeedsForBraking,
+  maxBendSpeed,
   roundCorners,
   yawOfDirection,
 } from './route-stations';
@@ -24,14 +24,14 @@ import type { TaxiGround } from './taxi-ground';
 
 type ArrivingAircraft = Pick<ObservedAircraft, 'vertical_rate' | 'goAround' | 'matchedService'>;
 
-/** Still flying: only the last seconds of a steady approach can be carried on to the stand. */
+/** A flying aircraft gets a route only in the last seconds of a steady approach. */
 const FLYING = { maxHeightM: 120, minSpeedMps: 35, sinksFpm: -100, usualSinkFpm: -400, minSlope: 0.035, minM: 80 };
 const LEFT_AFTER_TOUCHDOWN_M = 200;
-// Where on the stand's axis the aircraft lines up, before its place.
+// Distances before the stand at which the aircraft may join the stand's axis.
 const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
-/** Off the axis of its runway an aircraft is turning off already. */
+/** An aircraft on a runway that does not point along it is already turning off. */
 const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
-const SWING_BACK_COSTS_M = 3000; // the last choice
+const SWING_BACK_PENALTY_M = 3000; // added to turn-offs that lead back, so that they are the last choice
 const EXIT = { besideRunwayM: 15, backwards: -0.65, minM: 35, exitMps: 10, beforeEndM: 20 };
 const TAXIWAY = { reachM: 60, behind: -0.2, besideM: 12, underneathM: 0.5 };
 
@@ -40,14 +40,14 @@ const BEFORE_EXIT_M = 40;
 const BEFORE_STAND_M = 70;
 const RUNWAY_LEFT_AFTER_M = 120;
 const BRAKE_MPS2 = 1.25;
-const CATCH_UP_MPS = 3; // more than the first limit allows
+const CATCH_UP_MPS = 3; // how much faster than the first speed limit an aircraft may be
 const MIN_BEND_M = 1;
 const START_ALIGNMENT = 0.75;
 
 type Start = {
   point: PlanPoint;
-  /** Forward. */
-  f: PlanPoint;
+  /** Unit vector of the aircraft's direction. */
+  forward: PlanPoint;
   speed: number;
   flying: boolean;
   height: number;
@@ -58,8 +58,8 @@ type Start = {
 
 export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, keepRepeats: boolean) {
   /**
-   * From where an aircraft taxis, rolls out or is about to touch down to a place at a stand. In four parts that take a
-   * few milliseconds each.
+   * Finds the route to a stand for an aircraft that taxis, rolls out or is about to touch down. Pauses three times,
+   * after a few milliseconds of work each.
    */
   return function* routeToStand(
     aircraft: ArrivingAircraft,
@@ -67,16 +67,16 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     layout: StandFit,
     model: string,
   ): Generator<void, StandRoute | null> {
-    const start = startOf(aircraft, pose);
+    const start = findStart(aircraft, pose);
     if (!start) return null;
-    const starts = startLinks(start, model);
+    const starts = findStartLinks(start, model);
     if (!starts.length) return null;
     yield;
-    const targets = standLinks(layout, model);
+    const targets = findStandLinks(layout, model);
     if (!targets.length) return null;
     yield;
     const isClear = ground.edgeTest(model);
-    const found = finish(searchRoute({ graph: ground, starts, targets, isClear, towards: [...layout.center] }));
+    const found = runToEnd(searchRoute({ graph: ground, starts, targets, isClear, towards: [...layout.center] }));
     if (!found) return null;
     yield;
 
@@ -85,10 +85,10 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const radius = taxiTurnRadius(aircraftProfileFor(model).length);
     const points = runway === undefined ? roundCorners(line, { keepRepeats }) : filletPolyline(line, { radius });
     if (!points || points.length < 3) return null;
-    if (!leadsAhead(points, start.f)) return null;
+    if (!startsAhead(points, start.forward)) return null;
 
     const exitDistance = exit ? distance(start.point, exit) : 0;
-    const stations = stationsOf(points, start, { exitDistance, runway, model, layout });
+    const stations = buildStations(points, start, { exitDistance, runway, model, layout });
     if (!stations || stations[0].limit + CATCH_UP_MPS < start.speed) return null;
     return {
       stations,
@@ -102,113 +102,125 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     };
   };
 
-  function startOf(aircraft: ArrivingAircraft, pose: AircraftPose): Start | null {
+  function findStart(aircraft: ArrivingAircraft, pose: AircraftPose): Start | null {
     const [x, y, z] = pose.position;
     const yaw = pose.yaw ?? 0;
     const point: PlanPoint = [x, z];
-    const f: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
+    const forward: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
     const speed = Math.max(0, pose.speed / KMH_PER_MPS);
     const height = Math.max(0, y - POSE_GROUND_Y);
     const runway = ground.runwayAt(x, z);
-    if (pose.ground) return { point, f, speed, flying: false, height, touchdown: point, airLength: 0, runway };
+    if (pose.ground) return { point, forward, speed, flying: false, height, touchdown: point, airLength: 0, runway };
 
     const sinkFpm = aircraft.vertical_rate ?? FLYING.usualSinkFpm;
     if (height > FLYING.maxHeightM || sinkFpm >= FLYING.sinksFpm || speed < FLYING.minSpeedMps) return null;
     const match = matchApproachRunway(data, pose, aircraft);
     if (!match) return null;
     const slope = Math.max(FLYING.minSlope, Math.abs(sinkFpm * MPS_PER_FPM) / speed);
-    const glide = Math.max(FLYING.minM, height / slope);
+    const glideM = Math.max(FLYING.minM, height / slope);
     const { threshold, u } = match;
-    const sinksTo = (x + f[0] * glide - threshold[0]) * u[0] + (z + f[1] * glide - threshold[1]) * u[1];
-    const along = Math.max(match.touchdownDistance, sinksTo);
+    const glideEnd = (x + forward[0] * glideM - threshold[0]) * u[0] + (z + forward[1] * glideM - threshold[1]) * u[1];
+    const along = Math.max(match.touchdownDistance, glideEnd);
     if (along > match.length - LEFT_AFTER_TOUCHDOWN_M) return null;
     const touchdown: PlanPoint = [threshold[0] + u[0] * along, threshold[1] + u[1] * along];
     const airLength = distance(point, touchdown);
-    return { point, f, speed, flying: true, height, touchdown, airLength, runway: match.runway };
+    return { point, forward, speed, flying: true, height, touchdown, airLength, runway: match.runway };
   }
 
-  function standLinks({ center, u }: StandFit, model: string): RouteLink[] {
+  function findStandLinks({ center, u }: StandFit, model: string): RouteLink[] {
     const stand: PlanPoint = [...center];
     return LEAD_IN_M.flatMap((back) => {
       const entry: PlanPoint = [stand[0] - u[0] * back, stand[1] - u[1] * back];
-      if (!finish(ground.isLineClear(model, entry, stand))) return [];
-      return finish(ground.segmentsNear(model, entry)).flatMap(({ segment, point, distance: away }) =>
+      if (!runToEnd(ground.isLineClear(model, entry, stand))) return [];
+      return runToEnd(ground.segmentsNear(model, entry)).flatMap(({ segment, point, distance: away }) =>
         [segment.a, segment.b].map((node) => {
           const path = [point, entry, stand];
           const line = [node.point, ...path];
-          const isOpen = () => isGentle(line) && isBendClear(line, model);
+          const isOpen = () => hasGentleBends(line) && isBendClear(line, model);
           return { node, cost: distance(node.point, point) + away + back, path, isOpen };
         }),
       );
     });
   }
 
-  /** Straight legs may be clear where the bend between them swings the nose into a bridge. */
+  /** Both straight legs may be clear, while in the bend between them the aircraft would touch a bridge. */
   function isBendClear(line: Polyline, model: string): boolean {
     return roundCorners(line).every(([x, z], index, points) =>
       ground.isClear(model, x, z, ...directionAt(points, index)),
     );
   }
 
-  function startLinks(start: Start, model: string): RouteLink[] {
-    const { runway, flying, f } = start;
-    if (!runway) return taxiwayLinks(start, model);
+  function findStartLinks(start: Start, model: string): RouteLink[] {
+    const { runway, flying, forward } = start;
+    if (!runway) return findTaxiwayLinks(start, model);
     const [from, to] = runway.points;
     const length = distance(from, to);
     const axis: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
-    const alignment = f[0] * axis[0] + f[1] * axis[1];
-    if (!flying && Math.abs(alignment) < TURNING_OFF.alignment) return turnOffLinks(start, runway, model);
+    const alignment = forward[0] * axis[0] + forward[1] * axis[1];
+    if (!flying && Math.abs(alignment) < TURNING_OFF.alignment) return findTurnOffLinks(start, runway, model);
     return alignment < 0
-      ? exitLinks(start, runway, [-axis[0], -axis[1]], from, model)
-      : exitLinks(start, runway, axis, to, model);
+      ? findExitLinks(start, runway, [-axis[0], -axis[1]], from, model)
+      : findExitLinks(start, runway, axis, to, model);
   }
 
-  function turnOffLinks({ point, f }: Start, { name }: Runway, model: string): RouteLink[] {
+  function findTurnOffLinks({ point, forward }: Start, { name }: Runway, model: string): RouteLink[] {
     return ground.nodes.flatMap((node) => {
-      const away = distance(point, node.point);
-      if (node.runway || away > TURNING_OFF.reachM) return [];
-      const ahead = f[0] * (node.point[0] - point[0]) + f[1] * (node.point[1] - point[1]);
-      if (ahead < TURNING_OFF.ahead * away) return [];
-      if (!finish(ground.isLineClear(model, point, node.point, { overRunways: true }))) return [];
-      return [{ node, cost: away, path: [point, node.point], exit: point, runway: name ?? '' }];
+      const awayM = distance(point, node.point);
+      if (node.runway || awayM > TURNING_OFF.reachM) return [];
+      const aheadM = forward[0] * (node.point[0] - point[0]) + forward[1] * (node.point[1] - point[1]);
+      if (aheadM < TURNING_OFF.ahead * awayM) return [];
+      if (!runToEnd(ground.isLineClear(model, point, node.point, { overRunways: true }))) return [];
+      return [{ node, cost: awayM, path: [point, node.point], exit: point, runway: name ?? '' }];
     });
   }
 
-  /** Turn-offs that are reached at taxi speed; `d` is the direction of travel, `end` where the runway ends there. */
-  function exitLinks(start: Start, runway: Runway, d: PlanPoint, end: PlanPoint, model: string): RouteLink[] {
+  /**
+   * Returns the turn-offs that an aircraft reaches at taxi speed. `direction` is the direction of travel, and `end` the
+   * runway's end in that direction.
+   */
+  function findExitLinks(
+    start: Start,
+    runway: Runway,
+    direction: PlanPoint,
+    end: PlanPoint,
+    model: string,
+  ): RouteLink[] {
     const { touchdown, speed, point, flying } = start;
-    // Turning off is a bend of the aircraft's own radius: whoever comes too fast must take a later one.
-    const bend = curveLimit(1 / taxiTurnRadius(aircraftProfileFor(model).length));
-    const turnOffMps = Math.min(EXIT.exitMps, bend);
+    // In a turn-off, the aircraft turns with its own minimum radius. If it is too fast for that, it must take a later
+    // one.
+    const maxBendMps = maxBendSpeed(1 / taxiTurnRadius(aircraftProfileFor(model).length));
+    const turnOffMps = Math.min(EXIT.exitMps, maxBendMps);
     const braking = Math.max(EXIT.minM, (speed ** 2 - turnOffMps ** 2) / (2 * BRAKE_MPS2));
-    const left = (end[0] - touchdown[0]) * d[0] + (end[1] - touchdown[1]) * d[1];
-    return turnOffsOf(ground, runway, d, EXIT).flatMap(({ node, edge, exit, leadsBack }) => {
-      const ahead = (exit[0] - touchdown[0]) * d[0] + (exit[1] - touchdown[1]) * d[1];
-      if (ahead < braking || ahead > left - EXIT.beforeEndM) return [];
-      if (!finish(ground.isLineClear(model, node.point, edge.to.point, { overRunways: true }))) return [];
-      const cost = ahead + distance(exit, node.point) + edge.segment.length + (leadsBack ? SWING_BACK_COSTS_M : 0);
+    const remainingM = (end[0] - touchdown[0]) * direction[0] + (end[1] - touchdown[1]) * direction[1];
+    return findTurnOffs(ground, runway, direction, EXIT).flatMap(({ node, edge, exit, leadsBack }) => {
+      const aheadM = (exit[0] - touchdown[0]) * direction[0] + (exit[1] - touchdown[1]) * direction[1];
+      if (aheadM < braking || aheadM > remainingM - EXIT.beforeEndM) return [];
+      if (!runToEnd(ground.isLineClear(model, node.point, edge.to.point, { overRunways: true }))) return [];
+      const cost = aheadM + distance(exit, node.point) + edge.segment.length + (leadsBack ? SWING_BACK_PENALTY_M : 0);
       const path = [point, ...(flying ? [touchdown] : []), exit, node.point, edge.to.point];
       return [{ node: edge.to, cost, path, exit, runway: runway.name ?? '' }];
     });
   }
 
-  function taxiwayLinks({ point, f }: Start, model: string): RouteLink[] {
-    return finish(ground.segmentsNear(model, point)).flatMap(({ segment, point: joins, distance: aside }) => {
+  function findTaxiwayLinks({ point, forward }: Start, model: string): RouteLink[] {
+    return runToEnd(ground.segmentsNear(model, point)).flatMap(({ segment, point: joinPoint, distance: aside }) => {
       if (aside > TAXIWAY.reachM) return [];
       return [segment.a, segment.b].flatMap((node) => {
-        const away = distance(point, node.point);
-        const ahead = f[0] * (node.point[0] - point[0]) + f[1] * (node.point[1] - point[1]);
-        if (away <= TAXIWAY.underneathM) return []; // from there the search would also set out backwards
-        if (away > TAXIWAY.besideM && ahead < TAXIWAY.behind * away) return [];
-        const path = [point, joins, node.point];
-        // A way that starts sideways would be refused in the end, and hide others that don't.
-        if (!leadsAhead(roundCorners(path), f)) return [];
-        return [{ node, cost: aside + distance(joins, node.point), path }];
+        const awayM = distance(point, node.point);
+        const aheadM = forward[0] * (node.point[0] - point[0]) + forward[1] * (node.point[1] - point[1]);
+        // from a node below the aircraft, the search would also start backwards
+        if (awayM <= TAXIWAY.underneathM) return [];
+        if (awayM > TAXIWAY.besideM && aheadM < TAXIWAY.behind * awayM) return [];
+        const path = [point, joinPoint, node.point];
+        // Skips starts that lead sideways. Their routes would be rejected in the end, and would hide others that are
+        // possible.
+        if (!startsAhead(roundCorners(path), forward)) return [];
+        return [{ node, cost: aside + distance(joinPoint, node.point), path }];
       });
     });
   }
 
-  function stationsOf(
+  function buildStations(
     points: Polyline,
     { airLength, flying, speed }: Start,
     route: { exitDistance: number; runway?: string; model: string; layout: StandFit },
@@ -231,20 +243,20 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
         const rolling = along < exitDistance - BEFORE_EXIT_M;
         limit = rolling ? Math.max(speed, LIMIT_MPS.runway) : LIMIT_MPS.taxi;
         if (!rolling && index && index < points.length - 1) {
-          limit = Math.min(limit, curveLimit(curvatureAt(points, index, MIN_BEND_M)));
+          limit = Math.min(limit, maxBendSpeed(curvatureAt(points, index, MIN_BEND_M)));
         }
         if (distance(point, stand) <= BEFORE_STAND_M) limit = Math.min(limit, LIMIT_MPS.stand);
       }
       stations.push({ point, distance: along, yaw: yawOfDirection(direction), limit });
     }
     stations[stations.length - 1].yaw = layout.yaw;
-    brakeTowardsEnd(stations, BRAKE_MPS2);
+    limitSpeedsForBraking(stations, BRAKE_MPS2);
     return stations;
   }
 }
 
-/** Whether a way begins where the aircraft's nose points. */
-function leadsAhead(points: Polyline, f: PlanPoint): boolean {
+/** Whether a route begins in the direction of the aircraft's nose. */
+function startsAhead(points: Polyline, f: PlanPoint): boolean {
   const [from, to] = [points[0], points[Math.min(4, points.length - 1)]];
   return f[0] * (to[0] - from[0]) + f[1] * (to[1] - from[1]) >= START_ALIGNMENT * distance(from, to);
 }

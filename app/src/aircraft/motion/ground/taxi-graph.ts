@@ -4,14 +4,14 @@ import { type Runway, runwaysOf } from '../runway/runways';
 
 export type TaxiNode = {
   point: PlanPoint;
-  /** The runway on which the node lies, with its safety strip. */
+  /** The runway on which the node lies, including the runway's safety strip. */
   runway: Runway | null;
-  /** A taxiway leads here, not only the lead-in line of a stand. */
+  /** Whether a taxiway leads here, and not only the lead-in line of a stand. */
   onTaxiway: boolean;
   edges: TaxiEdge[];
 };
 
-/** A segment seen from one of its ends. */
+/** A segment, as seen from one of its ends. */
 export type TaxiEdge = { segment: TaxiSegment; to: TaxiNode; ux: number; uz: number };
 
 export type TaxiSegment = {
@@ -27,12 +27,12 @@ export type TaxiGraph = { nodes: readonly TaxiNode[]; segments: readonly TaxiSeg
 
 const USUAL_WIDTH_M = 23;
 const MIN_LENGTH_M = 0.01;
-// An aircraft this near to the edge of a runway counts as on it.
+// An aircraft this close to the edge of a runway counts as being on it.
 const RUNWAY_STRIP_M = 12;
-const KEY_ROW = 2 ** 24; // more centimetres than any airport has
+const KEY_ROW = 2 ** 24; // larger than any airport in centimetres, so that keys are unique
 const QUARTERS = [0, 0.25, 0.5, 0.75, 1];
 
-/** Answers which runway a place lies on. Asked for every step of every way, so it allocates nothing. */
+/** Returns the runway on which a point lies. Allocates nothing, because it is called for every step of every route. */
 export type RunwayTest = (x: number, z: number) => Runway | null;
 
 type Strip = { runway: Runway; x: number; z: number; ux: number; uz: number; length: number; reach: number };
@@ -60,7 +60,10 @@ const stripsOf = (data: Pick<AirportSceneData, 'features'>): Strip[] =>
     return { runway, x, z, ux: (toX - x) / length, uz: (toZ - z) / length, length, reach };
   });
 
-/** The centre lines of taxiways and stands as one network: lines join where their points agree to the centimetre. */
+/**
+ * Joins the centre lines of taxiways and stands into a network. Lines are connected where their points agree to the
+ * centimetre.
+ */
 export function buildTaxiGraph(
   data: Pick<AirportSceneData, 'meta' | 'capabilities' | 'features' | 'taxiways' | 'stands'>,
 ) {
@@ -99,7 +102,7 @@ export function buildTaxiGraph(
   return { nodes, segments } satisfies TaxiGraph;
 }
 
-// Kaohsiung's map shows a taxiway that bends where the paving doesn't, and others that nobody has confirmed.
+// The map of Kaohsiung shows one taxiway with a bend that the pavement does not have, and others that are unconfirmed.
 const UNCONFIRMED = 'unconfirmed-alternate-bend-not-current-paving';
 const CUT = { id: 'TWY-OSM-102244714', afterPoints: 10 };
 

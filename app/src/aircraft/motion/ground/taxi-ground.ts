@@ -22,37 +22,37 @@ import {
   type TaxiSegment,
 } from './taxi-graph';
 
-/** Names the unit of work after which a long search may pause. */
+/** Names a piece of work, after which a long search may pause. */
 export type RouteStep = { readonly phase: string };
 
 type LineOptions = {
-  /** The aircraft moves backwards. */
+  /** Whether the aircraft moves backwards. */
   reverse?: boolean;
   overRunways?: boolean;
 };
 
-/** A place on a centre line to which an aircraft can get straight from where it is. */
+/** A point on a centre line that an aircraft can reach in a straight line. */
 type NearbySegment = { segment: TaxiSegment; point: PlanPoint; distance: number };
 
-/** Whether an aircraft that taxis along an edge touches anything. */
+/** Whether an aircraft can taxi along an edge without touching anything. */
 export type EdgeTest = (edge: TaxiEdge, reverse: boolean) => boolean;
 
 export type TaxiGround = TaxiGraph & {
   runways: readonly Runway[];
   runwayAt: RunwayTest;
   isPaved(x: number, z: number): boolean;
-  /** An aircraft that faces (ux, uz) there touches no structure and none of the others. */
+  /** Whether an aircraft that faces (ux, uz) touches no structure and none of the others. */
   isClear(model: string, x: number, z: number, ux: number, uz: number, others?: readonly Footprint[]): boolean;
   isLineClear(model: string, from: PlanPoint, to: PlanPoint, options?: LineOptions): Generator<RouteStep, boolean>;
   segmentsNear(model: string, point: PlanPoint, options?: LineOptions): Generator<RouteStep, NearbySegment[]>;
-  /** What it has found out once, it remembers. */
+  /** Returns a test that keeps its results. */
   edgeTest(model: string): EdgeTest;
 };
 
 type TaxiGroundOptions = {
   data: AirportSceneData;
   standLayout: Pick<StandPlacer, 'clear'>;
-  /** Nothing in the way ever changes: edge tests are remembered for good, not only by whoever asked for them. */
+  /** Whether obstacles never change. Then the results of edge tests are kept for all later searches. */
   staticPreparation: boolean;
 };
 
@@ -61,10 +61,10 @@ const LINE_SAMPLE: RouteStep = { phase: 'shared-line-clearance' };
 const REACH_M = 180;
 const NEAREST_TRIED = 28;
 const MAX_KEPT = 8;
-// Too short to turn an aircraft into: what lies on a line must not be tested across it.
+// Too short to have a direction: the aircraft would be tested across the line on which it stands.
 const SAME_PLACE_M = 0.5;
 
-/** What aircraft can drive on, and what they must not touch. */
+/** The surfaces on which aircraft can taxi, with tests for collisions. */
 export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiGroundOptions): TaxiGround {
   const runways = runwaysOf(data);
   const runwayAt = createRunwayTest(data);
@@ -75,9 +75,9 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
   const footprints = new Map<string, ReturnType<typeof createMovingFootprint>>();
 
   const isClear: TaxiGround['isClear'] = (model, x, z, ux, uz, others) => {
-    let place = footprints.get(model);
-    if (!place) footprints.set(model, (place = createMovingFootprint(model)));
-    return standLayout.clear(place(x, z, ux, uz), others);
+    let footprintAt = footprints.get(model);
+    if (!footprintAt) footprints.set(model, (footprintAt = createMovingFootprint(model)));
+    return standLayout.clear(footprintAt(x, z, ux, uz), others);
   };
 
   function* isLineClear(
@@ -100,19 +100,19 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
   }
 
   function* segmentsNear(model: string, point: PlanPoint, options?: LineOptions) {
-    const near: NearbySegment[] = [];
+    const candidates: NearbySegment[] = [];
     for (const segment of graph.segments) {
       const a = segment.a.point;
       const b = segment.b.point;
-      // Most lie far away: their nearest place is not worth working out.
+      // Most segments are far away, and need no exact distance.
       if (segment.crossesRunway || distance(a, point) - segment.length > REACH_M) continue;
-      const place = lerpPlanPoint(a, b, projectOntoSegment(a, b, point[0], point[1]));
-      const away = distance(place, point);
-      if (away < REACH_M) near.push({ segment, point: place, distance: away });
+      const nearestPoint = lerpPlanPoint(a, b, projectOntoSegment(a, b, point[0], point[1]));
+      const awayM = distance(nearestPoint, point);
+      if (awayM < REACH_M) candidates.push({ segment, point: nearestPoint, distance: awayM });
     }
-    near.sort((left, right) => left.distance - right.distance);
+    candidates.sort((left, right) => left.distance - right.distance);
     const kept: NearbySegment[] = [];
-    for (const candidate of near.slice(0, NEAREST_TRIED)) {
+    for (const candidate of candidates.slice(0, NEAREST_TRIED)) {
       if (kept.length === MAX_KEPT) break;
       if (yield* isLineClear(model, point, candidate.point, options)) kept.push(candidate);
     }
@@ -123,17 +123,17 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
     const UNKNOWN = 0;
     const CLEAR = 1;
     const BLOCKED = 2;
-    const answers = new Uint8Array(graph.segments.length * 2);
+    const results = new Uint8Array(graph.segments.length * 2);
     return ({ segment, to, ux, uz }, reverse) => {
       const towardsB = (to === segment.b) !== reverse;
       const key = segment.index * 2 + (towardsB ? 1 : 0);
-      if (answers[key] === UNKNOWN) {
+      if (results[key] === UNKNOWN) {
         const [a, b] = [segment.a.point, segment.b.point];
         const side = reverse ? -1 : 1;
         const clear = isClear(model, (a[0] + b[0]) / 2, (a[1] + b[1]) / 2, ux * side, uz * side);
-        answers[key] = clear ? CLEAR : BLOCKED;
+        results[key] = clear ? CLEAR : BLOCKED;
       }
-      return answers[key] === CLEAR;
+      return results[key] === CLEAR;
     };
   }
 
@@ -156,7 +156,7 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
 
 const BESIDE_LINE_M = 2;
 
-/** Aprons and paved areas, and the strips along the lines on which aircraft move. */
+/** Returns a test for pavement: aprons, paved areas, and strips along the centre lines. */
 function createPavingTest(
   { surfaceLayout, aprons }: AirportSceneData,
   segments: readonly TaxiSegment[],
@@ -173,7 +173,7 @@ function createPavingTest(
   const surfaces = outlines.map((rings) => ({ bounds: boundsOf(rings[0] ?? []), polygons: [rings] }));
 
   return (x: number, z: number): boolean => {
-    for (const { a, b, width } of near.at(x, z)) {
+    for (const { a, b, width } of near.entriesAt(x, z)) {
       if (distanceToSegment(a.point, b.point, x, z) <= width / 2 + BESIDE_LINE_M) return true;
     }
     return (

@@ -29,7 +29,7 @@ const radius = 30;
 test.each<[string, Partial<TaxiMotionOptions>]>([
   ['metre by metre', {}],
   ['with a scanner', { blockedAt: createRouteBlockScanner(route, { locate: locateOnRoute, clear, radius }) }],
-])('a taxiing aircraft stops before whoever is in its way and parks once he is gone: %s', (_way, change) => {
+])('a taxiing aircraft stops before an obstacle, and parks when it is gone: %s', (_way, change) => {
   const motion = createTaxiMotion(route, { locate: locateOnRoute, clear, ...change });
   const other = parkedAt(150);
   let first = 0;
@@ -45,7 +45,7 @@ test.each<[string, Partial<TaxiMotionOptions>]>([
   expect(motion.sample(0.1)).toMatchObject({ parked: true, distance: 200, speed: 0, phase: '停妥（模型估算）' });
 });
 
-test('a long frame moves an aircraft no further than a tenth of a second', () => {
+test('a long frame does not move an aircraft farther than a tenth of a second does', () => {
   const [slow, quick] = [5, 0.1].map((dt) => {
     const motion = createTaxiMotion({ ...route, initialSpeed: 8 }, { locate: locateOnRoute, clear });
     return motion.sample(dt).distance;
@@ -54,7 +54,7 @@ test('a long frame moves an aircraft no further than a tenth of a second', () =>
   expect(slow).toBeGreaterThan(0.7);
 });
 
-test('a landing is given up while somebody stands where it touches down, and not for one behind that', () => {
+test('a landing is given up if something blocks its touchdown point, but not if it is farther along', () => {
   const land = (x: number) =>
     createTaxiMotion(
       { ...route, airLength: 60, initialSpeed: 8 },
@@ -66,7 +66,7 @@ test('a landing is given up while somebody stands where it touches down, and not
 
 // ── Back, and away ──
 
-/** Pushed 40 m back along −x, then 60 m on along +x … as a route that turns round its nose does, without the turn. */
+/** Pushed 40 m back along −x, then 60 m forward along +x, without the turn that a real route has in between. */
 function departure(change: (stations: RouteStation[]) => void = () => {}): DepartureRoute {
   const all = range(51).map((index): RouteStation => {
     const distance = index * 2;
@@ -81,7 +81,7 @@ function departure(change: (stations: RouteStation[]) => void = () => {}): Depar
   return { stations: all, length: 100, pushLength: 40, runway: '05', score: 0, distance: 0, speed: 0 };
 }
 
-test('a good route is split where the push ends; each part ends at a standstill', () => {
+test('a valid route is split where the pushback ends, and each part ends with a stop', () => {
   const { segments } = buildDepartureSegments(departure());
   const [pushback, taxi] = segments!;
   expect([pushback.length, taxi.length, taxi.stations[0]!.distance]).toEqual([40, 60, 0]);
@@ -148,7 +148,7 @@ test.each([
   [{ distance: 10, speed: 2 }, false],
   [{ distance: 40, speed: 0 }, false],
   [{ distance: Number.NaN, speed: 0 }, false],
-])('a push that goes on from %o: %s', (start, isSafe) => {
+])('a pushback that continues from %o: %s', (start, isSafe) => {
   const begin = () => depart({}, start);
   if (isSafe) expect(begin().sample(0.1).distance).toBeGreaterThan(10);
   else expect(begin).toThrow('Unsafe departure start');

@@ -19,18 +19,18 @@ export type MotionSample = {
   /** Metres from the start of the route. */
   distance: number;
   remaining: number;
-  /** Stands at the end for good. */
+  /** Whether the aircraft has parked at the end of the route. It does not move again. */
   parked: boolean;
-  /** Something ahead slowed or stopped the aircraft. */
+  /** Whether something ahead has slowed down or stopped the aircraft. */
   blocked: boolean;
   phase: string;
-  /** The landing must not go on: somebody is on the runway, or the approach became too slow to fly. */
+  /** Whether the landing must be given up, because the runway is occupied or the aircraft became too slow to fly. */
   aborted: boolean;
   reason: 'runway-obstructed' | 'invalid-airborne-speed' | null;
 };
 
 export type TaxiMotion = {
-  /** Moves on by at most 0.1 s. One record, written again with every call. */
+  /** Moves the aircraft on by up to 0.1 s. Always returns the same record with new values. */
   sample(dt: number, occupants?: readonly Footprint[]): MotionSample;
 };
 
@@ -43,9 +43,9 @@ export type TaxiMotionOptions = {
     occupants: readonly Footprint[],
     distance: number,
   ): boolean;
-  /** A faster way to look ahead than metre by metre. */
+  /** Finds what blocks the route. Defaults to a test of each metre, which is slower. */
   blockedAt?: RouteBlockScanner;
-  /** A landing is given up, not stopped, when something is in its way. */
+  /** Whether a landing is given up when something is in its way. Otherwise the aircraft would stop in the air. */
   abortAirborne?: boolean;
 };
 
@@ -56,28 +56,28 @@ const SCAN = { minM: 15, beyondStopM: 8 };
 const STOP_SHORT_M = 3;
 const AT_END_M = 0.035;
 const STAND_NEAR_M = 85;
-const SLOWEST_FLIGHT_MPS = 1;
+const MIN_FLIGHT_MPS = 1;
 
-/** The highest speed from which a lower one is reached within a distance. */
-export const brakingSpeed = (then: number, brakeMps2: number, distance: number): number =>
-  Math.sqrt(then ** 2 + 2 * brakeMps2 * Math.max(0, distance));
+/** Returns the highest speed from which an aircraft can slow down to `endSpeed` within a distance. */
+export const maxSpeedBefore = (endSpeed: number, brakeMps2: number, distance: number): number =>
+  Math.sqrt(endSpeed ** 2 + 2 * brakeMps2 * Math.max(0, distance));
 
-/** How far to look for a limit. */
-export const lookAhead = (speed: number, remaining: number): number =>
+/** Returns how many metres ahead speed limits are considered. */
+export const lookAheadDistance = (speed: number, remaining: number): number =>
   Math.min(remaining, Math.max(LOOK_AHEAD.minM, LOOK_AHEAD.seconds * speed));
 
-/** How far to look for others: as far as the aircraft rolls before it stands, and a little more. */
-export const scanLength = (speed: number, brakeMps2: number): number =>
+/** Returns how many metres ahead the route is tested for other aircraft: the braking distance and a little more. */
+export const scanDistance = (speed: number, brakeMps2: number): number =>
   Math.max(SCAN.minM, speed ** 2 / (2 * brakeMps2) + SCAN.beyondStopM);
 
-/** The speed at which an aircraft still stops three metres before whoever is in its way. */
-export const speedBefore = (blocked: number, brakeMps2: number): number =>
-  brakingSpeed(0, brakeMps2, blocked - STOP_SHORT_M);
+/** Returns the highest speed from which an aircraft can still stop three metres before an obstacle. */
+export const maxStoppingSpeed = (blocked: number, brakeMps2: number): number =>
+  maxSpeedBefore(0, brakeMps2, blocked - STOP_SHORT_M);
 
 export const nextSpeed = (speed: number, target: number, brakeMps2: number, dt: number): number =>
   Math.max(0, speed + MathUtils.clamp(target - speed, -brakeMps2 * dt, ACCELERATION_MPS2 * dt));
 
-/** Moves an aircraft along a route to its end, slowly round bends, and never through anyone. */
+/** Moves an aircraft along a route to its end. It slows down in bends and stops before other aircraft. */
 export function createTaxiMotion(
   route: TaxiMotionRoute,
   { locate, clear, blockedAt = scanEachMetre(route, { locate, clear }), abortAirborne = false }: TaxiMotionOptions,
@@ -99,7 +99,12 @@ export function createTaxiMotion(
     reason: null,
   };
 
-  function answer(point: Readonly<PlanPoint>, yaw: number, blocked: boolean, reason: MotionSample['reason'] = null) {
+  function writeSample(
+    point: Readonly<PlanPoint>,
+    yaw: number,
+    blocked: boolean,
+    reason: MotionSample['reason'] = null,
+  ) {
     result.point = point;
     result.yaw = yaw;
     result.speed = speed;
@@ -115,37 +120,41 @@ export function createTaxiMotion(
 
   return {
     sample(dt, occupants = []) {
-      if (parked) return answer(layout.center, layout.yaw, false);
+      if (parked) return writeSample(layout.center, layout.yaw, false);
       const step = clampTimeStep(dt);
-      const here = locate(route, distance);
+      const currentPose = locate(route, distance);
       const mayAbort = abortAirborne && distance < airLength;
-      const ahead = lookAhead(speed, length - distance);
-      let target = Math.min(here.limit, brakingSpeed(locate(route, distance + ahead).limit, BRAKE_MPS2, ahead));
+      const lookAheadM = lookAheadDistance(speed, length - distance);
+      let target = Math.min(
+        currentPose.limit,
+        maxSpeedBefore(locate(route, distance + lookAheadM).limit, BRAKE_MPS2, lookAheadM),
+      );
       let blocked = false;
 
       if (occupants.length) {
-        const end = Math.min(length, distance + scanLength(speed, BRAKE_MPS2));
+        const end = Math.min(length, distance + scanDistance(speed, BRAKE_MPS2));
         const block = blockedAt(distance, end, occupants);
         if (block !== null && mayAbort) {
-          if (block <= airLength + STOP_SHORT_M) return answer(here.point, here.yaw, true, 'runway-obstructed');
+          if (block <= airLength + STOP_SHORT_M)
+            return writeSample(currentPose.point, currentPose.yaw, true, 'runway-obstructed');
         } else if (block !== null) {
           blocked = true;
-          target = Math.min(target, speedBefore(block - distance - speed * step, BRAKE_MPS2));
+          target = Math.min(target, maxStoppingSpeed(block - distance - speed * step, BRAKE_MPS2));
         }
       }
-      if (mayAbort && target < SLOWEST_FLIGHT_MPS) {
-        return answer(here.point, here.yaw, false, 'invalid-airborne-speed');
+      if (mayAbort && target < MIN_FLIGHT_MPS) {
+        return writeSample(currentPose.point, currentPose.yaw, false, 'invalid-airborne-speed');
       }
 
-      const then = nextSpeed(speed, target, BRAKE_MPS2, step);
-      const nextDistance = Math.min(length, distance + ((speed + then) / 2) * step);
-      let place = locate(route, nextDistance);
-      if (clear(model, place.point, place.yaw, occupants, nextDistance)) {
+      const newSpeed = nextSpeed(speed, target, BRAKE_MPS2, step);
+      const nextDistance = Math.min(length, distance + ((speed + newSpeed) / 2) * step);
+      let nextPose = locate(route, nextDistance);
+      if (clear(model, nextPose.point, nextPose.yaw, occupants, nextDistance)) {
         distance = nextDistance;
-        speed = then;
+        speed = newSpeed;
       } else {
-        if (mayAbort) return answer(here.point, here.yaw, true, 'runway-obstructed');
-        place = here;
+        if (mayAbort) return writeSample(currentPose.point, currentPose.yaw, true, 'runway-obstructed');
+        nextPose = currentPose;
         speed = 0;
         blocked = true;
       }
@@ -153,14 +162,16 @@ export function createTaxiMotion(
         distance = length;
         speed = 0;
         parked = true;
-        return answer(layout.center, layout.yaw, false);
+        return writeSample(layout.center, layout.yaw, false);
       }
-      return answer(place.point, place.yaw, blocked);
+      return writeSample(nextPose.point, nextPose.yaw, blocked);
     },
   };
 }
 
-/** Whole metres: whoever stands is found at the same place in every frame, and the braking is even. */
+/**
+ * Tests whole metres only. So an obstacle is found at the same distance in every frame, and the aircraft brakes evenly.
+ */
 export const nextMetre = (distance: number): number => Math.floor(distance) + 1;
 
 function scanEachMetre(route: MotionRoute, { locate, clear }: Pick<TaxiMotionOptions, 'locate' | 'clear'>) {

@@ -2,29 +2,32 @@ import type { ObservedAircraft } from '../track/observed-aircraft';
 import type { GroundGuideState } from './guide-state';
 import type { OtherAircraft } from './planner';
 
-/** Who is this near to the line ahead, and points the same way, taxies in front. */
+/** An aircraft this close to the line ahead, and with a similar direction, taxis in front. */
 const QUEUE = { asideM: 15, cosine: 0.7, gapM: 10, usualLengthM: 45, silentS: 30 };
 
-/** Metres to the next aircraft in the queue: one that has been silent is drawn behind its true place. */
+/**
+ * Returns the free distance to the next aircraft in front, in metres. Ignores aircraft without recent reports, because
+ * they are drawn behind their true positions.
+ */
 export function roomAhead(
   aircraft: ObservedAircraft,
   { point, yaw }: GroundGuideState,
   others: OtherAircraft,
   time: number,
 ) {
-  let room = Infinity;
+  let roomM = Infinity;
   for (const other of others as readonly ObservedAircraft[]) {
     const drawn = other.renderState;
     if (other === aircraft || !drawn?.groundGuided || time - other.observed_at > QUEUE.silentS) continue;
-    if (drawn.groundGuidanceWaiting) continue; // it is only drawn there, for want of a way
+    if (drawn.groundGuidanceWaiting) continue; // it is drawn there only because it has no route
     const dx = drawn.position[0] - point[0];
     const dz = drawn.position[2] - point[1];
-    const ahead = dx * Math.cos(yaw) - dz * Math.sin(yaw);
-    const isInFront = ahead > 0 && Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw)) < QUEUE.asideM;
+    const aheadM = dx * Math.cos(yaw) - dz * Math.sin(yaw);
+    const isInFront = aheadM > 0 && Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw)) < QUEUE.asideM;
     if (!isInFront || !(Math.cos((drawn.yaw ?? Number.NaN) - yaw) > QUEUE.cosine)) continue;
-    room = Math.min(room, ahead - (lengthOf(aircraft) + lengthOf(other)) / 2 - QUEUE.gapM);
+    roomM = Math.min(roomM, aheadM - (lengthOf(aircraft) + lengthOf(other)) / 2 - QUEUE.gapM);
   }
-  return room;
+  return roomM;
 }
 
 const lengthOf = ({ object }: ObservedAircraft): number => object?.userData.profile.length ?? QUEUE.usualLengthM;

@@ -9,12 +9,12 @@ import { runwaysOf } from './runways';
 type RunwayActivity = {
   id: string;
   code?: string;
-  /** Designator of the end in use. */
+  /** Designator of the runway end in use. */
   runway: string;
-  /** "runway": fast over the runway, direction undecided. */
+  /** "runway" means: fast on the runway, but neither landing nor take-off is certain. */
   kind: 'departure' | 'arrival' | 'runway';
   state: string;
-  /** Metres along the runway in the direction of travel. */
+  /** Sort key: metres along the runway in the direction of travel. */
   order: number;
 };
 
@@ -23,15 +23,17 @@ export type RunwayActivityAirport = Pick<AirportSceneData, 'features'> & {
 };
 export type RunwayActivityAircraft = Pick<ObservedAircraft, 'id'> & Partial<ObservedAircraft>;
 
-const MAX_TURN = (15 * Math.PI) / 180; // off the runway's direction
+const MAX_TURN = (15 * Math.PI) / 180; // maximum difference from the runway's direction
 const RECENT_S = { from: -15, until: 120 };
-const HIGH_Y = 65; // scene height that shows that an aircraft was flying
-const AIRBORNE_S = 180; // after a report from the air no take-off is believed
+const HIGH_Y = 65; // scene height above which an aircraft was certainly flying
+const AIRBORNE_S = 180; // time after a report from the air in which an aircraft on the runway counts as landed
 const NEAR_AIRPORT = { altitude: 1300, lateral: 180, speed: 100 };
 const CLIMB_FPM = 100;
 const FAST_KMH = 80;
 
-/** What an aircraft does on a runway, and at which end; null when it uses none. `now` on the server's clock. */
+/**
+ * Returns what an aircraft does on a runway and which end it uses, or null if it uses none. `now` is the server's time.
+ */
 export function classifyRunwayActivity(
   airport: RunwayActivityAirport,
   aircraft: RunwayActivityAircraft,
@@ -41,16 +43,16 @@ export function classifyRunwayActivity(
   if (!isNumber(track) || !isNumber(altitude_m) || !Array.isArray(position)) return null;
   const yaw = yawOfHeading(track, airport.meta.bearing);
   for (const runway of runwaysOf(airport)) {
-    const place = runwayProjection(runway, position, yaw);
-    if (!place || Math.abs(wrapAngle(place.yaw - yaw)) > MAX_TURN) continue;
-    const activity = activityAt(place, aircraft, altitude_m, now);
+    const projection = runwayProjection(runway, position, yaw);
+    if (!projection || Math.abs(wrapAngle(projection.yaw - yaw)) > MAX_TURN) continue;
+    const activity = classifyActivity(projection, aircraft, altitude_m, now);
     if (activity) return { id, code, runway: runwayEndInUse(runway.name ?? '', track), ...activity };
   }
   return null;
 }
 
-/** The first rule that holds decides. */
-function activityAt(
+/** Returns the activity at a position on or near a runway. The first rule that holds decides. */
+function classifyActivity(
   { runway, along, cross, length }: RunwayProjection,
   aircraft: RunwayActivityAircraft,
   altitude: number,
@@ -72,25 +74,25 @@ function activityAt(
   if (on_ground) {
     if (groundSamples < 2 || !onStrip || along < -40 || along >= length) return null;
     if (recentlyHigh) return { kind: 'arrival', state: '落地滑跑中', order: along };
-    const landed = lastAirborne !== undefined && now - lastAirborne <= AIRBORNE_S;
-    if (service === 'arrival' || landed || (along >= 450 && speed < FAST_KMH)) return null;
+    const hasLanded = lastAirborne !== undefined && now - lastAirborne <= AIRBORNE_S;
+    if (service === 'arrival' || hasLanded || (along >= 450 && speed < FAST_KMH)) return null;
     return { kind: 'departure', state: speed >= FAST_KMH ? '跑道加速中' : '跑道端低速航機', order: along };
   }
 
-  const near = speed > NEAR_AIRPORT.speed && altitude < NEAR_AIRPORT.altitude && lateral < NEAR_AIRPORT.lateral;
-  const leaving = service === 'departure' || recentlyOnGround;
-  if (near && (vertical_rate ?? 0) > CLIMB_FPM && leaving && along > 300 && along < length + 3000) {
+  const isNear = speed > NEAR_AIRPORT.speed && altitude < NEAR_AIRPORT.altitude && lateral < NEAR_AIRPORT.lateral;
+  const isDeparting = service === 'departure' || recentlyOnGround;
+  if (isNear && (vertical_rate ?? 0) > CLIMB_FPM && isDeparting && along > 300 && along < length + 3000) {
     return { kind: 'departure', state: '離場爬升中', order: along };
   }
-  const level = isNumber(vertical_rate) && Math.abs(vertical_rate) <= CLIMB_FPM;
-  const descends = (vertical_rate ?? 0) < -CLIMB_FPM || (along < 0 && level);
-  if (near && service !== 'departure' && descends && along > -18000 && along < 0.45 * length) {
+  const isLevel = isNumber(vertical_rate) && Math.abs(vertical_rate) <= CLIMB_FPM;
+  const isDescending = (vertical_rate ?? 0) < -CLIMB_FPM || (along < 0 && isLevel);
+  if (isNear && service !== 'departure' && isDescending && along > -18000 && along < 0.45 * length) {
     return { kind: 'arrival', state: along < 0 ? '進場中' : '跑道接地區觀測', order: Math.abs(along) };
   }
 
-  const low = isNumber(y) && y - POSE_GROUND_Y < 25;
-  if (speed < FAST_KMH || !low || !onStrip || along < 0 || along >= length) return null;
+  const isLow = isNumber(y) && y - POSE_GROUND_Y < 25;
+  if (speed < FAST_KMH || !isLow || !onStrip || along < 0 || along >= length) return null;
   if (Math.abs(vertical_rate ?? 0) > CLIMB_FPM) return null;
-  const kind = service === 'arrival' || recentlyHigh ? 'arrival' : leaving ? 'departure' : 'runway';
+  const kind = service === 'arrival' || recentlyHigh ? 'arrival' : isDeparting ? 'departure' : 'runway';
   return { kind, state: '跑道高速航機（起降待確認）', order: along };
 }

@@ -7,7 +7,10 @@ import type { ObservedAircraft } from '../track/observed-aircraft';
 import { isGoAroundActive } from './go-around';
 import { displacedThreshold, type Runway, runwaysOf, TOUCHDOWN_M } from './runways';
 
-/** An approach: before the threshold, past it, and as far beside the centre line as the runway's width allows. */
+/**
+ * Where an aircraft counts as approaching, in metres before and past the threshold and beside the centre line. Wide
+ * runways allow more.
+ */
 const RANGE = { before: -6000, beyond: 800, growsOver: 1000, lateral: 140, widths: 2.3, fullLateral: 80 };
 const ALIGNED = { limit: Math.cos(MathUtils.degToRad(12)), full: Math.cos(MathUtils.degToRad(8)) };
 const CLIMBING_FPM = 100;
@@ -15,18 +18,18 @@ const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), thresholdM: 15.24, maxLi
 
 export type RunwayApproachMatch = {
   runway: Runway;
-  /** The end that the aircraft approaches, and the direction along the runway from there. */
+  /** The runway end that the aircraft approaches, and the unit vector along the runway from there. */
   threshold: PlanPoint;
   u: PlanPoint;
   length: number;
   /** Metres from the threshold; negative before it. */
   along: number;
-  /** Metres from the centre line. */
+  /** Distance from the centre line, metres. */
   lateral: number;
   displaced: number;
-  /** Metres from the threshold. */
+  /** Metres from the threshold to where landings usually touch down. */
   touchdownDistance: number;
-  /** From 0 to 1: how surely the aircraft is on this approach. */
+  /** How certain the approach is, from 0 to 1. */
   weight: number;
 };
 
@@ -34,7 +37,7 @@ type ApproachAircraft = Pick<ObservedAircraft, 'goAround' | 'vertical_rate' | 'm
   Partial<Pick<ObservedAircraft, 'history'>>;
 type ApproachAirport = Pick<AirportSceneData, 'features'> & { meta: Pick<AirportSceneData['meta'], 'icao'> };
 
-/** The runway with which an arriving aircraft is lined up: of several in range, the nearest centre line. */
+/** Returns the runway to which an arriving aircraft is aligned. Of several, the one with the nearest centre line. */
 export function matchApproachRunway(
   data: ApproachAirport,
   pose: AircraftPose,
@@ -52,22 +55,22 @@ export function matchApproachRunway(
     let ux = (second[0] - first[0]) / length;
     let uz = (second[1] - first[1]) / length;
     let alignment = Math.cos(yaw) * ux - Math.sin(yaw) * uz;
-    const overFirst = alignment >= 0;
-    if (!overFirst) {
+    const isOverFirst = alignment >= 0;
+    if (!isOverFirst) {
       ux = -ux;
       uz = -uz;
       alignment = -alignment;
     }
-    const threshold = overFirst ? first : second;
+    const threshold = isOverFirst ? first : second;
     const dx = position[0] - threshold[0];
     const dz = position[2] - threshold[1];
     const along = dx * ux + dz * uz;
     const lateral = Math.abs(dx * uz - dz * ux);
-    const gate = Math.max(RANGE.lateral, RANGE.widths * (runway.width ?? 0));
-    if (alignment < ALIGNED.limit || along < RANGE.before || along > RANGE.beyond || lateral > gate) continue;
+    const maxLateral = Math.max(RANGE.lateral, RANGE.widths * (runway.width ?? 0));
+    if (alignment < ALIGNED.limit || along < RANGE.before || along > RANGE.beyond || lateral > maxLateral) continue;
     if (match && match.lateral <= lateral) continue;
 
-    const displaced = data.meta.icao === 'RCTP' ? displacedThreshold(runway, overFirst) : 0;
+    const displaced = data.meta.icao === 'RCTP' ? displacedThreshold(runway, isOverFirst) : 0;
     match = {
       runway,
       threshold,
@@ -78,26 +81,28 @@ export function matchApproachRunway(
       displaced,
       touchdownDistance: TOUCHDOWN_M + displaced,
       weight:
-        share((along - RANGE.before) / RANGE.growsOver) *
-        share((gate - lateral) / (gate - RANGE.fullLateral)) *
-        share((alignment - ALIGNED.limit) / (ALIGNED.full - ALIGNED.limit)),
+        smoothShare((along - RANGE.before) / RANGE.growsOver) *
+        smoothShare((maxLateral - lateral) / (maxLateral - RANGE.fullLateral)) *
+        smoothShare((alignment - ALIGNED.limit) / (ALIGNED.full - ALIGNED.limit)),
     };
   }
   return match;
 }
 
-/** Its last report before this moment came from the ground: it rolls, and is no low approach. */
-function leavesGround({ history = [] }: ApproachAircraft, time: number): boolean {
+/**
+ * Whether the last report before a moment came from the ground. Then the aircraft rolls, and is not on a low approach.
+ */
+function wasOnGround({ history = [] }: ApproachAircraft, time: number): boolean {
   let index = history.length - 1;
   while (index > 0 && history[index].observed_at > time) index -= 1;
   return history[index]?.on_ground === true;
 }
 
-const share = (x: number): number => MathUtils.smoothstep(x, 0, 1);
+const smoothShare = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
 /**
- * Lifts an approach to Taoyuan that is drawn below the 3° glide path onto it; elsewhere, and above it, the pose stays.
- * A lifted pose is a copy, in `into` when a frame gives one.
+ * Raises an approach to Taoyuan onto the 3° glide path if it is drawn below. Other poses are returned unchanged. The
+ * raised pose is a copy, written to `into` if that is given.
  */
 export function correctApproachHeight<P extends AircraftPose | null | undefined>(
   data: ApproachAirport,
@@ -107,14 +112,16 @@ export function correctApproachHeight<P extends AircraftPose | null | undefined>
 ): P | AircraftPose {
   if (!pose || data.meta.icao !== 'RCTP' || pose.position[1] >= POSE_GROUND_Y + GLIDE.maxLiftM) return pose;
   const match = matchApproachRunway(data, pose, aircraft);
-  if (!match || leavesGround(aircraft, pose.time)) return pose;
-  const past = match.along - match.displaced;
-  const glide =
-    past < 0 ? GLIDE.thresholdM - past * GLIDE.slope : GLIDE.thresholdM * Math.max(0, 1 - past / TOUCHDOWN_M);
-  const floor = POSE_GROUND_Y + Math.min(GLIDE.maxLiftM, glide) * match.weight;
-  if (pose.position[1] >= floor) return pose;
+  if (!match || wasOnGround(aircraft, pose.time)) return pose;
+  const pastThresholdM = match.along - match.displaced;
+  const glideHeight =
+    pastThresholdM < 0
+      ? GLIDE.thresholdM - pastThresholdM * GLIDE.slope
+      : GLIDE.thresholdM * Math.max(0, 1 - pastThresholdM / TOUCHDOWN_M);
+  const minY = POSE_GROUND_Y + Math.min(GLIDE.maxLiftM, glideHeight) * match.weight;
+  if (pose.position[1] >= minY) return pose;
   const lifted = copyAircraftPose(pose, into);
-  lifted.position[1] = floor;
+  lifted.position[1] = minY;
   lifted.approachHeightCorrected = true;
   return lifted;
 }

@@ -10,7 +10,7 @@ import { copyAircraftPose } from '../aircraft-pose';
 import { EASTWARD_BEARING, groundReport, observed } from '../flight-reports.fixture';
 import { createGroundOccupancy } from '../ground/occupancy';
 import type { RouteStation } from '../ground/planner';
-import { brakeTowardsEnd, locateOnRoute } from '../ground/route-stations';
+import { limitSpeedsForBraking, locateOnRoute } from '../ground/route-stations';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { observedMotionPose } from '../track/observed-track';
 import { createArrivalContinuation } from './arrival-continuation';
@@ -55,7 +55,7 @@ const SONGSHAN = {
   }),
 };
 
-/** An airport with one gate, to which the way leads straight along x. Songshan has two stands, and no registry. */
+/** An airport with one gate, and a straight route along x to it. Songshan has two stands, and no registry. */
 function openAirport({ hasWay = true, data = TAOYUAN as typeof TAOYUAN | typeof SONGSHAN } = {}) {
   const blocked: Footprint[] = [];
   const occupancy = createGroundOccupancy({ clear: touchesNone, clock: () => LANDED });
@@ -74,7 +74,7 @@ function openAirport({ hasWay = true, data = TAOYUAN as typeof TAOYUAN | typeof 
       const stations = [...new Array(Math.ceil(length / 2)).keys(), length / 2].map((pair): RouteStation => {
         return { point: [x + pair * 2, 0], distance: pair * 2, yaw: 0, limit: 8 };
       });
-      brakeTowardsEnd(stations, 1.25);
+      limitSpeedsForBraking(stations, 1.25);
       return { stations, length, exitDistance: 0, airLength: 0, height: 0, initialSpeed: speed / 3.6, layout };
     },
   });
@@ -91,7 +91,7 @@ function openAirport({ hasWay = true, data = TAOYUAN as typeof TAOYUAN | typeof 
   return { planner, occupancy, blocked, play };
 }
 
-/** Reported while it rolls out, and then no more. */
+/** Reported while it rolls out, but not afterwards. */
 function landed(change: Partial<ObservedAircraft> = {}, speed = 30): ObservedAircraft {
   const reports = [groundReport(LANDED - 10, 0, speed), groundReport(LANDED, 80, speed)];
   return observed(reports, { matchedRows: [row()], matchedService: row(), ...change });
@@ -122,7 +122,7 @@ test('an arrival without reports taxis to the gate of its flight, parks, and giv
   expect(occupancy.claim(OWNER)).toBeNull();
 });
 
-test('it rolls on evenly while its way is looked for, a part in each frame', () => {
+test('an aircraft rolls evenly while its route is searched in steps, one in each frame', () => {
   const { planner, play } = openAirport();
   const aircraft = landed();
   planner.prepare(aircraft, schedule([row()]), LANDED + 5);
@@ -133,7 +133,7 @@ test('it rolls on evenly while its way is looked for, a part in each frame', () 
   expect(Math.max(...changes)).toBeLessThan(0.5);
 });
 
-test('two that look for a stand at the same time get one each, also where nobody keeps a register', () => {
+test('two arrivals that search a stand at the same time get different ones, also at airports without a registry', () => {
   const { planner } = openAirport({ data: SONGSHAN });
   const arrival = row({ gate: undefined, route_type: 'domestic' });
   const both = [0, -200].map((z) => {
@@ -152,7 +152,7 @@ test('two that look for a stand at the same time get one each, also where nobody
   expect(both.map(({ arrivalPlan }) => arrivalPlan?.resource)).toEqual(['stand:stand-0', 'stand:stand-1']);
 });
 
-test('held up for 90 s it stays as a last position, and nothing begins before a new report', () => {
+test('an arrival that is blocked for 90 s stays as a last position until there is a new report', () => {
   const { planner, occupancy, blocked, play } = openAirport();
   const aircraft = landed();
   planner.prepare(aircraft, schedule([row()]), LANDED + 5);
@@ -167,12 +167,12 @@ test('held up for 90 s it stays as a last position, and nothing begins before a 
   expect(play(aircraft, 80, 85).inferredArrival).toBeUndefined();
 });
 
-test('an aircraft that climbs again drops its plan at once, and its gate is free', () => {
+test('an aircraft that climbs again loses its plan at once, and its gate is released', () => {
   const { planner, occupancy, play } = openAirport();
   const aircraft = landed();
   planner.prepare(aircraft, schedule([row()]), LANDED + 5);
   play(aircraft, 2, 5);
-  // Whoever notices the climb first drops the plan without knowing of the gate.
+  // The code that notices the climb first removes the plan, but knows nothing of the gate.
   Object.assign(aircraft, { goAround: { phase: 'pending' }, arrivalPlan: undefined });
   expect(play(aircraft, 5, 5.1).inferredArrival).toBeUndefined();
   expect(occupancy.claim(OWNER)).toBeNull();
@@ -216,7 +216,7 @@ test.each<[string, () => ObservedAircraft, number, boolean]>([
   expect(play(aircraft, time, time + 0.5).inferredArrival === true).toBe(begins);
 });
 
-test('without a way it stays where it was seen, says so, and tries again after 30 s', () => {
+test('without a route an arrival stays at its reported position, says so, and tries again after 30 s', () => {
   const { planner, play } = openAirport({ hasWay: false });
   const aircraft = landed();
   planner.prepare(aircraft, schedule([row()]), LANDED + 5);
@@ -229,7 +229,7 @@ test('without a way it stays where it was seen, says so, and tries again after 3
   expect(aircraft.arrivalNote).toBe('');
 });
 
-test('a landing model gets the way to the gate, if it can take the gate', () => {
+test('a landing model gets the route to the gate if the gate can be reserved', () => {
   const { planner } = openAirport();
   const aircraft = landed();
   planner.prepare(aircraft, schedule([row()]), LANDED + 5);

@@ -16,7 +16,7 @@ import {
 } from '../aircraft-pose';
 import type { ArrivalRouting, GroundPlanner, GroundPlannerOptions, OtherAircraft, StandRoute } from '../ground/planner';
 import { createRouteBlockScanner } from '../ground/route-block-scanner';
-import { finish } from '../ground/route-search';
+import { runToEnd } from '../ground/route-search';
 import { compatibleStandsFor } from '../ground/stand-candidates';
 import { createTaxiMotion, type MotionSample, type TaxiMotion } from '../ground/taxi-motion';
 import { isNumber, KMH_PER_MPS, turnTowards, yawOfHeading } from '../motion-units';
@@ -30,7 +30,7 @@ export type ArrivalCandidate = {
   row: ScheduleRow;
   /** The gate that the schedule names. */
   gate: SceneFeature | null;
-  /** Where it names none: stands that suit the aircraft, best first. */
+  /** Stands that suit the aircraft if the schedule names no gate, the best first. */
   stands: SceneFeature[];
   /** Page clock, seconds. */
   at: number;
@@ -45,29 +45,29 @@ export type ArrivalPlan = StandRoute & {
   distance: number;
   /** m/s */
   speed: number;
-  /** Render clock, seconds. */
+  /** When the aircraft began to move by this plan, render clock, seconds. */
   started: number;
-  /** Page clock, seconds. */
+  /** When the plan ends, page clock, seconds. */
   expires: number;
   gate: string | null;
   standRef: string | null;
   standEstimated: boolean;
-  /** Render clock, seconds. */
+  /** When the aircraft parked, render clock, seconds. */
   parkedAt: number | null;
   blocked: boolean;
   motion?: TaxiMotion;
   /** Render time of the last step. */
   motionTime: number;
-  /** Page clock at which its place was last reserved. */
+  /** Page clock when the stand was last reserved. */
   reservedAt?: number;
-  /** When and where it last moved on. */
+  /** When and where the aircraft last made progress. */
   lastGroundProgress?: { distance: number; at: number };
   blockedSince?: number | null;
 };
 
 type ArrivalContinuationOptions = Omit<GroundPlannerOptions, 'staticPreparation'> & ArrivalRouting;
 
-/** The half of the ground planner that follows the schedule. */
+/** The part of the ground planner that follows the schedule. */
 type ArrivalContinuation = Pick<GroundPlanner, 'prepare' | 'sample' | 'end' | 'retain' | 'retainCandidate'> &
   Required<Pick<GroundPlanner, 'matchedArrivalRoute'>>;
 
@@ -80,31 +80,31 @@ const NOTES = {
 const LAST_MODEL_PHASE = '最後模型位置・等待觀測';
 
 // Seconds
-const CANDIDATE_LIVES_S = 600;
-const EARLIEST_S = -15; // clocks differ
+const MAX_CANDIDATE_AGE_S = 600;
+const EARLIEST_S = -15; // negative, because the clocks may differ
 const REPORT = { currentS: 120, heldS: 146, silentS: 2, oldS: 46 };
 const AIRBORNE_S = 300;
 const RETRY_S = 30;
-const PLAN_LIVES_S = { moving: 1800, parked: 1200 };
-const HELD_UP_S = 90;
+const MAX_PLAN_AGE_S = { moving: 1800, parked: 1200 };
+const MAX_BLOCKED_S = 90;
 const MAX_GAP_S = 1;
 const STEP_S = 0.1;
 const RESERVED_EVERY_S = 1;
 
-const ROLLS_KMH = 12;
-const TURN_PER_S = 0.6; // rad; more than any bend of a way asks for
+const MIN_ROLLING_KMH = 12;
+const TURN_PER_S = 0.6; // rad/s, faster than any bend of a route requires
 const MAX_FITS = 16;
-const MOVED_ON_M = 0.25;
+const MIN_PROGRESS_M = 0.25;
 const EXIT_M = 70;
 const STAND_NEAR_M = 85;
 const BEYOND_WINGS_M = 2;
 
-/** What is read of other aircraft; a parked one comes from the schedule and has no reports. */
+/** What is read of other aircraft. Parked aircraft come from the schedule and have no reports. */
 type Other = Partial<Pick<ObservedAircraft, 'history' | 'renderState' | 'on_ground' | 'arrivalPlan' | 'model'>> & {
   object?: Object3D;
 };
 
-/** Carries landed aircraft on to the stand of their flight when their reports end, until a new report comes. */
+/** Taxis landed aircraft to the stand of their flight when their reports end, until there is a new report. */
 export function createArrivalContinuation({
   data,
   standLayout,
@@ -116,51 +116,51 @@ export function createArrivalContinuation({
 }: ArrivalContinuationOptions): ArrivalContinuation {
   const { icao, bearing } = data.meta;
   const ownerOf = ({ id }: ObservedAircraft) => `flight:${id}`;
-  const reserved = new WeakMap<ObservedAircraft, StandFit>();
-  /** Who looks for his way, and the time of his last report then. */
+  const reservedStands = new WeakMap<ObservedAircraft, StandFit>();
+  /** Running route searches, with the time of the aircraft's last report when they began. */
   const searches = new WeakMap<ObservedAircraft, { last: number; steps: ReturnType<typeof planInSlices> }>();
   const modelled = createAircraftPose();
 
-  /** Also where somebody else has dropped the plan: its stand must not stay taken. */
+  /** Also releases the stand if other code has removed the plan. Otherwise the stand would stay reserved. */
   function releaseStand(aircraft: ObservedAircraft): void {
-    const layout = reserved.get(aircraft);
+    const layout = reservedStands.get(aircraft);
     if (!layout) return;
-    reserved.delete(aircraft);
+    reservedStands.delete(aircraft);
     const owner = ownerOf(aircraft);
     if (occupancy?.claim(owner)?.layout === layout) occupancy.release(owner);
   }
 
-  function release(aircraft: ObservedAircraft): void {
+  function releasePlan(aircraft: ObservedAircraft): void {
     searches.delete(aircraft);
     releaseStand(aircraft);
     aircraft.arrivalPlan = null;
   }
 
-  function drop(aircraft: ObservedAircraft): void {
-    release(aircraft);
+  function clearArrival(aircraft: ObservedAircraft): void {
+    releasePlan(aircraft);
     aircraft.arrivalCandidate = null;
     aircraft.arrivalHoldUntil = 0;
     aircraft.arrivalNote = '';
   }
 
-  function reserve(aircraft: ObservedAircraft, resource: string, layout: StandFit, until: number, now: number) {
+  function reserveStand(aircraft: ObservedAircraft, resource: string, layout: StandFit, until: number, now: number) {
     if (!occupancy) return true;
-    const done = occupancy.reserve(ownerOf(aircraft), { resource, layout, until, kind: 'stand' }, now);
-    if (done) reserved.set(aircraft, layout);
-    return done;
+    const isReserved = occupancy.reserve(ownerOf(aircraft), { resource, layout, until, kind: 'stand' }, now);
+    if (isReserved) reservedStands.set(aircraft, layout);
+    return isReserved;
   }
 
-  // ── Who arrives ──
+  // ── Which aircraft arrive ──
 
   function prepare(aircraft: ObservedAircraft, schedule: SchedulePayload | undefined, now: number): void {
     const { arrivalCandidate: known, matchedService, observed_at } = aircraft;
     if (matchedService?.kind === 'departure' || (known && isCancelled(schedule, known.row))) {
-      drop(aircraft);
+      clearArrival(aircraft);
       return;
     }
     const row = scheduledArrivalOf(aircraft, schedule, now);
     if (!row && isAmbiguous(aircraft)) {
-      drop(aircraft);
+      clearArrival(aircraft);
       return;
     }
 
@@ -178,33 +178,33 @@ export function createArrivalContinuation({
       }
     }
     const { arrivalCandidate: candidate, arrivalHoldUntil = 0, arrivalPlan } = aircraft;
-    if (candidate && now - candidate.at > CANDIDATE_LIVES_S && now >= arrivalHoldUntil && !arrivalPlan) {
+    if (candidate && now - candidate.at > MAX_CANDIDATE_AGE_S && now >= arrivalHoldUntil && !arrivalPlan) {
       aircraft.arrivalCandidate = null;
     }
   }
 
-  /** The free places at the stands of a candidate, the best first. */
-  function* fitsFor(
+  /** Yields the free positions at the stands of a candidate, the best first. */
+  function* findFits(
     { gate, stands }: ArrivalCandidate,
     type: string,
     occupied: readonly Footprint[],
   ): Generator<{ fit: StandFit; target: SceneFeature }> {
-    let left = MAX_FITS;
+    let remainingTries = MAX_FITS;
     for (const target of gate ? [gate] : stands) {
-      for (let tried = 0; left > 0; tried++, left--) {
-        let before = tried;
-        const fit = standLayout.place(type, target, occupied, () => before-- === 0);
+      for (let tried = 0; remainingTries > 0; tried++, remainingTries--) {
+        let skipCount = tried;
+        const fit = standLayout.place(type, target, occupied, () => skipCount-- === 0);
         if (!fit) break;
         yield { fit, target };
       }
     }
   }
 
-  // ── Others ──
+  // ── Other aircraft ──
 
   const others: Footprint[] = [];
 
-  /** What is in the way where nobody keeps a register. One list, written again with every call. */
+  /** Returns what is in the way at airports without a registry of the ground. Reuses one list for every call. */
   function visibleOthers(aircraft: ObservedAircraft, everyone: OtherAircraft, withPlans: boolean): Footprint[] {
     others.length = 0;
     for (const other of everyone as readonly Other[]) {
@@ -219,23 +219,23 @@ export function createArrivalContinuation({
 
   // ── Beginning ──
 
-  function mayBegin(aircraft: ObservedAircraft, pose: AircraftPose, newest: ObservationSample, now: number): boolean {
+  function canBegin(aircraft: ObservedAircraft, pose: AircraftPose, newest: ObservationSample, now: number): boolean {
     const { arrivalCandidate: candidate, arrivalRetry = 0, on_ground, history, lastAirborne = -Infinity } = aircraft;
     const last = newest.observed_at;
-    if (now - last > REPORT.currentS || !candidate || now - candidate.at > CANDIDATE_LIVES_S) return false;
+    if (now - last > REPORT.currentS || !candidate || now - candidate.at > MAX_CANDIDATE_AGE_S) return false;
     if ((!candidate.gate && !candidate.stands.length) || now < arrivalRetry) return false;
     if (!on_ground || !newest.on_ground || !pose.ground || !isNumber(newest.heading ?? newest.track)) return false;
-    const flewLately = last - lastAirborne < AIRBORNE_S || history.some((sample) => sample.on_ground === false);
-    return flewLately || (newest.speed_kmh ?? 0) >= ROLLS_KMH;
+    const hasFlownRecently = last - lastAirborne < AIRBORNE_S || history.some((sample) => sample.on_ground === false);
+    return hasFlownRecently || (newest.speed_kmh ?? 0) >= MIN_ROLLING_KMH;
   }
 
-  /** Guided along a taxiway, an aircraft is drawn beside its track: it goes on from there. */
-  function drawnStart({ renderState: drawn }: ObservedAircraft, pose: AircraftPose): AircraftPose {
+  /** Returns the pose from which the aircraft continues. Ground guidance may have drawn it beside its track. */
+  function startFromDrawnPose({ renderState: drawn }: ObservedAircraft, pose: AircraftPose): AircraftPose {
     const isGuided = drawn?.ground && drawn.groundGuided && !drawn.lastObserved;
     return isGuided ? Object.assign(copyAircraftPose(drawn), { speed: pose.speed }) : pose;
   }
 
-  function reportedStart({ position, heading, track, speed_kmh }: ObservationSample, time: number): AircraftPose {
+  function startFromReport({ position, heading, track, speed_kmh }: ObservationSample, time: number): AircraftPose {
     const yaw = yawOfHeading(heading ?? track ?? 0, bearing);
     return Object.assign(createAircraftPose(), {
       position: [...position],
@@ -247,8 +247,8 @@ export function createArrivalContinuation({
   }
 
   /**
-   * Looks for a way, a part of it in each frame: all at once, with the first move, made the frame late. Each part is told
-   * where the aircraft is by then.
+   * Searches a route in steps, one in each frame, because the whole search would delay a frame. Every step receives the
+   * aircraft's current pose.
    */
   function* planInSlices(
     aircraft: ObservedAircraft,
@@ -258,22 +258,23 @@ export function createArrivalContinuation({
     const { history } = aircraft;
     const candidate = aircraft.arrivalCandidate!;
     const type = modelFor(aircraft);
-    const unregistered = () => (standEstimated ? visibleOthers(aircraft, everyone, true) : []);
-    const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : unregistered().slice();
-    // In the way of a reported aircraft that follows it, the model could only stop dead.
+    const visibleObstacles = () => (standEstimated ? visibleOthers(aircraft, everyone, true) : []);
+    const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : visibleObstacles().slice();
+    // If a reported aircraft already touches this one, the model could only stop at once.
     const { object } = aircraft as Other;
-    const here = object && aircraftFootprintOf(object, type);
-    if (here && occupied.some((other) => footprintsTouch(here, other))) return null;
+    const ownFootprint = object && aircraftFootprintOf(object, type);
+    if (ownFootprint && occupied.some((other) => footprintsTouch(ownFootprint, other))) return null;
     const isOld = standEstimated && now - last >= REPORT.oldS;
-    const expires = now + PLAN_LIVES_S.moving;
-    for (const { fit, target } of fitsFor(candidate, type, occupied)) {
-      const from = isOld ? reportedStart(history[history.length - 1], pose.time) : drawnStart(aircraft, pose);
+    const expires = now + MAX_PLAN_AGE_S.moving;
+    for (const { fit, target } of findFits(candidate, type, occupied)) {
+      const from = isOld ? startFromReport(history[history.length - 1], pose.time) : startFromDrawnPose(aircraft, pose);
       const start = copyAircraftPose(from);
       const route = yield* routeToStand(aircraft, start, fit);
       pose = yield;
       const resource = `stand:${target.id}`;
-      if (!route || !reserve(aircraft, resource, fit, expires, now)) continue;
-      if (!occupancy && unregistered().some((other) => footprintsTouch(fit, other))) continue; // taken meanwhile
+      if (!route || !reserveStand(aircraft, resource, fit, expires, now)) continue;
+      // another aircraft has taken the stand during the search
+      if (!occupancy && visibleObstacles().some((other) => footprintsTouch(fit, other))) continue;
       return {
         ...route,
         layout: fit,
@@ -295,11 +296,11 @@ export function createArrivalContinuation({
   }
 
   function createMotion(plan: ArrivalPlan, type: string): TaxiMotion {
-    const place = createMovingFootprint(type);
+    const footprintAt = createMovingFootprint(type);
     const { length, span } = aircraftProfileFor(type);
     const route = { ...plan, model: type };
     const clear: Parameters<typeof createTaxiMotion>[1]['clear'] = (_model, [x, z], yaw, occupants, distance) =>
-      distance < plan.airLength || standLayout.clear(place(x, z, Math.cos(yaw), -Math.sin(yaw)), occupants);
+      distance < plan.airLength || standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupants);
     const radius = Math.hypot(length, span) / 2 + BEYOND_WINGS_M;
     return createTaxiMotion(route, {
       locate,
@@ -308,12 +309,14 @@ export function createArrivalContinuation({
     });
   }
 
-  // ── Going on ──
+  // ── Taxiing ──
 
-  function advance(plan: ArrivalPlan, motion: TaxiMotion, time: number, blockers: readonly Footprint[]) {
-    let left = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
-    let sample = occupancy && motion.sample(0, blockers); // whoever has come into its place stops it before it moves
-    for (; !sample || left > 1e-9; left -= STEP_S) sample = motion.sample(Math.min(left, STEP_S), blockers);
+  function advanceMotion(plan: ArrivalPlan, motion: TaxiMotion, time: number, blockers: readonly Footprint[]) {
+    let remainingS = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
+    // an aircraft that is already touched by another one stops before it moves
+    let sample = occupancy && motion.sample(0, blockers);
+    for (; !sample || remainingS > 1e-9; remainingS -= STEP_S)
+      sample = motion.sample(Math.min(remainingS, STEP_S), blockers);
     plan.motionTime = time;
     plan.distance = sample.distance;
     plan.speed = sample.speed;
@@ -321,22 +324,22 @@ export function createArrivalContinuation({
     return sample;
   }
 
-  /** Whether an aircraft has waited too long to be shown as if it still taxied. */
+  /** Whether an aircraft has waited too long to be drawn as if it were still taxiing. */
   function isStuck(plan: ArrivalPlan, flying: boolean, now: number): boolean {
     const { distance, parkedAt, blocked } = plan;
     if (icao === 'RCKH') {
       const progress = (plan.lastGroundProgress ??= { distance, at: now });
-      if (distance - progress.distance >= MOVED_ON_M || flying || parkedAt !== null) {
+      if (distance - progress.distance >= MIN_PROGRESS_M || flying || parkedAt !== null) {
         progress.distance = distance;
         progress.at = now;
       }
-      if (now - progress.at >= HELD_UP_S) return true;
+      if (now - progress.at >= MAX_BLOCKED_S) return true;
     }
     plan.blockedSince = blocked ? (plan.blockedSince ?? now) : null;
-    return plan.blockedSince !== null && now - plan.blockedSince >= HELD_UP_S;
+    return plan.blockedSince !== null && now - plan.blockedSince >= MAX_BLOCKED_S;
   }
 
-  function freeze(aircraft: ObservedAircraft, time: number, pose: AircraftPose): AircraftPose {
+  function freezeAtLastPose(aircraft: ObservedAircraft, time: number, pose: AircraftPose): AircraftPose {
     const last = Object.assign(copyAircraftPose(pose), {
       speed: 0,
       pitch: 0,
@@ -351,7 +354,7 @@ export function createArrivalContinuation({
     aircraft.renderState = last;
     rememberLastPosition(aircraft, time);
     aircraft.arrivalEndedStamp = aircraft.history[aircraft.history.length - 1]?.observed_at;
-    drop(aircraft);
+    clearArrival(aircraft);
     return last;
   }
 
@@ -371,12 +374,12 @@ export function createArrivalContinuation({
 
     if (isGoAroundActive(aircraft) || (aircraft.arrivalPlan && aircraft.on_ground !== true)) {
       if (!aircraft.arrivalPlan) return pose;
-      release(aircraft);
+      releasePlan(aircraft);
       clearArrivalPlan(aircraft);
       return pose;
     }
     if (aircraft.arrivalPlan && last > aircraft.arrivalPlan.stamp) {
-      release(aircraft);
+      releasePlan(aircraft);
       aircraft.arrivalRetry = 0;
       return pose;
     }
@@ -386,7 +389,7 @@ export function createArrivalContinuation({
     if (!aircraft.arrivalPlan) {
       let search = searches.get(aircraft);
       if (search?.last !== last) {
-        if (!mayBegin(aircraft, pose, newest, now)) return pose;
+        if (!canBegin(aircraft, pose, newest, now)) return pose;
         search = { last, steps: planInSlices(aircraft, pose, { now, last, everyone }) };
         searches.set(aircraft, search);
       }
@@ -400,36 +403,36 @@ export function createArrivalContinuation({
     const plan = aircraft.arrivalPlan;
     if (!plan) return pose;
     if (now >= plan.expires) {
-      if (occupancy) return freeze(aircraft, now, aircraft.renderState ?? pose);
-      drop(aircraft);
+      if (occupancy) return freezeAtLastPose(aircraft, now, aircraft.renderState ?? pose);
+      clearArrival(aircraft);
       return pose;
     }
 
     const blockers = occupancy?.blockers(ownerOf(aircraft), now) ?? visibleOthers(aircraft, everyone, false);
     const motion = (plan.motion ??= createMotion(plan, modelFor(aircraft)));
-    const step = advance(plan, motion, time, blockers);
-    const flying = plan.airLength > 0 && step.distance < plan.airLength;
+    const step = advanceMotion(plan, motion, time, blockers);
+    const isFlying = plan.airLength > 0 && step.distance < plan.airLength;
     if (step.parked && plan.parkedAt === null) {
       plan.parkedAt = time;
-      plan.expires = now + PLAN_LIVES_S.parked;
+      plan.expires = now + MAX_PLAN_AGE_S.parked;
       plan.reservedAt = undefined;
     }
-    writePose(plan, step, flying, pose, time);
-    // Its way may begin at an angle to the nose that was drawn.
+    writePose(plan, step, isFlying, pose, time);
+    // Turns the nose gradually, because the route may begin at an angle to it.
     const { renderState: drawn } = aircraft;
     if (drawn?.ground && drawn.yaw !== null)
       modelled.yaw = turnTowards(drawn.yaw, step.yaw, TURN_PER_S * Math.max(dt, time - drawn.time));
     if (!occupancy) return modelled;
 
-    // The place is known to be taken; to say so again costs a test against everybody.
+    // Renews the reservation only now and then, because each one is tested against all other aircraft.
     if (now - (plan.reservedAt ?? -Infinity) >= RESERVED_EVERY_S) {
       plan.reservedAt = now;
-      reserve(aircraft, plan.resource, plan.layout, plan.expires, now);
+      reserveStand(aircraft, plan.resource, plan.layout, plan.expires, now);
     }
-    if (!isStuck(plan, flying, now)) return modelled;
+    if (!isStuck(plan, isFlying, now)) return modelled;
     modelled.position[1] = POSE_GROUND_Y;
     modelled.ground = true;
-    return freeze(aircraft, now, modelled);
+    return freezeAtLastPose(aircraft, now, modelled);
   }
 
   function writePose(plan: ArrivalPlan, step: MotionSample, flying: boolean, pose: AircraftPose, time: number): void {
@@ -455,8 +458,8 @@ export function createArrivalContinuation({
     sample,
     end(aircraft, time) {
       if (!aircraft.arrivalPlan) return null;
-      if (aircraft.renderState) return freeze(aircraft, time, aircraft.renderState);
-      drop(aircraft); // it was never drawn
+      if (aircraft.renderState) return freezeAtLastPose(aircraft, time, aircraft.renderState);
+      clearArrival(aircraft); // the plan has never been drawn
       return null;
     },
     retain: ({ arrivalPlan }, now) => Boolean(arrivalPlan && now < arrivalPlan.expires),
@@ -465,10 +468,10 @@ export function createArrivalContinuation({
     matchedArrivalRoute(aircraft, pose, type, accept = () => true, now = pageClock.nowS()) {
       const { arrivalCandidate: candidate } = aircraft;
       const age = now - (candidate?.at ?? Number.NaN);
-      if (!candidate || !(age >= EARLIEST_S && age <= CANDIDATE_LIVES_S)) return null;
+      if (!candidate || !(age >= EARLIEST_S && age <= MAX_CANDIDATE_AGE_S)) return null;
       const gate = candidate.row.gate ?? null;
-      for (const { fit, target } of fitsFor(candidate, type, occupancy?.blockers(ownerOf(aircraft)) ?? [])) {
-        const found = finish(routeToStand(aircraft, pose, fit, type));
+      for (const { fit, target } of findFits(candidate, type, occupancy?.blockers(ownerOf(aircraft)) ?? [])) {
+        const found = runToEnd(routeToStand(aircraft, pose, fit, type));
         if (!found) continue;
         const resource = `stand:${target.id}`;
         const route = { ...found, model: type, resource, destinationKind: 'stand' as const, gate };

@@ -6,7 +6,7 @@ import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-pay
 import type { MovementKind, ScenePoint } from '../aircraft-pose';
 import { KMH_PER_MPS } from '../motion-units';
 
-// ── Whose code it borrows ──
+// ── Which flight the demonstration shows ──
 
 const FETCHED_S = { oldest: 300, ahead: 120 };
 const DUE_S = { since: 900, within: 5400 };
@@ -15,7 +15,7 @@ const OVER: readonly unknown[] = ['cancelled', 'departed', 'arrived'];
 export const isStillToFly = ({ cancelled, completed, status_code }: ScheduleRow): boolean =>
   !cancelled && !completed && !OVER.includes(status_code);
 
-/** The Kaohsiung flight of a kind that is due nearest to now, in Unix seconds, and that nobody observes. */
+/** Returns the Kaohsiung arrival or departure that is due next to `now` (Unix seconds) and has no reported aircraft. */
 export function pickLiveDemoService(
   schedule: SchedulePayload | null | undefined,
   kind: MovementKind,
@@ -29,19 +29,19 @@ export function pickLiveDemoService(
   if (!(age <= FETCHED_S.oldest && age >= -FETCHED_S.ahead)) return null;
 
   let nearest: ScheduleRow | null = null;
-  let min = Infinity;
+  let smallestDifference = Infinity;
   for (const row of schedule.services ?? schedule.flights ?? []) {
     if (row.airport !== 'RCKH' || row.kind !== kind || !isStillToFly(row) || !belongsToToday(row, now * 1000)) continue;
     const due = expectedTimeMs(row) / 1000 - now;
-    if (!(due >= -DUE_S.since && due <= DUE_S.within) || Math.abs(due) >= min) continue;
+    if (!(due >= -DUE_S.since && due <= DUE_S.within) || Math.abs(due) >= smallestDifference) continue;
     if (flightSeenInObservations(row, observations)) continue;
     nearest = row;
-    min = Math.abs(due);
+    smallestDifference = Math.abs(due);
   }
   return nearest;
 }
 
-// ── How it moves ──
+// ── How the aircraft moves ──
 
 type DemoRunway = {
   points: Polyline;
@@ -49,7 +49,7 @@ type DemoRunway = {
 };
 
 export type RunwayDemoPose = {
-  /** Its y is the height above the ground. */
+  /** Here y is the height above the ground. */
   position: ScenePoint;
   yaw: number;
   height: number;
@@ -60,7 +60,7 @@ export type RunwayDemoPose = {
   finished: boolean;
 };
 
-/** `station` in metres from the runway's first point, `speed` in m/s. */
+/** `station` is in metres from the runway's first point, `speed` in m/s. */
 type Progress = Pick<RunwayDemoPose, 'height' | 'speed' | 'phase' | 'finished'> & { station: number };
 
 const LANDING = { speedMps: 65, approachM: 2400, touchdownM: 300, rollM: 1000, slope: Math.tan((3 * Math.PI) / 180) };
@@ -69,7 +69,10 @@ const BRAKING_S = (2 * LANDING.rollM) / LANDING.speedMps;
 const TAKEOFF = { startM: 60, accelerationMps2: 2.3, rollS: 32, gradient: 0.08, beyondEndM: 1200 };
 const ON_GROUND_M = 0.01;
 
-/** An illustration of a landing or a take-off, from the runway's first point towards its second. */
+/**
+ * Returns the pose of a demonstrated landing or take-off after so many seconds. The aircraft moves from the runway's
+ * first point to its second.
+ */
 export function demoRunwayMovement(
   { points: [from, to], thresholds }: DemoRunway,
   kind: MovementKind,
@@ -82,7 +85,8 @@ export function demoRunwayMovement(
   const threshold = thresholds?.find(({ ref }) => ref === thresholdRef)?.point ?? from;
   const touchdown = (threshold[0] - from[0]) * ux + (threshold[1] - from[1]) * uz + LANDING.touchdownM;
   const t = Math.max(0, elapsed);
-  const { station, height, speed, phase, finished } = kind === 'arrival' ? landing(t, touchdown) : takeoff(t, length);
+  const { station, height, speed, phase, finished } =
+    kind === 'arrival' ? landingProgressAt(t, touchdown) : takeoffProgressAt(t, length);
   return {
     position: [from[0] + ux * station, height, from[1] + uz * station],
     yaw: Math.atan2(-uz, ux),
@@ -94,11 +98,17 @@ export function demoRunwayMovement(
   };
 }
 
-function landing(t: number, touchdown: number): Progress {
+function landingProgressAt(t: number, touchdown: number): Progress {
   const { speedMps, approachM, slope } = LANDING;
   if (t < APPROACH_S) {
-    const toGo = approachM - speedMps * t;
-    return { station: touchdown - toGo, height: toGo * slope, speed: speedMps, phase: '降落進場示意', finished: false };
+    const remainingM = approachM - speedMps * t;
+    return {
+      station: touchdown - remainingM,
+      height: remainingM * slope,
+      speed: speedMps,
+      phase: '降落進場示意',
+      finished: false,
+    };
   }
   const braked = Math.min(BRAKING_S, t - APPROACH_S);
   const speed = speedMps * (1 - braked / BRAKING_S);
@@ -111,7 +121,7 @@ function landing(t: number, touchdown: number): Progress {
   };
 }
 
-function takeoff(t: number, runwayLength: number): Progress {
+function takeoffProgressAt(t: number, runwayLength: number): Progress {
   const { startM, accelerationMps2, rollS, gradient, beyondEndM } = TAKEOFF;
   const rolled = Math.min(t, rollS);
   const speed = accelerationMps2 * rolled;

@@ -8,24 +8,24 @@ import { headingOf, isConnected } from '../track/reports';
 import type { RunwayApproachMatch } from './approach-alignment';
 import { displacedThreshold, type Runway, runwaysOf, TOUCHDOWN_M } from './runways';
 
-/** A place on or near a runway, seen in the direction of travel. */
+/** A position relative to a runway, as seen in the direction of travel. */
 export type RunwayProjection = {
   runway: Runway;
   start: PlanPoint;
   end: PlanPoint;
-  /** Unit vector from start to end. */
+  /** Unit vector from `start` to `end`. */
   u: PlanPoint;
   length: number;
-  /** Metres from start; negative before it. */
+  /** Metres from `start`; negative before it. */
   along: number;
-  /** Metres from the centre line, signed. */
+  /** Metres from the centre line; the sign tells the side. */
   cross: number;
   yaw: number;
-  /** The place on the centre line this far from start. */
+  /** Returns the point on the centre line at a distance from `start`. */
   point(distance: number): PlanPoint;
 };
 
-/** Null for a runway without length. */
+/** Projects a position onto a runway. Returns null for a runway without length. */
 export function runwayProjection(runway: Runway, position: readonly number[], yaw: number): RunwayProjection | null {
   let [start, end] = runway.points;
   const length = distance(end, start);
@@ -47,7 +47,7 @@ export function runwayProjection(runway: Runway, position: readonly number[], ya
   };
 }
 
-/** The runways that an aircraft could be on, the nearest centre line first. */
+/** Returns the position of an aircraft relative to each runway, the nearest centre line first. */
 export function runwayCandidates(
   data: Pick<AirportSceneData, 'features'>,
   { position, yaw }: Pick<AircraftPose, 'position' | 'yaw'>,
@@ -59,7 +59,7 @@ export function runwayCandidates(
     .sort((left, right) => Math.abs(left.cross) - Math.abs(right.cross));
 }
 
-/** The approach of an aircraft that is known to use this runway. */
+/** Returns the approach of an aircraft that is known to use this runway. */
 export function approachMatchOf(projection: RunwayProjection): RunwayApproachMatch {
   const { runway, start, u, length, along, cross } = projection;
   const displaced = displacedThreshold(runway, start === runway.points[0]);
@@ -78,27 +78,29 @@ export function approachMatchOf(projection: RunwayProjection): RunwayApproachMat
 
 /** Whether a report lies over the runway or its approaches. */
 export function onRunwayCorridor({ runway, yaw }: RunwayProjection, { position }: ObservationSample): boolean {
-  const place = runwayProjection(runway, position, yaw);
-  if (!place) return false;
+  const projection = runwayProjection(runway, position, yaw);
+  if (!projection) return false;
   const halfWidth = Math.max(150, 2 * (runway.width ?? 0));
-  return Math.abs(place.cross) < halfWidth && place.along > -5500 && place.along < place.length + 5000;
+  return (
+    Math.abs(projection.cross) < halfWidth && projection.along > -5500 && projection.along < projection.length + 5000
+  );
 }
 
 // ── What the newest reports show ──
 
 export type RunwayEvidence = {
   entries: readonly AcceptedEntry[];
-  /** Their samples, oldest first. */
+  /** The samples of `entries`, oldest first. */
   fixes: readonly ObservationSample[];
-  /** The second newest and the newest of them. */
+  /** The second newest and the newest sample. */
   a?: ObservationSample;
   b?: ObservationSample;
-  /** Seconds from a to b. */
+  /** Seconds from `a` to `b`. */
   gap: number;
   connected: boolean;
-  /** m/s, measured from a to b */
+  /** Vertical speed in m/s, measured from `a` to `b`. */
   rise?: number;
-  /** m/s, as reported in b */
+  /** Vertical speed in m/s, as reported in `b`. */
   vr?: number;
   fresh: boolean;
   rising: boolean;
@@ -109,9 +111,12 @@ export type RunwayEvidence = {
 const FRESH_S = 35;
 
 type CachedEvidence = { accepted: readonly AcceptedEntry[]; evidence: RunwayEvidence };
-const gathered = new WeakMap<object, CachedEvidence>();
+const evidenceCache = new WeakMap<object, CachedEvidence>();
 
-/** The accepted reports up to a time, summed up. Each frame asks: only a further report brings a new record. */
+/**
+ * Summarises the accepted reports up to a time. The result is kept until there is a further report, because every frame
+ * needs it.
+ */
 export function runwayEvidence(
   aircraft: Pick<ObservationTrack, 'history'>,
   data: { meta: Pick<AirportSceneData['meta'], 'bearing'> },
@@ -120,17 +125,17 @@ export function runwayEvidence(
   const { accepted } = filteredTrack(aircraft, data.meta.bearing);
   let count = accepted.length;
   while (count > 0 && accepted[count - 1].sample.observed_at > time) count -= 1;
-  let known = gathered.get(aircraft);
-  if (known?.accepted !== accepted || known.evidence.entries.length !== count) {
-    known = { accepted, evidence: evidenceOf(accepted.slice(0, count)) };
-    gathered.set(aircraft, known);
+  let cached = evidenceCache.get(aircraft);
+  if (cached?.accepted !== accepted || cached.evidence.entries.length !== count) {
+    cached = { accepted, evidence: summarizeReports(accepted.slice(0, count)) };
+    evidenceCache.set(aircraft, cached);
   }
-  const { evidence } = known;
+  const { evidence } = cached;
   evidence.fresh = evidence.b !== undefined && time - evidence.b.observed_at <= FRESH_S;
   return evidence;
 }
 
-function evidenceOf(entries: readonly AcceptedEntry[]): RunwayEvidence {
+function summarizeReports(entries: readonly AcceptedEntry[]): RunwayEvidence {
   const fixes = entries.map(({ sample }) => sample);
   const a = fixes.at(-2);
   const b = fixes.at(-1);
@@ -146,11 +151,11 @@ function evidenceOf(entries: readonly AcceptedEntry[]): RunwayEvidence {
     connected,
     vr: b && verticalRate(b),
     fresh: false,
-    ...(connected ? changes(a, b, gap) : none),
+    ...(connected ? measureChange(a, b, gap) : none),
   };
 }
 
-function changes(a: ObservationSample, b: ObservationSample, gap: number) {
+function measureChange(a: ObservationSample, b: ObservationSample, gap: number) {
   const rise = (b.position[1] - a.position[1]) / gap;
   const vr = verticalRate(b);
   const slower = isNumber(a.speed_kmh) && isNumber(b.speed_kmh) && a.speed_kmh - b.speed_kmh >= Math.max(5, 0.35 * gap);
@@ -162,7 +167,7 @@ function changes(a: ObservationSample, b: ObservationSample, gap: number) {
   };
 }
 
-/** Whether an aircraft in the air sinks from one connected report to the next. */
+/** Whether a flying aircraft descends between two connected reports. */
 export function isDescent(a: ObservationSample, b: ObservationSample): boolean {
   if (b.on_ground) return false;
   const rise = (b.position[1] - a.position[1]) / (b.observed_at - a.observed_at);
@@ -171,7 +176,7 @@ export function isDescent(a: ObservationSample, b: ObservationSample): boolean {
   return vr !== undefined && vr < -0.5 && (a.vertical_rate ?? 0) < -30 && rise < 0.5;
 }
 
-/** m/s; undefined when it was not reported. */
+/** Returns the reported vertical speed in m/s, or undefined without one. */
 export const verticalRate = ({ vertical_rate }: ObservationSample): number | undefined =>
   isNumber(vertical_rate) ? vertical_rate * MPS_PER_FPM : undefined;
 

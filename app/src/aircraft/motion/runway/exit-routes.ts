@@ -4,25 +4,31 @@ import { aircraftProfileFor } from '../../types/profiles';
 import { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { filletPolyline, taxiTurnRadius } from '../ground/path-fillets';
 import type { ExitRoute, RouteStation } from '../ground/planner';
-import { brakeTowardsEnd, curvatureAt, curveLimit, directionAt, yawOfDirection } from '../ground/route-stations';
+import {
+  curvatureAt,
+  directionAt,
+  limitSpeedsForBraking,
+  maxBendSpeed,
+  yawOfDirection,
+} from '../ground/route-stations';
 import type { TaxiEdge, TaxiNode, TaxiSegment } from '../ground/taxi-graph';
 import type { TaxiGround } from '../ground/taxi-ground';
 import { KMH_PER_MPS } from '../motion-units';
 import type { RunwayApproachMatch } from './approach-alignment';
-import { type TurnOff, turnOffsOf } from './turn-offs';
+import { findTurnOffs, type TurnOff } from './turn-offs';
 
 const ON_GROUND_M = 0.01;
 const GLIDE_SLOPE = Math.tan(MathUtils.degToRad(3));
-const STEEPEST_SLOPE = Math.tan(MathUtils.degToRad(6));
+const MAX_SLOPE = Math.tan(MathUtils.degToRad(6));
 const LEFT_AFTER_TOUCHDOWN_M = 300;
-export const SLOWEST_LANDING_MPS = 20;
+export const MIN_LANDING_MPS = 20;
 const EXIT = { besideRunwayM: 12, backwards: -0.65, minM: 80, exitMps: 8, brakeMps2: 1.25, beforeEndM: 30, tried: 8 };
-/** Back onto the centre line, gently, and well before the exit. */
+/** How an aircraft returns to the centre line: gently, and well before the exit. */
 const REJOIN = { beyondM: 0.1, minM: 150, perOffset: 12, beforeExitM: 60 };
 const ALONG_TAXIWAYS = { enoughM: 220, minM: 35, sharpest: -0.25 };
 const BEFORE_EXIT_M = 30;
 const MIN_BEND_M = 0.01;
-const YAW_RATE = 0.2; // rad/s
+const MAX_YAW_RATE = 0.2; // rad/s
 const BEYOND_WINGS_M = 2;
 
 type ExitRouteOptions = { accept?(route: ExitRoute): boolean };
@@ -36,7 +42,7 @@ type Landing = {
   airLength: number;
 };
 
-/** How a landing or landed aircraft gets off its runway and clear of it. */
+/** Finds routes by which aircraft leave their runway after a landing. */
 export function createExitRoutes(ground: TaxiGround) {
   return function landingExitRoute(
     pose: AircraftPose,
@@ -44,13 +50,13 @@ export function createExitRoutes(ground: TaxiGround) {
     model: string,
     { accept = () => true }: ExitRouteOptions = {},
   ): ExitRoute | null {
-    const landing = landingOf(pose, match);
+    const landing = predictLanding(pose, match);
     if (!landing) return null;
     const { threshold, u, length } = match;
     const alongRunway = ([x, z]: PlanPoint) => (x - threshold[0]) * u[0] + (z - threshold[1]) * u[1];
     const touchdownAlong = alongRunway(landing.touchdown);
     const braking = Math.max(EXIT.minM, (landing.speed ** 2 - EXIT.exitMps ** 2) / (2 * EXIT.brakeMps2));
-    const turnOffs = turnOffsOf(ground, match.runway, u, EXIT)
+    const turnOffs = findTurnOffs(ground, match.runway, u, EXIT)
       .filter(({ exit }) => {
         const along = alongRunway(exit);
         return along - touchdownAlong >= braking && along <= length - EXIT.beforeEndM;
@@ -61,13 +67,13 @@ export function createExitRoutes(ground: TaxiGround) {
       )
       .slice(0, EXIT.tried);
     for (const turnOff of turnOffs) {
-      const route = routeOver(turnOff, landing, match, alongRunway(turnOff.exit), model);
+      const route = buildExitRoute(turnOff, landing, match, alongRunway(turnOff.exit), model);
       if (route && accept(route)) return route;
     }
     return null;
   };
 
-  function routeOver(
+  function buildExitRoute(
     { node, edge, exit }: TurnOff,
     landing: Landing,
     { threshold, u, runway }: RunwayApproachMatch,
@@ -78,9 +84,9 @@ export function createExitRoutes(ground: TaxiGround) {
     const line = [point];
     if (airLength) line.push(touchdown);
     const offset = Math.abs((point[0] - threshold[0]) * u[1] - (point[1] - threshold[1]) * u[0]);
-    const rejoin = along + Math.max(REJOIN.minM, REJOIN.perOffset * offset);
-    if (!airLength && offset > REJOIN.beyondM && rejoin < exitAlong - REJOIN.beforeExitM) {
-      line.push([threshold[0] + u[0] * rejoin, threshold[1] + u[1] * rejoin]);
+    const rejoinAlong = along + Math.max(REJOIN.minM, REJOIN.perOffset * offset);
+    if (!airLength && offset > REJOIN.beyondM && rejoinAlong < exitAlong - REJOIN.beforeExitM) {
+      line.push([threshold[0] + u[0] * rejoinAlong, threshold[1] + u[1] * rejoinAlong]);
     }
     const onward = followTaxiways(edge);
     if (!onward) return null;
@@ -89,7 +95,7 @@ export function createExitRoutes(ground: TaxiGround) {
     if (!points || points.length < 3) return null;
 
     const exitDistance = distance(point, exit);
-    const stations = stationsOf(points, { speed, airLength, exitDistance, model });
+    const stations = buildStations(points, { speed, airLength, exitDistance, model });
     if (!stations || stations[0].limit + 0.01 < speed) return null;
     const last = stations[stations.length - 1];
     return {
@@ -108,7 +114,7 @@ export function createExitRoutes(ground: TaxiGround) {
     };
   }
 
-  /** On from a turn-off, always where the way bends least. */
+  /** Continues from a turn-off, always along the taxiway that bends least. */
   function followTaxiways(first: TaxiEdge): PlanPoint[] | null {
     const points = [first.to.point];
     const visited = new Set<TaxiSegment>([first.segment]);
@@ -117,12 +123,12 @@ export function createExitRoutes(ground: TaxiGround) {
     let length = 0;
     while (length < ALONG_TAXIWAYS.enoughM) {
       let next: TaxiEdge | null = null;
-      let straightest = ALONG_TAXIWAYS.sharpest;
+      let bestAlignment = ALONG_TAXIWAYS.sharpest;
       for (const edge of node.edges) {
         const alignment = edge.ux * ux + edge.uz * uz;
-        if (visited.has(edge.segment) || edge.to.runway || alignment <= straightest) continue;
+        if (visited.has(edge.segment) || edge.to.runway || alignment <= bestAlignment) continue;
         next = edge;
-        straightest = alignment;
+        bestAlignment = alignment;
       }
       if (!next) break;
       visited.add(next.segment);
@@ -133,7 +139,7 @@ export function createExitRoutes(ground: TaxiGround) {
     return length < ALONG_TAXIWAYS.minM ? null : points;
   }
 
-  function stationsOf(
+  function buildStations(
     points: Polyline,
     {
       speed,
@@ -156,17 +162,17 @@ export function createExitRoutes(ground: TaxiGround) {
       let limit = distance < exitDistance - BEFORE_EXIT_M ? speed : EXIT.exitMps;
       if (index && index < points.length - 1) {
         const curvature = curvatureAt(points, index, MIN_BEND_M);
-        limit = Math.min(limit, curveLimit(curvature, YAW_RATE));
+        limit = Math.min(limit, maxBendSpeed(curvature, MAX_YAW_RATE));
       }
       stations.push({ point, distance, yaw: yawOfDirection(direction), limit });
     }
-    brakeTowardsEnd(stations, EXIT.brakeMps2);
+    limitSpeedsForBraking(stations, EXIT.brakeMps2);
     return stations;
   }
 }
 
-/** Where the wheels touch, or null when no landing can come of it. */
-function landingOf(
+/** Returns where the aircraft touches down, or null if it cannot land from this pose. */
+function predictLanding(
   pose: AircraftPose,
   { threshold, u, length, touchdownDistance }: RunwayApproachMatch,
 ): Landing | null {
@@ -175,10 +181,13 @@ function landingOf(
   const height = Math.max(0, y - POSE_GROUND_Y);
   const speed = pose.speed / KMH_PER_MPS;
   const along = (x - threshold[0]) * u[0] + (z - threshold[1]) * u[1];
-  const touches = pose.ground ? along : Math.max(touchdownDistance, along + height / GLIDE_SLOPE);
-  const flying = height >= ON_GROUND_M;
-  if (!pose.ground && flying && (touches <= along || height / (touches - along) > STEEPEST_SLOPE)) return null;
-  if (touches > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= SLOWEST_LANDING_MPS)) return null;
-  const touchdown: PlanPoint = flying ? [threshold[0] + u[0] * touches, threshold[1] + u[1] * touches] : point;
-  return { point, speed, height, along, touchdown, airLength: flying ? distance(point, touchdown) : 0 };
+  const touchdownAlong = pose.ground ? along : Math.max(touchdownDistance, along + height / GLIDE_SLOPE);
+  const isFlying = height >= ON_GROUND_M;
+  if (!pose.ground && isFlying && (touchdownAlong <= along || height / (touchdownAlong - along) > MAX_SLOPE))
+    return null;
+  if (touchdownAlong > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= MIN_LANDING_MPS)) return null;
+  const touchdown: PlanPoint = isFlying
+    ? [threshold[0] + u[0] * touchdownAlong, threshold[1] + u[1] * touchdownAlong]
+    : point;
+  return { point, speed, height, along, touchdown, airLength: isFlying ? distance(point, touchdown) : 0 };
 }

@@ -60,7 +60,7 @@ test('an aircraft that climbs away has no stand to taxi to', () => {
   expect(approach([0, -20, -20, -20]).aircraft.arrivalPlan).toBeDefined();
 });
 
-test('departures never go around, and another receiver begins anew', () => {
+test('departures never go around, and the first report of another receiver resets the state', () => {
   const departure = approach([0, -20, -20, 15, 15], { matchedService: { kind: 'departure' } });
   expect(departure.labels.join('')).toBe('');
   const elsewhere = approach([0, -20, -20, 15, 15, 15], {}, (next) =>
@@ -69,7 +69,7 @@ test('departures never go around, and another receiver begins anew', () => {
   expect(elsewhere.labels.slice(3)).toEqual([PENDING, '', '']);
 });
 
-test('evidence sums up the newest reports, and is gathered again only for a new one', () => {
+test('the evidence summarises the newest reports, and is calculated again only for a new one', () => {
   const { aircraft } = approach([0, -20, -20]);
   const evidence = runwayEvidence(aircraft, airport, 10);
   expect(evidence).toMatchObject({ connected: true, descending: true, rising: false, rise: -4, fresh: true });
@@ -78,7 +78,7 @@ test('evidence sums up the newest reports, and is gathered again only for a new 
   expect(runwayEvidence(aircraft, airport, 9).fixes).toHaveLength(2);
 });
 
-test('a runway is seen in the direction of travel', () => {
+test('a runway is described in the direction of travel', () => {
   const west = runwayProjection(runway as never, [2900, 5.2, 10], Math.PI)!;
   expect(west).toMatchObject({ start: [3000, 0], along: 100, length: 3000 });
   expect(Math.abs(west.cross)).toBe(10);

@@ -4,29 +4,29 @@ import type { ObservationSample, ObservedAircraft } from '../track/observed-airc
 import { isConnected } from '../track/reports';
 import { isDescent, type RunwayEvidence, runwayCandidates, runwayEvidence, sampleYaw, verticalRate } from './evidence';
 
-/** A climb this long after a descent towards a runway is a go-around; older reports count for nothing. */
+/** A climb within this time after a descent towards a runway is a go-around. Older reports are ignored. */
 const ARMED_S = 180;
 const MIN_CLIMB_M = 20;
 const ALIGNED = { cross: 150, yaw: (12 * Math.PI) / 180, before: -5000, beyond: 1500 };
 
 export type GoAroundState = {
   phase: 'idle' | 'pending' | 'climbing';
-  /** Time and receiver of the newest report taken in. */
+  /** Time and source of the newest report that was evaluated. */
   stamp: number;
   source?: string | null;
-  /** Time of the descent towards a runway that a climb would break off. */
+  /** Time of the last descent towards a runway. A climb after it is a go-around. */
   armedAt: number;
-  /** Consecutive reports of each kind. */
+  /** How many reports in a row showed the same movement. */
   climbs: number;
   descents: number;
   grounds: number;
-  /** Name of the runway of that descent. */
+  /** Name of the runway to which the aircraft descended. */
   runway?: string;
-  /** Height at which the present run of climbs began. */
+  /** Height at which the present climb began. */
   climbStart?: number;
 };
 
-const startState = (): GoAroundState => ({
+const createState = (): GoAroundState => ({
   phase: 'idle',
   stamp: -Infinity,
   armedAt: -Infinity,
@@ -49,14 +49,14 @@ type GoAroundAircraft = Pick<
   | 'motionJoin'
 >;
 
-/** Takes in the reports since the last call: a descent towards a runway, then a climb. */
+/** Evaluates the reports since the last call. A climb after a descent towards a runway is a go-around. */
 export function updateGoAround(
   aircraft: GoAroundAircraft,
   data: AirportSceneData,
   time: number,
   evidence: RunwayEvidence = runwayEvidence(aircraft, data, time),
 ): GoAroundState {
-  const state = (aircraft.goAround ??= startState());
+  const state = (aircraft.goAround ??= createState());
   if (aircraft.matchedService?.kind === 'departure' || aircraft.board_match?.direction === 'departure') {
     state.phase = 'idle';
     state.armedAt = -Infinity;
@@ -71,16 +71,16 @@ export function updateGoAround(
     const previous = fixes[index - 1] as ObservationSample | undefined;
     const connected =
       previous !== undefined && isConnected(previous, fix) && state.source === fix.source && !entries[index].reacquired;
-    if (!connected) Object.assign(state, startState(), { climbStart: undefined });
+    if (!connected) Object.assign(state, createState(), { climbStart: undefined });
     state.stamp = fix.observed_at;
     state.source = fix.source;
-    takeIn(aircraft, state, data, fix, connected ? previous : undefined);
+    evaluateReport(aircraft, state, data, fix, connected ? previous : undefined);
   }
   return state;
 }
 
-/** `previous` is the report before, where the two belong to one movement. */
-function takeIn(
+/** Evaluates one report. `previous` is the report before it, if both belong to one movement. */
+function evaluateReport(
   aircraft: GoAroundAircraft,
   state: GoAroundState,
   data: AirportSceneData,
@@ -111,7 +111,7 @@ function takeIn(
 
   if (!previous) return;
   const sinceArmed = fix.observed_at - state.armedAt;
-  if (climbs(previous, fix) && (sinceArmed < ARMED_S || state.phase !== 'idle')) {
+  if (isClimb(previous, fix) && (sinceArmed < ARMED_S || state.phase !== 'idle')) {
     if (state.climbs === 0) state.climbStart = previous.position[1];
     state.climbs += 1;
     const gained = fix.position[1] - (state.climbStart ?? fix.position[1]);
@@ -123,7 +123,7 @@ function takeIn(
   if (state.phase === 'pending' && sinceArmed > ARMED_S) state.phase = 'idle';
 }
 
-function climbs(previous: ObservationSample, fix: ObservationSample): boolean {
+function isClimb(previous: ObservationSample, fix: ObservationSample): boolean {
   const rise = (fix.position[1] - previous.position[1]) / (fix.observed_at - previous.observed_at);
   const vr = verticalRate(fix);
   return rise > 0.5 && (vr === undefined || vr > 0);
@@ -152,7 +152,7 @@ const LABELS = { idle: '', pending: '進場轉爬升待確認', climbing: '疑�
 export const goAroundLabel = ({ goAround }: Pick<ObservedAircraft, 'goAround'>): string =>
   LABELS[goAround?.phase ?? 'idle'];
 
-/** An aircraft that climbs away is no longer on its way to a stand. */
+/** Removes the plan to taxi to a stand, because the aircraft climbs again. */
 export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
   const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
   aircraft.arrivalPlan = undefined;
@@ -160,5 +160,5 @@ export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
   aircraft.groundContinuation = undefined;
   if (aircraft.runwayLifecycle) return;
   aircraft.landingSimulation = undefined;
-  if (wasTaxiing) aircraft.motionJoin = undefined; // in the air it goes on: the aircraft would jump
+  if (wasTaxiing) aircraft.motionJoin = undefined; // in the air the join continues, or the aircraft would jump
 }

@@ -84,7 +84,7 @@ test.each([
   expect([airflow.activeCount, airflow.root.parent]).toEqual([0, null]);
 });
 
-test('a trail hangs behind its own wing tip, and sinks', () => {
+test('a trail begins at its own wing tip, and sinks', () => {
   const { run, drawn } = setUp();
   const aircraft = landing('A', 100);
   run([aircraft], 2);
@@ -134,7 +134,7 @@ test.each<[why: string, shown: number, aircraft: ObservedAircraft, options?: obj
   expect(airflow.activeCount).toBe(shown);
 });
 
-test('trails end where the aircraft jumps, falls silent or is told of by another source', () => {
+test('trails end when the aircraft jumps, has no reports, or gets them from another source', () => {
   const { run, drawn } = setUp();
   const aircraft = landing('A', 100);
   const changes = [{ source: 'b' }, { observed_at: 1060 }, () => aircraft.object!.position.setX(5000)];

@@ -25,44 +25,49 @@ const QUALITIES: Readonly<Record<string, Quality>> = {
 const HIGH = QUALITIES['high']!;
 
 const MAX_STEP_S = 0.5;
-const SEEN_TO_M = { trails: 2400, smoke: 4000 };
+const MAX_VISIBLE_M = { trails: 2400, smoke: 4000 };
 const TRAIL_SPEED_KMH = 90;
 const TRAIL_HEIGHT_M = 180;
 const TRAIL_PHASES: readonly unknown[] = ['approach', 'flare', 'nose-lowering'];
-/** After a longer silence or a jump it is another stretch of air. */
+/** After a longer gap between reports or a jump, the trails begin again. */
 const BREAK = { silenceS: 60, jumpM: 80, jumpS: 0.4 };
 
-/** Drawn where it was really observed, and not going around. */
-function isSeenInPlace({ object, goAround, renderState }: ObservedAircraft, lost: boolean): boolean {
+/** Whether the aircraft is drawn at an observed position and is not going around. */
+function isDrawnAsObserved({ object, goAround, renderState }: ObservedAircraft, lost: boolean): boolean {
   if (!object?.visible || object.userData.modelOccluded || lost || !renderState || renderState.lastObserved)
     return false;
   return goAround?.phase !== 'pending' && goAround?.phase !== 'climbing';
 }
 
-/** `distance` from the camera, metres. */
+/** Whether an aircraft leaves trails. `distance` is measured from the camera, in metres. */
 export function showsLandingAirflow(
   aircraft: ObservedAircraft,
   { lost = false, distance = 0 }: { lost?: boolean; distance?: number } = {},
 ): boolean {
-  return isSeenInPlace(aircraft, lost) && leavesTrails(aircraft, distance);
+  return isDrawnAsObserved(aircraft, lost) && hasTrails(aircraft, distance);
 }
 
-/** The model of landings carries an approach on that was seen; other models only guess. */
-function leavesTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
+/**
+ * Of modelled aircraft, only those of the landing model leave trails, because that model continues an observed
+ * approach.
+ */
+function hasTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
   return (
     pose !== undefined &&
     (!pose.inferredArrival || pose.modelLanding === true) &&
     !pose.inferredGround &&
-    distance < SEEN_TO_M.trails &&
+    distance < MAX_VISIBLE_M.trails &&
     TRAIL_PHASES.includes(pose.attitudePhase) &&
     pose.speed > TRAIL_SPEED_KMH &&
     pose.position[1] - POSE_GROUND_Y < TRAIL_HEIGHT_M
   );
 }
 
-/** A modelled landing smokes only where the touchdown is known, or estimated by the model of landings. */
-function smokes({ renderState: pose }: ObservedAircraft, distance: number, hasSmoke: boolean): boolean {
-  if (!pose?.ground || !(pose.touchdown || hasSmoke) || pose.inferredGround || distance >= SEEN_TO_M.smoke)
+/**
+ * Whether the tyres smoke. For a modelled landing, the touchdown must be observed, or estimated by the landing model.
+ */
+function hasTyreSmoke({ renderState: pose }: ObservedAircraft, distance: number, hasSmoke: boolean): boolean {
+  if (!pose?.ground || !(pose.touchdown || hasSmoke) || pose.inferredGround || distance >= MAX_VISIBLE_M.smoke)
     return false;
   return !pose.inferredArrival || Boolean(pose.touchdownVerified || (pose.modelLanding && pose.touchdownEstimated));
 }
@@ -77,11 +82,13 @@ type Entry = {
   source: unknown;
   observedAt: number;
   burstFor: unknown;
-  /** The frame in which it was drawn last. */
+  /** Number of the frame in which the effects were last drawn. */
   frame: number;
 };
 
-/** Shows the air round the nearest landing aircraft: trails behind the wing tips, smoke where the tyres touch. */
+/**
+ * Shows the air around the nearest landing aircraft: trails behind the wing tips, and smoke where the tyres touch down.
+ */
 export function createLandingAirflow({ group, camera }: { group: Object3D; camera: Camera }): LandingAirflow {
   const root = new Group();
   root.name = 'Landing airflow · visual illustration';
@@ -89,12 +96,13 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
   group.add(root);
   const trailMaterial = createTrailMaterial();
   const smokeMaterial = createTyreSmokeMaterial();
-  root.add(createTyreSmoke(smokeMaterial).cloud); // never shown: its program is made ahead, before an aircraft lands
+  // An invisible cloud, so that the shader program is compiled before the first aircraft lands.
+  root.add(createTyreSmoke(smokeMaterial).cloud);
   const entries = new Map<string, Entry>();
   let clock = 0;
   let frame = 0;
 
-  // The nearest aircraft of a frame, written over in the next one
+  // The nearest aircraft of the current frame. The lists are reused.
   const chosen: ObservedAircraft[] = [];
   const distances: number[] = [];
   let chosenCount = 0;
@@ -130,29 +138,29 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
     entries.delete(id);
   }
 
-  /** Keeps the nearest ones in order. */
-  function offer(aircraft: ObservedAircraft, distance: number, max: number): void {
-    let at = chosenCount;
-    while (at > 0 && distances[at - 1]! > distance) at -= 1;
-    if (at >= max) return;
+  /** Inserts an aircraft into the list of the nearest, which is sorted by distance. */
+  function insertByDistance(aircraft: ObservedAircraft, distance: number, max: number): void {
+    let index = chosenCount;
+    while (index > 0 && distances[index - 1]! > distance) index -= 1;
+    if (index >= max) return;
     chosenCount = Math.min(chosenCount + 1, max);
-    for (let place = chosenCount - 1; place > at; place -= 1) {
-      chosen[place] = chosen[place - 1]!;
-      distances[place] = distances[place - 1]!;
+    for (let slot = chosenCount - 1; slot > index; slot -= 1) {
+      chosen[slot] = chosen[slot - 1]!;
+      distances[slot] = distances[slot - 1]!;
     }
-    chosen[at] = aircraft;
-    distances[at] = distance;
+    chosen[index] = aircraft;
+    distances[index] = distance;
   }
 
-  /** Begins anew where the aircraft has not flown from where it was. */
-  function follow(entry: Entry, { source, observed_at, object, renderState }: ObservedAircraft): void {
+  /** Clears the effects if the aircraft has not moved here continuously. */
+  function clearAfterJump(entry: Entry, { source, observed_at, object, renderState }: ObservedAircraft): void {
     const { position } = object!;
-    const reach = Math.max(BREAK.jumpM, (BREAK.jumpS * renderState!.speed) / KMH_PER_MPS);
-    const isOther =
+    const maxMovementM = Math.max(BREAK.jumpM, (BREAK.jumpS * renderState!.speed) / KMH_PER_MPS);
+    const hasJumped =
       source !== entry.source ||
       observed_at - entry.observedAt >= BREAK.silenceS ||
-      position.distanceTo(entry.position) > reach;
-    if (isOther) {
+      position.distanceTo(entry.position) > maxMovementM;
+    if (hasJumped) {
       for (const trail of entry.trails) trail.clear();
       entry.smoke.clear();
     }
@@ -164,7 +172,7 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
   function draw(aircraft: ObservedAircraft, { trails, perGear }: Quality, night: boolean): void {
     const entry = entries.get(aircraft.id) ?? addEntry(aircraft.id);
     entry.frame = frame;
-    follow(entry, aircraft);
+    clearAfterJump(entry, aircraft);
     const model = aircraft.object!;
     const pose = aircraft.renderState!;
     const yaw = pose.yaw ?? 0;
@@ -199,13 +207,15 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
       const quality = QUALITIES[group.userData['effectQuality']] ?? HIGH;
 
       chosenCount = 0;
-      for (const each of aircraft) {
-        if (!isSeenInPlace(each, lost?.(each) ?? false)) continue;
-        const distance = each.object!.position.distanceTo(camera.position);
-        const isShown = leavesTrails(each, distance) || smokes(each, distance, entries.get(each.id)?.hasSmoke ?? false);
-        if (isShown) offer(each, distance, quality.aircraft);
+      for (const candidate of aircraft) {
+        if (!isDrawnAsObserved(candidate, lost?.(candidate) ?? false)) continue;
+        const distance = candidate.object!.position.distanceTo(camera.position);
+        const isShown =
+          hasTrails(candidate, distance) ||
+          hasTyreSmoke(candidate, distance, entries.get(candidate.id)?.hasSmoke ?? false);
+        if (isShown) insertByDistance(candidate, distance, quality.aircraft);
       }
-      for (let place = 0; place < chosenCount; place += 1) draw(chosen[place]!, quality, night);
+      for (let slot = 0; slot < chosenCount; slot += 1) draw(chosen[slot]!, quality, night);
       for (const entry of entries.values()) if (entry.frame !== frame) removeEntry(entry);
     },
     dispose() {

@@ -8,7 +8,7 @@ import { KMH_PER_MPS, wrapAngle } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
 import { approachMatchOf, runwayProjection } from './evidence';
-import { SLOWEST_LANDING_MPS } from './exit-routes';
+import { MIN_LANDING_MPS } from './exit-routes';
 import {
   enterPhase,
   enterWait,
@@ -27,7 +27,7 @@ const BEYOND_WINGS_M = 2;
 const BESIDE_RUNWAY_M = 3;
 const RESERVED_LONGER_S = 30;
 
-/** From touchdown to the stand: along a way that the router finds, or in a straight line to a stop. */
+/** Moves a landed aircraft from touchdown to its stand. Without a route, it rolls straight on until it stops. */
 export function createLandingRollout({
   routing = null,
   occupancy = null,
@@ -56,7 +56,7 @@ export function createLandingRollout({
     );
   }
 
-  const accepts = (state: RunwayLifecycleState, time: number) => (route: TaxiRoute) => {
+  const createRouteCheck = (state: RunwayLifecycleState, time: number) => (route: TaxiRoute) => {
     const aircraft = aircraftOf(state);
     return !occupancy || (aircraft !== undefined && reserveRouteEnd(aircraft, state, route, time));
   };
@@ -67,34 +67,37 @@ export function createLandingRollout({
     if (time - (state.standRetry ?? -Infinity) < RETRY_S.stand) return null;
     state.standRetry = time;
     const now = time + OBSERVATION_DISPLAY_DELAY;
-    return routing.matchedArrivalRoute(aircraft, groundPoseOf(state), state.model, accepts(state, time), now);
+    return routing.matchedArrivalRoute(aircraft, groundPoseOf(state), state.model, createRouteCheck(state, time), now);
   }
 
   function findRoute(state: RunwayLifecycleState, time: number): void {
     if (!routing || state.route || time - (state.routeRetry ?? -Infinity) < RETRY_S.exit) return;
     state.routeRetry = time;
     const pose = groundPoseOf(state);
-    const place = runwayProjection(state.runwayFrame.runway, pose.position, state.runwayFrame.yaw);
-    // Reports may end when it has slowed down already: it needs its way off the runway all the same.
-    pose.speed = Math.max(state.speed, SLOWEST_LANDING_MPS) * KMH_PER_MPS;
+    const projection = runwayProjection(state.runwayFrame.runway, pose.position, state.runwayFrame.yaw);
+    // The reports may have ended after the aircraft had slowed down. It still needs a route off the runway.
+    pose.speed = Math.max(state.speed, MIN_LANDING_MPS) * KMH_PER_MPS;
     const route =
       findStandRoute(state, time) ??
-      (place && routing.landingExitRoute(pose, approachMatchOf(place), state.model, { accept: accepts(state, time) }));
-    if (route) follow(state, route);
+      (projection &&
+        routing.landingExitRoute(pose, approachMatchOf(projection), state.model, {
+          accept: createRouteCheck(state, time),
+        }));
+    if (route) startRoute(state, route);
   }
 
-  function follow(state: RunwayLifecycleState, route: TaxiRoute): void {
+  function startRoute(state: RunwayLifecycleState, route: TaxiRoute): void {
     const { layout, clearanceRadius } = route;
     if (!routing || !layout) return;
     const { length, span } = state.profile;
     const { locate, clearLanding: clear } = routing;
-    const taxied = { ...route, layout, model: state.model, initialSpeed: state.speed };
+    const motionRoute = { ...route, layout, model: state.model, initialSpeed: state.speed };
     const radius = clearanceRadius ?? Math.hypot(length, span) / 2 + BEYOND_WINGS_M;
     state.route = route;
-    state.motion = createTaxiMotion(taxied, {
+    state.motion = createTaxiMotion(motionRoute, {
       locate,
       clear,
-      blockedAt: createRouteBlockScanner(taxied, { locate, clear, radius }),
+      blockedAt: createRouteBlockScanner(motionRoute, { locate, clear, radius }),
     });
     if (occupancy && route.destinationKind === 'stand') state.expires = state.operationExpires ?? state.expires;
   }
@@ -104,12 +107,12 @@ export function createLandingRollout({
     step(state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]): void {
       findRoute(state, time);
       state.height = 0;
-      const touchesDown = time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S;
+      const isTouchingDown = time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S;
       const { motion, route } = state;
       if (!motion || !route) {
-        brake(state, dt);
+        brakeStraightAhead(state, dt);
         if (state.speed < STOPPED_MPS) enterWait(state, time, occupancy !== null);
-        else if (!touchesDown) enterPhase(state, 'rollout');
+        else if (!isTouchingDown) enterPhase(state, 'rollout');
         return;
       }
       const { point, yaw, speed, distance, blocked, parked } = motion.sample(dt, occupants);
@@ -122,15 +125,15 @@ export function createLandingRollout({
       if (parked) enterWait(state, time, occupancy !== null);
       else if (state.runwayClear) enterPhase(state, 'taxi');
       else if (distance >= (route.exitDistance ?? Infinity)) enterPhase(state, 'exit');
-      else enterPhase(state, touchesDown ? 'touchdown' : 'rollout');
+      else enterPhase(state, isTouchingDown ? 'touchdown' : 'rollout');
     },
-    /** Where the way ended before a stand, a later one may lead there. */
+    /** Searches a route to a stand again, if the first route ended before one. */
     wait(state: RunwayLifecycleState, _dt: number, time: number): void {
       state.speed = 0;
       if (state.kind !== 'arrival' || state.route?.destinationKind === 'stand') return;
       const route = findStandRoute(state, time);
       if (!route) return;
-      follow(state, route);
+      startRoute(state, route);
       enterPhase(state, 'taxi');
     },
   };
@@ -141,16 +144,16 @@ function groundPoseOf({ pose, x, z, yaw, speed }: RunwayLifecycleState): Aircraf
   return Object.assign(copyAircraftPose(pose), { position, yaw, ground: true, speed: speed * KMH_PER_MPS });
 }
 
-/** Straight on, slowly enough to stand before the runway ends. */
-function brake(state: RunwayLifecycleState, dt: number): void {
+/** Lets the aircraft roll straight on, and brake early enough to stop before the end of the runway. */
+function brakeStraightAhead(state: RunwayLifecycleState, dt: number): void {
   const { speed: before, runwayFrame, along } = state;
-  const left = Math.max(0, runwayFrame.length - along - STOP_BEFORE_END_M);
-  const wanted = Math.min(before - BRAKE_MPS2.usual * dt, Math.sqrt(2 * BRAKE_MPS2.usual * left));
-  state.speed = Math.max(0, wanted, before - BRAKE_MPS2.hardest * dt);
+  const remainingM = Math.max(0, runwayFrame.length - along - STOP_BEFORE_END_M);
+  const wantedMps = Math.min(before - BRAKE_MPS2.usual * dt, Math.sqrt(2 * BRAKE_MPS2.usual * remainingM));
+  state.speed = Math.max(0, wantedMps, before - BRAKE_MPS2.hardest * dt);
   moveAhead(state, ((before + state.speed) / 2) * dt);
 }
 
-/** Whether no part of an aircraft that stands there reaches over the runway. */
+/** Whether no part of an aircraft at this position would extend over the runway. */
 export function isClearOfRunway(
   { runwayFrame: { runway, start, u, yaw: runwayYaw }, profile }: RunwayLifecycleState,
   x: number,

@@ -54,7 +54,7 @@ const at = (time: number, { x, y, z = 0, ms, ...change }: Report): PositionRepor
 function open(options: Partial<RunwayLifecycleOptions> = {}, { isGuided = true } = {}) {
   const lifecycle = createRunwayLifecycle({ data: AIRPORT, modelFor: () => 'A321', ...options });
   const guide = createGroundGuide(AIRPORT);
-  /** Plays as the frames of a page do, and returns what they draw. */
+  /** Plays frames like a page, and returns the drawn poses. */
   function play(aircraft: ObservedAircraft, from: number, to: number): AircraftPose[] {
     const poses: AircraftPose[] = [];
     for (let time = START + from; time < START + to - 1e-6; time += FRAME_S) {
@@ -135,7 +135,7 @@ test.each<[string, PositionReport[], Partial<ObservedAircraft>, RunwayPhase | un
   expect(play(observed(reports, identity), 5, 5.2)[0]?.runwayPhase).toBe(phase);
 });
 
-test('whoever is known as a departure with a late report enters the runway no faster than it taxies', () => {
+test('a departure with a single late report enters the runway at taxi speed', () => {
   const { play } = open({}, { isGuided: false });
   const taxiing = { x: 100, ms: 4, heading: 0, track: 0 };
   const aircraft = observed([at(0, { ...taxiing, z: 110 }), at(8, { ...taxiing, z: 78 })]);
@@ -155,7 +155,7 @@ test('a take-off without further reports rolls, rotates and climbs, and returns 
   expect(position[1]).toBeGreaterThan(POSE_GROUND_Y + 20);
   expect(phase).toBe('離地爬升（模型推估）');
 
-  // Heard again a little ahead of the model
+  // Reported again, a little ahead of the model
   const ms = speed / KMH_PER_MPS;
   for (let time = 61; time < 110; time += 5) {
     const since = time - 60;
@@ -168,7 +168,7 @@ test('a take-off without further reports rolls, rotates and climbs, and returns 
   expect(Math.max(...stepsOf(poses))).toBeLessThan(2 * ms * FRAME_S);
 });
 
-test('a take-off whose model begins while it is behind its reports gathers speed, and does not leap', () => {
+test('a take-off whose model starts behind its reports accelerates, and does not jump', () => {
   const { play } = open();
   const aircraft = observed([at(-7, { x: 0, ms: 38 }), at(0, { x: 345, y: 0, ms: 38 })]);
   const poses = play(aircraft, 0, 2);
@@ -184,7 +184,7 @@ test('a take-off whose model begins while it is behind its reports gathers speed
   expect(Math.max(...changes)).toBeLessThan(2); // m/s from one frame to the next
 });
 
-test('an aircraft whose model begins as it climbs away climbs on as before', () => {
+test('an aircraft whose model starts during its climb continues to climb at the same rate', () => {
   const { play } = open();
   const climbing = { ms: 80, vertical_rate: 3400 };
   const aircraft = observed([at(0, { x: 1500, y: 20, ...climbing }), at(10, { x: 2300, y: 190, ...climbing })]);
@@ -194,7 +194,7 @@ test('an aircraft whose model begins as it climbs away climbs on as before', () 
   expect(Math.min(...climbs)).toBeGreaterThan(15);
 });
 
-test('a take-off that lags behind its steeply climbing reports catches up without climbing like a rocket', () => {
+test('a take-off behind its steeply climbing reports catches up without an unnatural climb', () => {
   const { play } = open();
   const aircraft = observed(rolling());
   const poses = play(aircraft, 5, 25);
@@ -206,7 +206,7 @@ test('a take-off that lags behind its steeply climbing reports catches up withou
   expect(Math.max(...rates)).toBeLessThan(23);
 });
 
-test('lined up, a departure waits as long as its reports do, and rolls when they do', () => {
+test('an aligned departure waits as long as its reports do, and rolls when they do', () => {
   const { play } = open();
   const aircraft = observed([at(0, { x: 500, ms: 5 }), at(5, { x: 525, ms: 5 })], departure);
   const waiting: AircraftPose[] = play(aircraft, 5, 10);
@@ -227,7 +227,7 @@ test('lined up, a departure waits as long as its reports do, and rolls when they
   expect(rolls.at(-1)!.position[0]).toBeGreaterThan(1500);
 });
 
-test('a departure that falls silent as it comes to a stop on the runway waits there', () => {
+test('a departure whose reports end as it stops on the runway waits there', () => {
   const { play } = open();
   const slowsDown = [at(0, { x: 130, ms: 6.5 }), at(8, { x: 178, ms: 5.5 }), at(15, { x: 208, ms: 3 })];
   const aircraft = observed(slowsDown, departure);
@@ -235,7 +235,7 @@ test('a departure that falls silent as it comes to a stop on the runway waits th
   expect([position[0] < 220, speed]).toEqual([true, 0]);
 });
 
-test('a departure that was silent from its stand on the runway until it climbs takes off late, from where it stands', () => {
+test('a departure without reports between its stop on the runway and its climb takes off late, from where it stands', () => {
   const { play } = open();
   const aircraft = observed([at(0, { x: 130, ms: 5 }), at(5, { x: 150, ms: 5 })], departure);
   const poses = play(aircraft, 5, 10);
@@ -252,7 +252,7 @@ test('a departure that was silent from its stand on the runway until it climbs t
   expect(Math.max(...stepsOf(poses))).toBeLessThan(13);
 });
 
-test('whoever falls silent while it lines up in a wide bend still takes off', () => {
+test('a departure whose reports end in a wide bend onto the runway still takes off', () => {
   const { play } = open({ surface: ([, z]) => z > -30 }, { isGuided: false });
   const bends = [
     [47, 100],
@@ -271,7 +271,7 @@ test('whoever falls silent while it lines up in a wide bend still takes off', ()
   expect(phasesOf(play(aircraft, 40, 65))).toContain('roll');
 });
 
-test('a take-off that slows down twice is broken off', () => {
+test('a take-off that slows down in two reports is aborted', () => {
   const aircraft = observed(rolling());
   const { play } = open();
   const poses = play(aircraft, 5, 10);
@@ -316,7 +316,7 @@ const braking = (time: number) => {
   return at(time, { x: 820 + 70 * since - since ** 2 + crawled, ms: 70 - 2 * since });
 };
 
-test('reports that go on after the touchdown set the pace of the model without a jump', () => {
+test('reports after the touchdown set the speed of the model without a jump', () => {
   const { play } = open();
   const aircraft = observed(approaching());
   const poses = play(aircraft, 5, 60);
@@ -331,7 +331,7 @@ test('reports that go on after the touchdown set the pace of the model without a
   expect(Math.max(...changes)).toBeLessThan(1); // m/s from one frame to the next
 });
 
-test('a landing whose touchdown is heard of at the last moment comes down gently', () => {
+test('a landing whose touchdown is reported at the last moment descends gently', () => {
   const { play } = open();
   const sinking = [0, 10, 20, 30, 40, 49].map((time) =>
     at(time, { x: -3000 + 70 * time, y: 200 - 3.9 * time, ms: 70, vertical_rate: -790 }),
@@ -345,7 +345,7 @@ test('a landing whose touchdown is heard of at the last moment comes down gently
   expect(Math.min(...rates)).toBeGreaterThan(-7);
 });
 
-test('a landing whose reports end right beside the runway keeps its nose where it was', () => {
+test('a landing whose reports end beside the runway keeps its direction', () => {
   const standLayout: StandPlacer = { clear: () => true, place: () => null };
   const routing = createGroundPlanner({ data: AIRPORT, standLayout, modelFor: () => 'A321' });
   const { play } = open({ routing });
@@ -359,7 +359,7 @@ test('a landing whose reports end right beside the runway keeps its nose where i
   expect(poses[handedBack].yaw).toBeCloseTo(poses[handedBack - 1].yaw!, 1);
 });
 
-test('a report wins over a model that has gone far away from it', () => {
+test('an aircraft follows its reports again if its model has moved far away from them', () => {
   const { play } = open();
   const aircraft = observed(approaching());
   const silent = play(aircraft, 5, 95);
@@ -371,14 +371,14 @@ test('a report wins over a model that has gone far away from it', () => {
   expect(heard.position[0]).toBeCloseTo(fixes[1]!.position[0], -1);
 });
 
-test('without a way off the runway it stands 80 m before the end at the latest', () => {
+test('without a route off the runway an aircraft stops at least 80 m before the end', () => {
   const late = [at(0, { x: 1500, y: 20, ms: 80, vertical_rate: -700 }), at(5, { x: 1900, ms: 78 })];
   const poses = open().play(observed(late), 5, 90);
   expect(phasesOf(poses)).toEqual(['rollout', 'wait']);
   expect(poses.at(-1)!.position[0]).toBeLessThanOrEqual(3420.5);
 });
 
-test('a landing whose reports end close to the end of the runway brakes, and does not stop dead', () => {
+test('a landing whose reports end close to the end of the runway brakes, and does not stop at once', () => {
   const { play } = open();
   const rollsOut = [0, 8, 16, 24, 32].map((since) =>
     at(5 + since, { x: 1900 + 78 * since - since ** 2, ms: 78 - 2 * since }),
@@ -390,7 +390,7 @@ test('a landing whose reports end close to the end of the runway brakes, and doe
   expect(Math.max(...changes)).toBeLessThan(1); // m/s from one frame to the next
 });
 
-test('an approach that is broken off climbs away and lands again when it sinks anew', () => {
+test('an approach that is given up climbs away, and lands again after a new descent', () => {
   const { play } = open();
   const aircraft = observed(approaching());
   const poses: AircraftPose[] = [];
@@ -413,7 +413,7 @@ test('an approach that is broken off climbs away and lands again when it sinks a
   expect(play(aircraft, 100, 101).at(-1)!.runwayPhase).toBe('final');
 });
 
-test('what happened while the page was hidden is not played back, and begins nothing', () => {
+test('movements from while the page was hidden are not shown later, and start no model', () => {
   const { lifecycle, play } = open();
   const aircraft = observed(approaching());
   const before = play(aircraft, 5, 20).at(-1)!;
@@ -425,7 +425,7 @@ test('what happened while the page was hidden is not played back, and begins not
   expect(play(waiting, 5, 6).some(({ runwayControlled }) => runwayControlled)).toBe(false);
 });
 
-test('whoever has landed since its last report goes on braking after a frame that took seconds', () => {
+test('an aircraft that has landed since its last report continues to brake after a frame that took seconds', () => {
   const { play } = open();
   const low = { ms: 70, vertical_rate: -790 };
   const aircraft = observed([at(0, { x: 100, y: 38, ...low }), at(5, { x: 450, y: 18, ...low })]);
@@ -435,7 +435,7 @@ test('whoever has landed since its last report goes on braking after a frame tha
   expect(after.every(({ ground, speed }) => ground && speed <= before.speed)).toBe(true);
 });
 
-test('who looks again while an aircraft rolls out sees it roll, also while its reports still say that it flies', () => {
+test('an aircraft that rolls out when the page becomes visible is drawn rolling, although it is reported as flying', () => {
   const { lifecycle, play } = open();
   const sinking = [0, 10, 20, 30, 40, 48].map((time) =>
     at(time, { x: -3000 + 70 * time, y: 200 - 3.9 * time, ms: 70, vertical_rate: -790 }),
@@ -449,7 +449,7 @@ test('who looks again while an aircraft rolls out sees it roll, also while its r
   expect(after.filter(({ ground }) => !ground).length * FRAME_S).toBeLessThan(1);
 });
 
-test('who comes back minutes later does not see the landing that he left', () => {
+test('a landing from before the page was hidden is not shown minutes later', () => {
   const { lifecycle, play } = open();
   const aircraft = observed(approaching());
   expect(play(aircraft, 5, 6)[0]?.runwayControlled).toBe(true);
@@ -458,7 +458,7 @@ test('who comes back minutes later does not see the landing that he left', () =>
   expect(play(aircraft, 306, 307).some((pose) => pose?.runwayControlled)).toBe(false);
 });
 
-test('a new flight, unknown ground or an hour that is no number ends or begins nothing wrong', () => {
+test('a new flight, unknown ground and an invalid time neither end nor start a model by mistake', () => {
   let groundY = POSE_GROUND_Y;
   const { lifecycle, play } = open({ groundHeight: () => groundY });
   const aircraft = observed(approaching());
@@ -467,5 +467,5 @@ test('a new flight, unknown ground or an hour that is no number ends or begins n
   groundY = Number.NaN;
   expect(play(aircraft, 6, 6.05)[0]).toMatchObject({ lastObserved: true, positionEstimated: true, speed: 0 });
   groundY = POSE_GROUND_Y;
-  expect(play(aircraft, 7, 30).some(({ runwayControlled }) => runwayControlled)).toBe(false); // nothing new was heard
+  expect(play(aircraft, 7, 30).some(({ runwayControlled }) => runwayControlled)).toBe(false); // there was no new report
 });

@@ -21,7 +21,7 @@ import { buildRunwayEntry } from './entry';
 import { type RunwayEvidence, runwayEvidence, runwayProjection } from './evidence';
 import { updateGoAround } from './go-around';
 import { updateLifecycleEvidence } from './observations';
-import { createRunwayPace, goOnFrom, type ReportedMotion } from './pace';
+import { createRunwayPace, jumpToReport, type ReportedMotion } from './pace';
 import { createRunwayPhaseModel, MAX_PHASE_STEP_S } from './phase-model';
 import {
   aimFinal,
@@ -39,13 +39,13 @@ import { type RecentEnding, type StartRules, startLifecycle } from './start';
 export type RunwayLifecycleOptions = {
   data: AirportSceneData;
   routing?: LandingRouting | null;
-  /** The type designator to model; the reported one by default. */
+  /** Returns the type designator to model. Defaults to the reported one. */
   modelFor?(aircraft: ObservedAircraft): string;
   profileFor?(model: string): { length: number; span: number };
   kinds?: readonly MovementKind[];
-  /** Height of a pose on the ground; NaN where it is not known. */
+  /** Returns the height (y) of an aircraft that stands there, or NaN if it is unknown. */
   groundHeight?(x: number, z: number): number;
-  /** Whether aircraft may move there. */
+  /** Whether aircraft may move at a point. */
   surface?(point: PlanPoint): boolean;
   occupancy?: GroundOccupancy | null;
 };
@@ -54,23 +54,23 @@ export type LifecycleStep = {
   /** Render time, seconds. */
   time: number;
   dt?: number;
-  /** What stands in the way; a function is asked only when it matters. */
+  /** What may be in the way. A function is called only when the answer matters. */
   occupied?: readonly Footprint[] | (() => readonly Footprint[]);
 };
 
 export type RunwayLifecycle = {
   /**
-   * The pose to draw while a model controls the aircraft and when it lets go, good until the next call; null leaves the
-   * aircraft to its track.
+   * Returns the pose to draw while a model controls the aircraft, and in the frame in which the model ends. The pose is
+   * valid until the next call. Returns null if the aircraft follows its track.
    */
   sample(aircraft: ObservedAircraft, pose: AircraftPose | null, step: LifecycleStep): AircraftPose | null;
-  /** Gives a running model up; its last pose, or null when none ran. */
+  /** Ends a running model. Returns its last pose, or null if none was running. */
   end(aircraft: ObservedAircraft, time: number): AircraftPose | null;
   retain(aircraft: ObservedAircraft, time: number): boolean;
   forget(aircraft: ObservedAircraft): void;
   /**
-   * Nobody looked until now, on the page clock. Asked again when the first reports since then have come: until then
-   * those from before are all that there is.
+   * Continues after the page was hidden; `now` is on the page clock. Must be called again when the first new reports
+   * have arrived, because until then there are only old ones.
    */
   resume(aircraft: Iterable<ObservedAircraft>, now: number): void;
 };
@@ -82,7 +82,7 @@ const JUST_UP_M = 1;
 const DRAWN_POSE = { ageS: 1, minM: 20 };
 const BACKWARDS_S = 1;
 const CANDIDATE = { livesS: 45, maxClimbMps: 4, beforeTouchdownM: 100 };
-/** A longer pause is not caught up with. */
+/** Maximum time between two frames for which the model moves on. After a longer pause it does not catch up. */
 const MAX_PAUSE_S = { withRegister: 2, without: 0.5 };
 const MAX_FRAME_S = 0.1;
 const BLOCKED = { slowerMps: 0.05, seconds: 90 };
@@ -90,7 +90,10 @@ const GONE = { beyondM: 6500, heightM: 1000 };
 const RECOVERY_NOTICE_S = 8;
 const BESIDE_M = 35;
 const RESUME_OVERLAP_S = 2;
-/** Who is heard again so long after the reports that a model knows has long finished what that would still play. */
+/**
+ * After the page was hidden: if the newest report is this much later than the last one that the model knows, the
+ * modelled movement is long over.
+ */
 const OVERTAKEN_S = 60;
 const JUST_BEFORE_S = 0.001;
 
@@ -107,13 +110,17 @@ const NOT_MODELLED = {
   runwayControlled: false,
 };
 const MEETS_OTHERS: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'rollout', 'exit', 'taxi']);
-/** After a silence: a model this far from the reports gives way to them, as does one that has missed their turn-off. */
-const ASTRAY_M = { anywhere: 1000, pastTurnOff: 60 };
-const TURNED_ROUND = -0.5; // cosine: a departure that backtracks or takes the other direction
+/**
+ * After a gap in the reports, a model ends if it is this far from them, or if it has passed the place where they turn
+ * off.
+ */
+const MAX_DISTANCE_M = { anywhere: 1000, pastTurnOff: 60 };
+// cosine of the turn after which a departure is no longer on its runway in the same direction
+const TURNED_ROUND = -0.5;
 const STRAIGHT = MathUtils.degToRad(5);
-const NOBODY: readonly Footprint[] = [];
+const NO_FOOTPRINTS: readonly Footprint[] = [];
 
-/** Draws landings and take-offs between reports that come too seldom to show them. */
+/** Models landings and take-offs, because reports are too rare to show them. */
 export function createRunwayLifecycle({
   data,
   routing = null,
@@ -124,10 +131,10 @@ export function createRunwayLifecycle({
   surface = nearPavedSurface(data),
   occupancy = null,
 }: RunwayLifecycleOptions): RunwayLifecycle {
-  const endings = new Map<string, RecentEnding>();
+  const recentEndings = new Map<string, RecentEnding>();
   const attempts = new WeakMap<ObservedAircraft, { stamp: number; time: number }>();
   const owners = new WeakMap<RunwayLifecycleState, ObservedAircraft>();
-  let cutOff = -Infinity;
+  let oldestUsedAt = -Infinity;
 
   const phases = createRunwayPhaseModel({
     groundHeight,
@@ -144,12 +151,12 @@ export function createRunwayLifecycle({
   };
   const maxPauseS = occupancy ? MAX_PAUSE_S.withRegister : MAX_PAUSE_S.without;
 
-  const release = ({ id }: ObservedAircraft) => occupancy?.release(`flight:${id}`);
+  const releaseReservation = ({ id }: ObservedAircraft) => occupancy?.release(`flight:${id}`);
 
   // ── Endings ──
 
-  function dropState(aircraft: ObservedAircraft): void {
-    release(aircraft);
+  function removeState(aircraft: ObservedAircraft): void {
+    releaseReservation(aircraft);
     aircraft.runwayLifecycle = undefined;
     aircraft.landingSimulation = undefined;
     aircraft.departureSimulation = undefined;
@@ -162,8 +169,8 @@ export function createRunwayLifecycle({
       aircraft.renderState = copyAircraftPose(state.pose);
       rememberLastPosition(aircraft, time + OBSERVATION_DISPLAY_DELAY);
     }
-    endings.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
-    dropState(aircraft);
+    recentEndings.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
+    removeState(aircraft);
   }
 
   function abandonLifecycle(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): AircraftPose {
@@ -180,14 +187,14 @@ export function createRunwayLifecycle({
   }
 
   /**
-   * Takes a model that ends along to this frame, lest the aircraft stand still in it; returns its velocity in m/s.
-   * Without reports it goes straight on: its next phase would take it elsewhere.
+   * Moves a model on to the current frame before it ends. Otherwise the aircraft would stand still for a frame. Returns
+   * its velocity in m/s. Without reports the aircraft moves straight on, because its next phase could lead elsewhere.
    */
   function finishFrame(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): ScenePoint {
     const { pose, x, z } = state;
     const y = pose.position[1];
     if (reported) {
-      advance(state, step, reported);
+      advanceModel(state, step, reported);
     } else {
       beginFrame(state, step);
       moveAhead(state, state.speed * state.step);
@@ -208,11 +215,12 @@ export function createRunwayLifecycle({
     const { time } = step;
     const { pose, kind, lastStamp } = state;
     const velocity = finishFrame(state, step, reported);
-    // The track blends only when it has a newer report than this, and the last one may be the newest.
+    // The track blends only towards a newer report than this one, and the last report may be the newest. So its time is
+    // set back a little.
     seedMotionOutput(aircraft, pose, time, lastStamp - JUST_BEFORE_S);
     aircraft.motionVelocity = velocity;
     endLifecycle(aircraft, time, false);
-    if (pose.ground && !state.runwayClear) endings.delete(state.key); // its take-off is still to come
+    if (pose.ground && !state.runwayClear) recentEndings.delete(state.key); // the take-off is still to come
     return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
       time,
       waiting: false,
@@ -229,10 +237,11 @@ export function createRunwayLifecycle({
     time: number,
   ) {
     const [x, , z] = state.pose.position;
-    const apart = Math.hypot(observed.position[0] - x, observed.position[2] - z);
+    const distanceM = Math.hypot(observed.position[0] - x, observed.position[2] - z);
     const pose = Object.assign(copyAircraftPose(observed), NOT_MODELLED, {
       time,
-      reanchored: apart > BESIDE_M || !observed.ground, // from nearby it taxies over by itself as soon as it moves
+      // from nearby, the aircraft taxis to its reported position as soon as it moves
+      reanchored: distanceM > BESIDE_M || !observed.ground,
       waiting: false,
       phase: PHASE.recovered,
     });
@@ -245,8 +254,8 @@ export function createRunwayLifecycle({
 
   // ── Beginnings ──
 
-  /** Reports after a gap in the drawing count for more than a model from before it. */
-  function beginsAnew(
+  /** Whether the model must start again, because there are reports from after a gap in the drawing. */
+  function mustRestart(
     { kind, pose: modelled, lastStamp, lastTime, resumeEvidenceAfter = Infinity }: RunwayLifecycleState,
     { a, b, fresh, connected }: RunwayEvidence,
     pose: AircraftPose | null,
@@ -254,12 +263,12 @@ export function createRunwayLifecycle({
   ): boolean {
     if (!fresh || !connected || !a || !b || b.observed_at < lastStamp) return false;
     if (a.observed_at >= resumeEvidenceAfter) return true;
-    // Its last report knows nothing of the touchdown: it would fly on along the runway.
+    // The last report is from before the touchdown. With it, the aircraft would fly on along the runway.
     const hasLandedSince = kind === 'arrival' && modelled.ground && !b.on_ground && b.observed_at === lastStamp;
     return !hasLandedSince && pose?.reanchored === true && time - lastTime >= RETRY_S;
   }
 
-  function begin(
+  function startModel(
     aircraft: ObservedAircraft,
     observed: AircraftPose | null,
     time: number,
@@ -271,15 +280,16 @@ export function createRunwayLifecycle({
     if (attempt?.stamp === stamp && time - attempt.time < RETRY_S) return null;
     attempts.set(aircraft, { stamp, time });
 
-    // The ground flag goes long before the wheels.
+    // Ignores `ground` for aircraft that are close to it: many stop reporting it long before their wheels leave the
+    // runway.
     const isDown = ({ ground, position }: AircraftPose) => ground || heightOf(position, groundHeight) < JUST_UP_M;
-    const pose = observed && drawnOrObserved(aircraft, observed, isDown, time);
-    const ended = endings.get(movementKey(aircraft));
-    const state = startLifecycle(aircraft, { pose, time, evidence, ended, cutOff }, rules);
+    const pose = observed && chooseStartPose(aircraft, observed, isDown, time);
+    const ended = recentEndings.get(movementKey(aircraft));
+    const state = startLifecycle(aircraft, { pose, time, evidence, ended, cutOff: oldestUsedAt }, rules);
     if (!state) return null;
     const { renderState: drawn, motionVelocity: velocity } = aircraft;
     if (drawn && pose !== observed) {
-      // It goes on from the last frame's place, and as fast.
+      // The aircraft continues from its position in the last frame, at the same speed.
       state.lastTime = drawn.time;
       state.speed = drawn.speed / KMH_PER_MPS;
       if (velocity && !drawn.ground) {
@@ -287,14 +297,14 @@ export function createRunwayLifecycle({
         state.climbRate = velocity[1];
       }
     }
-    return adopt(aircraft, state);
+    return attachState(aircraft, state);
   }
 
-  function adopt(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
+  function attachState(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
     if (occupancy) {
       owners.set(state, aircraft);
       state.operationExpires = state.expires;
-      if (aircraft.arrivalPlan) release(aircraft);
+      if (aircraft.arrivalPlan) releaseReservation(aircraft);
     }
     aircraft.runwayLifecycle = state;
     aircraft.arrivalPlan = undefined;
@@ -304,10 +314,13 @@ export function createRunwayLifecycle({
 
   // ── The pace of the reports ──
 
-  /** Lets reports on both sides of the moment take the lead, or the physics go on where they end; false when neither can. */
-  function changePace(aircraft: ObservedAircraft, state: RunwayLifecycleState, paced: boolean): boolean {
+  /**
+   * Switches between following the reports and modelling the physics. Reports are followed while there are some before
+   * and after the moment. Returns false if the physics cannot continue from here.
+   */
+  function switchPace(aircraft: ObservedAircraft, state: RunwayLifecycleState, paced: boolean): boolean {
     const { renderState: drawn } = aircraft;
-    // Between runway and taxiway the ground guide keeps a paced aircraft on the lines.
+    // Between runway and taxiway, the ground guide keeps an aircraft with reports on the centre lines.
     const isGuided = drawn?.pacedByReports === true && drawn.groundGuided === true;
     if (isGuided) {
       state.x = drawn.position[0];
@@ -343,9 +356,9 @@ export function createRunwayLifecycle({
     return true;
   }
 
-  // ── Phases that only reports can tell ──
+  // ── Phases that only reports can show ──
 
-  /** Whether the model may go on. */
+  /** Updates the phase during a go-around. Returns whether the model can continue. */
   function followGoAround(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
@@ -353,7 +366,7 @@ export function createRunwayLifecycle({
     time: number,
   ): boolean {
     const goAround = aircraft.goAround?.phase ?? 'idle';
-    // Heights of a rolling aircraft scatter: that is no climb when later reports say that it stayed on the ground.
+    // Reported heights of a rolling aircraft vary. This is no climb if later reports show the aircraft on the ground.
     if (state.kind !== 'arrival' || (state.pose.ground && state.paced && aircraft.on_ground)) return true;
     if (goAround !== 'idle' && (!state.pose.ground || state.airEvidence > 0)) {
       const phase = goAround === 'climbing' ? 'goAround' : 'goCandidate';
@@ -371,15 +384,18 @@ export function createRunwayLifecycle({
     return state.phase !== 'goCandidate' || time - (state.candidateSince ?? time) <= CANDIDATE.livesS;
   }
 
-  /** In the air again, or reported on another way: the way to the stand leads nowhere now, and the stand is free for others. */
+  /**
+   * Removes the route to the stand, and releases the stand. The aircraft flies again, or its reports follow another
+   * route.
+   */
   function leaveRoute(aircraft: ObservedAircraft, state: RunwayLifecycleState): void {
     if (!state.route) return;
     state.route = state.motion = undefined;
     state.motionBlocked = state.runwayClear = false;
-    release(aircraft);
+    releaseReservation(aircraft);
   }
 
-  /** Returns the seconds since the last frame. */
+  /** Sets the time step of this frame. Returns the seconds since the last frame. */
   function beginFrame(state: RunwayLifecycleState, { time, dt = 0 }: LifecycleStep): number {
     const elapsed = time - state.lastTime;
     state.step =
@@ -388,25 +404,25 @@ export function createRunwayLifecycle({
     return elapsed;
   }
 
-  function advance(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): void {
+  function advanceModel(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): void {
     const elapsed = beginFrame(state, step);
-    const { time, occupied = NOBODY } = step;
+    const { time, occupied = NO_FOOTPRINTS } = step;
     if (reported) {
-      if (elapsed > maxPauseS) goOnFrom(state, reported);
+      if (elapsed > maxPauseS) jumpToReport(state, reported);
       if (state.step > 0) pace.stepPaced(state, reported, state.step, time);
       return;
     }
-    let occupants = NOBODY;
+    let occupants = NO_FOOTPRINTS;
     if (MEETS_OTHERS.has(state.phase)) occupants = typeof occupied === 'function' ? occupied() : occupied;
-    for (let left = state.step; left > 1e-9; left -= MAX_PHASE_STEP_S) {
-      phases.stepRunwayPhase(state, Math.min(left, MAX_PHASE_STEP_S), time, occupants);
+    for (let remainingS = state.step; remainingS > 1e-9; remainingS -= MAX_PHASE_STEP_S) {
+      phases.stepRunwayPhase(state, Math.min(remainingS, MAX_PHASE_STEP_S), time, occupants);
     }
   }
 
   function isStuck(state: RunwayLifecycleState, time: number): boolean {
     const { kind, motion, phase, speed, motionBlocked } = state;
-    const held = kind === 'arrival' && motion && phase !== 'wait' && speed < BLOCKED.slowerMps && motionBlocked;
-    state.blockedSince = held ? (state.blockedSince ?? time) : undefined;
+    const isHeldUp = kind === 'arrival' && motion && phase !== 'wait' && speed < BLOCKED.slowerMps && motionBlocked;
+    state.blockedSince = isHeldUp ? (state.blockedSince ?? time) : undefined;
     return occupancy !== null && state.blockedSince !== undefined && time - state.blockedSince >= BLOCKED.seconds;
   }
 
@@ -415,7 +431,7 @@ export function createRunwayLifecycle({
   function dropOldEndings(time: number): void {
     if (time === prunedAt) return;
     prunedAt = time;
-    for (const [key, { until }] of endings) if (time > until) endings.delete(key);
+    for (const [key, { until }] of recentEndings) if (time > until) recentEndings.delete(key);
   }
 
   return {
@@ -429,54 +445,55 @@ export function createRunwayLifecycle({
       const running = aircraft.runwayLifecycle;
       if (running && running.key !== movementKey(aircraft)) {
         endLifecycle(aircraft, time, false);
-      } else if (running && beginsAnew(running, evidence, pose, time)) {
+      } else if (running && mustRestart(running, evidence, pose, time)) {
         endLifecycle(aircraft, time, false);
-        endings.delete(running.key);
+        recentEndings.delete(running.key);
         attempts.delete(aircraft);
         aircraft.visualAttitude = undefined;
       }
-      const state = aircraft.runwayLifecycle ?? begin(aircraft, pose, time, evidence);
+      const state = aircraft.runwayLifecycle ?? startModel(aircraft, pose, time, evidence);
       if (!state) return null;
       aircraft.landingSimulation = state.kind === 'arrival' ? state : undefined;
       aircraft.departureSimulation = state.kind === 'departure' ? state : undefined;
       if (time < state.lastTime - BACKWARDS_S) return abandonLifecycle(aircraft, state, time);
       const reported = pace.reportedMotion(aircraft, state, time);
       if (time >= state.expires && !reported) return abandonLifecycle(aircraft, state, time);
-      if (!changePace(aircraft, state, reported !== null)) return handBackToObservation(aircraft, state, step, null);
+      if (!switchPace(aircraft, state, reported !== null)) return handBackToObservation(aircraft, state, step, null);
 
       const verdict = updateLifecycleEvidence(state, evidence, time, pose, observationRules);
-      const gaveWay = verdict === 'ground-recovery' || (reported && state.pose.ground && isAstray(state, reported));
-      if (gaveWay && pose) return recoverGroundObservation(aircraft, state, pose, time);
-      if (verdict === 'hand-back' || (reported && isOver(state, reported, time)))
+      const mustFollowReports =
+        verdict === 'ground-recovery' || (reported && state.pose.ground && isFarFromReports(state, reported));
+      if (mustFollowReports && pose) return recoverGroundObservation(aircraft, state, pose, time);
+      if (verdict === 'hand-back' || (reported && hasEnded(state, reported, time)))
         return handBackToObservation(aircraft, state, step, reported);
       if (!followGoAround(aircraft, state, evidence, time)) return abandonLifecycle(aircraft, state, time);
 
-      advance(state, step, reported);
+      advanceModel(state, step, reported);
       if (isStuck(state, time)) return abandonLifecycle(aircraft, state, time);
       state.finished = state.phase === 'wait';
       const modelled = phases.lifecyclePose(state, time);
       if (modelled && reported) modelled.reportedSpeed = reported.speed * KMH_PER_MPS;
-      return modelled && (reported || !isGone(state)) ? modelled : abandonLifecycle(aircraft, state, time);
+      return modelled && (reported || !isFarAway(state)) ? modelled : abandonLifecycle(aircraft, state, time);
     },
     end(aircraft, time) {
       const state = aircraft.runwayLifecycle;
       return state ? abandonLifecycle(aircraft, state, time) : null;
     },
     retain: ({ runwayLifecycle: state }, time) => state !== undefined && time < state.expires,
-    forget: dropState,
+    forget: removeState,
     resume(list, now) {
       const time = now - OBSERVATION_DISPLAY_DELAY;
-      cutOff = time - RESUME_OVERLAP_S;
+      oldestUsedAt = time - RESUME_OVERLAP_S;
       for (const aircraft of list) {
         const state = aircraft.runwayLifecycle;
         const isOvertaken = state && aircraft.observed_at - state.lastStamp > OVERTAKEN_S;
         if (state && !isOvertaken && state.lastTime <= time && time < state.expires) {
-          // so long ago that the next frame puts it where its reports are
+          // so long ago that the next frame places the aircraft at its reported position
           state.lastTime = Math.min(state.lastTime, time - maxPauseS - JUST_BEFORE_S);
-          state.resumeEvidenceAfter = cutOff;
+          state.resumeEvidenceAfter = oldestUsedAt;
         } else if (state) {
           endLifecycle(aircraft, time, true);
-          endings.delete(state.key);
+          recentEndings.delete(state.key);
         }
         attempts.delete(aircraft);
         resetMotion(aircraft);
@@ -488,37 +505,41 @@ export function createRunwayLifecycle({
   };
 }
 
-const isGone = ({ along, height, runwayFrame }: RunwayLifecycleState): boolean =>
+const isFarAway = ({ along, height, runwayFrame }: RunwayLifecycleState): boolean =>
   along > runwayFrame.length + GONE.beyondM || height > GONE.heightM;
 
-/** What would end a model by itself gives a reported aircraft back to its track. */
-function isOver(state: RunwayLifecycleState, reported: ReportedMotion, time: number): boolean {
+/** Whether a model with reports is over. The aircraft then follows its track again. */
+function hasEnded(state: RunwayLifecycleState, reported: ReportedMotion, time: number): boolean {
   const turnedRound = state.kind === 'departure' && Math.cos(state.yaw - state.runwayFrame.yaw) < TURNED_ROUND;
-  return time >= state.expires || isGone(state) || turnedRound || isAstray(state, reported);
+  return time >= state.expires || isFarAway(state) || turnedRound || isFarFromReports(state, reported);
 }
 
-/** What was on the screen a moment ago is the better start, where it fits the track or taxies behind it. */
-function drawnOrObserved(
+/**
+ * Returns the pose from which a model starts. The last drawn pose is better than the observed one if it is near the
+ * track, or taxis behind it.
+ */
+function chooseStartPose(
   { renderState: drawn }: ObservedAircraft,
   observed: AircraftPose,
   isDown: (pose: AircraftPose) => boolean,
   time: number,
 ): AircraftPose {
   if (!drawn || drawn.runwayControlled || isDown(drawn) !== isDown(observed)) return observed;
-  if (drawn.lastObserved) return drawn.groundGuided ? drawn : observed; // no model begins before it taxies again
+  // a model starts only after the aircraft taxis again
+  if (drawn.lastObserved) return drawn.groundGuided ? drawn : observed;
   const age = time - drawn.time;
   if (!(age >= 0 && age < DRAWN_POSE.ageS)) return observed;
   if (drawn.groundGuided) return copyAircraftPose(drawn);
   const [x, , z] = observed.position;
-  const apart = Math.hypot(drawn.position[0] - x, drawn.position[2] - z);
-  if (apart > Math.max(DRAWN_POSE.minM, observed.speed / KMH_PER_MPS)) return observed;
+  const distanceM = Math.hypot(drawn.position[0] - x, drawn.position[2] - z);
+  if (distanceM > Math.max(DRAWN_POSE.minM, observed.speed / KMH_PER_MPS)) return observed;
   return Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
 }
 
-function isAstray({ x, z, yaw, pose }: RunwayLifecycleState, reported: ReportedMotion): boolean {
-  const apart = Math.hypot(reported.x - x, reported.z - z);
+function isFarFromReports({ x, z, yaw, pose }: RunwayLifecycleState, reported: ReportedMotion): boolean {
+  const distanceM = Math.hypot(reported.x - x, reported.z - z);
   const ahead = (x - reported.x) * Math.cos(yaw) - (z - reported.z) * Math.sin(yaw);
   const hasMissed =
-    pose.ground && ahead > ASTRAY_M.pastTurnOff && Math.abs(wrapAngle(reported.yaw - yaw)) > 4 * STRAIGHT;
-  return apart > ASTRAY_M.anywhere || hasMissed;
+    pose.ground && ahead > MAX_DISTANCE_M.pastTurnOff && Math.abs(wrapAngle(reported.yaw - yaw)) > 4 * STRAIGHT;
+  return distanceM > MAX_DISTANCE_M.anywhere || hasMissed;
 }

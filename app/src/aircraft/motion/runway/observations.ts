@@ -8,7 +8,7 @@ import { onRunwayCorridor, type RunwayEvidence, runwayProjection, sampleYaw } fr
 import { isClearOfRunway } from './landing-rollout';
 import { enterPhase, type RunwayLifecycleState, type RunwayPhase } from './phases';
 
-/** What new reports mean for a running model; null lets it go on. */
+/** What new reports mean for a running model. Null lets the model continue. */
 type ObservationVerdict = 'hand-back' | 'ground-recovery' | null;
 
 type ObservationRules = {
@@ -21,21 +21,21 @@ const ROLLING: ReadonlySet<RunwayPhase> = new Set(['roll', 'rotation', 'rtoCandi
 const MAY_HOLD: ReadonlySet<RunwayPhase> = new Set(['entry', 'align', 'roll', 'rtoCandidate', 'rto']);
 const CLIMBING: ReadonlySet<RunwayPhase> = new Set(['climb', 'goAround']);
 
-const IN_LINE = 0.8; // cosine
+const IN_LINE = 0.8; // cosine of the largest angle to the runway
 const BRAKES = { minKmh: 5, kmhPerS: 0.35 };
 const FASTER_KMH = 3;
 const MIN_RISE_MPS = -0.2;
 const GOAL = { speedS: 20, slowest: 0.85, overTargetMps: 40, climbS: 25, minClimbMps: 1, maxClimbMps: 12 };
 const RECOVERY = { kmh: 60, apartS: 60, ageS: 35 };
-const AGREES = { m: 250, heightM: 80, yaw: MathUtils.degToRad(15) };
-const FLIES = { beforeM: 1, nowM: 3, phaseS: 5 };
-const CONSISTENT = 2;
+const MAX_DIFFERENCE = { m: 250, heightM: 80, yaw: MathUtils.degToRad(15) };
+const MIN_FLIGHT = { beforeM: 1, nowM: 3, phaseS: 5 };
+const MIN_REPORTS = 2;
 const STANDS_KMH = 10;
 const TAXIES_KMH = 70;
-/** Who is in line and would stand so soon, if he slowed down as before, doesn't roll on. */
+/** An aircraft on the runway that would stop within this time at its present deceleration is about to hold. */
 const STOPS_WITHIN_S = 12;
 
-/** Takes in the reports since the last call. */
+/** Evaluates the reports since the last call, and returns what they mean for the model. */
 export function updateLifecycleEvidence(
   state: RunwayLifecycleState,
   evidence: RunwayEvidence,
@@ -50,10 +50,10 @@ export function updateLifecycleEvidence(
     if (fix.observed_at <= state.lastStamp) continue;
     const previous = fixes[index - 1] as ObservationSample | undefined;
     state.lastStamp = fix.observed_at;
-    const follows =
+    const isContinuous =
       previous !== undefined && isConnected(previous, fix) && fix.source === state.source && !entries[index].reacquired;
-    if (follows) {
-      count(state, previous, fix, rules.bearing);
+    if (isContinuous) {
+      countEvidence(state, previous, fix, rules.bearing);
     } else {
       state.brakes = state.airEvidence = state.groundEvidence = 0;
       state.source = fix.source;
@@ -62,10 +62,10 @@ export function updateLifecycleEvidence(
   if (connected && CLIMBING.has(state.phase)) setClimbGoals(state, evidence, b, rules);
   if (!observed) return null;
   if (isBackOnGround(state, evidence, time, observed, rules)) return 'ground-recovery';
-  return agrees(state, a, b, observed, rules) ? 'hand-back' : null;
+  return matchesObservation(state, a, b, observed, rules) ? 'hand-back' : null;
 }
 
-function count(
+function countEvidence(
   state: RunwayLifecycleState,
   previous: ObservationSample,
   fix: ObservationSample,
@@ -87,35 +87,38 @@ function count(
     const slower = (previous.speed_kmh ?? Number.NaN) - (fix.speed_kmh ?? Number.NaN);
     const braking = onGround && onCorridor && slower >= Math.max(BRAKES.minKmh, BRAKES.kmhPerS * gap);
     state.brakes = braking ? state.brakes + 1 : 0;
-    if (braking && state.phase !== 'rto') enterPhase(state, state.brakes >= CONSISTENT ? 'rto' : 'rtoCandidate');
+    if (braking && state.phase !== 'rto') enterPhase(state, state.brakes >= MIN_REPORTS ? 'rto' : 'rtoCandidate');
     else if (state.phase === 'rtoCandidate' && onGround && slower < -FASTER_KMH) enterPhase(state, 'roll');
   }
 
-  const flies = !fix.on_ground && onCorridor && aligned && rise >= MIN_RISE_MPS;
-  state.airEvidence = flies ? state.airEvidence + 1 : 0;
+  const isFlying = !fix.on_ground && onCorridor && aligned && rise >= MIN_RISE_MPS;
+  state.airEvidence = isFlying ? state.airEvidence + 1 : 0;
   state.groundEvidence = fix.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
 }
 
-/** Lined up and waiting for its clearance, or about to: no take-off has begun, so none is broken off. */
+/**
+ * Whether the aircraft waits on the runway for its clearance, or is about to. Then no take-off has begun, and none is
+ * aborted.
+ */
 function isHolding(previous: ObservationSample, fix: ObservationSample, aligned: boolean): boolean {
-  const [before, speed] = [previous.speed_kmh ?? Infinity, fix.speed_kmh ?? Infinity];
-  if (!fix.on_ground || !(before < TAXIES_KMH)) return false;
-  const lostPerS = (before - speed) / (fix.observed_at - previous.observed_at);
+  const [previousKmh, speed] = [previous.speed_kmh ?? Infinity, fix.speed_kmh ?? Infinity];
+  if (!fix.on_ground || !(previousKmh < TAXIES_KMH)) return false;
+  const lostPerS = (previousKmh - speed) / (fix.observed_at - previous.observed_at);
   return speed < STANDS_KMH || (aligned && speed < lostPerS * STOPS_WITHIN_S);
 }
 
-/** The model climbs so that it meets the reports. */
+/** Sets speed and climb rate so that the model approaches the reported position. */
 function setClimbGoals(
   state: RunwayLifecycleState,
   { rise = 0 }: RunwayEvidence,
   b: ObservationSample,
   { groundHeight }: ObservationRules,
 ): void {
-  const place = runwayProjection(state.runwayFrame.runway, b.position, state.runwayFrame.yaw);
-  if (b.on_ground || !place || !onRunwayCorridor(state.runwayFrame, b)) return;
+  const projection = runwayProjection(state.runwayFrame.runway, b.position, state.runwayFrame.yaw);
+  if (b.on_ground || !projection || !onRunwayCorridor(state.runwayFrame, b)) return;
   const { target, speed, along, height } = state;
   state.goalSpeed = MathUtils.clamp(
-    speed + (place.along - along) / GOAL.speedS,
+    speed + (projection.along - along) / GOAL.speedS,
     GOAL.slowest * target,
     target + GOAL.overTargetMps,
   );
@@ -126,7 +129,7 @@ function setClimbGoals(
   state.goalClimb = MathUtils.clamp(climb, GOAL.minClimbMps, GOAL.maxClimbMps);
 }
 
-/** A model that has come to its end gives way to an aircraft that is reported beside the runway again. */
+/** Whether the aircraft is reported beside the runway again after its model has come to an end. */
 function isBackOnGround(
   state: RunwayLifecycleState,
   { fixes, b }: RunwayEvidence,
@@ -144,8 +147,8 @@ function isBackOnGround(
   return time - later.observed_at <= RECOVERY.ageS && surface([x, z]) && isClearOfRunway(state, x, z, yaw);
 }
 
-/** The observed aircraft is where the model is, and surely does the same. */
-function agrees(
+/** Whether the observed aircraft is close to the modelled one, and certainly in the same phase. */
+function matchesObservation(
   state: RunwayLifecycleState,
   a: ObservationSample,
   b: ObservationSample,
@@ -155,15 +158,16 @@ function agrees(
   const { pose, phase, phaseTime, airEvidence, groundEvidence, runwayClear } = state;
   const [x, y, z] = pose.position;
   const [atX, atY, atZ] = observed.position;
-  if (!(Math.hypot(atX - x, atZ - z) <= AGREES.m && Math.abs(atY - y) <= AGREES.heightM)) return false;
-  if (!(Math.abs(wrapAngle((observed.yaw ?? Number.NaN) - (pose.yaw ?? Number.NaN))) <= AGREES.yaw)) return false;
+  if (!(Math.hypot(atX - x, atZ - z) <= MAX_DIFFERENCE.m && Math.abs(atY - y) <= MAX_DIFFERENCE.heightM)) return false;
+  if (!(Math.abs(wrapAngle((observed.yaw ?? Number.NaN) - (pose.yaw ?? Number.NaN))) <= MAX_DIFFERENCE.yaw))
+    return false;
 
   if (!observed.ground) {
     const isAbove = ({ on_ground, position }: ObservationSample, minM: number) =>
       !on_ground && position[1] - groundHeight(position[0], position[2]) > minM;
-    const settled = CLIMBING.has(phase) && phaseTime >= FLIES.phaseS && airEvidence >= CONSISTENT;
-    return settled && isAbove(a, FLIES.beforeM) && isAbove(b, FLIES.nowM);
+    const isSettled = CLIMBING.has(phase) && phaseTime >= MIN_FLIGHT.phaseS && airEvidence >= MIN_REPORTS;
+    return isSettled && isAbove(a, MIN_FLIGHT.beforeM) && isAbove(b, MIN_FLIGHT.nowM);
   }
-  if (runwayClear && state.paced) return true; // its reports may have left the runway's corridor by now
-  return groundEvidence >= CONSISTENT && (runwayClear || (phase === 'wait' && observed.speed < STANDS_KMH));
+  if (runwayClear && state.paced) return true; // its reports may have left the runway's surroundings by now
+  return groundEvidence >= MIN_REPORTS && (runwayClear || (phase === 'wait' && observed.speed < STANDS_KMH));
 }

@@ -10,19 +10,20 @@ import { isClearOfRunway, TOUCHDOWN_S } from './landing-rollout';
 import { finalHeightAt, isAligned, LIFTED_M, ROTATION_S } from './phase-model';
 import {
   beginFinal,
-  crossOf,
   enterPhase,
   enterWait,
   locateAlong,
   moveAhead,
+  offsetFromCentreLine,
   type RunwayLifecycleState,
 } from './phases';
-import { asideOf, type GroundHeight, heightOf, reportedLiftOff, reportedTouchdown } from './reported-moments';
+import { distanceAside, type GroundHeight, heightOf, reportedLiftOff, reportedTouchdown } from './reported-moments';
 
-// The page draws half a minute late, so it mostly holds a report from before the drawn moment and one from after it.
-// Then the model need not guess: it goes where they go, as an aircraft can, and takes its phases from them.
+// Aircraft are drawn 30 s late. So there is usually a report from before the drawn moment and one from after it. Then
+// the model need not guess: it moves towards the reported positions, as fast as an aircraft can, and takes its phases
+// from the reports.
 
-/** Where the reports have the aircraft at the drawn moment. Metres, m/s, radians. */
+/** Position and motion of the aircraft at the drawn moment according to its reports, in metres, m/s and radians. */
 export type ReportedMotion = {
   from: ObservationSample;
   to: ObservationSample;
@@ -31,23 +32,27 @@ export type ReportedMotion = {
   height: number;
   speed: number;
   climb: number;
-  /** The direction in which it moves. */
+  /** Direction of movement. */
   yaw: number;
-  /** Both reports lie on the runway and along it. */
+  /** Whether both reports lie on the runway, and the aircraft moves along it. */
   isInLine: boolean;
 };
 
 const MEASURED_S = 0.05;
 const MOVES_MPS = 0.5;
 const IN_LINE = { asideM: 12, minKmh: 40 };
-/** How a difference from the reported place is made up, along the way and across it. */
+/**
+ * How fast the aircraft approaches its reported position. `perS` to `ofSpeed` apply along its path, and the others
+ * across it.
+ */
 const CATCH_UP = { perS: 0.6, ms2: 1.2, minMps: 5, ofSpeed: 0.35, aheadM: 25, aheadS: 3 };
 const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMps2: 5 };
-const HEIGHT = { settlesS: 3, correctsMps: 5, changesMps2: 3, steepestMps: 22 }; // nobody is seen to climb faster to catch up
+// an aircraft never climbs faster than this only to catch up
+const HEIGHT = { settlesS: 3, correctsMps: 5, changesMps2: 3, steepestMps: 22 };
 const STEEPEST = Math.tan(MathUtils.degToRad(4));
-/** Of a landing that the page learns of too late for more. */
+/** For landings whose touchdown is reported so late that a steeper descent is needed. */
 const LAST_MOMENT = { minM: 10, slope: 0.4 };
-/** Before the threshold no reported height brings it below this slope, up to this height. */
+/** Before the threshold, the aircraft stays above this slope up to `maxM`, whatever height is reported. */
 const FLOOR = { slope: Math.tan(MathUtils.degToRad(2)), maxM: 30 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
 const ROLL = { fromMps: 2, towardsKmh: 70, lineUpMps: 15 };
@@ -59,7 +64,10 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
   const motion = {} as ReportedMotion;
   const readFrom = new WeakMap<RunwayLifecycleState, readonly AcceptedEntry[]>();
 
-  /** One record, written again with every call; null unless reports that belong together lie on both sides. */
+  /**
+   * Returns the reported motion at a time, or null without connected reports before and after it. Always returns the
+   * same record with new values.
+   */
   function reportedMotion(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
@@ -78,24 +86,25 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
       if (state.kind === 'arrival') state.reportedTouchdown = reportedTouchdown(state, accepted, groundHeight);
       else state.liftOffAt = reportedLiftOff(state, accepted, groundHeight);
     }
-    // The speed is measured within this pair of reports.
+    // The speed is measured within the time between these two reports.
     const since = time - MEASURED_S > from.observed_at ? MEASURED_S : -MEASURED_S;
     const now = smoothedPose(aircraft, time, bearing, here)!.position;
-    const then = smoothedPose(aircraft, time - since, bearing, earlier)!.position;
-    const vx = (now[0] - then[0]) / since;
-    const vz = (now[2] - then[2]) / since;
+    const earlierPosition = smoothedPose(aircraft, time - since, bearing, earlier)!.position;
+    const vx = (now[0] - earlierPosition[0]) / since;
+    const vz = (now[2] - earlierPosition[2]) / since;
     const { u, yaw } = state.runwayFrame;
     const forward = vx * u[0] + vz * u[1];
     const isNear =
-      Math.max(Math.abs(asideOf(state, from.position)), Math.abs(asideOf(state, to.position))) < IN_LINE.asideM;
+      Math.max(Math.abs(distanceAside(state, from.position)), Math.abs(distanceAside(state, to.position))) <
+      IN_LINE.asideM;
     motion.isInLine = isNear && forward >= 0 && ((to.speed_kmh ?? 0) > IN_LINE.minKmh || isAligned(state));
-    const aside = motion.isInLine ? asideOf(state, now) : 0;
+    const aside = motion.isInLine ? distanceAside(state, now) : 0;
     motion.from = from;
     motion.to = to;
     motion.x = now[0] - aside * u[1];
     motion.z = now[2] + aside * u[0];
     motion.height = heightOf(now, groundHeight);
-    motion.climb = (now[1] - then[1]) / since;
+    motion.climb = (now[1] - earlierPosition[1]) / since;
     motion.speed = motion.isInLine ? forward : Math.hypot(vx, vz);
     motion.yaw = motion.isInLine ? yaw : motion.speed > MOVES_MPS ? Math.atan2(-vz, vx) : state.yaw;
     return motion;
@@ -103,19 +112,20 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
 
   function stepPaced(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
     state.phaseTime += dt;
-    follow(state, reported, dt);
+    moveTowardsReport(state, reported, dt);
     const { phase } = state;
-    if (phase === 'final' || phase === 'flare') land(state, reported, dt, time);
-    else if (phase === 'climb' || phase === 'goCandidate' || phase === 'goAround') fly(state, reported, dt, LIFTED_M);
-    else if (state.kind === 'arrival') rollOut(state, time);
-    else takeOff(state, reported, time);
+    if (phase === 'final' || phase === 'flare') descend(state, reported, dt, time);
+    else if (phase === 'climb' || phase === 'goCandidate' || phase === 'goAround')
+      approachHeight(state, reported, dt, LIFTED_M);
+    else if (state.kind === 'arrival') updateRollout(state, time);
+    else updateTakeoff(state, reported, time);
   }
 
   return { reportedMotion, stepPaced };
 }
 
-/** After a pause in which nothing was drawn there is no way to make up: it is where its reports have it. */
-export function goOnFrom(state: RunwayLifecycleState, { x, z, height, speed, climb, yaw }: ReportedMotion): void {
+/** Moves the aircraft to its reported position after a pause in which nothing was drawn. */
+export function jumpToReport(state: RunwayLifecycleState, { x, z, height, speed, climb, yaw }: ReportedMotion): void {
   Object.assign(state, { x, z, speed, yaw });
   locateAlong(state);
   if (state.pose.ground) return;
@@ -124,46 +134,55 @@ export function goOnFrom(state: RunwayLifecycleState, { x, z, height, speed, cli
   state.aimedAt = undefined;
 }
 
-/** Nose first towards the reported place: whoever is ahead of it slows down and lets it come. */
-function follow(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotion, dt: number): void {
+/** Moves the aircraft nose first towards its reported position. If it is ahead of that, it slows down and waits. */
+function moveTowardsReport(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotion, dt: number): void {
   const cos = Math.cos(yaw);
   const sin = Math.sin(yaw);
   const behind = (x - state.x) * cos - (z - state.z) * sin - speed * dt;
   const aside = -(x - state.x) * sin - (z - state.z) * cos;
-  const off = Math.abs(behind);
-  const extra = Math.min(
-    CATCH_UP.perS * off,
-    Math.sqrt(2 * CATCH_UP.ms2 * off),
+  const offsetM = Math.abs(behind);
+  const extraMps = Math.min(
+    CATCH_UP.perS * offsetM,
+    Math.sqrt(2 * CATCH_UP.ms2 * offsetM),
     CATCH_UP.minMps + CATCH_UP.ofSpeed * speed,
   );
-  const wanted = Math.max(state.pose.ground ? 0 : LIMITS.slowestInAir * speed, speed + Math.sign(behind) * extra);
-  state.speed += MathUtils.clamp(wanted - state.speed, -LIMITS.ms2 * dt, LIMITS.ms2 * dt);
+  const wantedMps = Math.max(state.pose.ground ? 0 : LIMITS.slowestInAir * speed, speed + Math.sign(behind) * extraMps);
+  state.speed += MathUtils.clamp(wantedMps - state.speed, -LIMITS.ms2 * dt, LIMITS.ms2 * dt);
 
   const course = yaw + Math.atan2(aside, Math.max(CATCH_UP.aheadM, CATCH_UP.aheadS * state.speed));
-  const turns = Math.min(LIMITS.turnPerS, LIMITS.turnPerM * state.speed, LIMITS.sideMps2 / state.speed);
-  state.yaw = turnTowards(state.yaw, course, turns * dt);
+  const maxTurnPerS = Math.min(LIMITS.turnPerS, LIMITS.turnPerM * state.speed, LIMITS.sideMps2 / state.speed);
+  state.yaw = turnTowards(state.yaw, course, maxTurnPerS * dt);
   moveAhead(state, state.speed * dt);
   if (state.phase === 'roll') state.rollDistance += state.speed * dt;
 }
 
-function fly(state: RunwayLifecycleState, { height, climb }: ReportedMotion, dt: number, lowest: number): void {
-  const off = (Math.max(lowest, height) - state.height) / HEIGHT.settlesS;
+function approachHeight(
+  state: RunwayLifecycleState,
+  { height, climb }: ReportedMotion,
+  dt: number,
+  lowest: number,
+): void {
+  const correctionMps = (Math.max(lowest, height) - state.height) / HEIGHT.settlesS;
   const follows = height > lowest ? climb : 0;
-  const corrected = follows + MathUtils.clamp(off, -HEIGHT.correctsMps, HEIGHT.correctsMps);
-  const wanted = Math.min(corrected, Math.max(follows, HEIGHT.steepestMps));
-  const rate = state.climbRate ?? wanted;
-  state.climbRate = rate + MathUtils.clamp(wanted - rate, -HEIGHT.changesMps2 * dt, HEIGHT.changesMps2 * dt);
+  const corrected = follows + MathUtils.clamp(correctionMps, -HEIGHT.correctsMps, HEIGHT.correctsMps);
+  const wantedMps = Math.min(corrected, Math.max(follows, HEIGHT.steepestMps));
+  const rate = state.climbRate ?? wantedMps;
+  state.climbRate = rate + MathUtils.clamp(wantedMps - rate, -HEIGHT.changesMps2 * dt, HEIGHT.changesMps2 * dt);
   state.height = Math.max(LIFTED_M, state.height + state.climbRate * dt);
 }
 
-/** At the reported height until a report shows it rolling; from then on down to where it touched. */
-function land(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
+/**
+ * Keeps the aircraft at its reported height until a report shows it on the runway. Then it descends to its touchdown
+ * point.
+ */
+function descend(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
   const { reportedTouchdown: touchdown, along, height } = state;
   if (!touchdown) {
-    const left = state.aimPoint - along;
-    const floor = Math.min(left * FLOOR.slope, FLOOR.maxM);
-    // A ground flag before the runway is a slip, and its height with it.
-    fly(state, reported, dt, Math.max(LIFTED_M, reported.to.on_ground ? left * GLIDE : floor));
+    const remainingM = state.aimPoint - along;
+    const floor = Math.min(remainingM * FLOOR.slope, FLOOR.maxM);
+    // If the aircraft is reported on the ground before it reaches the runway, that report is wrong, including its
+    // height.
+    approachHeight(state, reported, dt, Math.max(LIFTED_M, reported.to.on_ground ? remainingM * GLIDE : floor));
   } else {
     if (state.aimedAt?.along !== touchdown.along || state.aimedAt.latest !== touchdown.latest) {
       state.aimedAt = touchdown;
@@ -182,17 +201,18 @@ function land(state: RunwayLifecycleState, reported: ReportedMotion, dt: number,
   }
 }
 
-function rollOut(state: RunwayLifecycleState, time: number): void {
+function updateRollout(state: RunwayLifecycleState, time: number): void {
   state.height = 0;
   state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);
-  const turned = Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) > TURNS_OFF.yaw;
-  const turnsOff = state.speed < TURNS_OFF.belowMps && (turned || Math.abs(crossOf(state)) > TURNS_OFF.asideM);
+  const hasTurned = Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) > TURNS_OFF.yaw;
+  const isTurningOff =
+    state.speed < TURNS_OFF.belowMps && (hasTurned || Math.abs(offsetFromCentreLine(state)) > TURNS_OFF.asideM);
   if (state.runwayClear) enterPhase(state, 'taxi');
-  else if (turnsOff || state.phase === 'exit') enterPhase(state, 'exit');
+  else if (isTurningOff || state.phase === 'exit') enterPhase(state, 'exit');
   else enterPhase(state, time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S ? 'touchdown' : 'rollout');
 }
 
-function takeOff(state: RunwayLifecycleState, { from, to, speed }: ReportedMotion, time: number): void {
+function updateTakeoff(state: RunwayLifecycleState, { from, to, speed }: ReportedMotion, time: number): void {
   const { phase, phaseTime, liftOffAt = Infinity } = state;
   state.height = 0;
   state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);

@@ -3,16 +3,16 @@ import type { Footprint } from '../../placement/footprints';
 import { type AircraftPose, POSE_GROUND_Y, resetAircraftPose } from '../aircraft-pose';
 import { KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
 import { attitudeProfileFor } from '../track/attitude-profiles';
-import { followEntry } from './entry';
+import { writeEntryPose } from './entry';
 import { createLandingRollout } from './landing-rollout';
 import {
   AIRBORNE_RUNWAY_PHASES,
   accelerationDistance,
-  crossOf,
   enterPhase,
   enterWait,
   locateAlong,
   moveAhead,
+  offsetFromCentreLine,
   type RunwayLifecycleState,
   type RunwayPhase,
   type RunwayPhaseOptions,
@@ -20,9 +20,12 @@ import {
 } from './phases';
 
 type RunwayPhaseModel = {
-  /** Moves on by at most 0.05 s. */
+  /** Moves the aircraft on by up to 0.05 s. */
   stepRunwayPhase(state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]): void;
-  /** Writes the pose to draw into `state.pose`; null where the ground is not known, and the pose stays as it was. */
+  /**
+   * Writes the pose to draw to `state.pose`, and returns it. Returns null and changes nothing if the ground's height is
+   * unknown.
+   */
   lifecyclePose(state: RunwayLifecycleState, time: number): AircraftPose | null;
 };
 
@@ -40,7 +43,7 @@ const STOPPED_MPS = 0.05;
 
 type Step = (state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]) => void;
 
-/** Carries aircraft through take-offs and landings, each phase by its own simple physics. */
+/** Moves aircraft through take-offs and landings. Each phase has simple physics of its own. */
 export function createRunwayPhaseModel({
   groundHeight = () => POSE_GROUND_Y,
   ...ground
@@ -99,7 +102,7 @@ export function createRunwayPhaseModel({
       pose.runway = state.runwayFrame.runway.name;
       pose.modelTouchdownAt = state.touchdownAt ?? null;
       pose.visualVerticalRate = climbed / MPS_PER_FPM;
-      pose.phase = parked ? STANDS_TEXT : PHASE_TEXTS[phase];
+      pose.phase = parked ? PARKED_TEXT : PHASE_TEXTS[phase];
       pose.modelStandParked = parked;
       pose.modelDestinationKind = route?.destinationKind ?? null;
       pose.runwayClear = state.runwayClear;
@@ -109,9 +112,9 @@ export function createRunwayPhaseModel({
   };
 }
 
-const STANDS = '停靠';
+const STANDING_LABEL = '停靠';
 const markModelled = (label: string): string => `${label}（模型推估）`;
-const STANDS_TEXT = markModelled(STANDS);
+const PARKED_TEXT = markModelled(STANDING_LABEL);
 const PHASE_TEXTS = Object.fromEntries(
   Object.entries(runwayPhaseLabels).map(([phase, label]) => [phase, markModelled(label)]),
 ) as Record<RunwayPhase, string>;
@@ -123,12 +126,12 @@ function stepEntry(state: RunwayLifecycleState, dt: number): void {
   state.height = 0;
   if (entry) {
     state.speed = Math.max(1, Math.min(state.speed, entry.maxSpeed));
-    const ahead = entry.distance + state.speed * dt;
-    entry.distance = Math.min(entry.length, ahead);
-    followEntry(entry, state);
+    const nextDistance = entry.distance + state.speed * dt;
+    entry.distance = Math.min(entry.length, nextDistance);
+    writeEntryPose(entry, state);
     locateAlong(state);
     if (entry.distance < entry.length) return;
-    state.along = entry.endAlong + ahead - entry.length;
+    state.along = entry.endAlong + nextDistance - entry.length;
     [state.x, state.z] = runwayFrame.point(state.along);
     state.yaw = runwayFrame.yaw;
   }
@@ -136,7 +139,8 @@ function stepEntry(state: RunwayLifecycleState, dt: number): void {
 }
 
 export const isAligned = (state: RunwayLifecycleState): boolean =>
-  Math.abs(crossOf(state)) <= ALIGNED.crossM && Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) <= ALIGNED.yaw;
+  Math.abs(offsetFromCentreLine(state)) <= ALIGNED.crossM &&
+  Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) <= ALIGNED.yaw;
 
 function stepAlign(state: RunwayLifecycleState, dt: number): void {
   state.alignStable = isAligned(state) && !state.held ? state.alignStable + dt : 0;
@@ -185,12 +189,12 @@ function stepRoll(state: RunwayLifecycleState, dt: number, time: number): void {
 
 function stepClimb(state: RunwayLifecycleState, dt: number): void {
   const { target, acceleration, goalSpeed = target + CLIMB.overTargetMps } = state;
-  const gain = MathUtils.clamp(
+  const speedChange = MathUtils.clamp(
     goalSpeed - state.speed,
     -CLIMB.slowsMps2 * dt,
     CLIMB.ofAcceleration * acceleration * dt,
   );
-  state.speed += gain;
+  state.speed += speedChange;
   const goal = state.goalClimb ?? Math.max(CLIMB.minMps, CLIMB.ofSpeed * state.speed);
   const rate = state.climbRate ?? goal;
   state.climbRate = rate + MathUtils.clamp(goal - rate, -CLIMB.changesMps2 * dt, CLIMB.changesMps2 * dt);
@@ -205,31 +209,35 @@ function stepCandidate(state: RunwayLifecycleState, dt: number): void {
   state.height += Math.max(0, state.candidateVR ?? 0) * dt;
 }
 
-const finalShare = ({ along, finalStart, touchAlong }: RunwayLifecycleState): number =>
+const approachShare = ({ along, finalStart, touchAlong }: RunwayLifecycleState): number =>
   touchAlong > finalStart ? MathUtils.clamp((along - finalStart) / (touchAlong - finalStart), 0, 1) : 1;
 
-/** Down the slope at first, and level at the touchdown. */
+/** Returns the height on the final approach: a descent that becomes level at the touchdown. */
 export function finalHeightAt(state: RunwayLifecycleState): number {
-  const m = finalShare(state);
-  return state.finalHeight * (1 - m - m ** 2 + m ** 3);
+  const share = approachShare(state);
+  return state.finalHeight * (1 - share - share ** 2 + share ** 3);
 }
 
-/** A cubic from the observed offset and heading to the centre line, met in line with it at the touchdown. */
+/**
+ * Moves the aircraft along a cubic curve. It begins at the observed offset and heading, and meets the centre line at
+ * the touchdown.
+ */
 function stepFinal(state: RunwayLifecycleState, dt: number, time: number): void {
   const { runwayFrame, touchAlong, finalStart, finalCross, finalYaw, finalSpeed } = state;
   const { u, yaw, start } = runwayFrame;
   state.speed = finalSpeed;
   state.along += finalSpeed * dt;
   const length = touchAlong - finalStart;
-  const m = finalShare(state);
+  const share = approachShare(state);
   const slope = Math.tan(wrapAngle(finalYaw - yaw));
-  const cross = finalCross * (1 - 3 * m ** 2 + 2 * m ** 3) + slope * length * (m - 2 * m ** 2 + m ** 3);
-  const turn = (finalCross * (6 * m ** 2 - 6 * m)) / length + slope * (1 - 4 * m + 3 * m ** 2);
+  const cross =
+    finalCross * (1 - 3 * share ** 2 + 2 * share ** 3) + slope * length * (share - 2 * share ** 2 + share ** 3);
+  const turn = (finalCross * (6 * share ** 2 - 6 * share)) / length + slope * (1 - 4 * share + 3 * share ** 2);
   state.x = start[0] + u[0] * state.along + cross * u[1];
   state.z = start[1] + u[1] * state.along - cross * u[0];
   state.yaw = Math.atan2(-(u[1] - turn * u[0]), u[0] + turn * u[1]);
   state.height = finalHeightAt(state);
-  if (m === 1) {
+  if (share === 1) {
     state.height = 0;
     state.yaw = yaw;
     state.touchdownAt = time;

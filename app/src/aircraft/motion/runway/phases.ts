@@ -41,7 +41,7 @@ export const AIRBORNE_RUNWAY_PHASES: ReadonlySet<RunwayPhase> = new Set([
   'goAround',
 ]);
 
-/** Speed at which an aircraft lifts its nose, m/s, and how fast it gets there, m/s². Estimates. */
+/** Speed at which an aircraft lifts its nose, m/s, and its acceleration until then, m/s². Estimates. */
 type TakeoffPerformance = { target: number; acceleration: number };
 
 const BUSINESS_JET = { target: 61, acceleration: 1.35 };
@@ -61,16 +61,16 @@ const PERFORMANCE: Partial<Record<AttitudeType, TakeoffPerformance>> = {
 export const takeoffPerformance = (designator: string | null | undefined): TakeoffPerformance =>
   PERFORMANCE[attitudeTypeOf(designator)] ?? USUAL;
 
-/** Metres that an aircraft needs to reach the speed at which it lifts its nose. */
+/** Returns how many metres an aircraft needs to reach the speed at which it lifts its nose. */
 export const accelerationDistance = ({ speed, target, acceleration }: TakeoffPerformance & { speed: number }): number =>
   Math.max(0, (target ** 2 - speed ** 2) / (2 * acceleration));
 
-/** One modelled landing or take-off. Metres, m/s, radians, seconds of the render clock. */
+/** One modelled landing or take-off. Values are in metres, m/s, radians, and seconds of the render clock. */
 export type RunwayLifecycleState = {
-  /** Which flight of which aircraft it belongs to. */
+  /** Identifies the aircraft and its flight. */
   key: string;
   kind: MovementKind;
-  /** The runway, seen in the direction of travel. */
+  /** The runway, as seen in the direction of travel. */
   runwayFrame: RunwayProjection;
   /** Type designator. */
   model: string;
@@ -78,46 +78,46 @@ export type RunwayLifecycleState = {
   target: number;
   acceleration: number;
 
-  /** Time and receiver of the newest report taken into account. */
+  /** Time and source of the newest report that was evaluated. */
   lastStamp: number;
   source?: string | null;
   lastTime: number;
   started: number;
   expires: number;
-  /** The first `expires`: a stop on the way shortens it, a way to a stand restores it. */
+  /** The original value of `expires`. A stop on the way shortens `expires`, and a route to a stand restores it. */
   operationExpires?: number;
 
   phase: RunwayPhase;
-  /** Seconds spent in the phase. */
+  /** Seconds since the phase began. */
   phaseTime: number;
   speed: number;
   x: number;
   z: number;
-  /** Above the ground. */
+  /** Height above the ground. */
   height: number;
   yaw: number;
-  /** Along the runway from its start. */
+  /** Distance along the runway from its start. */
   along: number;
   rollDistance: number;
-  /** The reports show it waiting on the runway. */
+  /** Whether the reports show the aircraft waiting on the runway. */
   held?: boolean;
-  /** Seconds in line with the runway without a break. */
+  /** Seconds during which the aircraft has been aligned with the runway without a break. */
   alignStable: number;
   touchdownAt?: number;
-  /** Consecutive reports that show braking, flight, and movement on the ground. */
+  /** How many reports in a row show braking, flight, and movement on the ground. */
   brakes: number;
   airEvidence: number;
   groundEvidence: number;
   runwayClear: boolean;
-  /** Seconds of the last integration. */
+  /** Length of the last time step, seconds. */
   step: number;
 
-  /** Reports on both sides of the drawn moment set its pace. */
+  /** Whether the aircraft follows reports from before and after the drawn moment. */
   paced: boolean;
   reportedTouchdown?: ReportedTouchdown;
-  /** The touchdown that its descent was last aimed at. */
+  /** The touchdown point for which the descent was last calculated. */
   aimedAt?: ReportedTouchdown;
-  /** Render time, as the reports tell it. */
+  /** Render time of the lift-off according to the reports. */
   liftOffAt?: number;
 
   // The final approach
@@ -130,16 +130,16 @@ export type RunwayLifecycleState = {
   finalYaw: number;
   finalSpeed: number;
 
-  /** The way onto the runway. */
+  /** The curve onto the runway. */
   entry: RunwayEntry | null;
-  /** The pose drawn last. One record, written again with every step. */
+  /** The pose that was drawn last. The same record in every frame. */
   pose: AircraftPose;
 
-  // Climbing as the reports say
+  // Climb towards the reported positions
   goalSpeed?: number;
   goalClimb?: number;
   climbRate?: number;
-  /** A go-around that is not yet sure. */
+  /** A possible go-around that is not yet confirmed: since when, and the vertical speed. */
   candidateSince?: number;
   candidateVR?: number;
 
@@ -149,14 +149,14 @@ export type RunwayLifecycleState = {
   motionBlocked?: boolean;
   routeRetry?: number;
   standRetry?: number;
-  /** Since when something has kept it from moving. */
+  /** Render time since which something has blocked the aircraft. */
   blockedSince?: number;
   finished?: boolean;
-  /** The page was hidden: reports after this time begin anew. */
+  /** Set after the page was hidden. Reports after this time start the model again. */
   resumeEvidenceAfter?: number;
 };
 
-/** The way of a landed aircraft off the runway, as a router finds it. */
+/** Finds the route of a landed aircraft off the runway. */
 export type LandingRouting = {
   locate(route: TaxiRoute, distance: number): { point: PlanPoint; yaw: number; limit: number };
   clearLanding(
@@ -172,7 +172,7 @@ export type LandingRouting = {
     model: string,
     options?: { accept?(route: TaxiRoute): boolean },
   ): TaxiRoute | null;
-  /** `now` on the server's clock. */
+  /** `now` is the server's time. */
   matchedArrivalRoute?(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
@@ -183,15 +183,15 @@ export type LandingRouting = {
 };
 
 export type RunwayPhaseOptions = {
-  /** Height of a pose on the ground; NaN where it is not known. */
+  /** Returns the height (y) of an aircraft that stands there, or NaN if it is unknown. */
   groundHeight?(x: number, z: number): number;
   routing?: LandingRouting | null;
   occupancy?: GroundOccupancy | null;
-  /** Whose movement it is; only asked where the ground has a register. */
+  /** Returns the aircraft of a movement. Called only at airports with a registry of the ground. */
   aircraftOf?(state: RunwayLifecycleState): ObservedAircraft | undefined;
 };
 
-// ── What all steps share ──
+// ── Shared by all phases ──
 
 export function enterPhase(state: RunwayLifecycleState, phase: RunwayPhase): void {
   if (state.phase === phase) return;
@@ -201,7 +201,10 @@ export function enterPhase(state: RunwayLifecycleState, phase: RunwayPhase): voi
 
 const STOP_LIVES_S = 90;
 
-/** Stands until reports, a way to a stand or its end come. `hasRegister`: a stand may still become free. */
+/**
+ * Lets the aircraft stand until there are new reports, a route to a stand, or the model ends. `hasRegister`: a stand
+ * may still become free.
+ */
 export function enterWait(state: RunwayLifecycleState, time: number, hasRegister: boolean): void {
   enterPhase(state, 'wait');
   state.speed = 0;
@@ -211,8 +214,8 @@ export function enterWait(state: RunwayLifecycleState, time: number, hasRegister
   }
 }
 
-/** Signed, as in a projection on the runway. */
-export const crossOf = ({ runwayFrame: { start, u }, x, z }: RunwayLifecycleState): number =>
+/** Returns the distance from the centre line. The sign tells the side, as in `RunwayProjection`. */
+export const offsetFromCentreLine = ({ runwayFrame: { start, u }, x, z }: RunwayLifecycleState): number =>
   (x - start[0]) * u[1] - (z - start[1]) * u[0];
 
 export function locateAlong(state: RunwayLifecycleState): void {
@@ -226,19 +229,22 @@ export function moveAhead(state: RunwayLifecycleState, distance: number): void {
   locateAlong(state);
 }
 
-/** The approach goes on from where the aircraft is now. */
+/** Starts the final approach from the aircraft's present position. */
 export function beginFinal(state: RunwayLifecycleState): void {
   state.finalStart = state.along;
   state.finalHeight = state.height;
   state.finalYaw = state.yaw;
-  state.finalCross = crossOf(state);
+  state.finalCross = offsetFromCentreLine(state);
 }
 
 const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), minM: 100 };
 const TOUCHDOWN_BEFORE_END = { minM: 350, brakeMps2: 1.5 };
 const SLOWEST_APPROACH_MPS = 30;
 
-/** Without reports of it, the touchdown is where the glide path leads, as long as enough runway is left. */
+/**
+ * Sets the touchdown point where no reports show it: at the end of the glide path, if enough runway remains behind
+ * that.
+ */
 export function aimFinal(state: RunwayLifecycleState): void {
   const { runwayFrame, along, height, speed, aimPoint } = state;
   const glides = along + Math.max(height / GLIDE.slope, GLIDE.minM);

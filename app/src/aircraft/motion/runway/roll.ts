@@ -3,68 +3,74 @@ import { distanceToSegment, lerpPlanPoint, type PlanPoint, projectOntoSegment } 
 import { type AircraftPose, createAircraftPose } from '../aircraft-pose';
 import type { GuideLines, GuideSegment } from '../ground/guide-lines';
 import {
-  ASIDE_M,
-  type Between,
-  drawGuided,
   MAX_FRAME_S,
+  MAX_SIDESTEP_M,
   MAX_SPAN_S,
   OFF_ROUTE_M,
+  type ReportPair,
   wasDriven,
+  writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { driftOf, offsetLeft, settlingTime } from '../track/join-curve';
+import { driftProgress, remainingOffset, settlingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
 const ROLL = {
   fromKmh: 80,
   alongRunway: MathUtils.degToRad(12),
   movedM: 10,
-  behindM: 400, // a taxiing aircraft that is guided doesn't accelerate as fast as one that takes off
-  movedBy: { minM: 0.2, maxM: 35 }, // less goes by unseen, and more is no correction
+  behindM: 400, // maximum, because guided aircraft on the ground accelerate more slowly than a take-off
+  movedBy: { minM: 0.2, maxM: 35 }, // shorter jumps are not noticed, and longer ones are no corrections of the track
   joinsS: 4,
-  peakSlope: 1.875, // of the blend curve
-  joinsSPerRoot: 2, // of the metres that it is off: then nobody brakes harder than brakes can
+  peakSlope: 1.875, // the steepest slope of the blend curve
+  joinsSPerRoot: 2, // times the square root of the distance in metres, so that no aircraft brakes harder than it can
   nose: MathUtils.degToRad(15),
-  turnsBelowKmh: 10, // on the spot, or nearly
+  turnsBelowKmh: 10, // slower aircraft may turn on the spot, or nearly
   turnsOff: MathUtils.degToRad(60),
   turnPerS: MathUtils.degToRad(3),
   slowTurnPerS: 0.5,
 };
 
-/** How an aircraft that is drawn elsewhere comes to its place on the runway. Render time, seconds, metres, m/s. */
+/**
+ * How an aircraft that is drawn elsewhere moves to its position on the runway, in m/s, metres and seconds of the render
+ * clock.
+ */
 type RollJoin = {
-  /** The frame drawn last, the time of the report that it led to, and that of the newest one. */
+  /** Time of the last frame, then the times of its next report and of the newest report in it. */
   time: number;
   stamp: number;
   newest: number;
-  /** Its place on the runway in that frame. */
+  /** Position on the runway in the last frame. */
   place: PlanPoint;
   at: number;
-  /** km/h in that first frame, in which it may also be drawn anew far from the last one. */
+  /** Speed in the first frame, km/h. In that frame, the aircraft may jump to a distant position. */
   speed: number;
-  away: PlanPoint;
+  offset: PlanPoint;
   drift: PlanPoint;
   duration: number;
   settles: number;
 };
 
-/** `since` and `stamp`: the times of the reports between which it rolls. */
+/** `since` and `stamp` are the times of the reports before and after the current moment. */
 type RollStep = { time: number; dt: number; since: number; stamp: number; isAfterPause: boolean };
 
-/** Holds aircraft that are reported on a runway to its centre line. */
+/** Keeps aircraft that are reported on a runway on its centre line. */
 export function createRunwayRoll(lines: GuideLines) {
   const runways = lines.segments.filter(({ kind }) => kind === 'runway');
   const guided = createAircraftPose();
   const joins = new WeakMap<ObservedAircraft, RollJoin>();
 
-  function runwayUnder({ position: [x, , z], yaw, speed }: AircraftPose, between: Between): GuideSegment | undefined {
+  function findRunwayUnder(
+    { position: [x, , z], yaw, speed }: AircraftPose,
+    reports: ReportPair,
+  ): GuideSegment | undefined {
     if (!isNumber(yaw)) return undefined;
-    const [fromX, , fromZ] = between.from.position;
-    const [toX, , toZ] = between.to.position;
+    const [fromX, , fromZ] = reports.from.position;
+    const [toX, , toZ] = reports.to.position;
     const moved = (toX - fromX) * Math.cos(yaw) - (toZ - fromZ) * Math.sin(yaw);
-    const evenly = (2 * moved * KMH_PER_MPS) / (between.to.observed_at - between.from.observed_at);
-    // A take-off is one from its first metre on.
-    if (moved <= ROLL.movedM || Math.max(speed, between.to.speed_kmh ?? evenly) < ROLL.fromKmh) return undefined;
+    const averageKmh = (2 * moved * KMH_PER_MPS) / (reports.to.observed_at - reports.from.observed_at);
+    // A take-off counts from its first metre, so the speed of the next report decides.
+    if (moved <= ROLL.movedM || Math.max(speed, reports.to.speed_kmh ?? averageKmh) < ROLL.fromKmh) return undefined;
     for (const segment of runways) {
       const { a, b, direction, width } = segment;
       if (Math.abs(Math.sin(yaw - direction)) > Math.sin(ROLL.alongRunway)) continue;
@@ -75,8 +81,11 @@ export function createRunwayRoll(lines: GuideLines) {
     return undefined;
   }
 
-  /** From where an aircraft was drawn, and as fast, it gets to its place on the runway while it rolls. */
-  function joinRunway(
+  /**
+   * Starts a join if needed: the aircraft continues from its drawn position at its drawn speed, and reaches its
+   * position on the runway while it rolls.
+   */
+  function getJoin(
     aircraft: ObservedAircraft,
     { speed, yaw }: AircraftPose,
     { direction }: GuideSegment,
@@ -86,14 +95,14 @@ export function createRunwayRoll(lines: GuideLines) {
     const known = joins.get(aircraft);
     const { renderState: drawn, history } = aircraft;
     const newest = history[history.length - 1].observed_at;
-    const [is, course] = [speed / KMH_PER_MPS, yaw ?? direction];
+    const [trackMps, course] = [speed / KMH_PER_MPS, yaw ?? direction];
     if (known && Math.abs(time - known.time) <= MAX_SPAN_S) {
-      // A report that ends a prediction moves the track, and so may one that changes the curve before it.
-      const movedX = x - known.place[0] - is * Math.cos(course) * (time - known.time);
-      const movedZ = z - known.place[1] + is * Math.sin(course) * (time - known.time);
+      // A new report may move the track, because it ends a prediction or changes the curve before it.
+      const movedX = x - known.place[0] - trackMps * Math.cos(course) * (time - known.time);
+      const movedZ = z - known.place[1] + trackMps * Math.sin(course) * (time - known.time);
       const movedM = Math.hypot(movedX, movedZ);
-      const hasNews = newest !== known.newest && since < time; // until its first report it stands
-      const isMoved = hasNews && movedM > ROLL.movedBy.minM && movedM < ROLL.movedBy.maxM;
+      const hasNewReport = newest !== known.newest && since < time; // until its first report, the aircraft stands
+      const isMoved = hasNewReport && movedM > ROLL.movedBy.minM && movedM < ROLL.movedBy.maxM;
       if (!isMoved && !(drawn?.predicted && known.stamp !== stamp)) {
         known.stamp = stamp;
         known.newest = newest;
@@ -107,54 +116,64 @@ export function createRunwayRoll(lines: GuideLines) {
       time,
       at: time,
       speed,
-      away: [0, 0],
+      offset: [0, 0],
       drift: [0, 0],
       duration: 1,
       settles: 1,
     };
     joins.set(aircraft, join);
     if (!drawn || isAfterPause || (drawn.lastObserved && !drawn.groundGuided)) return join;
-    const was = drawn.speed / KMH_PER_MPS;
+    const drawnMps = drawn.speed / KMH_PER_MPS;
     const before = drawn.yaw ?? direction;
-    const [wasX, wasZ] = [was * Math.cos(before), -was * Math.sin(before)];
-    const away: PlanPoint = [drawn.position[0] + wasX * dt - x, drawn.position[2] + wasZ * dt - z];
-    const aside = Math.abs(away[0] * Math.sin(direction) + away[1] * Math.cos(direction));
-    if (aside > ASIDE_M || Math.hypot(...away) > (drawn.groundGuided || wasDriven(drawn) ? ROLL.behindM : ASIDE_M))
+    const [wasX, wasZ] = [drawnMps * Math.cos(before), -drawnMps * Math.sin(before)];
+    const offset: PlanPoint = [drawn.position[0] + wasX * dt - x, drawn.position[2] + wasZ * dt - z];
+    const asideM = Math.abs(offset[0] * Math.sin(direction) + offset[1] * Math.cos(direction));
+    if (
+      asideM > MAX_SIDESTEP_M ||
+      Math.hypot(...offset) > (drawn.groundGuided || wasDriven(drawn) ? ROLL.behindM : MAX_SIDESTEP_M)
+    )
       return join;
-    const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...away)));
-    const ahead = away[0] * Math.cos(course) - away[1] * Math.sin(course);
-    if ((ROLL.peakSlope * ahead) / duration > is + 1) return join; // nobody rolls back: it is drawn anew
-    join.away = away;
+    const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...offset)));
+    const aheadM = offset[0] * Math.cos(course) - offset[1] * Math.sin(course);
+    // the aircraft would have to roll backwards, so it jumps instead
+    if ((ROLL.peakSlope * aheadM) / duration > trackMps + 1) return join;
+    join.offset = offset;
     join.speed = drawn.speed;
     join.duration = duration;
-    join.drift = [wasX - is * Math.cos(course), wasZ + is * Math.sin(course)];
+    join.drift = [wasX - trackMps * Math.cos(course), wasZ + trackMps * Math.sin(course)];
     join.settles = settlingTime(Math.hypot(...join.drift));
     return join;
   }
 
-  function roll(aircraft: ObservedAircraft, pose: AircraftPose, runway: GuideSegment, step: RollStep): AircraftPose {
+  function rollOnRunway(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    runway: GuideSegment,
+    step: RollStep,
+  ): AircraftPose {
     const { time, dt } = step;
     const { a, b, direction } = runway;
     const t = projectOntoSegment(a, b, pose.position[0], pose.position[2]);
     const onLine = lerpPlanPoint(a, b, t);
-    const join = joinRunway(aircraft, pose, runway, onLine, step);
+    const join = getJoin(aircraft, pose, runway, onLine, step);
     const elapsed = time - join.time;
     join.time = time;
     join.place = onLine;
-    const left = offsetLeft((time - join.at) / join.duration);
-    const carried = join.settles * driftOf((time - join.at) / join.settles);
-    const [awayX, awayZ] = join.away;
+    const remainingShare = remainingOffset((time - join.at) / join.duration);
+    const driftS = join.settles * driftProgress((time - join.at) / join.settles);
+    const [awayX, awayZ] = join.offset;
     const [driftX, driftZ] = join.drift;
-    drawGuided(
+    writeGuidedPose(
       guided,
       pose,
-      onLine[0] + awayX * left + driftX * carried,
-      onLine[1] + awayZ * left + driftZ * carried,
+      onLine[0] + awayX * remainingShare + driftX * driftS,
+      onLine[1] + awayZ * remainingShare + driftZ * driftS,
       false,
     );
     const { renderState } = aircraft;
     if (renderState && elapsed > 0) {
-      // Whoever takes over goes on as fast as it was drawn, not as fast as its track.
+      // Calculates the speed from the drawn positions, so that other models continue with that, not with the speed of
+      // the track.
       const [x, , z] = renderState.position;
       guided.speed = (Math.hypot(guided.position[0] - x, guided.position[2] - z) / elapsed) * KMH_PER_MPS;
     } else if (time === join.at) {
@@ -163,15 +182,15 @@ export function createRunwayRoll(lines: GuideLines) {
     const { yaw, speed } = pose;
     if (!isNumber(yaw)) return guided;
     const along = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
-    const off = Math.abs(wrapAngle(along - yaw));
+    const turnToRunway = Math.abs(wrapAngle(along - yaw));
     if (speed < ROLL.fromKmh) {
-      // On the centre line its nose points along it, also when the next report is from the way off the runway.
-      const nose = speed > ROLL.turnsBelowKmh && off < ROLL.turnsOff ? along : yaw;
+      // On the centre line, the nose points along the runway, even if the next report is already from the turn-off.
+      const nose = speed > ROLL.turnsBelowKmh && turnToRunway < ROLL.turnsOff ? along : yaw;
       if (renderState && wasDriven(renderState))
         guided.yaw = turnTowards(renderState.yaw ?? nose, nose, ROLL.slowTurnPerS * dt);
       return guided;
     }
-    if (off >= ROLL.nose) return guided;
+    if (turnToRunway >= ROLL.nose) return guided;
     const drawn = renderState?.ground ? renderState.yaw : null;
     const before = isNumber(drawn) && Math.abs(wrapAngle(drawn - yaw)) < ROLL.nose ? drawn : yaw;
     const max = ROLL.turnPerS * MathUtils.clamp(dt, 0, MAX_FRAME_S);
@@ -179,11 +198,11 @@ export function createRunwayRoll(lines: GuideLines) {
     return guided;
   }
 
-  return { runwayUnder, roll };
+  return { runwayUnder: findRunwayUnder, roll: rollOnRunway };
 }
 
-/** Its reports are on the runway already, but it is drawn behind them, on the way there. */
-export function taxiesTo(
+/** Whether the aircraft is drawn on its way to the runway, while its reports are already there. */
+export function isTaxiingTo(
   { a, b, direction }: GuideSegment,
   { groundGuide, renderState: drawn }: ObservedAircraft,
 ): boolean {

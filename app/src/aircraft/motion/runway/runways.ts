@@ -5,7 +5,7 @@ export type Runway = SceneFeature & { points: Polyline };
 
 const known = new WeakMap<readonly SceneFeature[], Runway[]>();
 
-/** The runways of an airport in the order of its data. Frames ask for them, so the features are searched once. */
+/** Returns the runways of an airport in the order of its data. The result is kept, because every frame needs it. */
 export function runwaysOf({ features }: { features: readonly SceneFeature[] }): readonly Runway[] {
   let runways = known.get(features);
   if (!runways) {
@@ -17,9 +17,12 @@ export function runwaysOf({ features }: { features: readonly SceneFeature[] }): 
   return runways;
 }
 
-/** How far inwards the threshold lies for who arrives over the runway's first or second point. */
+/**
+ * Returns how far the threshold lies inside the runway for aircraft that arrive over its first or second point, in
+ * metres.
+ */
 export const displacedThreshold = ({ displaced }: Pick<SceneFeature, 'displaced'>, arrivesOverFirst: boolean): number =>
   displaced?.[arrivesOverFirst ? 1 : 0] ?? 0;
 
-/** A landing is expected to touch down this far behind the threshold. */
+/** Distance from the threshold to where aircraft usually touch down. */
 export const TOUCHDOWN_M = 300;

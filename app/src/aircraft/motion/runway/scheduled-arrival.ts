@@ -9,18 +9,18 @@ const NEAR_S = 3 * 3600;
 
 const serviceId = ({ service_id, id }: ScheduleRow): unknown => service_id || id;
 
-/** Which flights of the schedule an aircraft may be. */
+/** Returns the scheduled flights that an aircraft may belong to. */
 const rowsOf = ({ matchedRows = [], matchedService }: ObservedAircraft): ScheduleRow[] =>
   matchedService ? [...matchedRows, matchedService] : matchedRows;
 
-/** The schedule doesn't even tell whether it arrives or leaves. */
+/** Whether the schedule does not even show if the aircraft arrives or departs. */
 export const isAmbiguous = (aircraft: ObservedAircraft): boolean =>
   !aircraft.matchedService && new Set(rowsOf(aircraft).map(({ kind }) => kind)).size > 1;
 
 export const isCancelled = (schedule: SchedulePayload | undefined, row: ScheduleRow): boolean =>
   schedule?.services?.some((service) => service.cancelled && serviceId(service) === serviceId(row)) ?? false;
 
-/** The one arrival of the day that an aircraft is; null as long as two could be meant. */
+/** Returns the scheduled arrival of an aircraft, or null if there is none or more than one. */
 export function scheduledArrivalOf(
   aircraft: ObservedAircraft,
   schedule: SchedulePayload | undefined,
@@ -38,7 +38,7 @@ export function scheduledArrivalOf(
   return matches.length === 1 ? matches[0] : null;
 }
 
-/** The gate that a row names; gates with two bridges are drawn as one. */
+/** Returns the gate that a row names. Gates with two bridges are one feature. */
 export function gateOf({ features }: Pick<AirportSceneData, 'features'>, { gate }: ScheduleRow): SceneFeature | null {
   if (!gate) return null;
   const find = (name: string) => features.find(({ kind, ref }) => kind === 'gate' && normalizeGateRef(ref) === name);

@@ -19,11 +19,11 @@ import { reportedTouchdown } from './reported-moments';
 
 const { degToRad } = MathUtils;
 
-/** What a finished model leaves behind, so that the same reports do not start it again. */
+/** What remains of a finished model, so that the same reports do not start it again. */
 export type RecentEnding = {
-  /** Time of the last report that it knew. */
+  /** Time of the last report that the model knew. */
   stamp: number;
-  /** Render clock, seconds. */
+  /** When this record is deleted, render clock, seconds. */
   until: number;
 };
 
@@ -40,22 +40,22 @@ type StartMoment = {
   pose: AircraftPose | null;
   time: number;
   evidence: RunwayEvidence;
-  /** Of the same flight. */
+  /** The last ending of the same flight. */
   ended?: RecentEnding;
-  /** Older reports count for nothing. */
+  /** Older reports are ignored. */
   cutOff: number;
 };
 
 const LIVES_S = { arrival: 600, departure: 180 } satisfies Record<MovementKind, number>;
 
-// Which runway it is
+// For finding the runway
 const SECOND_RUNWAY_M = 30;
 const BESIDE_M = 10;
 const AIR = { crossM: 140, widths: 2, yaw: degToRad(12), before: 5000 };
 const GROUND_YAW = { crossing: degToRad(100), usual: degToRad(50) };
 const BEYOND_M = 1200;
 
-// What the aircraft does there. Speeds in km/h and vertical rates in ft/min, as reported.
+// For finding out what the aircraft does there. Speeds in km/h and vertical rates in ft/min, as reported.
 const RECENT_DESCENT_S = 120;
 const CROSSING = { besideM: 5, nearerM: 2 };
 const IN_LINE = degToRad(12);
@@ -83,7 +83,7 @@ const GLIDE = { steepest: Math.tan(degToRad(6)), minLengthM: 30 };
 const EXACT = 1e-6;
 const TAKE_OFF = { alignS: 1, reserveS: 2, beforeEndM: 100 };
 
-/** A new model for an aircraft whose reports show a landing or a take-off; null as long as they don't. */
+/** Creates a model if an aircraft's reports show a landing or a take-off. Otherwise returns null. */
 export function startLifecycle(
   aircraft: ObservedAircraft,
   { pose, time, evidence, ended, cutOff }: StartMoment,
@@ -92,7 +92,7 @@ export function startLifecycle(
   const { a, b, fresh, connected } = evidence;
   if (!pose || pose.lastObserved || !fresh || !connected || !a || !b) return null;
   const service = aircraft.matchedService?.kind ?? aircraft.board_match?.direction;
-  if (ended && !showsSomethingNew(ended, evidence, pose, service)) return null;
+  if (ended && !showsNewMovement(ended, evidence, pose, service)) return null;
 
   const found = findRunway(data, pose, a, b, service === 'departure');
   if (!found) return null;
@@ -100,15 +100,26 @@ export function startLifecycle(
   const ground = groundHeight(x, z);
   if (!Number.isFinite(ground)) return null;
   const { frame } = found;
-  // Many say until late in the roll that they fly: who looks again then would see them hover along the runway.
+  // Many aircraft report that they are flying until late in their landing roll. If the page became visible then, they
+  // would hover along the runway.
   const { accepted } = filteredTrack(aircraft, data.meta.bearing);
-  const lands =
+  const hasTouchedDown =
     service === 'arrival' &&
     !pose.ground &&
     reportedTouchdown({ runwayFrame: frame, target: 0, started: time }, accepted, groundHeight) !== undefined;
-  if (!lands && (a.observed_at < cutOff || b.observed_at < cutOff)) return null;
-  const scene: Scene = { pose, evidence, a, b, service, ground, height: Math.max(0, y - ground), lands, ...found };
-  const kind = kindOf(aircraft, scene, time, surface);
+  if (!hasTouchedDown && (a.observed_at < cutOff || b.observed_at < cutOff)) return null;
+  const situation: Situation = {
+    pose,
+    evidence,
+    a,
+    b,
+    service,
+    ground,
+    height: Math.max(0, y - ground),
+    lands: hasTouchedDown,
+    ...found,
+  };
+  const kind = classifyMovement(aircraft, situation, time, surface);
   if (!kind || !kinds.includes(kind)) return null;
 
   const model = modelFor(aircraft);
@@ -130,7 +141,7 @@ export function startLifecycle(
     speed,
     x,
     z,
-    height: scene.height,
+    height: situation.height,
     yaw: pose.yaw ?? frame.yaw,
     along: frame.along,
     rollDistance: 0,
@@ -151,12 +162,15 @@ export function startLifecycle(
     entry: null,
     pose: copyAircraftPose(pose),
   };
-  const begins = kind === 'arrival' ? beginArrival(state, pose.ground) : beginDeparture(state, scene, surface);
-  return begins ? state : null;
+  const hasStarted = kind === 'arrival' ? beginArrival(state, pose.ground) : beginDeparture(state, situation, surface);
+  return hasStarted ? state : null;
 }
 
-/** The same flight may land again after a go-around, or taxi out after all. */
-function showsSomethingNew(
+/**
+ * Whether the reports show a new movement of the same flight: a landing after a go-around, or another way to the
+ * runway.
+ */
+function showsNewMovement(
   { stamp }: RecentEnding,
   { b, descending }: RunwayEvidence,
   { ground, speed }: AircraftPose,
@@ -168,14 +182,14 @@ function showsSomethingNew(
 
 type Found = {
   frame: RunwayProjection;
-  /** Where the two newest reports were. */
-  ca: RunwayProjection;
-  cb: RunwayProjection;
+  /** Positions of the two newest reports on the runway. */
+  projectionA: RunwayProjection;
+  projectionB: RunwayProjection;
   halfWidth: number;
   crosses: boolean;
 };
 
-type Scene = Found & {
+type Situation = Found & {
   pose: AircraftPose;
   evidence: RunwayEvidence;
   a: ObservationSample;
@@ -183,109 +197,109 @@ type Scene = Found & {
   service: string | null | undefined;
   ground: number;
   height: number;
-  /** A known arrival that a report, perhaps a later one, shows rolling. */
+  /** Whether this is a known arrival that at least one report shows rolling, perhaps a later one. */
   lands: boolean;
 };
 
-/** The one runway that an aircraft can be using; null where two are equally near. */
+/** Returns the runway that an aircraft uses, or null if two are equally close. */
 function findRunway(
   data: AirportSceneData,
   pose: AircraftPose,
   a: ObservationSample,
   b: ObservationSample,
-  leaves: boolean,
+  isDeparting: boolean,
 ): Found | null {
   const found: Found[] = [];
   for (const frame of runwayCandidates(data, pose)) {
     const { runway, cross, along, length, yaw } = frame;
     const width = runway.width ?? 0;
     const halfWidth = width / 2;
-    const ca = runwayProjection(runway, a.position, yaw);
-    const cb = runwayProjection(runway, b.position, yaw);
-    if (!ca || !cb) continue;
+    const projectionA = runwayProjection(runway, a.position, yaw);
+    const projectionB = runwayProjection(runway, b.position, yaw);
+    if (!projectionA || !projectionB) continue;
     const onGround = pose.ground && a.on_ground === true && b.on_ground === true;
-    const [fromM, toM] = [Math.abs(ca.cross), Math.abs(cb.cross)];
+    const [fromM, toM] = [Math.abs(projectionA.cross), Math.abs(projectionB.cross)];
     const crosses =
       onGround && fromM > halfWidth && toM <= halfWidth + CROSSING.besideM && toM < fromM - CROSSING.nearerM;
     const turn = Math.abs(wrapAngle(yaw - (pose.yaw ?? Number.NaN)));
     const maxCross = pose.ground ? halfWidth + BESIDE_M : Math.max(AIR.crossM, AIR.widths * width);
-    const maxTurn = !pose.ground ? AIR.yaw : crosses || leaves ? GROUND_YAW.crossing : GROUND_YAW.usual;
+    const maxTurn = !pose.ground ? AIR.yaw : crosses || isDeparting ? GROUND_YAW.crossing : GROUND_YAW.usual;
     if (!(Math.abs(cross) < maxCross && turn < maxTurn)) continue;
     if (along > (pose.ground ? 0 : -AIR.before) && along < length + BEYOND_M) {
-      found.push({ frame, ca, cb, halfWidth, crosses });
+      found.push({ frame, projectionA, projectionB, halfWidth, crosses });
     }
   }
   const [first, second] = found;
   if (!first) return null;
-  const apart = second ? Math.abs(second.frame.cross) - Math.abs(first.frame.cross) : Infinity;
-  return apart < SECOND_RUNWAY_M ? null : first;
+  const gapM = second ? Math.abs(second.frame.cross) - Math.abs(first.frame.cross) : Infinity;
+  return gapM < SECOND_RUNWAY_M ? null : first;
 }
 
-/** What the reports show: each test by itself, then what follows from them. */
-function kindOf(
+/** Returns what the reports show: a landing, a take-off, or null. */
+function classifyMovement(
   { goAround }: ObservedAircraft,
-  scene: Scene,
+  situation: Situation,
   time: number,
   surface: (point: PlanPoint) => boolean,
 ): MovementKind | null {
-  const { pose, evidence, a, b, service, height, frame, halfWidth } = scene;
-  const arrives = service === 'arrival';
-  const leaves = service === 'departure';
+  const { pose, evidence, a, b, service, height, frame, halfWidth } = situation;
+  const isArriving = service === 'arrival';
+  const isDeparting = service === 'departure';
   const recentDescent = evidence.fixes.some(
     ({ observed_at, on_ground, vertical_rate }) =>
       observed_at > time - RECENT_DESCENT_S && !on_ground && isNumber(vertical_rate) && vertical_rate < 0,
   );
-  const crossing = scene.crosses && !recentDescent;
+  const crossing = situation.crosses && !recentDescent;
   const touchedDown = b.on_ground === true && !a.on_ground && (a.vertical_rate ?? -1) < 0;
-  const liftsOff = isLiftOff(scene);
-  const rollsReportedAirborne = !arrives && isRollReportedAirborne(scene);
-  // After a go-around the first descent may be a slip: the model would climb away at once and never land.
+  const isLiftingOff = isLiftOff(situation);
+  const isRollingAsAirborne = !isArriving && isRollReportedAirborne(situation);
+  // During a go-around, a single descent may be an error. The model would climb away at once and never land.
   const arrival =
     goAround?.phase !== 'climbing' &&
-    !leaves &&
+    !isDeparting &&
     !crossing &&
-    !liftsOff &&
-    !rollsReportedAirborne &&
-    (evidence.descending || touchedDown || scene.lands) &&
+    !isLiftingOff &&
+    !isRollingAsAirborne &&
+    (evidence.descending || touchedDown || situation.lands) &&
     height <= ARRIVAL.maxHeightM &&
     pose.speed >= ARRIVAL.kmh &&
     frame.along < frame.length - ARRIVAL.beforeEndM;
   if (arrival) return 'arrival';
 
-  const rolls = isGroundRoll(scene);
+  const isRolling = isGroundRoll(situation);
   const onGround = pose.ground && a.on_ground === true && b.on_ground === true;
   const entersRunway =
     onGround &&
     !recentDescent &&
     pose.speed < ENTRY_KMH &&
-    (crossing || (leaves && Math.abs(frame.cross) <= halfWidth)) &&
+    (crossing || (isDeparting && Math.abs(frame.cross) <= halfWidth)) &&
     surface([pose.position[0], pose.position[2]]);
-  const takesOff = (rolls || liftsOff || rollsReportedAirborne) && (pose.ground || height < JUST_OFF_M);
-  const climbs = isInitialClimb(scene);
-  const climbsOut = !arrives && isClimbOut(scene, climbs, rolls);
+  const isTakingOff = (isRolling || isLiftingOff || isRollingAsAirborne) && (pose.ground || height < JUST_OFF_M);
+  const climbs = isInitialClimb(situation);
+  const isClimbingOut = !isArriving && isClimbOut(situation, climbs, isRolling);
 
-  if (recentDescent && !liftsOff && !rollsReportedAirborne && !climbs && !leaves) return null;
-  if (!takesOff && !entersRunway && !climbsOut) return null;
-  if ((arrives && !crossing) || goAround?.phase === 'climbing') return null;
+  if (recentDescent && !isLiftingOff && !isRollingAsAirborne && !climbs && !isDeparting) return null;
+  if (!isTakingOff && !entersRunway && !isClimbingOut) return null;
+  if ((isArriving && !crossing) || goAround?.phase === 'climbing') return null;
   return 'departure';
 }
 
-const isInLine = ({ frame, pose }: Scene, within = IN_LINE): boolean =>
+const isInLine = ({ frame, pose }: Situation, within = IN_LINE): boolean =>
   Math.abs(wrapAngle(frame.yaw - (pose.yaw ?? Number.NaN))) < within;
 
-/** Metres along the runway from one report to the next. */
-const progressOf = ({ ca, cb }: Scene): number => cb.along - ca.along;
+/** Returns how many metres along the runway lie between the two reports. */
+const movedAlong = ({ projectionA, projectionB }: Situation): number => projectionB.along - projectionA.along;
 
-const movesOn = (scene: Scene, { minM, ms }: { minM: number; ms: number }): boolean =>
-  progressOf(scene) > Math.max(minM, ms * scene.evidence.gap);
+const hasMovedOn = (situation: Situation, { minM, ms }: { minM: number; ms: number }): boolean =>
+  movedAlong(situation) > Math.max(minM, ms * situation.evidence.gap);
 
-const areBothOver = ({ ca, cb, halfWidth }: Scene, besideM: number): boolean =>
-  Math.abs(ca.cross) <= halfWidth + besideM && Math.abs(cb.cross) <= halfWidth + besideM;
+const areBothOnRunway = ({ projectionA, projectionB, halfWidth }: Situation, besideM: number): boolean =>
+  Math.abs(projectionA.cross) <= halfWidth + besideM && Math.abs(projectionB.cross) <= halfWidth + besideM;
 
 const kmhOf = ({ speed_kmh }: ObservationSample): number => (isNumber(speed_kmh) ? speed_kmh : Number.NaN);
 
-function isLiftOff(scene: Scene): boolean {
-  const { a, b, height, ground } = scene;
+function isLiftOff(situation: Situation): boolean {
+  const { a, b, height, ground } = situation;
   const lifted = b.position[1] - ground;
   return (
     a.on_ground === true &&
@@ -296,16 +310,19 @@ function isLiftOff(scene: Scene): boolean {
     kmhOf(b) >= LIFT_OFF.kmh &&
     kmhOf(b) > kmhOf(a) + LIFT_OFF.gainKmh &&
     (b.vertical_rate ?? 0) >= LIFT_OFF.sinksFpm &&
-    movesOn(scene, LIFT_OFF) &&
-    areBothOver(scene, BESIDE_M) &&
-    isInLine(scene)
+    hasMovedOn(situation, LIFT_OFF) &&
+    areBothOnRunway(situation, BESIDE_M) &&
+    isInLine(situation)
   );
 }
 
-/** Some aircraft report themselves in the air as soon as they are fast. */
-function isRollReportedAirborne(scene: Scene): boolean {
-  const { a, b, height, ground, ca, cb, evidence } = scene;
-  const speed = progressOf(scene) / evidence.gap;
+/**
+ * Whether the aircraft is on its take-off roll, but reported as flying. Some types report that as soon as they are
+ * fast.
+ */
+function isRollReportedAirborne(situation: Situation): boolean {
+  const { a, b, height, ground, projectionA, projectionB, evidence } = situation;
+  const speed = movedAlong(situation) / evidence.gap;
   return (
     !a.on_ground &&
     !b.on_ground &&
@@ -317,31 +334,31 @@ function isRollReportedAirborne(scene: Scene): boolean {
     kmhOf(b) >= kmhOf(a) + LATE_SWITCH.gainKmh &&
     (a.vertical_rate ?? Number.NaN) >= LATE_SWITCH.sinksFpm &&
     (b.vertical_rate ?? Number.NaN) >= 0 &&
-    movesOn(scene, LATE_SWITCH) &&
+    hasMovedOn(situation, LATE_SWITCH) &&
     speed >= (LATE_SWITCH.slowest * kmhOf(a)) / KMH_PER_MPS &&
     speed <= (LATE_SWITCH.fastest * kmhOf(b)) / KMH_PER_MPS &&
-    ca.along >= 0 &&
-    cb.along < cb.length - LATE_SWITCH.beforeEndM &&
-    areBothOver(scene, 0) &&
-    isInLine(scene)
+    projectionA.along >= 0 &&
+    projectionB.along < projectionB.length - LATE_SWITCH.beforeEndM &&
+    areBothOnRunway(situation, 0) &&
+    isInLine(situation)
   );
 }
 
-function isGroundRoll(scene: Scene): boolean {
-  const { a, b, cb, halfWidth, pose } = scene;
+function isGroundRoll(situation: Situation): boolean {
+  const { a, b, projectionB, halfWidth, pose } = situation;
   return (
     a.on_ground === true &&
     b.on_ground === true &&
-    movesOn(scene, GROUND_ROLL) &&
-    Math.abs(cb.cross) < halfWidth + BESIDE_M &&
-    isInLine(scene) &&
+    hasMovedOn(situation, GROUND_ROLL) &&
+    Math.abs(projectionB.cross) < halfWidth + BESIDE_M &&
+    isInLine(situation) &&
     pose.speed >= GROUND_ROLL.kmh &&
     kmhOf(b) >= kmhOf(a) - GROUND_ROLL.slowerKmh
   );
 }
 
-function isInitialClimb(scene: Scene): boolean {
-  const { a, b, height, pose } = scene;
+function isInitialClimb(situation: Situation): boolean {
+  const { a, b, height, pose } = situation;
   return (
     !a.on_ground &&
     !b.on_ground &&
@@ -349,20 +366,20 @@ function isInitialClimb(scene: Scene): boolean {
     (a.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
     (b.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
     pose.speed >= INITIAL_CLIMB.kmh &&
-    movesOn(scene, INITIAL_CLIMB) &&
-    areBothOver(scene, BESIDE_M)
+    hasMovedOn(situation, INITIAL_CLIMB) &&
+    areBothOnRunway(situation, BESIDE_M)
   );
 }
 
-function isClimbOut(scene: Scene, climbs: boolean, rolls: boolean): boolean {
-  const { pose, evidence, height, frame } = scene;
-  const leftTheGround = rolls && height >= CLIMB_OUT.rollFromM && height <= CLIMB_OUT.rollToM;
+function isClimbOut(situation: Situation, climbs: boolean, isRolling: boolean): boolean {
+  const { pose, evidence, height, frame } = situation;
+  const leftTheGround = isRolling && height >= CLIMB_OUT.rollFromM && height <= CLIMB_OUT.rollToM;
   return (
     !pose.ground &&
     (evidence.rising || climbs || leftTheGround) &&
     height <= CLIMB_OUT.maxHeightM &&
     frame.along > 0 &&
-    isInLine(scene, CLIMB_OUT.yaw)
+    isInLine(situation, CLIMB_OUT.yaw)
   );
 }
 
@@ -377,23 +394,27 @@ function beginArrival(state: RunwayLifecycleState, onGround: boolean): boolean {
     return true;
   }
   state.phase = 'final';
-  const left = state.touchAlong - along;
-  return left > GLIDE.minLengthM && height / left <= GLIDE.steepest;
+  const remainingM = state.touchAlong - along;
+  return remainingM > GLIDE.minLengthM && height / remainingM <= GLIDE.steepest;
 }
 
-function beginDeparture(state: RunwayLifecycleState, scene: Scene, surface: (point: PlanPoint) => boolean): boolean {
+function beginDeparture(
+  state: RunwayLifecycleState,
+  situation: Situation,
+  surface: (point: PlanPoint) => boolean,
+): boolean {
   const { runwayFrame: frame, along, speed, target } = state;
-  if (isClimbOut(scene, isInitialClimb(scene), isGroundRoll(scene))) {
+  if (isClimbOut(situation, isInitialClimb(situation), isGroundRoll(situation))) {
     state.phase = 'climb';
     return true;
   }
-  if (Math.abs(frame.cross) < EXACT && isInLine(scene, EXACT)) {
+  if (Math.abs(frame.cross) < EXACT && isInLine(situation, EXACT)) {
     state.phase = 'align';
   } else {
-    state.entry = buildRunwayEntry(scene.pose, frame, surface);
+    state.entry = buildRunwayEntry(situation.pose, frame, surface);
     if (!state.entry) return false;
   }
   const rollsFrom = state.entry?.endAlong ?? along;
-  const needs = speed * TAKE_OFF.alignS + TAKE_OFF.reserveS * target + accelerationDistance(state);
-  return rollsFrom + needs <= frame.length - TAKE_OFF.beforeEndM;
+  const neededM = speed * TAKE_OFF.alignS + TAKE_OFF.reserveS * target + accelerationDistance(state);
+  return rollsFrom + neededM <= frame.length - TAKE_OFF.beforeEndM;
 }

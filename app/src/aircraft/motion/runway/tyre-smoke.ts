@@ -1,17 +1,17 @@
 import { BufferAttribute, BufferGeometry, Color, Points, ShaderMaterial, SRGBColorSpace, Vector3 } from 'three';
 import type { AircraftModel } from '../../aircraft-model';
 
-// An illustration: the shape was chosen by eye.
+// An illustration: its shape was chosen by eye.
 const LIFE_S = 5;
 const PARTICLES = 384;
-const GEARS_AT_MOST = 4; // an aircraft with more legs keeps the smoke of the last ones
+const MAX_GEARS = 4; // if an aircraft has more main gears, later ones replace the smoke of the first
 const COLORS = {
   day: new Color().setRGB(0.72, 0.79, 0.85, SRGBColorSpace),
   night: new Color().setRGB(0.24, 0.28, 0.33, SRGBColorSpace),
 };
 const OPACITY = { day: 0.72, night: 0.38 };
 
-// The card works out where a particle is by now, so that a burst is written once and never touched again.
+// The shader calculates where each particle is now, so that a burst is written only once.
 const VERTEX_SHADER = /* glsl */ `
 #include <common>
 #include <logdepthbuf_pars_vertex>
@@ -46,7 +46,7 @@ void main() {
 
 type TyreSmokeMaterial = { material: ShaderMaterial; update(time: number, night: boolean): void };
 
-/** One for all aircraft: it carries the clock of the effects. */
+/** One material for all aircraft, with the clock of the effects. */
 export function createTyreSmokeMaterial(): TyreSmokeMaterial {
   const uniforms = {
     time: { value: 0 },
@@ -73,9 +73,9 @@ export function createTyreSmokeMaterial(): TyreSmokeMaterial {
 
 export type TyreSmoke = {
   cloud: Points;
-  /** A puff at each main gear of an aircraft that touches down; `speed` in m/s. */
+  /** Adds smoke at each main gear of an aircraft that touches down. `speed` is in m/s. */
   burst(aircraft: AircraftModel, options: { perGear: number; time: number; yaw: number; speed: number }): void;
-  /** Whether any is left in the air; hides the cloud when none is. */
+  /** Hides the cloud when all smoke is gone. Returns whether any is left. */
   update(time: number): boolean;
   clear(): void;
   dispose(): void;
@@ -96,31 +96,31 @@ export function createTyreSmoke({ material }: TyreSmokeMaterial): TyreSmoke {
     material.uniforms['pixelRatio']!.value = renderer.getRenderTarget() ? 1 : renderer.getPixelRatio();
     material.uniformsNeedUpdate = true;
   };
-  const place = new Vector3();
+  const gearPosition = new Vector3();
   let goneAt = -Infinity;
-  let written = 0; // since the air was clear
+  let writtenCount = 0; // particles since the air was last clear
 
   return {
     cloud,
     burst(aircraft, { perGear, time, yaw, speed }) {
-      const room = Math.min(PARTICLES, GEARS_AT_MOST * perGear);
+      const capacity = Math.min(PARTICLES, MAX_GEARS * perGear);
       const { mainGear } = aircraft.userData;
-      if (time > goneAt) written = 0;
+      if (time > goneAt) writtenCount = 0;
       for (const [gear, point] of mainGear.entries()) {
-        const { x, y, z } = aircraft.localToWorld(place.fromArray(point));
+        const { x, y, z } = aircraft.localToWorld(gearPosition.fromArray(point));
         const height = Math.min(1, Math.max(0.4, y));
         for (let i = 0; i < perGear; i += 1) {
           const angle = 2.399 * i + 0.7 * gear; // the golden angle spreads them evenly
           const delay = 0.12 * (i % 3);
           const drift = 1 + 0.025 * i;
           const ahead = speed * delay;
-          const at = written++ % room;
-          origins.setXYZ(at, x + Math.cos(yaw) * ahead, height, z - Math.sin(yaw) * ahead);
-          puffs.setXYZW(at, Math.cos(angle) * drift, Math.sin(angle) * drift, 3.2 + 0.25 * (i % 11), time + delay);
+          const slot = writtenCount++ % capacity;
+          origins.setXYZ(slot, x + Math.cos(yaw) * ahead, height, z - Math.sin(yaw) * ahead);
+          puffs.setXYZW(slot, Math.cos(angle) * drift, Math.sin(angle) * drift, 3.2 + 0.25 * (i % 11), time + delay);
           goneAt = time + delay + LIFE_S;
         }
       }
-      geometry.setDrawRange(0, Math.min(written, room));
+      geometry.setDrawRange(0, Math.min(writtenCount, capacity));
       origins.needsUpdate = true;
       puffs.needsUpdate = true;
     },
@@ -129,7 +129,7 @@ export function createTyreSmoke({ material }: TyreSmokeMaterial): TyreSmoke {
       return cloud.visible;
     },
     clear() {
-      written = 0;
+      writtenCount = 0;
       goneAt = -Infinity;
       cloud.visible = false;
     },

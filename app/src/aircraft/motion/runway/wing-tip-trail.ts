@@ -1,6 +1,6 @@
 import { BufferAttribute, BufferGeometry, DoubleSide, DynamicDrawUsage, Mesh, MeshBasicMaterial } from 'three';
 
-// An illustration: the shape was chosen by eye.
+// An illustration: its shape was chosen by eye.
 const LIFE_S = 1.5;
 const INTERVAL_S = 0.035;
 const POINTS = 32;
@@ -9,7 +9,7 @@ const OPACITY = { day: 0.25, night: 0.14 };
 
 export type WingTipTrail = {
   ribbon: Mesh;
-  /** Lets go of air at a place of the scene, unless it did so a moment ago. */
+  /** Adds a point to the trail, unless the last one was added only a moment ago. */
   emit(x: number, y: number, z: number, time: number): void;
   draw(time: number, yaw: number, night: boolean): void;
   clear(): void;
@@ -19,17 +19,17 @@ export type WingTipTrail = {
 export const createTrailMaterial = (): MeshBasicMaterial =>
   new MeshBasicMaterial({
     color: COLOR,
-    vertexColors: true, // of four parts: the last one is the opacity
+    vertexColors: true, // with four components, of which the last is the opacity
     transparent: true,
     depthWrite: false,
     side: DoubleSide,
     forceSinglePass: true, // both sides look the same
   });
 
-/** A ribbon that spirals behind one wing tip; `side` is -1 for the left one and 1 for the right one. */
+/** Creates a ribbon that spirals behind one wing tip. `side` is −1 for the left one and 1 for the right one. */
 export function createWingTipTrail(side: -1 | 1, material: MeshBasicMaterial): WingTipTrail {
-  // The newest point is at `head`, the older ones follow it round the ring.
-  const places = new Float32Array(POINTS * 3);
+  // A ring buffer: the newest point is at `head`, and older ones follow.
+  const trailPoints = new Float32Array(POINTS * 3);
   const times = new Float64Array(POINTS);
   let head = 0;
   let count = 0;
@@ -52,9 +52,9 @@ export function createWingTipTrail(side: -1 | 1, material: MeshBasicMaterial): W
       if (count > 0 && time - times[head]! < INTERVAL_S) return;
       head = (head + POINTS - 1) % POINTS;
       count = Math.min(count + 1, POINTS);
-      places[head * 3] = x;
-      places[head * 3 + 1] = y;
-      places[head * 3 + 2] = z;
+      trailPoints[head * 3] = x;
+      trailPoints[head * 3 + 1] = y;
+      trailPoints[head * 3 + 2] = z;
       times[head] = time;
     },
     draw(time, yaw, night) {
@@ -73,9 +73,9 @@ export function createWingTipTrail(side: -1 | 1, material: MeshBasicMaterial): W
         const drift = side * (0.4 * age + radius * Math.sin(phase));
         const sink = Math.min(3.5, 1.6 * age) + 0.3 * radius * Math.cos(phase);
         const half = 0.12 + 0.5 * share;
-        const x = places[point * 3]! + acrossX * drift;
-        const y = places[point * 3 + 1]! - sink;
-        const z = places[point * 3 + 2]! + acrossZ * drift;
+        const x = trailPoints[point * 3]! + acrossX * drift;
+        const y = trailPoints[point * 3 + 1]! - sink;
+        const z = trailPoints[point * 3 + 2]! + acrossZ * drift;
         const alpha = opacity * Math.sin(Math.PI * Math.min(1, share + 0.07)) * (1 - share);
         positions.setXYZ(2 * i, x, y - half, z);
         positions.setXYZ(2 * i + 1, x, y + half, z);

@@ -9,21 +9,21 @@ export type AttitudePhase =
   | 'airborne'
   | 'last-position';
 
-/** What an aircraft's pitch looks like. Angles in degrees, nose up. */
+/** Typical pitch angles of an aircraft type, in degrees above the horizon. */
 export type AttitudeProfile = {
-  /** At rotation and lift-off. */
+  /** When the nose is lifted at take-off. */
   readonly rotate: number;
-  /** In the initial climb; no report is drawn steeper. */
+  /** In the initial climb. Also the maximum for reported climbs. */
   readonly climb: number;
-  /** On a 3° path. */
+  /** On a 3° approach. */
   readonly approach: number;
   /** At the end of the flare and at touchdown. */
   readonly flare: number;
-  /** The most that the tail allows on the ground; the limit rises to `climb` at 15 m. */
+  /** Maximum on the ground, before the tail would touch. The limit rises to `climb` at a height of 15 m. */
   readonly nearGround: number;
-  /** Metres above the ground at which the flare begins. */
+  /** Height above the ground at which the flare begins, metres. */
   readonly flareHeight: number;
-  /** Degrees a second. */
+  /** How fast the pitch changes, degrees per second. */
   readonly rate: number;
   /** Seconds from touchdown until the nose wheel is down. */
   readonly noseLower: number;
@@ -40,7 +40,7 @@ type Row = readonly [
   noseLower?: number,
 ];
 
-// Estimates by type: the position feed reports no pitch.
+// Estimates for each type, because the position feed reports no pitch.
 const ROWS = {
   A320: [10, 15, 2.5, 5, 7.5, 9.14],
   A321: [9, 13, 3, 5, 7, 12.2],
@@ -83,7 +83,7 @@ const ATTITUDE_PROFILES = Object.fromEntries(
   ),
 ) as Readonly<Record<AttitudeType, AttitudeProfile>>;
 
-// The first match wins: single variants stand before the prefixes of their families.
+// The first match is used, so special variants stand before the prefixes of their families.
 const TYPE_RULES: readonly (readonly [AttitudeType, RegExp])[] = [
   ['DHC6', /^(DHC6|D6|TWINOTTER)/],
   ['BelugaST', /^(A3ST|A300600ST|BELUGAST)$/],
@@ -114,7 +114,7 @@ const TYPE_RULES: readonly (readonly [AttitudeType, RegExp])[] = [
   ['A300', /^(A300|A306|A310)/],
 ];
 
-/** Frames ask for the same few designators again and again. */
+/** Results by designator, because every frame needs the same few. */
 const knownTypes = new Map<string, AttitudeType>();
 const MAX_KNOWN_TYPES = 256;
 

@@ -88,7 +88,7 @@ test('an observed landing touches down once, and the nose comes down within seco
   expect(aircraft.visualAttitude).toMatchObject({ phase: 'ground', pitch: 0, touchdownAt: 10 });
 });
 
-test('a modelled landing touches down once, also when the model lets go right after it', () => {
+test('a modelled landing touches down once, also if the model ends right after that', () => {
   const aircraft = observed([report(0, { vertical_rate: -700 }), report(5, { vertical_rate: -700 })]);
   const modelled = { modelLanding: true, runwayControlled: true, runwayTransition: true } as const;
   const touchdowns = draw(aircraft, 6, 20, (time) => {
@@ -99,7 +99,7 @@ test('a modelled landing touches down once, also when the model lets go right af
   expect(touchdowns).toEqual([expect.closeTo(10, 1)]);
 });
 
-test('a lost aircraft keeps its pitch', () => {
+test('an aircraft without reports keeps its pitch', () => {
   const aircraft = observed([report(0)]);
   applyAttitude(aircraft, poseAt(300), { time: 0 });
   const pose = applyAttitude(aircraft, poseAt(300, { pitch: 0.1 }), { time: 1, lost: true });

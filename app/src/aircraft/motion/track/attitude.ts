@@ -9,20 +9,20 @@ import { isConnected } from './reports';
 const { clamp, degToRad, radToDeg } = MathUtils;
 
 const MIN_PITCH_DEG = -5;
-/** A slower reading is no flying speed, and would make any descent look like a dive. */
+/** Minimum speed for calculating the angle of climb. With less, any descent would look like a dive. */
 const MIN_AIRSPEED_MPS = 35;
-/** A longer pause between two frames breaks the motion of the nose. */
+/** After a longer pause between two frames, the pitch changes at once instead of gradually. */
 const MAX_PAUSE_S = 2;
 const TOUCHDOWN_S = { remembered: 45, announced: 10 };
 
-/** What the attitude of the last frame leaves to the next. */
+/** The attitude in the last frame, from which the next one continues. */
 export type VisualAttitude = {
   /** Radians. */
   pitch: number;
   time: number;
   phase: AttitudePhase;
   touchdownAt: number | null;
-  /** The last touchdown that was announced. */
+  /** Identifies the last touchdown that was announced, so that each is announced once. */
   emittedTouch: string | null;
   /** When a modelled landing was first drawn on the ground. */
   transitionTouchdownAt: number | null;
@@ -35,13 +35,13 @@ type AttitudeOptions = {
   time?: number;
   /** Seconds since the last frame. */
   dt?: number;
-  /** The aircraft is no longer reported. */
+  /** Whether the aircraft is no longer reported. */
   lost?: boolean;
-  /** The record to fill and return; a new one without it. */
+  /** The record to fill and return. Defaults to a new one. */
   into?: AircraftPose;
 };
 
-/** The pitch, in radians, that an aircraft with this speed and vertical rate would show. */
+/** Returns the pitch in radians that an aircraft would have at this speed and vertical rate. */
 export function observedPitch(
   { on_ground, vertical_rate, speed_kmh }: Pick<ObservationSample, 'on_ground' | 'vertical_rate' | 'speed_kmh'>,
   designator?: string | null,
@@ -50,7 +50,7 @@ export function observedPitch(
   return degToRad(airbornePitch(attitudeProfileFor(designator), vertical_rate, speed_kmh));
 }
 
-/** Degrees; the speed in km/h, the rate in ft/min. */
+/** Returns degrees. The rate is in ft/min, and the speed in km/h. */
 function airbornePitch(
   profile: AttitudeProfile,
   rate: number | null | undefined,
@@ -68,7 +68,10 @@ function pathAngle(rate: number | null | undefined, speed: number | null | undef
 
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
-/** On the runway the phase of the take-off or landing model decides: what the aircraft does, and its pitch. */
+/**
+ * Attitude for each phase of the landing and take-off models: the attitude phase, and which angle of the profile
+ * applies.
+ */
 const RUNWAY_ATTITUDES: Partial<
   Record<RunwayPhase, readonly [phase: AttitudePhase, pitch: 'rotate' | 'approach' | 'flare' | 'climb' | null]>
 > = {
@@ -94,7 +97,10 @@ type AttitudeAircraft = Pick<
   'history' | 'model' | 'vertical_rate' | 'speed_kmh' | 'source' | 'goAround' | 'visualAttitude'
 >;
 
-/** Gives a pose the pitch that its type would show, and says when the wheels touch. Once an aircraft and frame. */
+/**
+ * Gives a pose the typical pitch of its aircraft type, and sets `touchdown` when the wheels touch. Call it once for
+ * each aircraft and frame.
+ */
 export function applyAttitude(aircraft: AttitudeAircraft, pose: AircraftPose, options?: AttitudeOptions): AircraftPose;
 export function applyAttitude(
   aircraft: AttitudeAircraft,
@@ -123,31 +129,31 @@ export function applyAttitude(
   const height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
   const speed = pose.speed ?? aircraft.speed_kmh ?? 0;
   const modelRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
-  const rate = isNumber(modelRate) ? modelRate : seen.rate;
+  const rate = isNumber(modelRate) ? modelRate : reported.rate;
   const goingAround = aircraft.goAround?.phase === 'pending' || aircraft.goAround?.phase === 'climbing';
 
-  // Touchdown: of the landing model where one runs or has just run, else as reported.
+  // The touchdown comes from the landing model if one is running or has just ended, otherwise from the reports.
   const arriving = pose.runwayTransition === true && pose.transitionKind === 'arrival';
-  const remembered =
-    before && before.transitionSource === seen.source && isRecent(before.transitionTouchdownAt, time)
+  const previousTouchdownAt =
+    before && before.transitionSource === reported.source && isRecent(before.transitionTouchdownAt, time)
       ? before.transitionTouchdownAt
       : null;
-  const transitionAt = remembered ?? (arriving && pose.ground ? (pose.modelTouchdownAt ?? time) : null);
+  const transitionAt = previousTouchdownAt ?? (arriving && pose.ground ? (pose.modelTouchdownAt ?? time) : null);
   const landingModelled = pose.modelLanding === true || arriving || transitionAt !== null;
   const touchdownAt = pose.modelLanding
     ? (pose.modelTouchdownAt ?? null)
-    : (transitionAt ?? seen.touchdownAt ?? before?.touchdownAt ?? null);
+    : (transitionAt ?? reported.touchdownAt ?? before?.touchdownAt ?? null);
   const sinceTouchdown = touchdownAt === null ? Number.NaN : time - touchdownAt;
 
   let phase: AttitudePhase = 'airborne';
   let pitch = airbornePitch(profile, rate, speed);
   const taxiing = pose.inferredArrival && !landingModelled && !(sinceTouchdown <= profile.noseLower);
   if (pose.inferredGround || taxiing || pose.ground) {
-    const lowering =
+    const isNoseLowering =
       !pose.inferredGround && !taxiing && speed >= 50 && sinceTouchdown >= 0 && sinceTouchdown < profile.noseLower;
-    phase = lowering ? 'nose-lowering' : 'ground';
-    pitch = lowering ? profile.flare * (1 - smooth(sinceTouchdown / profile.noseLower)) : 0;
-  } else if (rate > 100 && (seen.recentlyOnGround || goingAround)) {
+    phase = isNoseLowering ? 'nose-lowering' : 'ground';
+    pitch = isNoseLowering ? profile.flare * (1 - smooth(sinceTouchdown / profile.noseLower)) : 0;
+  } else if (rate > 100 && (reported.recentlyOnGround || goingAround)) {
     phase = goingAround ? 'go-around' : height < 30 ? 'rotation' : 'initial-climb';
     pitch = profile.rotate + (profile.climb - profile.rotate) * smooth(height / 60);
   } else if (rate < -100 && height < 650 && speed > 100 && !goingAround) {
@@ -161,7 +167,7 @@ export function applyAttitude(
     pitch = onRunway[1] ? profile[onRunway[1]] : 0;
   }
 
-  // The tail must clear the ground, and the wheels meet it level.
+  // Limits the pitch, so that the tail does not touch the ground, and levels the aircraft before its wheels touch.
   const tailLimit = profile.nearGround + (profile.climb - profile.nearGround) * smooth(height / 15);
   pitch = clamp(pitch, MIN_PITCH_DEG, tailLimit);
   const flaring = pose.runwayControlled && pose.runwayPhase === 'flare';
@@ -176,12 +182,13 @@ export function applyAttitude(
   }
 
   const recent = isRecent(touchdownAt, time);
-  result.touchdownVerified = !landingModelled && seen.touchdownAt !== null && recent;
+  result.touchdownVerified = !landingModelled && reported.touchdownAt !== null && recent;
   result.touchdownEstimated = landingModelled && recent;
   let emittedTouch = before?.emittedTouch ?? null;
   result.touchdown = false;
-  const announces = (result.touchdownVerified || result.touchdownEstimated) && sinceTouchdown < TOUCHDOWN_S.announced;
-  if (announces && pose.ground && !goingAround && !pose.inferredGround) {
+  const shouldAnnounce =
+    (result.touchdownVerified || result.touchdownEstimated) && sinceTouchdown < TOUCHDOWN_S.announced;
+  if (shouldAnnounce && pose.ground && !goingAround && !pose.inferredGround) {
     const event = `${landingModelled ? 'model' : 'observed'}:${touchdownAt}`;
     result.touchdown = event !== emittedTouch;
     emittedTouch = event;
@@ -194,7 +201,7 @@ export function applyAttitude(
   state.touchdownAt = touchdownAt;
   state.emittedTouch = emittedTouch;
   state.transitionTouchdownAt = transitionAt;
-  state.transitionSource = seen.source;
+  state.transitionSource = reported.source;
 
   result.pitch = state.pitch;
   result.attitudeTime = time;
@@ -218,35 +225,35 @@ const isRecent = (touchdownAt: number | null, time: number): boolean =>
   touchdownAt !== null && time >= touchdownAt && time - touchdownAt < TOUCHDOWN_S.remembered;
 
 /** What the reports say about one moment. */
-type Seen = {
+type ReportedMoment = {
   /** ft/min */
   rate: number;
   source: string | null;
-  /** The first report on the ground after one from the air. */
+  /** Time of the first report on the ground after one from the air. */
   touchdownAt: number | null;
   recentlyOnGround: boolean;
 };
-/** Filled again and again: a frame reads every aircraft's history, one after the other. */
-const seen: Seen = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
+/** Reused for every aircraft of a frame. */
+const reported: ReportedMoment = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
 
 function readHistory({ history, vertical_rate, source }: AttitudeAircraft, time: number): void {
-  seen.touchdownAt = null;
-  seen.recentlyOnGround = false;
+  reported.touchdownAt = null;
+  reported.recentlyOnGround = false;
   let before: ObservationSample | undefined;
   let after: ObservationSample | undefined;
   for (const sample of history) {
     if (sample.observed_at >= time) after ??= sample;
     if (sample.observed_at > time) break;
     if (sample.on_ground) {
-      seen.recentlyOnGround ||= time - sample.observed_at < 90;
-      if (before && !before.on_ground && isConnected(before, sample)) seen.touchdownAt = sample.observed_at;
+      reported.recentlyOnGround ||= time - sample.observed_at < 90;
+      if (before && !before.on_ground && isConnected(before, sample)) reported.touchdownAt = sample.observed_at;
     }
     if (after !== sample) before = sample;
   }
   const from = before ?? after;
   const to = before && after ? after : from;
-  seen.source = source ?? from?.source ?? null;
-  seen.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
+  reported.source = source ?? from?.source ?? null;
+  reported.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
 }
 
 function rateBetween(from: ObservationSample, to: ObservationSample, time: number): number {

@@ -1,15 +1,15 @@
 import { planDistance, type ScenePoint } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle, yawOfHeading } from '../motion-units';
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
-import { repaired } from './report-repairs';
-import { headingOf, isConnected, speedOf, tellsVelocity } from './reports';
-import { strayReports } from './stray-reports';
+import { repairReport } from './report-repairs';
+import { hasVelocity, headingOf, isConnected, speedOf } from './reports';
+import { findStrayReports } from './stray-reports';
 
 type Rejection = 'repeated-horizontal-position' | 'airborne-backwards-position' | 'position-innovation';
 export type AcceptedEntry = {
   sample: ObservationSample;
   rejected: false;
-  /** The filter was started again here: an earlier position did not fit, and this one confirms it. */
+  /** Whether the filter started again here, because this report confirms an earlier one that did not fit. */
   reacquired: boolean;
   /** m/s */
   velocity: ScenePoint;
@@ -18,24 +18,34 @@ export type AcceptedEntry = {
 };
 type TrackEntry = AcceptedEntry | { sample: ObservationSample; rejected: true; reason: Rejection };
 export type FilteredTrack = {
-  /** One for each sample of the history, in its order. */
+  /** One entry for each sample of the history, in the same order. */
   entries: readonly TrackEntry[];
   accepted: readonly AcceptedEntry[];
-  /** Of the accepted ones. */
+  /** The samples of the accepted entries. */
   samples: readonly ObservationSample[];
-  /** The newest report shows that one which was accepted before it is wrong. */
+  /** Whether the newest report has shown that a report accepted earlier is wrong. */
   isRevised: boolean;
 };
 
 const FRESH_VARIANCE = { position: 625, velocity: 100 };
 const POSITION_VARIANCE: ScenePoint = [625, 225, 625]; // m²
-const VELOCITY_VARIANCE: ScenePoint = [1, 4, 1]; // (m/s)²; with more, a turn counts as an error of what reports tell
+// (m/s)²; with a larger value, the filter would take turns for errors in the reported velocity
+const VELOCITY_VARIANCE: ScenePoint = [1, 4, 1];
 const ACCELERATION_NOISE = { ground: 4, air: 1 };
 const OUTLIER_SCORE = 36;
-const BACKWARDS_TURN = (20 * Math.PI) / 180; // between two courses that count as the same
+const BACKWARDS_TURN = (20 * Math.PI) / 180; // maximum difference between two courses that count as the same
 
-/** Position and velocity along one axis with their variances and covariance. */
-type AxisState = { p: number; v: number; a: number; b: number; c: number };
+/**
+ * State of the Kalman filter for one axis: position `p`, velocity `velocity`, their variances `positionVariance` and `velocityVariance`, and their
+ * covariance `covariance`.
+ */
+type AxisState = {
+  position: number;
+  velocity: number;
+  positionVariance: number;
+  covariance: number;
+  velocityVariance: number;
+};
 
 type CachedTrack = FilteredTrack & {
   history: readonly ObservationSample[];
@@ -45,7 +55,7 @@ type CachedTrack = FilteredTrack & {
 };
 const filtered = new WeakMap<object, CachedTrack>();
 
-/** Sorts a history into plausible and implausible reports; runs again only when a report has come. */
+/** Separates plausible reports from implausible ones. The result is kept until there is a new report. */
 export function filteredTrack(track: Pick<ObservationTrack, 'history'>, bearing: number): FilteredTrack {
   const { history } = track;
   const last = history.at(-1);
@@ -74,37 +84,37 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   let axes: AxisState[] = [];
   let previous: ObservationSample | undefined;
   let outlier: ObservationSample | undefined;
-  let told = history[0]?.on_ground ? undefined : history.find(tellsVelocity);
-  const strays = strayReports(history, bearing);
+  let velocityReport = history[0]?.on_ground ? undefined : history.find(hasVelocity);
+  const strays = findStrayReports(history, bearing);
   const plausible = history.filter((sample) => !strays.has(sample));
 
   const accept = (sample: ObservationSample, reacquired: boolean): TrackEntry => {
-    if (sample.on_ground) axes[1] = freshAxis(sample.position[1], 0);
+    if (sample.on_ground) axes[1] = createAxis(sample.position[1], 0);
     previous = sample;
     outlier = undefined;
     return {
       sample,
       rejected: false,
       reacquired,
-      velocity: axes.map(({ v }) => v) as ScenePoint,
-      variance: axes.map(({ a }) => a) as ScenePoint,
+      velocity: axes.map(({ velocity }) => velocity) as ScenePoint,
+      variance: axes.map(({ positionVariance }) => positionVariance) as ScenePoint,
     };
   };
 
   return history.map((reported) => {
     const isStray = strays.has(reported);
     const index = plausible.indexOf(reported);
-    const neighbours = { before: previous, told, after: plausible[index + 1], bearing };
-    const sample = isStray ? reported : repaired(reported, neighbours);
-    if (!isStray && tellsVelocity(reported)) told = reported;
+    const neighbours = { before: previous, velocityReport, after: plausible[index + 1], bearing };
+    const sample = isStray ? reported : repairReport(reported, neighbours);
+    if (!isStray && hasVelocity(reported)) velocityReport = reported;
     const { position } = sample;
     const velocity = measuredVelocity(sample, bearing);
-    const fresh = () => position.map((value, axis) => freshAxis(value, velocity[axis]));
+    const createAxes = () => position.map((value, axis) => createAxis(value, velocity[axis]));
 
     const gap = previous ? sample.observed_at - previous.observed_at : 0;
     if (!previous || !isConnected(previous, sample)) {
       if (isStray) return { sample, rejected: true, reason: 'position-innovation' };
-      axes = fresh();
+      axes = createAxes();
       return accept(sample, false);
     }
     if (isRepeatedPosition(previous, sample, gap)) {
@@ -113,32 +123,32 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
 
     const noise = sample.on_ground ? ACCELERATION_NOISE.ground : ACCELERATION_NOISE.air;
     const predicted = axes.map((axis) => predictAxis(axis, gap, noise));
-    const landedOrLeft = previous.on_ground !== sample.on_ground;
-    const score = predicted.reduce((sum, { p, a }, axis) => {
-      if (axis === 1 && landedOrLeft) return sum;
-      return sum + (position[axis] - p) ** 2 / (a + POSITION_VARIANCE[axis]);
+    const hasChangedGround = previous.on_ground !== sample.on_ground;
+    const score = predicted.reduce((sum, { position: p, positionVariance }, axis) => {
+      if (axis === 1 && hasChangedGround) return sum;
+      return sum + (position[axis] - p) ** 2 / (positionVariance + POSITION_VARIANCE[axis]);
     }, 0);
-    const backwards = fliesBackwards(previous, sample, bearing);
-    const isOff = isStray || score > OUTLIER_SCORE || backwards;
-    // Whoever is back on the track confirms it, also where an outlier is within reach.
-    const confirmed = isOff && !isStray && outlier !== undefined && confirms(outlier, sample, bearing);
+    const isBackwards = isFlyingBackwards(previous, sample, bearing);
+    const isUnexpected = isStray || score > OUTLIER_SCORE || isBackwards;
+    // A report that fits the track never confirms an outlier, even if one is close to it.
+    const confirmed = isUnexpected && !isStray && outlier !== undefined && isConfirmedBy(outlier, sample, bearing);
 
-    if (isOff && !confirmed) {
+    if (isUnexpected && !confirmed) {
       if (!isStray) outlier = sample;
-      return { sample, rejected: true, reason: backwards ? 'airborne-backwards-position' : 'position-innovation' };
+      return { sample, rejected: true, reason: isBackwards ? 'airborne-backwards-position' : 'position-innovation' };
     }
-    axes = confirmed || landedOrLeft ? fresh() : predicted;
+    axes = confirmed || hasChangedGround ? createAxes() : predicted;
     if (axes === predicted) {
       axes.forEach((axis, index) => {
-        measurePosition(axis, position[index], POSITION_VARIANCE[index]);
-        measureVelocity(axis, velocity[index], VELOCITY_VARIANCE[index]);
+        applyMeasuredPosition(axis, position[index], POSITION_VARIANCE[index]);
+        applyMeasuredVelocity(axis, velocity[index], VELOCITY_VARIANCE[index]);
       });
     }
     return accept(sample, confirmed);
   });
 }
 
-/** What the report says of the velocity; undefined where it says nothing. */
+/** Returns the reported velocity along the three axes, with undefined for what is missing. */
 function measuredVelocity(sample: ObservationSample, bearing: number): (number | undefined)[] {
   const { on_ground, vertical_rate, speed_kmh } = sample;
   const course = headingOf(sample);
@@ -148,7 +158,10 @@ function measuredVelocity(sample: ObservationSample, bearing: number): (number |
   return [speedOf(sample) * Math.cos(yaw), climb, -speedOf(sample) * Math.sin(yaw)];
 }
 
-/** A receiver that lost the position but not the speed repeats where a fast aircraft was. */
+/**
+ * Whether a fast aircraft is reported at the same position again. Receivers do that when they get its speed, but not
+ * its position.
+ */
 function isRepeatedPosition(earlier: ObservationSample, later: ObservationSample, gap: number): boolean {
   const speed = Math.max(speedOf(earlier), speedOf(later));
   return (
@@ -158,8 +171,8 @@ function isRepeatedPosition(earlier: ObservationSample, later: ObservationSample
   );
 }
 
-/** No aircraft in the air moves against its own course: such a position belongs to an earlier moment. */
-function fliesBackwards(earlier: ObservationSample, later: ObservationSample, bearing: number): boolean {
+/** Whether a flying aircraft moved against its own course. Then the position belongs to an earlier moment. */
+function isFlyingBackwards(earlier: ObservationSample, later: ObservationSample, bearing: number): boolean {
   if (earlier.on_ground !== false || later.on_ground !== false) return false;
   const gap = later.observed_at - earlier.observed_at;
   const from = headingOf(earlier);
@@ -173,55 +186,59 @@ function fliesBackwards(earlier: ObservationSample, later: ObservationSample, be
   return dx * Math.cos(yaw) - dz * Math.sin(yaw) < -Math.max(25, 0.15 * slower * gap);
 }
 
-/** Two reports that disagree with the track but agree with each other: the aircraft really is there. */
-function confirms(outlier: ObservationSample, sample: ObservationSample, bearing: number): boolean {
+/** Whether two reports that do not fit the track fit each other. Then the aircraft really is there. */
+function isConfirmedBy(outlier: ObservationSample, sample: ObservationSample, bearing: number): boolean {
   const gap = sample.observed_at - outlier.observed_at;
   if (outlier.source !== sample.source || outlier.on_ground !== sample.on_ground || gap <= 0 || gap >= 30) return false;
   const reach = Math.max(100, Math.max(speedOf(outlier), speedOf(sample)) * gap * 1.8 + 50);
   return (
     planDistance(outlier.position, sample.position) <= reach &&
     Math.abs(sample.position[1] - outlier.position[1]) <= Math.max(80, 25 * gap) &&
-    !fliesBackwards(outlier, sample, bearing)
+    !isFlyingBackwards(outlier, sample, bearing)
   );
 }
 
 // ── One axis of the Kalman filter ──
 
-const freshAxis = (position: number, velocity = 0): AxisState => ({
-  p: position,
-  v: velocity,
-  a: FRESH_VARIANCE.position,
-  b: 0,
-  c: FRESH_VARIANCE.velocity,
+const createAxis = (position: number, velocity = 0): AxisState => ({
+  position,
+  velocity,
+  positionVariance: FRESH_VARIANCE.position,
+  covariance: 0,
+  velocityVariance: FRESH_VARIANCE.velocity,
 });
 
-const predictAxis = ({ p, v, a, b, c }: AxisState, gap: number, noise: number): AxisState => ({
-  p: p + v * gap,
-  v,
-  a: a + 2 * gap * b + gap ** 2 * c + (noise * gap ** 4) / 4,
-  b: b + gap * c + (noise * gap ** 3) / 2,
-  c: c + noise * gap ** 2,
+const predictAxis = (
+  { position, velocity, positionVariance, covariance, velocityVariance }: AxisState,
+  gap: number,
+  noise: number,
+): AxisState => ({
+  position: position + velocity * gap,
+  velocity,
+  positionVariance: positionVariance + 2 * gap * covariance + gap ** 2 * velocityVariance + (noise * gap ** 4) / 4,
+  covariance: covariance + gap * velocityVariance + (noise * gap ** 3) / 2,
+  velocityVariance: velocityVariance + noise * gap ** 2,
 });
 
-function measurePosition(axis: AxisState, measured: number, variance: number): void {
-  const { a, b } = axis;
-  const surprise = measured - axis.p;
-  const total = a + variance;
-  axis.p += (a / total) * surprise;
-  axis.v += (b / total) * surprise;
-  axis.a -= a ** 2 / total;
-  axis.b -= (a * b) / total;
-  axis.c -= b ** 2 / total;
+function applyMeasuredPosition(axis: AxisState, measured: number, variance: number): void {
+  const { positionVariance, covariance } = axis;
+  const error = measured - axis.position;
+  const total = positionVariance + variance;
+  axis.position += (positionVariance / total) * error;
+  axis.velocity += (covariance / total) * error;
+  axis.positionVariance -= positionVariance ** 2 / total;
+  axis.covariance -= (positionVariance * covariance) / total;
+  axis.velocityVariance -= covariance ** 2 / total;
 }
 
-function measureVelocity(axis: AxisState, measured: number | undefined, variance: number): void {
+function applyMeasuredVelocity(axis: AxisState, measured: number | undefined, variance: number): void {
   if (measured === undefined) return;
-  const { b, c } = axis;
-  const surprise = measured - axis.v;
-  const total = c + variance;
-  axis.p += (b / total) * surprise;
-  axis.v += (c / total) * surprise;
-  axis.a -= b ** 2 / total;
-  axis.b -= (b * c) / total;
-  axis.c -= c ** 2 / total;
+  const { covariance, velocityVariance } = axis;
+  const error = measured - axis.velocity;
+  const total = velocityVariance + variance;
+  axis.position += (covariance / total) * error;
+  axis.velocity += (velocityVariance / total) * error;
+  axis.positionVariance -= covariance ** 2 / total;
+  axis.covariance -= (covariance * velocityVariance) / total;
+  axis.velocityVariance -= velocityVariance ** 2 / total;
 }

@@ -11,7 +11,7 @@ import {
   setLastPositionGhost,
 } from './last-position-ghost';
 
-test('a lost aircraft stays where it was drawn last, or where it was reported', () => {
+test('an aircraft without reports stays at its last drawn position, or at its reported one', () => {
   const aircraft = observed([report(5)], {
     renderState: { ...createAircraftPose(), position: [7, 8, 9], predicted: true },
   });
@@ -33,7 +33,7 @@ test('a lost aircraft stays where it was drawn last, or where it was reported', 
   });
 });
 
-test('two lost aircraft of one type fade and return each for itself', () => {
+test('two aircraft of one type without reports fade independently', () => {
   const [first, second] = [buildAircraftModel('A321'), buildAircraftModel('A321')];
   const marker = new Mesh();
   first.add(marker);
@@ -62,7 +62,7 @@ test('two lost aircraft of one type fade and return each for itself', () => {
   expect([look(first), look(second)]).toEqual(before);
 });
 
-test('each look of a lost aircraft is there before one is lost, for its program', () => {
+test('there is a translucent mesh for every kind of material, so that shader programs can be compiled ahead', () => {
   const [model, other] = [buildAircraftModel('ATR 72'), buildAircraftModel('ATR 72')];
   const looksOf = (object: Object3D) => {
     const looks = new Set<string>();

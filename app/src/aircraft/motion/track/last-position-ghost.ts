@@ -8,9 +8,9 @@ const GHOST_OPACITY = 0.35;
 
 // ── The pose of an aircraft that is no longer reported ──
 
-/** Keeps the pose drawn last when a modelled motion gives up. `time` in seconds of the page clock. */
+/** Keeps the last drawn pose when a modelled motion ends. `time` is on the page clock, in seconds. */
 export function rememberLastPosition(aircraft: ObservedAircraft, time: number): void {
-  if (aircraft.renderState) aircraft.lastPositionPose = frozen(aircraft.renderState, aircraft.observed_at);
+  if (aircraft.renderState) aircraft.lastPositionPose = freezePose(aircraft.renderState, aircraft.observed_at);
   aircraft.continuationEndedAt = time;
 }
 
@@ -19,10 +19,13 @@ export function clearLastPosition(aircraft: Pick<ObservedAircraft, 'lastPosition
   aircraft.continuationEndedAt = undefined;
 }
 
-/** Where a lost aircraft stays: as drawn last, or as reported when it was never drawn. */
+/**
+ * Returns where an aircraft without reports stays: at its last drawn position, or at the reported one if it was never
+ * drawn.
+ */
 export function lastPositionPoseOf(aircraft: ObservedAircraft, bearing: number): AircraftPose {
   aircraft.lastPositionPose ??= aircraft.renderState
-    ? frozen(aircraft.renderState, aircraft.observed_at)
+    ? freezePose(aircraft.renderState, aircraft.observed_at)
     : reportedPose(aircraft, bearing);
   return aircraft.lastPositionPose;
 }
@@ -43,7 +46,7 @@ function ghostPose(pose: AircraftPose): AircraftPose {
   });
 }
 
-const frozen = (pose: AircraftPose, time: number): AircraftPose => Object.assign(ghostPose(pose), { time });
+const freezePose = (pose: AircraftPose, time: number): AircraftPose => Object.assign(ghostPose(pose), { time });
 
 function reportedPose(aircraft: ObservedAircraft, bearing: number): AircraftPose {
   const { position, heading, track, on_ground, observed_at } = aircraft;
@@ -57,7 +60,7 @@ function reportedPose(aircraft: ObservedAircraft, bearing: number): AircraftPose
   });
 }
 
-// ── Its model ──
+// ── The translucent model ──
 
 type Ghost = {
   materials: ({ material: Material } & Pick<Material, 'opacity' | 'transparent' | 'depthWrite' | 'forceSinglePass'>)[];
@@ -65,12 +68,12 @@ type Ghost = {
 };
 const ghosts = new WeakMap<Object3D, Ghost>();
 
-/** Its back and its front apart would take two more programs each. */
+/** A single pass, because separate ones for back and front would need two more shader programs each. */
 const TRANSLUCENT = { transparent: true, depthWrite: false, forceSinglePass: true };
 
 /**
- * Makes a model translucent while its aircraft is lost, and restores it. Runs every frame; `opacity` fades it out.
- * The model must own its materials: another one that shared them would fade too.
+ * Makes a model translucent while its aircraft has no reports, and restores it afterwards. Called every frame;
+ * `opacity` fades the model out. The model must not share its materials, because others would fade with it.
  */
 export function setLastPositionGhost(object: Object3D, lost: boolean, opacity = 1): void {
   object.userData.visualLastPosition = lost;
@@ -82,14 +85,14 @@ export function setLastPositionGhost(object: Object3D, lost: boolean, opacity = 
     return;
   }
   if (!ghost) {
-    ghost = turnTranslucent(object);
+    ghost = makeTranslucent(object);
     ghosts.set(object, ghost);
   }
   const share = GHOST_OPACITY * MathUtils.clamp(opacity, 0, 1);
   for (const saved of ghost.materials) saved.material.opacity = saved.opacity * share;
 }
 
-function turnTranslucent(object: Object3D): Ghost {
+function makeTranslucent(object: Object3D): Ghost {
   const ghost: Ghost = { materials: [], meshes: [] };
   const seen = new Set<Material>();
   object.traverse((part) => {
@@ -114,18 +117,19 @@ function restore({ materials, meshes }: Ghost): void {
 }
 
 /**
- * A hidden mesh for each look that the models take on when they turn translucent: whoever makes programs ahead finds
- * them there.
+ * Creates a hidden mesh for each kind of material that the models have when they are translucent, so that their shader
+ * programs can be compiled ahead.
  */
 export function createGhostLooks(models: Object3D): Group {
   const looks = new Map<string, Mesh>();
   models.traverse((part) => {
     const { isMesh, geometry, material } = part as Mesh;
     if (!isMesh) return;
-    for (const worn of [material].flat()) {
-      const { type, side, vertexColors, map } = worn as MeshStandardMaterial;
-      const look = [type, side, vertexColors, !map, worn.customProgramCacheKey()].join();
-      if (!looks.has(look)) looks.set(look, new Mesh(geometry, Object.assign(cloneWithShaderPatch(worn), TRANSLUCENT)));
+    for (const original of [material].flat()) {
+      const { type, side, vertexColors, map } = original as MeshStandardMaterial;
+      const look = [type, side, vertexColors, !map, original.customProgramCacheKey()].join();
+      if (!looks.has(look))
+        looks.set(look, new Mesh(geometry, Object.assign(cloneWithShaderPatch(original), TRANSLUCENT)));
     }
   });
   const hidden = new Group().add(...looks.values());

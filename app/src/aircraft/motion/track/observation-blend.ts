@@ -12,17 +12,17 @@ import { observedMotionPose, smoothedPose } from './observed-track';
 import { OBSERVATION_DISPLAY_DELAY } from './render-clock';
 
 export type GroundObservationJoin = {
-  /** Time of the report that it leads to. */
+  /** Time of the report towards which the pose is blended. */
   stamp: number;
-  /** Drawn minus observed. */
+  /** Drawn position minus observed position. */
   offset: ScenePoint;
   yaw: number;
-  /** Seconds. */
+  /** Length of the blend, seconds. */
   duration: number;
   elapsed: number;
-  /** Render time. */
+  /** Render time of the last frame. */
   lastTime: number;
-  /** It would not end before the report is too old to be shown as live. */
+  /** Whether the blend would last longer than the report is shown as live. Then there is none. */
   unaligned: boolean;
 };
 
@@ -31,15 +31,16 @@ const JOIN = {
   maxResidualSpeed: 8.3, // m/s
   maxResidualYawRate: 0.35, // rad/s
   maxStepSeconds: 0.1,
-  peakSlope: 1.875, // of the blend curve
+  peakSlope: 1.875, // steepest slope of the blend curve
 };
 const CURRENT_S = { standing: 60, moving: OBSERVATION_DISPLAY_DELAY + 16 };
 const STANDING_KMH = 4;
 const MAX_FRAME_S = 2;
 
 /**
- * The observed pose of an aircraft that a model carried on over the ground: a new report draws it back without a jump.
- * Fills and returns `into`. Times in seconds, `time` on the render clock and `now` on the page clock.
+ * Returns the observed pose. If a model has moved the aircraft on the ground before, the pose is blended from there to
+ * the new report without a jump. Fills and returns `into`. `time` is on the render clock and `now` on the page clock,
+ * both in seconds.
  */
 export function blendGroundObservation(
   aircraft: ObservedAircraft,
@@ -61,10 +62,10 @@ export function blendGroundObservation(
   if (on_ground === true && drawn && (aircraft.groundObservationJoin || afterModel)) {
     const pose = smoothedPose(aircraft, time, bearing, into);
     if (pose?.ground && drawn.ground) {
-      const join = joinFor(aircraft, pose, drawn, { time, dt, last, left: current - Math.max(0, now - last) });
+      const join = getJoin(aircraft, pose, drawn, { time, dt, last, left: current - Math.max(0, now - last) });
       if (join.unaligned) pose.recoveryUnaligned = true;
       else applyJoin(aircraft, join, pose);
-      remember(aircraft, pose, time, last);
+      storePose(aircraft, pose, time, last);
       return pose;
     }
     aircraft.groundObservationJoin = null;
@@ -78,7 +79,7 @@ export function blendGroundObservation(
 
 type Step = { time: number; dt: number; last: number; left: number };
 
-function joinFor(
+function getJoin(
   aircraft: ObservedAircraft,
   pose: AircraftPose,
   drawn: AircraftPose,
@@ -115,8 +116,8 @@ function applyJoin(aircraft: ObservedAircraft, join: GroundObservationJoin, pose
   if (f === 1) aircraft.groundObservationJoin = null;
 }
 
-/** Whatever takes over next begins at this pose. */
-function remember(aircraft: ObservedAircraft, pose: AircraftPose, time: number, stamp: number): void {
+/** Stores the pose, so that the next motion continues from it. */
+function storePose(aircraft: ObservedAircraft, pose: AircraftPose, time: number, stamp: number): void {
   const { motionOutput: previous, motionTime = Number.NaN } = aircraft;
   const elapsed = time - motionTime;
   if (previous && elapsed > 0 && elapsed < MAX_FRAME_S) {

@@ -5,7 +5,7 @@ import type { ObservedAircraft, PositionReport } from './observed-aircraft';
 
 const REMEMBERED = { aircraft: 2048, seconds: 7200 };
 const MOVING_KMH = 10;
-/** Moving aircraft whose coordinates all differ by less were not seen anew. */
+/** If a moving aircraft's coordinates all differ by less, its position was not received again. */
 const SAME_PLACE_M = 0.01;
 
 type Identified = Pick<ObservedAircraft, 'id'> &
@@ -14,13 +14,16 @@ type Identified = Pick<ObservedAircraft, 'id'> &
 const addressOf = ({ id }: Identified): string => String(id).toLowerCase();
 const codeOf = ({ callsign, flight_code }: Identified): string => (callsign || flight_code || '').trim().toUpperCase();
 
-/** Which flight of which aircraft a report belongs to. */
+/** Identifies the aircraft and its flight. */
 function observationKey(report: Identified): string {
   const { matchedService, board_match } = report;
   return [addressOf(report), matchedService?.date ?? board_match?.date ?? '', codeOf(report)].join('|');
 }
 
-/** The same without the day, which comes and goes with the board while the aircraft moves on. */
+/**
+ * Like `observationKey`, but without the date, which may appear and disappear with the flight board while the aircraft
+ * moves.
+ */
 export const movementKey = (report: Identified): string => `${addressOf(report)}|${codeOf(report)}`;
 
 export const isMoving = ({ speed_kmh }: Pick<PositionReport, 'speed_kmh'>): boolean => (speed_kmh ?? 0) > MOVING_KMH;
@@ -29,13 +32,13 @@ export const isSamePlace = (left: readonly number[], right: readonly number[]): 
   left.length === right.length && left.every((value, axis) => Math.abs(value - right[axis]) < SAME_PLACE_M);
 
 type ObservationDeduper = {
-  /** False for a report to skip. `now` in seconds of the page clock. */
+  /** Returns false for a report that should be skipped. `now` is on the page clock, in seconds. */
   accept(report: PositionReport, now: number): boolean;
-  /** How many aircraft it remembers. */
+  /** Number of aircraft in memory. */
   readonly size: number;
 };
 
-/** Drops reports that bring nothing new: stale, repeated, or too far ahead of the clock. */
+/** Rejects reports without new information: old, repeated, or too far in the future. */
 export function createObservationDeduper(): ObservationDeduper {
   type Entry = { stamp: number; key: string; position: ScenePoint | null; moving: boolean; ground?: boolean | null };
   const entries = new Map<string, Entry>();

@@ -11,11 +11,11 @@ import type { GroundObservationJoin } from './observation-blend';
 
 type Maybe<T> = T | null | undefined;
 
-/** One report of an aircraft's movement. Scene metres, seconds of the server's clock, degrees from north. */
+/** One report of an aircraft's movement, in scene metres, seconds of the server's clock, and degrees from north. */
 export type ObservationSample = {
   position: ScenePoint;
   observed_at: number;
-  /** Unknown when absent: some tests need it to be exactly false. */
+  /** Undefined if unknown, which some rules must tell from false. */
   on_ground?: Maybe<boolean>;
   heading?: Maybe<number>;
   track?: Maybe<number>;
@@ -23,71 +23,71 @@ export type ObservationSample = {
   /** ft/min */
   vertical_rate?: Maybe<number>;
   roll?: Maybe<number>;
-  /** The receiver; reports of different ones never join. */
+  /** Name of the receiver network. Reports from different ones are never connected. */
   source?: Maybe<string>;
 };
 
-/** What a track takes from a report of the position feed, which carries more. */
+/** The part of a position report that the track needs. */
 export type PositionReport = ObservationSample & {
   id: string;
-  /** Earlier fixes since the report before; one without a source has that of the report. */
+  /** Positions between the previous report and this one. Those without a source have the report's. */
   samples?: Maybe<readonly ObservationSample[]>;
-  /** A place that is not yet confirmed, used where `position` is absent. */
+  /** An unconfirmed position, used if `position` is missing. */
   candidate_position?: Maybe<ScenePoint>;
   /** Type designator. */
   model?: string;
   speed_reference?: Maybe<string>;
   altitude_m?: Maybe<number>;
-  /** "last_observed" marks a last known position. */
+  /** "last_observed" for the last known position of an aircraft that is no longer reported. */
   position_kind?: Maybe<string>;
   predicted?: Maybe<boolean>;
 };
 
-/** The history of an aircraft's reports, and how its drawn motion goes on from frame to frame. */
+/** The reports of an aircraft, and the state of its drawn motion between frames. */
 export type ObservationTrack = {
-  /** Ascending by time. Never changed in place: a new report brings a new list. */
+  /** Oldest first. Never changed in place: each new report creates a new list. */
   history: readonly ObservationSample[];
   model?: string;
-  /** Seconds since its last report of which no answer could tell yet: whoever is in the air flies on. */
-  untoldS?: number;
-  /** The pose drawn last. */
+  /** Seconds after the last report for which the server has not answered yet. Flying aircraft continue for so long. */
+  unansweredS?: number;
+  /** The pose that was drawn last. */
   renderState?: AircraftPose;
-  /** A copy of the pose that the track gave last; later blends start here, and each call writes into it. */
+  /** A copy of the track's last pose, from which blends start. The record is reused. */
   motionOutput?: AircraftPose;
   /** Render time of `motionOutput`. */
   motionTime?: number;
-  /** Time of the newest accepted sample when `motionOutput` was made. */
+  /** Time of the newest accepted sample when `motionOutput` was written. */
   motionStamp?: number;
-  /** Time of the newest of all samples then. */
-  motionHeard?: number;
-  /** m/s */
+  /** Time of the newest sample at that moment, accepted or not. */
+  motionReportedAt?: number;
+  /** Velocity of the drawn motion, m/s. */
   motionVelocity?: ScenePoint;
-  /** The jump that is being blended away. */
+  /** The difference from the track that is being blended away. */
   motionJoin?: MotionJoin;
-  /** Time of the last sample at which the filter found the aircraft again. */
+  /** Time of the last sample at which the filter started again. */
   motionReacquisition?: number;
 };
 
 export type MotionJoin = {
-  /** Render time at which it began. */
+  /** Render time at which the blend began. */
   at: number;
   offset: ScenePoint;
-  /** m/s by which the drawn motion differed from the track, and the seconds in which that fades. */
+  /** Difference in velocity from the track when the blend began, m/s, and the seconds in which it fades. */
   drift: ScenePoint;
   settles: number;
   yaw: number;
   pitch: number;
   roll: number;
-  /** Seconds. */
+  /** Seconds in which the offset fades. */
   duration: number;
 };
 
-/** Everything that the scene knows of one reported aircraft. Each feature keeps its state under its own fields. */
+/** Everything that the scene knows about a reported aircraft. Each feature keeps its state in fields of its own. */
 export type ObservedAircraft = PositionReport &
   ObservationTrack &
   ObservedIdentity & {
     object?: AircraftModel;
-    /** Consecutive reports on the ground. */
+    /** Number of reports in a row from the ground. */
     groundSamples?: number;
     /** Time of the last report from the air. */
     lastAirborne?: number;

@@ -7,18 +7,18 @@ import type { ScenePoint } from '../aircraft-pose';
 import { isNumber } from '../motion-units';
 import type { ObservationSample, PositionReport } from './observed-aircraft';
 
-/** One report of the position feed. Scene metres, Unix seconds, degrees from true north. */
+/** One report of the position feed, in scene metres, Unix seconds and degrees from true north. */
 export type AircraftObservation = PositionReport &
   Pick<
     ObservedIdentity,
     'callsign' | 'flight_code' | 'candidate_code' | 'airline' | 'operator_iata' | 'board_match'
   > & {
-    /** Label of the kind of altitude; barometric above mean sea level without it. */
+    /** Describes the kind of altitude. Without it, the altitude is barometric, above mean sea level. */
     altitude_reference?: string;
     registration?: string;
     /** Four digits. */
     squawk?: string;
-    /** Type designator as received, and where the resolved one in `model` comes from. */
+    /** The type designator as received. `model_source` tells where the resolved one in `model` comes from. */
     source_model?: string;
     model_source?: string;
     schedule_candidates?: ScheduleRow[];
@@ -27,19 +27,19 @@ export type AircraftObservation = PositionReport &
 type PositionSource = { source?: string; status?: string; collection_mode?: string };
 export type PositionFeedStatus = 'live' | 'delayed' | 'empty' | 'unavailable';
 
-/** One answer of /api/flights for an airport with its own feed. */
+/** A response of /api/flights. */
 export type TrafficSnapshot = {
   /** Unix seconds of the server's clock. */
   serverTime: number;
   aircraft: AircraftObservation[];
-  /** No longer reported, with their last fix. */
+  /** Aircraft that are no longer reported, with their last positions. */
   last_seen: AircraftObservation[];
-  /** Unix seconds of the positions. */
+  /** When the positions were collected, Unix seconds. */
   snapshot_at?: number;
   status?: PositionFeedStatus;
-  /** The backup source is in use. */
+  /** Whether the backup source is in use. */
   fallback_active?: boolean;
-  /** Page of the position source; http or https. */
+  /** Web page of the position source. */
   source_url?: string;
   sources?: PositionSource[];
   source?: string;
@@ -49,9 +49,9 @@ export type TrafficSnapshot = {
 
 type Raw = Record<string, unknown>;
 const text = (value: unknown): string | undefined => anyText(value) || undefined;
-/** No airport's report has a larger measure, in metres, km/h or degrees; ways and turns would be sought without end. */
+/** Maximum of every value, in metres, km/h or degrees. Larger ones would make searches endless. */
 const MAX = 1_000_000;
-const LATEST_S = 32_503_680_000; // the year 3000: every true report would come too late after such a one
+const LATEST_S = 32_503_680_000; // the year 3000: after a report from the far future, all true ones would count as old
 const isMeasure = (value: unknown): value is number => isNumber(value) && Math.abs(value) <= MAX;
 const measure = (value: unknown): number | undefined => (isMeasure(value) ? value : undefined);
 const place = (value: unknown): ScenePoint | undefined =>
@@ -59,7 +59,7 @@ const place = (value: unknown): ScenePoint | undefined =>
 
 const FEED_STATES: readonly unknown[] = ['live', 'delayed', 'empty', 'unavailable'] satisfies PositionFeedStatus[];
 
-/** Refuses an answer that is not this airport's; within one, unusable reports are skipped alone. */
+/** Reads a response. Throws if it is not for this airport. Skips unusable reports. */
 export function parseTrafficSnapshot(body: unknown, icao: string): TrafficSnapshot {
   const snapshot = isRecord(body) ? body : {};
   const { aircraft, last_seen: lastSeen, airport, status, sources } = snapshot;
@@ -92,7 +92,7 @@ const readSource = ({ source, status, collection_mode }: Raw): PositionSource =>
 const readObservations = (reports: readonly unknown[]): AircraftObservation[] =>
   reports.map(readObservation).filter((report) => report !== null);
 
-/** What an aircraft is called, sent again and again: a report that leaves one out takes nothing back. */
+/** Fields that identify an aircraft. If a report lacks one of them, the earlier value remains. */
 const IDENTITY_FIELDS = [
   'callsign',
   'registration',
@@ -107,8 +107,8 @@ const IDENTITY_FIELDS = [
 ] as const satisfies readonly (keyof AircraftObservation)[];
 
 /**
- * Null without an id or a position. How the aircraft moves is listed in full, with undefined for what was not said,
- * so that a later report copied onto an earlier one leaves nothing old behind.
+ * Reads a report. Returns null without an id or a position. All fields about movement are present, with undefined for
+ * missing values, so that a report copied onto an earlier one replaces all of them.
  */
 function readObservation(raw: unknown): AircraftObservation | null {
   if (!isRecord(raw)) return null;

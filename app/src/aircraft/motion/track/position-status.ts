@@ -4,26 +4,26 @@ import { isNumber } from '../motion-units';
 import { simulationPhaseText } from '../phase-text';
 import type { ObservedAircraft } from './observed-aircraft';
 
-/** How much of a drawn position was observed. */
+/** Whether a drawn position was observed, predicted or modelled. */
 export type PositionStatus = {
   kind: 'last' | 'prediction' | 'observed' | 'model' | 'waiting';
   /** What the aircraft does, for labels and lists. */
   phase: string;
-  /** How its position is known, for badges. */
+  /** How the position is known, for badges. */
   tag: string;
   simulation: boolean;
 };
 
 type PositionStatusOptions = {
-  /** Shown at its last position only. */
+  /** Whether only the last known position is shown. */
   lost?: boolean;
   /** Seconds since the last report. */
   age?: number;
-  /** A model has taken the aircraft over. */
+  /** Whether a model moves the aircraft. */
   model?: boolean;
-  /** As `goAroundLabel` gives it. */
+  /** The text of `goAroundLabel`. */
   goAround?: string;
-  /** The notice that it was found again on the ground is still due. */
+  /** Whether to show the notice that the aircraft is reported on the ground again. */
   recovered?: boolean;
   observedPhase?: string;
 };
@@ -41,7 +41,7 @@ const WAITING = '等待新觀測';
 const MOVING_KMH = 4;
 const CLIMB_FPM = 250;
 
-/** The first rule that fits decides: what is old says so before anything else is told. */
+/** Returns the status. The first matching rule applies, and old positions come first. */
 export function positionStatusOf(
   aircraft: StatusAircraft = {},
   { lost, age, model, goAround, recovered, observedPhase }: PositionStatusOptions = {},
@@ -68,7 +68,7 @@ export function positionStatusOf(
   return { kind: 'observed', phase: notice ?? phase, tag: OBSERVED_TAG, simulation: false };
 }
 
-/** A report may lack its speed, also that of an aircraft which still rolls out; the drawn one then tells. */
+/** If the reported speed is missing, the drawn one tells whether the aircraft still rolls. */
 function observedPhaseOf({ on_ground, speed_kmh, vertical_rate, renderState }: StatusAircraft): string {
   if (on_ground) return (speed_kmh ?? renderState?.speed ?? 0) > MOVING_KMH ? '地面移動' : '地面停留';
   if ((vertical_rate ?? 0) > CLIMB_FPM) return '爬升';
@@ -102,7 +102,7 @@ type FeedSources = {
   fallback_active?: boolean;
 };
 
-/** The credit line of the live positions. */
+/** Returns the text that credits the sources of the live positions. */
 export function positionSourceLine(feed: FeedSources | null | undefined): string {
   const { sources, source, fallback_active } = feed ?? {};
   const active = sources?.filter(({ status }) => status === 'live' || status === 'delayed');

@@ -2,9 +2,10 @@ import { filteredTrack } from './filter';
 import type { ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
 
 /**
- * Reports of two receivers never join, since they may disagree. Where the new receiver finds the aircraft just where its
- * track leads, it takes that track over; else the aircraft would stand still, also in the air, for as long as the page
- * draws late. One report that has it elsewhere proves nothing yet. Returns the report to append.
+ * Lets an aircraft continue its track when its reports come from another receiver. Reports of two receivers are never
+ * connected, because they may disagree, so the aircraft would stand still for 30 s, even in the air. Therefore the new
+ * receiver takes over the whole track if its reports fit, or if only a single one does not. Returns the report to
+ * append.
  */
 export function followReceiver<Report extends PositionReport>(
   track: ObservationTrack,

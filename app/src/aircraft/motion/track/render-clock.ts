@@ -1,19 +1,19 @@
 import { isNumber } from '../motion-units';
 
-/** Seconds: the scene shows what was observed this long ago, so that it moves between two reports. */
+/** Seconds by which the scene is drawn late, so that there are usually reports before and after the drawn moment. */
 export const OBSERVATION_DISPLAY_DELAY = 30;
 const CATCH_UP = 1.25;
 
-/** The next render time: it never runs backwards, and catches up at most a quarter faster than real time. */
+/** Returns the next render time. It never goes back, and runs at most a quarter faster than real time to catch up. */
 function advanceRenderClock(current: number | null | undefined, target: number, dt: number): number {
   if (!isNumber(current)) return target;
   return Math.max(current, Math.min(target, current + CATCH_UP * Math.max(0, dt)));
 }
 
 type DelayedRenderClock = {
-  /** `target` is the page clock, `nowSeconds` a steady clock that measures the step. */
+  /** `target` is on the page clock. `nowSeconds` is a steady clock that measures the time between calls. */
   advance(target: number, nowSeconds: number): number;
-  /** The next call starts again at the delayed target. */
+  /** Lets the next call start at its target, without catching up. */
   reset(): void;
 };
 

@@ -3,43 +3,55 @@ import { isNumber, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
 import { headingOf, MAX_GAP_S, speedOf } from './reports';
 
-// Now and then a receiver places an aircraft far from where it is, several times in a row, or at first sight. No single
-// neighbour tells which of two places is wrong: the longest way that an aircraft can have taken through them does.
+// Sometimes a receiver reports an aircraft far from its true position, even several times in a row or at the beginning.
+// A single neighbour does not show which of two positions is wrong. Therefore the longest plausible path through all
+// reports is searched, and the others are strays.
 
-/** What a leap costs, in reports: half of those before it. Else the newest place would always win. */
-const LEAP = { min: 2, share: 1 / 2, max: 5 };
+/** What a jump costs, in reports: half of those before it. Otherwise the newest position would always win. */
+const JUMP = { min: 2, share: 1 / 2, max: 5 };
 
-/** `course`: where it was last said to go. */
-type Way = { worth: number; before?: Way; last: ObservationSample; course: number | null };
+/**
+ * A plausible path through the reports up to `last`. `score` is the number of its reports less the cost of its jumps,
+ * and `course` the last reported one.
+ */
+type Path = { score: number; before?: Path; last: ObservationSample; course: number | null };
 
-/** The reports that lie beside the way of the others. The newest count until later ones tell otherwise. */
-export function strayReports(history: readonly ObservationSample[], bearing: number): ReadonlySet<ObservationSample> {
-  const ways: Way[] = [];
-  let best: Way | undefined;
+/**
+ * Returns the reports beside the most plausible path. The newest reports belong to that path until later ones disagree.
+ */
+export function findStrayReports(
+  history: readonly ObservationSample[],
+  bearing: number,
+): ReadonlySet<ObservationSample> {
+  const paths: Path[] = [];
+  let best: Path | undefined;
   for (const last of history) {
     const course = headingOf(last);
-    let way: Way = { worth: 1, last, course };
-    for (const before of ways) {
-      const leap = Math.min(LEAP.max, Math.max(LEAP.min, before.worth * LEAP.share));
-      const worth = before.worth + 1 - Math.min(leap, strain(before, last, bearing) ** 2);
-      if (worth > 1 && worth >= way.worth) way = { worth, before, last, course: course ?? before.course };
+    let path: Path = { score: 1, last, course };
+    for (const before of paths) {
+      const jumpCost = Math.min(JUMP.max, Math.max(JUMP.min, before.score * JUMP.share));
+      const score = before.score + 1 - Math.min(jumpCost, misfitOf(before, last, bearing) ** 2);
+      if (score > 1 && score >= path.score) path = { score, before, last, course: course ?? before.course };
     }
-    ways.push(way);
-    if (!best || (way.worth > 1 && way.worth >= best.worth)) best = way;
+    paths.push(path);
+    if (!best || (path.score > 1 && path.score >= best.score)) best = path;
   }
   const strays = new Set(history);
-  for (let way = best; way; way = way.before) strays.delete(way.last);
+  for (let path = best; path; path = path.before) strays.delete(path.last);
   return strays;
 }
 
-const ERROR = { minM: 200, speedShare: 0.35 }; // smaller leaps the filter judges
-const GROUND_MPS = { max: 80, straight: 20 }; // faster than the second it goes straight on
+const ERROR = { minM: 200, speedShare: 0.35 }; // shorter jumps are left to the filter
+const GROUND_MPS = { max: 80, straight: 20 }; // above `straight`, aircraft on the ground do not turn
 const IN_LINE = 0.9; // cosine
-const LANDS = 0.5; // of the way at its reported speeds
-const UNKNOWN = 0.9; // after so long it may be anywhere, which proves nothing
+const LANDS = 0.5; // minimum part of the expected distance, after a landing
+const UNKNOWN = 0.9; // after a long gap, the aircraft may be anywhere
 
-/** How badly a report fits the way before it and the speeds told: from 1 on an aircraft can hardly have come there. */
-function strain({ last: from, course }: Way, to: ObservationSample, bearing: number): number {
+/**
+ * Returns how badly a report fits the path before it and the reported speeds. From 1 on, the aircraft can hardly have
+ * come there.
+ */
+function misfitOf({ last: from, course }: Path, to: ObservationSample, bearing: number): number {
   const gap = to.observed_at - from.observed_at;
   if (gap >= MAX_GAP_S) return UNKNOWN;
   const distance = planDistance(from.position, to.position);
@@ -47,8 +59,10 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
     ? [from, to].map((report) => ({ ...report, speed_kmh: undefined, track: undefined }))
     : [from, to];
   const known = pair.filter(({ speed_kmh }) => isNumber(speed_kmh));
-  const told = pair.map(headingOf).filter((value) => value !== null);
-  const yaws = (told.length || course === null ? told : [course]).map((value) => yawOfHeading(value, bearing));
+  const reportedCourses = pair.map(headingOf).filter((value) => value !== null);
+  const yaws = (reportedCourses.length || course === null ? reportedCourses : [course]).map((value) =>
+    yawOfHeading(value, bearing),
+  );
   const [first, last = first] = yaws;
   const isAirborne = !from.on_ground && !to.on_ground;
   const maxMps = !isAirborne && Math.cos(last - first) < IN_LINE ? GROUND_MPS.straight : GROUND_MPS.max;
@@ -59,24 +73,28 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
   if (!yaws.length || (!isAirborne && fastest < GROUND_MPS.straight))
     return Math.max(0, distance - fastest * gap) / error;
   const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
-  const way = (speeds.reduce((sum, speed) => sum + speed) / speeds.length) * (gap / yaws.length);
+  const expectedM = (speeds.reduce((sum, speed) => sum + speed) / speeds.length) * (gap / yaws.length);
   let [x, z] = [0, 0];
   for (const yaw of yaws) {
-    x += way * Math.cos(yaw);
-    z -= way * Math.sin(yaw);
+    x += expectedM * Math.cos(yaw);
+    z -= expectedM * Math.sin(yaw);
   }
-  // Whoever brakes comes less far than receivers say that repeat his speed, but not at once after the air.
+  // A braking aircraft covers less distance than its repeated speed suggests, but at least a part of it just after the
+  // landing.
   const min = from.on_ground ? 0 : LANDS;
   const share = !to.on_ground ? 1 : Math.min(1, Math.max(min, (dx * x + dz * z) / (x ** 2 + z ** 2 || 1)));
   const off = Math.hypot(dx - share * x, dz - share * z) / error;
   if (isAirborne || yaws.length < 2 || Math.cos(last - first) < IN_LINE) return off;
-  // Runways are straight.
+  // Runways are straight, so the aircraft cannot be beside the line.
   const length = Math.hypot(x, z) || 1;
-  const aside = Math.abs(dx * z - dz * x) / length;
-  return Math.max(off, aside / (ERROR.minM + length * Math.abs(Math.sin(last - first))));
+  const asideM = Math.abs(dx * z - dz * x) / length;
+  return Math.max(off, asideM / (ERROR.minM + length * Math.abs(Math.sin(last - first))));
 }
 
-/** Some receivers repeat speed and course from the air for as long as an aircraft taxies: then only its nose tells. */
+/**
+ * Whether a report repeats speed and course of the one before. Some receivers do that with the last values from the air
+ * while an aircraft taxies. Then only its heading is right.
+ */
 const repeatsVelocity = (from: ObservationSample, to: ObservationSample): boolean =>
   from.on_ground === true &&
   to.on_ground === true &&

@@ -1,4 +1,4 @@
-import { brakingSpeed, nextSpeed } from '../../../aircraft/motion/ground/taxi-motion';
+import { maxSpeedBefore, nextSpeed } from '../../../aircraft/motion/ground/taxi-motion';
 import { clampTimeStep } from '../../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../../core/plan';
 
@@ -31,7 +31,7 @@ export function createDockingMotion(approach: DockingApproach): { sample(dt: num
     sample(dt) {
       if (!parked) {
         const step = clampTimeStep(dt);
-        const target = Math.min(TOP_SPEED_MPS, brakingSpeed(0, BRAKE_MPS2, length - distance));
+        const target = Math.min(TOP_SPEED_MPS, maxSpeedBefore(0, BRAKE_MPS2, length - distance));
         const then = nextSpeed(speed, target, BRAKE_MPS2, step);
         distance = Math.min(length, distance + ((speed + then) / 2) * step);
         parked = length - distance < AT_END_M;

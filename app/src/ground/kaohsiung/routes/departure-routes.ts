@@ -6,7 +6,7 @@ import {
 } from '../../../aircraft/motion/ground/departure-segments';
 import type { RouteStation } from '../../../aircraft/motion/ground/planner';
 import { type DispatchActorState, serviceActorFootprint } from '../../../aircraft/motion/ground/pushback-crew';
-import { finish } from '../../../aircraft/motion/ground/route-search';
+import { runToEnd } from '../../../aircraft/motion/ground/route-search';
 import { locateOnRoute } from '../../../aircraft/motion/ground/route-stations';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import type { PlanPoint } from '../../../core/plan';
@@ -147,7 +147,7 @@ export function createKaohsiungDepartureRoutes({
   }
 
   const candidate = (model: string, standRef: string, occupied = NO_FOOTPRINTS) =>
-    finish(planInSlices(model, standRef, occupied));
+    runToEnd(planInSlices(model, standRef, occupied));
 
   return {
     routeSteps: (model: string, standRef: string) =>
