@@ -1,14 +1,15 @@
 import { BufferAttribute, BufferGeometry, Vector3 } from 'three';
 
-const GROWTH = 1.15; // a rectangle through the rounded corners is a quarter smaller than the pane
-const PROUD_M = 0.06; // of a skin that is coarser than the glass was
+// The outermost vertices of a rounded pane span a rectangle that is a quarter smaller than the pane.
+const GROWTH = 1.15;
+const PROUD_M = 0.06; // above the original skin: the simplified skin may lie higher than the windows did
 type Corners = BufferGeometry['attributes'][string];
 
-/** Where the four corners of a pane lie: x towards the nose, y up. */
+/** Signs of x (towards the nose) and y (up) at the four corners of a pane. */
 const WAYS_X = [-1, 1, 1, -1];
 const WAYS_Y = [-1, -1, 1, 1];
 
-/** The rounded panes of a cabin's windows as flat rectangles, for an aircraft so far away that nobody sees the rest. */
+/** Returns the rounded cabin windows as flat rectangles, for aircraft that are too far away to show the difference. */
 export function cabinPanes({ attributes: { position, normal }, index }: BufferGeometry): BufferGeometry {
   const places: number[] = [];
   const normals: number[] = [];
@@ -33,9 +34,10 @@ export function cabinPanes({ attributes: { position, normal }, index }: BufferGe
     .setIndex(order);
 }
 
-/** Of each piece of a mesh, which triangles join. */
+/** Returns the four outermost vertices of each connected piece of a mesh. Each window pane is such a piece. */
 function outermostCorners(position: Corners, index: BufferAttribute): Uint32Array[] {
-  const nearer = new Uint32Array(position.count); // a corner of the same piece that comes before, or itself
+  // union-find: an earlier vertex of the same piece, or the vertex itself
+  const nearer = new Uint32Array(position.count);
   for (let corner = 0; corner < nearer.length; corner++) nearer[corner] = corner;
   const firstOf = (corner: number): number => {
     while (nearer[corner] !== corner) corner = nearer[corner] = nearer[nearer[corner]!]!;

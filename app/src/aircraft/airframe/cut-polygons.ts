@@ -1,24 +1,28 @@
 import type { SkinKind, SkinPoint } from './skin-surfaces';
 import type { SidePoint } from './tails';
 
-/** An area of the side view (x towards the nose, y up) that is cut out of the skin; convex. */
+/** A convex polygon in side view (x towards the nose, y up) that is cut out of the fuselage skin. */
 export type CutPolygon = {
   polygon: readonly SidePoint[];
-  /** What the inside becomes; a cockpit pane has none. */
+  /** The kind of surface inside the polygon. Absent for cockpit windows. */
   tag?: Exclude<SkinKind, 'mask'>;
-  /** The dark surround of the cockpit windows. */
+  /** Whether this is the dark surround of the cockpit windows. */
   mask?: boolean;
-  /** Both sides when absent. */
+  /** The side to cut: -1 left, 1 right. Both when absent. */
   side?: -1 | 1;
-  /** Covers only surface at least, or at most, this far from the centre line. */
+  /** Cuts only skin that is at least this far from the centre line, metres. */
   minZ?: number;
+  /** Cuts only skin that is at most this far from the centre line, metres. */
   maxZ?: number;
+  /** Whether the windscreen's centre post does not divide this window. */
   noCentrePost?: boolean;
 };
 
 type RoundedRectangle = { x: number; y: number; width: number; height: number; radius: number };
 
-/** Counter-clockwise from the right end of the upper right corner; `steps` lie between the points of a corner. */
+/**
+ * Returns the outline counter-clockwise from the right end of the upper right corner. Each corner has `steps` segments.
+ */
 export function roundedRectangle({ x, y, width, height, radius }: RoundedRectangle, steps: number): SidePoint[] {
   const [reachX, reachY] = [width / 2 - radius, height / 2 - radius];
   const corners = [
@@ -38,7 +42,7 @@ export function roundedRectangle({ x, y, width, height, radius }: RoundedRectang
 /** A half space: points with x·a + y·b + z·c + d ≥ 0 are inside. */
 export type HalfSpace = readonly [a: number, b: number, c: number, d: number];
 
-/** The half spaces whose common part is the polygon, drawn through the fuselage from side to side. */
+/** Returns the half spaces whose intersection is the polygon, extended through the fuselage from side to side. */
 export function halfSpacesOf({ polygon, minZ, maxZ }: CutPolygon): HalfSpace[] {
   const edges = polygon.map((from, i) => [from, polygon[(i + 1) % polygon.length]]);
   const sign = Math.sign(edges.reduce((area, [[ax, ay], [bx, by]]) => area + ax * by - bx * ay, 0));
@@ -54,8 +58,8 @@ export function halfSpacesOf({ polygon, minZ, maxZ }: CutPolygon): HalfSpace[] {
 type Piece = readonly SkinPoint[];
 
 /**
- * Cuts a convex piece of skin along the polygon's edges: returns the part inside, or null when there is none, and adds
- * the convex parts outside to `outside`. A piece that the polygon misses is added whole.
+ * Cuts a convex piece of skin along the polygon's edges. Returns the part inside, or null if there is none, and appends
+ * the convex parts outside to `outside`. A piece that lies wholly outside is appended unchanged.
  */
 export function cutPiece(piece: Piece, spaces: readonly HalfSpace[], outside: Piece[]): Piece | null {
   const before = outside.length;
@@ -73,7 +77,7 @@ export function cutPiece(piece: Piece, spaces: readonly HalfSpace[], outside: Pi
   return inside;
 }
 
-/** The parts of a convex piece inside and outside a half space; one that has no area is null. */
+/** Splits a convex piece of skin at the boundary of a half space. A part without area is null. */
 export function splitPiece(piece: Piece, [a, b, c, d]: HalfSpace): [within: Piece | null, beyond: Piece | null] {
   const { length } = piece;
   let positive = 0;

@@ -10,11 +10,11 @@ const SIDES: readonly Side[] = [-1, 1];
 
 export function addWingBodyFairing({ profile, parts }: AirframeBuild): void {
   const { middle, radii } = wingBodyFairing(profile);
-  // With fewer faces the gear doors stand off, and the wheel wells of the wide-bodies show through from above.
+  // With fewer segments the gear doors would stand out, and the wheel wells of wide-bodies would be visible from above.
   parts.add('secondary', () => new SphereGeometry(1, 64, 32), { position: middle, scale: radii });
 }
 
-/** The struts that hold up the wing of the Twin Otter. */
+/** Adds the struts that brace the Twin Otter's wing against its fuselage. */
 export function addWingStruts({ family, profile, parts }: AirframeBuild): void {
   if (family !== 'DHC6') return;
   const half = profile.length / 2;
@@ -32,7 +32,10 @@ function rod(from: Triple, to: Triple, radius: number) {
     .translate((from[0] + to[0]) / 2, (from[1] + to[1]) / 2, (from[2] + to[2]) / 2);
 }
 
-/** The seam ring of the oversize freighters, the ATR 72's sponsons, the C-130's tanks and gear pods. */
+/**
+ * Adds parts that only single types have: the seam ring of the oversize freighters, the ATR 72's sponsons, and the
+ * C-130's fuel tanks and gear pods.
+ */
 export function addBodyDetails(build: AirframeBuild): void {
   const { family } = build;
   if (family === 'B744LCF') addSeamRing(build, 0.78 * build.profile.length);
@@ -63,7 +66,7 @@ function addSponsons({ profile: { length, width }, planform, parts }: AirframeBu
   }
 }
 
-/** A ball that reaches twice as far towards the fuselage, so that it grows out of the skin. */
+/** Returns a unit sphere that reaches twice as far towards the fuselage, so that no gap opens between the two. */
 function sponson(side: Side) {
   const ball = new SphereGeometry(1, 20, 12);
   const { position } = ball.attributes;
@@ -91,7 +94,7 @@ function addTanksAndPods({ profile, planform, parts }: AirframeBuild): void {
   }
 }
 
-/** From the tank up into the wing. */
+/** Returns the outline of the pylon between a fuel tank and the wing above it. */
 function tankPylon(profile: AircraftProfile, z: number): Triple[] {
   const x = -0.025 * profile.length;
   const wing = wingRootHeight(profile);

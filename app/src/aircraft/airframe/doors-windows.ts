@@ -17,38 +17,47 @@ import { type CutPolygon, roundedRectangle } from './cut-polygons';
 import type { Side } from './skin-surfaces';
 import type { SidePoint } from './tails';
 
-/** A door or hatch: its centre in the model frame, metres. */
+/** A door or hatch. `x` and `y` are its centre in the model frame, metres. */
 export type AircraftDoor = {
   id: string;
   x: number;
   y: number;
   width: number;
   height: number;
-  /** On both sides when absent. */
+  /** Absent when there is one on both sides. */
   side?: Side;
-  /** False when the door has none. */
+  /** False for a door without a window. */
   window?: false;
-  /** Centre of the window above the centre of the door (0.6 when absent), and its size (0.21). */
+  /** Height of the window's centre above the door's centre, metres. Defaults to 0.6. */
   windowY?: number;
+  /** Defaults to 0.21 m. */
   windowWidth?: number;
+  /** Defaults to 0.21 m. */
   windowHeight?: number;
   handle?: false;
-  /** On freighters. */
+  /** The deck that the door belongs to. Only freighters have this. */
   deck?: 'main' | 'upper' | 'lower';
-  /** The shape of a door that is no rectangle; stations behind the nose tip in the tables, x in a door. */
+  /**
+   * Outline of a door that is not rectangular, in the model frame. In the tables, its x counts from the nose tip
+   * backwards.
+   */
   outline?: readonly SidePoint[];
 };
 type CabinWindow = { x: number; y: number; width: number; height: number; side: Side };
 
-const A330_LENGTH_M = 63.66; // the door stations of the A340-600 are those of the A330, moved aft by its plugs
-const PLUG_SHARES = [0, 0.52]; // of the first doors; all further aft move by the whole length
-const PASSENGER_DOOR = { height: 1.88, aboveWindows: -0.58 }; // its centre, from those of the cabin windows
-const HOLD_HEIGHT = -0.3; // share of the fuselage width
+const A330_LENGTH_M = 63.66; // the A340-600 has the doors of the A330, moved aft by the difference in length
+// part of this difference by which the first two doors move; all others move by the whole
+const PLUG_SHARES = [0, 0.52];
+// `aboveWindows`: height of the door's centre relative to the centres of the cabin windows
+const PASSENGER_DOOR = { height: 1.88, aboveWindows: -0.58 };
+const HOLD_HEIGHT = -0.3; // height of the cargo hold doors' centres, as a share of the fuselage width
 const DOOR_CORNER_STEPS = 6;
 const WINDOW_CORNER_STEPS = 4;
-const WINDOW_GAP_M = 0.08; // between a door and the next window
+const WINDOW_GAP_M = 0.08; // minimum gap between a door and a window
 
-/** Bridges and stairs find their door by the order and the ids of this list. */
+/**
+ * Returns the doors of a type. Boarding bridges and stairs select their door by its position in this list or its id.
+ */
 export function aircraftDoorsFor(profile: AircraftProfile, family: AircraftFamily): AircraftDoor[] {
   if (family === 'A380') return a380Doors.map((door) => ({ ...door }));
   const rows = doorRowsFor(profile, family);
@@ -61,7 +70,7 @@ export function aircraftDoorsFor(profile: AircraftProfile, family: AircraftFamil
   }));
 }
 
-/** Height of the main deck's floor, at the sills of its doors. */
+/** Returns the height of the main deck's floor in the model frame. The door sills are level with it. */
 export function cabinFloorFor(profile: AircraftProfile, family: AircraftFamily): number {
   if (family === 'A380') return a380Doors[0].y - a380Doors[0].height / 2;
   return cabinHeightOf(profile.baseFamily ?? family) + PASSENGER_DOOR.aboveWindows - PASSENGER_DOOR.height / 2;
@@ -106,7 +115,7 @@ function commonDoors(profile: AircraftProfile, family: AircraftFamily): DoorRow[
   });
 }
 
-/** The windows of the cabin, without those that a door leaves no room for. */
+/** Returns the cabin windows, except those that would overlap a door. */
 export function cabinWindowsFor(
   profile: AircraftProfile,
   family: AircraftFamily,
@@ -142,7 +151,9 @@ function windowRowsFor(profile: AircraftProfile, family: AircraftFamily): readon
   return windowRows[family] ?? windowRows[profile.baseFamily ?? family] ?? [];
 }
 
-/** A door is a panel within a thin seam; its window and its handle lie in the panel. */
+/**
+ * Returns the polygons to cut out for doors. Each door is a panel within a thin seam, with a window and a handle in it.
+ */
 export function doorCutPolygons(doors: readonly AircraftDoor[]): CutPolygon[] {
   return doors.flatMap((door) => {
     const { x, y, width, height, side, windowY = 0.6, windowWidth = 0.21, windowHeight = 0.21 } = door;
@@ -168,7 +179,7 @@ export function doorCutPolygons(doors: readonly AircraftDoor[]): CutPolygon[] {
   });
 }
 
-/** Two windows that face each other become one polygon for both sides. */
+/** Returns the polygons to cut out for windows. Two windows that face each other share one polygon for both sides. */
 export function windowCutPolygons(windows: readonly CabinWindow[]): CutPolygon[] {
   const cuts: CutPolygon[] = [];
   windows.forEach(({ side, ...window }, i) => {

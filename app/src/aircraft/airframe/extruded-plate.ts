@@ -3,7 +3,10 @@ import type { Triple } from './build';
 
 const AXES = { x: 0, y: 1, z: 2 };
 
-/** A flat polygon thickened along one axis, with flat faces: pylons, fillets, end fins, chevrons. */
+/**
+ * Returns a flat polygon as a plate with flat-shaded faces, thickened along one axis: pylons, fillets, end fins,
+ * chevrons.
+ */
 export function extrudedPlate(
   outline: readonly Triple[],
   thickness: number,

@@ -12,12 +12,15 @@ export type FuselageStation = readonly [x: number, halfHeight: number, halfWidth
 export type Fuselage = Partial<Record<SkinKind, BufferGeometry>> & { stations: FuselageStation[] };
 
 const MAX_ROW_GAP_M = 0.85;
-const HALF_SEGMENTS = 48; // from the top to the bottom of one side
-const BODY_ROWS = [-0.29, 0.04, 0.12, 0.2]; // x of the constant section's rows, as shares of the length
-const CAP_STEPS = [0.025, 0.07, 0.15, 0.28, 0.45, 0.67]; // extra rows that round a coarsely measured nose tip
+const HALF_SEGMENTS = 48; // of half a ring, from the top of the fuselage to the bottom
+// x of the cross-sections between nose and tail, as shares of the aircraft's length
+const BODY_ROWS = [-0.29, 0.04, 0.12, 0.2];
+// Extra sections that round a coarsely measured nose tip. Shares of the distance from the tip to the next section.
+const CAP_STEPS = [0.025, 0.07, 0.15, 0.28, 0.45, 0.67];
+/** A nose table is coarse if its second section lies at least this far behind the tip. */
 const COARSE_TIP_M = 0.05;
 
-/** The cross-sections from the tail tip to the nose tip. */
+/** Returns the measured cross-sections from the tail tip to the nose tip. */
 export function fuselageStations(profile: AircraftProfile, family: AircraftFamily): FuselageStation[] {
   const half = profile.length / 2;
   const base = profile.oversize ? family : (profile.baseFamily ?? family);
@@ -41,11 +44,14 @@ export function fuselageStations(profile: AircraftProfile, family: AircraftFamil
   return [...tailRows, ...bodyRows, ...noseRows];
 }
 
-/** The cross-sections that the skin is lofted through, tail first. */
+/** Returns the cross-sections that the skin is lofted through, tail first. They are at most 0.85 m apart. */
 export const fuselageRings = (profile: AircraftProfile, family: AircraftFamily): FuselageStation[] =>
   densify(fuselageStations(profile, family));
 
-/** The fuselage skin, divided by material, and the cross-sections that it was lofted through. */
+/**
+ * Builds the fuselage skin, one geometry per kind of surface, and returns it with the cross-sections it was lofted
+ * through.
+ */
 export function buildFuselage(
   profile: AircraftProfile,
   family: AircraftFamily,
@@ -77,7 +83,10 @@ function toStation([d, top, bottom, halfWidth]: SectionRow, halfLength: number):
   return [halfLength - d, (top - bottom) / 2, halfWidth, (top + bottom) / 2];
 }
 
-/** Doubles the rows along a smooth curve that never overshoots them, and rounds a coarse nose tip. */
+/**
+ * Inserts a section halfway between each two, on a smooth curve that never overshoots them, and rounds a coarse nose
+ * tip.
+ */
 function refineRows(source: readonly SectionRow[]): SectionRow[] {
   const rows = [...source];
   if (rows[0][0] === 0 && rows[1][0] >= COARSE_TIP_M) rows.splice(1, 0, ...capRows(rows[0], rows[1]));
@@ -87,7 +96,7 @@ function refineRows(source: readonly SectionRow[]): SectionRow[] {
   for (let i = 0; i < rows.length - 1; i++) {
     const [from, to] = [rows[i], rows[i + 1]];
     const gap = to[0] - from[0];
-    // a cubic Hermite curve at its middle
+    // value of a cubic Hermite curve halfway between the two sections
     const middle = (value: 1 | 2 | 3) =>
       (from[value] + to[value]) / 2 + ((tangents[value - 1][i] - tangents[value - 1][i + 1]) * gap) / 8;
     refined.push(from, [from[0] + gap / 2, middle(1), middle(2), middle(3)]);
@@ -96,7 +105,10 @@ function refineRows(source: readonly SectionRow[]): SectionRow[] {
   return refined;
 }
 
-/** Rows whose size grows with the square root of the distance, as on a blunt nose. */
+/**
+ * Returns extra sections behind the nose tip. Their size grows with the square root of the distance, as on a blunt
+ * nose.
+ */
 function capRows(tip: SectionRow, next: SectionRow): SectionRow[] {
   const centre = (row: SectionRow) => (row[1] + row[2]) / 2;
   const halfHeight = (row: SectionRow) => (row[1] - row[2]) / 2;
@@ -136,7 +148,10 @@ function blendRows(from: FuselageStation, to: FuselageStation, t: number): Fusel
   ];
 }
 
-/** Writes the skin point of a cross-section at `theta` (0 is the top, π the bottom, z ≥ 0 between them). */
+/**
+ * Writes the point of a cross-section's outline at the angle `theta` into `point`. The angle is 0 at the top and π at
+ * the bottom, and z ≥ 0 between them.
+ */
 type SectionShape = (row: FuselageStation, theta: number, point: Vector3) => void;
 
 function sectionShape(profile: AircraftProfile, family: AircraftFamily): SectionShape {
@@ -151,7 +166,9 @@ const ellipse: SectionShape = ([x, halfHeight, halfWidth, centreY], theta, point
   point.set(x, centreY + halfHeight * Math.cos(theta), halfWidth * Math.sin(theta));
 };
 
-/** The upper deck of the 747 behind its measured nose, which already contains the hump. */
+/**
+ * Returns the cross-section of a 747: an ellipse with the upper deck on top. The nose is measured with its upper deck.
+ */
 function upperDeck(profile: AircraftProfile): SectionShape {
   const half = profile.length / 2;
   const radius = profile.width / 2;
@@ -168,7 +185,7 @@ function upperDeck(profile: AircraftProfile): SectionShape {
   };
 }
 
-/** The BelugaXL: a wide hold above the body of an A330. */
+/** Returns the cross-section of the BelugaXL: a wide cargo hold above the body of an A330. */
 function doubleLobe(half: number, bodyRadius: number): SectionShape {
   const joinTheta = (2 * Math.PI) / 3;
   return (row, theta, point) => {
@@ -184,7 +201,7 @@ function doubleLobe(half: number, bodyRadius: number): SectionShape {
       const top = centreY + halfHeight;
       const joinAngle = Math.PI - Math.asin(Math.min(0.99, lowerRadius / halfWidth));
       const angle = (theta / joinTheta) * joinAngle;
-      const arcRadius = top / (1 - Math.cos(joinAngle)); // the two lobes join on the axis, at y = 0
+      const arcRadius = top / (1 - Math.cos(joinAngle)); // so that the two lobes meet on the fuselage axis, at y = 0
       y = top - arcRadius + arcRadius * Math.cos(angle);
       z = halfWidth * Math.sin(angle);
     } else {
@@ -197,7 +214,7 @@ function doubleLobe(half: number, bodyRadius: number): SectionShape {
   };
 }
 
-/** The Twin Otter's upright windscreen above its low nose. */
+/** Returns the cross-section of the Twin Otter, with its upright windscreen above a low nose. */
 function twinOtterWindscreen(half: number): SectionShape {
   const pane = new Vector3();
   return (row, theta, point) => {
@@ -210,17 +227,21 @@ function twinOtterWindscreen(half: number): SectionShape {
     const up = MathUtils.clamp((d - 2) / 0.3, 0, 1);
     pane.set(half - (2 + 0.3 * up + 0.4 * across), 0.67 + 0.37 * up - 0.14 * across, 0.72 * across);
     point.lerp(pane, weight);
-    // Behind the pane, blended sections would run forward again and fold the skin: its rake fades out faster.
+    // Behind the windscreen, its slope must fade out faster than `lerp` would do it. Otherwise a section would reach
+    // ahead of the next one and fold the skin.
     if (d > 2.3) point.x = row[0] - 0.4 * across * sideFade * ((3.55 - d) / 1.25) ** 2;
   };
 }
 
-/** How far apart the skin is sampled for its normals: wide enough to smooth over the rows, or sharp at an edge. */
+/**
+ * Distances between the skin points that a normal is computed from: `along` in metres, `around` in radians. Large ones
+ * smooth the normals across sections; small ones keep edges sharp.
+ */
 type NormalStep = { along: number; around: number };
 const SMOOTH_STEP: NormalStep = { along: 0.015, around: 0.002 };
 const FINE_STEP: NormalStep = { along: 0.0001, around: 0.0001 };
 
-/** The right half of every ring, from top to bottom. */
+/** Returns the right half of every ring, from top to bottom. */
 function loftRings(stations: readonly FuselageStation[], shape: SectionShape, step: NormalStep): SkinPoint[][] {
   const point = new Vector3();
   const along = new Vector3();
@@ -243,13 +264,16 @@ function loftRings(stations: readonly FuselageStation[], shape: SectionShape, st
       mirrored(row, theta - step.around, before);
       mirrored(row, theta + step.around, around);
       const normal = around.sub(before).cross(along).normalize();
-      const z = k === 0 || k === HALF_SEGMENTS ? 0 : point.z; // both sides meet in the symmetry plane
+      const z = k === 0 || k === HALF_SEGMENTS ? 0 : point.z; // both halves of the skin meet in the symmetry plane
       return [point.x, point.y, z, normal.x, normal.y, normal.z];
     });
   });
 }
 
-/** The section at x, looked for from station `near` on; beyond the ends it is the end itself. */
+/**
+ * Interpolates the cross-section at x. The search starts at the index `near`. Beyond the ends of the fuselage, returns
+ * the end section.
+ */
 function stationAt(stations: readonly FuselageStation[], near: number, x: number): FuselageStation {
   let i = near;
   while (i > 0 && stations[i][0] > x) i--;
@@ -259,16 +283,16 @@ function stationAt(stations: readonly FuselageStation[], near: number, x: number
   return blendRows(stations[i], stations[i + 1], (x - stations[i][0]) / gap);
 }
 
-/** The section of the fuselage at x; beyond its ends it is the end itself. */
+/** Interpolates the cross-section at x. Beyond the ends of the fuselage, returns the end section. */
 export const fuselageSectionAt = (rings: readonly FuselageStation[], x: number) => stationAt(rings, 0, x);
 
-/** Half the width of the fuselage at a point of its side view, 0 above and below it. */
+/** Returns half the width of the fuselage at a point of its side view, or 0 above and below it. */
 export function halfWidthAt(rings: readonly FuselageStation[], x: number, y: number): number {
   const [, halfHeight, halfWidth, centreY] = fuselageSectionAt(rings, x);
   return halfWidth * Math.sqrt(Math.max(0, 1 - ((y - centreY) / halfHeight) ** 2));
 }
 
-/** Height of the fuselage's top. */
+/** Returns the height of the fuselage's top at x. */
 export function roofAt(rings: readonly FuselageStation[], x: number): number {
   const [, halfHeight, , centreY] = fuselageSectionAt(rings, x);
   return centreY + halfHeight;

@@ -1,8 +1,8 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 
 /**
- * The same triangles with each corner stored once. A merged airframe repeats its corners four or five times, and both
- * the phone's memory and its graphics card would pay for each.
+ * Returns the same triangles with each vertex stored once. A merged airframe repeats its vertices four or five times,
+ * which would cost main memory and graphics memory.
  */
 export function joinCorners(geometry: BufferGeometry): BufferGeometry {
   const { position, normal } = geometry.attributes;
@@ -10,9 +10,10 @@ export function joinCorners(geometry: BufferGeometry): BufferGeometry {
   const columns = Object.entries(geometry.attributes).map(([name, { array, itemSize }]) => ({ name, array, itemSize }));
   const places = position.array;
   const normals = normal.array;
-  const slots = new Int32Array(2 << Math.ceil(Math.log2(position.count + 1))).fill(-1); // which corner stands in a slot
+  // hash table of indices into `firstCorners`, -1 where free
+  const slots = new Int32Array(2 << Math.ceil(Math.log2(position.count + 1))).fill(-1);
   const last = slots.length - 1;
-  const kept = new Uint32Array(position.count); // where each corner was met first
+  const kept = new Uint32Array(position.count); // of each distinct vertex, the first corner that has it
   const order = new Uint32Array(position.count);
   let corners = 0;
 
@@ -44,7 +45,10 @@ export function joinCorners(geometry: BufferGeometry): BufferGeometry {
   return joined;
 }
 
-/** Of quarter millimetres, so that both zeros come to the same slot. */
+/**
+ * Hashes a position and a value from its normal. The position is rounded to quarter millimetres, because 0 and -0 must
+ * have the same hash.
+ */
 function slotOf(x: number, y: number, z: number, lean: number): number {
   const mixed =
     Math.imul(x * 4096, 0x9e3779b1) ^

@@ -6,10 +6,12 @@ export type AirframeMaterials = ReturnType<typeof createAirframeMaterials>;
 type AirframeMaterialOptions = {
   profile: Pick<AircraftProfile, 'cargo'>;
   finColor: number;
-  inferred: boolean; // placed from the schedule, not observed: drawn light blue
+  inferred: boolean; // known from the schedule only, not observed: light blue
 };
 
-/** Every model has its own: liveries repaint the fin, and the cabin glows at night. */
+/**
+ * Creates the materials of one model. Models do not share them: each has its own livery, and its cabin glows at night.
+ */
 export function createAirframeMaterials({ profile: { cargo }, finColor, inferred }: AirframeMaterialOptions) {
   const fanFace = surface(0x182c40, { roughness: 0.24 });
   const cabinWindows = fanFace.clone();

@@ -15,28 +15,30 @@ import { createTripleBuffer } from '../../scene/blocks/geometry/triples';
 import { createPairIndex } from './pair-index';
 
 export type MergeOptions = {
-  /** Corners in the same cell become one, metres. */
+  /** Size of a grid cell, metres. Vertices in the same cell become one if their normals and colours are similar. */
   cell?: number;
   /**
-   * Merges once more what was merged with this cell: corners in one cell become one even where they differ in direction
-   * or colour, and each triangle is lit as flat.
+   * Cell size that `root` was merged with before, when this merge simplifies it further. Vertices in one cell then
+   * become one whatever their normals and colours, and triangles are flat-shaded.
    */
   mergedCell?: number;
-  /** Left out with everything that they hold. */
+  /** Objects to leave out, with all that they contain. */
   exclude?: ReadonlySet<Object3D>;
+  /** Selects the meshes to merge. Defaults to all. */
   only?: (mesh: Mesh) => boolean;
-  /** Meshes that take another material's colour. */
+  /** Meshes that take the colour of another material. */
   painted?: ReadonlyMap<Object3D, Material>;
 };
 
 type Source = { mesh: Mesh; matrix: Matrix4; normals: Matrix3 };
 
-const TRIANGLES_A_STEP = 100; // the first ones take many times as long as the others
-const MIN_OPACITY = 0.5; // a turning propeller's disc would become a wall
-const CELLS = 1024; // in each direction; what lies beyond is far outside any model
+const TRIANGLES_A_STEP = 100; // between two yields; the first triangles take many times as long as the others
+// more transparent parts are left out, or the disc of a turning propeller would become a solid wall
+const MIN_OPACITY = 0.5;
+const CELLS = 1024; // in each direction of the grid, which is far larger than any model
 const COLOUR_STEPS = 24;
 
-/** All that is drawn of an object as one coarse mesh with the colours in its corners, in the object's own frame. */
+/** Merges all visible meshes of an object into one coarse geometry with vertex colours, in the object's own frame. */
 export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): BufferGeometry {
   const steps = mergeMeshesInSlices(root, options);
   for (;;) {
@@ -46,8 +48,8 @@ export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): 
 }
 
 /**
- * The same in steps of well under a millisecond, between which the object may move or go. The first one notes what is
- * visible.
+ * Like `mergeVisibleMeshes`, but yields after well under a millisecond of work. The visible meshes and their positions
+ * are recorded before the first yield, so the object may move or be removed in the meantime.
  */
 export function* mergeMeshesInSlices(
   root: Object3D,
@@ -61,7 +63,8 @@ export function* mergeMeshesInSlices(
     const { index, drawRange, attributes } = source.mesh.geometry;
     const corners = (index ?? attributes['position']).count;
     const end = Math.min(corners, drawRange.start + drawRange.count);
-    const added = new Int32Array(index ? attributes['position'].count : 0); // 0: not yet, or in another material
+    // index + 1 of the merged vertex; 0 if not added yet, or with another material
+    const added = new Int32Array(index ? attributes['position'].count : 0);
     let addedIn: Material | undefined;
     const add = (corner: number, material: Material): number => {
       if (!index) return target.addVertex(source, corner, material);
@@ -116,14 +119,19 @@ function createTarget(cell: number, mergedCell: number | undefined) {
   const position = new Vector3();
   const normal = new Vector3();
 
-  /** Corners that shared a cell before stay together, or the skin would tear between them. */
+  /**
+   * Returns the grid cell of a coordinate. Vertices that shared a cell in the previous merge must stay together, or the
+   * skin would get gaps. So the coordinate is rounded to that grid first.
+   */
   const cellOf = (metres: number) => {
     const place = mergedCell ? Math.round(metres / mergedCell) * mergedCell : metres;
     return Math.min(CELLS - 1, Math.max(0, Math.round(place / cell) + CELLS / 2));
   };
 
   return {
-    /** The vertex that stands for this corner: the first one met that is nearly the same. */
+    /**
+     * Returns the index of the merged vertex: the first one that was added with a similar position, normal and colour.
+     */
     addVertex({ mesh, matrix, normals: normalMatrix }: Source, at: number, material: Material): number {
       const { attributes } = mesh.geometry;
       position.fromBufferAttribute(attributes['position'] as BufferAttribute, at).applyMatrix4(matrix);
@@ -153,13 +161,13 @@ function createTarget(cell: number, mergedCell: number | undefined) {
       return vertex;
     },
 
-    /** Leaves out what has shrunk to a line, and what was there before. */
+    /** Adds a triangle unless it has collapsed to a line or exists already. */
     addTriangle(a: number, b: number, c: number): void {
       if (a === b || b === c || c === a) return;
       const min = Math.min(a, b, c);
       const max = Math.max(a, b, c);
       const middle = a + b + c - min - max;
-      const next = triangles.size; // 18 bits for each corner
+      const next = triangles.size; // The three indices have 18 bits each and are packed into two numbers.
       if (triangles.add((min << 9) | (middle >> 9), ((middle & 511) << 18) | max) !== next) return;
       indices.add(a, b, c);
     },
@@ -175,7 +183,8 @@ function createTarget(cell: number, mergedCell: number | undefined) {
       yield;
       geometry.computeBoundingSphere();
       if (!mergedCell) return geometry;
-      const flat = geometry.toNonIndexed(); // upper and lower skin of a wing share their corners now
+      // upper and lower skin of a wing may share vertices now, and with them normals
+      const flat = geometry.toNonIndexed();
       flat.computeVertexNormals();
       return flat;
     },
@@ -186,11 +195,12 @@ const WHITE = { r: 1, g: 1, b: 1 };
 const halves = (component: number): number => Math.round(component * 2) + 2;
 const shade = (channel: number): number => Math.min(COLOUR_STEPS, Math.max(0, Math.round(channel * COLOUR_STEPS)));
 
-/** What a mesh costs the renderer. */
+/** Returns the number of triangles that the renderer draws. */
 export function triangleCount({ index, attributes }: BufferGeometry): number {
   return Math.floor((index ?? attributes['position']).count / 3);
 }
 
+/** Returns the number of draw calls that a mesh takes. */
 export function drawCount({ geometry: { groups } }: Mesh): number {
   return Math.max(1, groups.length);
 }

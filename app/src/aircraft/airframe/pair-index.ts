@@ -1,12 +1,12 @@
 const FIRST_CAPACITY = 1 << 15;
 
 /**
- * Numbers pairs of whole numbers (below 2³¹) in the order in which they were met first. A `Map` with such keys takes ten
- * times as long, and merging a model asks a hundred thousand times.
+ * Numbers pairs of whole numbers (below 2³¹) in the order in which they first occur. Merging a model looks up a hundred
+ * thousand pairs, for which a `Map` would take ten times as long.
  */
 export function createPairIndex() {
   let capacity = FIRST_CAPACITY;
-  let slots = new Int32Array(capacity); // the number of the entry that stands in a slot, from 1 on
+  let slots = new Int32Array(capacity); // hash table: number of the pair in each slot, counted from 1; 0 where free
   let firsts = new Int32Array(capacity / 2);
   let seconds = new Int32Array(capacity / 2);
   let size = 0;
@@ -33,7 +33,7 @@ export function createPairIndex() {
   }
 
   return {
-    /** The pair's number; it equals the former `size` when the pair is new. */
+    /** Returns the pair's number. For a new pair, this is the `size` before the call. */
     add(first: number, second: number): number {
       if (size === firsts.length) grow();
       const slot = slotOf(first, second);

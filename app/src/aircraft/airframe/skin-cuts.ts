@@ -15,12 +15,12 @@ type SkinCutterOptions = {
 };
 
 const PANE_ROUNDING_M = 0.025;
-const CENTRE_POST_M = 0.055; // half its width
+const CENTRE_POST_M = 0.055; // half the width of the post in the middle of the windscreen
 const MASKED_DESIGNATORS = /^(A20N|A21N|A320NEO|A321NEO|A338|A339|A330NEO|A330800|A330900)$/;
 
 type Seam = readonly SidePoint[];
 
-// Thin strips of the side view, stations from the nose; the widths are chosen by eye.
+// Seams are thin polygons in side view: metres behind the nose tip, and above the axis. Their widths are chosen by eye.
 // biome-ignore format: tables
 const BELUGA_XL_NOSE_DOOR: readonly Seam[] = [
   [[2.2, 0.018], [9.4, 0.018], [9.4, -0.018], [2.2, -0.018]],
@@ -40,13 +40,15 @@ const C130_RAMP: readonly Seam[] = [
 // biome-ignore format: a table
 const C130_RADOME: Seam = [[0, 0.4], [1.38, 0.4], [2, -1.74], [1.1, -2.5], [0, -2.5]];
 
-/** Whether the cockpit windows have a dark surround. It is all that a designator changes on the skin of its family. */
+/** Returns whether the cockpit windows have a dark surround. In all else, the types of a family have the same skin. */
 export function hasCockpitMask(family: AircraftFamily, designator: string): boolean {
   const text = designator.toUpperCase().replace(/[\s_-]/g, '');
   return family === 'A350' || family.endsWith('neo') || MASKED_DESIGNATORS.test(text);
 }
 
-/** Everything that is cut into a fuselage, in the model frame. Where two overlap, the first wins. */
+/**
+ * Returns all polygons to cut out of a fuselage, in the model frame. Where two overlap, the first one in the list wins.
+ */
 function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, masked: boolean): CutPolygon[] {
   const half = profile.length / 2;
   const inModel = (points: Seam) => points.map(([d, y]): SidePoint => [half - d, y]);
@@ -66,14 +68,18 @@ function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, m
   return cuts;
 }
 
-/** Returns what files the pieces of one skin triangle, given in right-side coordinates, on both sides. */
+/**
+ * Returns a function that cuts one skin triangle into the kinds of surface that it covers, and adds the pieces to
+ * `surfaces`. It expects triangles of the right side and adds them to both sides.
+ */
 export function createSkinCutter({ profile, family, model, surfaces }: SkinCutterOptions) {
   const masked = hasCockpitMask(family, model);
   const { centrePost = CENTRE_POST_M } = noseFor(profile, family);
   const besidePost: HalfSpace = [0, 0, 1, -centrePost];
   const cuts = fuselageCutPolygons(profile, family, masked).map(prepareCut);
 
-  // A loft files its triangles ring by ring: the cuts between two rings serve them all.
+  // The fuselage loft passes its triangles ring by ring. So the cuts between two rings are looked up once for all of
+  // them.
   let near: Cut[] = [];
   let [nearMin, nearMax] = [0, 0];
   function cutsBetween(minX: number, maxX: number): Cut[] {
@@ -121,7 +127,7 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
     const minY = Math.min(a[1], b[1], c[1]);
     const maxY = Math.max(a[1], b[1], c[1]);
     touching.length = 0;
-    let alike = true; // the two sides
+    let alike = true;
     for (const cut of cutsBetween(minX, maxX)) {
       if (cut.minY >= maxY || cut.maxY <= minY || cut.minX >= maxX || cut.maxX <= minX) continue;
       touching.push(cut);
@@ -170,7 +176,7 @@ function noseFor(profile: AircraftProfile, family: AircraftFamily) {
   return noseSections[family] ?? noseSections[baseFamilyOf(profile, family)]!;
 }
 
-/** Replaces each corner by a curve that leaves the edges `radius` before it, or 22 % along a short edge. */
+/** Replaces each corner by a curve that begins `radius` before it, but within 22 % of a short edge. */
 function roundCorners(outline: Seam, radius: number): SidePoint[] {
   return outline.flatMap((corner, i) => {
     const from = towards(corner, outline.at(i - 1)!, radius);
@@ -192,7 +198,7 @@ function maskAround(corners: Seam, baseFamily: AircraftFamily): SidePoint[] {
   return grownHull(corners, margin);
 }
 
-/** The edge of the nose that swings up, a strip for each straight part. */
+/** Returns the edge of the nose that swings up, as one thin polygon per straight part. */
 function cargoNoseSeams(): Seam[] {
   const w = CARGO_NOSE_HALF_WIDTH_M;
   return CARGO_NOSE_HINGE.slice(1).map(([toD, toY], i) => {

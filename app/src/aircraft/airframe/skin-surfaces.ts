@@ -1,23 +1,28 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 
-/** The materials that the fuselage skin is divided into. */
+/** The kinds of surface that the fuselage skin is divided into. Each has a material of its own. */
 export type SkinKind = 'body' | 'glass' | 'mask' | 'cabinGlass' | 'radome' | 'doorSeam';
 
-/** Position and unit normal. The skin is cut on the right side (z ≥ 0) and mirrored when it is filed. */
+/**
+ * Position and unit normal of a point of the skin. The skin is cut on the right side (z ≥ 0); the left side is its
+ * mirror image.
+ */
 export type SkinPoint = readonly [x: number, y: number, z: number, nx: number, ny: number, nz: number];
 /** Left is -1, right is 1. */
 export type Side = -1 | 1;
 
 export type SkinSurfaces = ReturnType<typeof createSkinSurfaces>;
 
-const SLIVER = 1e-16; // doubled area squared
-const FIRST_CAPACITY = 3000; // corners
+const SLIVER = 1e-16; // triangles are left out if the square of their doubled area is smaller
+const FIRST_CAPACITY = 3000; // vertices
 
-/** Collects the pieces of one fuselage skin, a list of triangles for each kind. */
+/** Collects the triangles of a fuselage skin in one list for each kind of surface. */
 export function createSkinSurfaces() {
   const lists = new Map<SkinKind, TriangleList>();
 
-  /** Files a convex piece, wound outward as seen on the right side, as a fan of triangles. */
+  /**
+   * Adds a convex piece as a fan of triangles. Its points are those on the right side, counter-clockwise from outside.
+   */
   function add(kind: SkinKind, piece: readonly SkinPoint[], side: Side): void {
     let list = lists.get(kind);
     if (!list) lists.set(kind, (list = createTriangleList()));
@@ -29,7 +34,7 @@ export function createSkinSurfaces() {
     }
   }
 
-  /** One geometry for each kind that received anything. */
+  /** Returns one geometry for each kind of surface that has triangles. */
   function geometries(): Partial<Record<SkinKind, BufferGeometry>> {
     return Object.fromEntries([...lists].map(([kind, list]) => [kind, list.toGeometry()]));
   }
@@ -39,7 +44,7 @@ export function createSkinSurfaces() {
 
 type TriangleList = ReturnType<typeof createTriangleList>;
 
-/** Typed arrays that grow: a skin has a hundred thousand corners, too many for plain lists. */
+/** A triangle list in typed arrays that grow: a skin has a hundred thousand vertices, too many for plain arrays. */
 function createTriangleList() {
   let positions = new Float32Array(FIRST_CAPACITY * 3);
   let normals = new Float32Array(FIRST_CAPACITY * 3);

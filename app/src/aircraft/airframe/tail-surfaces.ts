@@ -16,7 +16,7 @@ const FIN_HALF_THICKNESS_M = { root: 0.16, tip: 0.07 };
 
 type Point = readonly [x: number, y: number, z: number];
 
-/** The sections of one half of the horizontal tail. */
+/** Returns the sections of one half of the horizontal tail, from root to tip. */
 function tailPlanFor(profile: AircraftProfile, family: AircraftFamily): { surfaceStations: WingStation[] } {
   const { rootLE, rootTE, tipLE, tipTE, y, rise } = aircraftTails[family].horizontal;
   const half = aircraftPlanforms[family].tailSpan / 2;
@@ -39,7 +39,10 @@ export function addTailplane({ profile, family, parts }: AirframeBuild, side: Si
   parts.add('secondary', () => buildLiftingSurface(tailPlanFor(profile, family), section, side));
 }
 
-/** The fin with its dorsal fillet, a mesh of its own so that a livery can repaint each face, also from afar. */
+/**
+ * Adds the fin with its dorsal fillet as a mesh of its own, so that a livery can paint each face, also on the
+ * simplified model.
+ */
 export function addVerticalTail({ model, profile, family, materials, inferred }: AirframeBuild): void {
   const half = profile.length / 2;
   const { fin, dorsal } = aircraftTails[family];
@@ -54,18 +57,21 @@ export function addVerticalTail({ model, profile, family, materials, inferred }:
 }
 
 function filletGeometry(dorsal: NonNullable<AircraftTail['dorsal']>, fin: AircraftTail['fin'], half: number) {
-  const isCurved = dorsal.length > 4; // and runs into the fin by itself
+  const isCurved = dorsal.length > 4; // a curved fillet already ends inside the fin
   const outline = dorsal.map(([d, y]): Point => [half - (isCurved ? d : reachingFin(d, y, fin)), y, 0]);
   return extrudedPlate(outline, 0.19, 'z');
 }
 
-/** A corner of the fillet that ends just in front of the fin would leave a slit: it is drawn back into the fin. */
+/**
+ * Returns the station of a fillet's corner. A corner just ahead of the fin would leave a slit, so it is moved into the
+ * fin.
+ */
 function reachingFin(d: number, y: number, [root, tip]: AircraftTail['fin']): number {
   const leading = MathUtils.mapLinear(y, root[1], tip[1], root[0], tip[0]);
   return d < leading && leading - d < WIDEST_SLIT_M ? leading + INTO_FIN_M : d;
 }
 
-/** The end fins of the Belugas. */
+/** Adds the Belugas' fins at the tips of the horizontal tail. */
 export function addAuxiliaryFins({ profile, family, planform, parts }: AirframeBuild): void {
   const { auxiliary } = aircraftTails[family];
   if (!auxiliary) return;
@@ -77,9 +83,9 @@ export function addAuxiliaryFins({ profile, family, planform, parts }: AirframeB
 }
 
 /**
- * A thin slab with the material groups left face, right face and edges, to which the fillet belongs. `corners` are the
- * leading edge from root to tip, then the trailing edge from tip to root. The right face's texture runs backwards, so
- * that artwork reads the right way round on both.
+ * Builds the fin as a thin slab with three material groups: left face, right face, and the edges with the fillet.
+ * `corners` run along the leading edge from root to tip, then along the trailing edge from tip to root. On the right
+ * face, u runs from the trailing to the leading edge, so that artwork is not mirrored.
  */
 function finGeometry(corners: readonly (readonly number[])[], fillet: BufferGeometry | undefined): BufferGeometry {
   const [rootLeading, tipLeading, tipTrailing, rootTrailing] = corners.map(([x, y], i): Point => {

@@ -1,17 +1,20 @@
 import type { AircraftFamily, Max737Family } from '../types/families';
 import { max737Variants } from '../types/profiles';
 
-/** A point of the side view: station behind the nose tip, height above the fuselage axis, metres. */
+/** A point in side view: metres behind the nose tip, and above the fuselage axis. */
 export type SidePoint = readonly [d: number, y: number];
-/** A fuselage section: station behind the nose tip, its top and bottom above the axis, its half width, metres. */
+/** A fuselage section: metres behind the nose tip, height of its top and bottom above the axis, and half its width. */
 export type SectionRow = readonly [d: number, top: number, bottom: number, halfWidth: number];
 
 export type AircraftTail = {
   /** Root leading edge, tip leading edge, tip trailing edge, root trailing edge. */
   readonly fin: readonly [SidePoint, SidePoint, SidePoint, SidePoint];
-  /** The fillet in front of the fin, a closed outline. */
+  /** Outline of the fillet in front of the fin. */
   readonly dorsal?: readonly SidePoint[];
-  /** Stations of the edges, height of the root and gain in height to the tip; the planform gives the span. */
+  /**
+   * The horizontal tail: stations of its leading (LE) and trailing edges (TE), height of its root, and rise to its tip.
+   * Its span is in the planform.
+   */
   readonly horizontal: {
     readonly rootLE: number;
     readonly rootTE: number;
@@ -20,12 +23,13 @@ export type AircraftTail = {
     readonly y: number;
     readonly rise: number;
   };
-  /** The end fin at each tip of the horizontal tail. */
+  /** Outline of the additional fin at each tip of the horizontal tail. */
   readonly auxiliary?: readonly SidePoint[];
-  /** The tail cone, from the end of the constant section to the tip. */
+  /** Cross-sections of the tail cone, from the end of the constant section to the tip. */
   readonly aft: readonly SectionRow[];
-  /** The drawings that the entry was measured from, and whether they were only approximate. */
+  /** The drawings that this tail was measured from. */
   readonly sheets?: readonly string[];
+  /** Whether these drawings were only approximate. */
   readonly approximate?: boolean;
 };
 
@@ -221,7 +225,7 @@ function max737(family: Max737Family): AircraftTail {
   return { ...shifted(max8, length - max737Variants.B38M.length), sheets: [`MAX-${page}`] };
 }
 
-/** The same tail further aft (or forward, below 0). */
+/** Returns the same tail, moved aft by a distance in metres, or forward if it is negative. */
 function shifted(tail: AircraftTail, aft: number): AircraftTail {
   const move = ([d, y]: SidePoint): SidePoint => [d + aft, y];
   const { fin, dorsal, horizontal, auxiliary } = tail;
@@ -241,7 +245,10 @@ function shifted(tail: AircraftTail, aft: number): AircraftTail {
   };
 }
 
-/** The long fillet that sweeps up from the cabin roof into the fin's leading edge and meets it in line. */
+/**
+ * Returns the outline of the ATR 72's long fillet. It curves up from the cabin roof and joins the fin's leading edge
+ * without a kink.
+ */
 function atr72Dorsal(): SidePoint[] {
   const [[rootD, rootY], [tipD, tipY]] = ATR72_FIN;
   const slope = (tipY - rootY) / (tipD - rootD);

@@ -3,8 +3,8 @@ import type { SkinPoint } from './skin-surfaces';
 const MAX_SPLITS = 10;
 
 /**
- * Halves the longest edge until none is longer than `maxEdge`. Two triangles split the edge that they share at the same
- * point, so a surface stays closed.
+ * Halves a triangle at its longest edge until no edge is longer than `maxEdge`. Two triangles split a common edge at
+ * the same point, so that no gaps open between them.
  */
 export function splitTriangle(
   a: SkinPoint,
@@ -34,7 +34,7 @@ function halve(...[a, b, c, maxEdge, add, splitsLeft]: Required<Parameters<typeo
 }
 
 function distance(a: SkinPoint, b: SkinPoint): number {
-  return Math.sqrt((a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2 + (a[2] - b[2]) ** 2); // faster than hypot
+  return Math.sqrt((a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2 + (a[2] - b[2]) ** 2); // faster than Math.hypot
 }
 
 function middleOf(a: SkinPoint, b: SkinPoint): SkinPoint {

@@ -5,12 +5,12 @@ import type { Triple } from './build';
 import { type FuselageStation, fuselageSectionAt } from './fuselage-loft';
 import { type WingStation, wingBottomAt } from './wings';
 
-/** The edges and the height of the wing at a distance from the centre line. */
+/** Returns the edges and the height of the wing at a distance from the centre line. */
 export type WingLookup = (z: number) => Omit<WingStation, 'z'>;
-/** Height of the lowest skin above a point of the plan; infinite where there is none. */
+/** Returns the height of the lowest skin above a point of the plan, or Infinity where there is none. */
 export type Underside = (x: number, z: number) => number;
 
-/** The underside of fuselage, belly fairing and wing. */
+/** Returns the height of the underside of fuselage, belly fairing and wing. */
 function airframeUndersideAt(
   profile: AircraftProfile,
   rings: readonly FuselageStation[],
@@ -22,13 +22,18 @@ function airframeUndersideAt(
   return profile.turboprop ? belly : Math.min(belly, wingBottom(profile, wingAt, x, Math.abs(z)));
 }
 
-/** The underside of fuselage and belly fairing, which a turboprop, with its wing on top, does not have. */
+/**
+ * Returns the height of the underside of fuselage and belly fairing. Turboprops have high wings and no such fairing.
+ */
 export function bellyAt(profile: AircraftProfile, rings: readonly FuselageStation[], x: number, z = 0): number {
   const fuselage = fuselageBottom(rings, x, z);
   return profile.turboprop ? fuselage : Math.min(fuselage, fairingBottom(profile, x, z));
 }
 
-/** The same with the pods beside the fuselage that hold the main gear of the ATR 72 and the C-130. */
+/**
+ * Returns the underside into which the gear retracts. It includes the pods beside the fuselage that hold the main gear
+ * of the ATR 72 and the C-130.
+ */
 export function gearUnderside(
   profile: AircraftProfile,
   family: AircraftFamily,
@@ -51,7 +56,8 @@ function podBottom({ length, width, cargo }: AircraftProfile, family: AircraftFa
   if (family === 'ATR72') {
     const middle = side * (Math.abs(leg.z) - 0.35);
     return (x, z) => {
-      const across = (z - middle) / ((z - middle) * side > 0 ? 0.46 : 0.92); // reaches further towards the fuselage
+      // the pod is twice as wide towards the fuselage
+      const across = (z - middle) / ((z - middle) * side > 0 ? 0.46 : 0.92);
       return ellipsoidBottom((x - leg.x) / (0.105 * length), across, -0.55 * half, 0.48);
     };
   }
@@ -62,7 +68,7 @@ function podBottom({ length, width, cargo }: AircraftProfile, family: AircraftFa
   return () => Infinity;
 }
 
-/** `u` and `v` are the distances from the middle as shares of the radii. */
+/** Returns the height of an ellipsoid's underside. `u` and `v` are distances from its centre as shares of its radii. */
 function ellipsoidBottom(u: number, v: number, middle: number, depth: number): number {
   const inside = 1 - u ** 2 - v ** 2;
   return inside > 0 ? middle - depth * Math.sqrt(inside) : Infinity;
@@ -74,7 +80,10 @@ function fuselageBottom(rings: readonly FuselageStation[], x: number, z: number)
   return Math.abs(z) < halfWidth ? centreY - halfHeight * Math.sqrt(1 - (z / halfWidth) ** 2) : Infinity;
 }
 
-/** The ellipsoid round the joint of wing and fuselage; a deeper fuselage has a deeper one, which covers its belly. */
+/**
+ * Returns the ellipsoid that covers the joint of wing and fuselage. On a deeper fuselage it is deeper, to cover the
+ * belly.
+ */
 export function wingBodyFairing({ length, width, bodyAspect = 1 }: AircraftProfile): { middle: Triple; radii: Triple } {
   return {
     middle: [-0.035 * length, -0.275 * width, 0],
