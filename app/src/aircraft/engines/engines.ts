@@ -16,24 +16,30 @@ import { addJetFanRotor, addPropellerRotor } from './fans';
 import { NACELLE, type NacelleRow, type NacelleShell, nacelleShell } from './nacelle-shell';
 import { buildThrustReverser } from './reversers';
 
-/** The centre of a nacelle, and the wing at its distance from the centre line. */
+/** The centre of a nacelle, and the section of the wing above it. */
 export type EnginePosition = { x: number; y: number; z: number; wing: Omit<WingStation, 'z'> };
 
-const FRONT = 0.54; // of the intake lip and the propeller, as a share of the nacelle's length
-/** Closes the cowling of a turboprop: radii shrink over 1.2 nacelle radii behind it, and in front to the spinner's. */
+const FRONT = 0.54; // distance from the nacelle's centre to its intake lip or propeller, as a share of its length
+/**
+ * Rear end of a turboprop's cowling. Each ring is [distance behind the nacelle, as a share of 1.2 radii; share of the
+ * radius].
+ */
 const COWLING_TAIL = [
   [1, 0],
   [0.7, 0.25],
   [0.35, 0.47],
 ] as const;
 const SPINNER = { radiusM: 0.27, lengthM: 0.65, aheadM: 0.22 };
-const FLAT_BOTTOM = -0.72; // of the radius
-/** Dark, around the exhaust cone: without it one would look into the empty nacelle. */
+const FLAT_BOTTOM = -0.72; // lowest point of a flattened nacelle, as a share of its radius
+/**
+ * Dark disc around the exhaust cone that hides the empty inside of the nacelle. Shares of the nacelle's length and
+ * radius.
+ */
 const NOZZLE = { x: -0.45, radius: 0.7 };
 const BLADES = 12;
 const CHEVRONS = 14;
 const PROPELLER = { radiusM: 1.965, blades: 6, aheadM: 0.25, rimPoints: 32 };
-const FORWARD = Math.PI / 2; // turns a flat shape to the front
+const FORWARD = Math.PI / 2; // rotation about y that turns a flat shape towards the nose
 
 export function enginePositionsFor({ profile, planform, wingPlan }: AirframeBuild, side: Side): EnginePosition[] {
   const length = nacelleLength(profile);
@@ -54,7 +60,9 @@ function engineHeight(profile: AircraftProfile, wingY: number): number {
   return turboprop ? wingRootHeight(profile) - 0.96 * engine : wingY - 1.05 * engine;
 }
 
-/** Adds nacelle, reverser, fan or propeller, and pylon; returns the rim of the propeller disc, if there is one. */
+/**
+ * Adds nacelle, thrust reverser, fan or propeller, and pylon. Returns the rim of the propeller disc, empty for a jet.
+ */
 export function addEngine(build: AirframeBuild, engine: EnginePosition): Triple[] {
   addNacelle(build, engine);
   if (build.profile.turboprop) return addPropeller(build, engine);
@@ -68,7 +76,7 @@ function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
   const length = nacelleLength(profile);
   const radius = profile.engine;
   const floor = profile.flatEngine ? FLAT_BOTTOM * radius : undefined;
-  // The sleeve of a reverser continues the nacelle, so it is flattened like it.
+  // Also builds the reverser's sleeve, which continues the nacelle and must have the same flattened bottom.
   const shell: NacelleShell = (rows, segments) => nacelleShell(rows, segments, floor);
   const material = materials.body;
   const hasOwnAft = buildThrustReverser(model, {
@@ -105,7 +113,7 @@ function nacelleRows(profile: AircraftProfile, hasOwnAft: boolean): NacelleRow[]
   const front = FRONT * length;
   const ring = MathUtils.lerp(rows.at(-1)![1], SPINNER.radiusM, 0.3);
   const spinner = front + PROPELLER.aheadM + SPINNER.aheadM - SPINNER.lengthM / 2;
-  const rim = 0.9 * SPINNER.radiusM; // ends within the spinner, whose edge then covers it
+  const rim = 0.9 * SPINNER.radiusM; // lies inside the spinner, whose edge covers it
   return [...tail, ...rows, [front, ring, ring], [spinner + 0.02, rim, rim]];
 }
 
@@ -170,7 +178,7 @@ function addJet({ model, profile, materials, parts }: AirframeBuild, { x, y, z }
   }
 }
 
-/** Joins a cowling to the wing above it: 1.9 m long, 0.5 m high and 0.4 m wide, with sloping ends. */
+/** Adds a fairing between a cowling and the wing above it: 1.9 m long, 0.5 m high and 0.4 m wide, with sloping ends. */
 function addWingFairing(parts: AirframeBuild['parts'], [x, y, z]: Triple): void {
   const outline: Triple[] = [
     [x + 0.95, y - 0.25, z],
@@ -181,7 +189,10 @@ function addWingFairing(parts: AirframeBuild['parts'], [x, y, z]: Triple): void 
   parts.add('secondary', () => extrudedPlate(outline, 0.4, 'z'));
 }
 
-/** Lifts the lower part of a ring, whose thickness stays, so that its middle line does not reach below `floor`. */
+/**
+ * Flattens the bottom of a ring without making it thinner: moves its points up so that its centre line stays above
+ * `floor`.
+ */
 function flattened(ring: BufferGeometry, radius: number, floor: number): BufferGeometry {
   const { position } = ring.attributes;
   for (let i = 0; i < position.count; i++) {

@@ -22,21 +22,21 @@ type FanRig = { root: Group; rotors: Mesh[]; speed: number; stoppedFor: number }
 type Propeller = { rotor: Group; disc: Mesh<BufferGeometry, MeshBasicMaterial>; pitches: Object3D[] };
 type PropellerRig = { rotors: Propeller[]; speed: number; stoppedFor: number; pitch: number };
 
-/** User data `engineFanState`. */
+/** Stored as `engineFanState` in a model's userData. */
 export type EngineFanState = { running: boolean; angularSpeed: number; estimated: true; engines: number };
-/** User data `propellerState`. */
+/** Stored as `propellerState` in a model's userData. */
 export type PropellerState = { running: boolean; angularSpeed: number };
 
 export type AircraftEngineState = {
   ground?: boolean;
-  /** km/h */
+  /** Speed over the ground, km/h. */
   speed?: number;
   onApron?: boolean;
-  /** Parked as the schedule says, with no departure under way. */
+  /** Whether the aircraft is parked according to the schedule, with no departure under way. */
   inferredParked?: boolean;
   engineRunning?: boolean;
   paused?: boolean;
-  /** Seconds. */
+  /** Seconds since the previous frame. */
   dt?: number;
 };
 
@@ -44,18 +44,22 @@ const fanRigs = rigStore<FanRig>('airport.aircraftEngineFans');
 const propellerRigs = rigStore<PropellerRig>('airport.aircraftPropellers');
 
 const FAN_BLADES = 12;
-/** Shares of the engine's radius, and metres along its axis: the blades turn in front of the fixed vanes. */
+/**
+ * A blade of a jet engine, in shares of the engine's radius. `depthM` and `aheadM` are metres along the engine's axis:
+ * the rotating blades lie ahead of the fixed ones.
+ */
 const FAN_BLADE = { from: 0.13, reach: 0.79, root: 0.12, tip: 0.3, sweep: -0.14, depthM: 0.06, aheadM: 0.05, steps: 4 };
-// Speeds in rad/s, far below the real ones: a screen shows faster blades as standing or turning back.
+// Speeds in rad/s, far below the real ones: on a screen, faster blades would seem to stand still or turn backwards.
 const FAN = { airborne: 12, idle: 6, perTakeoffSpeed: 8, takeoffKmh: 150, spinUp: 1.5, spinDown: 0.7, stopped: 0.02 };
+/** How long the fans keep turning after the aircraft has stopped on an apron. */
 const FAN_RUNS_ON_S = 30;
-const MAX_FAN_TURN = 0.18; // in one frame
+const MAX_FAN_TURN = 0.18; // radians in one frame
 const PROPELLER = { running: 24, spinUp: 3, spinDown: 2, stopped: 0.05, blurredFrom: 4, blur: 0.12 };
 const PROPELLER_RUNS_ON_S = 3;
 const PITCH_DEG = { forward: 25, reverseTravel: 48 };
 const BLUR_COLOR = 0x7d8b93;
 
-/** Blades by what they depend on, which few types share: models of one type do. */
+/** Blade geometries by their dimensions and colours. All models of a type share them. */
 const shapes = new Map<string, BufferGeometry>();
 
 function shapeOf(key: string, create: () => BufferGeometry): BufferGeometry {
@@ -64,7 +68,7 @@ function shapeOf(key: string, create: () => BufferGeometry): BufferGeometry {
   return shape;
 }
 
-/** `reach` is the length of the blades as a share of the radius. */
+/** Adds the rotating blades of a jet engine. `reach` is the radius of their tips as a share of the engine's. */
 export function addJetFanRotor(
   model: Group,
   position: Triple,
@@ -95,13 +99,14 @@ function createFanRig(model: Group): FanRig {
   return fanRigs.attach(model, { root, rotors: [], speed: 0, stoppedFor: 0 });
 }
 
-/** Curved plates that widen outwards, as a fan shows them from the front. */
+/** Returns all blades of a fan, as curved plates that widen outwards. */
 function fanBlades(radius: number, reach: number): BufferGeometry {
   const { from, root, tip, sweep, depthM, aheadM, steps } = FAN_BLADE;
   const blade = new PlaneGeometry(1, 1, 1, steps);
   const { position } = blade.attributes;
   for (let i = 0; i < position.count; i++) {
-    const [across, out] = [position.getX(i), position.getY(i) + 0.5]; // -0.5 … 0.5 and 0 … 1
+    // -0.5 … 0.5 across the blade, and 0 … 1 from its root to its tip
+    const [across, out] = [position.getX(i), position.getY(i) + 0.5];
     const width = MathUtils.lerp(root, tip, out);
     const side = (across * width + sweep * out ** 2) * radius;
     position.setXYZ(i, aheadM + across * depthM, MathUtils.lerp(from, reach, out) * radius, side);
@@ -124,7 +129,8 @@ export function addPropellerRotor(
   rotor.userData.bladeCount = bladeCount;
   rotor.position.set(...position);
 
-  const paint = blade.clone(); // the colours of blade and tip lie in the shape: one draw for each blade
+  // The colours of blade and tip are stored in the geometry, so that each blade takes one draw call.
+  const paint = blade.clone();
   paint.color.set(0xffffff);
   paint.vertexColors = true;
   const shape = shapeOf(`blade ${radius} ${blade.color.getHex()} ${tip.color.getHex()}`, () =>
@@ -178,7 +184,7 @@ function propellerBlade(radius: number, blade: MeshStandardMaterial, tip: MeshSt
   ]);
 }
 
-/** Turns fans and propellers by one frame, towards the speed that the aircraft's situation suggests. */
+/** Turns fans and propellers by one frame. Their speed approaches the one that the aircraft's state suggests. */
 export function updateAircraftEngines(model: Object3D, state: AircraftEngineState = {}): void {
   const fans = fanRigs.of(model);
   if (fans && !state.paused) updateFans(model, fans, state);
@@ -238,7 +244,7 @@ function updatePropellers(model: Object3D, rig: PropellerRig, state: AircraftEng
   shown.angularSpeed = rig.speed;
 }
 
-/** For how long the aircraft has stood on an apron. */
+/** Counts for how long the aircraft has stood on an apron. */
 function countStop(rig: EngineRig, { ground = false, onApron = false, speed = 0 }: AircraftEngineState, step: number) {
   rig.stoppedFor = ground && onApron && !(speed >= 1) ? rig.stoppedFor + step : 0;
 }

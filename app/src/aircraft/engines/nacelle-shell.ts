@@ -1,9 +1,12 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 
-/** A ring of a nacelle: its x, its radii and its height above the engine's axis, metres. */
+/** A ring of a nacelle: its x, its radii, and the height of its centre above the engine's axis, metres. */
 export type NacelleRow = readonly [x: number, verticalRadius: number, lateralRadius: number, y?: number];
 export const NACELLE_SEGMENTS = 24;
-/** x as shares of the nacelle's length, vertical and lateral radius as shares of its radius; aft to front. */
+/**
+ * Rings of a nacelle from aft to front: x as a share of its length, vertical and lateral radius as shares of its
+ * radius.
+ */
 export const NACELLE = {
   aft: [
     [-0.5, 0.63, 0.65],
@@ -17,10 +20,13 @@ export const NACELLE = {
   ],
 } as const;
 
-/** Builds the surface through the rows, which run from aft to front. */
+/** Builds the surface through the rings, which are ordered from aft to front. */
 export type NacelleShell = (rows: readonly NacelleRow[], segments?: number) => BufferGeometry;
 
-/** `floor` flattens the bottom: no point lies lower. */
+/**
+ * Builds the surface through the rings, which are ordered from aft to front. `floor` is the lowest y allowed: it
+ * flattens the bottom.
+ */
 export function nacelleShell(
   rows: readonly NacelleRow[],
   segments = NACELLE_SEGMENTS,

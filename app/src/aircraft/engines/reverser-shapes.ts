@@ -14,12 +14,16 @@ import { NACELLE, NACELLE_SEGMENTS, type NacelleRow, type NacelleShell } from '.
 type ReverserSize = { profile: AircraftProfile; length: number; shell: NacelleShell };
 
 const SLEEVE = [...NACELLE.aft, ...NACELLE.behindFront] as const;
-/** Where doors turn: x as a share of the nacelle's length, distance from its axis as one of its radius. */
+/**
+ * The axis on which reverser doors turn: x as a share of the nacelle's length, distance from the engine's axis as a
+ * share of its radius.
+ */
 export const SHELL_HINGE = { x: -0.3, radius: 0.87 };
 const VANES = { rings: 6, bars: 20, radius: 0.94 };
-const PIVOT = { length: 0.38, width: 1.12, thickness: 0.08, proud: 0.006, segments: 16 }; // the width in radians
+// shares of the nacelle's length and radius; `width` is an angle in radians
+const PIVOT = { length: 0.38, width: 1.12, thickness: 0.08, proud: 0.006, segments: 16 };
 
-/** Shapes depend on the profile alone, so all aircraft of a family share them. */
+/** Geometries by profile and name. All aircraft of a family have the same profile and share them. */
 const shapes = new WeakMap<AircraftProfile, Map<string, BufferGeometry>>();
 
 function shapeOf(profile: AircraftProfile, key: string, create: () => BufferGeometry): BufferGeometry {
@@ -37,7 +41,7 @@ export function cascadeSleeve(size: ReverserSize): BufferGeometry {
   return shapeOf(size.profile, 'sleeve', () => size.shell(sleeveRows(size)));
 }
 
-/** The grille that the sleeve uncovers. */
+/** Returns the cascade vanes: the grille that appears when the sleeve slides back. */
 export function cascadeVanes(size: ReverserSize): BufferGeometry {
   const { profile, length } = size;
   const radius = profile.engine;
@@ -66,12 +70,15 @@ function lowestOf(shape: BufferGeometry): number {
   return shape.boundingBox!.min.y;
 }
 
-/** Some nacelles are flat below, and so is what they contain. */
+/** Moves all points up to `floor` at least: the vanes must fit into a nacelle with a flattened bottom. */
 function raiseAbove({ attributes: { position } }: BufferGeometry, floor: number): void {
   for (let i = 0; i < position.count; i++) position.setY(i, Math.max(floor, position.getY(i)));
 }
 
-/** A plate in the curve of the nacelle, relative to its hinge; it reaches forward. For the top, or a quarter turn on. */
+/**
+ * Returns a curved door in the frame of its hinge, from which it reaches forward. `quarter` counts the quarter turns
+ * from the top of the nacelle to the door.
+ */
 export function pivotDoor(size: ReverserSize, quarter: number): BufferGeometry {
   const { profile, length } = size;
   const thickness = PIVOT.thickness * profile.engine;
@@ -82,7 +89,7 @@ export function pivotDoor(size: ReverserSize, quarter: number): BufferGeometry {
   });
 }
 
-/** What four open doors uncover: dark patches on the nacelle. */
+/** Returns the openings behind all four doors, as dark patches on the nacelle. */
 export function pivotOpenings(size: ReverserSize): BufferGeometry {
   const { profile, length } = size;
   return shapeOf(profile, 'openings', () => {
@@ -95,7 +102,7 @@ export function pivotOpenings(size: ReverserSize): BufferGeometry {
   });
 }
 
-/** Lays a shape round the nacelle: its z is an angle, its y the height above the skin. */
+/** Bends a flat shape around the nacelle: its z becomes an angle, and its y the height above the skin. */
 function bendRound(shape: BufferGeometry, size: ReverserSize, quarter: number): BufferGeometry {
   const { position, normal } = shape.attributes;
   for (let i = 0; i < position.count; i++) {
@@ -112,7 +119,10 @@ function bendRound(shape: BufferGeometry, size: ReverserSize, quarter: number): 
   return shape;
 }
 
-/** Of the nacelle as it is drawn, with flat faces between its ribs; the angle is measured from its top. */
+/**
+ * Returns the nacelle's radius at an angle from its top. The nacelle is drawn with flat faces, so the radius is smaller
+ * in the middle of each.
+ */
 function skinRadius({ profile, length }: ReverserSize, x: number, angle: number): number {
   const [, aft, front] = SLEEVE;
   const at = (axis: 1 | 2) => MathUtils.mapLinear(x / length, aft[0], front[0], aft[axis], front[axis]);
@@ -122,7 +132,7 @@ function skinRadius({ profile, length }: ReverserSize, x: number, angle: number)
   return profile.engine * flat * Math.hypot(at(1) * Math.cos(angle), at(2) * Math.sin(angle));
 }
 
-/** The upper (1) or lower (-1) half of the nacelle's end, relative to its hinge. */
+/** Returns the upper (1) or lower (-1) half of the nacelle's end, in the frame of its hinge. */
 export function targetDoor(size: ReverserSize, side: 1 | -1): BufferGeometry {
   return shapeOf(size.profile, `target ${side}`, () => {
     const whole = size.shell(sleeveRows(size), 32).toNonIndexed();

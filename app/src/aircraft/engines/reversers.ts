@@ -23,7 +23,7 @@ type ReverserPart =
   | { kind: 'target'; hinge: Object3D; side: 1 | -1; stowedX: number; travel: number };
 type ReverserRig = { parts: ReverserPart[]; amount: number; kind: ReverserKind };
 
-/** User data `reverserState`. Reversers are never observed. */
+/** Stored as `reverserState` in a model's userData. Always an estimate, because nobody reports thrust reversers. */
 export type ReverserState = {
   amount: number; // 0 stowed … 1 deployed
   estimated: true;
@@ -35,14 +35,14 @@ const rigs = rigStore<ReverserRig>('airport.aircraftReversers');
 
 const DEPLOY_S = 1.3;
 const STOW_S = 1;
-const WINDOW_S = { from: 0.4, until: 45 }; // after touchdown
+const WINDOW_S = { from: 0.4, until: 45 }; // seconds after touchdown
 const SLOWEST_KMH = 65;
 const BARELY_OPEN = 0.015;
 const PIVOT_OPEN = 0.3 * Math.PI;
 const TARGET_OPEN = 0.36 * Math.PI;
-const INBOARD = 0.2; // of the span: only these engines of an A380 have reversers
+const INBOARD = 0.2; // share of the span: on an A380, only the engines nearer to the fuselage have reversers
 
-/** All that a designator changes on the engines of its family. */
+/** Returns the kind of thrust reverser of a type. In all else, the types of a family have the same engines. */
 export function reverserKindFor(designator: string, family: AircraftFamily): ReverserKind {
   const text = designator.toUpperCase();
   if (family === 'ATR72' || family === 'C130' || family === 'DHC6') return 'propeller';
@@ -64,7 +64,7 @@ type ReverserEngine = {
   castShadow?: boolean;
 };
 
-/** Returns whether it built the aft part of the nacelle. */
+/** Adds the thrust reverser of an engine. Returns whether it includes the aft part of the nacelle. */
 export function buildThrustReverser(model: Group, reverser: ReverserEngine): boolean {
   const { model: designator, family, profile, engine, length, material, castShadow = true } = reverser;
   const kind = reverserKindFor(designator, family);
@@ -121,7 +121,7 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
   return kind !== 'pivot';
 }
 
-/** A turboprop has no parts here, but an amount. */
+/** Returns a model's reverser rig and creates it when needed. That of a turboprop has no parts, only an amount. */
 function rigOf(model: Object3D, kind?: ReverserKind): ReverserRig {
   const known = rigs.of(model);
   if (known) return known;
@@ -129,7 +129,10 @@ function rigOf(model: Object3D, kind?: ReverserKind): ReverserRig {
   return rigs.attach(model, { parts: [], amount: 0, kind: kind ?? reverserKindFor(designator, family) });
 }
 
-/** Moves the reversers by one frame: out after a touchdown that was seen or modelled, and in again when it is slow. */
+/**
+ * Advances the reversers by one frame. They deploy after a touchdown that was observed or modelled, and stow when the
+ * aircraft has slowed down.
+ */
 export function updateThrustReversers(
   model: Object3D,
   pose: AircraftPose,
@@ -149,7 +152,7 @@ function isBraking(pose: AircraftPose): boolean {
   return since >= WINDOW_S.from && since < WINDOW_S.until;
 }
 
-/** Poses the reversers between stowed (0) and deployed (1). */
+/** Moves the reversers to a position between stowed (0) and deployed (1). */
 export function setThrustReverserAmount(model: Object3D, wanted: number): ReverserState {
   const { userData } = model;
   const rig = rigOf(model);
