@@ -4,7 +4,10 @@ import { cutPiece, type HalfSpace } from '../airframe/cut-polygons';
 import type { SkinPoint } from '../airframe/skin-surfaces';
 import type { Underside } from '../airframe/underside';
 
-/** A box whose skin is taken away; it reaches down without end. Metres, model frame. */
+/**
+ * The box that a stowed leg needs inside the airframe. The skin within it is removed. It has no lower end. Metres,
+ * model frame.
+ */
 export type GearBay = {
   id: string; // "gear-" or "strut-" and the number of the leg
   x0: number;
@@ -12,17 +15,19 @@ export type GearBay = {
   z0: number;
   z1: number;
   ceiling: number;
-  exposed: boolean; // has no door
+  exposed: boolean; // without doors
 };
 type GearVolume = Omit<GearBay, 'id' | 'exposed'>;
 export type BayArea = Pick<GearBay, 'x0' | 'x1' | 'z0' | 'z1'>;
 
 const DOOR_GRID = { x: 8, z: 6 };
-const DOOR_DROP_M = -0.012; // below the skin, so that the two do not flicker
+const DOOR_DROP_M = -0.012; // doors lie below the skin, because surfaces at the same height would flicker
 const WALL_SEGMENTS = 8;
 const CEILING_GAP_M = 0.008;
 
-/** The surface without what lies in the bays; disposes of the one given, unless there is no bay. */
+/**
+ * Returns the surface without the parts that lie in the bays. Disposes of the given geometry, unless there are no bays.
+ */
 export function clipGearBays(geometry: BufferGeometry, bays: readonly GearBay[]): BufferGeometry {
   if (bays.length === 0) return geometry;
   const { position, normal } = (geometry.index ? geometry.toNonIndexed() : geometry).attributes;
@@ -38,7 +43,7 @@ export function clipGearBays(geometry: BufferGeometry, bays: readonly GearBay[])
     normals[i + 2],
   ];
 
-  // Nearly all triangles lie far from any bay: they are copied in long runs between those that are cut.
+  // Nearly all triangles are far from any bay. They are copied in long runs between the triangles that are cut.
   const hull = hullOf(bays);
   const touched: number[] = [];
   const cut: SkinPoint[] = [];
@@ -105,7 +110,7 @@ function mayTouch(places: ArrayLike<number>, i: number, { x0, x1, z0, z1, ceilin
   return !((az < z0 && bz < z0 && cz < z0) || (az > z1 && bz > z1 && cz > z1));
 }
 
-/** Ceilings and walls of all bays; where two bays meet, the way between them is open. */
+/** Returns the ceilings and walls of all bays. Where two bays overlap, there is no wall between them. */
 export function gearWellGeometry(bays: readonly GearBay[], underside: Underside): BufferGeometry {
   const wells = bays.map((bay) =>
     clipGearBays(
@@ -140,7 +145,7 @@ function wellOf({ x0, x1, z0, z1, ceiling }: GearBay, underside: Underside): Buf
   return well;
 }
 
-/** A door that continues the skin over an area of the plan. */
+/** Returns a door that continues the skin over a rectangular area of the plan. */
 export function bayDoorPanel({ x0, x1, z0, z1 }: BayArea, underside: Underside, drop = DOOR_DROP_M): BufferGeometry {
   const positions: number[] = [];
   const index: number[] = [];

@@ -22,7 +22,7 @@ import { type GearRig, gearRigs, poseLandingGear, type RigDoor, type RigLeg } fr
 
 type GearMaterials = { metal: Material; rubber: Material; door: Material };
 
-/** What all models of a type share. */
+/** The geometries of a landing gear, which all models of a type share. */
 type GearShape = {
   legs: LegShape[];
   bays: GearBay[];
@@ -32,23 +32,23 @@ type LegShape = {
   plan: LegPlan;
   metal: BufferGeometry;
   rubber: BufferGeometry;
-  cover: BufferGeometry | null; // the door that a nose strut carries
+  cover: BufferGeometry | null; // the door that is fixed to a nose strut
   doors: DoorShape[];
 };
 type DoorShape = { plan: DoorPlan; panel: BufferGeometry; hinge: Triple };
 
-/** By the fuselage sections, which models of one type share as well. */
+/** By the list of fuselage sections, which all models of a type share, too. */
 const shapes = new WeakMap<readonly FuselageStation[], GearShape>();
-// Of unit height, to be stretched between their ends; the thicker end belongs at the aircraft.
+// Cylinders of unit height, which are stretched between their two ends. The thicker end of a strut is the upper one.
 const STRUT = new CylinderGeometry(0.075, 0.105, 1, 10);
 const BRACE = new CylinderGeometry(0.045, 0.045, 1, 8);
-for (const rod of [STRUT, BRACE]) rod.clearGroups(); // side and ends wear one material
+for (const rod of [STRUT, BRACE]) rod.clearGroups(); // one material for the side and both ends
 const HINGE_DROP_M = 0.015;
 const WELL_COLOR = 0x293138;
 
 /**
- * Adds legs, doors and wells to a model, with the gear down, and says in its user data which bays are to be cut out of
- * its skin. In steps: the first of a type takes as long as several frames.
+ * Adds legs, doors and wells to a model, with the gear down. Lists the bays to cut out of its skin in its userData.
+ * Yields, because the first gear of a type takes as long as several frames.
  */
 export function* buildLandingGearInSlices(
   model: Group,
@@ -111,14 +111,14 @@ function* shapeGear(legs: readonly GearLeg[], site: GearSite): SlicedBuild<GearS
   return { legs: shaped, bays, wells: bays.length > 0 ? gearWellGeometry(bays, site.underside) : null };
 }
 
-/** In the frame of the strut, whose height is 1. */
+/** Returns the door that is fixed to a nose strut, in the strut's frame, where its height is 1. */
 function strutCover({ radius }: GearLeg): BufferGeometry {
   const cover = new BoxGeometry(0.035, 0.3, 1.25 * radius).translate(-0.12, -0.35, 0);
   cover.clearGroups();
   return cover;
 }
 
-/** `bays` are those of the legs before: a body door ends where they begin. */
+/** `bays` are those of the previous legs. A door of a body leg ends where they begin. */
 function shapeDoor(plan: DoorPlan, bays: readonly GearBay[], underside: Underside): DoorShape {
   const hinge = hingeOf(plan, underside);
   const whole = bayDoorPanel(plan.area, underside);
@@ -168,7 +168,7 @@ function addDoors(root: Group, doors: readonly DoorShape[], leg: RigLeg, materia
     hinge.add(part(panel, material, doorName(plan)));
     parent.add(hinge);
     if (kind === 'atr-fold') {
-      parent = hinge; // the next section hangs on this one
+      parent = hinge; // the next section of a folding door is attached to this one
       parentHinge = place;
     }
     return { hinge, kind, side, bay, leg, angle, section };

@@ -2,22 +2,24 @@ import type { AircraftFamily } from '../types/families';
 import { aircraftPlanforms, type PlanformGear } from '../types/planforms';
 import type { AircraftProfile } from '../types/profiles';
 
-/** One leg with its wheels. Metres, model frame: x towards the nose, z to the right. */
+/** A leg with its wheels. Metres, model frame: x towards the nose, z to the right. */
 export type GearLeg = {
   x: number;
   z: number; // 0 for nose and centre legs
-  n: number; // wheels
+  n: number; // number of wheels
   radius: number;
-  pair: number; // between the two wheels of an axle
-  axle: number; // between successive axles
-  single?: boolean; // one wheel for each axle
+  pair: number; // distance between the two wheels of an axle
+  axle: number; // distance between successive axles
+  single?: boolean; // one wheel on each axle
   center?: boolean;
-  body?: boolean; // stands under the fuselage, not under the wing
+  body?: boolean; // attached to the fuselage, not to the wing
 };
 
 const SIDES = [-1, 1] as const;
 
-/** Always in this order: nose, left and right main leg, centre leg, left and right body leg. */
+/**
+ * Returns the legs of a type, always in this order: nose, left and right main leg, centre leg, left and right body leg.
+ */
 export function gearLayoutFor(profile: AircraftProfile, family: AircraftFamily): GearLeg[] {
   const { gear } = aircraftPlanforms[family];
   return gear ? measuredLayout(gear, profile, family) : typicalLayout(profile);
@@ -50,7 +52,7 @@ function measuredLayout(gear: PlanformGear, profile: AircraftProfile, family: Ai
   return legs;
 }
 
-/** For a family whose gear was never measured. */
+/** Returns an estimated layout for a family whose gear was never measured. */
 function typicalLayout({ length, width, wheels, rearEngines }: AircraftProfile): GearLeg[] {
   const radius = rearEngines ? 0.42 : 0.61;
   const pair = 0.96 * radius;

@@ -9,44 +9,51 @@ import type { AircraftProfile } from '../types/profiles';
 import type { BayArea, GearBay } from './bays';
 import type { GearLeg } from './layout';
 
-/** Where one leg stands, where it is stowed, and the room that it needs. Metres, model frame. */
+/** Where a leg stands, where it is stowed, and how much space it needs. Metres, model frame. */
 export type LegPlan = {
   leg: GearLeg;
   side: number; // sign of the leg's z
   nose: boolean;
   center: boolean;
-  wingMain: boolean; // swings inwards and rolls its wheels onto their side
-  down: Triple; // the wheels' middle
-  target: Triple; // the same when stowed
+  wingMain: boolean; // on the wing: folds inwards and lays its wheels on their side
+  down: Triple; // centre of the wheels when the gear is down
+  target: Triple; // centre of the wheels when they are stowed
   hip: Triple; // upper end of the strut
-  braceHip: Triple | null; // fixed gear has no brace
+  braceHip: Triple | null; // upper end of the drag brace; fixed gear has none
   halfLength: number;
   halfWidth: number;
   foldedY: number; // half the height of the stowed wheels
+  // half their width
   foldedZ: number;
   bay: GearBay | null;
   strutBay: GearBay | null;
 };
 export type DoorKind = 'nose' | 'body' | 'hydraulic' | 'strut' | 'atr-fold';
-/** `side` is the edge of the area that carries the hinge. */
+/** A gear door, and the area of the plan that it covers. */
 export type DoorPlan = {
   kind: DoorKind;
+  /** The edge of the area that carries the hinge: -1 left, 1 right. */
   side: number;
   bay: GearBay;
   area: BayArea;
-  angle?: number; // open, where it differs from others of its kind
-  section?: number; // of a folding door, 0 at its hinge on the skin
+  angle?: number; // opening angle in radians, where it differs from other doors of this kind
+  section?: number; // number of a folding door's section, 0 at the hinge on the skin
 };
 
-const TYRE_HALF_WIDTH = 0.325; // of the wheel's radius
+const TYRE_HALF_WIDTH = 0.325; // as a share of the wheel's radius
 const CLEARANCE_M = { x: 0.1, z: 0.1, above: 0.12, below: 0.08 };
-const OUTER_ROOM_M = 0.3; // for the strut of a wing leg
+const OUTER_ROOM_M = 0.3; // additional width of a wing leg's bay, for the strut
 const STRUT_BAY = { halfLengthM: 0.27, beyondLegM: 0.16, ceilingInboardM: 0.1, stepM: 0.05, toleranceM: 0.005 };
-const ATR_CEILING_M = -0.36; // below the cabin, and where the pods still cover the fuselage
+const ATR_CEILING_M = -0.36; // below the cabin floor, where the pods still cover the fuselage
 const FOLDS = 3;
-const HIP_FROM_TRAILING_EDGE = 0.1; // share of the chord: a leg that stands behind the wing leans back from it
-const FIXED_HIP = 0.55; // of half the fuselage's width: legs that never fold spread from its belly
-const POD = { middle: -0.3, roomM: 0.45 }; // of the C-130: the wheels just fit between its lower and upper skin
+// Minimum distance from the trailing edge to the upper end of a strut, as a share of the chord. A leg that stands
+// behind the wing slants backwards from there.
+const HIP_FROM_TRAILING_EDGE = 0.1;
+// as a share of half the fuselage's width: legs that never retract spread outwards from its belly
+const FIXED_HIP = 0.55;
+// of the C-130: height of the stowed wheels as a share of the fuselage's width, and the space above them; they just fit
+// between the lower and upper skin
+const POD = { middle: -0.3, roomM: 0.45 };
 
 export type GearSite = { profile: AircraftProfile; family: AircraftFamily; underside: Underside; wingAt: WingLookup };
 
@@ -112,7 +119,7 @@ function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, i: number, { profile, 
     ceiling: target[1] + foldedY + CLEARANCE_M.above,
     exposed: wingMain && (profile.baseFamily ?? family) === '737',
   };
-  // Higher up, a bay would cut through the side of the body, above the wing.
+  // A higher bay would cut through the side of the fuselage above the wing.
   if (!profile.turboprop && !nose) bay.ceiling = Math.min(bay.ceiling, cabinFloorFor(profile, family));
   if (profile.cargo && side !== 0) bay.ceiling = target[1] + POD.roomM;
   if (family === 'ATR72' && side !== 0) {
@@ -126,7 +133,10 @@ function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, i: number, { profile, 
   return bay;
 }
 
-/** The slot in the wing between the fairing, or the wheels' bay if that is wider, and the leg. */
+/**
+ * Returns the slot in the wing for a leg's strut. It runs from the leg to the belly fairing, or to the bay of the
+ * wheels if that reaches further out.
+ */
 function planStrutBay(leg: GearLeg, bay: GearBay, i: number, { profile, underside, wingAt }: GearSite): GearBay {
   const side = Math.sign(leg.z);
   const middle = hipInWing(leg, wingAt);
@@ -148,7 +158,7 @@ function planStrutBay(leg: GearLeg, bay: GearBay, i: number, { profile, undersid
   };
 }
 
-/** In building order: a section of a folding door hangs on the one before it. */
+/** Returns the doors of a leg in building order: each section of a folding door is attached to the one before it. */
 export function planDoors({ bay, strutBay, nose, side, leg }: LegPlan, { profile, family }: GearSite): DoorPlan[] {
   const doors: DoorPlan[] = [];
   if (bay && !bay.exposed) {
@@ -182,7 +192,7 @@ function foldingDoors(bay: GearBay, side: number): DoorPlan[] {
   });
 }
 
-/** The wheels of a leg with their hubs and axles, about their common middle. */
+/** Returns the wheels of a leg with their hubs and axles, around their common centre. */
 export function wheelGeometry(leg: GearLeg): { metal: BufferGeometry; rubber: BufferGeometry } {
   const { radius, pair, axle, single } = leg;
   const axles = axlesOf(leg);

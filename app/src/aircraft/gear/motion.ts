@@ -30,7 +30,7 @@ export type GearRig = {
   poseAmount: number | null;
   motionPose: MotionPose | null;
 };
-/** User data `gearState`. Nothing of it is observed. */
+/** Stored as `gearState` in a model's userData. All of it is an estimate, because nobody reports landing gear. */
 export type GearState = {
   amount: number;
   down: boolean;
@@ -45,11 +45,12 @@ export type GearStep = {
   ground?: boolean;
   /** Metres above the ground. */
   height?: number;
-  /** Seconds of any steady clock; read when `dt` is missing. */
+  /** Seconds of any steady clock. Used only if `dt` is missing. */
   time?: number;
   dt?: number;
-  /** Decides for the caller. */
+  /** Extends (true) or retracts (false) the gear. By default, height and climb decide. */
   down?: boolean;
+  /** Hides the gear. */
   occluded?: boolean;
 };
 
@@ -57,8 +58,8 @@ export const gearRigs = rigStore<GearRig>('airport.aircraftGear');
 
 const EXTENSION_S = 6.5;
 const RETRACTION_S = 5.5;
-const CENTRE_SHARE = 0.43; // of the travel, in which the centre leg folds, before the others
-const DOOR_SHARE = 0.16; // of a leg's travel, in which its doors open, and again to close
+const CENTRE_SHARE = 0.43; // share of the retraction in which the centre leg folds, before the other main legs
+const DOOR_SHARE = 0.16; // share of a leg's travel in which its doors open, and again in which they close
 const OPEN_ANGLE = {
   nose: Math.PI / 2,
   body: 0.62 * Math.PI,
@@ -66,13 +67,14 @@ const OPEN_ANGLE = {
   strut: 0.6 * Math.PI,
   'atr-fold': Math.PI / 2,
 } satisfies Record<DoorKind, number>;
+// rotation of each section of a folding door, relative to the angle of the door
 const FOLD_FACTORS = [1, -1.9, 1.8];
-const BRACE_FOOT = 0.6; // of the way down the strut
+const BRACE_FOOT = 0.6; // where the brace meets the strut, as a share of the strut's length from its top
 
-const MAX_GAP_S = 2; // after which height and place say nothing of a rate
-const RATE_M_S = 0.35; // a climb or descent that counts
+const MAX_GAP_S = 2; // between two updates; after a longer gap, climb rate and steering are unknown
+const RATE_M_S = 0.35; // minimum rate that counts as a climb or descent
 const HEIGHTS_M = { alwaysDown: 12, retractAbove: 25, firstSeenDown: 240, extendBelow: 420, alwaysUp: 520 };
-const CLIMB_S = 2; // in the air before the gear goes up
+const CLIMB_S = 2; // minimum time in the air before the gear retracts
 
 const MAX_STEERING = MathUtils.degToRad(75);
 const STEERING_RAD_S = 3;
@@ -84,11 +86,11 @@ const from = new Vector3();
 const to = new Vector3();
 const along = new Vector3();
 
-/** Smooth from 0 to 1, also outside these bounds. */
+/** Rises smoothly from 0 to 1 as `t` does, and stays constant beyond them. */
 const ease = (t: number) => MathUtils.smoothstep(t, 0, 1);
 const doorSwing = (phase: number) => Math.min(ease(phase / DOOR_SHARE), ease((1 - phase) / DOOR_SHARE));
 
-/** Places every leg and door for an extension from 0 (stowed) to 1 (down). */
+/** Moves every leg and door to an extension between 0 (stowed) and 1 (down). */
 export function poseLandingGear(model: Object3D, amount: number): void {
   const rig = gearRigs.of(model);
   if (!rig) return;
@@ -109,7 +111,7 @@ export function poseLandingGear(model: Object3D, amount: number): void {
   state.steeringEstimated = true;
 }
 
-/** A centre leg folds before the other main legs and comes down after them. */
+/** Returns the extension of one leg. A centre leg retracts before the other main legs and extends after them. */
 function phaseOf({ hasCenter }: GearRig, { nose, center }: RigLeg, amount: number): number {
   if (!hasCenter || nose) return amount;
   const retracted = 1 - amount;
@@ -121,13 +123,13 @@ const legMotion = (phase: number) => ease((phase - 0.18) / 0.64);
 
 function poseLeg(leg: RigLeg, motion: number): void {
   const { bogie, strut, brace, down, target, hip, braceHip, wingMain, side, bay } = leg;
-  // Behind closed doors nothing is drawn, nor can a strut show through a thin wing.
+  // A stowed leg is not drawn: its doors hide it, and its strut would stick out of a thin wing.
   const stowed = motion === 0;
   strut.visible = !stowed;
   bogie.visible = !stowed || Boolean(bay?.exposed);
   const swing = ((1 - motion) * Math.PI) / 2;
   const across = Math.sin(swing);
-  const up = (1 - Math.cos(swing)) ** 1.7; // the wheels swing out of the way before they rise
+  const up = (1 - Math.cos(swing)) ** 1.7; // the wheels swing sideways before they rise
   bogie.position.set(
     down[0] + (target[0] - down[0]) * across,
     down[1] + (target[1] - down[1]) * up,
@@ -142,7 +144,7 @@ function poseLeg(leg: RigLeg, motion: number): void {
   stretch(brace, from.set(...braceHip), to);
 }
 
-/** Lays a part of unit height between two points. */
+/** Stretches a part of unit height from one point to another. */
 function stretch(part: Object3D, start: Vector3, end: Vector3): void {
   along.subVectors(end, start);
   const length = along.length();
@@ -153,14 +155,17 @@ function stretch(part: Object3D, start: Vector3, end: Vector3): void {
 }
 
 function poseDoor({ hinge, kind, side, angle = OPEN_ANGLE[kind], section = 0 }: RigDoor, phase: number): void {
-  let opening = doorSwing(phase); // shut with the gear up and down
+  let opening = doorSwing(phase); // closed both when the gear is up and when it is down
   if (kind === 'strut') opening = legMotion(phase);
-  else if (kind !== 'hydraulic') opening = Math.max(opening, legMotion(phase)); // stays open behind the leg
+  else if (kind !== 'hydraulic') opening = Math.max(opening, legMotion(phase)); // stays open while the leg is down
   hinge.rotation.x = -side * opening * angle * FOLD_FACTORS[section];
   hinge.updateMatrix();
 }
 
-/** Moves the gear by one frame towards what height, ground and climb suggest, and lets the nose wheel follow. */
+/**
+ * Advances the gear by one frame. Ground contact, height and climb decide whether it extends or retracts, and the nose
+ * wheel turns with the aircraft's path.
+ */
 export function animateLandingGear(
   model: Object3D,
   { ground = true, height = 0, time = 0, dt, down, occluded = false }: GearStep = {},
@@ -219,16 +224,17 @@ function steerNoseWheel(rig: GearRig, model: Object3D, followed: boolean, step: 
   rig.motionPose = pose;
   return rotation.y;
 }
-let currentPose: MotionPose = { x: 0, z: 0, yaw: 0 }; // the record that no model holds
+// spare record, exchanged with that of the model in each frame, so that none is allocated
+let currentPose: MotionPose = { x: 0, z: 0, yaw: 0 };
 
-/** Independent of the order in which the model is turned. */
+/** Returns the yaw whatever the order of the model's Euler angles. */
 function yawOf({ quaternion: { x, y, z, w } }: Object3D): number {
   return Math.atan2(2 * (w * y - x * z), 1 - 2 * (y * y + z * z));
 }
 
 /**
- * The angle at which a wheel at (legX, legZ) rolls without sliding while the model moves from one pose to the next, the
- * same for both directions of travel; null while the model stands.
+ * Returns the angle at which a wheel at (legX, legZ) rolls without sliding while the model moves from one pose to the
+ * next. It is the same for both directions of travel. Null while the model stands still.
  */
 export function noseSteeringAngle(
   previous: MotionPose | null,
@@ -244,7 +250,8 @@ export function noseSteeringAngle(
   if (distance < STILL_M) return null;
   if (distance > JUMP.metres || Math.abs(turn) > JUMP.radians) return 0;
   const yaw = previous.yaw + turn / 2;
-  const arc = Math.abs(turn) < 1e-7 ? 1 : turn / (2 * Math.sin(turn / 2)); // the way is longer than its chord
+  // the path is an arc, which is longer than its chord
+  const arc = Math.abs(turn) < 1e-7 ? 1 : turn / (2 * Math.sin(turn / 2));
   const forward = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * arc + turn * legZ;
   const sideways = (dx * Math.sin(yaw) + dz * Math.cos(yaw)) * arc - turn * legX;
   const angle = Math.atan2(-sideways, forward);
