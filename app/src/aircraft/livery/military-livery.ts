@@ -23,12 +23,12 @@ const PALETTE = {
   tan: new Color(0xab9980),
   underside: new Color(0x9eaeb0),
 };
-const MAX_EDGE_M = 0.4; // so that the patches have no teeth
+const MAX_EDGE_M = 0.4; // larger triangles would give the colour patches jagged edges
 
-/** Painted shapes by the unpainted ones, which all models of a type share. */
+/** Painted geometries by the unpainted ones, which all models of a type share. */
 const painted = new WeakMap<BufferGeometry, BufferGeometry>();
 
-/** Paints everything that consists of `materials` alone in camouflage and puts a roundel on each side. */
+/** Paints all meshes that use no other materials than `materials` in camouflage, and adds a roundel on each side. */
 export function applyMilitaryLivery(
   model: Group,
   materials: ReadonlySet<Material>,
@@ -42,7 +42,8 @@ export function applyMilitaryLivery(
     return replacement;
   };
 
-  model.updateMatrixWorld(true); // the model stands at the origin while it is built
+  // The model is still at the origin, so its world coordinates are those of the model frame.
+  model.updateMatrixWorld(true);
   const meshes: Mesh[] = [];
   model.traverse((object) => {
     if (object instanceof Mesh && !isOfPropeller(object, model)) meshes.push(object);
@@ -73,7 +74,10 @@ function isOfPropeller(mesh: Mesh, model: Group): boolean {
   return false;
 }
 
-/** One colour for each triangle, which is first split until it is small enough to show the pattern. */
+/**
+ * Returns the mesh's geometry with one colour per triangle. Triangles are first split until they are small enough to
+ * show the pattern.
+ */
 function paint({ geometry: source, material, matrixWorld }: Mesh, { width }: AircraftProfile): BufferGeometry {
   const { position, normal } = (source.index ? source.toNonIndexed() : source).attributes;
   const corner = (i: number): SkinPoint => [
@@ -94,7 +98,8 @@ function paint({ geometry: source, material, matrixWorld }: Mesh, { width }: Air
   const centre = new Vector3();
   for (let i = 0; i < places.length; i += 9) {
     const middle = (axis: number) => (places[i + axis] + places[i + 3 + axis] + places[i + 6 + axis]) / 3;
-    centre.set(middle(0), middle(1), middle(2)).applyMatrix4(matrixWorld); // a gear door has an origin of its own
+    // the vertices of a gear door are relative to its hinge
+    centre.set(middle(0), middle(1), middle(2)).applyMatrix4(matrixWorld);
     const color = camouflageAt(centre.x, centre.y, centre.z, width);
     for (let k = 0; k < 9; k += 3) color.toArray(colors, i + k);
   }
@@ -103,7 +108,9 @@ function paint({ geometry: source, material, matrixWorld }: Mesh, { width }: Air
   return geometry;
 }
 
-/** Waves of different lengths, chosen by eye, give the patches their outline. */
+/**
+ * Returns the colour at a point of the model. The patches come from overlaid waves, whose lengths were chosen by eye.
+ */
 function camouflageAt(x: number, y: number, z: number, width: number): Color {
   if (y < -0.2 * width + 0.22 * Math.sin(1.65 * x + 0.4 * z)) return PALETTE.underside;
   const pattern =

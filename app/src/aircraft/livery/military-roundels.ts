@@ -20,16 +20,16 @@ const BLUE = new Color(0x183a68);
 const WHITE = new Color(0xe7e9df);
 const DISC = { radiusM: 0.6, segments: 40 };
 const SUN = { radiusM: 0.235, rays: 12, rayTipM: 0.45, rayHalfAngle: 0.115 };
-const HEIGHT_M = 0.55; // above the axis
-const PROUD_M = 0.012; // of the skin
+const HEIGHT_M = 0.55; // above the fuselage axis
+const PROUD_M = 0.012; // distance from the skin
 const MAX_EDGE_M = 0.12; // small enough to follow the skin without cutting into it
 
-/** Left and right, by the fuselage that they lie on. */
+/** The left and the right roundel, by the fuselage sections that they were fitted to. */
 const shapes = new WeakMap<readonly FuselageStation[], BufferGeometry[]>();
 
 type RoundelSpot = { centreX: number; rings: readonly FuselageStation[] };
 
-/** A white sun on a blue disc on each side of the rear fuselage. */
+/** Adds a white sun on a blue disc to each side of the rear fuselage. */
 export function addRoundels(model: Group, profile: AircraftProfile, rings: readonly FuselageStation[]): void {
   const roundels = new Group();
   roundels.name = 'ROC aircraft roundels';
@@ -43,7 +43,7 @@ export function addRoundels(model: Group, profile: AircraftProfile, rings: reado
   model.add(roundels);
 }
 
-/** The sun is cut out of the disc: two layers so close to each other would flicker. */
+/** Returns one roundel. Its sun is cut out of the disc, because two layers so close together would flicker. */
 function roundel({ centreX, rings }: RoundelSpot, side: -1 | 1): BufferGeometry {
   const positions: number[] = [];
   const colors: number[] = [];
@@ -79,7 +79,7 @@ function circle(radius: number, segments: number): Vector2[] {
   return Array.from({ length: segments }, (_, k) => pointAt((k / segments) * 2 * Math.PI, radius));
 }
 
-/** A round centre with triangular rays. */
+/** Returns a circle with triangular rays. */
 function sunOutline(): Vector2[] {
   const pitch = (2 * Math.PI) / SUN.rays;
   return Array.from({ length: SUN.rays }, (_, k) => k * pitch).flatMap((angle) => [

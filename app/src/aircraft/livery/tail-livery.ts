@@ -15,9 +15,9 @@ import { tailTexture } from './tail-texture';
 
 const NEUTRAL_COLOUR = '#d4dbe0';
 const HEX_COLOUR = /^#[\da-f]{6}$/i;
-/** The fin's materials: its left side, its right side, its edges. */
+/** Indices of the fin's materials for its left and its right face. A third material covers the edges. */
 const [LEFT, RIGHT] = [0, 1];
-/** All fins share one shader. */
+/** Lets all fins share one shader program. */
 const PROGRAM_KEY = 'tail-right-v5';
 const programKey = () => PROGRAM_KEY;
 
@@ -29,7 +29,7 @@ export function applyTailLivery(model: Object3D, record: object): void {
   const fin = model.getObjectByName('Airline vertical tail') as
     | Mesh<BufferGeometry, MeshStandardMaterial[]>
     | undefined;
-  if (profile?.cargo || !fin) return; // military transports wear camouflage
+  if (profile?.cargo || !fin) return; // military transports are painted in camouflage
   const brand = airlineBrandFor(record, { operator: true });
   const mirror = tailMirrors(brand);
   const colour = HEX_COLOUR.test(brand?.tail_colour ?? '') ? brand!.tail_colour! : NEUTRAL_COLOUR;
@@ -50,13 +50,16 @@ export function applyTailLivery(model: Object3D, record: object): void {
     wear(material, map);
     material.color.set(map ? '#ffffff' : colour);
     material.emissive.copy(material.color);
-    material.emissiveIntensity = 0; // the aircraft's lights raise it at night
+    material.emissiveIntensity = 0; // `updateAircraftLights` raises it at night
     material.onBeforeCompile = Material.prototype.onBeforeCompile;
     material.customProgramCacheKey = programKey;
   });
 }
 
-/** The fins that wear each artwork. Without any it leaves the graphics card, until an aircraft comes with it again. */
+/**
+ * The materials that use each artwork. When the last one is gone, the texture is removed from graphics memory. three.js
+ * uploads it again when needed.
+ */
 const wearers = new WeakMap<Texture, Set<Material>>();
 
 function wear(material: MeshStandardMaterial, map: Texture | null): void {
@@ -74,7 +77,7 @@ function takeOff({ target }: { target: MeshStandardMaterial }): void {
   if (others?.delete(target) && others.size === 0) target.map!.dispose();
 }
 
-/** Whether the right side shows the artwork as in a mirror. Otherwise it can be read there. */
+/** Returns whether the right side shows the artwork mirrored. Otherwise its text is readable there, too. */
 const tailMirrors = (brand: AirlineBrand | null): boolean => brand?.tail_mirror !== false;
 
 function tailImagesOf(brand: AirlineBrand | null): TailImages {
@@ -90,7 +93,10 @@ function tailImagesOf(brand: AirlineBrand | null): TailImages {
   };
 }
 
-/** Lays the artwork's left edge along the leading edge, on both sides unless the right one must be readable. */
+/**
+ * Maps the artwork's left edge to the front of the fin. Without `mirror`, the right face has it the other way round, so
+ * that text stays readable.
+ */
 function projectTailUvs(fin: Mesh<BufferGeometry>, mirror: boolean): void {
   const tag = `left-source-right-v5-${mirror ? 'mirror' : 'readable'}`;
   const source = fin.geometry;
@@ -116,7 +122,7 @@ function projectTailUvs(fin: Mesh<BufferGeometry>, mirror: boolean): void {
   source.dispose();
 }
 
-/** Without the fillet in front of the fin, which no artwork reaches. */
+/** Returns the bounds of the fin's side faces, without the fillet in front of it, which shows no artwork. */
 function boundsOfFaces({ attributes, index, groups }: BufferGeometry): Box3 {
   const bounds = new Box3();
   const corner = new Vector3();

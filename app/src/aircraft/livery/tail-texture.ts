@@ -4,18 +4,19 @@ import { finishInSlices, type SlicedBuild } from '../../scene/blocks/geometry/sl
 
 type Box = { x: number; y: number; width: number; height: number };
 
-const TEXTURE_PX = 512; // the side of a square fin's texture; others have the same area
+const TEXTURE_PX = 512; // side length of a square fin's texture; textures of other fins have the same area
 const ANISOTROPY = 4;
 const VISIBLE_ALPHA = 16;
 
-/** For the life of the page: every aircraft of an airline and a type shows the same one. */
+/** Kept while the page is open, because all aircraft of an airline and a type share their texture. */
 const textures = new Map<string, CanvasTexture>();
 const images = new Map<string, Promise<HTMLImageElement>>();
 
 /**
- * The artwork at an address on a ground of one colour, shaped like a fin that is `aspect` times as long as high. It
- * shows the colour alone until the picture has come, and for good when it can't be had. Null without a canvas.
- * `prepared` artwork is cut to the fin already; of other artwork the visible part fills the fin.
+ * Returns a texture with an artwork on a plain background in the colour `ground`. `aspect` is the fin's length divided
+ * by its height. Until the image has loaded, and if it can't be loaded, the texture shows the background only. Returns
+ * null if no canvas can be created. `prepared` artwork has the shape of the fin already; of other artwork, the visible
+ * part is enlarged to fill the fin.
  */
 export function tailTexture(url: string, ground: string, prepared: boolean, aspect: number): CanvasTexture | null {
   const key = [url, ground, prepared, aspect.toFixed(5)].join('|');
@@ -28,7 +29,7 @@ export function tailTexture(url: string, ground: string, prepared: boolean, aspe
   try {
     surface = createCanvas(width, height);
   } catch {
-    return null; // the device has no memory left for it
+    return null; // the device has no memory left for the canvas
   }
   const { canvas, context } = surface;
   context.fillStyle = ground;
@@ -46,7 +47,7 @@ export function tailTexture(url: string, ground: string, prepared: boolean, aspe
     context.drawImage(artwork, part.x, part.y, part.width, part.height, place.x, place.y, place.width, place.height);
     texture.needsUpdate = true;
   };
-  // Without its picture the fin stays plain; the next change of the livery tries again.
+  // If the image fails to load, the fin stays plain. The next aircraft with this livery tries again.
   loadOnce(url)
     .then(draw)
     .catch(() => textures.delete(key));
@@ -63,7 +64,7 @@ function loadOnce(url: string): Promise<HTMLImageElement> {
   return image;
 }
 
-/** Scales an image to cover a box, or to lie within it ("contain"), in its middle. */
+/** Scales an image to cover a box, or to fit into it ("contain"), and centres it. */
 export function fitTailImage(
   width: number,
   height: number,
@@ -84,7 +85,7 @@ const wholeOf = ({ naturalWidth, naturalHeight }: HTMLImageElement): Box => {
   return { x: 0, y: 0, width: naturalWidth, height: naturalHeight };
 };
 
-/** The box around what can be seen in the pixels of a picture `width` wide. */
+/** Returns the box around all visible pixels of an image that is `width` pixels wide, or null if there are none. */
 export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null {
   let [left, top, right, bottom] = [width, Infinity, -1, -1];
   for (let i = 3, at = 0; i < pixels.length; i += 4, at++) {
@@ -99,14 +100,14 @@ export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null
   return right < 0 ? null : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
 }
 
-// ── The ground ──
+// ── Background ──
 
-const MAX_GROUNDS = 3; // of one image: its airline's colour seldom changes
-/** `visible` is the part of the image that shows anything, if there is one. */
+const MAX_GROUNDS = 3; // per image: an airline's colour seldom changes
+/** `visible` is the box around the visible part of the image, if there is one. */
 type Filled = { artwork: CanvasImageSource; visible: Box | null };
 const filled = new WeakMap<HTMLImageElement, Map<string, Filled>>();
 
-/** The image with a colour in place of its transparent ground and of a band along its edge. */
+/** Returns the image with a colour in place of its transparent background and of the soft edge along it. */
 function* fillTailBackground(image: HTMLImageElement, ground: string): SlicedBuild<Filled> {
   let grounds = filled.get(image);
   if (!grounds) filled.set(image, (grounds = new Map()));
@@ -130,15 +131,18 @@ function* fillTailBackground(image: HTMLImageElement, ground: string): SlicedBui
 }
 
 const CLEAR_ALPHA = 24;
-const MIN_CLEAR = 0.01; // a picture with less is opaque
-const BAND = 0.025; // of the shorter side: the artwork's soft rim
+const MIN_CLEAR = 0.01; // share of transparent pixels below which an image counts as opaque
+const BAND = 0.025; // width of the artwork's soft edge, as a share of the image's shorter side
 const FAR = 65500;
-const SPREAD_AT_ONCE = 20_000; // pixels, a millisecond or so
+const SPREAD_AT_ONCE = 20_000; // pixels between two yields, which take about a millisecond
 
-/** Writes the colour (#rrggbb) into the pixels; false when the picture has no transparent ground. */
+/**
+ * Paints the transparent background, and the soft edge along it, in a colour (#rrggbb). Returns false if the image has
+ * no transparent background.
+ */
 export function* fillGround(pixels: Uint8ClampedArray, width: number, ground: string): SlicedBuild<boolean> {
   const count = pixels.length / 4;
-  const distances = new Uint16Array(count); // to the nearest transparent pixel
+  const distances = new Uint16Array(count); // from each pixel to the nearest transparent one
   let clear = 0;
   for (let i = 0; i < count; i++) {
     if (pixels[4 * i + 3] < CLEAR_ALPHA) clear++;
