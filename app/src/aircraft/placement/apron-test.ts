@@ -10,8 +10,8 @@ type Area = { minX: number; maxX: number; minZ: number; maxZ: number };
 type PlanPoints = readonly (readonly [x: number, z: number])[];
 
 /**
- * Tells whether a scene point lies on an apron and clear of the middle lines of all taxiways and runways. It is asked
- * for many aircraft in a frame, so it looks closely only at what is near.
+ * Returns a function that tells whether a scene point lies on an apron and clear of the centre lines of all taxiways
+ * and runways. It runs for many aircraft in each frame, so it compares bounds first.
  */
 export function createApronTest({
   aprons,
@@ -52,7 +52,7 @@ function areaOf(points: PlanPoints, margin: number): Area {
 const isWithin = ({ minX, maxX, minZ, maxZ }: Area, x: number, z: number) =>
   x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 
-/** Beyond the ends of a segment it does not count. */
+/** Returns whether a point is nearer to the line than `clear`. Points beyond the ends of a segment do not count. */
 function isBeside(points: PlanPoints, clear: number, x: number, z: number): boolean {
   for (let i = 1; i < points.length; i++) {
     const [ax, az] = points[i - 1];

@@ -5,19 +5,22 @@ import { bridgePointsOrdered, rctpGatePlanFor } from './taoyuan-gate-plans';
 
 const BUILDING_KINDS = ['terminal', 'observation', 'concourse', 'connector', 'building', 'hangar', 'tower'];
 const FLOOR_M = { aboveGiven: 1.3, T3: 11, others: 7.5 };
-/** Heights are measured from the bridge's floor. */
+/** Cross-section of a boarding bridge. Heights are relative to its floor. */
 const TUNNEL_M = { halfWidth: 2.35, below: 1.6, above: 2.2 };
-const CABIN_M = { radius: 3.05, below: 1.8, above: 2.2 }; // also the rotunda at the terminal
+const CABIN_M = { radius: 3.05, below: 1.8, above: 2.2 }; // also for the rotunda at the terminal
 const COLUMN_RADIUS_M = 0.55;
 const CIRCLE_CORNERS = 16;
 
 const CELL_M = 100;
-const CELL_ROW = 4096; // more cells than any airport has in one direction
+const CELL_ROW = 4096; // multiplies the column in a cell's key; no airport has as many rows
 
 type Obstacle = { part: FootprintPart; checked: number };
 type Site = Pick<AirportSceneData, 'meta' | 'features' | 'bridges'>;
 
-/** Everything built on an airport that an aircraft could touch, as a test that is quick enough for every step of a way. */
+/**
+ * Returns a function that tells whether a footprint is clear of all buildings and boarding bridges of an airport. It is
+ * fast enough for every step of a route search.
+ */
 export function createObstacleTest(data: Site): (footprint: Footprint) => boolean {
   const cells = new Map<number, Obstacle[]>();
   for (const part of [...buildingObstacles(data), ...data.bridges.flatMap((bridge) => bridgeObstacles(data, bridge))]) {
@@ -34,9 +37,9 @@ export function createObstacleTest(data: Site): (footprint: Footprint) => boolea
   }
 
   let check = 0;
-  /** Whether the footprint touches nothing. Allocates nothing. */
+  /** Returns true if the footprint touches nothing. Allocates nothing. */
   return (footprint) => {
-    const { bounds } = footprint; // its parts only once something is near: a moving one places them then
+    const { bounds } = footprint; // `parts` is read only if something is near, because a footprint computes them then
     check++;
     const lastColumn = cellOf(bounds.maxX);
     const lastRow = cellOf(bounds.maxZ);
@@ -57,7 +60,7 @@ export function createObstacleTest(data: Site): (footprint: Footprint) => boolea
 
 const cellOf = (metres: number): number => Math.floor(metres / CELL_M);
 
-/** Allocates nothing. */
+/** Returns whether two footprints overlap, also in height. Allocates nothing. */
 export function footprintsTouch(one: Footprint, other: Footprint): boolean {
   if (!boxesOverlap(one.bounds, other.bounds)) return false;
   for (const part of other.parts) if (touchesPart(one.parts, part)) return true;
@@ -77,7 +80,8 @@ export function boxesOverlap(one: PlanBox, other: PlanBox): boolean {
 }
 
 function partsOverlap(one: FootprintPart, other: FootprintPart): boolean {
-  // Of a long building most edges lie far from the aircraft, and are ruled out by its bounds.
+  // `edgesCross` skips the edges of its first part that lie outside the bounds of the second: most edges of a long
+  // building.
   return hasCornerIn(one, other) || hasCornerIn(other, one) || edgesCross(other, one);
 }
 
@@ -107,12 +111,12 @@ function edgesCross(one: FootprintPart, { polygon: ring, bounds: { minX, maxX, m
   return false;
 }
 
-/** Positive on one side of the line from a to b, negative on the other. */
+/** Returns a positive value for points on one side of the line from a to b, and a negative one on the other side. */
 function sideOf(a: PlanPoint, b: PlanPoint, point: PlanPoint): number {
   return (b[0] - a[0]) * (point[1] - a[1]) - (b[1] - a[1]) * (point[0] - a[0]);
 }
 
-// ── What stands there ──
+// ── Buildings and boarding bridges ──
 
 const inPlace = (point: PlanPoint): PlanPoint => point;
 
@@ -127,7 +131,7 @@ function buildingObstacles({ features }: Site): FootprintPart[] {
   });
 }
 
-/** A bridge's tunnel, its cabins and their columns. The end that swings to the aircraft is no obstacle to it. */
+/** Returns the tunnel, cabins and columns of a boarding bridge, without the end that swings to the aircraft. */
 function bridgeObstacles(data: Site, bridge: BridgeLine): FootprintPart[] {
   const gate = data.features.find(({ id }) => id === bridge.gate_id);
   const inT3 = gate?.terminal?.startsWith('T3') ?? false;
@@ -148,7 +152,7 @@ function bridgeObstacles(data: Site, bridge: BridgeLine): FootprintPart[] {
   ];
 }
 
-/** The rectangle around a line, which does not reach past its ends. */
+/** Returns the rectangle along a line, which ends where the line ends. */
 export function strip([ax, az]: PlanPoint, [bx, bz]: PlanPoint, halfWidth: number): PlanPoint[] {
   const length = Math.hypot(bx - ax, bz - az) || 1;
   const x = (-(bz - az) / length) * halfWidth;

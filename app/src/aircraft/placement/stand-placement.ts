@@ -8,37 +8,40 @@ import { createObstacleTest, footprintsTouch, strip } from './ground-obstacles';
 import { bridgeEndOf, rctpGatePlanFor } from './taoyuan-gate-plans';
 
 export type StandFit = Footprint & {
-  /** The model's turn about the vertical axis. */
+  /** Rotation of the model about the vertical axis, radians. */
   yaw: number;
-  /** The pose had to be moved back or sideways. */
+  /** Whether the aircraft stands further back or to the side than usual. */
   adjusted: boolean;
 };
 
 export type StandPlacer = {
-  /** The first place at the stand that touches nothing and that `accept` approves. */
+  /** Returns the first position at the stand that touches nothing and that `accept` approves. */
   place(
     model: string,
     stand: SceneFeature,
     occupied?: readonly Footprint[],
     accept?: (fit: StandFit) => boolean,
   ): StandFit | null;
-  /** Whether the footprint touches no building, no bridge and none of the others. Allocates nothing. */
+  /** Returns whether a footprint touches no building, no boarding bridge and none of the others. Allocates nothing. */
   clear(footprint: Footprint, others?: readonly Footprint[]): boolean;
 };
 
 export type StandSite = Pick<AirportSceneData, 'meta' | 'features' | 'aprons' | 'bridges'> &
   Partial<Pick<AirportSceneData, 'stands'>>;
 
-const GUIDE_HALF_WIDTH_M = 11.5; // the ground along a guide line is paved
-const NOSE_WHEEL = 0.34; // ahead of the middle, as a share of the length
+const GUIDE_HALF_WIDTH_M = 11.5; // half the width of the paving along a guide line
+const NOSE_WHEEL = 0.34; // distance of the nose wheel ahead of the middle, as a share of the length
 const REMOTE_BACK_OFFS_M = [0, 2, 4, 6, 9, 12];
 const GATE_BACK_OFFS_M = [...REMOTE_BACK_OFFS_M, 16, 20];
 const SIDE_SHIFTS_M = [0, 2, -2, 4, -4];
-/** An aircraft at a gate without a plan: the bridge end is beside its front door. */
+/**
+ * Where an aircraft stands at a gate without a plan: its front door is beside the end of the boarding bridge. `length`
+ * and `width` are shares of its size.
+ */
 const BESIDE_BRIDGE = { length: 0.3, width: 0.5, gapM: 3.3 };
 const NOBODY: readonly Footprint[] = [];
 
-/** Finds where model aircraft can stand. One placer serves everything on an airport's ground. */
+/** Returns a placer, which finds free positions for aircraft at stands. All ground traffic of an airport shares one. */
 export function createStandPlacer(data: StandSite): StandPlacer {
   const touchesNothingBuilt = createObstacleTest(data);
   const isPaved = createPavingTest(data);
@@ -49,7 +52,7 @@ export function createStandPlacer(data: StandSite): StandPlacer {
     const profile = aircraftProfileFor(model);
     const { length, width } = profile;
     const noseWheel = NOSE_WHEEL * length;
-    const inT3 = stand.terminal?.startsWith('T3') ?? false; // its aprons are not mapped yet
+    const inT3 = stand.terminal?.startsWith('T3') ?? false; // the aprons of Terminal 3 are not mapped yet
 
     const fitAt = (center: PlanPoint, u: PlanPoint, paved: (wheel: PlanPoint) => boolean, adjusted: boolean) => {
       const footprint = aircraftFootprint(model, center, u);
@@ -79,7 +82,7 @@ export function createStandPlacer(data: StandSite): StandPlacer {
     const anchor = bridgeEndOf(data, stand);
     const [dx, dz] = [anchor[0] - stand.stand[0], anchor[1] - stand.stand[1]];
     const distance = Math.hypot(dx, dz);
-    if (distance === 0) return; // nothing says where the nose points
+    if (distance === 0) return; // the direction of the nose is unknown
     const u: PlanPoint = [dx / distance, dz / distance];
     const aside = BESIDE_BRIDGE.width * width + BESIDE_BRIDGE.gapM;
     for (const back of GATE_BACK_OFFS_M) {
@@ -90,7 +93,8 @@ export function createStandPlacer(data: StandSite): StandPlacer {
     }
   }
 
-  // Nothing built moves, so each candidate is looked for once, and only when those before it are taken.
+  // Buildings do not move. So candidates are stored, and the next one is searched for only when all before it are
+  // occupied.
   type Candidates = { found: StandFit[]; more: Generator<StandFit> | null };
   const known = new WeakMap<SceneFeature, Map<string, Candidates>>();
 
@@ -131,7 +135,9 @@ function moved([x, z]: PlanPoint, [ux, uz]: PlanPoint, ahead: number, right: num
   return [x + ahead * ux - right * uz, z + ahead * uz + right * ux];
 }
 
-/** Aprons, and at some airports the ground along the guide lines of the stands. */
+/**
+ * Returns a function that tells whether a point is paved: on an apron or, at some airports, along a stand's guide line.
+ */
 function createPavingTest({ meta, aprons, stands = [] }: StandSite): (point: PlanPoint) => boolean {
   const guides = AIRPORT_FACTS[meta.icao].hasPavedGuides ? stands : [];
   const outlines = [
@@ -146,7 +152,7 @@ function createPavingTest({ meta, aprons, stands = [] }: StandSite): (point: Pla
     );
 }
 
-// ── Who fits where ──
+// ── Size limits ──
 
 function fitsRemoteStand(
   model: string,
@@ -156,7 +162,7 @@ function fitsRemoteStand(
   return aircraftFamilyOf(model) !== 'Unknown' && span <= max_span && length <= max_length;
 }
 
-/** The largest aircraft at the gates around the corners of Terminal 1's concourses, metres. */
+/** Size of the largest aircraft that fits the gates at the corners of Terminal 1's concourses, metres. */
 const CORNER_LIMITS: Record<string, { length: number; span: number } | undefined> = {
   A1: { length: 45, span: 36.5 },
   A2: { length: 64, span: 61.5 },
