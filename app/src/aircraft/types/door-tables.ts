@@ -2,11 +2,14 @@ import type { AircraftDoor } from '../airframe/doors-windows';
 import type { AircraftFamily } from './families';
 import type { AircraftProfile } from './profiles';
 
-/** A door by its distance behind the nose tip. Most doors of holds have no height: it follows from the fuselage. */
+/**
+ * A door at the distance `d` behind the nose tip. Most cargo hold doors have no `y`: it follows from the fuselage
+ * width.
+ */
 export type DoorRow = Omit<AircraftDoor, 'x' | 'y'> & { d: number; y?: number };
 type Changes = Partial<DoorRow>;
 
-/** The passenger doors of the families that share a layout, metres behind the nose tip. */
+/** Distances of the passenger doors behind the nose tip, metres, for the families that share a door layout. */
 export const doorStations: Readonly<Partial<Record<AircraftFamily, readonly number[]>>> = {
   A320: [5.07, 14.55, 15.4, 29.6],
   A330: [5.9, 17.57, 36.12, 51.16],
@@ -22,7 +25,7 @@ export const doorStations: Readonly<Partial<Record<AircraftFamily, readonly numb
   Global: [5.7],
 };
 
-/** Which of these doors, counted from 0, are low exits over the wing. */
+/** Indices of the doors in `doorStations` that are low exits over the wing. */
 export const overwingExits: Readonly<Partial<Record<AircraftFamily, readonly number[]>>> = {
   A320: [1, 2],
   737: [1, 2],
@@ -30,7 +33,7 @@ export const overwingExits: Readonly<Partial<Record<AircraftFamily, readonly num
   EJet: [1],
 };
 
-/** Height of the cabin windows' centres, from which the doors of a family take theirs. */
+/** Height of the cabin windows' centres above the fuselage axis. The heights of the doors follow from it. */
 export const cabinHeights: Readonly<Partial<Record<AircraftFamily, number>>> = {
   A320: 0.7,
   A330: 0.9,
@@ -49,7 +52,7 @@ export const DEFAULT_CABIN_HEIGHT = 0.65;
 
 const mainDeck = { width: 1.07, height: 2.13, y: -0.43 };
 const upperDeck = { width: 1.07, height: 2.13, y: 2.35 };
-/** Measured from mid-length, unlike all others. */
+/** Measured from the middle of the fuselage, unlike those of all other families. */
 export const a380Doors: readonly AircraftDoor[] = [
   { id: 'M1', x: 29.9, ...mainDeck },
   { id: 'M2', x: 19.8, ...mainDeck },
@@ -65,7 +68,7 @@ const b748Door = { y: -0.12, width: 1.19, height: 1.93, windowY: 0.58 };
 const paratroopDoor = { id: 'PARA', d: 18.2, y: -0.59, width: 0.94, height: 1.91, windowY: 0.52 };
 const paratroopWindow = { windowWidth: 0.3, windowHeight: 0.35 };
 
-/** The families whose doors follow no common layout. */
+/** Doors of the families that do not share the common layout. */
 // biome-ignore format: a table
 export const ownDoors: Readonly<Partial<Record<AircraftFamily, readonly DoorRow[]>>> = {
   BelugaST: [{ id: 'CREW', d: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],
@@ -116,7 +119,7 @@ const plain = { window: false, handle: false } as const;
 const cargo = (d: number, y: number, width: number, height: number): DoorRow => {
   return { id: 'MAIN-CARGO', d, y, width, height, side: -1, deck: 'main', ...plain };
 };
-/** `y` only where the tail cone rises. */
+/** `y` is given only for a door in the tail cone, which rises there. */
 const hold = (id: 'FWD-HOLD' | 'AFT-HOLD' | 'BULK', d: number, width: number, height: number, y?: number): DoorRow => {
   return { id, d, y, width, height, side: 1, deck: 'lower', ...plain };
 };
@@ -149,6 +152,10 @@ export const freighterDoors: Readonly<Record<NonNullable<AircraftProfile['cargoV
   ],
 };
 
+/**
+ * A row of equal windows: distances of the first and the last one behind the nose tip, spacing, size, and height above
+ * the axis.
+ */
 export type WindowRow = readonly [
   firstD: number,
   lastD: number,
@@ -158,7 +165,7 @@ export type WindowRow = readonly [
   y: number,
 ];
 
-/** The cabin windows on each side. */
+/** The rows of cabin windows, which are the same on both sides. */
 // biome-ignore format: a table
 export const windowRows: Readonly<Partial<Record<AircraftFamily, readonly WindowRow[]>>> = {
   A320: [[6.2, 28.1, 0.533, 0.26, 0.37, 0.7]],
@@ -178,5 +185,5 @@ export const windowRows: Readonly<Partial<Record<AircraftFamily, readonly Window
   ATR72: [[4.5, 21.8, 0.72, 0.29, 0.39, 0.51]],
   DHC6: [[5.4, 11, 0.7, 0.38, 0.51, 0.35]],
 };
-/** What is left on freighters whose nose opens. */
+/** The only windows of freighters whose nose opens. */
 export const upperDeckWindows: readonly WindowRow[] = [[11.3, 12.7, 0.66, 0.25, 0.37, 3.08]];

@@ -1,49 +1,57 @@
 import type { AircraftFamily, Max737Family } from './families';
 import { max737Variants, type WingtipKind } from './profiles';
 
-/** Lengths in metres, stations behind the nose tip, lateral distances from the centre line (mirrored to both sides). */
+/** Positions and sizes of the landing gear, metres. */
 export type PlanformGear = {
-  /** Stations of the nose leg and of the main legs. */
+  /** Distance of the nose leg behind the nose tip. */
   readonly nose: number;
+  /** Distance of the main legs behind the nose tip. */
   readonly main: number;
-  /** Between the two main legs. */
+  /** Distance between the two main legs. */
   readonly track: number;
-  /** Between the two wheels of an axle. */
+  /** Distance between the two wheels of a main leg's axle. */
   readonly pair: number;
   readonly nosePair: number;
   readonly radius: number;
   readonly noseRadius: number;
-  /** Between successive axles of a bogie; 0 for a single axle. */
+  /** Distance between successive axles of a bogie; 0 for a single axle. */
   readonly axle: number;
+  /** Distance of the body legs behind the nose tip. Only the largest aircraft have them. */
   readonly body?: number;
   readonly bodyTrack?: number;
+  /** Distance of the centre leg behind the nose tip. */
   readonly center?: number;
   readonly centerWheels?: number;
-  /** The datum was estimated; changes no geometry. */
+  /** Whether the positions were estimated. For information only. */
   readonly approximateDatum?: boolean;
 };
 
+/**
+ * Wing, tail and engines in plan view. Stations are metres behind the nose tip; z is the distance from the centre line.
+ */
 export type AircraftPlanform = {
-  /** From root to tip. */
+  /** Sections from root to tip: z, and the stations of the leading and the trailing edge. */
   readonly wing: readonly (readonly [z: number, leading: number, trailing: number])[];
-  /** The wingtip device: height, sweep of its leading edge over that height, chord at its top. */
+  /** Height of the wingtip device. */
   readonly tipRise?: number;
+  /** How far its leading edge runs aft over this height. */
   readonly tipSweep?: number;
+  /** Chord at its top. */
   readonly tipChord?: number;
-  /** The lower element of a split tip. */
+  /** Height of the lower part of a split wingtip, with its sweep and chord. */
   readonly tipLowerDrop?: number;
   readonly tipLowerSweep?: number;
   readonly tipLowerChord?: number;
   /** Span of the horizontal tail. */
   readonly tailSpan: number;
-  /** The front of each nacelle. */
+  /** The front of each nacelle on one side. */
   readonly engines: readonly (readonly [station: number, z: number])[];
   readonly gear?: PlanformGear;
-  /** Estimated, not measured; changes no geometry. */
+  /** Whether the values were estimated. For information only. */
   readonly approximate?: boolean;
 };
 
-/** The tips that carry a device, with its sweep and chord where a planform gives none. */
+/** The kinds of wingtip that have a device. Sweep and chord apply where a planform has none of its own. */
 export const wingtipDevices: Readonly<
   Partial<Record<WingtipKind, { readonly sweep: number; readonly chord: number }>>
 > = {

@@ -4,26 +4,26 @@ export type WingtipKind =
   'plain' | 'sharklet' | 'winglet' | 'blended' | 'curved' | 'fence' | 'raked' | 'raked-flex' | 'split';
 
 /**
- * Size and traits of one family. Lengths in metres. The model's origin is on the fuselage axis at mid-length, its nose
- * points along +x, and stations count from the nose tip.
+ * Size and features of an aircraft family. Lengths in metres. A model's origin is on the fuselage axis at mid-length,
+ * and its nose points along +x. Stations are distances behind the nose tip.
  */
 export type AircraftProfile = {
-  /** Shown to the reader; no two families share one. */
+  /** Shown to the user. Each family has a name of its own. */
   readonly name: string;
   readonly length: number;
   readonly span: number;
   /** Fuselage width. */
   readonly width: number;
-  /** Overall, above the ground. */
+  /** Overall height above the ground. */
   readonly height: number;
-  /** Height of the fuselage axis above the ground on its gear. */
+  /** Height of the fuselage axis above the ground when the aircraft stands on its gear. */
   readonly cg: number;
-  /** Nacelle (turboprop: cowling) radius. */
+  /** Radius of a nacelle, or of a turboprop's cowling. */
   readonly engine: number;
   readonly tip: WingtipKind;
-  /** On each main leg. */
+  /** Number of wheels on each main leg. */
   readonly wheels: 1 | 2 | 4 | 6;
-  /** The family whose fuselage, cockpit, doors and windows this one borrows. */
+  /** The family whose fuselage, cockpit, doors and windows this one has. */
   readonly baseFamily?: AircraftFamily;
   readonly turboprop?: boolean;
   readonly fixedGear?: boolean;
@@ -32,29 +32,31 @@ export type AircraftProfile = {
   /** A military transport: camouflage, roundels, no cabin windows. */
   readonly cargo?: boolean;
   readonly freighter?: boolean;
-  /** The freighter's set of doors. */
+  /** Selects the doors of a freighter. */
   readonly cargoVariant?: '738BCF' | '752F' | '763F' | '77F' | '744F' | '748F';
-  /** The nose opens upwards; only the upper-deck window row remains. */
+  /** Whether the nose opens upwards. Such a freighter has only a short row of windows on the upper deck. */
   readonly noseCargoDoor?: boolean;
-  /** An enlarged upper lobe, `bodyWidth` wide. */
+  /** The kind of enlarged fuselage, if it is one. */
   readonly oversize?: 'ST' | 'XL' | 'LCF';
+  /** Width of an enlarged fuselage. */
   readonly bodyWidth?: number;
   readonly hump?: boolean;
-  /** Station where the hump ends (29 when absent) and the length over which it tapers (6). */
+  /** Station where the 747's upper deck ends. Defaults to 29. */
   readonly humpEnd?: number;
+  /** Length over which the upper deck tapers off. Defaults to 6. */
   readonly humpTaper?: number;
-  /** Serrated exhaust nozzles. */
+  /** Whether the exhaust nozzles are serrated. */
   readonly chevrons?: boolean;
-  /** The nacelle is flattened at the bottom. */
+  /** Whether the nacelles are flattened at the bottom. */
   readonly flatEngine?: boolean;
-  /** Fuselage height over width, where it is not 1. */
+  /** Height of the fuselage divided by its width. Defaults to 1. */
   readonly bodyAspect?: number;
   readonly nacelleLength?: number;
-  /** Wing root above the axis. */
+  /** Height of the wing root above the fuselage axis. */
   readonly wingY?: number;
-  /** Rise of the wing tip above its root. */
+  /** Height of the wing tip above the wing root. */
   readonly wingFlex?: number;
-  /** Engine axis above the fuselage axis. */
+  /** Height of the engine axis above the fuselage axis. */
   readonly engineY?: number;
   readonly propellerRadius?: number;
   readonly propellerBlades?: number;
@@ -63,11 +65,11 @@ export type AircraftProfile = {
 type Max737Variant = {
   readonly variant: string;
   readonly length: number;
-  /** How far aft of the MAX 8 the wing and engines lie. */
+  /** How much further aft than on the MAX 8 the wing and engines are. */
   readonly wingShift: number;
-  /** Main gear. */
+  /** Station of the main gear. */
   readonly main: number;
-  /** The two over-wing exits of each side. */
+  /** Stations of the two overwing exits on each side. */
   readonly exits: readonly [number, number];
   readonly midExit?: number;
   readonly aftDoor: number;
@@ -76,7 +78,7 @@ type Max737Variant = {
   readonly page: number;
 };
 
-/** Lengths and stations of the 737 MAX variants, metres from the nose. */
+/** Lengths and stations of the 737 MAX variants, metres. */
 // biome-ignore format: a table
 export const max737Variants: Readonly<Record<Max737Family, Max737Variant>> = {
   B37M: { variant: '7', length: 35.56, wingShift: -2.23, main: 17.45, exits: [14.48, 15.44], aftDoor: 27.97, aftHold: 24.05, page: 25 },
@@ -126,7 +128,7 @@ const written: Readonly<Record<WrittenFamily, AircraftProfile>> = {
     propellerRadius: 2.06, propellerBlades: 4 },
 };
 
-/** A copy inherits every trait that it does not replace. */
+/** Returns the profile of another family with some values replaced. */
 function copyOf(baseFamily: WrittenFamily, changes: Partial<AircraftProfile>): AircraftProfile {
   return { ...written[baseFamily], baseFamily, ...changes };
 }
@@ -152,7 +154,7 @@ function max737(family: Max737Family): AircraftProfile {
 // biome-ignore format: a table
 const b748 = copyOf('747', { name: 'Boeing 747-8 Intercontinental', length: 76.25, span: 68.4, height: 19.36, engine: 1.6, tip: 'raked', chevrons: true, humpEnd: 33.6, humpTaper: 8.2 });
 
-/** One record for each family: a model's profile leads back to its family. */
+/** Each family has a profile object of its own, so that the family can be found from it. */
 // biome-ignore format: a table
 export const aircraftProfiles: Readonly<Record<AircraftFamily, AircraftProfile>> = {
   ...written,
@@ -178,7 +180,7 @@ export const aircraftProfiles: Readonly<Record<AircraftFamily, AircraftProfile>>
   B77F: copyOf('777', { name: 'Boeing 777 Freighter', length: 63.73, height: 18.6, freighter: true, cargoVariant: '77F' }),
 };
 
-/** Always a record: an unrecognised designator is drawn and sized as an A320. */
+/** Returns the profile of a type. An unrecognised designator has that of an A320. */
 export function aircraftProfileFor(designator: unknown): AircraftProfile {
   return aircraftProfiles[aircraftFamilyOf(designator)];
 }
