@@ -17,9 +17,9 @@ import { animateLandingGear, type GearStep } from './gear/motion';
 import type { AircraftFamily } from './types/families';
 import type { AircraftProfile } from './types/profiles';
 
-/** Where the lamps are. Metres, model frame. */
+/** Positions of the lamps of one type. Metres, model frame. */
 type LightLayout = { landing: Triple[]; taxi: Triple[]; beacons: Triple[]; atr: boolean };
-/** What a lamp lights in front of it. A model has no real lights: `throwBeams` lends it those of the scene. */
+/** The beam of a lamp. Models have no spotlights of their own: `throwBeams` lends them those of the scene. */
 type Beam = { from: Vector3; to: Vector3; look: BeamLook; shines: boolean };
 type AircraftLightRig = {
   root: Group;
@@ -35,11 +35,11 @@ type AircraftLightRig = {
   fin: Mesh | null;
   cockpitMaterial: MeshStandardMaterial;
   cabinMaterial: MeshStandardMaterial | null;
-  phase: number; // 0 … 1: aircraft of different sizes flash out of step
-  glowing: boolean | null; // how cabin and cockpit were last lit
+  phase: number; // offset within the flash cycle, 0 … 1, so that aircraft of different sizes do not flash together
+  glowing: boolean | null; // whether cabin and cockpit were last lit for the night
 };
 
-/** User data `lightingState`. Which lights burn is never observed. */
+/** Stored as `lightingState` in a model's userData. Always an estimate, because nobody reports which lights are on. */
 export type LightingState = {
   landing: boolean;
   taxi: boolean;
@@ -53,18 +53,18 @@ export type AircraftLightState = {
   enabled?: boolean;
   night?: boolean;
   ground?: boolean;
-  /** km/h */
+  /** Speed over the ground, km/h. */
   speed?: number;
   /** Metres above the ground. */
   height?: number;
-  /** Placed from the schedule, not observed. */
+  /** Whether the aircraft is known from the schedule only. */
   inferred?: boolean;
   /** Seconds of any steady clock. */
   time?: number;
-  /** Real beams are wanted. */
+  /** Whether the lamps cast real light on their surroundings. */
   project?: boolean;
   engineRunning?: boolean;
-  /** Text of the ground movement. */
+  /** Text that describes the ground movement. */
   phase?: string;
   groundDispatch?: object | null;
 };
@@ -72,10 +72,10 @@ export type AircraftLightState = {
 const rigs = rigStore<AircraftLightRig>('airport.aircraftLights');
 
 const MOVING_KMH = 4;
-const RUNWAY_KMH = 65; // faster than any taxiing
+const RUNWAY_KMH = 65; // faster than aircraft taxi
 const LANDING_LIGHTS_BELOW_M = 3050; // 10,000 ft
 const ATR_TAXI_LIGHTS_BELOW_M = 200;
-/** Ground movements for which the engines run. */
+/** Words of `phase` that mean that the engines run. */
 const RUNNING_PHASES = ['後推', '推出', '啟動', '滑行', '跑道前等待', '出發放行'];
 const FLASH = { cycleS: 1.2, beacon: 0.14, strobe: [0.055, 0.15, 0.205] };
 const COLORS = {
@@ -92,13 +92,13 @@ const COLORS = {
 const GLOW = {
   cockpit: { color: 0xabc3bd, intensity: 0.095 },
   cabin: { day: 0x182c40, night: 0xffe7bd, color: 0xffdfa8, intensity: 0.95 },
-  fin: { lit: 0.04, unlit: 0.12 }, // less while beams light it
+  fin: { lit: 0.04, unlit: 0.12 }, // weaker while the tail beams light the fin
 };
-const LAMP_AHEAD_M = 0.1; // of the wing's leading edge
+const LAMP_AHEAD_M = 0.1; // distance ahead of the wing's leading edge
 const OFF_SKIN_M = { beacon: 0.2, taxi: 0.1 };
 const SIDES = [-1, 1] as const;
 
-/** Where the landing and taxi lamps and the beacons of a type are. */
+/** Returns the positions of the landing lamps, taxi lamps and beacons of a type. */
 function aircraftLightLayout(
   profile: AircraftProfile,
   family: AircraftFamily,
@@ -119,7 +119,7 @@ function aircraftLightLayout(
       atr: true,
     };
   }
-  const taxiX = noseX + 0.2; // in front of the strut
+  const taxiX = noseX + 0.2; // in front of the nose strut
   return {
     landing: SIDES.map((side) => [0.085 * length, (turboprop ? 0.9 : -0.48) * half + 0.15, side * 1.42 * half]),
     taxi: [[taxiX, Math.min(1.5 - cg, bellyAt(profile, rings, taxiX) - OFF_SKIN_M.taxi), 0]],
@@ -133,7 +133,7 @@ function onFin({ length }: AircraftProfile, family: AircraftFamily): Triple {
   return [length / 2 - (leadingD + trailingD) / 2, y + OFF_SKIN_M.beacon, 0];
 }
 
-/** Reads `gearLayout` and `wingPlan` in the model's user data, and its fin by name. */
+/** Adds the lights to a model. Reads `gearLayout` and `wingPlan` from its userData, and finds its fin by name. */
 export function buildAircraftLights(
   model: Group,
   profile: AircraftProfile,
@@ -185,7 +185,7 @@ export function buildAircraftLights(
       [
         ...SIDES.map(
           (side): SoftLightSource => ({
-            position: [tip[0], tip[1] + 0.13, side * tip[2]], // farther back a winglet would hide it
+            position: [tip[0], tip[1] + 0.13, side * tip[2]], // further back, a winglet would hide the strobe
             color: COLORS.strobe,
           }),
         ),
@@ -196,7 +196,8 @@ export function buildAircraftLights(
     landing: addSprites('Landing lamps', lamps(landing, COLORS.landing), { size: 4, minPixels: 6, maxPixels: 18 }),
     taxi: addSprites('Taxi and takeoff lamps', lamps(taxi, COLORS.taxi), { size: 2, minPixels: 2, maxPixels: 12 }),
     landingBeams: landing.map(([x, y, z]) => {
-      const [drop, outward] = layout.atr ? [18, 7] : [12, 18]; // past the aircraft's own nose
+      // metres that the beam falls and spreads, so that it misses the aircraft's own nose
+      const [drop, outward] = layout.atr ? [18, 7] : [12, 18];
       const look = layout.atr ? { ...LANDING_BEAM, angle: 0.12 } : LANDING_BEAM;
       return beam([x, y, z], [x + 0.85 * look.distance, y - drop, z + Math.sign(z) * outward], look);
     }),
@@ -225,13 +226,13 @@ const beam = (from: Triple, to: Triple, look: BeamLook): Beam => ({
   shines: false,
 });
 
-/** A lamp inside the wing would never be seen. */
+/** Moves a lamp that would be hidden inside the wing to the front of its leading edge. */
 function inFrontOfWing([x, y, z]: Triple, plan: WingPlan): Triple {
   const { leading, y: wingY } = wingAt(plan, Math.abs(z));
   return x < leading + LAMP_AHEAD_M ? [leading + LAMP_AHEAD_M, wingY, z] : [x, y, z];
 }
 
-/** From the tailplane to the airline's sign on the fin. */
+/** Returns the beam that shines from the tailplane on the airline's logo on the fin. */
 function tailBeam({ length, width, height, cg }: AircraftProfile, { atr }: LightLayout, side: 1 | -1): Beam {
   const fin = height - cg;
   const from = [-0.36 * length, atr ? 0.76 * fin - 0.15 : 0.125 * width, side * 0.6 * width] as const;
@@ -239,16 +240,16 @@ function tailBeam({ length, width, height, cg }: AircraftProfile, { atr }: Light
   return beam(from, [-0.435 * length, 0.62 * fin, side * 0.08], look);
 }
 
-/** For a model without a wing plan. */
+/** Estimates the position of the right wing tip, for a model without a wing plan. */
 function usualWingTip({ length, width, span, turboprop, tip }: AircraftProfile, family: AircraftFamily): Triple {
   const sweep = { 767: 0.14, A380: 0.19, 747: 0.19, 737: 0.16 }[family as string] ?? 0.2;
   const rise = turboprop ? 0.15 : tip === 'raked-flex' ? 2.5 : family === 'A350' ? 1.8 : 0.8;
   return [-(turboprop ? 0.05 : sweep) * length, (turboprop ? 0.45 : -0.24) * width + rise, span / 2];
 }
 
-const gearStep: GearStep = {}; // filled anew for every aircraft of every frame
+const gearStep: GearStep = {}; // one object for all aircraft and frames, to spare allocations
 
-/** Switches the lights for one frame, and moves the landing gear. */
+/** Updates the lights and the landing gear of a model for one frame. */
 export function updateAircraftLights(model: Object3D, state: AircraftLightState = {}): void {
   const { enabled = true, ground = true, speed = 0, height = 0, inferred = false, time = 0, project = false } = state;
   gearStep.ground = ground;
@@ -311,8 +312,8 @@ function switchBeams(beams: readonly Beam[], on: boolean): void {
 }
 
 /**
- * Turns real lights into the beams that an aircraft throws, as last updated, beginning with the light `next`. Answers
- * which light comes next then.
+ * Lends a model the scene's spotlights for the beams that are on, starting with the light number `next`. Returns the
+ * number of the next free light.
  */
 export function throwBeams(model: Object3D, lights: readonly SpotLight[], next: number): number {
   const rig = rigs.of(model);
@@ -347,7 +348,7 @@ function lightFin(fin: Mesh, night: boolean, project: boolean): void {
   }
 }
 
-/** Only a fin in its airline's colours is lit. */
+/** Lets a face of the fin glow at night if it wears its airline's colours. */
 function lightFinFace(face: MeshStandardMaterial, fin: Mesh, night: boolean, project: boolean): void {
   face.emissive.copy(face.color);
   const painted = face.map !== null || fin.userData.monochrome;

@@ -21,16 +21,16 @@ import { disableMatrixUpdates } from './animation-rigs';
 import type { ReverserState } from './engines/reversers';
 import type { GearState } from './gear/motion';
 
-// ── Who may be simplified ──
+// ── Registration ──
 
-/** Objects with the same kind and key share their simplified shape. `extent` is the largest dimension in metres. */
+/** Objects with the same kind and key share their simplified shape. `extent` is their largest dimension in metres. */
 type VisualLodSpec = { kind?: string; key?: string; extent?: number };
 
 const SMALL_M = 12;
 const registry = new Set<WeakRef<Object3D>>();
 const specs = new WeakMap<Object3D, Required<VisualLodSpec>>();
 
-/** Lets an object be drawn as one coarse mesh while it is small on the screen. */
+/** Registers an object to be drawn as one coarse mesh while it is small on the screen. */
 export function registerVisualLod<T extends Object3D>(
   object: T,
   { kind = 'vehicle', key = object.name, extent = SMALL_M }: VisualLodSpec = {},
@@ -42,28 +42,29 @@ export function registerVisualLod<T extends Object3D>(
   return object;
 }
 
-// ── When ──
+// ── Choice of the level of detail ──
 
 type VisualLodContext = {
   camera: Camera;
   profile(): RenderProfile;
-  /** Of the view, CSS pixels. */
+  /** Height of the view, CSS pixels. */
   height(): number;
 };
 
 const NEAR_M = { large: 220, small: 40 };
 const MIN_PX = { usual: 76, at30: 110 };
-const RETURN_FACTOR = 1.3; // an object at the limit must not flicker
-/** On so few pixels a much coarser body will do, and fans, which take as many draws as all the rest, can't be seen. */
+// Full detail returns at a larger size than it is dropped at, so that an object at the limit does not flicker.
+const RETURN_FACTOR = 1.3;
+/** Below this size, an object has a much coarser body and no fans, which take as many draw calls as all other parts. */
 const SPECK_PX = 30;
-/** Of something so small nobody can see whether its wheels are out. */
+/** Below this size, an object is drawn without its landing gear. */
 const GEAR_PX = 12;
-/** The fin of something so small is less than a pixel, whatever artwork it wears. */
+/** Below this size, the fin is smaller than a pixel and drawn in one colour, without artwork. */
 const FIN_PX = 6;
 const contexts = new WeakMap<Object3D, VisualLodContext>();
 const eye = new Vector3();
 
-/** The context of the scene in which an object stands. */
+/** Returns the level-of-detail context of the scene that contains an object. */
 export function visualLodContextOf(object: Object3D): VisualLodContext | undefined {
   for (let part: Object3D | null = object; part; part = part.parent) {
     const context = contexts.get(part);
@@ -72,7 +73,7 @@ export function visualLodContextOf(object: Object3D): VisualLodContext | undefin
   return undefined;
 }
 
-/** Whether something so large is so small on the screen that its simplified model will do. Allocates nothing. */
+/** Returns whether an object is so small on the screen that its simplified model is enough. Allocates nothing. */
 export function prefersDistanceProxy(
   context: VisualLodContext | undefined,
   position: Vector3,
@@ -101,14 +102,15 @@ function pixelsPerMetre(camera: Camera, height: number, distance: number): numbe
   return height / (2 * Math.tan(((camera as PerspectiveCamera).fov * Math.PI) / 360) * distance);
 }
 
-// ── How ──
+// ── Manager ──
 
 type VisualLodStats = {
   registered: number;
   far: number;
   near: number;
-  /** What the simplified objects would cost in full detail, and what they cost now. */
+  /** Triangles and draw calls of the simplified objects in full detail. */
   sourceTriangles: number;
+  /** Triangles and draw calls of their simplified models. */
   proxyTriangles: number;
   sourceDraws: number;
   proxyDraws: number;
@@ -117,9 +119,12 @@ type VisualLodStats = {
 export type VisualLodManager = {
   readonly stats: Readonly<VisualLodStats>;
   readonly context: VisualLodContext;
-  /** Milliseconds. */
+  /** Updates the scene for one frame. `now` in milliseconds. */
   update(now: number): void;
-  /** Update after update for so many milliseconds, while nobody looks. True when all that is far is simplified. */
+  /**
+   * Updates repeatedly for up to `budgetMs`, before the scene is shown. Returns whether all distant objects are
+   * simplified.
+   */
   settle(budgetMs: number): boolean;
   dispose(): void;
 };
@@ -127,24 +132,24 @@ export type VisualLodManager = {
 type VisualLodOptions = Omit<VisualLodContext, 'height'> & {
   root: Object3D;
   height?(): number;
-  /** What is selected or followed keeps its full detail. */
+  /** Whether an object is selected or followed. It then keeps its full detail. */
   isFocused?(object: Object3D): boolean;
-  /** Milliseconds. */
+  /** Returns the time in milliseconds. */
   clock?(): number;
 };
 
 const UPDATE_MS = 100;
 const RESCAN_MS = 500;
-/** Merging a large aircraft takes several frames. */
+/** Time per frame for merging. A large aircraft takes several frames. */
 const SLICE_MS = 1.2;
-/** Where frames are long, full detail costs most, and simplifying may take as large a share of them. */
+/** In longer frames, merging may take this share of the time: full detail costs most where frames are slow. */
 const SLOW_FRAME = { fromMs: 100, share: 0.05, maxMs: 50 };
 const STEERS_RAD = 0.001;
 const CELL = { share: 1 / 160, minM: 0.06 };
 const SPECK_CELL_SHARE = 1 / 24;
 const LOOK = { color: 0xffffff, roughness: 0.6, metalness: 0.08, vertexColors: true, side: DoubleSide };
 const LIVE_MARKS = ['runtimeLighting', 'runtimeEngineFans', 'runtimeArticulation'];
-/** By these a tap finds what a model stands for. */
+/** Keys in userData by which a tap identifies the object that a mesh belongs to. */
 const SELECTION_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'featureId'];
 
 type Simplified = {
@@ -152,19 +157,19 @@ type Simplified = {
   proxy: Group;
   material: MeshStandardMaterial;
   body: Mesh;
-  /** The body's own; a speck wears a coarser one. */
+  /** The usual geometry of `body`, which gets a coarser one when it is only a few pixels large. */
   shape: BufferGeometry;
   fin: Mesh | undefined;
   tail: Mesh | undefined;
   fans: Object3D | undefined;
-  /** Null when nothing of the gear can be seen; absent until it is needed. */
+  /** The simplified landing gear. Null if none of it is visible, and undefined until it is needed. */
   gear?: Mesh | null;
   fullDraws: number;
   fullTriangles: number;
 };
 type Tracked = { object: Object3D; spec: Required<VisualLodSpec>; far: boolean; simplified?: Simplified };
 
-/** Draws what is far away as few coarse meshes. The scene's start makes one for everything under its root. */
+/** Draws distant objects as a few coarse meshes each. The scene creates one manager for everything under its root. */
 export function createVisualLodManager({
   root,
   camera,
@@ -177,7 +182,7 @@ export function createVisualLodManager({
   contexts.set(root, context);
   const tracked = new Map<Object3D, Tracked>();
   const shapes = createShapes(clock);
-  /** Nothing of these can be seen: they would be merged again with every scan. */
+  /** Objects without visible meshes. They are skipped, or every scan would try to merge them again. */
   const empty = new WeakSet<Object3D>();
   const position = new Vector3();
   const stats: VisualLodStats = {
@@ -189,7 +194,7 @@ export function createVisualLodManager({
     sourceDraws: 0,
     proxyDraws: 0,
   };
-  /** A round looks at each of these once, a few in each frame. `counted` become the figures when it ends. */
+  /** The objects that a round checks, a few in each frame. `counted` replaces `stats` when the round ends. */
   const round: Tracked[] = [];
   const counted = { ...stats };
   let next = 0;
@@ -226,7 +231,7 @@ export function createVisualLodManager({
     next = 0;
   }
 
-  /** `end` is the clock's time until which it may go on simplifying; a round has time for one object. */
+  /** Checks the next objects of the round. Simplifies one object per round, and more until the clock reaches `end`. */
   function update(now: number, end = 0): void {
     shapes.work(end);
     const current = profile();
@@ -284,10 +289,10 @@ export function createVisualLodManager({
     const hidden = object.userData['modelOccluded'] === true;
     detail.visible = !far && !hidden;
     proxy.visible = far && !hidden;
-    if (fin && tail && tail.geometry !== fin.geometry) tail.geometry = fin.geometry; // a new livery
+    if (fin && tail && tail.geometry !== fin.geometry) tail.geometry = fin.geometry; // the aircraft has a new livery
     const gearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
     if (far && gearDown && pixels >= GEAR_PX && simplified.gear === undefined) {
-      detail.visible = true; // only what is visible is merged
+      detail.visible = true; // hidden parts would not be merged
       const shape = shapes.shapeOf(object, spec, 'gear');
       detail.visible = false;
       simplified.gear = shape && addProxyMesh(object, proxy, shape, simplified.material);
@@ -347,7 +352,7 @@ function isUnder(root: Object3D, object: Object3D): boolean {
   return false;
 }
 
-/** Something of it moves or fades that the simplified model doesn't show. */
+/** Returns whether an object has moving or fading parts that its simplified model does not show. */
 function needsDetail({ userData }: Object3D): boolean {
   const gear = userData['gearState'] as GearState | undefined;
   const reverser = userData['reverserState'] as ReverserState | undefined;
@@ -361,15 +366,21 @@ function needsDetail({ userData }: Object3D): boolean {
   );
 }
 
-// ── A simplified object ──
+// ── Simplified objects ──
 
-/** Its lamps and fans, and the marker that may take its place. */
+/**
+ * Returns whether a part stays visible beside the simplified model: lamps, fans, and the marker that can replace a
+ * model.
+ */
 const isLive = (object: Object3D, part: Object3D): boolean =>
   part === object.userData['positionMarker'] || LIVE_MARKS.some((mark) => part.userData[mark]);
 
 const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tail') as Mesh | undefined;
 
-/** From afar one face's paint does for the whole fin, and at last that of its edges: one draw does for all airlines. */
+/**
+ * Returns the material of a distant fin. Few pixels show the left face's artwork everywhere. The fewest show the colour
+ * of the edges, so that the fins of all airlines look alike to the renderer.
+ */
 function paintOf({ material }: Mesh, pixels: number): Mesh['material'] {
   if (!Array.isArray(material) || pixels >= SPECK_PX) return material;
   return material.at(pixels < FIN_PX ? -1 : 0)!;
@@ -398,7 +409,8 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
     object.updateWorldMatrix(true, true);
     tail.matrix.copy(new Matrix4().copy(object.matrixWorld).invert()).multiply(fin.matrixWorld);
   }
-  if (panes) addProxyMesh(object, proxy, panes, surfaceOf(object, 'cabinWindows')!.material); // lit at night
+  // a mesh of their own, because they glow at night
+  if (panes) addProxyMesh(object, proxy, panes, surfaceOf(object, 'cabinWindows')!.material);
 
   detail.add(...object.children.filter((part) => !isLive(object, part)));
   object.add(detail, proxy);
@@ -422,12 +434,12 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
 function addProxyMesh(object: Object3D, proxy: Group, shape: BufferGeometry, material: Mesh['material']): Mesh {
   const mesh = new Mesh(shape, material);
   mesh.userData['visualLODProxy'] = true;
-  mesh.userData['visualLODShared'] = true; // it outlives the model
+  mesh.userData['visualLODShared'] = true; // not to be disposed of with the model
   for (const key of SELECTION_KEYS) {
     if (object.userData[key] !== undefined) mesh.userData[key] = object.userData[key];
   }
   disableMatrixUpdates(mesh);
-  disableMatrixUpdates(proxy.add(mesh)); // the next picture puts both in place
+  disableMatrixUpdates(proxy.add(mesh)); // the next frame updates their world matrices
   return mesh;
 }
 
@@ -441,12 +453,15 @@ function restore(object: Object3D, { detail, proxy, material, fans }: Simplified
 
 // ── Shared shapes ──
 
-/** Merges each shape once, in slices and one after the other: undefined until one is ready, null when it is empty. */
+/**
+ * Merges each shape once, in time slices and one after the other. A shape is undefined until it is ready, and null if
+ * empty.
+ */
 function createShapes(clock: () => number) {
-  /** That of a few pixels by the body that it stands for. */
+  /** By key. The coarser version of a body has the body itself as its key. */
   const shapes = new Map<string | BufferGeometry, BufferGeometry | null>();
   let job: { key: string | BufferGeometry; steps: ReturnType<typeof mergeMeshesInSlices> } | null = null;
-  /** Of the frame's slice, however many shapes are begun in it. */
+  /** When this frame's time for merging ends. */
   let sliceEnd = 0;
 
   const cellFor = (extent: number) => Math.max(CELL.minM, extent * CELL.share);
@@ -457,7 +472,7 @@ function createShapes(clock: () => number) {
     return kept;
   }
 
-  /** Takes one step in any case. */
+  /** Continues the current merge until the time slice ends, but by one step at least. */
   function goOn(): void {
     do {
       if (!job) return;
@@ -474,26 +489,26 @@ function createShapes(clock: () => number) {
     options: MergeOptions,
   ): BufferGeometry | null | undefined {
     job = { key, steps: mergeMeshesInSlices(root, options) };
-    goOn(); // what is visible now is merged
+    goOn(); // the first step records which meshes are visible now
     return shapes.get(key);
   }
 
   const keyOf = ({ kind, key }: Required<VisualLodSpec>, part: 'body' | 'gear' | 'panes') => `${kind}|${key}|${part}`;
 
   return {
-    /** Once in a frame. */
+    /** To be called once per frame. */
     work(until: number): void {
       sliceEnd = Math.max(until, clock() + SLICE_MS);
       goOn();
     },
     isBusy: () => job !== null,
-    /** The same body for a few pixels. */
+    /** Returns a coarser version of a body, for objects that are only a few pixels large. */
     speckOf(body: BufferGeometry, { extent }: Required<VisualLodSpec>): BufferGeometry | null | undefined {
       if (shapes.has(body) || job) return shapes.get(body);
       const root = new Group().add(new Mesh(body, new MeshStandardMaterial({ vertexColors: true })));
       return start(body, root, { cell: extent * SPECK_CELL_SHARE, mergedCell: cellFor(extent) });
     },
-    /** Of a cabin. Only the body's skin closes over them. */
+    /** Returns the windows of a cabin as flat rectangles. In the merged body, skin covers them. */
     panesOf(object: Object3D, spec: Required<VisualLodSpec>): BufferGeometry | undefined {
       const shapeKey = keyOf(spec, 'panes');
       const glass = surfaceOf(object, 'cabinWindows');
@@ -524,7 +539,9 @@ function partsBesideBody(object: Object3D): Set<Object3D> {
   return new Set(parts.filter((part) => part !== undefined));
 }
 
-/** Windows would shrink to nothing here and grow to a cell there. */
+/**
+ * Lets the merged body show skin in place of windows. Merging would shrink some windows to nothing and enlarge others.
+ */
 function skinOverGlass(object: Object3D): Map<Object3D, Material> {
   const [glass, skin] = [surfaceOf(object, 'cabinWindows'), surfaceOf(object, 'body')];
   return new Map(glass && skin && [[glass, skin.material]]);
