@@ -37,7 +37,7 @@ export type AirframeParts = { add(role: MaterialRole, create: () => BufferGeomet
 
 /** Collects the fixed parts of a model in one list per material, so that one mesh can draw each material. */
 export function createAirframeParts() {
-  const lists = new Map<MaterialRole, BufferGeometry[]>();
+  const partsByRole = new Map<MaterialRole, BufferGeometry[]>();
 
   const add: AirframeParts['add'] = (role, create, placement) => {
     const geometry = create();
@@ -45,20 +45,23 @@ export function createAirframeParts() {
     part.deleteAttribute('uv');
     part.clearGroups();
     if (placement) part.applyMatrix4(placementMatrix(placement));
-    const list = lists.get(role);
-    if (list) list.push(part);
-    else lists.set(role, [part]);
+    const roleParts = partsByRole.get(role);
+    if (roleParts) roleParts.push(part);
+    else partsByRole.set(role, [part]);
   };
 
   /** Returns one geometry per material, in the order in which the materials received their first part. */
   function merge(): [MaterialRole, BufferGeometry][] {
-    return [...lists].map(([role, list]) => [role, list.length > 1 ? mergeGeometries(list) : list[0]]);
+    return [...partsByRole].map(([role, roleParts]) => [
+      role,
+      roleParts.length > 1 ? mergeGeometries(roleParts) : roleParts[0],
+    ]);
   }
 
   return { add, merge };
 }
 
 function placementMatrix({ position = [0, 0, 0], rotation = [0, 0, 0], scale = [1, 1, 1] }: Placement): Matrix4 {
-  const turn = new Quaternion().setFromEuler(new Euler(...rotation));
-  return new Matrix4().compose(new Vector3(...position), turn, new Vector3(...scale));
+  const quaternion = new Quaternion().setFromEuler(new Euler(...rotation));
+  return new Matrix4().compose(new Vector3(...position), quaternion, new Vector3(...scale));
 }

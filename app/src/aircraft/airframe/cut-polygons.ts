@@ -24,7 +24,7 @@ type RoundedRectangle = { x: number; y: number; width: number; height: number; r
  * Returns the outline counter-clockwise from the right end of the upper right corner. Each corner has `steps` segments.
  */
 export function roundedRectangle({ x, y, width, height, radius }: RoundedRectangle, steps: number): SidePoint[] {
-  const [reachX, reachY] = [width / 2 - radius, height / 2 - radius];
+  const [arcX, arcY] = [width / 2 - radius, height / 2 - radius];
   const corners = [
     [1, 1],
     [-1, 1],
@@ -34,7 +34,7 @@ export function roundedRectangle({ x, y, width, height, radius }: RoundedRectang
   return corners.flatMap(([right, up], quarter) =>
     Array.from({ length: steps + 1 }, (_, step): SidePoint => {
       const angle = ((quarter + step / steps) * Math.PI) / 2;
-      return [x + right * reachX + radius * Math.cos(angle), y + up * reachY + radius * Math.sin(angle)];
+      return [x + right * arcX + radius * Math.cos(angle), y + up * arcY + radius * Math.sin(angle)];
     }),
   );
 }
@@ -62,17 +62,17 @@ type Piece = readonly SkinPoint[];
  * the convex parts outside to `outside`. A piece that lies wholly outside is appended unchanged.
  */
 export function cutPiece(piece: Piece, spaces: readonly HalfSpace[], outside: Piece[]): Piece | null {
-  const before = outside.length;
+  const outsideCount = outside.length;
   let inside = piece;
   for (const space of spaces) {
-    const [within, beyond] = splitPiece(inside, space);
-    if (!within) {
-      outside.length = before;
+    const [innerPart, outerPart] = splitPiece(inside, space);
+    if (!innerPart) {
+      outside.length = outsideCount;
       outside.push(piece);
       return null;
     }
-    if (beyond) outside.push(beyond);
-    inside = within;
+    if (outerPart) outside.push(outerPart);
+    inside = innerPart;
   }
   return inside;
 }
@@ -80,37 +80,37 @@ export function cutPiece(piece: Piece, spaces: readonly HalfSpace[], outside: Pi
 /** Splits a convex piece of skin at the boundary of a half space. A part without area is null. */
 export function splitPiece(piece: Piece, [a, b, c, d]: HalfSpace): [within: Piece | null, beyond: Piece | null] {
   const { length } = piece;
-  let positive = 0;
-  let negative = 0;
+  let insideCount = 0;
+  let outsideCount = 0;
   for (let i = 0; i < length; i++) {
-    const value = a * piece[i][0] + b * piece[i][1] + c * piece[i][2] + d;
-    if (value > 0) positive++;
-    else if (value < 0) negative++;
+    const distance = a * piece[i][0] + b * piece[i][1] + c * piece[i][2] + d;
+    if (distance > 0) insideCount++;
+    else if (distance < 0) outsideCount++;
   }
-  if (negative === 0) return [piece, null];
-  if (positive === 0) return [null, piece];
+  if (outsideCount === 0) return [piece, null];
+  if (insideCount === 0) return [null, piece];
 
   const within: SkinPoint[] = [];
   const beyond: SkinPoint[] = [];
   let from = piece[length - 1];
-  let fromValue = a * from[0] + b * from[1] + c * from[2] + d;
+  let fromDistance = a * from[0] + b * from[1] + c * from[2] + d;
   for (let i = 0; i < length; i++) {
     const to = piece[i];
-    const toValue = a * to[0] + b * to[1] + c * to[2] + d;
-    if ((fromValue > 0 && toValue < 0) || (fromValue < 0 && toValue > 0)) {
-      const crossing = blend(from, to, fromValue / (fromValue - toValue));
+    const toDistance = a * to[0] + b * to[1] + c * to[2] + d;
+    if ((fromDistance > 0 && toDistance < 0) || (fromDistance < 0 && toDistance > 0)) {
+      const crossing = lerpSkinPoint(from, to, fromDistance / (fromDistance - toDistance));
       within.push(crossing);
       beyond.push(crossing);
     }
-    if (toValue >= 0) within.push(to);
-    if (toValue <= 0) beyond.push(to);
+    if (toDistance >= 0) within.push(to);
+    if (toDistance <= 0) beyond.push(to);
     from = to;
-    fromValue = toValue;
+    fromDistance = toDistance;
   }
   return [within, beyond];
 }
 
-function blend(from: SkinPoint, to: SkinPoint, t: number): SkinPoint {
+function lerpSkinPoint(from: SkinPoint, to: SkinPoint, t: number): SkinPoint {
   return [
     from[0] + (to[0] - from[0]) * t,
     from[1] + (to[1] - from[1]) * t,

@@ -32,10 +32,10 @@ export type MergeOptions = {
 
 type Source = { mesh: Mesh; matrix: Matrix4; normals: Matrix3 };
 
-const TRIANGLES_A_STEP = 100; // between two yields; the first triangles take many times as long as the others
+const TRIANGLES_PER_STEP = 100; // between two yields; the first triangles take many times as long as the others
 // more transparent parts are left out, or the disc of a turning propeller would become a solid wall
 const MIN_OPACITY = 0.5;
-const CELLS = 1024; // in each direction of the grid, which is far larger than any model
+const GRID_CELLS = 1024; // in each direction of the grid, which is far larger than any model
 const COLOUR_STEPS = 24;
 
 /** Merges all visible meshes of an object into one coarse geometry with vertex colours, in the object's own frame. */
@@ -55,44 +55,44 @@ export function* mergeMeshesInSlices(
   root: Object3D,
   { cell = 0.2, mergedCell, exclude = new Set(), only = () => true, painted }: MergeOptions = {},
 ): Generator<undefined, BufferGeometry, undefined> {
-  const sources = sourcesOf(root, exclude, only);
+  const sources = collectSources(root, exclude, only);
   yield;
-  const target = createTarget(cell, mergedCell);
-  let triangles = 0;
+  const target = createMergedGeometry(cell, mergedCell);
+  let visitedCount = 0;
   for (const source of sources) {
     const { index, drawRange, attributes } = source.mesh.geometry;
-    const corners = (index ?? attributes['position']).count;
-    const end = Math.min(corners, drawRange.start + drawRange.count);
+    const cornerCount = (index ?? attributes['position']).count;
+    const end = Math.min(cornerCount, drawRange.start + drawRange.count);
     // index + 1 of the merged vertex; 0 if not added yet, or with another material
-    const added = new Int32Array(index ? attributes['position'].count : 0);
-    let addedIn: Material | undefined;
-    const add = (corner: number, material: Material): number => {
+    const mergedIndices = new Int32Array(index ? attributes['position'].count : 0);
+    let lastMaterial: Material | undefined;
+    const addCorner = (corner: number, material: Material): number => {
       if (!index) return target.addVertex(source, corner, material);
       const vertex = index.getX(corner);
-      added[vertex] ||= target.addVertex(source, vertex, material) + 1;
-      return added[vertex] - 1;
+      mergedIndices[vertex] ||= target.addVertex(source, vertex, material) + 1;
+      return mergedIndices[vertex] - 1;
     };
     for (let first = drawRange.start; first + 2 < end; first += 3) {
-      if (++triangles % TRIANGLES_A_STEP === 0) yield;
+      if (++visitedCount % TRIANGLES_PER_STEP === 0) yield;
       const material = painted?.get(source.mesh) ?? materialAt(source.mesh, first);
       if (!material?.visible || material.opacity < MIN_OPACITY) continue;
-      if (material !== addedIn) added.fill(0);
-      addedIn = material;
-      target.addTriangle(add(first, material), add(first + 1, material), add(first + 2, material));
+      if (material !== lastMaterial) mergedIndices.fill(0);
+      lastMaterial = material;
+      target.addTriangle(addCorner(first, material), addCorner(first + 1, material), addCorner(first + 2, material));
     }
   }
   return yield* target.finish();
 }
 
-function sourcesOf(root: Object3D, exclude: ReadonlySet<Object3D>, only: (mesh: Mesh) => boolean): Source[] {
+function collectSources(root: Object3D, exclude: ReadonlySet<Object3D>, only: (mesh: Mesh) => boolean): Source[] {
   root.updateWorldMatrix(true, true);
-  const toRoot = new Matrix4().copy(root.matrixWorld).invert();
+  const rootInverse = new Matrix4().copy(root.matrixWorld).invert();
   const sources: Source[] = [];
   const visit = (part: Object3D) => {
     if (exclude.has(part) || part.userData['visualLODProxy'] || !part.visible) return;
     const mesh = part as Mesh & { isInstancedMesh?: boolean };
     if (mesh.isMesh && !mesh.isInstancedMesh && only(mesh)) {
-      const matrix = new Matrix4().multiplyMatrices(toRoot, mesh.matrixWorld);
+      const matrix = new Matrix4().multiplyMatrices(rootInverse, mesh.matrixWorld);
       sources.push({ mesh, matrix, normals: new Matrix3().getNormalMatrix(matrix) });
     }
     part.children.forEach(visit);
@@ -109,7 +109,7 @@ function materialAt({ material, geometry: { groups } }: Mesh, corner: number): M
   return material[0];
 }
 
-function createTarget(cell: number, mergedCell: number | undefined) {
+function createMergedGeometry(cell: number, mergedCell: number | undefined) {
   const positions = createTripleBuffer(Float32Array);
   const normals = createTripleBuffer(Float32Array);
   const colours = createTripleBuffer(Float32Array);
@@ -124,37 +124,39 @@ function createTarget(cell: number, mergedCell: number | undefined) {
    * skin would get gaps. So the coordinate is rounded to that grid first.
    */
   const cellOf = (metres: number) => {
-    const place = mergedCell ? Math.round(metres / mergedCell) * mergedCell : metres;
-    return Math.min(CELLS - 1, Math.max(0, Math.round(place / cell) + CELLS / 2));
+    const snapped = mergedCell ? Math.round(metres / mergedCell) * mergedCell : metres;
+    return Math.min(GRID_CELLS - 1, Math.max(0, Math.round(snapped / cell) + GRID_CELLS / 2));
   };
 
   return {
     /**
      * Returns the index of the merged vertex: the first one that was added with a similar position, normal and colour.
      */
-    addVertex({ mesh, matrix, normals: normalMatrix }: Source, at: number, material: Material): number {
+    addVertex({ mesh, matrix, normals: normalMatrix }: Source, vertexIndex: number, material: Material): number {
       const { attributes } = mesh.geometry;
-      position.fromBufferAttribute(attributes['position'] as BufferAttribute, at).applyMatrix4(matrix);
+      position.fromBufferAttribute(attributes['position'] as BufferAttribute, vertexIndex).applyMatrix4(matrix);
       if (attributes['normal']) {
-        normal.fromBufferAttribute(attributes['normal'] as BufferAttribute, at).applyNormalMatrix(normalMatrix);
+        normal
+          .fromBufferAttribute(attributes['normal'] as BufferAttribute, vertexIndex)
+          .applyNormalMatrix(normalMatrix);
       } else {
         normal.set(0, 1, 0);
       }
       const { color, vertexColors } = material as MeshStandardMaterial;
       let { r, g, b } = color ?? WHITE;
-      const own = vertexColors ? attributes['color'] : undefined;
-      if (own) {
-        r *= own.getX(at);
-        g *= own.getY(at);
-        b *= own.getZ(at);
+      const vertexColours = vertexColors ? attributes['color'] : undefined;
+      if (vertexColours) {
+        r *= vertexColours.getX(vertexIndex);
+        g *= vertexColours.getY(vertexIndex);
+        b *= vertexColours.getZ(vertexIndex);
       }
 
-      const place = (cellOf(position.x) * CELLS + cellOf(position.y)) * CELLS + cellOf(position.z);
-      const direction = (halves(normal.x) * 5 + halves(normal.y)) * 5 + halves(normal.z);
-      const look = ((direction * 25 + shade(r)) * 25 + shade(g)) * 25 + shade(b);
-      const next = vertices.size;
-      const vertex = vertices.add(place, mergedCell ? 0 : look);
-      if (vertex !== next) return vertex;
+      const cellKey = (cellOf(position.x) * GRID_CELLS + cellOf(position.y)) * GRID_CELLS + cellOf(position.z);
+      const normalKey = (quantizeNormal(normal.x) * 5 + quantizeNormal(normal.y)) * 5 + quantizeNormal(normal.z);
+      const lookKey = ((normalKey * 25 + quantizeColour(r)) * 25 + quantizeColour(g)) * 25 + quantizeColour(b);
+      const newIndex = vertices.size;
+      const vertex = vertices.add(cellKey, mergedCell ? 0 : lookKey);
+      if (vertex !== newIndex) return vertex;
       positions.add(position.x, position.y, position.z);
       normals.add(normal.x, normal.y, normal.z);
       colours.add(r, g, b);
@@ -167,8 +169,8 @@ function createTarget(cell: number, mergedCell: number | undefined) {
       const min = Math.min(a, b, c);
       const max = Math.max(a, b, c);
       const middle = a + b + c - min - max;
-      const next = triangles.size; // The three indices have 18 bits each and are packed into two numbers.
-      if (triangles.add((min << 9) | (middle >> 9), ((middle & 511) << 18) | max) !== next) return;
+      const newIndex = triangles.size; // The three indices have 18 bits each and are packed into two numbers.
+      if (triangles.add((min << 9) | (middle >> 9), ((middle & 511) << 18) | max) !== newIndex) return;
       indices.add(a, b, c);
     },
 
@@ -192,8 +194,9 @@ function createTarget(cell: number, mergedCell: number | undefined) {
 }
 
 const WHITE = { r: 1, g: 1, b: 1 };
-const halves = (component: number): number => Math.round(component * 2) + 2;
-const shade = (channel: number): number => Math.min(COLOUR_STEPS, Math.max(0, Math.round(channel * COLOUR_STEPS)));
+const quantizeNormal = (component: number): number => Math.round(component * 2) + 2;
+const quantizeColour = (channel: number): number =>
+  Math.min(COLOUR_STEPS, Math.max(0, Math.round(channel * COLOUR_STEPS)));
 
 /** Returns the number of triangles that the renderer draws. */
 export function triangleCount({ index, attributes }: BufferGeometry): number {
@@ -201,7 +204,7 @@ export function triangleCount({ index, attributes }: BufferGeometry): number {
 }
 
 /** Returns the number of draw calls that a mesh takes. */
-export function drawCount({ geometry: { groups } }: Mesh): number {
+export function drawCallCount({ geometry: { groups } }: Mesh): number {
   return Math.max(1, groups.length);
 }
 

@@ -13,8 +13,8 @@ export type Side = -1 | 1;
 
 export type SkinSurfaces = ReturnType<typeof createSkinSurfaces>;
 
-const SLIVER = 1e-16; // triangles are left out if the square of their doubled area is smaller
-const FIRST_CAPACITY = 3000; // vertices
+const MIN_AREA_SQUARED = 1e-16; // triangles are left out if the square of their doubled area is smaller
+const INITIAL_CAPACITY = 3000; // vertices
 
 /** Collects the triangles of a fuselage skin in one list for each kind of surface. */
 export function createSkinSurfaces() {
@@ -46,14 +46,14 @@ type TriangleList = ReturnType<typeof createTriangleList>;
 
 /** A triangle list in typed arrays that grow: a skin has a hundred thousand vertices, too many for plain arrays. */
 function createTriangleList() {
-  let positions = new Float32Array(FIRST_CAPACITY * 3);
-  let normals = new Float32Array(FIRST_CAPACITY * 3);
+  let positions = new Float32Array(INITIAL_CAPACITY * 3);
+  let normals = new Float32Array(INITIAL_CAPACITY * 3);
   let length = 0;
 
   function addCorner(point: SkinPoint, side: Side): void {
     if (length === positions.length) {
-      positions = doubled(positions);
-      normals = doubled(normals);
+      positions = copyToDoubleSize(positions);
+      normals = copyToDoubleSize(normals);
     }
     positions[length] = point[0];
     positions[length + 1] = point[1];
@@ -73,7 +73,7 @@ function createTriangleList() {
   return { addCorner, toGeometry };
 }
 
-function doubled(values: Float32Array<ArrayBuffer>): Float32Array<ArrayBuffer> {
+function copyToDoubleSize(values: Float32Array<ArrayBuffer>): Float32Array<ArrayBuffer> {
   const larger = new Float32Array(values.length * 2);
   larger.set(values);
   return larger;
@@ -86,5 +86,5 @@ function isSliver(a: SkinPoint, b: SkinPoint, c: SkinPoint): boolean {
   const vx = c[0] - a[0];
   const vy = c[1] - a[1];
   const vz = c[2] - a[2];
-  return (uy * vz - uz * vy) ** 2 + (uz * vx - ux * vz) ** 2 + (ux * vy - uy * vx) ** 2 < SLIVER;
+  return (uy * vz - uz * vy) ** 2 + (uz * vx - ux * vz) ** 2 + (ux * vy - uy * vx) ** 2 < MIN_AREA_SQUARED;
 }

@@ -12,25 +12,25 @@ export function splitTriangle(
   c: SkinPoint,
   maxEdge: number,
   add: (a: SkinPoint, b: SkinPoint, c: SkinPoint) => void,
-  splitsLeft = MAX_SPLITS,
+  remainingSplits = MAX_SPLITS,
 ): void {
   const [ab, bc, ca] = [distance(a, b), distance(b, c), distance(c, a)];
   const longest = Math.max(ab, bc, ca);
-  if (longest <= maxEdge || splitsLeft === 0) {
+  if (longest <= maxEdge || remainingSplits === 0) {
     add(a, b, c);
   } else if (longest === ab) {
-    halve(a, b, c, maxEdge, add, splitsLeft);
+    splitFirstEdge(a, b, c, maxEdge, add, remainingSplits);
   } else if (longest === bc) {
-    halve(b, c, a, maxEdge, add, splitsLeft);
+    splitFirstEdge(b, c, a, maxEdge, add, remainingSplits);
   } else {
-    halve(c, a, b, maxEdge, add, splitsLeft);
+    splitFirstEdge(c, a, b, maxEdge, add, remainingSplits);
   }
 }
 
-function halve(...[a, b, c, maxEdge, add, splitsLeft]: Required<Parameters<typeof splitTriangle>>): void {
+function splitFirstEdge(...[a, b, c, maxEdge, add, remainingSplits]: Required<Parameters<typeof splitTriangle>>): void {
   const middle = middleOf(a, b);
-  splitTriangle(a, middle, c, maxEdge, add, splitsLeft - 1);
-  splitTriangle(middle, b, c, maxEdge, add, splitsLeft - 1);
+  splitTriangle(a, middle, c, maxEdge, add, remainingSplits - 1);
+  splitTriangle(middle, b, c, maxEdge, add, remainingSplits - 1);
 }
 
 function distance(a: SkinPoint, b: SkinPoint): number {

@@ -25,14 +25,14 @@ const LOWER_STEPS = 12;
 const FENCE_STEPS = 8;
 const SPLIT_DEFAULTS = { drop: 0.72, sweep: 1.74, chord: 0.24 };
 const KINKED_DEVICES: readonly WingtipKind[] = ['winglet', 'fence', 'split'];
-const KINK = 0.12; // share of a winglet's length over which it bends upwards before it runs straight
+const KINK_SHARE = 0.12; // share of a winglet's length over which it bends upwards before it runs straight
 
 export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): WingPlan {
   const planform = aircraftPlanforms[family];
   const half = profile.span / 2;
   const rootZ = 0.35 * profile.width;
   const rootY = wingRootHeight(profile);
-  const flex = wingFlex(profile, family);
+  const flex = wingFlexFor(profile, family);
   const rows: (readonly [z: number, leading: number, trailing: number])[] = planform.wing.map(
     ([z, leading, trailing]) => [z, profile.length / 2 - leading, profile.length / 2 - trailing],
   );
@@ -62,7 +62,7 @@ export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): W
   const tipRise = planform.tipRise ?? 0;
   const device = wingtipDevices[profile.tip];
   const outboard = Math.max(0, half - tipZ);
-  const upper =
+  const deviceSections =
     device && tipRise > 0
       ? deviceStations(tip, {
           rise: tipRise,
@@ -74,7 +74,7 @@ export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): W
       : [];
   const lower =
     profile.tip === 'split'
-      ? lowerStations(tip, {
+      ? splitTipStations(tip, {
           outboard,
           drop: planform.tipLowerDrop ?? SPLIT_DEFAULTS.drop,
           sweep: planform.tipLowerSweep ?? SPLIT_DEFAULTS.sweep,
@@ -84,7 +84,7 @@ export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): W
 
   return {
     stations,
-    surfaceStations: [...stations, ...upper],
+    surfaceStations: [...stations, ...deviceSections],
     lowerStations: lower,
     tipX: tip.leading,
     tipChord: tip.leading - tip.trailing,
@@ -99,7 +99,7 @@ export function wingRootHeight(profile: AircraftProfile): number {
   return profile.wingY ?? (profile.turboprop ? 0.45 : -0.24) * profile.width;
 }
 
-function wingFlex(profile: AircraftProfile, family: AircraftFamily): number {
+function wingFlexFor(profile: AircraftProfile, family: AircraftFamily): number {
   if (profile.wingFlex !== undefined) return profile.wingFlex;
   if (profile.turboprop) return 0.15;
   if (profile.tip === 'raked-flex') return 2.5;
@@ -112,23 +112,23 @@ function deviceStations(tip: WingStation, { rise, outboard, sweep, chord, kinked
   const tipChord = tip.leading - tip.trailing;
   return Array.from({ length: DEVICE_STEPS }, (_, k) => {
     const t = (k + 1) / DEVICE_STEPS;
-    const bent = t < KINK ? t ** 2 / (2 * KINK) : t - KINK / 2;
-    const up = kinked ? bent / (1 - KINK / 2) : 1 - Math.cos((t * Math.PI) / 2);
-    const out = kinked ? t : Math.sin((t * Math.PI) / 2);
-    const along = 0.35 * out + 0.65 * up;
-    const leading = tip.leading - sweep * along;
+    const bentShare = t < KINK_SHARE ? t ** 2 / (2 * KINK_SHARE) : t - KINK_SHARE / 2;
+    const riseShare = kinked ? bentShare / (1 - KINK_SHARE / 2) : 1 - Math.cos((t * Math.PI) / 2);
+    const outboardShare = kinked ? t : Math.sin((t * Math.PI) / 2);
+    const sweepShare = 0.35 * outboardShare + 0.65 * riseShare;
+    const leading = tip.leading - sweep * sweepShare;
     return {
-      z: tip.z + outboard * out,
-      y: tip.y + rise * up,
+      z: tip.z + outboard * outboardShare,
+      y: tip.y + rise * riseShare,
       leading,
-      trailing: leading - MathUtils.lerp(tipChord, chord, along),
+      trailing: leading - MathUtils.lerp(tipChord, chord, sweepShare),
     };
   });
 }
 
 type LowerShape = { outboard: number; drop: number; sweep: number; chord: number };
 
-function lowerStations(tip: WingStation, { outboard, drop, sweep, chord }: LowerShape): WingStation[] {
+function splitTipStations(tip: WingStation, { outboard, drop, sweep, chord }: LowerShape): WingStation[] {
   return Array.from({ length: LOWER_STEPS + 1 }, (_, k) => {
     const t = k / LOWER_STEPS;
     const leading = tip.leading - sweep * t;
@@ -169,14 +169,14 @@ export function wingAt({ stations }: Pick<WingPlan, 'stations'>, z: number): Omi
   };
 }
 
-const UPPER_CHORD = [0, 0.004, 0.015, 0.04, 0.08, 0.15, 0.25, 0.4, 0.55, 0.7, 0.82, 0.91, 0.97, 1];
+const CHORD_SHARES = [0, 0.004, 0.015, 0.04, 0.08, 0.15, 0.25, 0.4, 0.55, 0.7, 0.82, 0.91, 0.97, 1];
 /**
  * Points around an airfoil: along its upper side (`face` 1) to the trailing edge, and back along its lower side (-1).
  * `t` is the share of the chord.
  */
-const SECTION = [
-  ...UPPER_CHORD.map((t) => ({ t, face: 1 })),
-  ...UPPER_CHORD.slice(1, -1)
+const AIRFOIL_POINTS = [
+  ...CHORD_SHARES.map((t) => ({ t, face: 1 })),
+  ...CHORD_SHARES.slice(1, -1)
     .reverse()
     .map((t) => ({ t, face: -1 })),
 ];
@@ -201,37 +201,37 @@ export function buildLiftingSurface(
 
   const positions: number[] = [];
   stations.forEach((station, i) => {
-    const before = stations[Math.max(0, i - 1)];
-    const after = stations[Math.min(stations.length - 1, i + 1)];
-    const rise = after.y - before.y;
-    const run = after.z - before.z;
-    const reach = Math.hypot(rise, run) || 1;
+    const inboard = stations[Math.max(0, i - 1)];
+    const outboard = stations[Math.min(stations.length - 1, i + 1)];
+    const rise = outboard.y - inboard.y;
+    const run = outboard.z - inboard.z;
+    const slopeLength = Math.hypot(rise, run) || 1;
     const chord = station.leading - station.trailing;
-    for (const { t, face } of SECTION) {
+    for (const { t, face } of AIRFOIL_POINTS) {
       const offset = chord * skinOffset(profile, station.z, t, face);
       positions.push(
         station.leading - chord * t,
-        station.y + (offset * Math.abs(run)) / reach,
-        side * (station.z - (offset * rise) / reach),
+        station.y + (offset * Math.abs(run)) / slopeLength,
+        side * (station.z - (offset * rise) / slopeLength),
       );
     }
   });
 
-  const count = SECTION.length;
+  const ringSize = AIRFOIL_POINTS.length;
   const index: number[] = [];
   const addTriangle = (a: number, b: number, c: number) => index.push(a, side === 1 ? c : b, side === 1 ? b : c);
   for (let i = 1; i < stations.length; i++) {
-    for (let k = 0; k < count; k++) {
-      const next = (k + 1) % count;
-      const [inner, outer] = [(i - 1) * count, i * count];
+    for (let k = 0; k < ringSize; k++) {
+      const next = (k + 1) % ringSize;
+      const [inner, outer] = [(i - 1) * ringSize, i * ringSize];
       addTriangle(inner + k, outer + k, inner + next);
       addTriangle(inner + next, outer + k, outer + next);
     }
   }
-  const last = (stations.length - 1) * count;
-  for (let k = 1; k < count - 1; k++) {
+  const lastRing = (stations.length - 1) * ringSize;
+  for (let k = 1; k < ringSize - 1; k++) {
     addTriangle(0, k, k + 1);
-    addTriangle(last, last + k + 1, last + k);
+    addTriangle(lastRing, lastRing + k + 1, lastRing + k);
   }
 
   const geometry = new BufferGeometry().setAttribute('position', new BufferAttribute(new Float32Array(positions), 3));
@@ -269,14 +269,14 @@ const FLAP_TRACK = { below: 0.18, top: 0.02, depth: 0.16 };
  * Returns a sphere whose upper half is stretched straight up into the wing, so that the fairing hangs like a boat's
  * hull.
  */
-function flapTrackFairing(): BufferGeometry {
-  const ball = new SphereGeometry(1, 16, 8);
-  const { position } = ball.attributes;
+function createFlapTrackFairing(): BufferGeometry {
+  const fairing = new SphereGeometry(1, 16, 8);
+  const { position } = fairing.attributes;
   for (let i = 0; i < position.count; i++) {
     if (position.getY(i) > 0.01) position.setY(i, (FLAP_TRACK.below - FLAP_TRACK.top) / FLAP_TRACK.depth);
   }
-  ball.computeVertexNormals();
-  return ball;
+  fairing.computeVertexNormals();
+  return fairing;
 }
 
 /** Adds one wing with its flap-track fairings and the lower part of its wingtip device. */
@@ -286,7 +286,7 @@ export function addWing({ profile, wingPlan, parts }: AirframeBuild, side: Side)
     for (const share of FLAP_TRACKS) {
       const z = share * wingPlan.half;
       const wing = wingAt(wingPlan, z);
-      parts.add('body', flapTrackFairing, {
+      parts.add('body', createFlapTrackFairing, {
         position: [wing.trailing + 0.35, wing.y - FLAP_TRACK.below, side * z],
         scale: [0.027 * profile.length, FLAP_TRACK.depth, 0.22],
       });
