@@ -11,13 +11,13 @@ import {
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { Triple } from '../airframe/build';
 import type { FuselageStation } from '../airframe/fuselage-loft';
-import { gearUnderside, type Underside, type WingLookup } from '../airframe/underside';
+import { createGearUnderside, type Underside, type WingLookup } from '../airframe/underside';
 import { disableMatrixUpdates } from '../animation-rigs';
 import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
 import { bayDoorPanel, clipGearBays, type GearBay, gearWellGeometry } from './bays';
 import type { GearLeg } from './layout';
-import { type DoorPlan, type GearSite, type LegPlan, planDoors, planLeg, wheelGeometry } from './legs';
+import { createWheels, type DoorPlan, type GearSite, type LegPlan, planDoors, planLeg } from './legs';
 import { type GearRig, gearRigs, poseLandingGear, type RigDoor, type RigLeg } from './motion';
 
 type GearMaterials = { metal: Material; rubber: Material; door: Material };
@@ -61,8 +61,8 @@ export function* buildLandingGearInSlices(
 ): SlicedBuild<Group> {
   let shape = shapes.get(rings);
   if (!shape) {
-    const underside = gearUnderside(profile, family, legs, rings, wingAt);
-    shapes.set(rings, (shape = yield* shapeGear(legs, { profile, family, underside, wingAt })));
+    const underside = createGearUnderside(profile, family, legs, rings, wingAt);
+    shapes.set(rings, (shape = yield* createGearShape(legs, { profile, family, underside, wingAt })));
   }
   const root = new Group();
   root.name = 'Landing gear';
@@ -73,7 +73,7 @@ export function* buildLandingGearInSlices(
     rigLegs.push(leg);
     rigDoors.push(...addDoors(root, legShape.doors, leg, materials.door));
   });
-  if (shape.wells) root.add(wellMesh(shape.wells));
+  if (shape.wells) root.add(createWellMesh(shape.wells));
   root.traverse(disableMatrixUpdates);
   model.add(root);
 
@@ -98,40 +98,40 @@ export function* buildLandingGearInSlices(
   return root;
 }
 
-function* shapeGear(legs: readonly GearLeg[], site: GearSite): SlicedBuild<GearShape> {
+function* createGearShape(legs: readonly GearLeg[], site: GearSite): SlicedBuild<GearShape> {
   const bays: GearBay[] = [];
-  const shaped: LegShape[] = [];
+  const legShapes: LegShape[] = [];
   for (const [i, leg] of legs.entries()) {
     const plan = planLeg(leg, i, site);
-    const doors = planDoors(plan, site).map((door) => shapeDoor(door, bays, site.underside));
+    const doors = planDoors(plan, site).map((door) => createDoorShape(door, bays, site.underside));
     for (const bay of [plan.bay, plan.strutBay]) if (bay) bays.push(bay);
-    shaped.push({ plan, ...wheelGeometry(leg), cover: plan.nose && plan.bay ? strutCover(leg) : null, doors });
+    legShapes.push({ plan, ...createWheels(leg), cover: plan.nose && plan.bay ? createStrutCover(leg) : null, doors });
     yield;
   }
-  return { legs: shaped, bays, wells: bays.length > 0 ? gearWellGeometry(bays, site.underside) : null };
+  return { legs: legShapes, bays, wells: bays.length > 0 ? gearWellGeometry(bays, site.underside) : null };
 }
 
 /** Returns the door that is fixed to a nose strut, in the strut's frame, where its height is 1. */
-function strutCover({ radius }: GearLeg): BufferGeometry {
+function createStrutCover({ radius }: GearLeg): BufferGeometry {
   const cover = new BoxGeometry(0.035, 0.3, 1.25 * radius).translate(-0.12, -0.35, 0);
   cover.clearGroups();
   return cover;
 }
 
 /** `bays` are those of the previous legs. A door of a body leg ends where they begin. */
-function shapeDoor(plan: DoorPlan, bays: readonly GearBay[], underside: Underside): DoorShape {
-  const hinge = hingeOf(plan, underside);
-  const whole = bayDoorPanel(plan.area, underside);
-  const panel = plan.kind === 'body' ? clipGearBays(whole, bays) : whole;
+function createDoorShape(plan: DoorPlan, bays: readonly GearBay[], underside: Underside): DoorShape {
+  const hinge = hingePosition(plan, underside);
+  const fullPanel = bayDoorPanel(plan.area, underside);
+  const panel = plan.kind === 'body' ? clipGearBays(fullPanel, bays) : fullPanel;
   return { plan, panel: panel.translate(-hinge[0], -hinge[1], -hinge[2]), hinge };
 }
 
-function hingeOf({ area, side }: DoorPlan, underside: Underside): Triple {
+function hingePosition({ area, side }: DoorPlan, underside: Underside): Triple {
   const z = side > 0 ? area.z1 : area.z0;
-  return [(area.x0 + area.x1) / 2, highestAlong(area, z, underside) - HINGE_DROP_M, z];
+  return [(area.x0 + area.x1) / 2, highestSkinAlong(area, z, underside) - HINGE_DROP_M, z];
 }
 
-function highestAlong({ x0, x1 }: { x0: number; x1: number }, z: number, underside: Underside): number {
+function highestSkinAlong({ x0, x1 }: { x0: number; x1: number }, z: number, underside: Underside): number {
   let highest = -Infinity;
   for (let i = 0; i <= 8; i++) highest = Math.max(highest, underside(x0 + ((x1 - x0) * i) / 8, z));
   return highest;
@@ -144,12 +144,12 @@ function addLeg(root: Group, shape: LegShape, i: number, { metal, rubber, door }
   const steering = new Group();
   steering.name = plan.nose ? 'Nose steering pivot' : 'Fixed main axle';
   steering.userData.gearSteering = plan.nose;
-  steering.add(part(shape.metal, metal), part(shape.rubber, rubber));
+  steering.add(createPart(shape.metal, metal), createPart(shape.rubber, rubber));
   bogie.add(steering);
-  const strut = part(STRUT, metal, 'Gear strut');
-  if (cover) strut.add(part(cover, door, 'Nose strut door'));
+  const strut = createPart(STRUT, metal, 'Gear strut');
+  if (cover) strut.add(createPart(cover, door, 'Nose strut door'));
   root.add(bogie, strut);
-  const brace = plan.braceHip && part(BRACE, metal, 'Drag brace');
+  const brace = plan.braceHip && createPart(BRACE, metal, 'Drag brace');
   if (brace) root.add(brace);
   return { ...plan, bogie, steering, strut, brace };
 }
@@ -157,19 +157,19 @@ function addLeg(root: Group, shape: LegShape, i: number, { metal, rubber, door }
 function addDoors(root: Group, doors: readonly DoorShape[], leg: RigLeg, material: Material): RigDoor[] {
   let parent = root;
   let parentHinge: Triple = [0, 0, 0];
-  return doors.map(({ plan, panel, hinge: place }) => {
+  return doors.map(({ plan, panel, hinge: position }) => {
     const { kind, side, bay, angle, section } = plan;
     const hinge = new Group();
     if (!section) {
       parent = root;
       parentHinge = [0, 0, 0];
     }
-    hinge.position.set(place[0] - parentHinge[0], place[1] - parentHinge[1], place[2] - parentHinge[2]);
-    hinge.add(part(panel, material, doorName(plan)));
+    hinge.position.set(position[0] - parentHinge[0], position[1] - parentHinge[1], position[2] - parentHinge[2]);
+    hinge.add(createPart(panel, material, doorName(plan)));
     parent.add(hinge);
     if (kind === 'atr-fold') {
       parent = hinge; // the next section of a folding door is attached to this one
-      parentHinge = place;
+      parentHinge = position;
     }
     return { hinge, kind, side, bay, leg, angle, section };
   });
@@ -180,13 +180,13 @@ function doorName({ kind, section = 0 }: DoorPlan): string {
   return kind === 'strut' ? 'Attached strut door' : 'Wheel bay door';
 }
 
-function wellMesh(shape: BufferGeometry): Mesh {
+function createWellMesh(shape: BufferGeometry): Mesh {
   const wells = new Mesh(shape, new MeshStandardMaterial({ color: WELL_COLOR, roughness: 1, side: DoubleSide }));
   wells.name = 'Recessed gear wells';
   return wells;
 }
 
-function part(shape: BufferGeometry, material: Material, name = ''): Mesh {
+function createPart(shape: BufferGeometry, material: Material, name = ''): Mesh {
   const mesh = new Mesh(shape, material);
   mesh.name = name;
   mesh.castShadow = true;

@@ -22,16 +22,16 @@ const SIDES = [-1, 1] as const;
  */
 export function gearLayoutFor(profile: AircraftProfile, family: AircraftFamily): GearLeg[] {
   const { gear } = aircraftPlanforms[family];
-  return gear ? measuredLayout(gear, profile, family) : typicalLayout(profile);
+  return gear ? measuredLayout(gear, profile, family) : estimatedLayout(profile);
 }
 
 function measuredLayout(gear: PlanformGear, profile: AircraftProfile, family: AircraftFamily): GearLeg[] {
-  const half = profile.length / 2;
+  const noseX = profile.length / 2;
   const { axle, radius, pair, track, center, centerWheels, body, bodyTrack } = gear;
   const main = { radius, pair, axle };
   const legs: GearLeg[] = [
     {
-      x: half - gear.nose,
+      x: noseX - gear.nose,
       z: 0,
       n: profile.fixedGear ? 1 : 2,
       radius: gear.noseRadius,
@@ -42,18 +42,18 @@ function measuredLayout(gear: PlanformGear, profile: AircraftProfile, family: Ai
   ];
   const single = family === 'DHC6' || family === 'C130';
   for (const side of SIDES) {
-    legs.push({ ...main, x: half - gear.main, z: (side * track) / 2, n: profile.wheels, single });
+    legs.push({ ...main, x: noseX - gear.main, z: (side * track) / 2, n: profile.wheels, single });
   }
-  if (center !== undefined) legs.push({ ...main, x: half - center, z: 0, n: centerWheels!, center: true });
+  if (center !== undefined) legs.push({ ...main, x: noseX - center, z: 0, n: centerWheels!, center: true });
   if (body !== undefined) {
     const n = family === 'A380' ? 6 : 4;
-    for (const side of SIDES) legs.push({ ...main, x: half - body, z: (side * bodyTrack!) / 2, n, body: true });
+    for (const side of SIDES) legs.push({ ...main, x: noseX - body, z: (side * bodyTrack!) / 2, n, body: true });
   }
   return legs;
 }
 
 /** Returns an estimated layout for a family whose gear was never measured. */
-function typicalLayout({ length, width, wheels, rearEngines }: AircraftProfile): GearLeg[] {
+function estimatedLayout({ length, width, wheels, rearEngines }: AircraftProfile): GearLeg[] {
   const radius = rearEngines ? 0.42 : 0.61;
   const pair = 0.96 * radius;
   return [
