@@ -7,7 +7,7 @@ import { buildAircraftModel } from '../aircraft-model';
 import { disposeAircraftModel } from '../placement/model-placement';
 import { describeAircraftModel } from '../types/model-description';
 import { applyTailLivery } from './tail-livery';
-import { fillGround, fitTailImage, tailTexture, visibleBox } from './tail-texture';
+import { fillTransparentBackground, fitTailImage, tailTexture, visibleBox } from './tail-texture';
 
 const brands = vi.hoisted(() => new Map<string, object>());
 vi.mock('../../flights/airline-brands', () => ({
@@ -109,7 +109,7 @@ test('the transparent ground and the soft rim of the artwork take the colour, it
   expect(visibleBox(pixels, width)).toEqual({ x: 10, y: 10, width: 20, height: 20 });
 
   const ground = [0x10, 0x20, 0x30, 255];
-  expect(finishNow(fillGround(pixels, width, '#102030'))).toBe(true);
+  expect(finishNow(fillTransparentBackground(pixels, width, '#102030'))).toBe(true);
   expect([at(0, 0), at(10, 20), at(29, 20), at(20, 10), at(20, 29)]).toEqual(Array(5).fill(ground));
   for (const [x, y] of [
     [11, 11],
@@ -118,7 +118,7 @@ test('the transparent ground and the soft rim of the artwork take the colour, it
   ]) {
     expect(at(x, y)).toEqual([200, 0, 0, 255]);
   }
-  expect(finishNow(fillGround(pixels, width, '#000000'))).toBe(false); // nothing is transparent any more
+  expect(finishNow(fillTransparentBackground(pixels, width, '#000000'))).toBe(false); // nothing is transparent any more
 });
 
 test('the card says which model is drawn, in whose colours, and who told the type', () => {
