@@ -6,7 +6,7 @@ export type ApronTest = (point: readonly [x: number, y: number, z: number]) => b
 const DEFAULT_WIDTH_M = 23;
 const MARGIN_M = 1;
 
-type Area = { minX: number; maxX: number; minZ: number; maxZ: number };
+type PlanBounds = { minX: number; maxX: number; minZ: number; maxZ: number };
 type PlanPoints = readonly (readonly [x: number, z: number])[];
 
 /**
@@ -19,10 +19,10 @@ export function createApronTest({
   features,
 }: Pick<AirportSceneData, 'aprons' | 'taxiways' | 'features'>): ApronTest {
   const runways = features.filter((feature) => feature.kind === 'runway');
-  const areas = aprons.map(({ points }) => ({ points, ...areaOf(points, 0) }));
+  const areas = aprons.map(({ points }) => ({ points, ...boundsAround(points, 0) }));
   const lines = [...taxiways, ...runways].map(({ points = [], width }) => {
-    const clear = (width ?? DEFAULT_WIDTH_M) / 2 + MARGIN_M;
-    return { points, clear, ...areaOf(points, clear) };
+    const minDistance = (width ?? DEFAULT_WIDTH_M) / 2 + MARGIN_M;
+    return { points, clear: minDistance, ...boundsAround(points, minDistance) };
   });
 
   return ([x, , z]) => {
@@ -33,12 +33,12 @@ export function createApronTest({
       break;
     }
     if (!onApron) return false;
-    for (const line of lines) if (isWithin(line, x, z) && isBeside(line.points, line.clear, x, z)) return false;
+    for (const line of lines) if (isWithin(line, x, z) && isNearLine(line.points, line.clear, x, z)) return false;
     return true;
   };
 }
 
-function areaOf(points: PlanPoints, margin: number): Area {
+function boundsAround(points: PlanPoints, margin: number): PlanBounds {
   const area = { minX: Infinity, maxX: -Infinity, minZ: Infinity, maxZ: -Infinity };
   for (const [x, z] of points) {
     area.minX = Math.min(area.minX, x - margin);
@@ -49,17 +49,17 @@ function areaOf(points: PlanPoints, margin: number): Area {
   return area;
 }
 
-const isWithin = ({ minX, maxX, minZ, maxZ }: Area, x: number, z: number) =>
+const isWithin = ({ minX, maxX, minZ, maxZ }: PlanBounds, x: number, z: number) =>
   x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 
 /** Returns whether a point is nearer to the line than `clear`. Points beyond the ends of a segment do not count. */
-function isBeside(points: PlanPoints, clear: number, x: number, z: number): boolean {
+function isNearLine(points: PlanPoints, minDistance: number, x: number, z: number): boolean {
   for (let i = 1; i < points.length; i++) {
     const [ax, az] = points[i - 1];
     const dx = points[i][0] - ax;
     const dz = points[i][1] - az;
     const t = ((x - ax) * dx + (z - az) * dz) / (dx * dx + dz * dz || 1);
-    if (t >= 0 && t <= 1 && Math.hypot(ax + dx * t - x, az + dz * t - z) < clear) return true;
+    if (t >= 0 && t <= 1 && Math.hypot(ax + dx * t - x, az + dz * t - z) < minDistance) return true;
   }
   return false;
 }

@@ -8,36 +8,38 @@ const CIRCLE = Array.from({ length: 12 }, (_, step): Point => {
 
 /** Returns the convex outline at a distance around all points, counter-clockwise. */
 export const grownHull = (points: readonly Point[], margin: number): [number, number][] =>
-  grow(convexHull(points), margin);
+  addCircle(convexHull(points), margin);
 
 /** Like `grownHull`, for the corners of an outline that does not cross itself. Takes a tenth of the time. */
 export const grownOutline = (ring: readonly Point[], margin: number): [number, number][] =>
-  grow(hullOfRing(ring), margin);
+  addCircle(convexHullOfRing(ring), margin);
 
 /**
  * Returns the Minkowski sum of a hull and a circle: their edges, sorted by direction. Both turn counter-clockwise, so
  * it is enough to merge the two lists.
  */
-function grow(hull: readonly Point[], margin: number): [number, number][] {
+function addCircle(hull: readonly Point[], margin: number): [number, number][] {
   const outline: [number, number][] = [];
-  let corner = 0;
-  let step = 0;
+  let hullIndex = 0;
+  let circleIndex = 0;
   let from = hull[0];
-  let circle = CIRCLE[0];
-  while (corner < hull.length || step < CIRCLE.length) {
-    outline.push([from[0] + margin * circle[0], from[1] + margin * circle[1]]);
-    const to = corner + 1 < hull.length ? hull[corner + 1] : hull[0];
-    const onward = step + 1 < CIRCLE.length ? CIRCLE[step + 1] : CIRCLE[0];
-    let turn = (to[0] - from[0]) * (onward[1] - circle[1]) - (to[1] - from[1]) * (onward[0] - circle[0]);
-    if (step === CIRCLE.length) turn = 1;
-    else if (corner === hull.length) turn = -1;
+  let circlePoint = CIRCLE[0];
+  while (hullIndex < hull.length || circleIndex < CIRCLE.length) {
+    outline.push([from[0] + margin * circlePoint[0], from[1] + margin * circlePoint[1]]);
+    const to = hullIndex + 1 < hull.length ? hull[hullIndex + 1] : hull[0];
+    const nextCirclePoint = circleIndex + 1 < CIRCLE.length ? CIRCLE[circleIndex + 1] : CIRCLE[0];
+    let turn =
+      (to[0] - from[0]) * (nextCirclePoint[1] - circlePoint[1]) -
+      (to[1] - from[1]) * (nextCirclePoint[0] - circlePoint[0]);
+    if (circleIndex === CIRCLE.length) turn = 1;
+    else if (hullIndex === hull.length) turn = -1;
     if (turn >= 0) {
-      corner++;
+      hullIndex++;
       from = to;
     }
     if (turn <= 0) {
-      step++;
-      circle = onward;
+      circleIndex++;
+      circlePoint = nextCirclePoint;
     }
   }
   return outline;
@@ -48,9 +50,9 @@ export function convexHull(points: readonly Point[]): Point[] {
   const sorted = [...points].sort((a, b) => a[0] - b[0] || a[1] - b[1]);
   const hull: Point[] = [];
   // First the lower side from left to right, then the upper side back.
-  for (let index = 0; index < sorted.length; index++) addCorner(hull, sorted[index], 1);
-  const below = hull.length;
-  for (let index = sorted.length - 2; index >= 0; index--) addCorner(hull, sorted[index], below);
+  for (let index = 0; index < sorted.length; index++) addHullCorner(hull, sorted[index], 1);
+  const lowerLength = hull.length;
+  for (let index = sorted.length - 2; index >= 0; index--) addHullCorner(hull, sorted[index], lowerLength);
   if (hull.length > 1) hull.pop(); // the last corner is the first one again
   return hull;
 }
@@ -59,7 +61,7 @@ export function convexHull(points: readonly Point[]): Point[] {
  * Returns the convex hull of a ring that does not cross itself (Melkman's algorithm). The hull of the corners up to now
  * lies between the indices `first` and `last`. Both hold the corner that was added last.
  */
-function hullOfRing(ring: readonly Point[]): Point[] {
+function convexHullOfRing(ring: readonly Point[]): Point[] {
   let third = 2;
   while (third < ring.length && sideOf(ring[0], ring[1], ring[third]) === 0) third++;
   if (third >= ring.length) return convexHull(ring); // all corners lie on one line
@@ -79,10 +81,10 @@ function hullOfRing(ring: readonly Point[]): Point[] {
     while (!turnsLeft(hull[last - 1], hull[last], corner)) last--;
     hull[++last] = corner;
   }
-  return fromLeftmost(hull.slice(first, last));
+  return startAtLeftmost(hull.slice(first, last));
 }
 
-function fromLeftmost(hull: readonly Point[]): Point[] {
+function startAtLeftmost(hull: readonly Point[]): Point[] {
   let leftmost = 0;
   for (let index = 1; index < hull.length; index++) {
     const [x, y] = hull[index];
@@ -92,8 +94,8 @@ function fromLeftmost(hull: readonly Point[]): Point[] {
   return [...hull.slice(leftmost), ...hull.slice(0, leftmost)];
 }
 
-function addCorner(hull: Point[], point: Point, kept: number): void {
-  while (hull.length > kept && !turnsLeft(hull[hull.length - 2], hull[hull.length - 1], point)) hull.pop();
+function addHullCorner(hull: Point[], point: Point, minLength: number): void {
+  while (hull.length > minLength && !turnsLeft(hull[hull.length - 2], hull[hull.length - 1], point)) hull.pop();
   hull.push(point);
 }
 

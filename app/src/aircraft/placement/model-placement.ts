@@ -4,20 +4,20 @@ import { aircraftFootprint, type Footprint } from './footprints';
 
 // ── Footprint ──
 
-type Placed = { x: number; z: number; yaw: number; footprint: Footprint };
+type PlacedFootprint = { x: number; z: number; yaw: number; footprint: Footprint };
 /** By type, because some callers pass the designator and others the family. */
-const placed = new WeakMap<Object3D, Map<string, Placed>>();
+const footprintsByModel = new WeakMap<Object3D, Map<string, PlacedFootprint>>();
 
 /** Returns the footprint of a model at its current position. It is the same object until the model moves. */
 export function aircraftFootprintOf(object: Object3D, type: string = object.userData['model']): Footprint {
   const { x, z } = object.position;
   const yaw = object.rotation.y;
-  let types = placed.get(object);
-  if (!types) placed.set(object, (types = new Map()));
-  const known = types.get(type);
-  if (known && known.x === x && known.z === z && known.yaw === yaw) return known.footprint;
+  let footprintsByType = footprintsByModel.get(object);
+  if (!footprintsByType) footprintsByModel.set(object, (footprintsByType = new Map()));
+  const previous = footprintsByType.get(type);
+  if (previous && previous.x === x && previous.z === z && previous.yaw === yaw) return previous.footprint;
   const footprint = aircraftFootprint(type, [x, z], [Math.cos(yaw), -Math.sin(yaw)]);
-  types.set(type, { x, z, yaw, footprint });
+  footprintsByType.set(type, { x, z, yaw, footprint });
   return footprint;
 }
 
@@ -27,7 +27,7 @@ const RUNWAY_FLOOR_M = surfaceLayerHeights.runway + 0.03; // keeps tyres clear o
 const TILT_MARGIN_M = 0.5;
 
 /** The height of a model's lowest point, as the model is tilted. `up` is the vertical component of each of its axes. */
-type Tilt = { up: [number, number, number]; points: readonly number[]; lowest: number };
+type Tilt = { up: [number, number, number]; points: readonly number[]; lowestHeight: number };
 const tilts = new WeakMap<Object3D, Tilt>();
 const rotation = new Matrix4();
 
@@ -36,27 +36,27 @@ export function settleAircraftOnGround(model: Object3D, floor = RUNWAY_FLOOR_M):
   const points: readonly number[] | undefined = model.userData['supportPoints'];
   if (!points?.length) return;
   const { elements } = rotation.makeRotationFromQuaternion(model.quaternion);
-  const a = elements[1];
-  const b = elements[5];
-  const c = elements[9];
+  const upX = elements[1];
+  const upY = elements[5];
+  const upZ = elements[9];
   let tilt = tilts.get(model);
   // The lowest point is kept, because a model has thousands of points and most models stay level for hours.
-  if (!tilt || tilt.points !== points || tilt.up[0] !== a || tilt.up[1] !== b || tilt.up[2] !== c) {
-    if (!tilt) tilts.set(model, (tilt = { up: [0, 0, 0], points, lowest: 0 }));
-    tilt.up[0] = a;
-    tilt.up[1] = b;
-    tilt.up[2] = c;
+  if (!tilt || tilt.points !== points || tilt.up[0] !== upX || tilt.up[1] !== upY || tilt.up[2] !== upZ) {
+    if (!tilt) tilts.set(model, (tilt = { up: [0, 0, 0], points, lowestHeight: 0 }));
+    tilt.up[0] = upX;
+    tilt.up[1] = upY;
+    tilt.up[2] = upZ;
     tilt.points = points;
-    tilt.lowest = lowestOf(points, a, b, c);
+    tilt.lowestHeight = lowestHeight(points, upX, upY, upZ);
   }
-  const margin = TILT_MARGIN_M * (Math.abs(a) + Math.abs(c));
-  model.position.y = Math.max(model.position.y, floor + margin - tilt.lowest);
+  const margin = TILT_MARGIN_M * (Math.abs(upX) + Math.abs(upZ));
+  model.position.y = Math.max(model.position.y, floor + margin - tilt.lowestHeight);
 }
 
-function lowestOf(points: readonly number[], a: number, b: number, c: number): number {
+function lowestHeight(points: readonly number[], upX: number, upY: number, upZ: number): number {
   let lowest = Infinity;
   for (let i = 0; i < points.length; i += 3) {
-    const height = a * points[i] + b * points[i + 1] + c * points[i + 2];
+    const height = upX * points[i] + upY * points[i + 1] + upZ * points[i + 2];
     if (height < lowest) lowest = height;
   }
   return lowest;
@@ -65,20 +65,20 @@ function lowestOf(points: readonly number[], a: number, b: number, c: number): n
 // ── Graphics memory ──
 
 /** Number of models that use each geometry. A geometry that is not listed has one user. */
-const users = new WeakMap<BufferGeometry, number>();
+const userCounts = new WeakMap<BufferGeometry, number>();
 
 /** Counts a new model as a user of its geometries, so that they stay in memory when another model is disposed of. */
-export function holdGeometries(model: Object3D): void {
-  for (const geometry of resourcesOf(model).geometries) users.set(geometry, (users.get(geometry) ?? 0) + 1);
+export function countGeometryUsers(model: Object3D): void {
+  for (const geometry of resourcesOf(model).geometries) userCounts.set(geometry, (userCounts.get(geometry) ?? 0) + 1);
 }
 
 /** Frees the graphics memory that only this model uses. Textures stay, because liveries are shared. */
 export function disposeAircraftModel(model: Object3D): void {
   const { geometries, materials } = resourcesOf(model);
   for (const geometry of geometries) {
-    const others = (users.get(geometry) ?? 1) - 1;
-    users.set(geometry, others);
-    if (others <= 0) geometry.dispose();
+    const remainingUsers = (userCounts.get(geometry) ?? 1) - 1;
+    userCounts.set(geometry, remainingUsers);
+    if (remainingUsers <= 0) geometry.dispose();
   }
   for (const material of materials) material.dispose();
 }
