@@ -34,7 +34,7 @@ export const overwingExits: Readonly<Partial<Record<AircraftFamily, readonly num
 };
 
 /** Height of the cabin windows' centres above the fuselage axis. The heights of the doors follow from it. */
-export const cabinHeights: Readonly<Partial<Record<AircraftFamily, number>>> = {
+export const cabinWindowHeights: Readonly<Partial<Record<AircraftFamily, number>>> = {
   A320: 0.7,
   A330: 0.9,
   A350: 1.02,
@@ -48,20 +48,20 @@ export const cabinHeights: Readonly<Partial<Record<AircraftFamily, number>>> = {
   EJet: 0.57,
   Global: 0.4,
 };
-export const DEFAULT_CABIN_HEIGHT = 0.65;
+export const DEFAULT_CABIN_WINDOW_HEIGHT = 0.65;
 
-const mainDeck = { width: 1.07, height: 2.13, y: -0.43 };
-const upperDeck = { width: 1.07, height: 2.13, y: 2.35 };
+const MAIN_DECK_DOOR = { width: 1.07, height: 2.13, y: -0.43 };
+const UPPER_DECK_DOOR = { width: 1.07, height: 2.13, y: 2.35 };
 /** Measured from the middle of the fuselage, unlike those of all other families. */
 export const a380Doors: readonly AircraftDoor[] = [
-  { id: 'M1', x: 29.9, ...mainDeck },
-  { id: 'M2', x: 19.8, ...mainDeck },
-  { id: 'M3', x: 3.5, ...mainDeck, width: 0.84 },
-  { id: 'M4', x: -8.5, ...mainDeck },
-  { id: 'M5', x: -17.4, ...mainDeck },
-  { id: 'U1', x: 15.4, ...upperDeck },
-  { id: 'U2', x: -4, ...upperDeck },
-  { id: 'U3', x: -12.9, ...upperDeck },
+  { id: 'M1', x: 29.9, ...MAIN_DECK_DOOR },
+  { id: 'M2', x: 19.8, ...MAIN_DECK_DOOR },
+  { id: 'M3', x: 3.5, ...MAIN_DECK_DOOR, width: 0.84 },
+  { id: 'M4', x: -8.5, ...MAIN_DECK_DOOR },
+  { id: 'M5', x: -17.4, ...MAIN_DECK_DOOR },
+  { id: 'U1', x: 15.4, ...UPPER_DECK_DOOR },
+  { id: 'U2', x: -4, ...UPPER_DECK_DOOR },
+  { id: 'U3', x: -12.9, ...UPPER_DECK_DOOR },
 ];
 
 const b748Door = { y: -0.12, width: 1.19, height: 1.93, windowY: 0.58 };
@@ -70,7 +70,7 @@ const paratroopWindow = { windowWidth: 0.3, windowHeight: 0.35 };
 
 /** Doors of the families that do not share the common layout. */
 // biome-ignore format: a table
-export const ownDoors: Readonly<Partial<Record<AircraftFamily, readonly DoorRow[]>>> = {
+export const specialDoors: Readonly<Partial<Record<AircraftFamily, readonly DoorRow[]>>> = {
   BelugaST: [{ id: 'CREW', d: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],
   BelugaXL: [{ id: 'CREW', d: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],
   B744LCF: [{ id: 'CREW', d: 6.6, y: 0, width: 0.8, height: 1.8 }],
@@ -101,11 +101,12 @@ export const ownDoors: Readonly<Partial<Record<AircraftFamily, readonly DoorRow[
   ],
 };
 
-const crew = (d: number, changes: Changes = {}): DoorRow => {
+const crewDoor = (d: number, changes: Changes = {}): DoorRow => {
   return { id: 'CREW', d, y: 0.32, windowY: 0.58, width: 1.07, height: 1.88, side: -1, ...changes };
 };
-const mainDeckCrew = (d: number, id = 'CREW') => crew(d, { id, y: 0.04, width: 1.19, height: 1.93, deck: 'main' });
-const upperCrew: DoorRow = {
+const mainDeckCrewDoor = (d: number, id = 'CREW') =>
+  crewDoor(d, { id, y: 0.04, width: 1.19, height: 1.93, deck: 'main' });
+const upperDeckCrewDoor: DoorRow = {
   id: 'UPPER-CREW',
   d: 8,
   y: 2.36,
@@ -115,40 +116,46 @@ const upperCrew: DoorRow = {
   deck: 'upper',
   window: false,
 };
-const plain = { window: false, handle: false } as const;
-const cargo = (d: number, y: number, width: number, height: number): DoorRow => {
-  return { id: 'MAIN-CARGO', d, y, width, height, side: -1, deck: 'main', ...plain };
+const WITHOUT_WINDOW = { window: false, handle: false } as const;
+const cargoDoor = (d: number, y: number, width: number, height: number): DoorRow => {
+  return { id: 'MAIN-CARGO', d, y, width, height, side: -1, deck: 'main', ...WITHOUT_WINDOW };
 };
 /** `y` is given only for a door in the tail cone, which rises there. */
-const hold = (id: 'FWD-HOLD' | 'AFT-HOLD' | 'BULK', d: number, width: number, height: number, y?: number): DoorRow => {
-  return { id, d, y, width, height, side: 1, deck: 'lower', ...plain };
+const holdDoor = (
+  id: 'FWD-HOLD' | 'AFT-HOLD' | 'BULK',
+  d: number,
+  width: number,
+  height: number,
+  y?: number,
+): DoorRow => {
+  return { id, d, y, width, height, side: 1, deck: 'lower', ...WITHOUT_WINDOW };
 };
 
 // biome-ignore format: a table
 export const freighterDoors: Readonly<Record<NonNullable<AircraftProfile['cargoVariant']>, readonly DoorRow[]>> = {
   '738BCF': [
-    crew(4.7, { width: 0.82 }), crew(4.7, { width: 0.82, side: 1 }), cargo(8.9, 0.28, 3.56, 2.18),
-    hold('FWD-HOLD', 12, 1.22, 0.88), hold('AFT-HOLD', 27.4, 1.22, 0.88),
+    crewDoor(4.7, { width: 0.82 }), crewDoor(4.7, { width: 0.82, side: 1 }), cargoDoor(8.9, 0.28, 3.56, 2.18),
+    holdDoor('FWD-HOLD', 12, 1.22, 0.88), holdDoor('AFT-HOLD', 27.4, 1.22, 0.88),
   ],
   '752F': [
-    crew(4.35, { width: 0.61, height: 1.78 }), cargo(8.13, 0.28, 3.4, 2.18),
-    hold('FWD-HOLD', 13.2, 1.4, 1.12), hold('AFT-HOLD', 34.2, 1.4, 1.12),
+    crewDoor(4.35, { width: 0.61, height: 1.78 }), cargoDoor(8.13, 0.28, 3.4, 2.18),
+    holdDoor('FWD-HOLD', 13.2, 1.4, 1.12), holdDoor('AFT-HOLD', 34.2, 1.4, 1.12),
   ],
   '763F': [
-    crew(5.7), cargo(11.93, 0.45, 3.4, 2.62),
-    hold('FWD-HOLD', 12.3, 3.4, 1.75), hold('AFT-HOLD', 38.4, 3.4, 1.75, -1.3), hold('BULK', 41.9, 1.14, 0.97, -1.2),
+    crewDoor(5.7), cargoDoor(11.93, 0.45, 3.4, 2.62),
+    holdDoor('FWD-HOLD', 12.3, 3.4, 1.75), holdDoor('AFT-HOLD', 38.4, 3.4, 1.75, -1.3), holdDoor('BULK', 41.9, 1.14, 0.97, -1.2),
   ],
   '77F': [
-    crew(6.74, { height: 1.93 }), crew(6.74, { height: 1.93, side: 1 }), cargo(41.2, 0.55, 3.72, 3.05),
-    hold('FWD-HOLD', 11.8, 2.69, 1.7), hold('AFT-HOLD', 41.7, 2.69, 1.7), hold('BULK', 46.3, 1.02, 1.19, -1.7),
+    crewDoor(6.74, { height: 1.93 }), crewDoor(6.74, { height: 1.93, side: 1 }), cargoDoor(41.2, 0.55, 3.72, 3.05),
+    holdDoor('FWD-HOLD', 11.8, 2.69, 1.7), holdDoor('AFT-HOLD', 41.7, 2.69, 1.7), holdDoor('BULK', 46.3, 1.02, 1.19, -1.7),
   ],
   '744F': [
-    mainDeckCrew(9.5), mainDeckCrew(55, 'AFT-CREW'), upperCrew, cargo(46.1, 0.65, 3.4, 3.05),
-    hold('FWD-HOLD', 13.3, 2.8, 1.68), hold('AFT-HOLD', 46.5, 2.8, 1.68), hold('BULK', 50.1, 1.12, 1.19),
+    mainDeckCrewDoor(9.5), mainDeckCrewDoor(55, 'AFT-CREW'), upperDeckCrewDoor, cargoDoor(46.1, 0.65, 3.4, 3.05),
+    holdDoor('FWD-HOLD', 13.3, 2.8, 1.68), holdDoor('AFT-HOLD', 46.5, 2.8, 1.68), holdDoor('BULK', 50.1, 1.12, 1.19),
   ],
   '748F': [
-    mainDeckCrew(9.5), upperCrew, cargo(49.96, 0.65, 3.4, 3.05),
-    hold('FWD-HOLD', 13.3, 2.8, 1.68), hold('AFT-HOLD', 50.67, 2.8, 1.68), hold('BULK', 54.28, 1.12, 1.19),
+    mainDeckCrewDoor(9.5), upperDeckCrewDoor, cargoDoor(49.96, 0.65, 3.4, 3.05),
+    holdDoor('FWD-HOLD', 13.3, 2.8, 1.68), holdDoor('AFT-HOLD', 50.67, 2.8, 1.68), holdDoor('BULK', 54.28, 1.12, 1.19),
   ],
 };
 

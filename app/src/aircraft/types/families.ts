@@ -81,7 +81,7 @@ export function aircraftFamilyOf(designator: unknown): AircraftFamily {
   const text = String(designator)
     .toUpperCase()
     .replace(/[\s_-]/g, '');
-  return FAMILY_RULES.find(([, form]) => form.test(text))?.[0] ?? 'Unknown';
+  return FAMILY_RULES.find(([, pattern]) => pattern.test(text))?.[0] ?? 'Unknown';
 }
 
 type RouteEvidence = { route_type?: unknown; terminal?: unknown; domestic?: unknown };

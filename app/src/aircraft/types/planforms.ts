@@ -270,7 +270,7 @@ const MAX_WING = [
 function max737(family: Max737Family): AircraftPlanform {
   const { wingShift, main } = max737Variants[family];
   return {
-    wing: shiftedWing(MAX_WING, wingShift),
+    wing: shiftWing(MAX_WING, wingShift),
     tipRise: 2.2,
     tipSweep: 1.74,
     tipChord: 0.55,
@@ -283,7 +283,7 @@ function max737(family: Max737Family): AircraftPlanform {
   };
 }
 
-function shiftedWing(wing: AircraftPlanform['wing'], aft: number): AircraftPlanform['wing'] {
+function shiftWing(wing: AircraftPlanform['wing'], aft: number): AircraftPlanform['wing'] {
   return wing.map(([z, leading, trailing]) => [z, leading + aft, trailing + aft]);
 }
 
@@ -405,7 +405,7 @@ export const aircraftPlanforms: Readonly<Record<AircraftFamily, AircraftPlanform
   777: b777,
   B77F: {
     ...b777,
-    wing: shiftedWing(b777.wing, -5.33),
+    wing: shiftWing(b777.wing, -5.33),
     engines: [[20, 9.61]],
     gear: { ...b777Gear, main: 31.78 },
   },

@@ -88,7 +88,7 @@ export const max737Variants: Readonly<Record<Max737Family, Max737Variant>> = {
   B3XM: { variant: '10', length: 43.79, wingShift: 2.6, main: 22.43, exits: [19.3, 20.27], midExit: 28.06, aftDoor: 36.2, aftHold: 32.28, page: 28 },
 };
 
-type WrittenFamily =
+type BaseFamily =
   | 'A320'
   | 'A330'
   | 'A350'
@@ -107,7 +107,7 @@ type WrittenFamily =
   | 'C130';
 
 // biome-ignore format: a table
-const written: Readonly<Record<WrittenFamily, AircraftProfile>> = {
+const baseProfiles: Readonly<Record<BaseFamily, AircraftProfile>> = {
   A320: { name: 'Airbus A320 CEO 家族', length: 37.57, span: 35.8, width: 3.95, height: 11.76, cg: 3.8, engine: 1.05, tip: 'sharklet', wheels: 2 },
   A330: { name: 'Airbus A330 CEO 家族', length: 63.66, span: 60.3, width: 5.64, height: 16.79, cg: 5.3, engine: 1.38, tip: 'winglet', wheels: 4 },
   A350: { name: 'Airbus A350 家族', length: 66.8, span: 64.75, width: 5.96, height: 17.05, cg: 5.6, engine: 1.65, tip: 'curved', wheels: 4 },
@@ -129,13 +129,13 @@ const written: Readonly<Record<WrittenFamily, AircraftProfile>> = {
 };
 
 /** Returns the profile of another family with some values replaced. */
-function copyOf(baseFamily: WrittenFamily, changes: Partial<AircraftProfile>): AircraftProfile {
-  return { ...written[baseFamily], baseFamily, ...changes };
+function deriveProfile(baseFamily: BaseFamily, changes: Partial<AircraftProfile>): AircraftProfile {
+  return { ...baseProfiles[baseFamily], baseFamily, ...changes };
 }
 
 function max737(family: Max737Family): AircraftProfile {
   const { variant, length } = max737Variants[family];
-  return copyOf('737', {
+  return deriveProfile('737', {
     name: `Boeing 737 MAX ${variant}`,
     length,
     span: 35.92,
@@ -152,32 +152,32 @@ function max737(family: Max737Family): AircraftProfile {
 }
 
 // biome-ignore format: a table
-const b748 = copyOf('747', { name: 'Boeing 747-8 Intercontinental', length: 76.25, span: 68.4, height: 19.36, engine: 1.6, tip: 'raked', chevrons: true, humpEnd: 33.6, humpTaper: 8.2 });
+const b748 = deriveProfile('747', { name: 'Boeing 747-8 Intercontinental', length: 76.25, span: 68.4, height: 19.36, engine: 1.6, tip: 'raked', chevrons: true, humpEnd: 33.6, humpTaper: 8.2 });
 
 /** Each family has a profile object of its own, so that the family can be found from it. */
 // biome-ignore format: a table
 export const aircraftProfiles: Readonly<Record<AircraftFamily, AircraftProfile>> = {
-  ...written,
-  Unknown: copyOf('A320', { name: '機型未辨識' }),
-  A320neo: copyOf('A320', { name: 'Airbus A320 NEO 家族', engine: 1.22 }),
-  A330neo: copyOf('A330', { name: 'Airbus A330 NEO 家族', length: 63.69, span: 64, engine: 1.7, tip: 'curved' }),
-  A340: copyOf('A330', { name: 'Airbus A340-200／300', length: 63.69, engine: 1.06 }),
-  A346: copyOf('A330', { name: 'Airbus A340-500／600', length: 75.36, span: 63.45, height: 17.93, engine: 1.45 }),
-  BelugaST: copyOf('A300', { name: 'Airbus 大白鯨', length: 56.15, height: 17.24, freighter: true, oversize: 'ST', bodyWidth: 7.4 }),
-  BelugaXL: copyOf('A330', { name: 'Airbus 超級大白鯨', length: 63.1, height: 18.9, freighter: true, oversize: 'XL', bodyWidth: 8.8 }),
+  ...baseProfiles,
+  Unknown: deriveProfile('A320', { name: '機型未辨識' }),
+  A320neo: deriveProfile('A320', { name: 'Airbus A320 NEO 家族', engine: 1.22 }),
+  A330neo: deriveProfile('A330', { name: 'Airbus A330 NEO 家族', length: 63.69, span: 64, engine: 1.7, tip: 'curved' }),
+  A340: deriveProfile('A330', { name: 'Airbus A340-200／300', length: 63.69, engine: 1.06 }),
+  A346: deriveProfile('A330', { name: 'Airbus A340-500／600', length: 75.36, span: 63.45, height: 17.93, engine: 1.45 }),
+  BelugaST: deriveProfile('A300', { name: 'Airbus 大白鯨', length: 56.15, height: 17.24, freighter: true, oversize: 'ST', bodyWidth: 7.4 }),
+  BelugaXL: deriveProfile('A330', { name: 'Airbus 超級大白鯨', length: 63.1, height: 18.9, freighter: true, oversize: 'XL', bodyWidth: 8.8 }),
   B37M: max737('B37M'),
   B38M: max737('B38M'),
   B38M200: max737('B38M200'),
   B39M: max737('B39M'),
   B3XM: max737('B3XM'),
-  B738BCF: copyOf('737', { name: 'Boeing 737-800BCF', freighter: true, cargoVariant: '738BCF' }),
-  B744F: copyOf('747', { name: 'Boeing 747-400F', freighter: true, cargoVariant: '744F', noseCargoDoor: true, humpEnd: 24.2, humpTaper: 11 }),
-  B744LCF: copyOf('747', { name: 'Boeing Dreamlifter', length: 71.68, height: 21.54, tip: 'plain', freighter: true, oversize: 'LCF', bodyWidth: 8.38 }),
+  B738BCF: deriveProfile('737', { name: 'Boeing 737-800BCF', freighter: true, cargoVariant: '738BCF' }),
+  B744F: deriveProfile('747', { name: 'Boeing 747-400F', freighter: true, cargoVariant: '744F', noseCargoDoor: true, humpEnd: 24.2, humpTaper: 11 }),
+  B744LCF: deriveProfile('747', { name: 'Boeing Dreamlifter', length: 71.68, height: 21.54, tip: 'plain', freighter: true, oversize: 'LCF', bodyWidth: 8.38 }),
   B748: b748,
   B748F: { ...b748, name: 'Boeing 747-8F', freighter: true, cargoVariant: '748F', noseCargoDoor: true, humpEnd: 25, humpTaper: 11 },
-  B752F: copyOf('757', { name: 'Boeing 757-200F', freighter: true, cargoVariant: '752F' }),
-  B763F: copyOf('767', { name: 'Boeing 767-300F', freighter: true, cargoVariant: '763F' }),
-  B77F: copyOf('777', { name: 'Boeing 777 Freighter', length: 63.73, height: 18.6, freighter: true, cargoVariant: '77F' }),
+  B752F: deriveProfile('757', { name: 'Boeing 757-200F', freighter: true, cargoVariant: '752F' }),
+  B763F: deriveProfile('767', { name: 'Boeing 767-300F', freighter: true, cargoVariant: '763F' }),
+  B77F: deriveProfile('777', { name: 'Boeing 777 Freighter', length: 63.73, height: 18.6, freighter: true, cargoVariant: '77F' }),
 };
 
 /** Returns the profile of a type. An unrecognised designator has that of an A320. */
