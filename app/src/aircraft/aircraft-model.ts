@@ -13,7 +13,7 @@ import {
 } from './airframe/build';
 import { addBodyDetails, addWingBodyFairing, addWingStruts } from './airframe/details';
 import { buildFuselage, type Fuselage, type FuselageStation, fuselageRings } from './airframe/fuselage-loft';
-import { joinCorners } from './airframe/joined-corners';
+import { mergeEqualVertices } from './airframe/joined-corners';
 import { createAirframeMaterials } from './airframe/materials';
 import { hasCockpitMask } from './airframe/skin-cuts';
 import { addAuxiliaryFins, addTailplane, addVerticalTail } from './airframe/tail-surfaces';
@@ -26,7 +26,7 @@ import { buildLandingGearInSlices } from './gear/landing-gear';
 import { type GearLeg, gearLayoutFor } from './gear/layout';
 import type { GearState } from './gear/motion';
 import { applyMilitaryLivery } from './livery/military-livery';
-import { holdGeometries } from './placement/model-placement';
+import { countGeometryUsers } from './placement/model-placement';
 import { type AircraftFamily, aircraftFamilyOf } from './types/families';
 import { aircraftPlanforms } from './types/planforms';
 import { type AircraftProfile, aircraftProfiles } from './types/profiles';
@@ -59,7 +59,7 @@ type AircraftModelData = {
 };
 export type AircraftModel = Group & { userData: AircraftModelData };
 
-const ABOVE_RUNWAY_M = 0.03; // keeps tyres clear of the paving
+const TYRE_GAP_M = 0.03; // keeps tyres clear of the paving
 const DEFAULT_FIN_COLOR = 0x5c7897;
 const SIDES = [-1, 1] as const;
 
@@ -70,11 +70,11 @@ type AirframeShape = {
   supportPoints?: readonly number[];
 };
 /** The shapes that were used last. Lofting one takes as long as several frames on a phone. */
-const shapes = new Map<string, AirframeShape>();
+const cachedShapes = new Map<string, AirframeShape>();
 const MAX_SHAPES = 16; // 1 to 2 MB each
 
 /**
- * Returns the key of a type in `shapes`. The types of a family share a shape unless their cockpit surrounds or
+ * Returns the key of a type in `cachedShapes`. The types of a family share a shape unless their cockpit surrounds or
  * reversers differ.
  */
 function shapeKeyOf(designator: string, family: AircraftFamily): string {
@@ -98,9 +98,10 @@ export function* buildAircraftModelInSlices(
   const model = new Group() as AircraftModel;
   model.name = profile.name;
   const shapeKey = shapeKeyOf(designator, family);
-  const known = shapes.get(shapeKey) ?? (yield* packagedShape(designator, family));
+  const cachedShape = cachedShapes.get(shapeKey) ?? (yield* loadPackagedShape(designator, family));
   const parts = createAirframeParts();
-  const stations = known?.stations ?? addSkin(parts, buildFuselage(profile, family, { model: designator }));
+  const stations =
+    cachedShape?.stations ?? addFuselageParts(parts, buildFuselage(profile, family, { model: designator }));
   const build: AirframeBuild = {
     model,
     designator,
@@ -110,7 +111,7 @@ export function* buildAircraftModelInSlices(
     wingPlan: wingPlanFor(profile, family),
     stations,
     materials: createAirframeMaterials({ profile, finColor, inferred }),
-    parts: known ? { add() {} } : parts,
+    parts: cachedShape ? { add() {} } : parts,
     inferred,
   };
 
@@ -118,20 +119,22 @@ export function* buildAircraftModelInSlices(
   yield;
   const gearLayout = yield* addGear(build);
   yield;
-  const surfaces = known?.surfaces ?? cutBays(build, parts.merge());
-  const skin = addSurfaceMeshes(build, surfaces);
+  const surfaces = cachedShape?.surfaces ?? cutBays(build, parts.merge());
+  const skinMeshes = addSurfaceMeshes(build, surfaces);
   if (profile.cargo) paintMilitary(build);
   addLights(build, gearLayout);
   yield;
-  const supportPoints = known?.supportPoints ?? [...(yield* lowestPoints(model)), ...propellerRims.flat()];
-  describeModel(build, gearLayout, supportPoints);
+  const supportPoints = cachedShape?.supportPoints ?? [...(yield* findLowestPoints(model)), ...propellerRims.flat()];
+  setModelData(build, gearLayout, supportPoints);
 
-  if (fitsStoredGeometry(designator, family)) useBundledGeometry(model, `aircraft:${family}`);
+  if (hasStoredGeometry(designator, family)) useBundledGeometry(model, `aircraft:${family}`);
   // Later models reuse the geometries that this model has now, so that no second copy stays in memory. Camouflage is
   // painted on the plain surfaces each time.
-  const worn = profile.cargo ? surfaces : skin.map((mesh, i) => [surfaces[i][0], mesh.geometry] as const);
-  keepShape(shapeKey, { stations, surfaces: worn, supportPoints });
-  holdGeometries(model);
+  const reusableSurfaces = profile.cargo
+    ? surfaces
+    : skinMeshes.map((mesh, i) => [surfaces[i][0], mesh.geometry] as const);
+  cacheShape(shapeKey, { stations, surfaces: reusableSurfaces, supportPoints });
+  countGeometryUsers(model);
   updatePartsWhenMoved(model);
   return registerVisualLod(model, {
     kind: 'aircraft',
@@ -145,7 +148,7 @@ export function* buildAircraftModelInSlices(
  * Returns whether the vehicle package has the geometry of this type. It has one set for each family, but the reversers
  * of a 737-200 have doors, while those of other 737s have sliding sleeves.
  */
-function fitsStoredGeometry(designator: string, family: AircraftFamily): boolean {
+function hasStoredGeometry(designator: string, family: AircraftFamily): boolean {
   return family !== '737' || reverserKindFor(designator, family) !== 'target';
 }
 
@@ -153,20 +156,20 @@ function fitsStoredGeometry(designator: string, family: AircraftFamily): boolean
  * Returns the skin from the vehicle package, so that a phone need not loft it. Military transports are always lofted,
  * because camouflage is painted on the plain surfaces.
  */
-function* packagedShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
+function* loadPackagedShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
   const profile = aircraftProfiles[family];
-  if (profile.cargo || !fitsStoredGeometry(designator, family)) return undefined;
+  if (profile.cargo || !hasStoredGeometry(designator, family)) return undefined;
   const surfaces = (yield* unpackStoredSurfaces(`aircraft:${family}`)) as [MaterialRole, BufferGeometry][];
   return surfaces.length ? { stations: fuselageRings(profile, family), surfaces } : undefined;
 }
 
-function keepShape(key: string, shape: AirframeShape): void {
-  shapes.delete(key);
-  shapes.set(key, shape); // now the last entry; the first one has been unused for longest
-  if (shapes.size > MAX_SHAPES) shapes.delete(shapes.keys().next().value!);
+function cacheShape(key: string, shape: AirframeShape): void {
+  cachedShapes.delete(key);
+  cachedShapes.set(key, shape); // now the last entry; the first one has been unused for longest
+  if (cachedShapes.size > MAX_SHAPES) cachedShapes.delete(cachedShapes.keys().next().value!);
 }
 
-function addSkin(parts: AirframeParts, fuselage: Fuselage): readonly FuselageStation[] {
+function addFuselageParts(parts: AirframeParts, fuselage: Fuselage): readonly FuselageStation[] {
   const surfaces = [
     ['body', fuselage.body],
     ['cockpitGlass', fuselage.glass],
@@ -204,8 +207,8 @@ function* addGear({ model, profile, family, wingPlan, materials, stations }: Air
   const legs = gearLayoutFor(profile, family);
   const { metal, rubber, secondary } = materials;
   const wingLookup = (z: number) => wingAt(wingPlan, z);
-  const look = { metal, rubber, door: secondary };
-  model.userData.gear = yield* buildLandingGearInSlices(model, profile, family, legs, wingLookup, look, {
+  const gearMaterials = { metal, rubber, door: secondary };
+  model.userData.gear = yield* buildLandingGearInSlices(model, profile, family, legs, wingLookup, gearMaterials, {
     rings: stations,
   });
   return legs;
@@ -216,7 +219,7 @@ function cutBays({ model }: AirframeBuild, surfaces: [MaterialRole, BufferGeomet
   const bays: GearBay[] = model.userData.gearBays ?? [];
   return surfaces.map(([role, geometry]): [MaterialRole, BufferGeometry] => [
     role,
-    joinCorners(clipGearBays(geometry, bays)),
+    mergeEqualVertices(clipGearBays(geometry, bays)),
   ]);
 }
 
@@ -244,7 +247,7 @@ function addLights({ model, profile, family, wingPlan, materials, stations }: Ai
   buildAircraftLights(model, profile, family, materials.cockpitGlass, cabinMaterial, { rings: stations });
 }
 
-function describeModel(build: AirframeBuild, legs: readonly GearLeg[], supportPoints: readonly number[]): void {
+function setModelData(build: AirframeBuild, legs: readonly GearLeg[], supportPoints: readonly number[]): void {
   const { model, designator, family, profile, wingPlan } = build;
   const [tipX, tipY, tipZ] = wingPlan.tip;
   Object.assign(model.userData, {
@@ -256,13 +259,13 @@ function describeModel(build: AirframeBuild, legs: readonly GearLeg[], supportPo
       [tipX, tipY, tipZ],
     ],
     mainGear: legs.filter((leg) => leg.z !== 0 || leg.center).map((leg) => [leg.x, 0.15 - profile.cg, leg.z]),
-    groundHeight: profile.cg + surfaceLayerHeights.runway + ABOVE_RUNWAY_M,
+    groundHeight: profile.cg + surfaceLayerHeights.runway + TYRE_GAP_M,
     supportPoints,
   } satisfies Partial<AircraftModelData>);
 }
 
 /** Returns the lowest vertex in each cell of a half-metre grid, as x, y, z, x, y, z … */
-function* lowestPoints(model: Group): SlicedBuild<number[]> {
+function* findLowestPoints(model: Group): SlicedBuild<number[]> {
   const points: number[] = [];
   const offsets = new Map<number, number>(); // index in `points` of the vertex of each cell
   const vertex = new Vector3();

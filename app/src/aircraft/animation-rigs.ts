@@ -4,7 +4,7 @@ import type { Object3D } from 'three';
  * Returns a store for what an animator remembers of each model. The data is attached to the model itself under a global
  * symbol. In userData it would be cloned and exported with the model.
  */
-export function rigStore<Rig extends object>(name: string) {
+export function createRigStore<Rig extends object>(name: string) {
   const key = Symbol.for(name);
   type Holder = Object3D & { [rig: symbol]: Rig | undefined };
   return {

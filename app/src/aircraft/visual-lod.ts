@@ -15,8 +15,14 @@ import {
 import { skipMatricesWhileHidden } from '../scene/contracts/frozen-matrices';
 import type { RenderProfile } from '../scene/contracts/render-profile';
 import type { MaterialRole } from './airframe/build';
-import { cabinPanes } from './airframe/cabin-panes';
-import { drawCount, type MergeOptions, mergeMeshesInSlices, meshesOf, triangleCount } from './airframe/merged-meshes';
+import { flattenCabinPanes } from './airframe/cabin-panes';
+import {
+  drawCallCount,
+  type MergeOptions,
+  mergeMeshesInSlices,
+  meshesOf,
+  triangleCount,
+} from './airframe/merged-meshes';
 import { disableMatrixUpdates } from './animation-rigs';
 import type { ReverserState } from './engines/reversers';
 import type { GearState } from './gear/motion';
@@ -26,14 +32,14 @@ import type { GearState } from './gear/motion';
 /** Objects with the same kind and key share their simplified shape. `extent` is their largest dimension in metres. */
 type VisualLodSpec = { kind?: string; key?: string; extent?: number };
 
-const SMALL_M = 12;
+const MAX_SMALL_M = 12;
 const registry = new Set<WeakRef<Object3D>>();
 const specs = new WeakMap<Object3D, Required<VisualLodSpec>>();
 
 /** Registers an object to be drawn as one coarse mesh while it is small on the screen. */
 export function registerVisualLod<T extends Object3D>(
   object: T,
-  { kind = 'vehicle', key = object.name, extent = SMALL_M }: VisualLodSpec = {},
+  { kind = 'vehicle', key = object.name, extent = MAX_SMALL_M }: VisualLodSpec = {},
 ): T {
   if (!specs.has(object)) {
     specs.set(object, { kind, key, extent });
@@ -51,16 +57,16 @@ type VisualLodContext = {
   height(): number;
 };
 
-const NEAR_M = { large: 220, small: 40 };
+const ALWAYS_DETAILED_M = { large: 220, small: 40 };
 const MIN_PX = { usual: 76, at30: 110 };
 // Full detail returns at a larger size than it is dropped at, so that an object at the limit does not flicker.
-const RETURN_FACTOR = 1.3;
+const RESTORE_FACTOR = 1.3;
 /** Below this size, an object has a much coarser body and no fans, which take as many draw calls as all other parts. */
-const SPECK_PX = 30;
+const MAX_SPECK_PX = 30;
 /** Below this size, an object is drawn without its landing gear. */
-const GEAR_PX = 12;
+const MIN_GEAR_PX = 12;
 /** Below this size, the fin is smaller than a pixel and drawn in one colour, without artwork. */
-const FIN_PX = 6;
+const MIN_FIN_ART_PX = 6;
 const contexts = new WeakMap<Object3D, VisualLodContext>();
 const eye = new Vector3();
 
@@ -85,9 +91,9 @@ export function prefersDistanceProxy(
   const profile = context.profile();
   if (profile.detailCulling === false) return false;
   const distance = viewDistance(context, position);
-  if (distance < (extent > SMALL_M ? NEAR_M.large : NEAR_M.small)) return false;
+  if (distance < (extent > MAX_SMALL_M ? ALWAYS_DETAILED_M.large : ALWAYS_DETAILED_M.small)) return false;
   const limit = profile.fps === 30 ? MIN_PX.at30 : MIN_PX.usual;
-  return pixelSize(context, distance, extent) < (wasFar ? RETURN_FACTOR * limit : limit);
+  return pixelSize(context, distance, extent) < (wasFar ? RESTORE_FACTOR * limit : limit);
 }
 
 const viewDistance = ({ camera }: VisualLodContext, position: Vector3): number =>
@@ -144,11 +150,11 @@ const RESCAN_MS = 500;
 const SLICE_MS = 1.2;
 /** In longer frames, merging may take this share of the time: full detail costs most where frames are slow. */
 const SLOW_FRAME = { fromMs: 100, share: 0.05, maxMs: 50 };
-const STEERS_RAD = 0.001;
-const CELL = { share: 1 / 160, minM: 0.06 };
+const MIN_STEERING_RAD = 0.001;
+const MERGE_CELL = { share: 1 / 160, minM: 0.06 };
 const SPECK_CELL_SHARE = 1 / 24;
-const LOOK = { color: 0xffffff, roughness: 0.6, metalness: 0.08, vertexColors: true, side: DoubleSide };
-const LIVE_MARKS = ['runtimeLighting', 'runtimeEngineFans', 'runtimeArticulation'];
+const PROXY_MATERIAL = { color: 0xffffff, roughness: 0.6, metalness: 0.08, vertexColors: true, side: DoubleSide };
+const LIVE_PART_MARKS = ['runtimeLighting', 'runtimeEngineFans', 'runtimeArticulation'];
 /** Keys in userData by which a tap identifies the object that a mesh belongs to. */
 const SELECTION_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'featureId'];
 
@@ -181,9 +187,9 @@ export function createVisualLodManager({
   const context: VisualLodContext = { camera, profile, height };
   contexts.set(root, context);
   const tracked = new Map<Object3D, Tracked>();
-  const shapes = createShapes(clock);
+  const shapes = createShapeCache(clock);
   /** Objects without visible meshes. They are skipped, or every scan would try to merge them again. */
-  const empty = new WeakSet<Object3D>();
+  const invisibleObjects = new WeakSet<Object3D>();
   const position = new Vector3();
   const stats: VisualLodStats = {
     registered: 0,
@@ -194,85 +200,85 @@ export function createVisualLodManager({
     sourceDraws: 0,
     proxyDraws: 0,
   };
-  /** The objects that a round checks, a few in each frame. `counted` replaces `stats` when the round ends. */
-  const round: Tracked[] = [];
-  const counted = { ...stats };
-  let next = 0;
-  let built = false;
+  /** The objects that a round checks, a few in each frame. `pendingStats` replaces `stats` when the round ends. */
+  const roundEntries: Tracked[] = [];
+  const pendingStats = { ...stats };
+  let nextIndex = 0;
+  let hasSimplifiedOne = false;
   let lastProfile: RenderProfile | undefined;
   let updatedAt = -Infinity;
   let scannedAt = -Infinity;
   let isSettled = false;
 
-  function scan(): void {
+  function findObjects(): void {
     for (const [object, { simplified }] of tracked) {
-      if (isUnder(root, object)) continue;
+      if (isWithin(root, object)) continue;
       if (simplified) restore(object, simplified);
       tracked.delete(object);
     }
     for (const reference of registry) {
       const object = reference.deref();
       if (!object) registry.delete(reference);
-      else if (!tracked.has(object) && !empty.has(object) && isUnder(root, object)) {
+      else if (!tracked.has(object) && !invisibleObjects.has(object) && isWithin(root, object)) {
         tracked.set(object, { object, spec: specs.get(object)!, far: false });
       }
     }
-    round.length = 0;
-    for (const entry of tracked.values()) round.push(entry);
+    roundEntries.length = 0;
+    for (const entry of tracked.values()) roundEntries.push(entry);
   }
 
   function beginRound(now: number): void {
     if (now < scannedAt || now - scannedAt >= RESCAN_MS) {
       scannedAt = now;
-      scan();
+      findObjects();
     }
-    for (const key in counted) counted[key as keyof VisualLodStats] = 0;
-    built = false;
-    next = 0;
+    for (const key in pendingStats) pendingStats[key as keyof VisualLodStats] = 0;
+    hasSimplifiedOne = false;
+    nextIndex = 0;
   }
 
   /** Checks the next objects of the round. Simplifies one object per round, and more until the clock reaches `end`. */
   function update(now: number, end = 0): void {
-    shapes.work(end);
-    const current = profile();
-    const isAtOnce = current !== lastProfile || !(now >= updatedAt && now - updatedAt < UPDATE_MS);
-    const looks = isAtOnce ? Infinity : Math.ceil((round.length * (now - updatedAt)) / UPDATE_MS);
-    lastProfile = current;
+    shapes.mergeUntil(end);
+    const currentProfile = profile();
+    const checksAll = currentProfile !== lastProfile || !(now >= updatedAt && now - updatedAt < UPDATE_MS);
+    const checkCount = checksAll ? Infinity : Math.ceil((roundEntries.length * (now - updatedAt)) / UPDATE_MS);
+    lastProfile = currentProfile;
     updatedAt = now;
-    if (isAtOnce || next >= round.length) beginRound(now);
-    const until = Math.min(next + looks, round.length);
-    while (next < until) look(round[next++]!, end);
-    if (next < round.length) return;
-    Object.assign(stats, counted);
-    isSettled = !built && !shapes.isBusy();
+    if (checksAll || nextIndex >= roundEntries.length) beginRound(now);
+    const endIndex = Math.min(nextIndex + checkCount, roundEntries.length);
+    while (nextIndex < endIndex) updateObject(roundEntries[nextIndex++]!, end);
+    if (nextIndex < roundEntries.length) return;
+    Object.assign(stats, pendingStats);
+    isSettled = !hasSimplifiedOne && !shapes.isBusy();
   }
 
-  function look(entry: Tracked, end: number): void {
+  function updateObject(entry: Tracked, end: number): void {
     const { object, spec } = entry;
     const forceNear = needsDetail(object) || isFocused(object);
     object.updateWorldMatrix(true, false);
     position.setFromMatrixPosition(object.matrixWorld);
     entry.far = prefersDistanceProxy(context, position, spec.extent, entry.far, forceNear);
-    if (entry.far && !entry.simplified && (!built || clock() < end)) {
+    if (entry.far && !entry.simplified && (!hasSimplifiedOne || clock() < end)) {
       const shape = shapes.shapeOf(object, spec, 'body');
       if (shape === null) {
-        empty.add(object);
+        invisibleObjects.add(object);
         tracked.delete(object);
         return;
       }
       if (shape) {
         entry.simplified = simplify(object, shape, shapes.panesOf(object, spec));
-        built = true;
+        hasSimplifiedOne = true;
       }
     }
-    counted.registered++;
+    pendingStats.registered++;
     if (entry.simplified) {
       const pixels = pixelSize(context, viewDistance(context, position), spec.extent);
-      show(entry, entry.simplified, pixels);
-      coarsen(object, entry.simplified, spec, entry.far ? pixels : Infinity);
+      switchDetail(entry, entry.simplified, pixels);
+      adaptToSize(object, entry.simplified, spec, entry.far ? pixels : Infinity);
     }
-    if (entry.far && entry.simplified) count(entry.simplified);
-    else counted.near++;
+    if (entry.far && entry.simplified) addToStats(entry.simplified);
+    else pendingStats.near++;
   }
 
   function settle(budgetMs: number): boolean {
@@ -284,14 +290,14 @@ export function createVisualLodManager({
     return isSettled;
   }
 
-  function show({ object, spec, far }: Tracked, simplified: Simplified, pixels: number): void {
+  function switchDetail({ object, spec, far }: Tracked, simplified: Simplified, pixels: number): void {
     const { detail, proxy, fin, tail } = simplified;
     const hidden = object.userData['modelOccluded'] === true;
     detail.visible = !far && !hidden;
     proxy.visible = far && !hidden;
     if (fin && tail && tail.geometry !== fin.geometry) tail.geometry = fin.geometry; // the aircraft has a new livery
     const gearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
-    if (far && gearDown && pixels >= GEAR_PX && simplified.gear === undefined) {
+    if (far && gearDown && pixels >= MIN_GEAR_PX && simplified.gear === undefined) {
       detail.visible = true; // hidden parts would not be merged
       const shape = shapes.shapeOf(object, spec, 'gear');
       detail.visible = false;
@@ -300,27 +306,27 @@ export function createVisualLodManager({
     if (simplified.gear) simplified.gear.visible = gearDown;
   }
 
-  function coarsen(
+  function adaptToSize(
     { userData }: Object3D,
     { body, shape, fans, fin, tail, gear }: Simplified,
     spec: Required<VisualLodSpec>,
     pixels: number,
   ): void {
-    const isSpeck = pixels < SPECK_PX;
-    body.geometry = (isSpeck && shapes.speckOf(shape, spec)) || shape;
+    const isSpeck = pixels < MAX_SPECK_PX;
+    body.geometry = (isSpeck && shapes.coarseBodyOf(shape, spec)) || shape;
     if (fans) fans.visible = !isSpeck && !userData['modelOccluded'];
-    if (fin && tail) tail.material = paintOf(fin, pixels);
-    if (gear && pixels < GEAR_PX) gear.visible = false;
+    if (fin && tail) tail.material = distantFinMaterial(fin, pixels);
+    if (gear && pixels < MIN_GEAR_PX) gear.visible = false;
   }
 
-  function count({ proxy, fullDraws, fullTriangles }: Simplified): void {
-    counted.far++;
-    counted.sourceDraws += fullDraws;
-    counted.sourceTriangles += fullTriangles;
+  function addToStats({ proxy, fullDraws, fullTriangles }: Simplified): void {
+    pendingStats.far++;
+    pendingStats.sourceDraws += fullDraws;
+    pendingStats.sourceTriangles += fullTriangles;
     for (const part of proxy.children) {
       if (!part.visible) continue;
-      counted.proxyDraws += drawCount(part as Mesh);
-      counted.proxyTriangles += triangleCount((part as Mesh).geometry);
+      pendingStats.proxyDraws += drawCallCount(part as Mesh);
+      pendingStats.proxyTriangles += triangleCount((part as Mesh).geometry);
     }
   }
 
@@ -347,7 +353,7 @@ export function createVisualLodManager({
   };
 }
 
-function isUnder(root: Object3D, object: Object3D): boolean {
+function isWithin(root: Object3D, object: Object3D): boolean {
   for (let part: Object3D | null = object; part; part = part.parent) if (part === root) return true;
   return false;
 }
@@ -358,7 +364,7 @@ function needsDetail({ userData }: Object3D): boolean {
   const reverser = userData['reverserState'] as ReverserState | undefined;
   return Boolean(
     gear?.moving ||
-      Math.abs(gear?.steering ?? 0) > STEERS_RAD ||
+      Math.abs(gear?.steering ?? 0) > MIN_STEERING_RAD ||
       reverser?.active ||
       userData['modelOccluded'] ||
       userData['visualLastPosition'] ||
@@ -372,8 +378,8 @@ function needsDetail({ userData }: Object3D): boolean {
  * Returns whether a part stays visible beside the simplified model: lamps, fans, and the marker that can replace a
  * model.
  */
-const isLive = (object: Object3D, part: Object3D): boolean =>
-  part === object.userData['positionMarker'] || LIVE_MARKS.some((mark) => part.userData[mark]);
+const isLivePart = (object: Object3D, part: Object3D): boolean =>
+  part === object.userData['positionMarker'] || LIVE_PART_MARKS.some((mark) => part.userData[mark]);
 
 const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tail') as Mesh | undefined;
 
@@ -381,9 +387,9 @@ const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tai
  * Returns the material of a distant fin. Few pixels show the left face's artwork everywhere. The fewest show the colour
  * of the edges, so that the fins of all airlines look alike to the renderer.
  */
-function paintOf({ material }: Mesh, pixels: number): Mesh['material'] {
-  if (!Array.isArray(material) || pixels >= SPECK_PX) return material;
-  return material.at(pixels < FIN_PX ? -1 : 0)!;
+function distantFinMaterial({ material }: Mesh, pixels: number): Mesh['material'] {
+  if (!Array.isArray(material) || pixels >= MAX_SPECK_PX) return material;
+  return material.at(pixels < MIN_FIN_ART_PX ? -1 : 0)!;
 }
 
 const surfaceOf = (object: Object3D, role: MaterialRole) =>
@@ -401,7 +407,7 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
     if (force || proxy.matrixWorldNeedsUpdate) Object3D.prototype.updateMatrixWorld.call(proxy, force);
   };
   const fin = finOf(object);
-  const material = new MeshStandardMaterial(LOOK);
+  const material = new MeshStandardMaterial(PROXY_MATERIAL);
   const body = addProxyMesh(object, proxy, shape, material);
   let tail: Mesh | undefined;
   if (fin) {
@@ -412,7 +418,7 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
   // a mesh of their own, because they glow at night
   if (panes) addProxyMesh(object, proxy, panes, surfaceOf(object, 'cabinWindows')!.material);
 
-  detail.add(...object.children.filter((part) => !isLive(object, part)));
+  detail.add(...object.children.filter((part) => !isLivePart(object, part)));
   object.add(detail, proxy);
   const meshes = meshesOf(detail);
   const castShadow = meshes.some((mesh) => mesh.castShadow);
@@ -426,7 +432,7 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
     fin,
     tail,
     fans: object.children.find((part) => part.userData['runtimeEngineFans']),
-    fullDraws: meshes.reduce((sum, mesh) => sum + drawCount(mesh), 0),
+    fullDraws: meshes.reduce((sum, mesh) => sum + drawCallCount(mesh), 0),
     fullTriangles: meshes.reduce((sum, mesh) => sum + triangleCount(mesh.geometry), 0),
   };
 }
@@ -457,39 +463,39 @@ function restore(object: Object3D, { detail, proxy, material, fans }: Simplified
  * Merges each shape once, in time slices and one after the other. A shape is undefined until it is ready, and null if
  * empty.
  */
-function createShapes(clock: () => number) {
+function createShapeCache(clock: () => number) {
   /** By key. The coarser version of a body has the body itself as its key. */
   const shapes = new Map<string | BufferGeometry, BufferGeometry | null>();
-  let job: { key: string | BufferGeometry; steps: ReturnType<typeof mergeMeshesInSlices> } | null = null;
+  let currentMerge: { key: string | BufferGeometry; steps: ReturnType<typeof mergeMeshesInSlices> } | null = null;
   /** When this frame's time for merging ends. */
   let sliceEnd = 0;
 
-  const cellFor = (extent: number) => Math.max(CELL.minM, extent * CELL.share);
+  const cellFor = (extent: number) => Math.max(MERGE_CELL.minM, extent * MERGE_CELL.share);
 
-  function keep(key: string | BufferGeometry, shape: BufferGeometry): BufferGeometry | null {
+  function storeShape(key: string | BufferGeometry, shape: BufferGeometry): BufferGeometry | null {
     const kept = triangleCount(shape) > 0 ? shape : null;
     shapes.set(key, kept);
     return kept;
   }
 
   /** Continues the current merge until the time slice ends, but by one step at least. */
-  function goOn(): void {
+  function continueMerge(): void {
     do {
-      if (!job) return;
-      const { done, value } = job.steps.next();
+      if (!currentMerge) return;
+      const { done, value } = currentMerge.steps.next();
       if (!done) continue;
-      keep(job.key, value);
-      job = null;
+      storeShape(currentMerge.key, value);
+      currentMerge = null;
     } while (clock() < sliceEnd);
   }
 
-  function start(
+  function startMerge(
     key: string | BufferGeometry,
     root: Object3D,
     options: MergeOptions,
   ): BufferGeometry | null | undefined {
-    job = { key, steps: mergeMeshesInSlices(root, options) };
-    goOn(); // the first step records which meshes are visible now
+    currentMerge = { key, steps: mergeMeshesInSlices(root, options) };
+    continueMerge(); // the first step records which meshes are visible now
     return shapes.get(key);
   }
 
@@ -497,57 +503,57 @@ function createShapes(clock: () => number) {
 
   return {
     /** To be called once per frame. */
-    work(until: number): void {
+    mergeUntil(until: number): void {
       sliceEnd = Math.max(until, clock() + SLICE_MS);
-      goOn();
+      continueMerge();
     },
-    isBusy: () => job !== null,
+    isBusy: () => currentMerge !== null,
     /** Returns a coarser version of a body, for objects that are only a few pixels large. */
-    speckOf(body: BufferGeometry, { extent }: Required<VisualLodSpec>): BufferGeometry | null | undefined {
-      if (shapes.has(body) || job) return shapes.get(body);
+    coarseBodyOf(body: BufferGeometry, { extent }: Required<VisualLodSpec>): BufferGeometry | null | undefined {
+      if (shapes.has(body) || currentMerge) return shapes.get(body);
       const root = new Group().add(new Mesh(body, new MeshStandardMaterial({ vertexColors: true })));
-      return start(body, root, { cell: extent * SPECK_CELL_SHARE, mergedCell: cellFor(extent) });
+      return startMerge(body, root, { cell: extent * SPECK_CELL_SHARE, mergedCell: cellFor(extent) });
     },
     /** Returns the windows of a cabin as flat rectangles. In the merged body, skin covers them. */
     panesOf(object: Object3D, spec: Required<VisualLodSpec>): BufferGeometry | undefined {
       const shapeKey = keyOf(spec, 'panes');
       const glass = surfaceOf(object, 'cabinWindows');
-      if (glass && !shapes.has(shapeKey)) shapes.set(shapeKey, cabinPanes(glass.geometry));
+      if (glass && !shapes.has(shapeKey)) shapes.set(shapeKey, flattenCabinPanes(glass.geometry));
       return shapes.get(shapeKey) ?? undefined;
     },
     shapeOf(object: Object3D, spec: Required<VisualLodSpec>, part: 'body' | 'gear'): BufferGeometry | null | undefined {
       const shapeKey = keyOf(spec, part);
-      if (shapes.has(shapeKey) || job) return shapes.get(shapeKey);
+      if (shapes.has(shapeKey) || currentMerge) return shapes.get(shapeKey);
       const options =
         part === 'body'
-          ? { exclude: partsBesideBody(object), painted: skinOverGlass(object) }
-          : { only: isGearOf(object) };
-      return start(shapeKey, object, { ...options, cell: cellFor(spec.extent) });
+          ? { exclude: partsOutsideBody(object), painted: paintWindowsAsSkin(object) }
+          : { only: gearFilter(object) };
+      return startMerge(shapeKey, object, { ...options, cell: cellFor(spec.extent) });
     },
     dispose() {
       for (const shape of shapes.values()) shape?.dispose();
       shapes.clear();
-      job = null;
+      currentMerge = null;
     },
   };
 }
 
 const gearOf = (object: Object3D): Object3D | undefined => object.userData['gear'];
 
-function partsBesideBody(object: Object3D): Set<Object3D> {
-  const parts = [...object.children.filter((part) => isLive(object, part)), finOf(object), gearOf(object)];
+function partsOutsideBody(object: Object3D): Set<Object3D> {
+  const parts = [...object.children.filter((part) => isLivePart(object, part)), finOf(object), gearOf(object)];
   return new Set(parts.filter((part) => part !== undefined));
 }
 
 /**
  * Lets the merged body show skin in place of windows. Merging would shrink some windows to nothing and enlarge others.
  */
-function skinOverGlass(object: Object3D): Map<Object3D, Material> {
+function paintWindowsAsSkin(object: Object3D): Map<Object3D, Material> {
   const [glass, skin] = [surfaceOf(object, 'cabinWindows'), surfaceOf(object, 'body')];
   return new Map(glass && skin && [[glass, skin.material]]);
 }
 
-function isGearOf(object: Object3D): (mesh: Mesh) => boolean {
+function gearFilter(object: Object3D): (mesh: Mesh) => boolean {
   const gear = gearOf(object);
-  return (mesh) => gear !== undefined && isUnder(gear, mesh);
+  return (mesh) => gear !== undefined && isWithin(gear, mesh);
 }

@@ -3,7 +3,7 @@ import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-pay
 import { pageClock } from '../../../runtime/requests/page-clock';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { createMovingFootprint, type Footprint } from '../../placement/footprints';
-import { footprintsTouch } from '../../placement/ground-obstacles';
+import { footprintsOverlap } from '../../placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../placement/model-placement';
 import type { StandFit } from '../../placement/stand-placement';
 import { aircraftProfileFor } from '../../types/profiles';
@@ -263,7 +263,7 @@ export function createArrivalContinuation({
     // In the way of a reported aircraft that follows it, the model could only stop dead.
     const { object } = aircraft as Other;
     const here = object && aircraftFootprintOf(object, type);
-    if (here && occupied.some((other) => footprintsTouch(here, other))) return null;
+    if (here && occupied.some((other) => footprintsOverlap(here, other))) return null;
     const isOld = standEstimated && now - last >= REPORT.oldS;
     const expires = now + PLAN_LIVES_S.moving;
     for (const { fit, target } of fitsFor(candidate, type, occupied)) {
@@ -273,7 +273,7 @@ export function createArrivalContinuation({
       pose = yield;
       const resource = `stand:${target.id}`;
       if (!route || !reserve(aircraft, resource, fit, expires, now)) continue;
-      if (!occupancy && unregistered().some((other) => footprintsTouch(fit, other))) continue; // taken meanwhile
+      if (!occupancy && unregistered().some((other) => footprintsOverlap(fit, other))) continue; // taken meanwhile
       return {
         ...route,
         layout: fit,
