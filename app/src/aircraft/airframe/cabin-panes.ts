@@ -1,6 +1,6 @@
 import { BufferAttribute, BufferGeometry, Vector3 } from 'three';
 
-// The outermost vertices of a rounded pane span a rectangle that is a quarter smaller than the pane.
+// The rectangle through the outermost vertices of a rounded pane is too small by a quarter, so it is enlarged.
 const PANE_SCALE = 1.15;
 const SKIN_OFFSET_M = 0.06; // above the original skin: the simplified skin may lie higher than the windows did
 type VertexAttribute = BufferGeometry['attributes'][string];

@@ -30,9 +30,9 @@ export type AircraftDoor = {
   window?: false;
   /** Height of the window's centre above the door's centre, metres. Defaults to 0.6. */
   windowY?: number;
-  /** Defaults to 0.21 m. */
+  /** Width of the window, metres. Defaults to 0.21. */
   windowWidth?: number;
-  /** Defaults to 0.21 m. */
+  /** Height of the window, metres. Defaults to 0.21. */
   windowHeight?: number;
   handle?: false;
   /** The deck that the door belongs to. Only freighters have this. */
@@ -46,9 +46,9 @@ export type AircraftDoor = {
 type CabinWindow = { x: number; y: number; width: number; height: number; side: Side };
 
 const A330_LENGTH_M = 63.66; // the A340-600 has the doors of the A330, moved aft by the difference in length
-// part of this difference by which the first two doors move; all others move by the whole
+// How far the first two doors move aft, as shares of this difference. All others move by the whole of it.
 const DOOR_SHIFT_SHARES = [0, 0.52];
-// `aboveWindows`: height of the door's centre relative to the centres of the cabin windows
+// `aboveWindows` is the height of a door's centre relative to the centres of the cabin windows.
 const PASSENGER_DOOR = { height: 1.88, aboveWindows: -0.58 };
 const HOLD_DOOR_HEIGHT = -0.3; // height of the cargo hold doors' centres, as a share of the fuselage width
 const DOOR_CORNER_STEPS = 6;

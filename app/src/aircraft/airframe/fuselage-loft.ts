@@ -12,7 +12,7 @@ export type FuselageStation = readonly [x: number, halfHeight: number, halfWidth
 export type Fuselage = Partial<Record<SkinKind, BufferGeometry>> & { stations: FuselageStation[] };
 
 const MAX_SECTION_GAP_M = 0.85;
-const HALF_SEGMENTS = 48; // of half a ring, from the top of the fuselage to the bottom
+const HALF_SEGMENTS = 48; // segments from the top of the fuselage to the bottom, on one side
 // x of the cross-sections between nose and tail, as shares of the aircraft's length
 const BODY_SECTIONS = [-0.29, 0.04, 0.12, 0.2];
 // Extra sections that round a coarsely measured nose tip. Shares of the distance from the tip to the next section.
@@ -227,8 +227,8 @@ function twinOtterShape(noseX: number): SectionShape {
     const up = MathUtils.clamp((station - 2) / 0.3, 0, 1);
     panePoint.set(noseX - (2 + 0.3 * up + 0.4 * across), 0.67 + 0.37 * up - 0.14 * across, 0.72 * across);
     point.lerp(panePoint, weight);
-    // Behind the windscreen, its slope must fade out faster than `lerp` would do it. Otherwise a section would reach
-    // ahead of the next one and fold the skin.
+    // Behind the windscreen, x would not fall steadily from section to section if it were only blended, and the skin
+    // would fold. So the windscreen's slope fades out faster here.
     if (station > 2.3) point.x = row[0] - 0.4 * across * sideFade * ((3.55 - station) / 1.25) ** 2;
   };
 }

@@ -3,7 +3,7 @@ import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { expect, test } from 'vitest';
 import { mergeEqualVertices } from './joined-corners';
 
-test('the same triangles need each corner once, and edges stay sharp', () => {
+test('stores each vertex of the same triangles once and keeps edges sharp', () => {
   const [box, floor] = [new BoxGeometry().toNonIndexed(), new PlaneGeometry(8, 8, 4, 4).toNonIndexed()];
   for (const part of [box, floor]) part.deleteAttribute('uv');
   const soup = mergeGeometries([box, floor]);

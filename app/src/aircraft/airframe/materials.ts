@@ -23,7 +23,7 @@ export function createAirframeMaterials({ profile: { cargo }, finColor, inferred
     fanFace,
     cabinWindows,
     metal: createSurfaceMaterial(0x94a2af, { metalness: 0.65 }),
-    rubber: createSurfaceMaterial(0x1d242c, { roughness: 0.9 }), // also propeller blades
+    rubber: createSurfaceMaterial(0x1d242c, { roughness: 0.9 }), // tyres and propeller blades
     cockpitGlass: createSurfaceMaterial(cargo ? 0x273d48 : 0x243f55, { roughness: 0.64, metalness: 0.04 }),
     cockpitMask: createSurfaceMaterial(0x142331, { roughness: 0.5 }),
     radome: createSurfaceMaterial(0x273235, { roughness: 0.88, metalness: 0 }),

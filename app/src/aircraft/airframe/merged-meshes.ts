@@ -32,7 +32,8 @@ export type MergeOptions = {
 
 type Source = { mesh: Mesh; matrix: Matrix4; normals: Matrix3 };
 
-const TRIANGLES_PER_STEP = 100; // between two yields; the first triangles take many times as long as the others
+// triangles between two yields; few, because the first ones take many times as long as the others
+const TRIANGLES_PER_STEP = 100;
 // more transparent parts are left out, or the disc of a turning propeller would become a solid wall
 const MIN_OPACITY = 0.5;
 const GRID_CELLS = 1024; // in each direction of the grid, which is far larger than any model
@@ -63,7 +64,7 @@ export function* mergeMeshesInSlices(
     const { index, drawRange, attributes } = source.mesh.geometry;
     const cornerCount = (index ?? attributes['position']).count;
     const end = Math.min(cornerCount, drawRange.start + drawRange.count);
-    // index + 1 of the merged vertex; 0 if not added yet, or with another material
+    // By vertex of the mesh: 1 + index of its merged vertex, or 0 if it was not added yet in this material.
     const mergedIndices = new Int32Array(index ? attributes['position'].count : 0);
     let lastMaterial: Material | undefined;
     const addCorner = (corner: number, material: Material): number => {
@@ -169,7 +170,7 @@ function createMergedGeometry(cell: number, mergedCell: number | undefined) {
       const min = Math.min(a, b, c);
       const max = Math.max(a, b, c);
       const middle = a + b + c - min - max;
-      const newIndex = triangles.size; // The three indices have 18 bits each and are packed into two numbers.
+      const newIndex = triangles.size; // the three indices have 18 bits each, packed into two numbers
       if (triangles.add((min << 9) | (middle >> 9), ((middle & 511) << 18) | max) !== newIndex) return;
       indices.add(a, b, c);
     },
@@ -185,7 +186,8 @@ function createMergedGeometry(cell: number, mergedCell: number | undefined) {
       yield;
       geometry.computeBoundingSphere();
       if (!mergedCell) return geometry;
-      // upper and lower skin of a wing may share vertices now, and with them normals
+      // Flat shading, because the upper and lower skin of a wing may share vertices now. Common normals would be wrong
+      // for both.
       const flat = geometry.toNonIndexed();
       flat.computeVertexNormals();
       return flat;

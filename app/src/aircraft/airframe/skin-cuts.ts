@@ -15,7 +15,7 @@ type SkinCutterOptions = {
 };
 
 const PANE_ROUNDING_M = 0.025;
-const CENTRE_POST_HALF_WIDTH_M = 0.055; // half the width of the post in the middle of the windscreen
+const CENTRE_POST_HALF_WIDTH_M = 0.055; // of the post in the middle of the windscreen
 const MASKED_DESIGNATORS = /^(A20N|A21N|A320NEO|A321NEO|A338|A339|A330NEO|A330800|A330900)$/;
 
 type Seam = readonly SidePoint[];
@@ -52,8 +52,8 @@ export function hasCockpitMask(family: AircraftFamily, designator: string): bool
 function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, hasMask: boolean): CutPolygon[] {
   const noseX = profile.length / 2;
   const toModelFrame = (points: Seam) => points.map(([d, y]): SidePoint => [noseX - d, y]);
-  const toSeamCuts = (paneOutlines: readonly Seam[]) =>
-    paneOutlines.map((outline): CutPolygon => ({ polygon: toModelFrame(outline), tag: 'doorSeam' }));
+  const toSeamCuts = (seams: readonly Seam[]) =>
+    seams.map((outline): CutPolygon => ({ polygon: toModelFrame(outline), tag: 'doorSeam' }));
 
   const { panes, paneOptions, rounding = PANE_ROUNDING_M } = noseFor(profile, family);
   const paneOutlines = panes.map(toModelFrame);
@@ -178,7 +178,10 @@ function noseFor(profile: AircraftProfile, family: AircraftFamily) {
   return noseSections[family] ?? noseSections[baseFamilyOf(profile, family)]!;
 }
 
-/** Replaces each corner by a curve that begins `radius` before it, but within 22 % of a short edge. */
+/**
+ * Rounds the corners of an outline. Each curve begins `radius` before its corner, or at 22 % of the edge if that is
+ * nearer.
+ */
 function roundCorners(outline: Seam, radius: number): SidePoint[] {
   return outline.flatMap((corner, i) => {
     const from = pointTowards(corner, outline.at(i - 1)!, radius);

@@ -13,7 +13,7 @@ export type Side = -1 | 1;
 
 export type SkinSurfaces = ReturnType<typeof createSkinSurfaces>;
 
-const MIN_AREA_SQUARED = 1e-16; // triangles are left out if the square of their doubled area is smaller
+const MIN_AREA_SQUARED = 1e-16; // triangles whose doubled area, squared, is smaller are left out
 const INITIAL_CAPACITY = 3000; // vertices
 
 /** Collects the triangles of a fuselage skin in one list for each kind of surface. */
