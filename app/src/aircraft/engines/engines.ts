@@ -156,9 +156,9 @@ function addJetParts({ model, profile, materials, parts }: AirframeBuild, { x, y
   });
   for (let k = 0; k < BLADES; k++) {
     const angle = (k / BLADES) * 2 * Math.PI;
-    const out = 0.42 * radius;
+    const distance = 0.42 * radius;
     parts.add('metal', () => new BoxGeometry(0.07, 0.59 * radius, 0.08 * radius), {
-      position: [frontX - 0.17, y + out * Math.cos(angle), z + out * Math.sin(angle)],
+      position: [frontX - 0.17, y + distance * Math.cos(angle), z + distance * Math.sin(angle)],
       rotation: [angle, 0, 0],
     });
   }
@@ -178,10 +178,10 @@ function addJetParts({ model, profile, materials, parts }: AirframeBuild, { x, y
   if (!profile.chevrons) return;
   for (let k = 0; k < CHEVRONS; k++) {
     const angle = (k / CHEVRONS) * 2 * Math.PI;
-    const chevronCorner = (along: number, out: number, turn: number): Triple => [
+    const chevronCorner = (along: number, radiusShare: number, extraAngle: number): Triple => [
       x + along * length,
-      y + out * radius * Math.cos(angle + turn),
-      z + out * radius * Math.sin(angle + turn),
+      y + radiusShare * radius * Math.cos(angle + extraAngle),
+      z + radiusShare * radius * Math.sin(angle + extraAngle),
     ];
     parts.add('body', () =>
       createExtrudedPlate(

@@ -106,10 +106,10 @@ function createFanBlades(radius: number, reach: number): BufferGeometry {
   const { position } = blade.attributes;
   for (let i = 0; i < position.count; i++) {
     // -0.5 … 0.5 across the blade, and 0 … 1 from its root to its tip
-    const [across, out] = [position.getX(i), position.getY(i) + 0.5];
-    const width = MathUtils.lerp(root, tip, out);
-    const side = (across * width + sweep * out ** 2) * radius;
-    position.setXYZ(i, aheadM + across * depthM, MathUtils.lerp(from, reach, out) * radius, side);
+    const [across, radiusShare] = [position.getX(i), position.getY(i) + 0.5];
+    const width = MathUtils.lerp(root, tip, radiusShare);
+    const side = (across * width + sweep * radiusShare ** 2) * radius;
+    position.setXYZ(i, aheadM + across * depthM, MathUtils.lerp(from, reach, radiusShare) * radius, side);
   }
   blade.computeVertexNormals();
   return mergeGeometries(
@@ -172,8 +172,13 @@ export function addPropellerRotor(
 }
 
 function createPropellerBlade(radius: number, blade: MeshStandardMaterial, tip: MeshStandardMaterial): BufferGeometry {
-  const createEllipsoid = (segments: [number, number], scale: Triple, out: number, { color }: MeshStandardMaterial) => {
-    const shape = new SphereGeometry(1, ...segments).scale(...scale).translate(0, out, 0);
+  const createEllipsoid = (
+    segments: [number, number],
+    scale: Triple,
+    distance: number,
+    { color }: MeshStandardMaterial,
+  ) => {
+    const shape = new SphereGeometry(1, ...segments).scale(...scale).translate(0, distance, 0);
     const colors = new Float32Array(shape.attributes.position.count * 3);
     for (let i = 0; i < colors.length; i += 3) color.toArray(colors, i);
     return shape.setAttribute('color', new BufferAttribute(colors, 3));

@@ -21,7 +21,7 @@ const SLEEVE = [...NACELLE.aft, ...NACELLE.behindFront] as const;
 export const SHELL_HINGE = { x: -0.3, radius: 0.87 };
 const VANES = { rings: 6, bars: 20, radius: 0.94 };
 // shares of the nacelle's length and radius; `width` is an angle in radians
-const PIVOT_DOOR = { length: 0.38, width: 1.12, thickness: 0.08, proud: 0.006, segments: 16 };
+const PIVOT_DOOR = { length: 0.38, width: 1.12, thickness: 0.08, raised: 0.006, segments: 16 };
 
 /** Geometries by profile and name. All aircraft of a family have the same profile and share them. */
 const shapes = new WeakMap<AircraftProfile, Map<string, BufferGeometry>>();
@@ -86,7 +86,7 @@ export function pivotDoor(size: ReverserSize, quarter: number): BufferGeometry {
     const door = new BoxGeometry(PIVOT_DOOR.length * length, thickness, PIVOT_DOOR.width, 1, 1, PIVOT_DOOR.segments);
     door.translate(
       (SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length,
-      PIVOT_DOOR.proud * profile.engine - thickness / 2,
+      PIVOT_DOOR.raised * profile.engine - thickness / 2,
       0,
     );
     return bendAroundNacelle(door, size, quarter).translate(

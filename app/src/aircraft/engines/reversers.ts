@@ -35,7 +35,7 @@ const rigs = createRigStore<ReverserRig>('airport.aircraftReversers');
 
 const DEPLOY_S = 1.3;
 const STOW_S = 1;
-const DEPLOYED_S = { from: 0.4, until: 45 }; // seconds after touchdown
+const DEPLOYED_S = { from: 0.4, until: 45 }; // seconds after touchdown in which reversers are deployed
 const MIN_SPEED_KMH = 65;
 const MIN_VISIBLE_AMOUNT = 0.015;
 const PIVOT_OPEN_ANGLE = 0.3 * Math.PI;
@@ -121,7 +121,10 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
   return kind !== 'pivot';
 }
 
-/** Returns a model's reverser rig and creates it when needed. That of a turboprop has no parts, only an amount. */
+/**
+ * Returns a model's reverser rig and creates it when needed. A turboprop's has no moving parts: its propeller blades
+ * turn.
+ */
 function getOrCreateRig(model: Object3D, kind?: ReverserKind): ReverserRig {
   const known = rigs.of(model);
   if (known) return known;
