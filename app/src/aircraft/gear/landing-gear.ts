@@ -90,7 +90,7 @@ export function* buildLandingGearInSlices(
     lastHeight: null,
     airborneFor: 0,
     poseAmount: null,
-    motionPose: null,
+    lastPose: null,
   } satisfies GearRig);
   model.userData.gear = root;
   model.userData.gearBays = shape.bays;
@@ -149,7 +149,7 @@ function addLeg(root: Group, shape: LegShape, i: number, { metal, rubber, door }
   const strut = createPart(STRUT, metal, 'Gear strut');
   if (cover) strut.add(createPart(cover, door, 'Nose strut door'));
   root.add(bogie, strut);
-  const brace = plan.braceHip && createPart(BRACE, metal, 'Drag brace');
+  const brace = plan.braceTop && createPart(BRACE, metal, 'Drag brace');
   if (brace) root.add(brace);
   return { ...plan, bogie, steering, strut, brace };
 }

@@ -15,16 +15,15 @@ export type LegPlan = {
   side: number; // sign of the leg's z
   nose: boolean;
   center: boolean;
-  wingMain: boolean; // on the wing: folds inwards and lays its wheels on their side
-  down: Triple; // centre of the wheels when the gear is down
-  target: Triple; // centre of the wheels when they are stowed
-  hip: Triple; // upper end of the strut
-  braceHip: Triple | null; // upper end of the drag brace; fixed gear has none
+  isWingMain: boolean; // on the wing: folds inwards and lays its wheels on their side
+  extendedPosition: Triple; // centre of the wheels when the gear is down
+  stowedPosition: Triple; // the same when they are stowed
+  strutTop: Triple;
+  braceTop: Triple | null; // fixed gear has no drag brace
   halfLength: number;
   halfWidth: number;
-  foldedY: number; // half the height of the stowed wheels
-  // half their width
-  foldedZ: number;
+  stowedHalfHeight: number;
+  stowedHalfWidth: number;
   bay: GearBay | null;
   strutBay: GearBay | null;
 };
@@ -48,9 +47,9 @@ const ATR_CEILING_M = -0.36; // below the cabin floor, where the pods still cove
 const FOLD_COUNT = 3;
 // Minimum distance from the trailing edge to the upper end of a strut, as a share of the chord. A leg that stands
 // behind the wing slants backwards from there.
-const MIN_HIP_SHARE = 0.1;
+const MIN_STRUT_TOP_SHARE = 0.1;
 // as a share of half the fuselage's width: legs that never retract spread outwards from its belly
-const FIXED_HIP_SHARE = 0.55;
+const FIXED_STRUT_TOP_SHARE = 0.55;
 // of the C-130: height of the stowed wheels as a share of the fuselage's width, and the space above them; they just fit
 // between the lower and upper skin
 const POD = { middle: -0.3, roomM: 0.45 };
@@ -64,69 +63,92 @@ export function planLeg(leg: GearLeg, legIndex: number, site: GearSite): LegPlan
   const side = Math.sign(leg.z);
   const nose = side === 0 && !leg.center;
   const isUnderBody = Boolean(leg.body || leg.center);
-  const wingMain = !nose && !isUnderBody && (!profile.turboprop || isAtr);
-  const isJetMain = wingMain && !isAtr;
+  const isWingMain = !nose && !isUnderBody && (!profile.turboprop || isAtr);
+  const isJetMain = isWingMain && !isAtr;
 
   const halfLength = ((axleCount(leg) - 1) * leg.axle) / 2 + leg.radius;
   const halfWidth = TYRE_HALF_WIDTH * leg.radius + (leg.single ? 0 : leg.pair / 2);
-  const [foldedY, foldedZ] = wingMain ? [halfWidth, leg.radius] : [leg.radius, halfWidth];
+  const [stowedHalfHeight, stowedHalfWidth] = isWingMain ? [halfWidth, leg.radius] : [leg.radius, halfWidth];
 
   let targetX = leg.x;
   if (nose) targetX += Math.min(0.9, 0.32 * bodyRadius);
   else if (leg.center) targetX -= 2 * halfLength + 0.8;
   else if (leg.body) targetX -= Math.min(2.4, 0.9 * halfLength);
-  const targetZ = wingMain ? side * bodyRadius * (isAtr ? 0.7 : 0.4) : leg.z;
+  const targetZ = isWingMain ? side * bodyRadius * (isAtr ? 0.7 : 0.4) : leg.z;
   let highestSkin = -Infinity;
   for (const dx of [-halfLength, 0, halfLength]) {
-    for (const dz of [-foldedZ, 0, foldedZ]) highestSkin = Math.max(highestSkin, underside(targetX + dx, targetZ + dz));
+    for (const dz of [-stowedHalfWidth, 0, stowedHalfWidth])
+      highestSkin = Math.max(highestSkin, underside(targetX + dx, targetZ + dz));
   }
   const isInPod = profile.cargo && side !== 0;
-  const stowedY = highestSkin + foldedY + CLEARANCE_M.below;
-  const down = [leg.x, leg.radius - profile.cg, leg.z] as const;
-  const target = [targetX, isInPod ? Math.min(stowedY, POD.middle * profile.width) : stowedY, targetZ] as const;
+  const stowedY = highestSkin + stowedHalfHeight + CLEARANCE_M.below;
+  const extendedPosition = [leg.x, leg.radius - profile.cg, leg.z] as const;
+  const stowedPosition = [targetX, isInPod ? Math.min(stowedY, POD.middle * profile.width) : stowedY, targetZ] as const;
 
-  const hipZ = profile.fixedGear ? side * FIXED_HIP_SHARE * bodyRadius : leg.z;
-  let hip: Triple = [leg.x, underside(leg.x, hipZ) + 0.15, hipZ];
-  if (isJetMain) hip = [hipXInWing(leg, wingAt), wingAt(Math.abs(leg.z) - 0.2).y, leg.z];
-  else if (wingMain) hip = [leg.x, -0.02, side * 0.84 * bodyRadius];
-  else if (nose) hip = [leg.x, target[1] + leg.radius + 0.3, 0];
+  const strutTopZ = profile.fixedGear ? side * FIXED_STRUT_TOP_SHARE * bodyRadius : leg.z;
+  let strutTop: Triple = [leg.x, underside(leg.x, strutTopZ) + 0.15, strutTopZ];
+  if (isJetMain) strutTop = [strutTopXInWing(leg, wingAt), wingAt(Math.abs(leg.z) - 0.2).y, leg.z];
+  else if (isWingMain) strutTop = [leg.x, -0.02, side * 0.84 * bodyRadius];
+  else if (nose) strutTop = [leg.x, stowedPosition[1] + leg.radius + 0.3, 0];
   const [braceX, braceY, braceZ] = nose ? [-0.55, 0.1, 0.15] : isAtr ? [0.3, 0.08, -0.1] : [0.5, 0.1, 0.15];
-  const braceHip = profile.fixedGear ? null : ([hip[0] + braceX, hip[1] + braceY, hip[2] + side * braceZ] as const);
+  const braceTop = profile.fixedGear
+    ? null
+    : ([strutTop[0] + braceX, strutTop[1] + braceY, strutTop[2] + side * braceZ] as const);
 
-  const plan = { leg, side, nose, center: Boolean(leg.center), wingMain, down, target, hip, braceHip };
-  const wheelSize = { halfLength, halfWidth, foldedY, foldedZ };
+  const plan = {
+    leg,
+    side,
+    nose,
+    center: Boolean(leg.center),
+    isWingMain,
+    extendedPosition,
+    stowedPosition,
+    strutTop,
+    braceTop,
+  };
+  const wheelSize = { halfLength, halfWidth, stowedHalfHeight, stowedHalfWidth };
   if (profile.fixedGear) return { ...plan, ...wheelSize, bay: null, strutBay: null };
   const bay = planBay({ ...plan, ...wheelSize }, legIndex, site);
   return { ...plan, ...wheelSize, bay, strutBay: isJetMain ? planStrutBay(leg, bay, legIndex, site) : null };
 }
 
-function hipXInWing({ x, z }: GearLeg, wingAt: WingLookup): number {
+function strutTopXInWing({ x, z }: GearLeg, wingAt: WingLookup): number {
   const { leading, trailing } = wingAt(Math.abs(z));
-  return Math.max(x, trailing + MIN_HIP_SHARE * (leading - trailing));
+  return Math.max(x, trailing + MIN_STRUT_TOP_SHARE * (leading - trailing));
 }
 
 const axleCount = ({ n, single }: GearLeg) => (single ? n : n / 2);
 
 function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, { profile, family }: GearSite): GearBay {
-  const { leg, side, nose, wingMain, down, target, halfLength, foldedY, foldedZ } = plan;
+  const {
+    leg,
+    side,
+    nose,
+    isWingMain,
+    extendedPosition,
+    stowedPosition,
+    halfLength,
+    stowedHalfHeight,
+    stowedHalfWidth,
+  } = plan;
   const wheelReach = nose ? leg.radius : 0.2;
   const bay = {
     id: `gear-${legIndex}`,
-    x0: Math.min(target[0] - halfLength, down[0] - wheelReach) - CLEARANCE_M.x,
-    x1: Math.max(target[0] + halfLength, down[0] + wheelReach) + CLEARANCE_M.x,
-    z0: target[2] - foldedZ - CLEARANCE_M.z,
-    z1: target[2] + foldedZ + CLEARANCE_M.z,
-    ceiling: target[1] + foldedY + CLEARANCE_M.above,
-    exposed: wingMain && (profile.baseFamily ?? family) === '737',
+    x0: Math.min(stowedPosition[0] - halfLength, extendedPosition[0] - wheelReach) - CLEARANCE_M.x,
+    x1: Math.max(stowedPosition[0] + halfLength, extendedPosition[0] + wheelReach) + CLEARANCE_M.x,
+    z0: stowedPosition[2] - stowedHalfWidth - CLEARANCE_M.z,
+    z1: stowedPosition[2] + stowedHalfWidth + CLEARANCE_M.z,
+    ceiling: stowedPosition[1] + stowedHalfHeight + CLEARANCE_M.above,
+    exposed: isWingMain && (profile.baseFamily ?? family) === '737',
   };
   // A higher bay would cut through the side of the fuselage above the wing.
   if (!profile.turboprop && !nose) bay.ceiling = Math.min(bay.ceiling, cabinFloorFor(profile, family));
-  if (profile.cargo && side !== 0) bay.ceiling = target[1] + POD.roomM;
+  if (profile.cargo && side !== 0) bay.ceiling = stowedPosition[1] + POD.roomM;
   if (family === 'ATR72' && side !== 0) {
     bay.ceiling = Math.min(bay.ceiling, ATR_CEILING_M);
     bay.z0 += side > 0 ? -0.08 : 0.05;
     bay.z1 += side > 0 ? -0.05 : 0.08;
-  } else if (wingMain) {
+  } else if (isWingMain) {
     if (side > 0) bay.z1 += STRUT_ROOM_M;
     else bay.z0 -= STRUT_ROOM_M;
   }
@@ -139,8 +161,8 @@ function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, { pr
  */
 function planStrutBay(leg: GearLeg, bay: GearBay, legIndex: number, { profile, underside, wingAt }: GearSite): GearBay {
   const side = Math.sign(leg.z);
-  const hipX = hipXInWing(leg, wingAt);
-  const [x0, x1] = [hipX - STRUT_BAY.halfLengthM, hipX + STRUT_BAY.halfLengthM];
+  const strutTopX = strutTopXInWing(leg, wingAt);
+  const [x0, x1] = [strutTopX - STRUT_BAY.halfLengthM, strutTopX + STRUT_BAY.halfLengthM];
   const isWingSkin = (z: number) =>
     [x0, x1].every((x) => underside(x, z) > wingBottomAt(profile, z, wingAt(z), x) - STRUT_BAY.toleranceM);
   const bayEdge = side > 0 ? bay.z1 : -bay.z0;

@@ -14,7 +14,7 @@ export type RigDoor = {
   section?: number;
 };
 /** Plan position and yaw of a model. */
-type MotionPose = { x: number; z: number; yaw: number };
+type ModelPose = { x: number; z: number; yaw: number };
 export type GearRig = {
   root: Object3D;
   legs: RigLeg[];
@@ -28,7 +28,7 @@ export type GearRig = {
   lastHeight: number | null;
   airborneFor: number; // seconds
   poseAmount: number | null;
-  motionPose: MotionPose | null;
+  lastPose: ModelPose | null;
 };
 /** Stored as `gearState` in a model's userData. All of it is an estimate, because nobody reports landing gear. */
 export type GearState = {
@@ -125,7 +125,7 @@ function legExtension({ hasCenter }: GearRig, { nose, center }: RigLeg, amount: 
 const legSwing = (extension: number) => ease((extension - 0.18) / 0.64);
 
 function poseLeg(leg: RigLeg, swing: number): void {
-  const { bogie, strut, brace, down, target, hip, braceHip, wingMain, side, bay } = leg;
+  const { bogie, strut, brace, extendedPosition, stowedPosition, strutTop, braceTop, isWingMain, side, bay } = leg;
   // A stowed leg is not drawn: its doors hide it, and its strut would stick out of a thin wing.
   const isStowed = swing === 0;
   strut.visible = !isStowed;
@@ -134,17 +134,17 @@ function poseLeg(leg: RigLeg, swing: number): void {
   const sidewaysShare = Math.sin(swingAngle);
   const upwardShare = (1 - Math.cos(swingAngle)) ** 1.7; // the wheels swing sideways before they rise
   bogie.position.set(
-    down[0] + (target[0] - down[0]) * sidewaysShare,
-    down[1] + (target[1] - down[1]) * upwardShare,
-    down[2] + (target[2] - down[2]) * sidewaysShare,
+    extendedPosition[0] + (stowedPosition[0] - extendedPosition[0]) * sidewaysShare,
+    extendedPosition[1] + (stowedPosition[1] - extendedPosition[1]) * upwardShare,
+    extendedPosition[2] + (stowedPosition[2] - extendedPosition[2]) * sidewaysShare,
   );
-  if (wingMain) bogie.rotation.x = swingAngle * side;
+  if (isWingMain) bogie.rotation.x = swingAngle * side;
   bogie.updateMatrix();
-  stretchBetween(strut, from.set(...hip), to.copy(bogie.position));
-  if (!brace || !braceHip) return;
+  stretchBetween(strut, from.set(...strutTop), to.copy(bogie.position));
+  if (!brace || !braceTop) return;
   brace.visible = !isStowed;
   to.lerpVectors(from, bogie.position, BRACE_FOOT_SHARE);
-  stretchBetween(brace, from.set(...braceHip), to);
+  stretchBetween(brace, from.set(...braceTop), to);
 }
 
 /** Stretches a part of unit height from one point to another. */
@@ -219,18 +219,18 @@ function steerNoseWheel(rig: GearRig, model: Object3D, isRolling: boolean, step:
   const { rotation } = nose.steering;
   let targetAngle: number | null = 0;
   if (isRolling && rig.amount >= 0.99)
-    targetAngle = noseSteeringAngle(rig.motionPose, pose, nose.down[0], nose.down[2]);
+    targetAngle = noseSteeringAngle(rig.lastPose, pose, nose.extendedPosition[0], nose.extendedPosition[2]);
   if (targetAngle !== null && rotation.y !== targetAngle) {
     const limited = MathUtils.clamp(targetAngle, -MAX_STEERING, MAX_STEERING);
     rotation.y = moveTowards(rotation.y, limited, STEERING_RAD_S * step);
     nose.steering.updateMatrix();
   }
-  sparePose = rig.motionPose ?? { x: 0, z: 0, yaw: 0 };
-  rig.motionPose = pose;
+  sparePose = rig.lastPose ?? { x: 0, z: 0, yaw: 0 };
+  rig.lastPose = pose;
   return rotation.y;
 }
 // spare record, exchanged with that of the model in each frame, so that none is allocated
-let sparePose: MotionPose = { x: 0, z: 0, yaw: 0 };
+let sparePose: ModelPose = { x: 0, z: 0, yaw: 0 };
 
 /** Returns the yaw whatever the order of the model's Euler angles. */
 function yawOf({ quaternion: { x, y, z, w } }: Object3D): number {
@@ -242,8 +242,8 @@ function yawOf({ quaternion: { x, y, z, w } }: Object3D): number {
  * next. It is the same for both directions of travel. Null while the model stands still.
  */
 export function noseSteeringAngle(
-  previous: MotionPose | null,
-  current: MotionPose,
+  previous: ModelPose | null,
+  current: ModelPose,
   legX: number,
   legZ: number,
 ): number | null {
