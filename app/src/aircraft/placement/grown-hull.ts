@@ -68,7 +68,7 @@ function convexHullOfRing(ring: readonly Point[]): Point[] {
   const hull: Point[] = new Array(2 * ring.length + 1);
   let first = ring.length;
   let last = first + 3;
-  const second = ring[third - 1]; // the corners between the first one and this one lie on the line between them
+  const second = ring[third - 1]; // skips corners on the line from the first one to this one
   const isLeft = turnsLeft(ring[0], second, ring[third]);
   hull[first] = hull[last] = ring[third];
   hull[first + 1] = isLeft ? ring[0] : second;
