@@ -114,11 +114,13 @@ type VisualLodStats = {
   registered: number;
   far: number;
   near: number;
-  /** Triangles and draw calls of the simplified objects in full detail. */
+  /** Triangles that the simplified objects have in full detail. */
   sourceTriangles: number;
-  /** Triangles and draw calls of their simplified models. */
+  /** Triangles that are drawn in their place. */
   proxyTriangles: number;
+  /** Draw calls that the simplified objects take in full detail. */
   sourceDraws: number;
+  /** Draw calls that they take now. */
   proxyDraws: number;
 };
 
@@ -375,8 +377,8 @@ function needsDetail({ userData }: Object3D): boolean {
 // ── Simplified objects ──
 
 /**
- * Returns whether a part stays visible beside the simplified model: lamps, fans, and the marker that can replace a
- * model.
+ * Returns whether a part is still drawn when the simplified model replaces the others: lamps, fans and position
+ * markers.
  */
 const isLivePart = (object: Object3D, part: Object3D): boolean =>
   part === object.userData['positionMarker'] || LIVE_PART_MARKS.some((mark) => part.userData[mark]);
@@ -384,8 +386,8 @@ const isLivePart = (object: Object3D, part: Object3D): boolean =>
 const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tail') as Mesh | undefined;
 
 /**
- * Returns the material of a distant fin. Few pixels show the left face's artwork everywhere. The fewest show the colour
- * of the edges, so that the fins of all airlines look alike to the renderer.
+ * Returns the material for the fin of a distant aircraft. On few pixels, the artwork of the left face covers both
+ * sides. On even fewer, the plain colour of the edges is enough.
  */
 function distantFinMaterial({ material }: Mesh, pixels: number): Mesh['material'] {
   if (!Array.isArray(material) || pixels >= MAX_SPECK_PX) return material;
