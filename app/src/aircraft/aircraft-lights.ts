@@ -59,7 +59,7 @@ export type AircraftLightState = {
   height?: number;
   /** Whether the aircraft is known from the schedule only. */
   inferred?: boolean;
-  /** Seconds of any steady clock. */
+  /** Time in seconds, from any clock that runs steadily. */
   time?: number;
   /** Whether the lamps cast real light on their surroundings. */
   project?: boolean;

@@ -103,17 +103,17 @@ function max737Doors(family: keyof typeof max737Variants): DoorRow[] {
 
 function commonDoors(profile: AircraftProfile, family: AircraftFamily): DoorRow[] {
   const base = profile.baseFamily ?? family;
-  const windowY = windowHeightFor(base);
+  const cabinWindowY = windowHeightFor(base);
   const extraLength = family === 'A346' ? profile.length - A330_LENGTH_M : 0;
   return (doorStations[base] ?? [0.25 * profile.length]).map((station, i) => {
     const door = { id: `D${i + 1}`, d: station + extraLength * (DOOR_SHIFT_SHARES[i] ?? 1) };
     if (overwingExits[base]?.includes(i)) {
-      return { ...door, y: windowY - 0.27, width: 0.58, height: 1.05, windowY: 0.27 };
+      return { ...door, y: cabinWindowY - 0.27, width: 0.58, height: 1.05, windowY: 0.27 };
     }
     const { height, aboveWindows } = PASSENGER_DOOR;
     return {
       ...door,
-      y: windowY + aboveWindows,
+      y: cabinWindowY + aboveWindows,
       width: 0.82,
       height: base === 'Global' ? 1.75 : height,
       windowY: 0.58,

@@ -207,11 +207,11 @@ export const aircraftTails: Readonly<Record<AircraftFamily, AircraftTail>> = {
   Unknown: measuredTails.A320,
   A330neo: shiftTail(measuredTails.A330, 0.03),
   A340: shiftTail(measuredTails.A330, 0.03),
-  B37M: max737('B37M'),
-  B38M: max737('B38M'),
-  B38M200: max737('B38M200'),
-  B39M: max737('B39M'),
-  B3XM: max737('B3XM'),
+  B37M: max737Tail('B37M'),
+  B38M: max737Tail('B38M'),
+  B38M200: max737Tail('B38M200'),
+  B39M: max737Tail('B39M'),
+  B3XM: max737Tail('B3XM'),
   B738BCF: measuredTails['737'],
   B744F: measuredTails['747'],
   B748F: measuredTails.B748,
@@ -220,7 +220,7 @@ export const aircraftTails: Readonly<Record<AircraftFamily, AircraftTail>> = {
   B77F: shiftTail(measuredTails['777'], -10.13),
 };
 
-function max737(family: Max737Family): AircraftTail {
+function max737Tail(family: Max737Family): AircraftTail {
   const { length, page } = max737Variants[family];
   return { ...shiftTail(max8, length - max737Variants.B38M.length), sheets: [`MAX-${page}`] };
 }

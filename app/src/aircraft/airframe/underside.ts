@@ -19,7 +19,7 @@ function airframeUndersideAt(
   z: number,
 ): number {
   const bellyY = bellyAt(profile, rings, x, z);
-  return profile.turboprop ? bellyY : Math.min(bellyY, wingBottomBeyondBody(profile, wingAt, x, Math.abs(z)));
+  return profile.turboprop ? bellyY : Math.min(bellyY, outerWingBottomAt(profile, wingAt, x, Math.abs(z)));
 }
 
 /**
@@ -100,7 +100,7 @@ function fairingBottomAt(profile: AircraftProfile, x: number, z: number): number
   return ellipsoidBottom((x - middle[0]) / radii[0], z / radii[2], middle[1], radii[1]);
 }
 
-function wingBottomBeyondBody(profile: AircraftProfile, wingAt: WingLookup, x: number, z: number): number {
+function outerWingBottomAt(profile: AircraftProfile, wingAt: WingLookup, x: number, z: number): number {
   if (z <= 0.35 * profile.width) return Infinity;
   const section = wingAt(z);
   return x < section.trailing || x > section.leading ? Infinity : wingBottomAt(profile, z, section, x);

@@ -45,7 +45,7 @@ export type GearStep = {
   ground?: boolean;
   /** Metres above the ground. */
   height?: number;
-  /** Seconds of any steady clock. Used only if `dt` is missing. */
+  /** Time in seconds, from any clock that runs steadily. Used only if `dt` is missing. */
   time?: number;
   dt?: number;
   /** Extends (true) or retracts (false) the gear. By default, height and climb decide. */
@@ -98,7 +98,7 @@ export function poseLandingGear(model: Object3D, amount: number): void {
   const existingState = model.userData.gearState as GearState | undefined;
   if (existingState && rig.poseAmount === amount) return;
   rig.poseAmount = amount;
-  for (const leg of rig.legs) poseLeg(leg, legSwing(legExtension(rig, leg, amount)));
+  for (const leg of rig.legs) poseLeg(leg, swungOutShare(legExtension(rig, leg, amount)));
   for (const door of rig.doors) poseDoor(door, legExtension(rig, door.leg, amount));
 
   const state = existingState ?? (model.userData.gearState = {} as GearState);
@@ -122,15 +122,16 @@ function legExtension({ hasCenter }: GearRig, { nose, center }: RigLeg, amount: 
   return 1 - MathUtils.clamp(legRetraction, 0, 1);
 }
 
-const legSwing = (extension: number) => ease((extension - 0.18) / 0.64);
+/** A leg moves only in the middle of its travel, while its doors are open. */
+const swungOutShare = (extension: number) => ease((extension - 0.18) / 0.64);
 
-function poseLeg(leg: RigLeg, swing: number): void {
+function poseLeg(leg: RigLeg, swungOut: number): void {
   const { bogie, strut, brace, extendedPosition, stowedPosition, strutTop, braceTop, isWingMain, side, bay } = leg;
   // A stowed leg is not drawn: its doors hide it, and its strut would stick out of a thin wing.
-  const isStowed = swing === 0;
+  const isStowed = swungOut === 0;
   strut.visible = !isStowed;
   bogie.visible = !isStowed || Boolean(bay?.exposed);
-  const swingAngle = ((1 - swing) * Math.PI) / 2;
+  const swingAngle = ((1 - swungOut) * Math.PI) / 2;
   const sidewaysShare = Math.sin(swingAngle);
   const upwardShare = (1 - Math.cos(swingAngle)) ** 1.7; // the wheels swing sideways before they rise
   bogie.position.set(
@@ -159,8 +160,8 @@ function stretchBetween(part: Object3D, start: Vector3, end: Vector3): void {
 
 function poseDoor({ hinge, kind, side, angle = OPEN_ANGLE[kind], section = 0 }: RigDoor, extension: number): void {
   let opening = doorOpening(extension); // closed both when the gear is up and when it is down
-  if (kind === 'strut') opening = legSwing(extension);
-  else if (kind !== 'hydraulic') opening = Math.max(opening, legSwing(extension)); // stays open while the leg is down
+  if (kind === 'strut') opening = swungOutShare(extension);
+  else if (kind !== 'hydraulic') opening = Math.max(opening, swungOutShare(extension)); // stays open while the leg is down
   hinge.rotation.x = -side * opening * angle * FOLD_FACTORS[section];
   hinge.updateMatrix();
 }

@@ -27,7 +27,7 @@ export type PlanformGear = {
 };
 
 /**
- * Wing, tail and engines in plan view. Stations are metres behind the nose tip; z is the distance from the centre line.
+ * Wing, tail and engines in plan view. Stations are metres behind the nose tip, and z is metres from the centre line.
  */
 export type AircraftPlanform = {
   /** Sections from root to tip: z, and the stations of the leading and the trailing edge. */
@@ -267,7 +267,7 @@ const MAX_WING = [
   [16.6, 23.05, 24.65],
 ] as const;
 
-function max737(family: Max737Family): AircraftPlanform {
+function max737Planform(family: Max737Family): AircraftPlanform {
   const { wingShift, main } = max737Variants[family];
   return {
     wing: shiftWing(MAX_WING, wingShift),
@@ -388,11 +388,11 @@ export const aircraftPlanforms: Readonly<Record<AircraftFamily, AircraftPlanform
   BelugaST: { ...a300, tailSpan: 18.6 },
   737: b737,
   B738BCF: b737,
-  B37M: max737('B37M'),
-  B38M: max737('B38M'),
-  B38M200: max737('B38M200'),
-  B39M: max737('B39M'),
-  B3XM: max737('B3XM'),
+  B37M: max737Planform('B37M'),
+  B38M: max737Planform('B38M'),
+  B38M200: max737Planform('B38M200'),
+  B39M: max737Planform('B39M'),
+  B3XM: max737Planform('B3XM'),
   747: b747,
   B744F: b747,
   B744LCF: { ...b747, wing: [...b747.wing.slice(0, -1), [32.22, 46.51, 50.78]] },

@@ -36,7 +36,7 @@ export type AircraftProfile = {
   readonly cargoVariant?: '738BCF' | '752F' | '763F' | '77F' | '744F' | '748F';
   /** Whether the nose opens upwards. Such a freighter has only a short row of windows on the upper deck. */
   readonly noseCargoDoor?: boolean;
-  /** The kind of enlarged fuselage, if it is one. */
+  /** Which enlarged fuselage the aircraft has. Absent for all others. */
   readonly oversize?: 'ST' | 'XL' | 'LCF';
   /** Width of an enlarged fuselage. */
   readonly bodyWidth?: number;
@@ -133,7 +133,7 @@ function deriveProfile(baseFamily: BaseFamily, changes: Partial<AircraftProfile>
   return { ...baseProfiles[baseFamily], baseFamily, ...changes };
 }
 
-function max737(family: Max737Family): AircraftProfile {
+function max737Profile(family: Max737Family): AircraftProfile {
   const { variant, length } = max737Variants[family];
   return deriveProfile('737', {
     name: `Boeing 737 MAX ${variant}`,
@@ -165,11 +165,11 @@ export const aircraftProfiles: Readonly<Record<AircraftFamily, AircraftProfile>>
   A346: deriveProfile('A330', { name: 'Airbus A340-500／600', length: 75.36, span: 63.45, height: 17.93, engine: 1.45 }),
   BelugaST: deriveProfile('A300', { name: 'Airbus 大白鯨', length: 56.15, height: 17.24, freighter: true, oversize: 'ST', bodyWidth: 7.4 }),
   BelugaXL: deriveProfile('A330', { name: 'Airbus 超級大白鯨', length: 63.1, height: 18.9, freighter: true, oversize: 'XL', bodyWidth: 8.8 }),
-  B37M: max737('B37M'),
-  B38M: max737('B38M'),
-  B38M200: max737('B38M200'),
-  B39M: max737('B39M'),
-  B3XM: max737('B3XM'),
+  B37M: max737Profile('B37M'),
+  B38M: max737Profile('B38M'),
+  B38M200: max737Profile('B38M200'),
+  B39M: max737Profile('B39M'),
+  B3XM: max737Profile('B3XM'),
   B738BCF: deriveProfile('737', { name: 'Boeing 737-800BCF', freighter: true, cargoVariant: '738BCF' }),
   B744F: deriveProfile('747', { name: 'Boeing 747-400F', freighter: true, cargoVariant: '744F', noseCargoDoor: true, humpEnd: 24.2, humpTaper: 11 }),
   B744LCF: deriveProfile('747', { name: 'Boeing Dreamlifter', length: 71.68, height: 21.54, tip: 'plain', freighter: true, oversize: 'LCF', bodyWidth: 8.38 }),
