@@ -474,19 +474,13 @@ function createShapeCache(clock: () => number) {
 
   const cellFor = (extent: number) => Math.max(MERGE_CELL.minM, extent * MERGE_CELL.share);
 
-  function storeShape(key: string | BufferGeometry, shape: BufferGeometry): BufferGeometry | null {
-    const kept = triangleCount(shape) > 0 ? shape : null;
-    shapes.set(key, kept);
-    return kept;
-  }
-
   /** Continues the current merge until the time slice ends, but by one step at least. */
   function continueMerge(): void {
     do {
       if (!currentMerge) return;
       const { done, value } = currentMerge.steps.next();
       if (!done) continue;
-      storeShape(currentMerge.key, value);
+      shapes.set(currentMerge.key, triangleCount(value) > 0 ? value : null);
       currentMerge = null;
     } while (clock() < sliceEnd);
   }
