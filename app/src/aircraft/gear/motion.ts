@@ -161,7 +161,7 @@ function stretchBetween(part: Object3D, start: Vector3, end: Vector3): void {
 function poseDoor({ hinge, kind, side, angle = OPEN_ANGLE[kind], section = 0 }: RigDoor, extension: number): void {
   let opening = doorOpening(extension); // closed both when the gear is up and when it is down
   if (kind === 'strut') opening = swungOutShare(extension);
-  else if (kind !== 'hydraulic') opening = Math.max(opening, swungOutShare(extension)); // stays open while the leg is down
+  else if (kind !== 'hydraulic') opening = Math.max(opening, swungOutShare(extension)); // open while the leg is down
   hinge.rotation.x = -side * opening * angle * FOLD_FACTORS[section];
   hinge.updateMatrix();
 }

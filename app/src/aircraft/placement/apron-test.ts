@@ -39,7 +39,7 @@ export function createApronTest({
 const isWithin = ([minX, maxX, minZ, maxZ]: PlanBounds, x: number, z: number) =>
   x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 
-/** Returns whether a point is nearer to the line than `minDistance`, not counting points beyond the ends of a segment. */
+/** Returns whether a point is nearer to the line than `minDistance`. Ignores points beyond the ends of a segment. */
 function isNearLine(points: Polyline, minDistance: number, x: number, z: number): boolean {
   for (let i = 1; i < points.length; i++) {
     const [ax, az] = points[i - 1];
