@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { displacedThreshold, runwaysOf } from '../../app/src/aircraft/motion/runway/runways';
-import { strip } from '../../app/src/aircraft/placement/ground-obstacles';
+import { rectangleAlong } from '../../app/src/aircraft/placement/ground-obstacles';
 import { SCENE_CAPABILITIES } from '../../app/src/airports/facts';
 import type { TaichungSceneData } from '../../app/src/airports/taichung/build-taichung';
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
@@ -130,7 +130,7 @@ test('Kaohsiung has the taxiways that its routes refer to, with points at the ri
 test("no taxiway mark lies on Taichung's runway", () => {
   const { features, taxiway_control_points: marks = [] } = airports.get('RCMQ') as TaichungSceneData;
   const { points, width } = features.find(({ id }) => id === 'RCMQ-RWY')!;
-  const runway = strip(points![0], points![1], width! / 2);
+  const runway = rectangleAlong(points![0], points![1], width! / 2);
   expect(marks.filter(({ center: [x, z] }) => pointInPolygon(runway, x, z))).toEqual([]);
 });
 

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { AircraftPose } from '../../app/src/aircraft/motion/aircraft-pose';
 import { createTaxiGround } from '../../app/src/aircraft/motion/ground/taxi-ground';
 import type { RunwayLifecycleState } from '../../app/src/aircraft/motion/runway/phases';
-import { footprintsTouch } from '../../app/src/aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../app/src/aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
 import { createApronWatch } from '../../tools/apron-day/apron-watch';
@@ -67,7 +67,7 @@ test.each([
         if (!standLayout.clear(footprint)) faults.add(`${name} touches a building`);
         if (!isPaved(position[0], position[2])) faults.add(`${name} leaves the paving`);
         for (const other of modelled.slice(index + 1)) {
-          if (footprintsTouch(footprint, other.footprint)) faults.add(`${name} touches ${other.name}`);
+          if (footprintsOverlap(footprint, other.footprint)) faults.add(`${name} touches ${other.name}`);
         }
       }
     }

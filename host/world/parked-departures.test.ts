@@ -4,7 +4,7 @@ import { Window } from 'happy-dom';
 import { Group, PerspectiveCamera } from 'three';
 import { expect, test, vi } from 'vitest';
 import type { AircraftModel } from '../../app/src/aircraft/aircraft-model';
-import { footprintsTouch } from '../../app/src/aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../app/src/aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
@@ -100,7 +100,7 @@ test('through a day of Songshan its modelled aircraft keep their stands, are pus
       if (groundPlan?.holding) reachedRunway.add(key);
       const footprint = aircraftFootprintOf(object, model);
       for (const other of parked.values()) {
-        if (other !== aircraft && footprintsTouch(footprint, aircraftFootprintOf(other.object, other.model))) {
+        if (other !== aircraft && footprintsOverlap(footprint, aircraftFootprintOf(other.object, other.model))) {
           faults.add(`${flight.code} touches ${other.flight.code}`);
         }
       }

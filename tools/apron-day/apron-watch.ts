@@ -1,5 +1,5 @@
 import type { Object3D, PerspectiveCamera } from 'three';
-import { createObstacleTest, footprintsTouch } from '../../app/src/aircraft/placement/ground-obstacles';
+import { createObstacleTest, footprintsOverlap } from '../../app/src/aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { expectedTimeMs } from '../../app/src/flights/flight-day';
 import { isUnderWay } from '../../app/src/ground/fleet/fleet-unit';
@@ -175,12 +175,12 @@ export function createApronWatch({
       if (hasMoved && !isClearOfBuildings(footprint) && meets(data))
         fault(`${where} moves into a building or bridge`, time);
       for (const other of actors) {
-        if (other.object === object || !isNear(object, other.object) || !footprintsTouch(footprint, other.footprint))
+        if (other.object === object || !isNear(object, other.object) || !footprintsOverlap(footprint, other.footprint))
           continue;
         if (meets(other.object) && hasMoved) fault(`${where} moves into a ${other.kind}`, time);
       }
       for (const { object: model, name, isScheduled } of aircraft) {
-        if (!isNear(object, model) || !footprintsTouch(footprint, aircraftFootprintOf(model)) || !meets(model))
+        if (!isNear(object, model) || !footprintsOverlap(footprint, aircraftFootprintOf(model)) || !meets(model))
           continue;
         // A tug belongs under the nose of its own aircraft; with pools no vehicle is tested against its own.
         if (servedBy(object) === model && (kind === 'tug' || !services.fleet)) continue;

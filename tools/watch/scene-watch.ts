@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { footprintsTouch } from '../../app/src/aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../app/src/aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { createMovementCount } from './movements';
 
@@ -105,7 +105,7 @@ export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
       for (const other of models.slice(index + 1)) {
         if (code && code === codeOf(other)) note(`${code} is in two places`);
         if (!isOnGround(model) || !isOnGround(other)) continue;
-        if (footprintsTouch(aircraftFootprintOf(model), aircraftFootprintOf(other))) {
+        if (footprintsOverlap(aircraftFootprintOf(model), aircraftFootprintOf(other))) {
           note(`${nameOf(model)} touches ${nameOf(other)}`);
         }
       }

@@ -1,13 +1,13 @@
 import { type MeshStandardMaterial, type Object3D, SpotLight } from 'three';
 import { expect, test } from 'vitest';
-import { type AircraftLightState, throwBeams, updateAircraftLights } from './aircraft-lights';
+import { type AircraftLightState, lendSpotlights, updateAircraftLights } from './aircraft-lights';
 import { buildAircraftModel } from './aircraft-model';
 
 const A320 = buildAircraftModel('A320');
 const ATR = buildAircraftModel('AT76');
 const CYCLE_S = 1.2;
 
-/** Everything that lights up at some moment of a flash cycle. */
+/** All lights that are on at some moment of a flash cycle. */
 function burning(model: Object3D, state: AircraftLightState): string[] {
   const root = model.getObjectByName('Aircraft operational lighting')!;
   const seen = new Set<string>();
@@ -36,7 +36,7 @@ test.each<[string, Object3D, AircraftLightState, string[]]>([
   expect(burning(model, state)).toEqual([...lights].sort());
 });
 
-test('the beacon flashes once in each cycle, the strobes twice', () => {
+test('flashes the beacon once and the strobes twice in each cycle', () => {
   const flashesOf = (name: string) => {
     const part = A320.getObjectByName(name)!;
     let flashes = 0;
@@ -51,11 +51,11 @@ test('the beacon flashes once in each cycle, the strobes twice', () => {
   expect([flashesOf(BEACON), flashesOf(STROBES)]).toEqual([10, 20]);
 });
 
-test('real beams shine at night when they are asked for, from the lamps that burn, while there are lights for them', () => {
+test('lends spotlights to the lamps that are on, at night, on request, and while spotlights are left', () => {
   const lights = Array.from({ length: 5 }, () => new SpotLight(0xffffff, 0));
   const beams = (state: AircraftLightState, first = 0) => {
     updateAircraftLights(A320, { speed: 30, ...state });
-    return lights.slice(first, throwBeams(A320, lights, first)).map(({ intensity }) => intensity);
+    return lights.slice(first, lendSpotlights(A320, lights, first)).map(({ intensity }) => intensity);
   };
   expect(beams({ project: true })).toEqual([]);
   expect(beams({ night: true })).toEqual([]);
@@ -74,7 +74,7 @@ test('real beams shine at night when they are asked for, from the lamps that bur
   expect(light.position.distanceTo(A320.position)).toBeLessThan(A320.userData.profile.length / 2);
 });
 
-test('cabin windows glow at night, not those of a freighter', () => {
+test('lets cabin windows glow at night, except those of freighters', () => {
   const windowsOf = (model: Object3D) => {
     let found: MeshStandardMaterial | undefined;
     model.traverse((part) => {
@@ -94,7 +94,7 @@ test('cabin windows glow at night, not those of a freighter', () => {
   }
 });
 
-test('the lights move the gear, also that of a model without lights', () => {
+test('moves the landing gear, also that of a model without lights', () => {
   const model = buildAircraftModel('A320');
   model.getObjectByName('Aircraft operational lighting')!.removeFromParent();
   updateAircraftLights(model, { ground: false, height: 3000 });

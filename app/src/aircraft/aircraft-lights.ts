@@ -11,16 +11,16 @@ import { type FuselageStation, roofAt } from './airframe/fuselage-loft';
 import { aircraftTails } from './airframe/tails';
 import { bellyAt } from './airframe/underside';
 import { type WingPlan, wingAt } from './airframe/wings';
-import { disableMatrixUpdates, rigStore } from './animation-rigs';
+import { createRigStore, disableMatrixUpdates } from './animation-rigs';
 import type { GearLeg } from './gear/layout';
 import { animateLandingGear, type GearStep } from './gear/motion';
 import type { AircraftFamily } from './types/families';
 import type { AircraftProfile } from './types/profiles';
 
-/** Where the lamps are. Metres, model frame. */
+/** Positions of the lamps of one type. Metres, model frame. */
 type LightLayout = { landing: Triple[]; taxi: Triple[]; beacons: Triple[]; atr: boolean };
-/** What a lamp lights in front of it. A model has no real lights: `throwBeams` lends it those of the scene. */
-type Beam = { from: Vector3; to: Vector3; look: BeamLook; shines: boolean };
+/** The beam of a lamp. Models have no spotlights of their own: `lendSpotlights` lends them those of the scene. */
+type Beam = { from: Vector3; to: Vector3; look: BeamLook; isOn: boolean };
 type AircraftLightRig = {
   root: Group;
   nav: SoftLights;
@@ -35,11 +35,11 @@ type AircraftLightRig = {
   fin: Mesh | null;
   cockpitMaterial: MeshStandardMaterial;
   cabinMaterial: MeshStandardMaterial | null;
-  phase: number; // 0 … 1: aircraft of different sizes flash out of step
-  glowing: boolean | null; // how cabin and cockpit were last lit
+  phase: number; // offset within the flash cycle, 0 … 1, so that aircraft of different sizes do not flash together
+  isLitForNight: boolean | null; // whether cabin and cockpit were last lit for the night
 };
 
-/** User data `lightingState`. Which lights burn is never observed. */
+/** Stored as `lightingState` in a model's userData. Always an estimate, because nobody reports which lights are on. */
 export type LightingState = {
   landing: boolean;
   taxi: boolean;
@@ -53,31 +53,31 @@ export type AircraftLightState = {
   enabled?: boolean;
   night?: boolean;
   ground?: boolean;
-  /** km/h */
+  /** Speed over the ground, km/h. */
   speed?: number;
   /** Metres above the ground. */
   height?: number;
-  /** Placed from the schedule, not observed. */
+  /** Whether the aircraft is known from the schedule only. */
   inferred?: boolean;
-  /** Seconds of any steady clock. */
+  /** Time in seconds, from any clock that runs steadily. */
   time?: number;
-  /** Real beams are wanted. */
+  /** Whether the lamps cast real light on their surroundings. */
   project?: boolean;
   engineRunning?: boolean;
-  /** Text of the ground movement. */
+  /** Text that describes the ground movement. */
   phase?: string;
   groundDispatch?: object | null;
 };
 
-const rigs = rigStore<AircraftLightRig>('airport.aircraftLights');
+const rigs = createRigStore<AircraftLightRig>('airport.aircraftLights');
 
-const MOVING_KMH = 4;
-const RUNWAY_KMH = 65; // faster than any taxiing
-const LANDING_LIGHTS_BELOW_M = 3050; // 10,000 ft
-const ATR_TAXI_LIGHTS_BELOW_M = 200;
-/** Ground movements for which the engines run. */
+const MIN_MOVING_KMH = 4;
+const MIN_RUNWAY_KMH = 65; // faster than aircraft taxi
+const MAX_LANDING_LIGHTS_M = 3050; // 10,000 ft
+const MAX_ATR_TAXI_LIGHTS_M = 200;
+/** Words of `phase` that mean that the engines run. */
 const RUNNING_PHASES = ['後推', '推出', '啟動', '滑行', '跑道前等待', '出發放行'];
-const FLASH = { cycleS: 1.2, beacon: 0.14, strobe: [0.055, 0.15, 0.205] };
+const FLASH_TIMING_S = { cycleS: 1.2, beacon: 0.14, strobe: [0.055, 0.15, 0.205] };
 const COLORS = {
   left: 0xff3029,
   right: 0x22ff73,
@@ -89,16 +89,16 @@ const COLORS = {
   beam: 0xfff3dd,
   tailBeam: 0xfff4e5,
 };
-const GLOW = {
+const GLOW_LOOK = {
   cockpit: { color: 0xabc3bd, intensity: 0.095 },
   cabin: { day: 0x182c40, night: 0xffe7bd, color: 0xffdfa8, intensity: 0.95 },
-  fin: { lit: 0.04, unlit: 0.12 }, // less while beams light it
+  fin: { lit: 0.04, unlit: 0.12 }, // weaker while the tail beams light the fin
 };
-const LAMP_AHEAD_M = 0.1; // of the wing's leading edge
-const OFF_SKIN_M = { beacon: 0.2, taxi: 0.1 };
+const LAMP_OFFSET_M = 0.1; // distance ahead of the wing's leading edge
+const SKIN_OFFSET_M = { beacon: 0.2, taxi: 0.1 };
 const SIDES = [-1, 1] as const;
 
-/** Where the landing and taxi lamps and the beacons of a type are. */
+/** Returns the positions of the landing lamps, taxi lamps and beacons of a type. */
 function aircraftLightLayout(
   profile: AircraftProfile,
   family: AircraftFamily,
@@ -106,34 +106,38 @@ function aircraftLightLayout(
   rings: readonly FuselageStation[],
 ): LightLayout {
   const { length, width, cg, turboprop } = profile;
-  const half = width / 2;
+  const bodyRadius = width / 2;
   const bellyX = 0.03 * length;
-  const bellyBeacon: Triple = [bellyX, bellyAt(profile, rings, bellyX) - OFF_SKIN_M.beacon, 0];
+  const bellyBeacon: Triple = [bellyX, bellyAt(profile, rings, bellyX) - SKIN_OFFSET_M.beacon, 0];
   const noseX = legs.find((leg) => leg.z === 0)?.x ?? 0.34 * length;
   const mainX = legs.find((leg) => leg.z !== 0)?.x ?? -0.08 * length;
   if (family === 'ATR72') {
     return {
-      landing: SIDES.map((side) => [mainX + 0.105 * length, -0.55 * half, side * 1.18 * half]),
+      landing: SIDES.map((side) => [mainX + 0.105 * length, -0.55 * bodyRadius, side * 1.18 * bodyRadius]),
       taxi: SIDES.map((side) => [noseX + 0.15, 0.8 - cg, side * 0.18]),
-      beacons: [onFin(profile, family), bellyBeacon],
+      beacons: [finBeaconPosition(profile, family), bellyBeacon],
       atr: true,
     };
   }
-  const taxiX = noseX + 0.2; // in front of the strut
+  const taxiX = noseX + 0.2; // in front of the nose strut
   return {
-    landing: SIDES.map((side) => [0.085 * length, (turboprop ? 0.9 : -0.48) * half + 0.15, side * 1.42 * half]),
-    taxi: [[taxiX, Math.min(1.5 - cg, bellyAt(profile, rings, taxiX) - OFF_SKIN_M.taxi), 0]],
-    beacons: [[0, roofAt(rings, 0) + OFF_SKIN_M.beacon, 0], bellyBeacon],
+    landing: SIDES.map((side) => [
+      0.085 * length,
+      (turboprop ? 0.9 : -0.48) * bodyRadius + 0.15,
+      side * 1.42 * bodyRadius,
+    ]),
+    taxi: [[taxiX, Math.min(1.5 - cg, bellyAt(profile, rings, taxiX) - SKIN_OFFSET_M.taxi), 0]],
+    beacons: [[0, roofAt(rings, 0) + SKIN_OFFSET_M.beacon, 0], bellyBeacon],
     atr: false,
   };
 }
 
-function onFin({ length }: AircraftProfile, family: AircraftFamily): Triple {
+function finBeaconPosition({ length }: AircraftProfile, family: AircraftFamily): Triple {
   const [, [leadingD, y], [trailingD]] = aircraftTails[family].fin;
-  return [length / 2 - (leadingD + trailingD) / 2, y + OFF_SKIN_M.beacon, 0];
+  return [length / 2 - (leadingD + trailingD) / 2, y + SKIN_OFFSET_M.beacon, 0];
 }
 
-/** Reads `gearLayout` and `wingPlan` in the model's user data, and its fin by name. */
+/** Adds the lights to a model. Reads `gearLayout` and `wingPlan` from its userData, and finds its fin by name. */
 export function buildAircraftLights(
   model: Group,
   profile: AircraftProfile,
@@ -156,12 +160,12 @@ export function buildAircraftLights(
     return lights;
   };
 
-  const tip = wingPlan?.tip ?? usualWingTip(profile, family);
+  const tip = wingPlan?.tip ?? estimateWingTip(profile, family);
   const [tailX, , , tailY] = rings[0];
   const tail = [tailX - 0.03, tailY, 0] as const;
   const { taxi } = layout;
   const landing =
-    wingPlan && !layout.atr ? layout.landing.map((lamp) => inFrontOfWing(lamp, wingPlan)) : layout.landing;
+    wingPlan && !layout.atr ? layout.landing.map((lamp) => moveOutOfWing(lamp, wingPlan)) : layout.landing;
   const lamps = (positions: readonly Triple[], color: number): SoftLightSource[] =>
     positions.map((position) => ({ position, color, direction: [1, 0, 0] }));
   rigs.attach(model, {
@@ -185,7 +189,7 @@ export function buildAircraftLights(
       [
         ...SIDES.map(
           (side): SoftLightSource => ({
-            position: [tip[0], tip[1] + 0.13, side * tip[2]], // farther back a winglet would hide it
+            position: [tip[0], tip[1] + 0.13, side * tip[2]], // further back, a winglet would hide the strobe
             color: COLORS.strobe,
           }),
         ),
@@ -196,18 +200,19 @@ export function buildAircraftLights(
     landing: addSprites('Landing lamps', lamps(landing, COLORS.landing), { size: 4, minPixels: 6, maxPixels: 18 }),
     taxi: addSprites('Taxi and takeoff lamps', lamps(taxi, COLORS.taxi), { size: 2, minPixels: 2, maxPixels: 12 }),
     landingBeams: landing.map(([x, y, z]) => {
-      const [drop, outward] = layout.atr ? [18, 7] : [12, 18]; // past the aircraft's own nose
+      // metres that the beam falls and spreads, so that it misses the aircraft's own nose
+      const [drop, outward] = layout.atr ? [18, 7] : [12, 18];
       const look = layout.atr ? { ...LANDING_BEAM, angle: 0.12 } : LANDING_BEAM;
-      return beam([x, y, z], [x + 0.85 * look.distance, y - drop, z + Math.sign(z) * outward], look);
+      return createBeam([x, y, z], [x + 0.85 * look.distance, y - drop, z + Math.sign(z) * outward], look);
     }),
-    taxiBeams: taxi.map(([x, y, z]) => beam([x, y, z], [x + 0.85 * TAXI_BEAM.distance, y - 4, z], TAXI_BEAM)),
-    tailBeams: SIDES.map((side) => tailBeam(profile, layout, side)),
+    taxiBeams: taxi.map(([x, y, z]) => createBeam([x, y, z], [x + 0.85 * TAXI_BEAM.distance, y - 4, z], TAXI_BEAM)),
+    tailBeams: SIDES.map((side) => createTailBeam(profile, layout, side)),
     layout,
     fin: (model.getObjectByName('Airline vertical tail') as Mesh | undefined) ?? null,
     cockpitMaterial,
     cabinMaterial,
     phase: (0.071 * profile.length + 0.037 * profile.span) % 1,
-    glowing: null,
+    isLitForNight: null,
   });
   root.traverse(disableMatrixUpdates);
   model.add(root);
@@ -218,37 +223,37 @@ type BeamLook = { color: number; intensity: number; distance: number; angle: num
 const LANDING_BEAM: BeamLook = { color: COLORS.beam, intensity: 4200, distance: 210, angle: 0.19, penumbra: 0.8 };
 const TAXI_BEAM: BeamLook = { color: COLORS.beam, intensity: 1400, distance: 100, angle: 0.25, penumbra: 0.8 };
 
-const beam = (from: Triple, to: Triple, look: BeamLook): Beam => ({
+const createBeam = (from: Triple, to: Triple, look: BeamLook): Beam => ({
   from: new Vector3(...from),
   to: new Vector3(...to),
   look,
-  shines: false,
+  isOn: false,
 });
 
-/** A lamp inside the wing would never be seen. */
-function inFrontOfWing([x, y, z]: Triple, plan: WingPlan): Triple {
+/** Moves a lamp that would be hidden inside the wing to the front of its leading edge. */
+function moveOutOfWing([x, y, z]: Triple, plan: WingPlan): Triple {
   const { leading, y: wingY } = wingAt(plan, Math.abs(z));
-  return x < leading + LAMP_AHEAD_M ? [leading + LAMP_AHEAD_M, wingY, z] : [x, y, z];
+  return x < leading + LAMP_OFFSET_M ? [leading + LAMP_OFFSET_M, wingY, z] : [x, y, z];
 }
 
-/** From the tailplane to the airline's sign on the fin. */
-function tailBeam({ length, width, height, cg }: AircraftProfile, { atr }: LightLayout, side: 1 | -1): Beam {
+/** Returns the beam that shines from the tailplane on the airline's logo on the fin. */
+function createTailBeam({ length, width, height, cg }: AircraftProfile, { atr }: LightLayout, side: 1 | -1): Beam {
   const fin = height - cg;
   const from = [-0.36 * length, atr ? 0.76 * fin - 0.15 : 0.125 * width, side * 0.6 * width] as const;
   const look = { color: COLORS.tailBeam, intensity: 45, distance: 1.8 * height, angle: 0.68, penumbra: 0.85 };
-  return beam(from, [-0.435 * length, 0.62 * fin, side * 0.08], look);
+  return createBeam(from, [-0.435 * length, 0.62 * fin, side * 0.08], look);
 }
 
-/** For a model without a wing plan. */
-function usualWingTip({ length, width, span, turboprop, tip }: AircraftProfile, family: AircraftFamily): Triple {
+/** Estimates the position of the right wing tip, for a model without a wing plan. */
+function estimateWingTip({ length, width, span, turboprop, tip }: AircraftProfile, family: AircraftFamily): Triple {
   const sweep = { 767: 0.14, A380: 0.19, 747: 0.19, 737: 0.16 }[family as string] ?? 0.2;
   const rise = turboprop ? 0.15 : tip === 'raked-flex' ? 2.5 : family === 'A350' ? 1.8 : 0.8;
   return [-(turboprop ? 0.05 : sweep) * length, (turboprop ? 0.45 : -0.24) * width + rise, span / 2];
 }
 
-const gearStep: GearStep = {}; // filled anew for every aircraft of every frame
+const gearStep: GearStep = {}; // one object for all aircraft and frames, to spare allocations
 
-/** Switches the lights for one frame, and moves the landing gear. */
+/** Updates the lights and the landing gear of a model for one frame. */
 export function updateAircraftLights(model: Object3D, state: AircraftLightState = {}): void {
   const { enabled = true, ground = true, speed = 0, height = 0, inferred = false, time = 0, project = false } = state;
   gearStep.ground = ground;
@@ -261,71 +266,75 @@ export function updateAircraftLights(model: Object3D, state: AircraftLightState 
 
   const { layout } = rig;
   const night = enabled && (state.night ?? false);
-  const fast = !ground || speed > RUNWAY_KMH;
-  const operating = enabled && !inferred && (!ground || speed > MOVING_KMH);
-  const beacon = enabled && enginesRun(state, ground, speed);
-  const landing = operating && (ground ? fast : height < LANDING_LIGHTS_BELOW_M);
-  const taxi = operating && (ground ? layout.atr || !landing : layout.atr && height < ATR_TAXI_LIGHTS_BELOW_M);
-  const known = model.userData.lightingState as LightingState | undefined;
-  const shown = known ?? (model.userData.lightingState = { estimated: true } as LightingState);
-  shown.landing = landing;
-  shown.taxi = taxi;
-  shown.beacon = beacon;
-  shown.night = night;
-  shown.cabin = night && rig.cabinMaterial !== null;
+  const isOnRunwayOrAirborne = !ground || speed > MIN_RUNWAY_KMH;
+  const isInOperation = enabled && !inferred && (!ground || speed > MIN_MOVING_KMH);
+  const beacon = enabled && areEnginesRunning(state, ground, speed);
+  const landing = isInOperation && (ground ? isOnRunwayOrAirborne : height < MAX_LANDING_LIGHTS_M);
+  const taxi = isInOperation && (ground ? layout.atr || !landing : layout.atr && height < MAX_ATR_TAXI_LIGHTS_M);
+  const existingState = model.userData.lightingState as LightingState | undefined;
+  const lightingState = existingState ?? (model.userData.lightingState = { estimated: true } as LightingState);
+  lightingState.landing = landing;
+  lightingState.taxi = taxi;
+  lightingState.beacon = beacon;
+  lightingState.night = night;
+  lightingState.cabin = night && rig.cabinMaterial !== null;
 
   rig.root.visible = enabled;
-  const moment = MathUtils.euclideanModulo(time + rig.phase, FLASH.cycleS);
-  const [firstEnd, secondStart, secondEnd] = FLASH.strobe;
-  const strobe = moment < firstEnd || (moment > secondStart && moment < secondEnd);
-  light(rig.nav, !inferred || night, night ? 2 : 0.7);
+  const cycleTime = MathUtils.euclideanModulo(time + rig.phase, FLASH_TIMING_S.cycleS);
+  const [firstEnd, secondStart, secondEnd] = FLASH_TIMING_S.strobe;
+  const strobe = cycleTime < firstEnd || (cycleTime > secondStart && cycleTime < secondEnd);
+  setLights(rig.nav, !inferred || night, night ? 2 : 0.7);
   rig.nav.material.uniforms.minPixels.value = night ? 4 : 2;
-  light(rig.beacon, beacon && moment < FLASH.beacon, night ? 2.2 : 1.3);
-  rig.strobe.visible = operating && fast && strobe;
-  light(rig.landing, landing, night ? 2 : 1);
-  light(rig.taxi, taxi, night ? 2 : 1);
+  setLights(rig.beacon, beacon && cycleTime < FLASH_TIMING_S.beacon, night ? 2.2 : 1.3);
+  rig.strobe.visible = isInOperation && isOnRunwayOrAirborne && strobe;
+  setLights(rig.landing, landing, night ? 2 : 1);
+  setLights(rig.taxi, taxi, night ? 2 : 1);
 
-  const beams = night && project;
-  switchBeams(rig.landingBeams, beams && landing);
-  switchBeams(rig.taxiBeams, beams && taxi);
-  switchBeams(rig.tailBeams, beams);
+  const hasBeams = night && project;
+  switchBeams(rig.landingBeams, hasBeams && landing);
+  switchBeams(rig.taxiBeams, hasBeams && taxi);
+  switchBeams(rig.tailBeams, hasBeams);
   if (rig.fin) lightFin(rig.fin, night, project);
-  if (rig.glowing !== night) lightCabin(rig, night);
+  if (rig.isLitForNight !== night) lightCabin(rig, night);
 }
 
-function enginesRun({ engineRunning, groundDispatch, phase }: AircraftLightState, ground: boolean, speed: number) {
+function areEnginesRunning(
+  { engineRunning, groundDispatch, phase }: AircraftLightState,
+  ground: boolean,
+  speed: number,
+) {
   if (engineRunning !== undefined) return engineRunning;
-  if (!ground || speed > MOVING_KMH || groundDispatch) return true;
+  if (!ground || speed > MIN_MOVING_KMH || groundDispatch) return true;
   if (!phase) return false;
   for (const words of RUNNING_PHASES) if (phase.includes(words)) return true;
   return false;
 }
 
-function light(sprites: SoftLights, visible: boolean, brightness: number): void {
+function setLights(sprites: SoftLights, visible: boolean, brightness: number): void {
   sprites.visible = visible;
   sprites.material.uniforms.brightness.value = brightness;
 }
 
 function switchBeams(beams: readonly Beam[], on: boolean): void {
-  for (const beam of beams) beam.shines = on;
+  for (const beam of beams) beam.isOn = on;
 }
 
 /**
- * Turns real lights into the beams that an aircraft throws, as last updated, beginning with the light `next`. Answers
- * which light comes next then.
+ * Lends a model the scene's spotlights for the beams that are on, starting with the light number `next`. Returns the
+ * number of the next free light.
  */
-export function throwBeams(model: Object3D, lights: readonly SpotLight[], next: number): number {
+export function lendSpotlights(model: Object3D, lights: readonly SpotLight[], next: number): number {
   const rig = rigs.of(model);
   if (!rig) return next;
   model.updateWorldMatrix(true, false);
-  next = lendLights(model, rig.landingBeams, lights, next);
-  next = lendLights(model, rig.taxiBeams, lights, next);
-  return lendLights(model, rig.tailBeams, lights, next);
+  next = lendToBeams(model, rig.landingBeams, lights, next);
+  next = lendToBeams(model, rig.taxiBeams, lights, next);
+  return lendToBeams(model, rig.tailBeams, lights, next);
 }
 
-function lendLights(model: Object3D, beams: readonly Beam[], lights: readonly SpotLight[], next: number): number {
-  for (const { from, to, look, shines } of beams) {
-    if (!shines || next >= lights.length) continue;
+function lendToBeams(model: Object3D, beams: readonly Beam[], lights: readonly SpotLight[], next: number): number {
+  for (const { from, to, look, isOn } of beams) {
+    if (!isOn || next >= lights.length) continue;
     const light = lights[next++];
     light.color.set(look.color);
     light.intensity = look.intensity;
@@ -347,20 +356,20 @@ function lightFin(fin: Mesh, night: boolean, project: boolean): void {
   }
 }
 
-/** Only a fin in its airline's colours is lit. */
+/** Lets a face of the fin glow at night if it wears its airline's colours. */
 function lightFinFace(face: MeshStandardMaterial, fin: Mesh, night: boolean, project: boolean): void {
   face.emissive.copy(face.color);
   const painted = face.map !== null || fin.userData.monochrome;
-  face.emissiveIntensity = night && painted ? (project ? GLOW.fin.lit : GLOW.fin.unlit) : 0;
+  face.emissiveIntensity = night && painted ? (project ? GLOW_LOOK.fin.lit : GLOW_LOOK.fin.unlit) : 0;
 }
 
 function lightCabin(rig: AircraftLightRig, night: boolean): void {
   const { cockpitMaterial: cockpit, cabinMaterial: cabin } = rig;
-  rig.glowing = night;
-  cockpit.emissive.set(GLOW.cockpit.color);
-  cockpit.emissiveIntensity = night ? GLOW.cockpit.intensity : 0;
+  rig.isLitForNight = night;
+  cockpit.emissive.set(GLOW_LOOK.cockpit.color);
+  cockpit.emissiveIntensity = night ? GLOW_LOOK.cockpit.intensity : 0;
   if (!cabin) return;
-  cabin.color.set(night ? GLOW.cabin.night : GLOW.cabin.day);
-  cabin.emissive.set(GLOW.cabin.color);
-  cabin.emissiveIntensity = night ? GLOW.cabin.intensity : 0;
+  cabin.color.set(night ? GLOW_LOOK.cabin.night : GLOW_LOOK.cabin.day);
+  cabin.emissive.set(GLOW_LOOK.cabin.color);
+  cabin.emissiveIntensity = night ? GLOW_LOOK.cabin.intensity : 0;
 }

@@ -14,7 +14,7 @@ const meshesOf = (model: AircraftModel) => model.children.filter((part): part is
 const finOf = (model: AircraftModel) => model.getObjectByName('Airline vertical tail') as Mesh;
 const colorOf = (mesh: Mesh) => (mesh.material as MeshStandardMaterial).color.getHex();
 
-test('an A321 is one group: the fin first, then one mesh for each material', () => {
+test('builds an A321 as one group: the fin first, then one mesh per material', () => {
   const model = buildAircraftModel('A321', 0x123456);
   expect(model.name).toBe('Airbus A320 CEO 家族');
   const [fin, body, ...others] = meshesOf(model);
@@ -41,7 +41,7 @@ test('an A321 is one group: the fin first, then one mesh for each material', () 
   expect(right[2]).toBe(16.29);
 });
 
-test('the support points are the lowest of each half-metre cell', () => {
+test('lists the lowest point of each half-metre cell as a support point', () => {
   const { supportPoints } = buildAircraftModel('A320').userData;
   const cells = new Map<string, number>();
   for (let i = 0; i < supportPoints.length; i += 3) {
@@ -52,7 +52,7 @@ test('the support points are the lowest of each half-metre cell', () => {
   expect(cells.get('0,0')).toBeCloseTo(-2.25, 1); // the belly, not the roof
 });
 
-test('the artwork of the fin starts at its leading edge on the left face and runs the other way on the right', () => {
+test("maps the fin's artwork from the leading edge on the left face, and in the other direction on the right one", () => {
   const { attributes, groups } = finOf(buildAircraftModel('A320')).geometry;
   const { position, uv, normal } = attributes;
   expect(groups).toEqual([
@@ -77,7 +77,7 @@ test('the artwork of the fin starts at its leading edge on the left face and run
   expect(normal.getZ(96)).toBeGreaterThan(0.99);
 });
 
-test('aircraft placed from the schedule are light blue and cast no shadow', () => {
+test('draws aircraft known from the schedule only in light blue and without a shadow', () => {
   const inferred = buildAircraftModel('A320', undefined, { inferred: true });
   expect(colorOf(meshesOf(inferred)[1])).toBe(0xc9e0f3);
   expect(meshesOf(inferred).some((mesh) => mesh.castShadow)).toBe(false);
@@ -90,31 +90,32 @@ test.each([undefined, '', 'A310', '✈️'])('%o gives the shape of an A320 unde
   expect(model.userData.model).toBe(designator ?? 'Unknown');
 });
 
-test('every build of a family gives the same meshes with the same sizes, whatever was built before', () => {
+test('builds the same meshes with the same sizes every time, whatever was built before', () => {
   const shapeOf = (designator: string) =>
     meshesOf(buildAircraftModel(designator)).map(({ geometry }) =>
       Object.entries(geometry.attributes).map(([name, { count, itemSize }]) => [name, count, itemSize]),
     );
   const families = Object.keys(aircraftProfiles) as AircraftFamily[];
   const first = families.map(shapeOf);
-  // another order; more than the shapes that are kept lie between two builds of a family
+  // in another order, with more builds in between than shapes are cached
   const again = [...families.slice(18), ...families.slice(0, 18)].map(shapeOf);
   expect([...again.slice(-18), ...again.slice(0, -18)]).toEqual(first);
   expect(shapeOf('A319')).toEqual(shapeOf('A321'));
 });
 
-test('a second aircraft of a type is not lofted again, and the skin of none takes more than 14 meshes', () => {
+test('lofts a type once, and gives no skin more than 14 meshes', () => {
   buildAircraftModel('A359');
   vi.mocked(buildFuselage).mockClear();
   buildAircraftModel('A359', 0x00ff00);
   expect(buildFuselage).not.toHaveBeenCalled();
   for (const family of Object.keys(aircraftProfiles)) {
-    expect(meshesOf(buildAircraftModel(family)).length - 1).toBeLessThanOrEqual(14); // the fin is no merged mesh
+    // without the fin, which is not a merged mesh
+    expect(meshesOf(buildAircraftModel(family)).length - 1).toBeLessThanOrEqual(14);
   }
   expect(buildFuselage).toHaveBeenCalled();
 });
 
-test('models of one family share geometry, not materials', () => {
+test('shares geometries, but not materials, between the models of a family', () => {
   const [one, two] = [buildAircraftModel('B738'), buildAircraftModel('B739')].map(meshesOf);
   for (const [i, mesh] of two.entries()) {
     expect(mesh.material).not.toBe(one[i].material);

@@ -13,7 +13,7 @@ import {
 } from './airframe/build';
 import { addBodyDetails, addWingBodyFairing, addWingStruts } from './airframe/details';
 import { buildFuselage, type Fuselage, type FuselageStation, fuselageRings } from './airframe/fuselage-loft';
-import { joinCorners } from './airframe/joined-corners';
+import { mergeEqualVertices } from './airframe/joined-corners';
 import { createAirframeMaterials } from './airframe/materials';
 import { hasCockpitMask } from './airframe/skin-cuts';
 import { addAuxiliaryFins, addTailplane, addVerticalTail } from './airframe/tail-surfaces';
@@ -26,13 +26,13 @@ import { buildLandingGearInSlices } from './gear/landing-gear';
 import { type GearLeg, gearLayoutFor } from './gear/layout';
 import type { GearState } from './gear/motion';
 import { applyMilitaryLivery } from './livery/military-livery';
-import { holdGeometries } from './placement/model-placement';
+import { countGeometryUsers } from './placement/model-placement';
 import { type AircraftFamily, aircraftFamilyOf } from './types/families';
 import { aircraftPlanforms } from './types/planforms';
 import { type AircraftProfile, aircraftProfiles } from './types/profiles';
 import { registerVisualLod } from './visual-lod';
 
-/** What the animators, the placement and the ground movement read. Points are in the model frame. */
+/** The userData of a model, for the animators, the placement and the ground movement. Points are in the model frame. */
 type AircraftModelData = {
   family: AircraftFamily;
   profile: AircraftProfile;
@@ -47,44 +47,47 @@ type AircraftModelData = {
   supportPoints: readonly number[]; // the lowest points of the shape, as x, y, z, x, y, z …
   fuselageTail: FuselageStation;
 
-  // What the animators say of the moving parts, from their first update on. All of it is estimated.
+  // State of the moving parts, written by the animators from their first update on. All of it is estimated.
   gearState?: GearState;
   lightingState?: LightingState;
   engineFanState?: EngineFanState;
   propellerState?: PropellerState;
   reverserState?: ReverserState;
   propellerReverse?: number; // 0 forward thrust … 1 full reverse
-  /** Hidden behind something: set by whoever places the model. */
+  /** Whether a position marker is shown in place of the model. */
   modelOccluded?: boolean;
 };
 export type AircraftModel = Group & { userData: AircraftModelData };
 
-const ABOVE_RUNWAY_M = 0.03; // keeps tyres clear of the paving
+const TYRE_GAP_M = 0.03; // keeps tyres clear of the paving
 const DEFAULT_FIN_COLOR = 0x5c7897;
 const SIDES = [-1, 1] as const;
 
-/** The part of a model that is the same for every aircraft of a family. Models share these geometries. */
+/** The geometries that all aircraft of a family share. */
 type AirframeShape = {
   stations: readonly FuselageStation[];
   surfaces: readonly (readonly [MaterialRole, BufferGeometry])[];
   supportPoints?: readonly number[];
 };
-/** The shapes last used: lofting one takes as long as several frames on a phone. */
-const shapes = new Map<string, AirframeShape>();
+/** The shapes that were used last. Lofting one takes as long as several frames on a phone. */
+const cachedShapes = new Map<string, AirframeShape>();
 const MAX_SHAPES = 16; // 1 to 2 MB each
 
-/** Designators of a family share a shape unless their cockpit surrounds or reversers differ. */
+/**
+ * Returns the key of a type in `cachedShapes`. The types of a family share a shape unless their cockpit surrounds or
+ * reversers differ.
+ */
 function shapeKeyOf(designator: string, family: AircraftFamily): string {
   return [family, reverserKindFor(designator, family), hasCockpitMask(family, designator)].join('|');
 }
 
 /**
- * Builds the model of any type designator; an unknown one gives an A320 shape. `inferred` marks an aircraft that was
- * placed from the schedule: light blue, and without a shadow. The same family always gives the same list of meshes.
+ * Builds the model for a type designator. An unknown one gives an A320. `inferred` marks an aircraft that is known from
+ * the schedule only: it is light blue and casts no shadow. All models of a family have the same list of meshes.
  */
 export const buildAircraftModel = withoutPauses(buildAircraftModelInSlices);
 
-/** The same in steps: the first of a family takes as long as several frames. */
+/** Like `buildAircraftModel`, but yields, because the first model of a family takes as long as several frames. */
 export function* buildAircraftModelInSlices(
   designator = 'Unknown',
   finColor = DEFAULT_FIN_COLOR,
@@ -95,9 +98,10 @@ export function* buildAircraftModelInSlices(
   const model = new Group() as AircraftModel;
   model.name = profile.name;
   const shapeKey = shapeKeyOf(designator, family);
-  const known = shapes.get(shapeKey) ?? (yield* packagedShape(designator, family));
+  const cachedShape = cachedShapes.get(shapeKey) ?? (yield* loadPackagedShape(designator, family));
   const parts = createAirframeParts();
-  const stations = known?.stations ?? addSkin(parts, buildFuselage(profile, family, { model: designator }));
+  const stations =
+    cachedShape?.stations ?? addFuselageParts(parts, buildFuselage(profile, family, { model: designator }));
   const build: AirframeBuild = {
     model,
     designator,
@@ -107,7 +111,7 @@ export function* buildAircraftModelInSlices(
     wingPlan: wingPlanFor(profile, family),
     stations,
     materials: createAirframeMaterials({ profile, finColor, inferred }),
-    parts: known ? { add() {} } : parts,
+    parts: cachedShape ? { add() {} } : parts,
     inferred,
   };
 
@@ -115,47 +119,57 @@ export function* buildAircraftModelInSlices(
   yield;
   const gearLayout = yield* addGear(build);
   yield;
-  const surfaces = known?.surfaces ?? cutBays(build, parts.merge());
-  const skin = addSurfaceMeshes(build, surfaces);
+  const surfaces = cachedShape?.surfaces ?? cutBays(build, parts.merge());
+  const skinMeshes = addSurfaceMeshes(build, surfaces);
   if (profile.cargo) paintMilitary(build);
   addLights(build, gearLayout);
   yield;
-  const supportPoints = known?.supportPoints ?? [...(yield* lowestPoints(model)), ...propellerRims.flat()];
-  describeModel(build, gearLayout, supportPoints);
+  const supportPoints = cachedShape?.supportPoints ?? [...(yield* findLowestPoints(model)), ...propellerRims.flat()];
+  setModelData(build, gearLayout, supportPoints);
 
-  if (fitsStoredGeometry(designator, family)) useBundledGeometry(model, `aircraft:${family}`);
-  // Later models start from what this one wears now, so that no second copy stays; paint needs the bare shape.
-  const worn = profile.cargo ? surfaces : skin.map((mesh, i) => [surfaces[i][0], mesh.geometry] as const);
-  keepShape(shapeKey, { stations, surfaces: worn, supportPoints });
-  holdGeometries(model);
+  if (hasStoredGeometry(designator, family)) useBundledGeometry(model, `aircraft:${family}`);
+  // Later models reuse the geometries that this model has now, so that no second copy stays in memory. Camouflage is
+  // painted on the plain surfaces each time.
+  const reusableSurfaces = profile.cargo
+    ? surfaces
+    : skinMeshes.map((mesh, i) => [surfaces[i][0], mesh.geometry] as const);
+  cacheShape(shapeKey, { stations, surfaces: reusableSurfaces, supportPoints });
+  countGeometryUsers(model);
   updatePartsWhenMoved(model);
   return registerVisualLod(model, {
     kind: 'aircraft',
-    key: [shapeKey, inferred].join('|'), // an airline colours the fin alone, which stays as it is
+    // without the airline, whose livery is only on the fin, which is never simplified
+    key: [shapeKey, inferred].join('|'),
     extent: Math.max(profile.length, profile.span),
   });
 }
 
-/** Stored geometry has one list of parts for each family. A 737-200 opens doors where the others slide sleeves. */
-function fitsStoredGeometry(designator: string, family: AircraftFamily): boolean {
+/**
+ * Returns whether the vehicle package has the geometry of this type. It has one set for each family, but the reversers
+ * of a 737-200 have doors, while those of other 737s have sliding sleeves.
+ */
+function hasStoredGeometry(designator: string, family: AircraftFamily): boolean {
   return family !== '737' || reverserKindFor(designator, family) !== 'target';
 }
 
-/** The skin as the vehicle package has it, which spares a phone the lofting. Camouflage is painted on the bare shape. */
-function* packagedShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
+/**
+ * Returns the skin from the vehicle package, so that a phone need not loft it. Military transports are always lofted,
+ * because camouflage is painted on the plain surfaces.
+ */
+function* loadPackagedShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
   const profile = aircraftProfiles[family];
-  if (profile.cargo || !fitsStoredGeometry(designator, family)) return undefined;
+  if (profile.cargo || !hasStoredGeometry(designator, family)) return undefined;
   const surfaces = (yield* unpackStoredSurfaces(`aircraft:${family}`)) as [MaterialRole, BufferGeometry][];
   return surfaces.length ? { stations: fuselageRings(profile, family), surfaces } : undefined;
 }
 
-function keepShape(key: string, shape: AirframeShape): void {
-  shapes.delete(key);
-  shapes.set(key, shape); // now the last one: the first is the one unused for longest
-  if (shapes.size > MAX_SHAPES) shapes.delete(shapes.keys().next().value!);
+function cacheShape(key: string, shape: AirframeShape): void {
+  cachedShapes.delete(key);
+  cachedShapes.set(key, shape); // now the last entry; the first one has been unused for longest
+  if (cachedShapes.size > MAX_SHAPES) cachedShapes.delete(cachedShapes.keys().next().value!);
 }
 
-function addSkin(parts: AirframeParts, fuselage: Fuselage): readonly FuselageStation[] {
+function addFuselageParts(parts: AirframeParts, fuselage: Fuselage): readonly FuselageStation[] {
   const surfaces = [
     ['body', fuselage.body],
     ['cockpitGlass', fuselage.glass],
@@ -168,7 +182,7 @@ function addSkin(parts: AirframeParts, fuselage: Fuselage): readonly FuselageSta
   return fuselage.stations;
 }
 
-/** Wings, tail, engines and everything fixed to them; returns the rims of the propeller discs. */
+/** Adds wings, tail, engines and everything fixed to them. Returns the rims of the propeller discs. */
 function* addAirframe(build: AirframeBuild): SlicedBuild<Triple[]> {
   if (!build.profile.turboprop) addWingBodyFairing(build);
   const engines = SIDES.flatMap((side) => {
@@ -193,19 +207,19 @@ function* addGear({ model, profile, family, wingPlan, materials, stations }: Air
   const legs = gearLayoutFor(profile, family);
   const { metal, rubber, secondary } = materials;
   const wingLookup = (z: number) => wingAt(wingPlan, z);
-  const look = { metal, rubber, door: secondary };
-  model.userData.gear = yield* buildLandingGearInSlices(model, profile, family, legs, wingLookup, look, {
+  const gearMaterials = { metal, rubber, door: secondary };
+  model.userData.gear = yield* buildLandingGearInSlices(model, profile, family, legs, wingLookup, gearMaterials, {
     rings: stations,
   });
   return legs;
 }
 
-/** Cuts the gear bays out of the surfaces, and gives these their final form. */
+/** Cuts the gear bays out of the surfaces and stores each vertex once. */
 function cutBays({ model }: AirframeBuild, surfaces: [MaterialRole, BufferGeometry][]) {
   const bays: GearBay[] = model.userData.gearBays ?? [];
   return surfaces.map(([role, geometry]): [MaterialRole, BufferGeometry] => [
     role,
-    joinCorners(clipGearBays(geometry, bays)),
+    mergeEqualVertices(clipGearBays(geometry, bays)),
   ]);
 }
 
@@ -233,7 +247,7 @@ function addLights({ model, profile, family, wingPlan, materials, stations }: Ai
   buildAircraftLights(model, profile, family, materials.cockpitGlass, cabinMaterial, { rings: stations });
 }
 
-function describeModel(build: AirframeBuild, legs: readonly GearLeg[], supportPoints: readonly number[]): void {
+function setModelData(build: AirframeBuild, legs: readonly GearLeg[], supportPoints: readonly number[]): void {
   const { model, designator, family, profile, wingPlan } = build;
   const [tipX, tipY, tipZ] = wingPlan.tip;
   Object.assign(model.userData, {
@@ -245,15 +259,15 @@ function describeModel(build: AirframeBuild, legs: readonly GearLeg[], supportPo
       [tipX, tipY, tipZ],
     ],
     mainGear: legs.filter((leg) => leg.z !== 0 || leg.center).map((leg) => [leg.x, 0.15 - profile.cg, leg.z]),
-    groundHeight: profile.cg + surfaceLayerHeights.runway + ABOVE_RUNWAY_M,
+    groundHeight: profile.cg + surfaceLayerHeights.runway + TYRE_GAP_M,
     supportPoints,
   } satisfies Partial<AircraftModelData>);
 }
 
-/** The lowest vertex of each cell of a half-metre grid, as x, y, z, x, y, z … */
-function* lowestPoints(model: Group): SlicedBuild<number[]> {
+/** Returns the lowest vertex in each cell of a half-metre grid, as x, y, z, x, y, z … */
+function* findLowestPoints(model: Group): SlicedBuild<number[]> {
   const points: number[] = [];
-  const offsets = new Map<number, number>(); // where the point of a cell stands in the list
+  const offsets = new Map<number, number>(); // index in `points` of the vertex of each cell
   const vertex = new Vector3();
   model.updateMatrixWorld(true);
   const meshes: Mesh[] = [];

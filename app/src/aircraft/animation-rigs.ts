@@ -1,10 +1,10 @@
 import type { Object3D } from 'three';
 
 /**
- * What an animator remembers of a model. It stands on the model itself under a key that every copy of this code shares,
- * and not in the user data, which is cloned and written out.
+ * Returns a store for what an animator remembers of each model. The data is attached to the model itself under a global
+ * symbol. In userData it would be cloned and exported with the model.
  */
-export function rigStore<Rig extends object>(name: string) {
+export function createRigStore<Rig extends object>(name: string) {
   const key = Symbol.for(name);
   type Holder = Object3D & { [rig: symbol]: Rig | undefined };
   return {
@@ -18,12 +18,15 @@ export function rigStore<Rig extends object>(name: string) {
 
 const MAX_STEP_S = 0.1;
 
-/** The time by which a part moves in one frame: a long pause moves it no further than a slow frame does. */
+/** Returns the seconds by which parts move in this frame. After a pause, they move no further than in a slow frame. */
 export function animationStep(dt: number): number {
-  return dt > 0 ? Math.min(dt, MAX_STEP_S) : 0; // also 0 for what is not a number
+  return dt > 0 ? Math.min(dt, MAX_STEP_S) : 0; // also 0 for NaN
 }
 
-/** Takes a part out of the renderer's own upkeep: whoever moves it then calls `updateMatrix`. */
+/**
+ * Stops three.js from updating a part's matrix in every frame. Code that moves the part must call `updateMatrix`
+ * itself.
+ */
 export function disableMatrixUpdates(part: Object3D): void {
   part.updateMatrix();
   part.matrixAutoUpdate = false;

@@ -11,9 +11,9 @@ import type { AircraftFamily } from './types/families';
 import { aircraftPlanforms } from './types/planforms';
 import { aircraftProfiles } from './types/profiles';
 
-const MIN_AIR_M = 0.4; // below an engine
+const MIN_AIR_M = 0.4; // between an engine and the ground
 
-/** From where a lamp must be seen. */
+/** Directions from which each lamp must be visible. */
 const sideways = ({ z }: Vector3): Triple => (z === 0 ? [-1, 0, 0] : [0, 0, Math.sign(z)]);
 const ahead = (): Triple => [1, 0, 0];
 const LAMPS: Readonly<Record<string, (lamp: Vector3) => Triple>> = {
@@ -71,8 +71,10 @@ test.each(Object.keys(aircraftProfiles) as AircraftFamily[])('%s: its parts fit 
 
   if (!profile.fixedGear) return;
   expect(model.getObjectByName('Drag brace')).toBeUndefined();
-  for (const { hip } of gearRigs.of(model)!.legs) {
-    expect(halfWidthAt(rings, hip[0], hip[1]), 'legs end in the fuselage').toBeGreaterThan(Math.abs(hip[2]));
+  for (const { strutTop } of gearRigs.of(model)!.legs) {
+    expect(halfWidthAt(rings, strutTop[0], strutTop[1]), 'legs end in the fuselage').toBeGreaterThan(
+      Math.abs(strutTop[2]),
+    );
   }
 });
 

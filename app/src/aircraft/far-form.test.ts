@@ -15,16 +15,16 @@ const DARK_GLASS = 0x182c40;
 const [NOTHING, LAMP] = [-1, -2]; // in place of a colour
 const VIEWS = { side: ({ x, y, z }: Vector3) => [x, y, z], front: ({ x, y, z }: Vector3) => [-z, y, x] };
 
-/** Of an airline, whose livery paints nothing but the fin. */
+/** Builds a model in flight, with the fin in an airline's colour. */
 function aircraft(family: AircraftFamily, finColour: number): AircraftModel {
   const model = buildAircraftModel(family);
   const fin = model.getObjectByName('Airline vertical tail') as Mesh<never, MeshStandardMaterial[]>;
   if (!model.userData.profile.cargo) for (const { color } of fin.material) color.set(finColour);
-  for (let i = 0; i < 20; i++) updateAircraftEngines(model, { dt: 0.1 }); // in flight: propellers turn
+  for (let i = 0; i < 20; i++) updateAircraftEngines(model, { dt: 0.1 }); // turns the propellers
   return model;
 }
 
-/** The colours that are seen of a model, without light and perspective. */
+/** Draws a model without light and perspective. Returns the visible colours. */
 function picture(model: AircraftModel, view: keyof typeof VIEWS): Int32Array {
   const colours = new Int32Array(CELLS ** 2).fill(NOTHING);
   const depths = new Float32Array(CELLS ** 2).fill(-Infinity);
@@ -41,7 +41,7 @@ function picture(model: AircraftModel, view: keyof typeof VIEWS): Int32Array {
     const whole = { start: 0, count: (index ?? position).count, materialIndex: 0 };
     for (const { start, count, materialIndex = 0 } of Array.isArray(material) ? groups : [whole]) {
       const paint = [material].flat()[materialIndex] as MeshStandardMaterial;
-      if (!paint.visible || !paint.color || paint.opacity < 0.5) continue; // see-through, or a lamp's glare
+      if (!paint.visible || !paint.color || paint.opacity < 0.5) continue; // transparent, or the glare of a lamp
       const shines = paint.emissive?.r * paint.emissiveIntensity > 0.5;
       for (let i = start; i < start + count; i += 3) {
         const first = index?.getX(i) ?? i;
@@ -83,7 +83,7 @@ function look(model: AircraftModel) {
   return { night, side: picture(model, 'side'), front: picture(model, 'front') };
 }
 
-/** What share of the near picture's cells show something else from afar. */
+/** Returns the share of cells of the near image that differ in the distant one. */
 function difference(near: Int32Array, far: Int32Array): number {
   const isOther = (one: number, other: number) =>
     one < 0 || other < 0
@@ -107,7 +107,7 @@ test.each(families)(
     let now = 0;
     const step = () => lod.update((now += 500));
 
-    const first = aircraft(family, OTHER_FIN); // all share the far shape that is made of it
+    const first = aircraft(family, OTHER_FIN); // all models share the simplified shape that is made from this one
     updateAircraftLights(first, { night: true });
     const { length, span } = first.userData.profile;
     camera.position.z = 20 * Math.max(length, span); // 48 px
@@ -131,7 +131,7 @@ test.each(families)(
       ['side', DARK_GLASS],
       ['night', LAMP],
     ] as const) {
-      const wanted = amount(near[view], window); // of narrow panes, which a picture's cells hit by chance
+      const wanted = amount(near[view], window); // narrow windows may be missed by the cells of the image
       expect(Math.abs(amount(far[view], window) - wanted)).toBeLessThanOrEqual(wanted && 5 + 0.35 * wanted);
     }
   },

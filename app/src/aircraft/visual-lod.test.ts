@@ -45,7 +45,7 @@ test.each([
   expect(prefersDistanceProxy(context, place, extent, wasFar, true)).toBe(false);
 });
 
-test('far models are simplified one by one, share their shape, and come back when they are selected', () => {
+test('simplifies distant models one by one, shares their shape, and restores them when they are selected', () => {
   const root = new Group();
   const boxes = Array.from({ length: 3 }, (_, i) => {
     const box = new Group();
@@ -84,7 +84,7 @@ test('far models are simplified one by one, share their shape, and come back whe
   expect(boxes[2].children).toHaveLength(2);
 });
 
-test('a long frame has time for many', () => {
+test('simplifies many objects in a long frame', () => {
   const root = new Group();
   for (let i = 0; i < 10; i++) {
     const box = new Group().add(new Mesh(new BoxGeometry(), new MeshStandardMaterial()));
@@ -98,7 +98,7 @@ test('a long frame has time for many', () => {
   expect(manager.stats.far).toBe(10);
 });
 
-test('what shows nothing is asked once', () => {
+test('tries to simplify an object without meshes only once', () => {
   const root = new Group();
   const bare = registerVisualLod(new Group(), { key: 'bare', extent: 20 });
   bare.position.z = 900;
@@ -109,7 +109,7 @@ test('what shows nothing is asked once', () => {
   expect(manager.stats.registered).toBe(0);
 });
 
-test('a far aircraft keeps its fin and lamps, and its gear while it is down', () => {
+test('keeps the fin and lamps of a distant aircraft, and its gear while it is down', () => {
   const root = new Group();
   const model = buildAircraftModel('DHC6');
   model.position.z = 900;
@@ -136,7 +136,7 @@ test('a far aircraft keeps its fin and lamps, and its gear while it is down', ()
   expect((proxy.children[1] as Mesh).geometry).toBe(fin.geometry);
 });
 
-test('a jet of a few pixels has no fans, no artwork on its fin and hardly any triangles', () => {
+test('draws a jet of a few pixels without fans and artwork, and with very few triangles', () => {
   const root = new Group();
   const model = buildAircraftModel('A320');
   root.add(model);
@@ -157,11 +157,11 @@ test('a jet of a few pixels has no fans, no artwork on its fin and hardly any tr
     near,
   ]);
   expect(farthest[2]).toBeLessThan((near[2] as number) / 8);
-  model.userData['modelOccluded'] = true; // a marker stands for it
+  model.userData['modelOccluded'] = true; // a position marker replaces it
   expect(shownAt(900)[0]).toBe(false);
 });
 
-test('a merged mesh leaves out what cannot be seen, what has shrunk away and what is there twice', () => {
+test('leaves out invisible parts, collapsed triangles and duplicates when it merges meshes', () => {
   const triangles = (...corners: number[][]) =>
     new BufferGeometry().setAttribute('position', new Float32BufferAttribute(corners.flat(), 3));
   const root = new Group();

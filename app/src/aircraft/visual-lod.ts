@@ -15,25 +15,31 @@ import {
 import { skipMatricesWhileHidden } from '../scene/contracts/frozen-matrices';
 import type { RenderProfile } from '../scene/contracts/render-profile';
 import type { MaterialRole } from './airframe/build';
-import { cabinPanes } from './airframe/cabin-panes';
-import { drawCount, type MergeOptions, mergeMeshesInSlices, meshesOf, triangleCount } from './airframe/merged-meshes';
+import { flattenCabinPanes } from './airframe/cabin-panes';
+import {
+  drawCallCount,
+  type MergeOptions,
+  mergeMeshesInSlices,
+  meshesOf,
+  triangleCount,
+} from './airframe/merged-meshes';
 import { disableMatrixUpdates } from './animation-rigs';
 import type { ReverserState } from './engines/reversers';
 import type { GearState } from './gear/motion';
 
-// ── Who may be simplified ──
+// ── Registration ──
 
-/** Objects with the same kind and key share their simplified shape. `extent` is the largest dimension in metres. */
+/** Objects with the same kind and key share their simplified shape. `extent` is their largest dimension in metres. */
 type VisualLodSpec = { kind?: string; key?: string; extent?: number };
 
-const SMALL_M = 12;
+const MAX_SMALL_M = 12;
 const registry = new Set<WeakRef<Object3D>>();
 const specs = new WeakMap<Object3D, Required<VisualLodSpec>>();
 
-/** Lets an object be drawn as one coarse mesh while it is small on the screen. */
+/** Registers an object to be drawn as one coarse mesh while it is small on the screen. */
 export function registerVisualLod<T extends Object3D>(
   object: T,
-  { kind = 'vehicle', key = object.name, extent = SMALL_M }: VisualLodSpec = {},
+  { kind = 'vehicle', key = object.name, extent = MAX_SMALL_M }: VisualLodSpec = {},
 ): T {
   if (!specs.has(object)) {
     specs.set(object, { kind, key, extent });
@@ -42,28 +48,29 @@ export function registerVisualLod<T extends Object3D>(
   return object;
 }
 
-// ── When ──
+// ── Choice of the level of detail ──
 
 type VisualLodContext = {
   camera: Camera;
   profile(): RenderProfile;
-  /** Of the view, CSS pixels. */
+  /** Height of the view, CSS pixels. */
   height(): number;
 };
 
-const NEAR_M = { large: 220, small: 40 };
+const ALWAYS_DETAILED_M = { large: 220, small: 40 };
 const MIN_PX = { usual: 76, at30: 110 };
-const RETURN_FACTOR = 1.3; // an object at the limit must not flicker
-/** On so few pixels a much coarser body will do, and fans, which take as many draws as all the rest, can't be seen. */
-const SPECK_PX = 30;
-/** Of something so small nobody can see whether its wheels are out. */
-const GEAR_PX = 12;
-/** The fin of something so small is less than a pixel, whatever artwork it wears. */
-const FIN_PX = 6;
+// Full detail returns at a larger size than it is dropped at, so that an object at the limit does not flicker.
+const RESTORE_FACTOR = 1.3;
+/** Below this size, an object has a much coarser body and no fans, which take as many draw calls as all other parts. */
+const MAX_SPECK_PX = 30;
+/** Below this size, an object is drawn without its landing gear. */
+const MIN_GEAR_PX = 12;
+/** Below this size, the fin is smaller than a pixel and drawn in one colour, without artwork. */
+const MIN_FIN_ART_PX = 6;
 const contexts = new WeakMap<Object3D, VisualLodContext>();
 const eye = new Vector3();
 
-/** The context of the scene in which an object stands. */
+/** Returns the level-of-detail context of the scene that contains an object. */
 export function visualLodContextOf(object: Object3D): VisualLodContext | undefined {
   for (let part: Object3D | null = object; part; part = part.parent) {
     const context = contexts.get(part);
@@ -72,7 +79,7 @@ export function visualLodContextOf(object: Object3D): VisualLodContext | undefin
   return undefined;
 }
 
-/** Whether something so large is so small on the screen that its simplified model will do. Allocates nothing. */
+/** Returns whether an object is so small on the screen that its simplified model is enough. Allocates nothing. */
 export function prefersDistanceProxy(
   context: VisualLodContext | undefined,
   position: Vector3,
@@ -84,9 +91,9 @@ export function prefersDistanceProxy(
   const profile = context.profile();
   if (profile.detailCulling === false) return false;
   const distance = viewDistance(context, position);
-  if (distance < (extent > SMALL_M ? NEAR_M.large : NEAR_M.small)) return false;
+  if (distance < (extent > MAX_SMALL_M ? ALWAYS_DETAILED_M.large : ALWAYS_DETAILED_M.small)) return false;
   const limit = profile.fps === 30 ? MIN_PX.at30 : MIN_PX.usual;
-  return pixelSize(context, distance, extent) < (wasFar ? RETURN_FACTOR * limit : limit);
+  return pixelSize(context, distance, extent) < (wasFar ? RESTORE_FACTOR * limit : limit);
 }
 
 const viewDistance = ({ camera }: VisualLodContext, position: Vector3): number =>
@@ -101,25 +108,31 @@ function pixelsPerMetre(camera: Camera, height: number, distance: number): numbe
   return height / (2 * Math.tan(((camera as PerspectiveCamera).fov * Math.PI) / 360) * distance);
 }
 
-// ── How ──
+// ── Manager ──
 
 type VisualLodStats = {
   registered: number;
   far: number;
   near: number;
-  /** What the simplified objects would cost in full detail, and what they cost now. */
+  /** Triangles that the simplified objects have in full detail. */
   sourceTriangles: number;
+  /** Triangles that are drawn in their place. */
   proxyTriangles: number;
+  /** Draw calls that the simplified objects take in full detail. */
   sourceDraws: number;
+  /** Draw calls that they take now. */
   proxyDraws: number;
 };
 
 export type VisualLodManager = {
   readonly stats: Readonly<VisualLodStats>;
   readonly context: VisualLodContext;
-  /** Milliseconds. */
+  /** Updates the scene for one frame. `now` in milliseconds. */
   update(now: number): void;
-  /** Update after update for so many milliseconds, while nobody looks. True when all that is far is simplified. */
+  /**
+   * Updates repeatedly for up to `budgetMs`, before the scene is shown. Returns whether all distant objects are
+   * simplified.
+   */
   settle(budgetMs: number): boolean;
   dispose(): void;
 };
@@ -127,24 +140,24 @@ export type VisualLodManager = {
 type VisualLodOptions = Omit<VisualLodContext, 'height'> & {
   root: Object3D;
   height?(): number;
-  /** What is selected or followed keeps its full detail. */
+  /** Whether an object is selected or followed. It then keeps its full detail. */
   isFocused?(object: Object3D): boolean;
-  /** Milliseconds. */
+  /** Returns the time in milliseconds. */
   clock?(): number;
 };
 
 const UPDATE_MS = 100;
 const RESCAN_MS = 500;
-/** Merging a large aircraft takes several frames. */
+/** Time per frame for merging. A large aircraft takes several frames. */
 const SLICE_MS = 1.2;
-/** Where frames are long, full detail costs most, and simplifying may take as large a share of them. */
+/** In longer frames, merging may take this share of the time: full detail costs most where frames are slow. */
 const SLOW_FRAME = { fromMs: 100, share: 0.05, maxMs: 50 };
-const STEERS_RAD = 0.001;
-const CELL = { share: 1 / 160, minM: 0.06 };
+const MIN_STEERING_RAD = 0.001;
+const MERGE_CELL = { share: 1 / 160, minM: 0.06 };
 const SPECK_CELL_SHARE = 1 / 24;
-const LOOK = { color: 0xffffff, roughness: 0.6, metalness: 0.08, vertexColors: true, side: DoubleSide };
-const LIVE_MARKS = ['runtimeLighting', 'runtimeEngineFans', 'runtimeArticulation'];
-/** By these a tap finds what a model stands for. */
+const PROXY_MATERIAL = { color: 0xffffff, roughness: 0.6, metalness: 0.08, vertexColors: true, side: DoubleSide };
+const LIVE_PART_MARKS = ['runtimeLighting', 'runtimeEngineFans', 'runtimeArticulation'];
+/** Keys in userData by which a tap identifies the object that a mesh belongs to. */
 const SELECTION_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'featureId'];
 
 type Simplified = {
@@ -152,19 +165,19 @@ type Simplified = {
   proxy: Group;
   material: MeshStandardMaterial;
   body: Mesh;
-  /** The body's own; a speck wears a coarser one. */
+  /** The usual geometry of `body`, which gets a coarser one when it is only a few pixels large. */
   shape: BufferGeometry;
   fin: Mesh | undefined;
   tail: Mesh | undefined;
   fans: Object3D | undefined;
-  /** Null when nothing of the gear can be seen; absent until it is needed. */
+  /** The simplified landing gear. Null if none of it is visible, and undefined until it is needed. */
   gear?: Mesh | null;
   fullDraws: number;
   fullTriangles: number;
 };
 type Tracked = { object: Object3D; spec: Required<VisualLodSpec>; far: boolean; simplified?: Simplified };
 
-/** Draws what is far away as few coarse meshes. The scene's start makes one for everything under its root. */
+/** Draws distant objects as a few coarse meshes each. The scene creates one manager for everything under its root. */
 export function createVisualLodManager({
   root,
   camera,
@@ -176,9 +189,9 @@ export function createVisualLodManager({
   const context: VisualLodContext = { camera, profile, height };
   contexts.set(root, context);
   const tracked = new Map<Object3D, Tracked>();
-  const shapes = createShapes(clock);
-  /** Nothing of these can be seen: they would be merged again with every scan. */
-  const empty = new WeakSet<Object3D>();
+  const shapes = createShapeCache(clock);
+  /** Objects without visible meshes. They are skipped, or every scan would try to merge them again. */
+  const invisibleObjects = new WeakSet<Object3D>();
   const position = new Vector3();
   const stats: VisualLodStats = {
     registered: 0,
@@ -189,85 +202,85 @@ export function createVisualLodManager({
     sourceDraws: 0,
     proxyDraws: 0,
   };
-  /** A round looks at each of these once, a few in each frame. `counted` become the figures when it ends. */
-  const round: Tracked[] = [];
-  const counted = { ...stats };
-  let next = 0;
-  let built = false;
+  /** The objects that a round checks, a few in each frame. `pendingStats` replaces `stats` when the round ends. */
+  const roundEntries: Tracked[] = [];
+  const pendingStats = { ...stats };
+  let nextIndex = 0;
+  let hasSimplifiedOne = false;
   let lastProfile: RenderProfile | undefined;
   let updatedAt = -Infinity;
   let scannedAt = -Infinity;
   let isSettled = false;
 
-  function scan(): void {
+  function findObjects(): void {
     for (const [object, { simplified }] of tracked) {
-      if (isUnder(root, object)) continue;
+      if (isWithin(root, object)) continue;
       if (simplified) restore(object, simplified);
       tracked.delete(object);
     }
     for (const reference of registry) {
       const object = reference.deref();
       if (!object) registry.delete(reference);
-      else if (!tracked.has(object) && !empty.has(object) && isUnder(root, object)) {
+      else if (!tracked.has(object) && !invisibleObjects.has(object) && isWithin(root, object)) {
         tracked.set(object, { object, spec: specs.get(object)!, far: false });
       }
     }
-    round.length = 0;
-    for (const entry of tracked.values()) round.push(entry);
+    roundEntries.length = 0;
+    for (const entry of tracked.values()) roundEntries.push(entry);
   }
 
   function beginRound(now: number): void {
     if (now < scannedAt || now - scannedAt >= RESCAN_MS) {
       scannedAt = now;
-      scan();
+      findObjects();
     }
-    for (const key in counted) counted[key as keyof VisualLodStats] = 0;
-    built = false;
-    next = 0;
+    for (const key in pendingStats) pendingStats[key as keyof VisualLodStats] = 0;
+    hasSimplifiedOne = false;
+    nextIndex = 0;
   }
 
-  /** `end` is the clock's time until which it may go on simplifying; a round has time for one object. */
+  /** Checks the next objects of the round. Simplifies one object per round, and more until the clock reaches `end`. */
   function update(now: number, end = 0): void {
-    shapes.work(end);
-    const current = profile();
-    const isAtOnce = current !== lastProfile || !(now >= updatedAt && now - updatedAt < UPDATE_MS);
-    const looks = isAtOnce ? Infinity : Math.ceil((round.length * (now - updatedAt)) / UPDATE_MS);
-    lastProfile = current;
+    shapes.mergeUntil(end);
+    const currentProfile = profile();
+    const checksAll = currentProfile !== lastProfile || !(now >= updatedAt && now - updatedAt < UPDATE_MS);
+    const checkCount = checksAll ? Infinity : Math.ceil((roundEntries.length * (now - updatedAt)) / UPDATE_MS);
+    lastProfile = currentProfile;
     updatedAt = now;
-    if (isAtOnce || next >= round.length) beginRound(now);
-    const until = Math.min(next + looks, round.length);
-    while (next < until) look(round[next++]!, end);
-    if (next < round.length) return;
-    Object.assign(stats, counted);
-    isSettled = !built && !shapes.isBusy();
+    if (checksAll || nextIndex >= roundEntries.length) beginRound(now);
+    const endIndex = Math.min(nextIndex + checkCount, roundEntries.length);
+    while (nextIndex < endIndex) updateObject(roundEntries[nextIndex++]!, end);
+    if (nextIndex < roundEntries.length) return;
+    Object.assign(stats, pendingStats);
+    isSettled = !hasSimplifiedOne && !shapes.isBusy();
   }
 
-  function look(entry: Tracked, end: number): void {
+  function updateObject(entry: Tracked, end: number): void {
     const { object, spec } = entry;
     const forceNear = needsDetail(object) || isFocused(object);
     object.updateWorldMatrix(true, false);
     position.setFromMatrixPosition(object.matrixWorld);
     entry.far = prefersDistanceProxy(context, position, spec.extent, entry.far, forceNear);
-    if (entry.far && !entry.simplified && (!built || clock() < end)) {
+    if (entry.far && !entry.simplified && (!hasSimplifiedOne || clock() < end)) {
       const shape = shapes.shapeOf(object, spec, 'body');
       if (shape === null) {
-        empty.add(object);
+        invisibleObjects.add(object);
         tracked.delete(object);
         return;
       }
       if (shape) {
         entry.simplified = simplify(object, shape, shapes.panesOf(object, spec));
-        built = true;
+        hasSimplifiedOne = true;
       }
     }
-    counted.registered++;
+    pendingStats.registered++;
     if (entry.simplified) {
       const pixels = pixelSize(context, viewDistance(context, position), spec.extent);
-      show(entry, entry.simplified, pixels);
-      coarsen(object, entry.simplified, spec, entry.far ? pixels : Infinity);
+      switchDetail(entry, entry.simplified, pixels);
+      adaptToSize(object, entry.simplified, spec, entry.far ? pixels : Infinity);
     }
-    if (entry.far && entry.simplified) count(entry.simplified);
-    else counted.near++;
+    if (entry.far && entry.simplified) addToStats(entry.simplified);
+    else pendingStats.near++;
   }
 
   function settle(budgetMs: number): boolean {
@@ -279,15 +292,15 @@ export function createVisualLodManager({
     return isSettled;
   }
 
-  function show({ object, spec, far }: Tracked, simplified: Simplified, pixels: number): void {
+  function switchDetail({ object, spec, far }: Tracked, simplified: Simplified, pixels: number): void {
     const { detail, proxy, fin, tail } = simplified;
     const hidden = object.userData['modelOccluded'] === true;
     detail.visible = !far && !hidden;
     proxy.visible = far && !hidden;
-    if (fin && tail && tail.geometry !== fin.geometry) tail.geometry = fin.geometry; // a new livery
+    if (fin && tail && tail.geometry !== fin.geometry) tail.geometry = fin.geometry; // the aircraft has a new livery
     const gearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
-    if (far && gearDown && pixels >= GEAR_PX && simplified.gear === undefined) {
-      detail.visible = true; // only what is visible is merged
+    if (far && gearDown && pixels >= MIN_GEAR_PX && simplified.gear === undefined) {
+      detail.visible = true; // hidden parts would not be merged
       const shape = shapes.shapeOf(object, spec, 'gear');
       detail.visible = false;
       simplified.gear = shape && addProxyMesh(object, proxy, shape, simplified.material);
@@ -295,27 +308,27 @@ export function createVisualLodManager({
     if (simplified.gear) simplified.gear.visible = gearDown;
   }
 
-  function coarsen(
+  function adaptToSize(
     { userData }: Object3D,
     { body, shape, fans, fin, tail, gear }: Simplified,
     spec: Required<VisualLodSpec>,
     pixels: number,
   ): void {
-    const isSpeck = pixels < SPECK_PX;
-    body.geometry = (isSpeck && shapes.speckOf(shape, spec)) || shape;
+    const isSpeck = pixels < MAX_SPECK_PX;
+    body.geometry = (isSpeck && shapes.coarseBodyOf(shape, spec)) || shape;
     if (fans) fans.visible = !isSpeck && !userData['modelOccluded'];
-    if (fin && tail) tail.material = paintOf(fin, pixels);
-    if (gear && pixels < GEAR_PX) gear.visible = false;
+    if (fin && tail) tail.material = distantFinMaterial(fin, pixels);
+    if (gear && pixels < MIN_GEAR_PX) gear.visible = false;
   }
 
-  function count({ proxy, fullDraws, fullTriangles }: Simplified): void {
-    counted.far++;
-    counted.sourceDraws += fullDraws;
-    counted.sourceTriangles += fullTriangles;
+  function addToStats({ proxy, fullDraws, fullTriangles }: Simplified): void {
+    pendingStats.far++;
+    pendingStats.sourceDraws += fullDraws;
+    pendingStats.sourceTriangles += fullTriangles;
     for (const part of proxy.children) {
       if (!part.visible) continue;
-      counted.proxyDraws += drawCount(part as Mesh);
-      counted.proxyTriangles += triangleCount((part as Mesh).geometry);
+      pendingStats.proxyDraws += drawCallCount(part as Mesh);
+      pendingStats.proxyTriangles += triangleCount((part as Mesh).geometry);
     }
   }
 
@@ -342,18 +355,18 @@ export function createVisualLodManager({
   };
 }
 
-function isUnder(root: Object3D, object: Object3D): boolean {
+function isWithin(root: Object3D, object: Object3D): boolean {
   for (let part: Object3D | null = object; part; part = part.parent) if (part === root) return true;
   return false;
 }
 
-/** Something of it moves or fades that the simplified model doesn't show. */
+/** Returns whether an object has moving or fading parts that its simplified model does not show. */
 function needsDetail({ userData }: Object3D): boolean {
   const gear = userData['gearState'] as GearState | undefined;
   const reverser = userData['reverserState'] as ReverserState | undefined;
   return Boolean(
     gear?.moving ||
-      Math.abs(gear?.steering ?? 0) > STEERS_RAD ||
+      Math.abs(gear?.steering ?? 0) > MIN_STEERING_RAD ||
       reverser?.active ||
       userData['modelOccluded'] ||
       userData['visualLastPosition'] ||
@@ -361,18 +374,24 @@ function needsDetail({ userData }: Object3D): boolean {
   );
 }
 
-// ── A simplified object ──
+// ── Simplified objects ──
 
-/** Its lamps and fans, and the marker that may take its place. */
-const isLive = (object: Object3D, part: Object3D): boolean =>
-  part === object.userData['positionMarker'] || LIVE_MARKS.some((mark) => part.userData[mark]);
+/**
+ * Returns whether a part is still drawn when the simplified model replaces the others: lamps, fans and position
+ * markers.
+ */
+const isLivePart = (object: Object3D, part: Object3D): boolean =>
+  part === object.userData['positionMarker'] || LIVE_PART_MARKS.some((mark) => part.userData[mark]);
 
 const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tail') as Mesh | undefined;
 
-/** From afar one face's paint does for the whole fin, and at last that of its edges: one draw does for all airlines. */
-function paintOf({ material }: Mesh, pixels: number): Mesh['material'] {
-  if (!Array.isArray(material) || pixels >= SPECK_PX) return material;
-  return material.at(pixels < FIN_PX ? -1 : 0)!;
+/**
+ * Returns the material for the fin of a distant aircraft. On few pixels, the artwork of the left face covers both
+ * sides. On even fewer, the plain colour of the edges is enough.
+ */
+function distantFinMaterial({ material }: Mesh, pixels: number): Mesh['material'] {
+  if (!Array.isArray(material) || pixels >= MAX_SPECK_PX) return material;
+  return material.at(pixels < MIN_FIN_ART_PX ? -1 : 0)!;
 }
 
 const surfaceOf = (object: Object3D, role: MaterialRole) =>
@@ -390,7 +409,7 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
     if (force || proxy.matrixWorldNeedsUpdate) Object3D.prototype.updateMatrixWorld.call(proxy, force);
   };
   const fin = finOf(object);
-  const material = new MeshStandardMaterial(LOOK);
+  const material = new MeshStandardMaterial(PROXY_MATERIAL);
   const body = addProxyMesh(object, proxy, shape, material);
   let tail: Mesh | undefined;
   if (fin) {
@@ -398,9 +417,10 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
     object.updateWorldMatrix(true, true);
     tail.matrix.copy(new Matrix4().copy(object.matrixWorld).invert()).multiply(fin.matrixWorld);
   }
-  if (panes) addProxyMesh(object, proxy, panes, surfaceOf(object, 'cabinWindows')!.material); // lit at night
+  // a mesh of their own, because they glow at night
+  if (panes) addProxyMesh(object, proxy, panes, surfaceOf(object, 'cabinWindows')!.material);
 
-  detail.add(...object.children.filter((part) => !isLive(object, part)));
+  detail.add(...object.children.filter((part) => !isLivePart(object, part)));
   object.add(detail, proxy);
   const meshes = meshesOf(detail);
   const castShadow = meshes.some((mesh) => mesh.castShadow);
@@ -414,7 +434,7 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
     fin,
     tail,
     fans: object.children.find((part) => part.userData['runtimeEngineFans']),
-    fullDraws: meshes.reduce((sum, mesh) => sum + drawCount(mesh), 0),
+    fullDraws: meshes.reduce((sum, mesh) => sum + drawCallCount(mesh), 0),
     fullTriangles: meshes.reduce((sum, mesh) => sum + triangleCount(mesh.geometry), 0),
   };
 }
@@ -422,12 +442,12 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
 function addProxyMesh(object: Object3D, proxy: Group, shape: BufferGeometry, material: Mesh['material']): Mesh {
   const mesh = new Mesh(shape, material);
   mesh.userData['visualLODProxy'] = true;
-  mesh.userData['visualLODShared'] = true; // it outlives the model
+  mesh.userData['visualLODShared'] = true; // not to be disposed of with the model
   for (const key of SELECTION_KEYS) {
     if (object.userData[key] !== undefined) mesh.userData[key] = object.userData[key];
   }
   disableMatrixUpdates(mesh);
-  disableMatrixUpdates(proxy.add(mesh)); // the next picture puts both in place
+  disableMatrixUpdates(proxy.add(mesh)); // the next frame updates their world matrices
   return mesh;
 }
 
@@ -441,96 +461,95 @@ function restore(object: Object3D, { detail, proxy, material, fans }: Simplified
 
 // ── Shared shapes ──
 
-/** Merges each shape once, in slices and one after the other: undefined until one is ready, null when it is empty. */
-function createShapes(clock: () => number) {
-  /** That of a few pixels by the body that it stands for. */
+/**
+ * Merges each shape once, in time slices and one after the other. A shape is undefined until it is ready, and null if
+ * empty.
+ */
+function createShapeCache(clock: () => number) {
+  /** By key. The coarser version of a body has the body itself as its key. */
   const shapes = new Map<string | BufferGeometry, BufferGeometry | null>();
-  let job: { key: string | BufferGeometry; steps: ReturnType<typeof mergeMeshesInSlices> } | null = null;
-  /** Of the frame's slice, however many shapes are begun in it. */
+  let currentMerge: { key: string | BufferGeometry; steps: ReturnType<typeof mergeMeshesInSlices> } | null = null;
+  /** When this frame's time for merging ends. */
   let sliceEnd = 0;
 
-  const cellFor = (extent: number) => Math.max(CELL.minM, extent * CELL.share);
+  const cellFor = (extent: number) => Math.max(MERGE_CELL.minM, extent * MERGE_CELL.share);
 
-  function keep(key: string | BufferGeometry, shape: BufferGeometry): BufferGeometry | null {
-    const kept = triangleCount(shape) > 0 ? shape : null;
-    shapes.set(key, kept);
-    return kept;
-  }
-
-  /** Takes one step in any case. */
-  function goOn(): void {
+  /** Continues the current merge until the time slice ends, but by one step at least. */
+  function continueMerge(): void {
     do {
-      if (!job) return;
-      const { done, value } = job.steps.next();
+      if (!currentMerge) return;
+      const { done, value } = currentMerge.steps.next();
       if (!done) continue;
-      keep(job.key, value);
-      job = null;
+      shapes.set(currentMerge.key, triangleCount(value) > 0 ? value : null);
+      currentMerge = null;
     } while (clock() < sliceEnd);
   }
 
-  function start(
+  function startMerge(
     key: string | BufferGeometry,
     root: Object3D,
     options: MergeOptions,
   ): BufferGeometry | null | undefined {
-    job = { key, steps: mergeMeshesInSlices(root, options) };
-    goOn(); // what is visible now is merged
+    currentMerge = { key, steps: mergeMeshesInSlices(root, options) };
+    continueMerge(); // the first step records which meshes are visible now
     return shapes.get(key);
   }
 
   const keyOf = ({ kind, key }: Required<VisualLodSpec>, part: 'body' | 'gear' | 'panes') => `${kind}|${key}|${part}`;
 
   return {
-    /** Once in a frame. */
-    work(until: number): void {
+    /** To be called once per frame. */
+    mergeUntil(until: number): void {
       sliceEnd = Math.max(until, clock() + SLICE_MS);
-      goOn();
+      continueMerge();
     },
-    isBusy: () => job !== null,
-    /** The same body for a few pixels. */
-    speckOf(body: BufferGeometry, { extent }: Required<VisualLodSpec>): BufferGeometry | null | undefined {
-      if (shapes.has(body) || job) return shapes.get(body);
+    isBusy: () => currentMerge !== null,
+    /** Returns a coarser version of a body, for objects that are only a few pixels large. */
+    coarseBodyOf(body: BufferGeometry, { extent }: Required<VisualLodSpec>): BufferGeometry | null | undefined {
+      if (shapes.has(body) || currentMerge) return shapes.get(body);
       const root = new Group().add(new Mesh(body, new MeshStandardMaterial({ vertexColors: true })));
-      return start(body, root, { cell: extent * SPECK_CELL_SHARE, mergedCell: cellFor(extent) });
+      return startMerge(body, root, { cell: extent * SPECK_CELL_SHARE, mergedCell: cellFor(extent) });
     },
-    /** Of a cabin. Only the body's skin closes over them. */
+    /** Returns the windows of a cabin as flat rectangles. In the merged body, skin covers them. */
     panesOf(object: Object3D, spec: Required<VisualLodSpec>): BufferGeometry | undefined {
       const shapeKey = keyOf(spec, 'panes');
       const glass = surfaceOf(object, 'cabinWindows');
-      if (glass && !shapes.has(shapeKey)) shapes.set(shapeKey, cabinPanes(glass.geometry));
+      if (glass && !shapes.has(shapeKey)) shapes.set(shapeKey, flattenCabinPanes(glass.geometry));
       return shapes.get(shapeKey) ?? undefined;
     },
     shapeOf(object: Object3D, spec: Required<VisualLodSpec>, part: 'body' | 'gear'): BufferGeometry | null | undefined {
       const shapeKey = keyOf(spec, part);
-      if (shapes.has(shapeKey) || job) return shapes.get(shapeKey);
+      if (shapes.has(shapeKey) || currentMerge) return shapes.get(shapeKey);
       const options =
         part === 'body'
-          ? { exclude: partsBesideBody(object), painted: skinOverGlass(object) }
-          : { only: isGearOf(object) };
-      return start(shapeKey, object, { ...options, cell: cellFor(spec.extent) });
+          ? { exclude: partsOutsideBody(object), painted: paintWindowsAsSkin(object) }
+          : { only: gearFilter(object) };
+      return startMerge(shapeKey, object, { ...options, cell: cellFor(spec.extent) });
     },
     dispose() {
       for (const shape of shapes.values()) shape?.dispose();
       shapes.clear();
-      job = null;
+      currentMerge = null;
     },
   };
 }
 
 const gearOf = (object: Object3D): Object3D | undefined => object.userData['gear'];
 
-function partsBesideBody(object: Object3D): Set<Object3D> {
-  const parts = [...object.children.filter((part) => isLive(object, part)), finOf(object), gearOf(object)];
+function partsOutsideBody(object: Object3D): Set<Object3D> {
+  const parts = [...object.children.filter((part) => isLivePart(object, part)), finOf(object), gearOf(object)];
   return new Set(parts.filter((part) => part !== undefined));
 }
 
-/** Windows would shrink to nothing here and grow to a cell there. */
-function skinOverGlass(object: Object3D): Map<Object3D, Material> {
+/**
+ * Lets the merged body show skin in place of windows. Merging would shrink some windows to nothing and enlarge others.
+ */
+function paintWindowsAsSkin(object: Object3D): Map<Object3D, Material> {
   const [glass, skin] = [surfaceOf(object, 'cabinWindows'), surfaceOf(object, 'body')];
   return new Map(glass && skin && [[glass, skin.material]]);
 }
 
-function isGearOf(object: Object3D): (mesh: Mesh) => boolean {
+function gearFilter(object: Object3D): (mesh: Mesh) => boolean {
   const gear = gearOf(object);
-  return (mesh) => gear !== undefined && isUnder(gear, mesh);
+  return (mesh) => gear !== undefined && isWithin(gear, mesh);
 }

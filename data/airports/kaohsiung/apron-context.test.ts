@@ -2,7 +2,7 @@ import { Window } from 'happy-dom';
 import { Group, type Mesh, PerspectiveCamera } from 'three';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { aircraftFootprint, type Footprint } from '../../../app/src/aircraft/placement/footprints';
-import { footprintsTouch } from '../../../app/src/aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../../app/src/aircraft/placement/ground-obstacles';
 import { parseTaipeiTime } from '../../../app/src/core/taipei-time';
 import type { SchedulePayload, ScheduleRow } from '../../../app/src/flights/schedule-payload';
 import { createKaohsiungApronContext } from '../../../app/src/ground/kaohsiung/context/apron-context';
@@ -104,7 +104,7 @@ describe('the ground cycle', () => {
         if (ground.stage !== 'recycle' && ground.stage !== stages.at(-1) && ground.round <= 3)
           stages.push(ground.stage);
         const [aircraft, ...vehicles] = ground.occupied;
-        if (ground.object.visible && vehicles.some((vehicle) => footprintsTouch(vehicle, aircraft)))
+        if (ground.object.visible && vehicles.some((vehicle) => footprintsOverlap(vehicle, aircraft)))
           met.add(ground.stage);
         return ground.round > 3;
       };

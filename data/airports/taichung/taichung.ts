@@ -1,5 +1,5 @@
 import { aircraftFootprint } from '../../../app/src/aircraft/placement/footprints';
-import { strip } from '../../../app/src/aircraft/placement/ground-obstacles';
+import { rectangleAlong } from '../../../app/src/aircraft/placement/ground-obstacles';
 import {
   DOCKING,
   pivotPoint,
@@ -62,8 +62,8 @@ function createBridgeObstacles(bridge: TaichungBridge): Structure[] {
   const { x, z } = restPose(bridge);
   const { halfWidthM, cabinReachM, heightM } = BRIDGE;
   const outlines = [
-    strip(...tunnelLine(bridge), halfWidthM),
-    strip(pivotPoint(bridge), [x - cabinReachM, z], halfWidthM + 1),
+    rectangleAlong(...tunnelLine(bridge), halfWidthM),
+    rectangleAlong(pivotPoint(bridge), [x - cabinReachM, z], halfWidthM + 1),
   ];
   return outlines.map((outline) => ({ name: bridge.id, polygon: outline.map(studyToScene), minY: 0, maxY: heightM }));
 }
@@ -97,7 +97,7 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
   const named = data.taxiways.filter(({ ref }) => ref);
   const ends = named.flatMap(({ points }) => [points[0], points[points.length - 1]]);
   const { points: [from, to] = [], width = 0 } = data.features.find(({ kind }) => kind === 'runway')!;
-  const runway = strip(from, to, width / 2);
+  const runway = rectangleAlong(from, to, width / 2);
   return {
     data: {
       ...data,

@@ -2,7 +2,7 @@
 import { Group, PerspectiveCamera } from 'three';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { serviceActorFootprint } from '../../../app/src/aircraft/motion/ground/pushback-crew';
-import { footprintsTouch } from '../../../app/src/aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../../app/src/aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../../app/src/aircraft/placement/model-placement';
 import { buildTaichung, type TaichungSceneData } from '../../../app/src/airports/taichung/build-taichung';
 import type { TaichungSurroundingsData } from '../../../app/src/airports/taichung/surroundings/data';
@@ -134,7 +134,7 @@ test.each(['A320', 'B738', 'AT76'])(
           yaw: object.rotation.y,
           kind,
         };
-        if (phase === '機坪滑行・前往跑道' && footprintsTouch(footprint, serviceActorFootprint(body)))
+        if (phase === '機坪滑行・前往跑道' && footprintsOverlap(footprint, serviceActorFootprint(body)))
           faults.add(`runs over ${kind}`);
       }
     });

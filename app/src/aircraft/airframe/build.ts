@@ -7,7 +7,10 @@ import type { FuselageStation } from './fuselage-loft';
 import type { AirframeMaterials } from './materials';
 import type { WingPlan } from './wings';
 
-/** What the stages of one aircraft's build share. Model frame: +x to the nose, +y up, +z to the right wing. */
+/**
+ * Everything that the build steps of one aircraft model share. Model frame: +x to the nose, +y up, +z to the right
+ * wing.
+ */
 export type AirframeBuild = {
   model: Group;
   designator: string;
@@ -15,23 +18,26 @@ export type AirframeBuild = {
   profile: AircraftProfile;
   planform: AircraftPlanform;
   wingPlan: WingPlan;
-  stations: readonly FuselageStation[]; // tail tip first
+  stations: readonly FuselageStation[]; // cross-sections of the fuselage, tail tip first
   materials: AirframeMaterials;
   parts: AirframeParts;
   inferred: boolean;
 };
 
 export type Triple = readonly [x: number, y: number, z: number];
-/** Rotation in radians about x, y and z, in this order. */
+/** Where a part stands in the model frame. Rotation in radians about x, y and z, in this order. */
 type Placement = { position?: Triple; rotation?: Triple; scale?: Triple };
 export type MaterialRole = keyof AirframeMaterials;
 
-/** Takes the fixed parts. `create` is called only for the first model of a type; later ones share its shape. */
+/**
+ * Collects the parts of the airframe that never move. `create` is not called when the type's geometry is cached
+ * already.
+ */
 export type AirframeParts = { add(role: MaterialRole, create: () => BufferGeometry, placement?: Placement): void };
 
-/** The fixed parts of a model, a list for each material, so that each material is drawn by one mesh. */
+/** Collects the fixed parts of a model in one list per material, so that one mesh can draw each material. */
 export function createAirframeParts() {
-  const lists = new Map<MaterialRole, BufferGeometry[]>();
+  const partsByRole = new Map<MaterialRole, BufferGeometry[]>();
 
   const add: AirframeParts['add'] = (role, create, placement) => {
     const geometry = create();
@@ -39,20 +45,23 @@ export function createAirframeParts() {
     part.deleteAttribute('uv');
     part.clearGroups();
     if (placement) part.applyMatrix4(placementMatrix(placement));
-    const list = lists.get(role);
-    if (list) list.push(part);
-    else lists.set(role, [part]);
+    const roleParts = partsByRole.get(role);
+    if (roleParts) roleParts.push(part);
+    else partsByRole.set(role, [part]);
   };
 
-  /** In the order in which each material received its first part. */
+  /** Returns one geometry per material, in the order in which the materials received their first part. */
   function merge(): [MaterialRole, BufferGeometry][] {
-    return [...lists].map(([role, list]) => [role, list.length > 1 ? mergeGeometries(list) : list[0]]);
+    return [...partsByRole].map(([role, roleParts]) => [
+      role,
+      roleParts.length > 1 ? mergeGeometries(roleParts) : roleParts[0],
+    ]);
   }
 
   return { add, merge };
 }
 
 function placementMatrix({ position = [0, 0, 0], rotation = [0, 0, 0], scale = [1, 1, 1] }: Placement): Matrix4 {
-  const turn = new Quaternion().setFromEuler(new Euler(...rotation));
-  return new Matrix4().compose(new Vector3(...position), turn, new Vector3(...scale));
+  const quaternion = new Quaternion().setFromEuler(new Euler(...rotation));
+  return new Matrix4().compose(new Vector3(...position), quaternion, new Vector3(...scale));
 }

@@ -1,61 +1,63 @@
 import { BufferAttribute, BufferGeometry, Vector3 } from 'three';
 
-const GROWTH = 1.15; // a rectangle through the rounded corners is a quarter smaller than the pane
-const PROUD_M = 0.06; // of a skin that is coarser than the glass was
-type Corners = BufferGeometry['attributes'][string];
+// The rectangle through the outermost vertices of a rounded pane is too small by a quarter, so it is enlarged.
+const PANE_SCALE = 1.15;
+const SKIN_OFFSET_M = 0.06; // above the original skin: the simplified skin may lie higher than the windows did
+type VertexAttribute = BufferGeometry['attributes'][string];
 
-/** Where the four corners of a pane lie: x towards the nose, y up. */
-const WAYS_X = [-1, 1, 1, -1];
-const WAYS_Y = [-1, -1, 1, 1];
+/** Signs of x (towards the nose) and y (up) at the four corners of a pane. */
+const CORNER_SIGNS_X = [-1, 1, 1, -1];
+const CORNER_SIGNS_Y = [-1, -1, 1, 1];
 
-/** The rounded panes of a cabin's windows as flat rectangles, for an aircraft so far away that nobody sees the rest. */
-export function cabinPanes({ attributes: { position, normal }, index }: BufferGeometry): BufferGeometry {
-  const places: number[] = [];
+/** Returns the rounded cabin windows as flat rectangles, for aircraft that are too far away to show the difference. */
+export function flattenCabinPanes({ attributes: { position, normal }, index }: BufferGeometry): BufferGeometry {
+  const positions: number[] = [];
   const normals: number[] = [];
-  const order: number[] = [];
-  const [middle, place, facing] = [new Vector3(), new Vector3(), new Vector3()];
-  for (const pane of outermostCorners(position, index!)) {
-    const first = places.length / 3;
-    middle.set(0, 0, 0);
-    for (const corner of pane) middle.addScaledVector(place.fromBufferAttribute(position, corner), 1 / pane.length);
+  const indices: number[] = [];
+  const [centre, vertex, vertexNormal] = [new Vector3(), new Vector3(), new Vector3()];
+  for (const pane of findPaneCorners(position, index!)) {
+    const firstIndex = positions.length / 3;
+    centre.set(0, 0, 0);
+    for (const corner of pane) centre.addScaledVector(vertex.fromBufferAttribute(position, corner), 1 / pane.length);
     for (const corner of pane) {
-      facing.fromBufferAttribute(normal, corner);
-      place.fromBufferAttribute(position, corner).sub(middle).multiplyScalar(GROWTH).add(middle);
-      places.push(...place.addScaledVector(facing, PROUD_M));
-      normals.push(...facing);
+      vertexNormal.fromBufferAttribute(normal, corner);
+      vertex.fromBufferAttribute(position, corner).sub(centre).multiplyScalar(PANE_SCALE).add(centre);
+      positions.push(...vertex.addScaledVector(vertexNormal, SKIN_OFFSET_M));
+      normals.push(...vertexNormal);
     }
-    const isRight = facing.z > 0;
-    for (const k of isRight ? [0, 1, 2, 0, 2, 3] : [0, 2, 1, 0, 3, 2]) order.push(first + k);
+    const isRight = vertexNormal.z > 0;
+    for (const k of isRight ? [0, 1, 2, 0, 2, 3] : [0, 2, 1, 0, 3, 2]) indices.push(firstIndex + k);
   }
   return new BufferGeometry()
-    .setAttribute('position', new BufferAttribute(new Float32Array(places), 3))
+    .setAttribute('position', new BufferAttribute(new Float32Array(positions), 3))
     .setAttribute('normal', new BufferAttribute(new Float32Array(normals), 3))
-    .setIndex(order);
+    .setIndex(indices);
 }
 
-/** Of each piece of a mesh, which triangles join. */
-function outermostCorners(position: Corners, index: BufferAttribute): Uint32Array[] {
-  const nearer = new Uint32Array(position.count); // a corner of the same piece that comes before, or itself
-  for (let corner = 0; corner < nearer.length; corner++) nearer[corner] = corner;
-  const firstOf = (corner: number): number => {
-    while (nearer[corner] !== corner) corner = nearer[corner] = nearer[nearer[corner]!]!;
-    return corner;
+/** Returns the four outermost vertices of each connected piece of a mesh. Each window pane is such a piece. */
+function findPaneCorners(position: VertexAttribute, index: BufferAttribute): Uint32Array[] {
+  // union-find: an earlier vertex of the same piece, or the vertex itself
+  const parents = new Uint32Array(position.count);
+  for (let vertex = 0; vertex < parents.length; vertex++) parents[vertex] = vertex;
+  const findFirstVertex = (vertex: number): number => {
+    while (parents[vertex] !== vertex) vertex = parents[vertex] = parents[parents[vertex]!]!;
+    return vertex;
   };
   for (let i = 0; i < index.count; i++) {
-    const [a, b] = [firstOf(index.getX(i)), firstOf(index.getX(i - (i % 3)))];
-    nearer[Math.max(a, b)] = Math.min(a, b);
+    const [a, b] = [findFirstVertex(index.getX(i)), findFirstVertex(index.getX(i - (i % 3)))];
+    parents[Math.max(a, b)] = Math.min(a, b);
   }
 
-  const outermost = new Uint32Array(4 * nearer.length);
+  const outermost = new Uint32Array(4 * parents.length);
   const pieces: Uint32Array[] = [];
-  for (let corner = 0; corner < nearer.length; corner++) {
-    const first = firstOf(corner);
+  for (let vertex = 0; vertex < parents.length; vertex++) {
+    const first = findFirstVertex(vertex);
     const piece = 4 * first;
-    if (first === corner) pieces.push(outermost.subarray(piece, piece + 4).fill(corner));
+    if (first === vertex) pieces.push(outermost.subarray(piece, piece + 4).fill(vertex));
     for (let k = 0; k < 4; k++) {
-      const x = position.getX(corner) - position.getX(outermost[piece + k]!);
-      const y = position.getY(corner) - position.getY(outermost[piece + k]!);
-      if (WAYS_X[k]! * x + WAYS_Y[k]! * y > 0) outermost[piece + k] = corner;
+      const x = position.getX(vertex) - position.getX(outermost[piece + k]!);
+      const y = position.getY(vertex) - position.getY(outermost[piece + k]!);
+      if (CORNER_SIGNS_X[k]! * x + CORNER_SIGNS_Y[k]! * y > 0) outermost[piece + k] = vertex;
     }
   }
   return pieces;

@@ -1,26 +1,30 @@
 import type { SkinKind, SkinPoint } from './skin-surfaces';
 import type { SidePoint } from './tails';
 
-/** An area of the side view (x towards the nose, y up) that is cut out of the skin; convex. */
+/** A convex polygon in side view (x towards the nose, y up) that is cut out of the fuselage skin. */
 export type CutPolygon = {
   polygon: readonly SidePoint[];
-  /** What the inside becomes; a cockpit pane has none. */
+  /** The kind of surface inside the polygon. Absent for cockpit windows. */
   tag?: Exclude<SkinKind, 'mask'>;
-  /** The dark surround of the cockpit windows. */
+  /** Whether this is the dark surround of the cockpit windows. */
   mask?: boolean;
-  /** Both sides when absent. */
+  /** The side to cut: -1 left, 1 right. Both when absent. */
   side?: -1 | 1;
-  /** Covers only surface at least, or at most, this far from the centre line. */
+  /** Cuts only skin that is at least this far from the centre line, metres. */
   minZ?: number;
+  /** Cuts only skin that is at most this far from the centre line, metres. */
   maxZ?: number;
+  /** Whether the windscreen's centre post does not divide this window. */
   noCentrePost?: boolean;
 };
 
 type RoundedRectangle = { x: number; y: number; width: number; height: number; radius: number };
 
-/** Counter-clockwise from the right end of the upper right corner; `steps` lie between the points of a corner. */
+/**
+ * Returns the outline counter-clockwise from the right end of the upper right corner. Each corner has `steps` segments.
+ */
 export function roundedRectangle({ x, y, width, height, radius }: RoundedRectangle, steps: number): SidePoint[] {
-  const [reachX, reachY] = [width / 2 - radius, height / 2 - radius];
+  const [arcX, arcY] = [width / 2 - radius, height / 2 - radius];
   const corners = [
     [1, 1],
     [-1, 1],
@@ -30,7 +34,7 @@ export function roundedRectangle({ x, y, width, height, radius }: RoundedRectang
   return corners.flatMap(([right, up], quarter) =>
     Array.from({ length: steps + 1 }, (_, step): SidePoint => {
       const angle = ((quarter + step / steps) * Math.PI) / 2;
-      return [x + right * reachX + radius * Math.cos(angle), y + up * reachY + radius * Math.sin(angle)];
+      return [x + right * arcX + radius * Math.cos(angle), y + up * arcY + radius * Math.sin(angle)];
     }),
   );
 }
@@ -38,7 +42,7 @@ export function roundedRectangle({ x, y, width, height, radius }: RoundedRectang
 /** A half space: points with x·a + y·b + z·c + d ≥ 0 are inside. */
 export type HalfSpace = readonly [a: number, b: number, c: number, d: number];
 
-/** The half spaces whose common part is the polygon, drawn through the fuselage from side to side. */
+/** Returns the half spaces whose intersection is the polygon, extended through the fuselage from side to side. */
 export function halfSpacesOf({ polygon, minZ, maxZ }: CutPolygon): HalfSpace[] {
   const edges = polygon.map((from, i) => [from, polygon[(i + 1) % polygon.length]]);
   const sign = Math.sign(edges.reduce((area, [[ax, ay], [bx, by]]) => area + ax * by - bx * ay, 0));
@@ -54,59 +58,59 @@ export function halfSpacesOf({ polygon, minZ, maxZ }: CutPolygon): HalfSpace[] {
 type Piece = readonly SkinPoint[];
 
 /**
- * Cuts a convex piece of skin along the polygon's edges: returns the part inside, or null when there is none, and adds
- * the convex parts outside to `outside`. A piece that the polygon misses is added whole.
+ * Cuts a convex piece of skin along the polygon's edges. Returns the part inside, or null if there is none, and appends
+ * the convex parts outside to `outside`. A piece that lies wholly outside is appended unchanged.
  */
 export function cutPiece(piece: Piece, spaces: readonly HalfSpace[], outside: Piece[]): Piece | null {
-  const before = outside.length;
+  const outsideCount = outside.length;
   let inside = piece;
   for (const space of spaces) {
-    const [within, beyond] = splitPiece(inside, space);
-    if (!within) {
-      outside.length = before;
+    const [innerPart, outerPart] = splitPiece(inside, space);
+    if (!innerPart) {
+      outside.length = outsideCount;
       outside.push(piece);
       return null;
     }
-    if (beyond) outside.push(beyond);
-    inside = within;
+    if (outerPart) outside.push(outerPart);
+    inside = innerPart;
   }
   return inside;
 }
 
-/** The parts of a convex piece inside and outside a half space; one that has no area is null. */
+/** Splits a convex piece of skin at the boundary of a half space. A part without area is null. */
 export function splitPiece(piece: Piece, [a, b, c, d]: HalfSpace): [within: Piece | null, beyond: Piece | null] {
   const { length } = piece;
-  let positive = 0;
-  let negative = 0;
+  let insideCount = 0;
+  let outsideCount = 0;
   for (let i = 0; i < length; i++) {
-    const value = a * piece[i][0] + b * piece[i][1] + c * piece[i][2] + d;
-    if (value > 0) positive++;
-    else if (value < 0) negative++;
+    const distance = a * piece[i][0] + b * piece[i][1] + c * piece[i][2] + d;
+    if (distance > 0) insideCount++;
+    else if (distance < 0) outsideCount++;
   }
-  if (negative === 0) return [piece, null];
-  if (positive === 0) return [null, piece];
+  if (outsideCount === 0) return [piece, null];
+  if (insideCount === 0) return [null, piece];
 
   const within: SkinPoint[] = [];
   const beyond: SkinPoint[] = [];
   let from = piece[length - 1];
-  let fromValue = a * from[0] + b * from[1] + c * from[2] + d;
+  let fromDistance = a * from[0] + b * from[1] + c * from[2] + d;
   for (let i = 0; i < length; i++) {
     const to = piece[i];
-    const toValue = a * to[0] + b * to[1] + c * to[2] + d;
-    if ((fromValue > 0 && toValue < 0) || (fromValue < 0 && toValue > 0)) {
-      const crossing = blend(from, to, fromValue / (fromValue - toValue));
+    const toDistance = a * to[0] + b * to[1] + c * to[2] + d;
+    if ((fromDistance > 0 && toDistance < 0) || (fromDistance < 0 && toDistance > 0)) {
+      const crossing = lerpSkinPoint(from, to, fromDistance / (fromDistance - toDistance));
       within.push(crossing);
       beyond.push(crossing);
     }
-    if (toValue >= 0) within.push(to);
-    if (toValue <= 0) beyond.push(to);
+    if (toDistance >= 0) within.push(to);
+    if (toDistance <= 0) beyond.push(to);
     from = to;
-    fromValue = toValue;
+    fromDistance = toDistance;
   }
   return [within, beyond];
 }
 
-function blend(from: SkinPoint, to: SkinPoint, t: number): SkinPoint {
+function lerpSkinPoint(from: SkinPoint, to: SkinPoint, t: number): SkinPoint {
   return [
     from[0] + (to[0] - from[0]) * t,
     from[1] + (to[1] - from[1]) * t,

@@ -1,7 +1,7 @@
 import { CylinderGeometry, Quaternion, SphereGeometry, TorusGeometry, Vector3 } from 'three';
 import type { AircraftProfile } from '../types/profiles';
 import type { AirframeBuild, Triple } from './build';
-import { extrudedPlate } from './extruded-plate';
+import { createExtrudedPlate } from './extruded-plate';
 import type { Side } from './skin-surfaces';
 import { wingBodyFairing } from './underside';
 import { wingRootHeight } from './wings';
@@ -10,29 +10,32 @@ const SIDES: readonly Side[] = [-1, 1];
 
 export function addWingBodyFairing({ profile, parts }: AirframeBuild): void {
   const { middle, radii } = wingBodyFairing(profile);
-  // With fewer faces the gear doors stand off, and the wheel wells of the wide-bodies show through from above.
+  // With fewer segments the gear doors would stand out, and the wheel wells of wide-bodies would be visible from above.
   parts.add('secondary', () => new SphereGeometry(1, 64, 32), { position: middle, scale: radii });
 }
 
-/** The struts that hold up the wing of the Twin Otter. */
+/** Adds the struts that brace the Twin Otter's wing against its fuselage. */
 export function addWingStruts({ family, profile, parts }: AirframeBuild): void {
   if (family !== 'DHC6') return;
-  const half = profile.length / 2;
+  const noseX = profile.length / 2;
   for (const side of SIDES) {
-    const foot = [half - 7.4, -0.35 * profile.width, 0.375 * side * profile.width] as const;
-    parts.add('body', () => rod(foot, [half - 7.2, wingRootHeight(profile), 5.6 * side], 0.055));
+    const foot = [noseX - 7.4, -0.35 * profile.width, 0.375 * side * profile.width] as const;
+    parts.add('body', () => createRod(foot, [noseX - 7.2, wingRootHeight(profile), 5.6 * side], 0.055));
   }
 }
 
-function rod(from: Triple, to: Triple, radius: number) {
-  const along = new Vector3(...to).sub(new Vector3(...from));
-  const turn = new Quaternion().setFromUnitVectors(new Vector3(0, 1, 0), along.clone().normalize());
-  return new CylinderGeometry(radius, radius, along.length(), 8)
-    .applyQuaternion(turn)
+function createRod(from: Triple, to: Triple, radius: number) {
+  const axis = new Vector3(...to).sub(new Vector3(...from));
+  const rotation = new Quaternion().setFromUnitVectors(new Vector3(0, 1, 0), axis.clone().normalize());
+  return new CylinderGeometry(radius, radius, axis.length(), 8)
+    .applyQuaternion(rotation)
     .translate((from[0] + to[0]) / 2, (from[1] + to[1]) / 2, (from[2] + to[2]) / 2);
 }
 
-/** The seam ring of the oversize freighters, the ATR 72's sponsons, the C-130's tanks and gear pods. */
+/**
+ * Adds parts that only single types have: the seam ring of the oversize freighters, the ATR 72's sponsons, and the
+ * C-130's fuel tanks and gear pods.
+ */
 export function addBodyDetails(build: AirframeBuild): void {
   const { family } = build;
   if (family === 'B744LCF') addSeamRing(build, 0.78 * build.profile.length);
@@ -41,14 +44,14 @@ export function addBodyDetails(build: AirframeBuild): void {
   if (family === 'C130') addTanksAndPods(build);
 }
 
-function addSeamRing({ profile, stations, parts }: AirframeBuild, d: number): void {
-  const x = profile.length / 2 - d;
-  const nearest = stations.reduce((best, station) =>
-    Math.abs(station[0] - x) < Math.abs(best[0] - x) ? station : best,
+function addSeamRing({ profile, stations, parts }: AirframeBuild, station: number): void {
+  const x = profile.length / 2 - station;
+  const nearest = stations.reduce((best, section) =>
+    Math.abs(section[0] - x) < Math.abs(best[0] - x) ? section : best,
   );
-  const [stationX, halfHeight, halfWidth, centreY] = nearest;
+  const [sectionX, halfHeight, halfWidth, centreY] = nearest;
   parts.add('metal', () => new TorusGeometry(1, 0.007, 4, 64).rotateY(Math.PI / 2), {
-    position: [stationX, centreY, 0],
+    position: [sectionX, centreY, 0],
     scale: [1, halfHeight + 0.02, halfWidth + 0.02],
   });
 }
@@ -56,22 +59,22 @@ function addSeamRing({ profile, stations, parts }: AirframeBuild, d: number): vo
 function addSponsons({ profile: { length, width }, planform, parts }: AirframeBuild): void {
   const { main, track } = planform.gear!;
   for (const side of SIDES) {
-    parts.add('body', () => sponson(side), {
+    parts.add('body', () => createSponsonShape(side), {
       position: [length / 2 - main, -0.275 * width, side * (track / 2 - 0.35)],
       scale: [0.105 * length, 0.48, 0.46],
     });
   }
 }
 
-/** A ball that reaches twice as far towards the fuselage, so that it grows out of the skin. */
-function sponson(side: Side) {
-  const ball = new SphereGeometry(1, 20, 12);
-  const { position } = ball.attributes;
+/** Returns a unit sphere that reaches twice as far towards the fuselage, so that no gap opens between the two. */
+function createSponsonShape(side: Side) {
+  const shape = new SphereGeometry(1, 20, 12);
+  const { position } = shape.attributes;
   for (let i = 0; i < position.count; i++) {
     const z = position.getZ(i);
     if (z * side < 0) position.setZ(i, 2 * z);
   }
-  return ball;
+  return shape;
 }
 
 function addTanksAndPods({ profile, planform, parts }: AirframeBuild): void {
@@ -81,7 +84,7 @@ function addTanksAndPods({ profile, planform, parts }: AirframeBuild): void {
       position: [-0.025 * length, wingRootHeight(profile) - 1.65, 7.05 * side],
       scale: [2.9, 0.68, 0.68],
     });
-    parts.add('secondary', () => extrudedPlate(tankPylon(profile, 7.05 * side), 0.16, 'z'));
+    parts.add('secondary', () => createExtrudedPlate(tankPylonOutline(profile, 7.05 * side), 0.16, 'z'));
   }
   for (const side of SIDES) {
     parts.add('secondary', () => new SphereGeometry(1, 16, 8), {
@@ -91,14 +94,14 @@ function addTanksAndPods({ profile, planform, parts }: AirframeBuild): void {
   }
 }
 
-/** From the tank up into the wing. */
-function tankPylon(profile: AircraftProfile, z: number): Triple[] {
+/** Returns the outline of the pylon between a fuel tank and the wing above it. */
+function tankPylonOutline(profile: AircraftProfile, z: number): Triple[] {
   const x = -0.025 * profile.length;
-  const wing = wingRootHeight(profile);
+  const wingY = wingRootHeight(profile);
   return [
-    [x + 1.6, wing - 1.2, z],
-    [x + 0.8, wing, z],
-    [x - 1.2, wing, z],
-    [x - 1.4, wing - 1.2, z],
+    [x + 1.6, wingY - 1.2, z],
+    [x + 0.8, wingY, z],
+    [x - 1.2, wingY, z],
+    [x - 1.4, wingY - 1.2, z],
   ];
 }

@@ -6,7 +6,7 @@ import { type AircraftDoor, aircraftDoorsFor, cabinWindowsFor, doorCutPolygons }
 const doorsOf = (family: AircraftFamily) => aircraftDoorsFor(aircraftProfiles[family], family);
 const windowsOf = (family: AircraftFamily) => cabinWindowsFor(aircraftProfiles[family], family, doorsOf(family));
 const behindNose = (family: AircraftFamily, x: number) => aircraftProfiles[family].length / 2 - x;
-/** The door that a bridge takes. */
+/** The door at which a boarding bridge docks. */
 const bridgeDoor = (doors: AircraftDoor[]) =>
   doors.find(({ side, id }) => side !== 1 && !['CARGO', 'HOLD', 'OVERWING'].some((word) => id.includes(word)));
 
@@ -30,7 +30,7 @@ test.each([
   expect(behindNose(family, door.x)).toBeCloseTo(d);
 });
 
-test('doors follow the height of the cabin, exits over the wing are lower, holds hang below', () => {
+test('places doors by the height of the cabin windows, overwing exits higher and cargo hold doors below the cabin', () => {
   const [front, exit] = doorsOf('A320neo');
   expect(front).toMatchObject({ y: expect.closeTo(0.12), height: 1.88 });
   expect(exit).toMatchObject({ y: expect.closeTo(0.43), height: 1.05 });
@@ -39,14 +39,14 @@ test('doors follow the height of the cabin, exits over the wing are lower, holds
   expect(foremost.id).toBe('FWD-SERVICE');
 });
 
-test('the plugs of an A340-600 move its doors and its last window aft', () => {
+test('moves the doors and the last window of an A340-600 aft by its additional length', () => {
   const stations = doorsOf('A346').map(({ x }) => behindNose('A346', x));
   expect(stations).toEqual([5.9, 17.57 + 6.084, 36.12 + 11.7, 51.16 + 11.7].map((d) => expect.closeTo(d)));
   const last = Math.min(...windowsOf('A346').map(({ x }) => x));
   expect(behindNose('A346', last)).toBeGreaterThan(50.18 + 11.7 - 0.56);
 });
 
-test('no window touches a door, and freighters keep only those of an upper deck', () => {
+test('leaves no window that touches a door, and only upper-deck windows on freighters', () => {
   for (const family of Object.keys(aircraftProfiles) as AircraftFamily[]) {
     const doors = doorsOf(family);
     for (const { x, y, width, height, side } of windowsOf(family)) {
@@ -66,7 +66,7 @@ test('no window touches a door, and freighters keep only those of an upper deck'
   expect(windowsOf('C130')).toEqual([]);
 });
 
-test('a door is cut from the inside out: window, handle, panel, seam', () => {
+test('cuts a door from the inside out: window, handle, panel, seam', () => {
   const cuts = doorCutPolygons(doorsOf('ATR72').slice(1, 2));
   expect(cuts.map(({ tag }) => tag)).toEqual(['glass', 'doorSeam', 'body', 'doorSeam']);
   expect(cuts.every(({ side }) => side === 1)).toBe(true);

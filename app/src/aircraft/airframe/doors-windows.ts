@@ -1,12 +1,12 @@
 import {
   a380Doors,
-  cabinHeights,
-  DEFAULT_CABIN_HEIGHT,
+  cabinWindowHeights,
+  DEFAULT_CABIN_WINDOW_HEIGHT,
   type DoorRow,
   doorStations,
   freighterDoors,
   overwingExits,
-  ownDoors,
+  specialDoors,
   upperDeckWindows,
   type WindowRow,
   windowRows,
@@ -17,61 +17,70 @@ import { type CutPolygon, roundedRectangle } from './cut-polygons';
 import type { Side } from './skin-surfaces';
 import type { SidePoint } from './tails';
 
-/** A door or hatch: its centre in the model frame, metres. */
+/** A door or hatch. `x` and `y` are its centre in the model frame, metres. */
 export type AircraftDoor = {
   id: string;
   x: number;
   y: number;
   width: number;
   height: number;
-  /** On both sides when absent. */
+  /** Absent when there is one on both sides. */
   side?: Side;
-  /** False when the door has none. */
+  /** False for a door without a window. */
   window?: false;
-  /** Centre of the window above the centre of the door (0.6 when absent), and its size (0.21). */
+  /** Height of the window's centre above the door's centre, metres. Defaults to 0.6. */
   windowY?: number;
+  /** Width of the window, metres. Defaults to 0.21. */
   windowWidth?: number;
+  /** Height of the window, metres. Defaults to 0.21. */
   windowHeight?: number;
   handle?: false;
-  /** On freighters. */
+  /** The deck that the door belongs to. Only freighters have this. */
   deck?: 'main' | 'upper' | 'lower';
-  /** The shape of a door that is no rectangle; stations behind the nose tip in the tables, x in a door. */
+  /**
+   * Outline of a door that is not rectangular, in the model frame. In the tables, its x counts from the nose tip
+   * backwards.
+   */
   outline?: readonly SidePoint[];
 };
 type CabinWindow = { x: number; y: number; width: number; height: number; side: Side };
 
-const A330_LENGTH_M = 63.66; // the door stations of the A340-600 are those of the A330, moved aft by its plugs
-const PLUG_SHARES = [0, 0.52]; // of the first doors; all further aft move by the whole length
-const PASSENGER_DOOR = { height: 1.88, aboveWindows: -0.58 }; // its centre, from those of the cabin windows
-const HOLD_HEIGHT = -0.3; // share of the fuselage width
+const A330_LENGTH_M = 63.66; // the A340-600 has the doors of the A330, moved aft by the difference in length
+// How far the first two doors move aft, as shares of this difference. All others move by the whole of it.
+const DOOR_SHIFT_SHARES = [0, 0.52];
+// `aboveWindows` is the height of a door's centre relative to the centres of the cabin windows.
+const PASSENGER_DOOR = { height: 1.88, aboveWindows: -0.58 };
+const HOLD_DOOR_HEIGHT = -0.3; // height of the cargo hold doors' centres, as a share of the fuselage width
 const DOOR_CORNER_STEPS = 6;
 const WINDOW_CORNER_STEPS = 4;
-const WINDOW_GAP_M = 0.08; // between a door and the next window
+const WINDOW_GAP_M = 0.08; // minimum gap between a door and a window
 
-/** Bridges and stairs find their door by the order and the ids of this list. */
+/**
+ * Returns the doors of a type. Boarding bridges and stairs select their door by its position in this list or its id.
+ */
 export function aircraftDoorsFor(profile: AircraftProfile, family: AircraftFamily): AircraftDoor[] {
   if (family === 'A380') return a380Doors.map((door) => ({ ...door }));
-  const rows = doorRowsFor(profile, family);
-  const half = profile.length / 2;
-  return rows.map(({ d, y = HOLD_HEIGHT * profile.width, outline, ...row }) => ({
+  const rows = doorTableFor(profile, family);
+  const noseX = profile.length / 2;
+  return rows.map(({ d, y = HOLD_DOOR_HEIGHT * profile.width, outline, ...row }) => ({
     ...row,
-    x: half - d,
+    x: noseX - d,
     y,
-    ...(outline && { outline: outline.map(([station, height]): SidePoint => [half - station, height]) }),
+    ...(outline && { outline: outline.map(([station, height]): SidePoint => [noseX - station, height]) }),
   }));
 }
 
-/** Height of the main deck's floor, at the sills of its doors. */
+/** Returns the height of the main deck's floor in the model frame. The door sills are level with it. */
 export function cabinFloorFor(profile: AircraftProfile, family: AircraftFamily): number {
   if (family === 'A380') return a380Doors[0].y - a380Doors[0].height / 2;
-  return cabinHeightOf(profile.baseFamily ?? family) + PASSENGER_DOOR.aboveWindows - PASSENGER_DOOR.height / 2;
+  return windowHeightFor(profile.baseFamily ?? family) + PASSENGER_DOOR.aboveWindows - PASSENGER_DOOR.height / 2;
 }
 
-const cabinHeightOf = (base: AircraftFamily) => cabinHeights[base] ?? DEFAULT_CABIN_HEIGHT;
+const windowHeightFor = (base: AircraftFamily) => cabinWindowHeights[base] ?? DEFAULT_CABIN_WINDOW_HEIGHT;
 
-function doorRowsFor(profile: AircraftProfile, family: AircraftFamily): readonly DoorRow[] {
+function doorTableFor(profile: AircraftProfile, family: AircraftFamily): readonly DoorRow[] {
   if (family in max737Variants) return max737Doors(family as keyof typeof max737Variants);
-  if (ownDoors[family]) return ownDoors[family];
+  if (specialDoors[family]) return specialDoors[family];
   if (profile.cargoVariant) return freighterDoors[profile.cargoVariant] ?? [];
   return commonDoors(profile, family);
 }
@@ -79,7 +88,7 @@ function doorRowsFor(profile: AircraftProfile, family: AircraftFamily): readonly
 function max737Doors(family: keyof typeof max737Variants): DoorRow[] {
   const { exits, midExit, aftDoor, aftHold } = max737Variants[family];
   const door = { y: 0.4, width: 0.86, height: 1.83, windowY: 0.25 };
-  const hold = { y: -1.18, width: 1.22, side: 1, window: false, handle: false } as const;
+  const holdDoor = { y: -1.18, width: 1.22, side: 1, window: false, handle: false } as const;
   return [
     { ...door, id: 'L1', d: 5.03, side: -1 },
     { ...door, id: 'R1', d: 4.67, side: 1, width: 0.76 },
@@ -87,52 +96,58 @@ function max737Doors(family: keyof typeof max737Variants): DoorRow[] {
     ...(midExit ? [{ id: 'MID-EXIT', d: midExit, y: 0.33, width: 0.66, height: 1.52, windowY: 0.32 }] : []),
     { ...door, id: 'L2', d: aftDoor, side: -1 },
     { ...door, id: 'R2', d: aftDoor, side: 1 },
-    { ...hold, id: 'FWD-HOLD', d: 8.53, height: 0.89 },
-    { ...hold, id: 'AFT-HOLD', d: aftHold, height: 0.84 },
+    { ...holdDoor, id: 'FWD-HOLD', d: 8.53, height: 0.89 },
+    { ...holdDoor, id: 'AFT-HOLD', d: aftHold, height: 0.84 },
   ];
 }
 
 function commonDoors(profile: AircraftProfile, family: AircraftFamily): DoorRow[] {
   const base = profile.baseFamily ?? family;
-  const cabinY = cabinHeightOf(base);
-  const plug = family === 'A346' ? profile.length - A330_LENGTH_M : 0;
-  return (doorStations[base] ?? [0.25 * profile.length]).map((station, k) => {
-    const door = { id: `D${k + 1}`, d: station + plug * (PLUG_SHARES[k] ?? 1) };
-    if (overwingExits[base]?.includes(k)) {
-      return { ...door, y: cabinY - 0.27, width: 0.58, height: 1.05, windowY: 0.27 };
+  const cabinWindowY = windowHeightFor(base);
+  const extraLength = family === 'A346' ? profile.length - A330_LENGTH_M : 0;
+  return (doorStations[base] ?? [0.25 * profile.length]).map((station, i) => {
+    const door = { id: `D${i + 1}`, d: station + extraLength * (DOOR_SHIFT_SHARES[i] ?? 1) };
+    if (overwingExits[base]?.includes(i)) {
+      return { ...door, y: cabinWindowY - 0.27, width: 0.58, height: 1.05, windowY: 0.27 };
     }
     const { height, aboveWindows } = PASSENGER_DOOR;
-    return { ...door, y: cabinY + aboveWindows, width: 0.82, height: base === 'Global' ? 1.75 : height, windowY: 0.58 };
+    return {
+      ...door,
+      y: cabinWindowY + aboveWindows,
+      width: 0.82,
+      height: base === 'Global' ? 1.75 : height,
+      windowY: 0.58,
+    };
   });
 }
 
-/** The windows of the cabin, without those that a door leaves no room for. */
+/** Returns the cabin windows, except those that would overlap a door. */
 export function cabinWindowsFor(
   profile: AircraftProfile,
   family: AircraftFamily,
   doors: readonly AircraftDoor[],
 ): CabinWindow[] {
-  const half = profile.length / 2;
-  const plug = family === 'A346' ? profile.length - A330_LENGTH_M : 0;
-  return windowRowsFor(profile, family).flatMap(([firstD, lastD, pitch, width, height, y]) => {
+  const noseX = profile.length / 2;
+  const extraLength = family === 'A346' ? profile.length - A330_LENGTH_M : 0;
+  return windowTableFor(profile, family).flatMap(([firstD, lastD, pitch, width, height, y]) => {
     const windows: CabinWindow[] = [];
-    for (let i = 0; firstD + i * pitch <= lastD + plug + 0.001; i++) {
-      const x = half - (firstD + i * pitch);
+    for (let i = 0; firstD + i * pitch <= lastD + extraLength + 0.001; i++) {
+      const x = noseX - (firstD + i * pitch);
       for (const side of [-1, 1] as const) {
-        const taken = doors.some(
+        const overlapsDoor = doors.some(
           (door) =>
             door.side !== -side &&
             Math.abs(door.y - y) < (door.height + height) / 2 &&
             Math.abs(door.x - x) < (door.width + width) / 2 + WINDOW_GAP_M,
         );
-        if (!taken) windows.push({ x, y, width, height, side });
+        if (!overlapsDoor) windows.push({ x, y, width, height, side });
       }
     }
     return windows;
   });
 }
 
-function windowRowsFor(profile: AircraftProfile, family: AircraftFamily): readonly WindowRow[] {
+function windowTableFor(profile: AircraftProfile, family: AircraftFamily): readonly WindowRow[] {
   if (profile.noseCargoDoor) return upperDeckWindows;
   if (profile.cargo || profile.freighter) return [];
   if (family in max737Variants) {
@@ -142,38 +157,40 @@ function windowRowsFor(profile: AircraftProfile, family: AircraftFamily): readon
   return windowRows[family] ?? windowRows[profile.baseFamily ?? family] ?? [];
 }
 
-/** A door is a panel within a thin seam; its window and its handle lie in the panel. */
+/**
+ * Returns the polygons to cut out for doors. Each door is a panel within a thin seam, with a window and a handle in it.
+ */
 export function doorCutPolygons(doors: readonly AircraftDoor[]): CutPolygon[] {
   return doors.flatMap((door) => {
     const { x, y, width, height, side, windowY = 0.6, windowWidth = 0.21, windowHeight = 0.21 } = door;
-    const cut = (tag: CutPolygon['tag'], polygon: CutPolygon['polygon']): CutPolygon => ({ polygon, tag, side });
+    const createCut = (tag: CutPolygon['tag'], polygon: CutPolygon['polygon']): CutPolygon => ({ polygon, tag, side });
     const cuts: CutPolygon[] = [];
     if (door.window !== false) {
       const radius = 0.35 * Math.min(windowWidth, windowHeight);
       const pane = { x, y: y + windowY, width: windowWidth, height: windowHeight, radius };
-      cuts.push(cut('glass', roundedRectangle(pane, DOOR_CORNER_STEPS)));
+      cuts.push(createCut('glass', roundedRectangle(pane, DOOR_CORNER_STEPS)));
     }
     if (door.handle !== false) {
       const handle = { x: x + Math.min(0.21, 0.25 * width), y: y + 0.02, width: 0.23, height: 0.045, radius: 0.018 };
-      cuts.push(cut('doorSeam', roundedRectangle(handle, DOOR_CORNER_STEPS)));
+      cuts.push(createCut('doorSeam', roundedRectangle(handle, DOOR_CORNER_STEPS)));
     }
     if (door.outline) {
-      cuts.push(cut('body', shrunk(door.outline, 0.95)), cut('doorSeam', door.outline));
+      cuts.push(createCut('body', scaleOutline(door.outline, 0.95)), createCut('doorSeam', door.outline));
       return cuts;
     }
     const panel = { x, y, width: width - 0.036, height: height - 0.036, radius: 0.13 };
-    cuts.push(cut('body', roundedRectangle(panel, DOOR_CORNER_STEPS)));
-    cuts.push(cut('doorSeam', roundedRectangle({ x, y, width, height, radius: 0.148 }, DOOR_CORNER_STEPS)));
+    cuts.push(createCut('body', roundedRectangle(panel, DOOR_CORNER_STEPS)));
+    cuts.push(createCut('doorSeam', roundedRectangle({ x, y, width, height, radius: 0.148 }, DOOR_CORNER_STEPS)));
     return cuts;
   });
 }
 
-/** Two windows that face each other become one polygon for both sides. */
+/** Returns the polygons to cut out for windows. Two windows that face each other share one polygon for both sides. */
 export function windowCutPolygons(windows: readonly CabinWindow[]): CutPolygon[] {
   const cuts: CutPolygon[] = [];
   windows.forEach(({ side, ...window }, i) => {
-    const before = windows[i - 1];
-    if (before?.side === -side && before.x === window.x && before.y === window.y) {
+    const previous = windows[i - 1];
+    if (previous?.side === -side && previous.x === window.x && previous.y === window.y) {
       delete cuts.at(-1)!.side;
       return;
     }
@@ -183,8 +200,8 @@ export function windowCutPolygons(windows: readonly CabinWindow[]): CutPolygon[]
   return cuts;
 }
 
-function shrunk(outline: readonly SidePoint[], scale: number): SidePoint[] {
-  const centre = (axis: 0 | 1) => outline.reduce((sum, point) => sum + point[axis], 0) / outline.length;
-  const [x, y] = [centre(0), centre(1)];
+function scaleOutline(outline: readonly SidePoint[], scale: number): SidePoint[] {
+  const meanOf = (axis: 0 | 1) => outline.reduce((sum, point) => sum + point[axis], 0) / outline.length;
+  const [x, y] = [meanOf(0), meanOf(1)];
   return outline.map((point): SidePoint => [x + (point[0] - x) * scale, y + (point[1] - y) * scale]);
 }

@@ -3,25 +3,29 @@ import type { Triple } from './build';
 
 const AXES = { x: 0, y: 1, z: 2 };
 
-/** A flat polygon thickened along one axis, with flat faces: pylons, fillets, end fins, chevrons. */
-export function extrudedPlate(
+/**
+ * Returns a flat polygon as a plate with flat-shaded faces, thickened along one axis: pylons, fillets, end fins,
+ * chevrons.
+ */
+export function createExtrudedPlate(
   outline: readonly Triple[],
   thickness: number,
   axis: keyof typeof AXES = 'y',
 ): BufferGeometry {
-  const depth = AXES[axis];
-  const [across, up] = [(depth + 1) % 3, (depth + 2) % 3]; // right-handed: across × up points along the axis
-  const flat = outline.map((point) => new Vector2(point[across], point[up]));
-  const ring = ShapeUtils.isClockWise(flat) ? [...outline].reverse() : outline;
-  if (ring !== outline) flat.reverse();
+  const depthAxis = AXES[axis];
+  // right-handed: across × up points along the axis
+  const [acrossAxis, upAxis] = [(depthAxis + 1) % 3, (depthAxis + 2) % 3];
+  const flatOutline = outline.map((point) => new Vector2(point[acrossAxis], point[upAxis]));
+  const ring = ShapeUtils.isClockWise(flatOutline) ? [...outline].reverse() : outline;
+  if (ring !== outline) flatOutline.reverse();
 
   const positions: number[] = [];
   const addVertex = (i: number, face: -1 | 1) => {
     const point = [...ring[i]];
-    point[depth] += (face * thickness) / 2;
+    point[depthAxis] += (face * thickness) / 2;
     positions.push(...point);
   };
-  for (const [a, b, c] of ShapeUtils.triangulateShape(flat, [])) {
+  for (const [a, b, c] of ShapeUtils.triangulateShape(flatOutline, [])) {
     for (const i of [a, b, c]) addVertex(i, 1);
     for (const i of [a, c, b]) addVertex(i, -1);
   }

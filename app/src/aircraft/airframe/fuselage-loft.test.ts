@@ -6,7 +6,7 @@ import { buildFuselage, type FuselageStation, fuselageStations } from './fuselag
 
 const build = (family: AircraftFamily) => buildFuselage(aircraftProfiles[family], family);
 
-test('every fuselage runs from its tail to its nose tip in steps that stay small', () => {
+test('runs every fuselage from tail tip to nose tip in small steps', () => {
   for (const family of Object.keys(aircraftProfiles) as AircraftFamily[]) {
     const { stations } = build(family);
     expect(stations.at(-1)![0], family).toBeCloseTo(aircraftProfiles[family].length / 2);
@@ -23,7 +23,7 @@ test.each(['A320', 'A380', 'B748F', 'BelugaXL', 'DHC6', 'C130'] as const)(
     const [a, b, c, normal] = Array.from({ length: 4 }, () => new Vector3());
     for (const [x, , , centreY] of stations.filter(([, , halfWidth], i) => i % 10 === 5 && halfWidth > 0.5)) {
       const eye = new Vector3(x, centreY, 0.1);
-      let covered = 0; // solid angle of all triangles, seen from inside; 4π when they close the view
+      let covered = 0; // solid angle of all triangles as seen from inside; 4π if they enclose the point
       for (const { attributes } of Object.values(skin)) {
         for (let i = 0; i < attributes.position.count; i += 3) {
           [a, b, c].map((corner, k) => corner.fromBufferAttribute(attributes.position, i + k).sub(eye));
@@ -41,25 +41,25 @@ test.each(['A320', 'A380', 'B748F', 'BelugaXL', 'DHC6', 'C130'] as const)(
         if (b.sub(a).cross(c.sub(a)).dot(normal) < 0) wrongSide++;
       }
     }
-    expect(wrongSide).toBeLessThan(family === 'DHC6' ? 20 : 1); // some corners lie on the edge of its windscreen
+    expect(wrongSide).toBeLessThan(family === 'DHC6' ? 20 : 1); // some vertices lie on the edge of its windscreen
   },
 );
 
-/** Positive when the corners run counter-clockwise, seen from outside the origin's side. */
+/** Positive if the corners run counter-clockwise as seen from the side away from the origin. */
 function solidAngle(a: Vector3, b: Vector3, c: Vector3): number {
   const [la, lb, lc] = [a.length(), b.length(), c.length()];
   const volume = a.dot(new Vector3().crossVectors(b, c));
   return 2 * Math.atan2(volume, la * lb * lc + a.dot(b) * lc + b.dot(c) * la + c.dot(a) * lb);
 }
 
-test('an A320 has three sections of full size between its tail cone and its nose', () => {
+test('gives an A320 three full-size sections between its tail cone and its nose', () => {
   const rows = fuselageStations(aircraftProfiles.A320, 'A320');
   const full = rows.filter(([x]) => x > -7.9 && x < 12.3);
   expect(full.map(([x]) => x)).toEqual([1.5028, 4.5084, 7.514].map((x) => expect.closeTo(x, 4)));
   for (const row of full) expect(row.slice(1)).toEqual([expect.closeTo(2.07), 1.975, 0]);
 });
 
-test('a coarse nose table gets a round cap', () => {
+test('rounds the nose tip of a coarse nose table', () => {
   const [tip, first, , , , , last] = fuselageStations(aircraftProfiles['787'], '787')
     .reverse()
     .filter((_, i) => i % 2 === 0);
@@ -84,7 +84,7 @@ test.each([
   expect(top).toBeCloseTo(height, 1);
 });
 
-test('a BelugaXL is narrow below its hold', () => {
+test('makes a BelugaXL narrow below its cargo hold', () => {
   const { position } = build('BelugaXL').body!.attributes;
   let hold = 0;
   let hull = 0;

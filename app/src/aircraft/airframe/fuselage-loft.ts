@@ -11,41 +11,47 @@ export type FuselageStation = readonly [x: number, halfHeight: number, halfWidth
 
 export type Fuselage = Partial<Record<SkinKind, BufferGeometry>> & { stations: FuselageStation[] };
 
-const MAX_ROW_GAP_M = 0.85;
-const HALF_SEGMENTS = 48; // from the top to the bottom of one side
-const BODY_ROWS = [-0.29, 0.04, 0.12, 0.2]; // x of the constant section's rows, as shares of the length
-const CAP_STEPS = [0.025, 0.07, 0.15, 0.28, 0.45, 0.67]; // extra rows that round a coarsely measured nose tip
+const MAX_SECTION_GAP_M = 0.85;
+const HALF_SEGMENTS = 48; // segments from the top of the fuselage to the bottom, on one side
+// x of the cross-sections between nose and tail, as shares of the aircraft's length
+const BODY_SECTIONS = [-0.29, 0.04, 0.12, 0.2];
+// Extra sections that round a coarsely measured nose tip. Shares of the distance from the tip to the next section.
+const TIP_SECTIONS = [0.025, 0.07, 0.15, 0.28, 0.45, 0.67];
+/** A nose table is coarse if its second section lies at least this far behind the tip. */
 const COARSE_TIP_M = 0.05;
 
-/** The cross-sections from the tail tip to the nose tip. */
+/** Returns the measured cross-sections from the tail tip to the nose tip. */
 export function fuselageStations(profile: AircraftProfile, family: AircraftFamily): FuselageStation[] {
-  const half = profile.length / 2;
+  const noseX = profile.length / 2;
   const base = profile.oversize ? family : (profile.baseFamily ?? family);
   const nose = noseSections[base]!;
   const { aft } = aircraftTails[family];
-  const toStations = (rows: readonly SectionRow[]) => rows.map((row) => toStation(row, half)).reverse();
+  const toStations = (rows: readonly SectionRow[]) => rows.map((row) => toStation(row, noseX)).reverse();
 
   if (profile.oversize) {
     const noseEnd = nose.stations.at(-1)![0];
-    return toStations(refineRows([...nose.stations, ...aft.filter(([d]) => d > noseEnd)]));
+    return toStations(refineSections([...nose.stations, ...aft.filter(([d]) => d > noseEnd)]));
   }
   // the first tail row of the C-130 repeats the end of its nose
-  if (family === 'C130') return toStations(refineRows([...nose.stations, ...aft.slice(1)]));
+  if (family === 'C130') return toStations(refineSections([...nose.stations, ...aft.slice(1)]));
 
-  const tailRows = toStations(refineRows(aft));
-  const noseRows = toStations(refineRows(nose.stations));
+  const tailSections = toStations(refineSections(aft));
+  const noseSectionsInModel = toStations(refineSections(nose.stations));
   const halfWidth = profile.width / 2;
-  const bodyRows = BODY_ROWS.map((share) => share * profile.length)
-    .filter((x) => x > tailRows.at(-1)![0] && x < noseRows[0][0])
+  const bodySections = BODY_SECTIONS.map((share) => share * profile.length)
+    .filter((x) => x > tailSections.at(-1)![0] && x < noseSectionsInModel[0][0])
     .map((x): FuselageStation => [x, halfWidth * (nose.bodyAspect ?? 1), halfWidth, nose.bodyCenterY ?? 0]);
-  return [...tailRows, ...bodyRows, ...noseRows];
+  return [...tailSections, ...bodySections, ...noseSectionsInModel];
 }
 
-/** The cross-sections that the skin is lofted through, tail first. */
+/** Returns the cross-sections that the skin is lofted through, tail first. They are at most 0.85 m apart. */
 export const fuselageRings = (profile: AircraftProfile, family: AircraftFamily): FuselageStation[] =>
-  densify(fuselageStations(profile, family));
+  fillSectionGaps(fuselageStations(profile, family));
 
-/** The fuselage skin, divided by material, and the cross-sections that it was lofted through. */
+/**
+ * Builds the fuselage skin, one geometry per kind of surface, and returns it with the cross-sections it was lofted
+ * through.
+ */
 export function buildFuselage(
   profile: AircraftProfile,
   family: AircraftFamily,
@@ -54,7 +60,7 @@ export function buildFuselage(
   const stations = fuselageRings(profile, family);
   const surfaces = createSkinSurfaces();
   const cut = createSkinCutter({ profile, family, model, surfaces });
-  const rings = loftRings(stations, sectionShape(profile, family), family === 'DHC6' ? FINE_STEP : SMOOTH_STEP);
+  const rings = loftRings(stations, sectionShapeFor(profile, family), family === 'DHC6' ? FINE_STEP : SMOOTH_STEP);
   const addTriangle = (a: SkinPoint, b: SkinPoint, c: SkinPoint) => cut([a, b, c]);
 
   for (let i = 1; i < rings.length; i++) {
@@ -64,8 +70,8 @@ export function buildFuselage(
       addTriangle(aft[k + 1], fore[k + 1], fore[k]);
     }
   }
-  const tailTip = endPoint(stations[0], -1);
-  const noseTip = endPoint(stations.at(-1)!, 1);
+  const tailTip = tipPoint(stations[0], -1);
+  const noseTip = tipPoint(stations.at(-1)!, 1);
   for (let k = 0; k < HALF_SEGMENTS; k++) {
     addTriangle(tailTip, rings[0][k + 1], rings[0][k]);
     addTriangle(noseTip, rings.at(-1)![k], rings.at(-1)![k + 1]);
@@ -73,61 +79,67 @@ export function buildFuselage(
   return { ...surfaces.geometries(), stations };
 }
 
-function toStation([d, top, bottom, halfWidth]: SectionRow, halfLength: number): FuselageStation {
-  return [halfLength - d, (top - bottom) / 2, halfWidth, (top + bottom) / 2];
+function toStation([d, top, bottom, halfWidth]: SectionRow, noseX: number): FuselageStation {
+  return [noseX - d, (top - bottom) / 2, halfWidth, (top + bottom) / 2];
 }
 
-/** Doubles the rows along a smooth curve that never overshoots them, and rounds a coarse nose tip. */
-function refineRows(source: readonly SectionRow[]): SectionRow[] {
+/**
+ * Inserts a section halfway between each two, on a smooth curve that never overshoots them, and rounds a coarse nose
+ * tip.
+ */
+function refineSections(source: readonly SectionRow[]): SectionRow[] {
   const rows = [...source];
-  if (rows[0][0] === 0 && rows[1][0] >= COARSE_TIP_M) rows.splice(1, 0, ...capRows(rows[0], rows[1]));
+  if (rows[0][0] === 0 && rows[1][0] >= COARSE_TIP_M) rows.splice(1, 0, ...roundNoseTip(rows[0], rows[1]));
 
-  const tangents = [1, 2, 3].map((value) => monotoneTangents(rows, value));
+  const tangents = [1, 2, 3].map((column) => monotoneTangents(rows, column));
   const refined: SectionRow[] = [];
   for (let i = 0; i < rows.length - 1; i++) {
     const [from, to] = [rows[i], rows[i + 1]];
     const gap = to[0] - from[0];
-    // a cubic Hermite curve at its middle
-    const middle = (value: 1 | 2 | 3) =>
-      (from[value] + to[value]) / 2 + ((tangents[value - 1][i] - tangents[value - 1][i + 1]) * gap) / 8;
-    refined.push(from, [from[0] + gap / 2, middle(1), middle(2), middle(3)]);
+    // value of a cubic Hermite curve halfway between the two sections
+    const interpolate = (column: 1 | 2 | 3) =>
+      (from[column] + to[column]) / 2 + ((tangents[column - 1][i] - tangents[column - 1][i + 1]) * gap) / 8;
+    refined.push(from, [from[0] + gap / 2, interpolate(1), interpolate(2), interpolate(3)]);
   }
   refined.push(rows.at(-1)!);
   return refined;
 }
 
-/** Rows whose size grows with the square root of the distance, as on a blunt nose. */
-function capRows(tip: SectionRow, next: SectionRow): SectionRow[] {
+/**
+ * Returns extra sections behind the nose tip. Their size grows with the square root of the distance, as on a blunt
+ * nose.
+ */
+function roundNoseTip(tip: SectionRow, next: SectionRow): SectionRow[] {
   const centre = (row: SectionRow) => (row[1] + row[2]) / 2;
   const halfHeight = (row: SectionRow) => (row[1] - row[2]) / 2;
-  return CAP_STEPS.map((step) => {
-    const growth = Math.sqrt(step);
-    const y = MathUtils.lerp(centre(tip), centre(next), step);
-    const reach = MathUtils.lerp(halfHeight(tip), halfHeight(next), growth);
-    return [next[0] * step, y + reach, y - reach, MathUtils.lerp(tip[3], next[3], growth)];
+  return TIP_SECTIONS.map((share) => {
+    const sizeShare = Math.sqrt(share);
+    const y = MathUtils.lerp(centre(tip), centre(next), share);
+    const sectionHalfHeight = MathUtils.lerp(halfHeight(tip), halfHeight(next), sizeShare);
+    return [next[0] * share, y + sectionHalfHeight, y - sectionHalfHeight, MathUtils.lerp(tip[3], next[3], sizeShare)];
   });
 }
 
-function monotoneTangents(rows: readonly SectionRow[], value: number): number[] {
-  const secants = rows.slice(1).map((row, i) => (row[value] - rows[i][value]) / (row[0] - rows[i][0]));
-  const inner = secants.slice(1).map((right, i) => {
-    const left = secants[i];
-    return left * right <= 0 ? 0 : (2 * left * right) / (left + right);
+function monotoneTangents(rows: readonly SectionRow[], column: number): number[] {
+  const secants = rows.slice(1).map((row, i) => (row[column] - rows[i][column]) / (row[0] - rows[i][0]));
+  const innerTangents = secants.slice(1).map((next, i) => {
+    const previous = secants[i];
+    return previous * next <= 0 ? 0 : (2 * previous * next) / (previous + next);
   });
-  return [secants[0], ...inner, secants.at(-1)!];
+  return [secants[0], ...innerTangents, secants.at(-1)!];
 }
 
-function densify(rows: readonly FuselageStation[]): FuselageStation[] {
-  const dense = [rows[0]];
-  for (let i = 1; i < rows.length; i++) {
-    const steps = Math.max(1, Math.ceil((rows[i][0] - rows[i - 1][0]) / MAX_ROW_GAP_M));
-    for (let step = 1; step < steps; step++) dense.push(blendRows(rows[i - 1], rows[i], step / steps));
-    dense.push(rows[i]);
+function fillSectionGaps(sections: readonly FuselageStation[]): FuselageStation[] {
+  const filled = [sections[0]];
+  for (let i = 1; i < sections.length; i++) {
+    const steps = Math.max(1, Math.ceil((sections[i][0] - sections[i - 1][0]) / MAX_SECTION_GAP_M));
+    for (let step = 1; step < steps; step++) filled.push(lerpSections(sections[i - 1], sections[i], step / steps));
+    filled.push(sections[i]);
   }
-  return dense;
+  return filled;
 }
 
-function blendRows(from: FuselageStation, to: FuselageStation, t: number): FuselageStation {
+function lerpSections(from: FuselageStation, to: FuselageStation, t: number): FuselageStation {
   return [
     MathUtils.lerp(from[0], to[0], t),
     MathUtils.lerp(from[1], to[1], t),
@@ -136,14 +148,17 @@ function blendRows(from: FuselageStation, to: FuselageStation, t: number): Fusel
   ];
 }
 
-/** Writes the skin point of a cross-section at `theta` (0 is the top, π the bottom, z ≥ 0 between them). */
+/**
+ * Writes the point of a cross-section's outline at the angle `theta` into `point`. The angle is 0 at the top and π at
+ * the bottom, and z ≥ 0 between them.
+ */
 type SectionShape = (row: FuselageStation, theta: number, point: Vector3) => void;
 
-function sectionShape(profile: AircraftProfile, family: AircraftFamily): SectionShape {
-  const half = profile.length / 2;
-  if (profile.oversize === 'XL') return doubleLobe(half, profile.width / 2);
-  if (family === 'DHC6') return twinOtterWindscreen(half);
-  if ((profile.baseFamily ?? family) === '747' && !profile.oversize) return upperDeck(profile);
+function sectionShapeFor(profile: AircraftProfile, family: AircraftFamily): SectionShape {
+  const noseX = profile.length / 2;
+  if (profile.oversize === 'XL') return doubleLobeShape(noseX, profile.width / 2);
+  if (family === 'DHC6') return twinOtterShape(noseX);
+  if ((profile.baseFamily ?? family) === '747' && !profile.oversize) return upperDeckShape(profile);
   return ellipse;
 }
 
@@ -151,9 +166,11 @@ const ellipse: SectionShape = ([x, halfHeight, halfWidth, centreY], theta, point
   point.set(x, centreY + halfHeight * Math.cos(theta), halfWidth * Math.sin(theta));
 };
 
-/** The upper deck of the 747 behind its measured nose, which already contains the hump. */
-function upperDeck(profile: AircraftProfile): SectionShape {
-  const half = profile.length / 2;
+/**
+ * Returns the cross-section of a 747: an ellipse with the upper deck on top. The nose is measured with its upper deck.
+ */
+function upperDeckShape(profile: AircraftProfile): SectionShape {
+  const noseX = profile.length / 2;
   const radius = profile.width / 2;
   const { stations, humpTop = 0 } = noseSections['747']!;
   const noseEnd = stations.at(-1)![0];
@@ -161,20 +178,20 @@ function upperDeck(profile: AircraftProfile): SectionShape {
   const rise = humpTop - radius || 2.05;
   return (row, theta, point) => {
     ellipse(row, theta, point);
-    const d = half - row[0];
-    if (d <= noseEnd) return;
-    const deckTop = radius + rise * (1 - MathUtils.smoothstep(d, humpEnd - humpTaper, humpEnd));
+    const station = noseX - row[0];
+    if (station <= noseEnd) return;
+    const deckTop = radius + rise * (1 - MathUtils.smoothstep(station, humpEnd - humpTaper, humpEnd));
     point.y += Math.max(0, deckTop - (row[3] + row[1])) * Math.max(0, Math.cos(theta)) ** 2;
   };
 }
 
-/** The BelugaXL: a wide hold above the body of an A330. */
-function doubleLobe(half: number, bodyRadius: number): SectionShape {
+/** Returns the cross-section of the BelugaXL: a wide cargo hold above the body of an A330. */
+function doubleLobeShape(noseX: number, bodyRadius: number): SectionShape {
   const joinTheta = (2 * Math.PI) / 3;
   return (row, theta, point) => {
     ellipse(row, theta, point);
-    const d = half - row[0];
-    const weight = MathUtils.smoothstep(d, 5.8, 10.5) * (1 - MathUtils.smoothstep(d, 43, 55));
+    const station = noseX - row[0];
+    const weight = MathUtils.smoothstep(station, 5.8, 10.5) * (1 - MathUtils.smoothstep(station, 43, 55));
     if (weight === 0) return;
     const [, halfHeight, halfWidth, centreY] = row;
     const lowerRadius = Math.min(bodyRadius, 0.84 * halfWidth);
@@ -184,7 +201,7 @@ function doubleLobe(half: number, bodyRadius: number): SectionShape {
       const top = centreY + halfHeight;
       const joinAngle = Math.PI - Math.asin(Math.min(0.99, lowerRadius / halfWidth));
       const angle = (theta / joinTheta) * joinAngle;
-      const arcRadius = top / (1 - Math.cos(joinAngle)); // the two lobes join on the axis, at y = 0
+      const arcRadius = top / (1 - Math.cos(joinAngle)); // so that the two lobes meet on the fuselage axis, at y = 0
       y = top - arcRadius + arcRadius * Math.cos(angle);
       z = halfWidth * Math.sin(angle);
     } else {
@@ -197,83 +214,90 @@ function doubleLobe(half: number, bodyRadius: number): SectionShape {
   };
 }
 
-/** The Twin Otter's upright windscreen above its low nose. */
-function twinOtterWindscreen(half: number): SectionShape {
-  const pane = new Vector3();
+/** Returns the cross-section of the Twin Otter, with its upright windscreen above a low nose. */
+function twinOtterShape(noseX: number): SectionShape {
+  const panePoint = new Vector3();
   return (row, theta, point) => {
     ellipse(row, theta, point);
-    const d = half - row[0];
+    const station = noseX - row[0];
     const sideFade = 1 - MathUtils.smoothstep(theta, Math.PI / 3, Math.PI / 2);
-    const weight = MathUtils.smoothstep(d, 1.45, 2) * (1 - MathUtils.smoothstep(d, 2.3, 3.55)) * sideFade;
+    const weight = MathUtils.smoothstep(station, 1.45, 2) * (1 - MathUtils.smoothstep(station, 2.3, 3.55)) * sideFade;
     if (weight === 0) return;
     const across = Math.min(1, theta / (Math.PI / 3));
-    const up = MathUtils.clamp((d - 2) / 0.3, 0, 1);
-    pane.set(half - (2 + 0.3 * up + 0.4 * across), 0.67 + 0.37 * up - 0.14 * across, 0.72 * across);
-    point.lerp(pane, weight);
-    // Behind the pane, blended sections would run forward again and fold the skin: its rake fades out faster.
-    if (d > 2.3) point.x = row[0] - 0.4 * across * sideFade * ((3.55 - d) / 1.25) ** 2;
+    const up = MathUtils.clamp((station - 2) / 0.3, 0, 1);
+    panePoint.set(noseX - (2 + 0.3 * up + 0.4 * across), 0.67 + 0.37 * up - 0.14 * across, 0.72 * across);
+    point.lerp(panePoint, weight);
+    // Behind the windscreen, x would not fall steadily from section to section if it were only blended, and the skin
+    // would fold. So the windscreen's slope fades out faster here.
+    if (station > 2.3) point.x = row[0] - 0.4 * across * sideFade * ((3.55 - station) / 1.25) ** 2;
   };
 }
 
-/** How far apart the skin is sampled for its normals: wide enough to smooth over the rows, or sharp at an edge. */
+/**
+ * Distances between the skin points that a normal is computed from: `along` in metres, `around` in radians. Large ones
+ * smooth the normals across sections; small ones keep edges sharp.
+ */
 type NormalStep = { along: number; around: number };
 const SMOOTH_STEP: NormalStep = { along: 0.015, around: 0.002 };
 const FINE_STEP: NormalStep = { along: 0.0001, around: 0.0001 };
 
-/** The right half of every ring, from top to bottom. */
+/** Returns the right half of every ring, from top to bottom. */
 function loftRings(stations: readonly FuselageStation[], shape: SectionShape, step: NormalStep): SkinPoint[][] {
   const point = new Vector3();
-  const along = new Vector3();
-  const around = new Vector3();
-  const before = new Vector3();
-  const mirrored: SectionShape = (row, theta, out) => {
-    const inside = theta < 0 ? -theta : theta > Math.PI ? 2 * Math.PI - theta : theta;
-    shape(row, inside, out);
-    if (inside !== theta) out.z = -out.z;
+  const tangentAlong = new Vector3();
+  const tangentAround = new Vector3();
+  const start = new Vector3();
+  const shapeBothSides: SectionShape = (row, theta, out) => {
+    const rightTheta = theta < 0 ? -theta : theta > Math.PI ? 2 * Math.PI - theta : theta;
+    shape(row, rightTheta, out);
+    if (rightTheta !== theta) out.z = -out.z;
   };
   return stations.map((row, i) => {
-    const aft = stationAt(stations, i, row[0] - step.along);
-    const fore = stationAt(stations, i, row[0] + step.along);
+    const aft = interpolateSection(stations, i, row[0] - step.along);
+    const fore = interpolateSection(stations, i, row[0] + step.along);
     return Array.from({ length: HALF_SEGMENTS + 1 }, (_, k): SkinPoint => {
       const theta = (k / HALF_SEGMENTS) * Math.PI;
       shape(row, theta, point);
-      shape(aft, theta, before);
-      shape(fore, theta, along);
-      along.sub(before);
-      mirrored(row, theta - step.around, before);
-      mirrored(row, theta + step.around, around);
-      const normal = around.sub(before).cross(along).normalize();
-      const z = k === 0 || k === HALF_SEGMENTS ? 0 : point.z; // both sides meet in the symmetry plane
+      shape(aft, theta, start);
+      shape(fore, theta, tangentAlong);
+      tangentAlong.sub(start);
+      shapeBothSides(row, theta - step.around, start);
+      shapeBothSides(row, theta + step.around, tangentAround);
+      const normal = tangentAround.sub(start).cross(tangentAlong).normalize();
+      const z = k === 0 || k === HALF_SEGMENTS ? 0 : point.z; // both halves of the skin meet in the symmetry plane
       return [point.x, point.y, z, normal.x, normal.y, normal.z];
     });
   });
 }
 
-/** The section at x, looked for from station `near` on; beyond the ends it is the end itself. */
-function stationAt(stations: readonly FuselageStation[], near: number, x: number): FuselageStation {
+/**
+ * Interpolates the cross-section at x. The search starts at the index `near`. Beyond the ends of the fuselage, returns
+ * the end section.
+ */
+function interpolateSection(stations: readonly FuselageStation[], near: number, x: number): FuselageStation {
   let i = near;
   while (i > 0 && stations[i][0] > x) i--;
   while (i < stations.length - 1 && stations[i + 1][0] < x) i++;
   if (i === stations.length - 1 || x <= stations[i][0]) return stations[i];
   const gap = stations[i + 1][0] - stations[i][0];
-  return blendRows(stations[i], stations[i + 1], (x - stations[i][0]) / gap);
+  return lerpSections(stations[i], stations[i + 1], (x - stations[i][0]) / gap);
 }
 
-/** The section of the fuselage at x; beyond its ends it is the end itself. */
-export const fuselageSectionAt = (rings: readonly FuselageStation[], x: number) => stationAt(rings, 0, x);
+/** Interpolates the cross-section at x. Beyond the ends of the fuselage, returns the end section. */
+export const fuselageSectionAt = (rings: readonly FuselageStation[], x: number) => interpolateSection(rings, 0, x);
 
-/** Half the width of the fuselage at a point of its side view, 0 above and below it. */
+/** Returns half the width of the fuselage at a point of its side view, or 0 above and below it. */
 export function halfWidthAt(rings: readonly FuselageStation[], x: number, y: number): number {
   const [, halfHeight, halfWidth, centreY] = fuselageSectionAt(rings, x);
   return halfWidth * Math.sqrt(Math.max(0, 1 - ((y - centreY) / halfHeight) ** 2));
 }
 
-/** Height of the fuselage's top. */
+/** Returns the height of the fuselage's top at x. */
 export function roofAt(rings: readonly FuselageStation[], x: number): number {
   const [, halfHeight, , centreY] = fuselageSectionAt(rings, x);
   return centreY + halfHeight;
 }
 
-function endPoint([x, , , centreY]: FuselageStation, facing: -1 | 1): SkinPoint {
-  return [x, centreY, 0, facing, 0, 0];
+function tipPoint([x, , , centreY]: FuselageStation, normalX: -1 | 1): SkinPoint {
+  return [x, centreY, 0, normalX, 0, 0];
 }

@@ -1,13 +1,13 @@
 import { BoxGeometry, PlaneGeometry } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { expect, test } from 'vitest';
-import { joinCorners } from './joined-corners';
+import { mergeEqualVertices } from './joined-corners';
 
-test('the same triangles need each corner once, and edges stay sharp', () => {
+test('stores each vertex of the same triangles once and keeps edges sharp', () => {
   const [box, floor] = [new BoxGeometry().toNonIndexed(), new PlaneGeometry(8, 8, 4, 4).toNonIndexed()];
   for (const part of [box, floor]) part.deleteAttribute('uv');
   const soup = mergeGeometries([box, floor]);
-  const joined = joinCorners(soup);
+  const joined = mergeEqualVertices(soup);
   expect(joined.attributes['position']!.count).toBe(6 * 4 + 5 * 5);
   const drawn = joined.toNonIndexed().attributes;
   for (const name of ['position', 'normal'] as const)

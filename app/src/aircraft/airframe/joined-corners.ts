@@ -1,55 +1,69 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 
 /**
- * The same triangles with each corner stored once. A merged airframe repeats its corners four or five times, and both
- * the phone's memory and its graphics card would pay for each.
+ * Returns the same triangles with each vertex stored once. A merged airframe repeats its vertices four or five times,
+ * which would cost main memory and graphics memory.
  */
-export function joinCorners(geometry: BufferGeometry): BufferGeometry {
+export function mergeEqualVertices(geometry: BufferGeometry): BufferGeometry {
   const { position, normal } = geometry.attributes;
   if (geometry.index || !position || !normal) return geometry;
-  const columns = Object.entries(geometry.attributes).map(([name, { array, itemSize }]) => ({ name, array, itemSize }));
-  const places = position.array;
+  const attributes = Object.entries(geometry.attributes).map(([name, { array, itemSize }]) => ({
+    name,
+    array,
+    itemSize,
+  }));
+  const positions = position.array;
   const normals = normal.array;
-  const slots = new Int32Array(2 << Math.ceil(Math.log2(position.count + 1))).fill(-1); // which corner stands in a slot
-  const last = slots.length - 1;
-  const kept = new Uint32Array(position.count); // where each corner was met first
-  const order = new Uint32Array(position.count);
-  let corners = 0;
+  // hash table of indices into `firstCorners`, -1 where free
+  const slots = new Int32Array(2 << Math.ceil(Math.log2(position.count + 1))).fill(-1);
+  const slotMask = slots.length - 1;
+  const firstCorners = new Uint32Array(position.count); // by distinct vertex: the first corner that has it
+  const indices = new Uint32Array(position.count);
+  let vertexCount = 0;
 
   function isSame(one: number, other: number): boolean {
-    for (const { array, itemSize } of columns)
+    for (const { array, itemSize } of attributes)
       for (let k = 0; k < itemSize; k++) if (array[one * itemSize + k] !== array[other * itemSize + k]) return false;
     return true;
   }
 
-  for (let corner = 0, at = 0; corner < order.length; corner++, at += 3) {
-    let slot = slotOf(places[at], places[at + 1], places[at + 2], normals[at] + 2 * normals[at + 2]) & last;
-    while (slots[slot] >= 0 && !isSame(kept[slots[slot]], corner)) slot = (slot + 1) & last;
+  for (let corner = 0, offset = 0; corner < indices.length; corner++, offset += 3) {
+    let slot =
+      hashVertex(
+        positions[offset],
+        positions[offset + 1],
+        positions[offset + 2],
+        normals[offset] + 2 * normals[offset + 2],
+      ) & slotMask;
+    while (slots[slot] >= 0 && !isSame(firstCorners[slots[slot]], corner)) slot = (slot + 1) & slotMask;
     if (slots[slot] < 0) {
-      slots[slot] = corners;
-      kept[corners++] = corner;
+      slots[slot] = vertexCount;
+      firstCorners[vertexCount++] = corner;
     }
-    order[corner] = slots[slot];
+    indices[corner] = slots[slot];
   }
 
   const joined = new BufferGeometry();
-  for (const { name, array, itemSize } of columns) {
-    const picked = new Float32Array(corners * itemSize);
-    for (let to = 0; to < picked.length; to++)
-      picked[to] = array[kept[(to / itemSize) | 0] * itemSize + (to % itemSize)];
-    joined.setAttribute(name, new BufferAttribute(picked, itemSize));
+  for (const { name, array, itemSize } of attributes) {
+    const values = new Float32Array(vertexCount * itemSize);
+    for (let to = 0; to < values.length; to++)
+      values[to] = array[firstCorners[(to / itemSize) | 0] * itemSize + (to % itemSize)];
+    joined.setAttribute(name, new BufferAttribute(values, itemSize));
   }
-  joined.setIndex(new BufferAttribute(corners > 0xffff ? order : Uint16Array.from(order), 1));
+  joined.setIndex(new BufferAttribute(vertexCount > 0xffff ? indices : Uint16Array.from(indices), 1));
   geometry.dispose();
   return joined;
 }
 
-/** Of quarter millimetres, so that both zeros come to the same slot. */
-function slotOf(x: number, y: number, z: number, lean: number): number {
-  const mixed =
+/**
+ * Hashes a position and a value from its normal. The position is rounded to quarter millimetres, because 0 and -0 must
+ * have the same hash.
+ */
+function hashVertex(x: number, y: number, z: number, normalValue: number): number {
+  const hash =
     Math.imul(x * 4096, 0x9e3779b1) ^
     Math.imul(y * 4096, 0x85ebca6b) ^
     Math.imul(z * 4096, 0xc2b2ae35) ^
-    Math.imul(lean * 256, 0x27d4eb2f);
-  return (mixed ^ (mixed >>> 15)) >>> 0;
+    Math.imul(normalValue * 256, 0x27d4eb2f);
+  return (hash ^ (hash >>> 15)) >>> 0;
 }

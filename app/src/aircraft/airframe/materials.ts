@@ -6,34 +6,36 @@ export type AirframeMaterials = ReturnType<typeof createAirframeMaterials>;
 type AirframeMaterialOptions = {
   profile: Pick<AircraftProfile, 'cargo'>;
   finColor: number;
-  inferred: boolean; // placed from the schedule, not observed: drawn light blue
+  inferred: boolean; // known from the schedule only, not observed: light blue
 };
 
-/** Every model has its own: liveries repaint the fin, and the cabin glows at night. */
+/**
+ * Creates the materials of one model. Models do not share them: each has its own livery, and its cabin glows at night.
+ */
 export function createAirframeMaterials({ profile: { cargo }, finColor, inferred }: AirframeMaterialOptions) {
-  const fanFace = surface(0x182c40, { roughness: 0.24 });
+  const fanFace = createSurfaceMaterial(0x182c40, { roughness: 0.24 });
   const cabinWindows = fanFace.clone();
   cabinWindows.name = 'Passenger cabin windows';
-  const tail = () => surface(cargo ? 0x69757e : finColor);
+  const createTailMaterial = () => createSurfaceMaterial(cargo ? 0x69757e : finColor);
   return {
-    body: surface(cargo ? 0x7a858b : inferred ? 0xc9e0f3 : 0xeff2f5),
-    secondary: surface(cargo ? 0x69757e : 0xc2cad2), // wings, fairings, pylons, doors
+    body: createSurfaceMaterial(cargo ? 0x7a858b : inferred ? 0xc9e0f3 : 0xeff2f5),
+    secondary: createSurfaceMaterial(cargo ? 0x69757e : 0xc2cad2), // wings, fairings, pylons, doors
     fanFace,
     cabinWindows,
-    metal: surface(0x94a2af, { metalness: 0.65 }),
-    rubber: surface(0x1d242c, { roughness: 0.9 }), // also propeller blades
-    cockpitGlass: surface(cargo ? 0x273d48 : 0x243f55, { roughness: 0.64, metalness: 0.04 }),
-    cockpitMask: surface(0x142331, { roughness: 0.5 }),
-    radome: surface(0x273235, { roughness: 0.88, metalness: 0 }),
-    doorSeams: surface(0x8392a1, { roughness: 0.9, metalness: 0 }),
-    tailLeft: tail(),
-    tailRight: tail(),
-    tailEdge: tail(),
+    metal: createSurfaceMaterial(0x94a2af, { metalness: 0.65 }),
+    rubber: createSurfaceMaterial(0x1d242c, { roughness: 0.9 }), // tyres and propeller blades
+    cockpitGlass: createSurfaceMaterial(cargo ? 0x273d48 : 0x243f55, { roughness: 0.64, metalness: 0.04 }),
+    cockpitMask: createSurfaceMaterial(0x142331, { roughness: 0.5 }),
+    radome: createSurfaceMaterial(0x273235, { roughness: 0.88, metalness: 0 }),
+    doorSeams: createSurfaceMaterial(0x8392a1, { roughness: 0.9, metalness: 0 }),
+    tailLeft: createTailMaterial(),
+    tailRight: createTailMaterial(),
+    tailEdge: createTailMaterial(),
     leftMarker: new MeshBasicMaterial({ color: 0xe45650 }),
     rightMarker: new MeshBasicMaterial({ color: 0x70c393 }),
   };
 }
 
-function surface(color: number, look: MeshStandardMaterialParameters = {}): MeshStandardMaterial {
-  return new MeshStandardMaterial({ color, roughness: 0.46, metalness: 0.12, side: DoubleSide, ...look });
+function createSurfaceMaterial(color: number, parameters: MeshStandardMaterialParameters = {}): MeshStandardMaterial {
+  return new MeshStandardMaterial({ color, roughness: 0.46, metalness: 0.12, side: DoubleSide, ...parameters });
 }

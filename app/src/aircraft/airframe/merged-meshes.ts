@@ -15,28 +15,31 @@ import { createTripleBuffer } from '../../scene/blocks/geometry/triples';
 import { createPairIndex } from './pair-index';
 
 export type MergeOptions = {
-  /** Corners in the same cell become one, metres. */
+  /** Size of a grid cell, metres. Vertices in the same cell become one if their normals and colours are similar. */
   cell?: number;
   /**
-   * Merges once more what was merged with this cell: corners in one cell become one even where they differ in direction
-   * or colour, and each triangle is lit as flat.
+   * Cell size that `root` was merged with before, when this merge simplifies it further. Vertices in one cell then
+   * become one whatever their normals and colours, and triangles are flat-shaded.
    */
   mergedCell?: number;
-  /** Left out with everything that they hold. */
+  /** Objects to leave out, with all that they contain. */
   exclude?: ReadonlySet<Object3D>;
+  /** Selects the meshes to merge. Defaults to all. */
   only?: (mesh: Mesh) => boolean;
-  /** Meshes that take another material's colour. */
+  /** Meshes that take the colour of another material. */
   painted?: ReadonlyMap<Object3D, Material>;
 };
 
 type Source = { mesh: Mesh; matrix: Matrix4; normals: Matrix3 };
 
-const TRIANGLES_A_STEP = 100; // the first ones take many times as long as the others
-const MIN_OPACITY = 0.5; // a turning propeller's disc would become a wall
-const CELLS = 1024; // in each direction; what lies beyond is far outside any model
+// triangles between two yields; few, because the first ones take many times as long as the others
+const TRIANGLES_PER_STEP = 100;
+// more transparent parts are left out, or the disc of a turning propeller would become a solid wall
+const MIN_OPACITY = 0.5;
+const GRID_CELLS = 1024; // in each direction of the grid, which is far larger than any model
 const COLOUR_STEPS = 24;
 
-/** All that is drawn of an object as one coarse mesh with the colours in its corners, in the object's own frame. */
+/** Merges all visible meshes of an object into one coarse geometry with vertex colours, in the object's own frame. */
 export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): BufferGeometry {
   const steps = mergeMeshesInSlices(root, options);
   for (;;) {
@@ -46,50 +49,51 @@ export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): 
 }
 
 /**
- * The same in steps of well under a millisecond, between which the object may move or go. The first one notes what is
- * visible.
+ * Like `mergeVisibleMeshes`, but yields after well under a millisecond of work. The visible meshes and their positions
+ * are recorded before the first yield, so the object may move or be removed in the meantime.
  */
 export function* mergeMeshesInSlices(
   root: Object3D,
   { cell = 0.2, mergedCell, exclude = new Set(), only = () => true, painted }: MergeOptions = {},
 ): Generator<undefined, BufferGeometry, undefined> {
-  const sources = sourcesOf(root, exclude, only);
+  const sources = collectSources(root, exclude, only);
   yield;
-  const target = createTarget(cell, mergedCell);
-  let triangles = 0;
+  const target = createMergedGeometry(cell, mergedCell);
+  let visitedCount = 0;
   for (const source of sources) {
     const { index, drawRange, attributes } = source.mesh.geometry;
-    const corners = (index ?? attributes['position']).count;
-    const end = Math.min(corners, drawRange.start + drawRange.count);
-    const added = new Int32Array(index ? attributes['position'].count : 0); // 0: not yet, or in another material
-    let addedIn: Material | undefined;
-    const add = (corner: number, material: Material): number => {
+    const cornerCount = (index ?? attributes['position']).count;
+    const end = Math.min(cornerCount, drawRange.start + drawRange.count);
+    // By vertex of the mesh: 1 + index of its merged vertex, or 0 if it was not added yet in this material.
+    const mergedIndices = new Int32Array(index ? attributes['position'].count : 0);
+    let lastMaterial: Material | undefined;
+    const addCorner = (corner: number, material: Material): number => {
       if (!index) return target.addVertex(source, corner, material);
       const vertex = index.getX(corner);
-      added[vertex] ||= target.addVertex(source, vertex, material) + 1;
-      return added[vertex] - 1;
+      mergedIndices[vertex] ||= target.addVertex(source, vertex, material) + 1;
+      return mergedIndices[vertex] - 1;
     };
     for (let first = drawRange.start; first + 2 < end; first += 3) {
-      if (++triangles % TRIANGLES_A_STEP === 0) yield;
+      if (++visitedCount % TRIANGLES_PER_STEP === 0) yield;
       const material = painted?.get(source.mesh) ?? materialAt(source.mesh, first);
       if (!material?.visible || material.opacity < MIN_OPACITY) continue;
-      if (material !== addedIn) added.fill(0);
-      addedIn = material;
-      target.addTriangle(add(first, material), add(first + 1, material), add(first + 2, material));
+      if (material !== lastMaterial) mergedIndices.fill(0);
+      lastMaterial = material;
+      target.addTriangle(addCorner(first, material), addCorner(first + 1, material), addCorner(first + 2, material));
     }
   }
   return yield* target.finish();
 }
 
-function sourcesOf(root: Object3D, exclude: ReadonlySet<Object3D>, only: (mesh: Mesh) => boolean): Source[] {
+function collectSources(root: Object3D, exclude: ReadonlySet<Object3D>, only: (mesh: Mesh) => boolean): Source[] {
   root.updateWorldMatrix(true, true);
-  const toRoot = new Matrix4().copy(root.matrixWorld).invert();
+  const rootInverse = new Matrix4().copy(root.matrixWorld).invert();
   const sources: Source[] = [];
   const visit = (part: Object3D) => {
     if (exclude.has(part) || part.userData['visualLODProxy'] || !part.visible) return;
     const mesh = part as Mesh & { isInstancedMesh?: boolean };
     if (mesh.isMesh && !mesh.isInstancedMesh && only(mesh)) {
-      const matrix = new Matrix4().multiplyMatrices(toRoot, mesh.matrixWorld);
+      const matrix = new Matrix4().multiplyMatrices(rootInverse, mesh.matrixWorld);
       sources.push({ mesh, matrix, normals: new Matrix3().getNormalMatrix(matrix) });
     }
     part.children.forEach(visit);
@@ -106,7 +110,7 @@ function materialAt({ material, geometry: { groups } }: Mesh, corner: number): M
   return material[0];
 }
 
-function createTarget(cell: number, mergedCell: number | undefined) {
+function createMergedGeometry(cell: number, mergedCell: number | undefined) {
   const positions = createTripleBuffer(Float32Array);
   const normals = createTripleBuffer(Float32Array);
   const colours = createTripleBuffer(Float32Array);
@@ -116,51 +120,58 @@ function createTarget(cell: number, mergedCell: number | undefined) {
   const position = new Vector3();
   const normal = new Vector3();
 
-  /** Corners that shared a cell before stay together, or the skin would tear between them. */
+  /**
+   * Returns the grid cell of a coordinate. Vertices that shared a cell in the previous merge must stay together, or the
+   * skin would get gaps. So the coordinate is rounded to that grid first.
+   */
   const cellOf = (metres: number) => {
-    const place = mergedCell ? Math.round(metres / mergedCell) * mergedCell : metres;
-    return Math.min(CELLS - 1, Math.max(0, Math.round(place / cell) + CELLS / 2));
+    const snapped = mergedCell ? Math.round(metres / mergedCell) * mergedCell : metres;
+    return Math.min(GRID_CELLS - 1, Math.max(0, Math.round(snapped / cell) + GRID_CELLS / 2));
   };
 
   return {
-    /** The vertex that stands for this corner: the first one met that is nearly the same. */
-    addVertex({ mesh, matrix, normals: normalMatrix }: Source, at: number, material: Material): number {
+    /**
+     * Returns the index of the merged vertex: the first one that was added with a similar position, normal and colour.
+     */
+    addVertex({ mesh, matrix, normals: normalMatrix }: Source, vertexIndex: number, material: Material): number {
       const { attributes } = mesh.geometry;
-      position.fromBufferAttribute(attributes['position'] as BufferAttribute, at).applyMatrix4(matrix);
+      position.fromBufferAttribute(attributes['position'] as BufferAttribute, vertexIndex).applyMatrix4(matrix);
       if (attributes['normal']) {
-        normal.fromBufferAttribute(attributes['normal'] as BufferAttribute, at).applyNormalMatrix(normalMatrix);
+        normal
+          .fromBufferAttribute(attributes['normal'] as BufferAttribute, vertexIndex)
+          .applyNormalMatrix(normalMatrix);
       } else {
         normal.set(0, 1, 0);
       }
       const { color, vertexColors } = material as MeshStandardMaterial;
       let { r, g, b } = color ?? WHITE;
-      const own = vertexColors ? attributes['color'] : undefined;
-      if (own) {
-        r *= own.getX(at);
-        g *= own.getY(at);
-        b *= own.getZ(at);
+      const vertexColours = vertexColors ? attributes['color'] : undefined;
+      if (vertexColours) {
+        r *= vertexColours.getX(vertexIndex);
+        g *= vertexColours.getY(vertexIndex);
+        b *= vertexColours.getZ(vertexIndex);
       }
 
-      const place = (cellOf(position.x) * CELLS + cellOf(position.y)) * CELLS + cellOf(position.z);
-      const direction = (halves(normal.x) * 5 + halves(normal.y)) * 5 + halves(normal.z);
-      const look = ((direction * 25 + shade(r)) * 25 + shade(g)) * 25 + shade(b);
-      const next = vertices.size;
-      const vertex = vertices.add(place, mergedCell ? 0 : look);
-      if (vertex !== next) return vertex;
+      const cellKey = (cellOf(position.x) * GRID_CELLS + cellOf(position.y)) * GRID_CELLS + cellOf(position.z);
+      const normalKey = (quantizeNormal(normal.x) * 5 + quantizeNormal(normal.y)) * 5 + quantizeNormal(normal.z);
+      const lookKey = ((normalKey * 25 + quantizeColour(r)) * 25 + quantizeColour(g)) * 25 + quantizeColour(b);
+      const newIndex = vertices.size;
+      const vertex = vertices.add(cellKey, mergedCell ? 0 : lookKey);
+      if (vertex !== newIndex) return vertex;
       positions.add(position.x, position.y, position.z);
       normals.add(normal.x, normal.y, normal.z);
       colours.add(r, g, b);
       return vertex;
     },
 
-    /** Leaves out what has shrunk to a line, and what was there before. */
+    /** Adds a triangle unless it has collapsed to a line or exists already. */
     addTriangle(a: number, b: number, c: number): void {
       if (a === b || b === c || c === a) return;
       const min = Math.min(a, b, c);
       const max = Math.max(a, b, c);
       const middle = a + b + c - min - max;
-      const next = triangles.size; // 18 bits for each corner
-      if (triangles.add((min << 9) | (middle >> 9), ((middle & 511) << 18) | max) !== next) return;
+      const newIndex = triangles.size; // the three indices have 18 bits each, packed into two numbers
+      if (triangles.add((min << 9) | (middle >> 9), ((middle & 511) << 18) | max) !== newIndex) return;
       indices.add(a, b, c);
     },
 
@@ -175,7 +186,9 @@ function createTarget(cell: number, mergedCell: number | undefined) {
       yield;
       geometry.computeBoundingSphere();
       if (!mergedCell) return geometry;
-      const flat = geometry.toNonIndexed(); // upper and lower skin of a wing share their corners now
+      // Flat shading, because the upper and lower skin of a wing may share vertices now. Common normals would be wrong
+      // for both.
+      const flat = geometry.toNonIndexed();
       flat.computeVertexNormals();
       return flat;
     },
@@ -183,15 +196,17 @@ function createTarget(cell: number, mergedCell: number | undefined) {
 }
 
 const WHITE = { r: 1, g: 1, b: 1 };
-const halves = (component: number): number => Math.round(component * 2) + 2;
-const shade = (channel: number): number => Math.min(COLOUR_STEPS, Math.max(0, Math.round(channel * COLOUR_STEPS)));
+const quantizeNormal = (component: number): number => Math.round(component * 2) + 2;
+const quantizeColour = (channel: number): number =>
+  Math.min(COLOUR_STEPS, Math.max(0, Math.round(channel * COLOUR_STEPS)));
 
-/** What a mesh costs the renderer. */
+/** Returns the number of triangles that the renderer draws. */
 export function triangleCount({ index, attributes }: BufferGeometry): number {
   return Math.floor((index ?? attributes['position']).count / 3);
 }
 
-export function drawCount({ geometry: { groups } }: Mesh): number {
+/** Returns the number of draw calls that a mesh takes. */
+export function drawCallCount({ geometry: { groups } }: Mesh): number {
   return Math.max(1, groups.length);
 }
 

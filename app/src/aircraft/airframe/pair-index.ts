@@ -1,17 +1,17 @@
-const FIRST_CAPACITY = 1 << 15;
+const INITIAL_CAPACITY = 1 << 15;
 
 /**
- * Numbers pairs of whole numbers (below 2³¹) in the order in which they were met first. A `Map` with such keys takes ten
- * times as long, and merging a model asks a hundred thousand times.
+ * Numbers pairs of whole numbers (below 2³¹) in the order in which they first occur. Merging a model looks up a hundred
+ * thousand pairs, for which a `Map` would take ten times as long.
  */
 export function createPairIndex() {
-  let capacity = FIRST_CAPACITY;
-  let slots = new Int32Array(capacity); // the number of the entry that stands in a slot, from 1 on
+  let capacity = INITIAL_CAPACITY;
+  let slots = new Int32Array(capacity); // hash table: number of the pair in each slot, counted from 1; 0 where free
   let firsts = new Int32Array(capacity / 2);
   let seconds = new Int32Array(capacity / 2);
   let size = 0;
 
-  function slotOf(first: number, second: number): number {
+  function findSlot(first: number, second: number): number {
     let slot = (Math.imul(first, 0x9e3779b1) ^ Math.imul(second, 0x85ebca6b)) >>> 0;
     slot = (slot ^ (slot >>> 15)) & (capacity - 1);
     for (let entry = slots[slot]; entry > 0; entry = slots[slot]) {
@@ -29,14 +29,14 @@ export function createPairIndex() {
     seconds = new Int32Array(capacity / 2);
     firsts.set(oldFirsts);
     seconds.set(oldSeconds);
-    for (let entry = 0; entry < size; entry++) slots[slotOf(firsts[entry], seconds[entry])] = entry + 1;
+    for (let entry = 0; entry < size; entry++) slots[findSlot(firsts[entry], seconds[entry])] = entry + 1;
   }
 
   return {
-    /** The pair's number; it equals the former `size` when the pair is new. */
+    /** Returns the pair's number. For a new pair, this is the `size` before the call. */
     add(first: number, second: number): number {
       if (size === firsts.length) grow();
-      const slot = slotOf(first, second);
+      const slot = findSlot(first, second);
       if (slots[slot] > 0) return slots[slot] - 1;
       firsts[size] = first;
       seconds[size] = second;

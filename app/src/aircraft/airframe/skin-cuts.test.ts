@@ -12,7 +12,7 @@ const build = (designator: string) => {
 };
 const halfLength = (designator: string) => aircraftProfiles[aircraftFamilyOf(designator)].length / 2;
 
-/** What the skin consists of at a point of the side view, on the side of `z`. */
+/** The kind of surface at a point of the side view, on the side of `z`. */
 function kindAt(skin: ReturnType<typeof build>, x: number, y: number, side: -1 | 1): SkinKind | undefined {
   const { stations: _, ...surfaces } = skin;
   for (const [kind, geometry] of Object.entries(surfaces) as [SkinKind, BufferGeometry][]) {
@@ -29,7 +29,7 @@ function kindAt(skin: ReturnType<typeof build>, x: number, y: number, side: -1 |
   }
 }
 
-test('windows, panels, handles and seams of doors lie in the skin, each on its own side', () => {
+test('cuts windows, panels, handles and seams of doors into the skin, each on its own side', () => {
   const skin = build('AT76');
   const x = halfLength('AT76') - 3.75; // the service door, which only the right side has
   expect(kindAt(skin, x, 0.02 + 0.49, 1)).toBe('glass');
@@ -68,7 +68,7 @@ test.each([
   expect(hasCockpitMask(aircraftFamilyOf(designator), designator)).toBe(masked);
 });
 
-test("a C-130's radome is dark, and its windscreen has no post", () => {
+test('gives a C-130 a dark radome and a windscreen without a centre post', () => {
   const skin = build('C130');
   expect(kindAt(skin, halfLength('C130') - 0.6, -0.8, -1)).toBe('radome');
   const { position } = skin.glass!.attributes;

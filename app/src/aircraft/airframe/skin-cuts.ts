@@ -15,12 +15,12 @@ type SkinCutterOptions = {
 };
 
 const PANE_ROUNDING_M = 0.025;
-const CENTRE_POST_M = 0.055; // half its width
+const CENTRE_POST_HALF_WIDTH_M = 0.055; // of the post in the middle of the windscreen
 const MASKED_DESIGNATORS = /^(A20N|A21N|A320NEO|A321NEO|A338|A339|A330NEO|A330800|A330900)$/;
 
 type Seam = readonly SidePoint[];
 
-// Thin strips of the side view, stations from the nose; the widths are chosen by eye.
+// Seams are thin polygons in side view: metres behind the nose tip, and above the axis. Their widths are chosen by eye.
 // biome-ignore format: tables
 const BELUGA_XL_NOSE_DOOR: readonly Seam[] = [
   [[2.2, 0.018], [9.4, 0.018], [9.4, -0.018], [2.2, -0.018]],
@@ -40,98 +40,106 @@ const C130_RAMP: readonly Seam[] = [
 // biome-ignore format: a table
 const C130_RADOME: Seam = [[0, 0.4], [1.38, 0.4], [2, -1.74], [1.1, -2.5], [0, -2.5]];
 
-/** Whether the cockpit windows have a dark surround. It is all that a designator changes on the skin of its family. */
+/** Returns whether the cockpit windows have a dark surround. In all else, the types of a family have the same skin. */
 export function hasCockpitMask(family: AircraftFamily, designator: string): boolean {
   const text = designator.toUpperCase().replace(/[\s_-]/g, '');
   return family === 'A350' || family.endsWith('neo') || MASKED_DESIGNATORS.test(text);
 }
 
-/** Everything that is cut into a fuselage, in the model frame. Where two overlap, the first wins. */
-function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, masked: boolean): CutPolygon[] {
-  const half = profile.length / 2;
-  const inModel = (points: Seam) => points.map(([d, y]): SidePoint => [half - d, y]);
-  const seams = (outlines: readonly Seam[]) =>
-    outlines.map((outline): CutPolygon => ({ polygon: inModel(outline), tag: 'doorSeam' }));
+/**
+ * Returns all polygons to cut out of a fuselage, in the model frame. Where two overlap, the first one in the list wins.
+ */
+function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, hasMask: boolean): CutPolygon[] {
+  const noseX = profile.length / 2;
+  const toModelFrame = (points: Seam) => points.map(([d, y]): SidePoint => [noseX - d, y]);
+  const toSeamCuts = (seams: readonly Seam[]) =>
+    seams.map((outline): CutPolygon => ({ polygon: toModelFrame(outline), tag: 'doorSeam' }));
 
   const { panes, paneOptions, rounding = PANE_ROUNDING_M } = noseFor(profile, family);
-  const outlines = panes.map(inModel);
-  const cuts = outlines.map((pane, i): CutPolygon => ({ polygon: roundCorners(pane, rounding), ...paneOptions?.[i] }));
-  if (family === 'C130') cuts.push({ polygon: inModel(C130_RADOME), tag: 'radome' });
-  if (masked) cuts.push({ polygon: maskAround(outlines.flat(), baseFamilyOf(profile, family)), mask: true });
-  if (family === 'BelugaXL') cuts.push(...seams(BELUGA_XL_NOSE_DOOR));
-  if (profile.noseCargoDoor) cuts.push(...seams(cargoNoseSeams()));
-  if (family === 'C130') cuts.push(...seams(C130_RAMP));
+  const paneOutlines = panes.map(toModelFrame);
+  const cuts = paneOutlines.map(
+    (pane, i): CutPolygon => ({ polygon: roundCorners(pane, rounding), ...paneOptions?.[i] }),
+  );
+  if (family === 'C130') cuts.push({ polygon: toModelFrame(C130_RADOME), tag: 'radome' });
+  if (hasMask) cuts.push({ polygon: maskOutline(paneOutlines.flat(), baseFamilyOf(profile, family)), mask: true });
+  if (family === 'BelugaXL') cuts.push(...toSeamCuts(BELUGA_XL_NOSE_DOOR));
+  if (profile.noseCargoDoor) cuts.push(...toSeamCuts(cargoNoseSeams()));
+  if (family === 'C130') cuts.push(...toSeamCuts(C130_RAMP));
   const doors = aircraftDoorsFor(profile, family);
   cuts.push(...doorCutPolygons(doors), ...windowCutPolygons(cabinWindowsFor(profile, family, doors)));
   return cuts;
 }
 
-/** Returns what files the pieces of one skin triangle, given in right-side coordinates, on both sides. */
+/**
+ * Returns a function that cuts one skin triangle into the kinds of surface that it covers, and adds the pieces to
+ * `surfaces`. It expects triangles of the right side and adds them to both sides.
+ */
 export function createSkinCutter({ profile, family, model, surfaces }: SkinCutterOptions) {
-  const masked = hasCockpitMask(family, model);
-  const { centrePost = CENTRE_POST_M } = noseFor(profile, family);
-  const besidePost: HalfSpace = [0, 0, 1, -centrePost];
-  const cuts = fuselageCutPolygons(profile, family, masked).map(prepareCut);
+  const hasMask = hasCockpitMask(family, model);
+  const { centrePost = CENTRE_POST_HALF_WIDTH_M } = noseFor(profile, family);
+  const outsidePost: HalfSpace = [0, 0, 1, -centrePost];
+  const cuts = fuselageCutPolygons(profile, family, hasMask).map(prepareCut);
 
-  // A loft files its triangles ring by ring: the cuts between two rings serve them all.
-  let near: Cut[] = [];
-  let [nearMin, nearMax] = [0, 0];
+  // The fuselage loft passes its triangles ring by ring. So the cuts between two rings are looked up once for all of
+  // them.
+  let nearbyCuts: Cut[] = [];
+  let [nearbyMinX, nearbyMaxX] = [0, 0];
   function cutsBetween(minX: number, maxX: number): Cut[] {
-    if (minX < nearMin || maxX > nearMax || nearMin === nearMax) {
-      [nearMin, nearMax] = [minX, maxX];
-      near = cuts.filter((cut) => cut.minX < maxX && cut.maxX > minX);
+    if (minX < nearbyMinX || maxX > nearbyMaxX || nearbyMinX === nearbyMaxX) {
+      [nearbyMinX, nearbyMaxX] = [minX, maxX];
+      nearbyCuts = cuts.filter((cut) => cut.minX < maxX && cut.maxX > minX);
     }
-    return near;
+    return nearbyCuts;
   }
 
-  function file(kind: SkinKind, piece: Piece, sides: readonly Side[]): void {
+  function addToSurface(kind: SkinKind, piece: Piece, sides: readonly Side[]): void {
     for (const side of sides) surfaces.add(kind, piece, side);
   }
 
-  function fileInside({ tag, mask, noCentrePost }: Cut, piece: Piece, sides: readonly Side[]): void {
+  function addCutPiece({ tag, mask, noCentrePost }: Cut, piece: Piece, sides: readonly Side[]): void {
     if (mask || tag || noCentrePost) {
-      file(mask ? 'mask' : (tag ?? 'glass'), piece, sides);
+      addToSurface(mask ? 'mask' : (tag ?? 'glass'), piece, sides);
       return;
     }
-    const [pane, post] = splitPiece(piece, besidePost);
-    if (pane) file('glass', pane, sides);
-    if (post) file(masked ? 'mask' : 'body', post, sides);
+    const [pane, post] = splitPiece(piece, outsidePost);
+    if (pane) addToSurface('glass', pane, sides);
+    if (post) addToSurface(hasMask ? 'mask' : 'body', post, sides);
   }
 
-  function fileCut(triangle: Piece, touching: readonly Cut[], sides: readonly Side[]): void {
+  function cutTriangle(triangle: Piece, overlappingCuts: readonly Cut[], sides: readonly Side[]): void {
     let pieces = [triangle];
-    for (const cut of touching) {
+    for (const cut of overlappingCuts) {
       if (cut.side && !sides.includes(cut.side)) continue;
       const outside: Piece[] = [];
       for (const piece of pieces) {
         const inside = cutPiece(piece, cut.spaces, outside);
-        if (inside) fileInside(cut, inside, sides);
+        if (inside) addCutPiece(cut, inside, sides);
       }
       pieces = outside;
       if (pieces.length === 0) return;
     }
-    for (const piece of pieces) file('body', piece, sides);
+    for (const piece of pieces) addToSurface('body', piece, sides);
   }
 
-  const touching: Cut[] = [];
+  const overlappingCuts: Cut[] = [];
   return (triangle: Piece): void => {
     const [a, b, c] = triangle;
     const minX = Math.min(a[0], b[0], c[0]);
     const maxX = Math.max(a[0], b[0], c[0]);
     const minY = Math.min(a[1], b[1], c[1]);
     const maxY = Math.max(a[1], b[1], c[1]);
-    touching.length = 0;
-    let alike = true; // the two sides
+    overlappingCuts.length = 0;
+    let sidesAreEqual = true;
     for (const cut of cutsBetween(minX, maxX)) {
       if (cut.minY >= maxY || cut.maxY <= minY || cut.minX >= maxX || cut.maxX <= minX) continue;
-      touching.push(cut);
-      if (cut.side) alike = false;
+      overlappingCuts.push(cut);
+      if (cut.side) sidesAreEqual = false;
     }
-    if (alike) {
-      fileCut(triangle, touching, BOTH_SIDES);
+    if (sidesAreEqual) {
+      cutTriangle(triangle, overlappingCuts, BOTH_SIDES);
     } else {
-      fileCut(triangle, touching, LEFT);
-      fileCut(triangle, touching, RIGHT);
+      cutTriangle(triangle, overlappingCuts, LEFT);
+      cutTriangle(triangle, overlappingCuts, RIGHT);
     }
   };
 }
@@ -170,38 +178,42 @@ function noseFor(profile: AircraftProfile, family: AircraftFamily) {
   return noseSections[family] ?? noseSections[baseFamilyOf(profile, family)]!;
 }
 
-/** Replaces each corner by a curve that leaves the edges `radius` before it, or 22 % along a short edge. */
+/**
+ * Rounds the corners of an outline. Each curve begins `radius` before its corner, or at 22 % of the edge if that is
+ * nearer.
+ */
 function roundCorners(outline: Seam, radius: number): SidePoint[] {
   return outline.flatMap((corner, i) => {
-    const from = towards(corner, outline.at(i - 1)!, radius);
-    const to = towards(corner, outline[(i + 1) % outline.length], radius);
+    const from = pointTowards(corner, outline.at(i - 1)!, radius);
+    const to = pointTowards(corner, outline[(i + 1) % outline.length], radius);
     return [0, 1 / 3, 2 / 3, 1].map((t): SidePoint => {
-      const curve = (axis: 0 | 1) => (1 - t) ** 2 * from[axis] + 2 * t * (1 - t) * corner[axis] + t ** 2 * to[axis];
-      return [curve(0), curve(1)];
+      const curvePoint = (axis: 0 | 1) =>
+        (1 - t) ** 2 * from[axis] + 2 * t * (1 - t) * corner[axis] + t ** 2 * to[axis];
+      return [curvePoint(0), curvePoint(1)];
     });
   });
 }
 
-function towards([x, y]: SidePoint, [toX, toY]: SidePoint, distance: number): SidePoint {
+function pointTowards([x, y]: SidePoint, [toX, toY]: SidePoint, distance: number): SidePoint {
   const share = Math.min(0.22, distance / Math.hypot(toX - x, toY - y));
   return [x + (toX - x) * share, y + (toY - y) * share];
 }
 
-function maskAround(corners: Seam, baseFamily: AircraftFamily): SidePoint[] {
+function maskOutline(corners: Seam, baseFamily: AircraftFamily): SidePoint[] {
   const margin = baseFamily === 'A350' ? 0.14 : 0.12;
   return grownHull(corners, margin);
 }
 
-/** The edge of the nose that swings up, a strip for each straight part. */
+/** Returns the edge of the nose that swings up, as one thin polygon per straight part. */
 function cargoNoseSeams(): Seam[] {
-  const w = CARGO_NOSE_HALF_WIDTH_M;
+  const halfWidth = CARGO_NOSE_HALF_WIDTH_M;
   return CARGO_NOSE_HINGE.slice(1).map(([toD, toY], i) => {
     const [d, y] = CARGO_NOSE_HINGE[i];
     return [
-      [d - w, y],
-      [d + w, y],
-      [toD + w, toY],
-      [toD - w, toY],
+      [d - halfWidth, y],
+      [d + halfWidth, y],
+      [toD + halfWidth, toY],
+      [toD - halfWidth, toY],
     ];
   });
 }

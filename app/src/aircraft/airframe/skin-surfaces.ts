@@ -1,23 +1,28 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 
-/** The materials that the fuselage skin is divided into. */
+/** The kinds of surface that the fuselage skin is divided into. Each has a material of its own. */
 export type SkinKind = 'body' | 'glass' | 'mask' | 'cabinGlass' | 'radome' | 'doorSeam';
 
-/** Position and unit normal. The skin is cut on the right side (z ≥ 0) and mirrored when it is filed. */
+/**
+ * Position and unit normal of a point of the skin. The skin is cut on the right side (z ≥ 0); the left side is its
+ * mirror image.
+ */
 export type SkinPoint = readonly [x: number, y: number, z: number, nx: number, ny: number, nz: number];
 /** Left is -1, right is 1. */
 export type Side = -1 | 1;
 
 export type SkinSurfaces = ReturnType<typeof createSkinSurfaces>;
 
-const SLIVER = 1e-16; // doubled area squared
-const FIRST_CAPACITY = 3000; // corners
+const MIN_AREA_SQUARED = 1e-16; // triangles whose doubled area, squared, is smaller are left out
+const INITIAL_CAPACITY = 3000; // vertices
 
-/** Collects the pieces of one fuselage skin, a list of triangles for each kind. */
+/** Collects the triangles of a fuselage skin in one list for each kind of surface. */
 export function createSkinSurfaces() {
   const lists = new Map<SkinKind, TriangleList>();
 
-  /** Files a convex piece, wound outward as seen on the right side, as a fan of triangles. */
+  /**
+   * Adds a convex piece as a fan of triangles. Its points are those on the right side, counter-clockwise from outside.
+   */
   function add(kind: SkinKind, piece: readonly SkinPoint[], side: Side): void {
     let list = lists.get(kind);
     if (!list) lists.set(kind, (list = createTriangleList()));
@@ -29,7 +34,7 @@ export function createSkinSurfaces() {
     }
   }
 
-  /** One geometry for each kind that received anything. */
+  /** Returns one geometry for each kind of surface that has triangles. */
   function geometries(): Partial<Record<SkinKind, BufferGeometry>> {
     return Object.fromEntries([...lists].map(([kind, list]) => [kind, list.toGeometry()]));
   }
@@ -39,16 +44,16 @@ export function createSkinSurfaces() {
 
 type TriangleList = ReturnType<typeof createTriangleList>;
 
-/** Typed arrays that grow: a skin has a hundred thousand corners, too many for plain lists. */
+/** A triangle list in typed arrays that grow: a skin has a hundred thousand vertices, too many for plain arrays. */
 function createTriangleList() {
-  let positions = new Float32Array(FIRST_CAPACITY * 3);
-  let normals = new Float32Array(FIRST_CAPACITY * 3);
+  let positions = new Float32Array(INITIAL_CAPACITY * 3);
+  let normals = new Float32Array(INITIAL_CAPACITY * 3);
   let length = 0;
 
   function addCorner(point: SkinPoint, side: Side): void {
     if (length === positions.length) {
-      positions = doubled(positions);
-      normals = doubled(normals);
+      positions = copyToDoubleSize(positions);
+      normals = copyToDoubleSize(normals);
     }
     positions[length] = point[0];
     positions[length + 1] = point[1];
@@ -68,7 +73,7 @@ function createTriangleList() {
   return { addCorner, toGeometry };
 }
 
-function doubled(values: Float32Array<ArrayBuffer>): Float32Array<ArrayBuffer> {
+function copyToDoubleSize(values: Float32Array<ArrayBuffer>): Float32Array<ArrayBuffer> {
   const larger = new Float32Array(values.length * 2);
   larger.set(values);
   return larger;
@@ -81,5 +86,5 @@ function isSliver(a: SkinPoint, b: SkinPoint, c: SkinPoint): boolean {
   const vx = c[0] - a[0];
   const vy = c[1] - a[1];
   const vz = c[2] - a[2];
-  return (uy * vz - uz * vy) ** 2 + (uz * vx - ux * vz) ** 2 + (ux * vy - uy * vx) ** 2 < SLIVER;
+  return (uy * vz - uz * vy) ** 2 + (uz * vx - ux * vz) ** 2 + (ux * vy - uy * vx) ** 2 < MIN_AREA_SQUARED;
 }

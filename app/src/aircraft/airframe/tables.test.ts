@@ -7,13 +7,13 @@ import { aircraftTails } from './tails';
 
 const families = Object.keys(aircraftProfiles) as AircraftFamily[];
 
-test('a profile leads back to its family: 36 records, no two alike', () => {
+test('gives each of the 36 families a profile object and a name of its own', () => {
   expect(families).toHaveLength(36);
   expect(new Set(Object.values(aircraftProfiles)).size).toBe(36);
   expect(new Set(Object.values(aircraftProfiles).map(({ name }) => name)).size).toBe(36);
 });
 
-test('copies inherit what they do not replace', () => {
+test('derives profiles, planforms and tails from those of another family', () => {
   expect(aircraftProfileFor(undefined)).toMatchObject({ name: '機型未辨識', length: 37.57, baseFamily: 'A320' });
   expect(aircraftProfileFor('737-8')).toMatchObject({
     name: 'Boeing 737 MAX 8',
@@ -36,7 +36,7 @@ test('copies inherit what they do not replace', () => {
   expect(aircraftTails.A340.horizontal.tipTE).toBeCloseTo(63.73);
 });
 
-test("the ATR 72's dorsal fillet runs into the leading edge of its fin", () => {
+test("joins the ATR 72's dorsal fillet to the leading edge of its fin", () => {
   const { dorsal, fin } = aircraftTails.ATR72;
   expect(dorsal).toHaveLength(27);
   const [[rootD, rootY], [tipD, tipY]] = fin;
@@ -64,7 +64,7 @@ test.each(families)('%s: nose, tail and wing fit the fuselage', (family) => {
   expect(wing.at(-1)![0]).toBeLessThanOrEqual(profile.span / 2 + 0.01);
 });
 
-test.each(Object.entries(noseSections))('the nose of %s swells from a point, and its panes can be cut', (_, nose) => {
+test.each(Object.entries(noseSections))('the nose of %s starts as a point, and its windows are convex', (_, nose) => {
   const { stations, panes } = nose;
   expect(stations[0][0]).toBe(0);
   expect(stations[0][3]).toBeLessThanOrEqual(0.02);

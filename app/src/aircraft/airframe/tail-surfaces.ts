@@ -3,32 +3,32 @@ import type { AircraftFamily } from '../types/families';
 import { aircraftPlanforms } from '../types/planforms';
 import type { AircraftProfile } from '../types/profiles';
 import type { AirframeBuild } from './build';
-import { extrudedPlate } from './extruded-plate';
+import { createExtrudedPlate } from './extruded-plate';
 import type { Side } from './skin-surfaces';
 import { type AircraftTail, aircraftTails } from './tails';
 import { buildLiftingSurface, type WingStation } from './wings';
 
 const TAIL_STEPS = 20;
 const FIN_STRIPS = 16;
-const WIDEST_SLIT_M = 0.3;
-const INTO_FIN_M = 0.05;
+const MAX_SLIT_M = 0.3;
+const FIN_OVERLAP_M = 0.05;
 const FIN_HALF_THICKNESS_M = { root: 0.16, tip: 0.07 };
 
 type Point = readonly [x: number, y: number, z: number];
 
-/** The sections of one half of the horizontal tail. */
-function tailPlanFor(profile: AircraftProfile, family: AircraftFamily): { surfaceStations: WingStation[] } {
+/** Returns the sections of one half of the horizontal tail, from root to tip. */
+function horizontalTailPlanFor(profile: AircraftProfile, family: AircraftFamily): { surfaceStations: WingStation[] } {
   const { rootLE, rootTE, tipLE, tipTE, y, rise } = aircraftTails[family].horizontal;
-  const half = aircraftPlanforms[family].tailSpan / 2;
+  const halfSpan = aircraftPlanforms[family].tailSpan / 2;
   return {
     surfaceStations: Array.from({ length: TAIL_STEPS + 1 }, (_, k) => {
       const t = k / TAIL_STEPS;
-      const rounding = t > 0.9 ? 0.05 * Math.sin(((t - 0.9) * Math.PI) / 2 / 0.1) : 0;
+      const tipRounding = t > 0.9 ? 0.05 * Math.sin(((t - 0.9) * Math.PI) / 2 / 0.1) : 0;
       return {
-        z: t * half,
+        z: t * halfSpan,
         y: y + rise * t,
-        leading: profile.length / 2 - MathUtils.lerp(rootLE, tipLE, t) - rounding,
-        trailing: profile.length / 2 - MathUtils.lerp(rootTE, tipTE, t) + rounding,
+        leading: profile.length / 2 - MathUtils.lerp(rootLE, tipLE, t) - tipRounding,
+        trailing: profile.length / 2 - MathUtils.lerp(rootTE, tipTE, t) + tipRounding,
       };
     }),
   };
@@ -36,52 +36,61 @@ function tailPlanFor(profile: AircraftProfile, family: AircraftFamily): { surfac
 
 export function addTailplane({ profile, family, parts }: AirframeBuild, side: Side): void {
   const section = { ...profile, airfoilThickness: 0.075, airfoilCamber: 0 };
-  parts.add('secondary', () => buildLiftingSurface(tailPlanFor(profile, family), section, side));
+  parts.add('secondary', () => buildLiftingSurface(horizontalTailPlanFor(profile, family), section, side));
 }
 
-/** The fin with its dorsal fillet, a mesh of its own so that a livery can repaint each face, also from afar. */
+/**
+ * Adds the fin with its dorsal fillet as a mesh of its own, so that a livery can paint each face, also on the
+ * simplified model.
+ */
 export function addVerticalTail({ model, profile, family, materials, inferred }: AirframeBuild): void {
-  const half = profile.length / 2;
+  const noseX = profile.length / 2;
   const { fin, dorsal } = aircraftTails[family];
-  const shape = finGeometry(
-    fin.map(([d, y]) => [half - d, y]),
-    dorsal && filletGeometry(dorsal, fin, half),
+  const geometry = createFinGeometry(
+    fin.map(([d, y]) => [noseX - d, y]),
+    dorsal && createFilletGeometry(dorsal, fin, noseX),
   );
-  const mesh = new Mesh(shape, [materials.tailLeft, materials.tailRight, materials.tailEdge]);
+  const mesh = new Mesh(geometry, [materials.tailLeft, materials.tailRight, materials.tailEdge]);
   mesh.name = 'Airline vertical tail';
   mesh.castShadow = !inferred;
   model.add(mesh);
 }
 
-function filletGeometry(dorsal: NonNullable<AircraftTail['dorsal']>, fin: AircraftTail['fin'], half: number) {
-  const isCurved = dorsal.length > 4; // and runs into the fin by itself
-  const outline = dorsal.map(([d, y]): Point => [half - (isCurved ? d : reachingFin(d, y, fin)), y, 0]);
-  return extrudedPlate(outline, 0.19, 'z');
+function createFilletGeometry(dorsal: NonNullable<AircraftTail['dorsal']>, fin: AircraftTail['fin'], noseX: number) {
+  const isCurved = dorsal.length > 4; // a curved fillet already ends inside the fin
+  const outline = dorsal.map(([d, y]): Point => [noseX - (isCurved ? d : extendIntoFin(d, y, fin)), y, 0]);
+  return createExtrudedPlate(outline, 0.19, 'z');
 }
 
-/** A corner of the fillet that ends just in front of the fin would leave a slit: it is drawn back into the fin. */
-function reachingFin(d: number, y: number, [root, tip]: AircraftTail['fin']): number {
-  const leading = MathUtils.mapLinear(y, root[1], tip[1], root[0], tip[0]);
-  return d < leading && leading - d < WIDEST_SLIT_M ? leading + INTO_FIN_M : d;
+/**
+ * Returns the station of a fillet's corner. A corner just ahead of the fin would leave a slit, so it is moved into the
+ * fin.
+ */
+function extendIntoFin(station: number, y: number, [root, tip]: AircraftTail['fin']): number {
+  const finStation = MathUtils.mapLinear(y, root[1], tip[1], root[0], tip[0]);
+  return station < finStation && finStation - station < MAX_SLIT_M ? finStation + FIN_OVERLAP_M : station;
 }
 
-/** The end fins of the Belugas. */
+/** Adds the Belugas' fins at the tips of the horizontal tail. */
 export function addAuxiliaryFins({ profile, family, planform, parts }: AirframeBuild): void {
   const { auxiliary } = aircraftTails[family];
   if (!auxiliary) return;
   for (const side of [-1, 1]) {
     const z = (side * planform.tailSpan) / 2;
     const outline = auxiliary.map(([d, y]): Point => [profile.length / 2 - d, y, z]);
-    parts.add('body', () => extrudedPlate(outline, 0.14, 'z'));
+    parts.add('body', () => createExtrudedPlate(outline, 0.14, 'z'));
   }
 }
 
 /**
- * A thin slab with the material groups left face, right face and edges, to which the fillet belongs. `corners` are the
- * leading edge from root to tip, then the trailing edge from tip to root. The right face's texture runs backwards, so
- * that artwork reads the right way round on both.
+ * Builds the fin as a thin slab with three material groups: left face, right face, and the edges with the fillet.
+ * `corners` run along the leading edge from root to tip, then along the trailing edge from tip to root. On the right
+ * face, u runs from the trailing to the leading edge, so that artwork is not mirrored.
  */
-function finGeometry(corners: readonly (readonly number[])[], fillet: BufferGeometry | undefined): BufferGeometry {
+function createFinGeometry(
+  corners: readonly (readonly number[])[],
+  fillet: BufferGeometry | undefined,
+): BufferGeometry {
   const [rootLeading, tipLeading, tipTrailing, rootTrailing] = corners.map(([x, y], i): Point => {
     return [x, y, i === 0 || i === 3 ? FIN_HALF_THICKNESS_M.root : FIN_HALF_THICKNESS_M.tip];
   });
@@ -89,8 +98,8 @@ function finGeometry(corners: readonly (readonly number[])[], fillet: BufferGeom
   const uvs: number[] = [];
   const addVertex = ([x, y, z]: Point) => {
     const v = MathUtils.clamp((y - rootTrailing[1]) / (tipTrailing[1] - rootTrailing[1]), 0, 1);
-    const up = MathUtils.clamp((y - rootLeading[1]) / (tipLeading[1] - rootLeading[1]), 0, 1);
-    const leading = MathUtils.lerp(rootLeading[0], tipLeading[0], up);
+    const leadingShare = MathUtils.clamp((y - rootLeading[1]) / (tipLeading[1] - rootLeading[1]), 0, 1);
+    const leading = MathUtils.lerp(rootLeading[0], tipLeading[0], leadingShare);
     const trailing = MathUtils.lerp(rootTrailing[0], tipTrailing[0], v);
     const u = (leading - x) / (leading - trailing || 1);
     positions.push(x, y, z);
@@ -101,22 +110,22 @@ function finGeometry(corners: readonly (readonly number[])[], fillet: BufferGeom
   };
 
   for (const side of [-1, 1]) {
-    const onEdge = (root: Point, tip: Point, t: number): Point => [
+    const pointOnEdge = (root: Point, tip: Point, t: number): Point => [
       MathUtils.lerp(root[0], tip[0], t),
       MathUtils.lerp(root[1], tip[1], t),
       side * MathUtils.lerp(root[2], tip[2], t),
     ];
     for (let k = 0; k < FIN_STRIPS; k++) {
       const [low, high] = [k / FIN_STRIPS, (k + 1) / FIN_STRIPS];
-      const lowLeading = onEdge(rootLeading, tipLeading, low);
-      const highLeading = onEdge(rootLeading, tipLeading, high);
-      const lowTrailing = onEdge(rootTrailing, tipTrailing, low);
-      const highTrailing = onEdge(rootTrailing, tipTrailing, high);
+      const lowLeading = pointOnEdge(rootLeading, tipLeading, low);
+      const highLeading = pointOnEdge(rootLeading, tipLeading, high);
+      const lowTrailing = pointOnEdge(rootTrailing, tipTrailing, low);
+      const highTrailing = pointOnEdge(rootTrailing, tipTrailing, high);
       if (side === 1) addQuad(lowLeading, highLeading, highTrailing, lowTrailing);
       else addQuad(lowLeading, lowTrailing, highTrailing, highLeading);
     }
   }
-  const faceVertices = positions.length / 6;
+  const faceVertexCount = positions.length / 6;
   const outline = [rootLeading, tipLeading, tipTrailing, rootTrailing];
   outline.forEach((from, i) => {
     const to = outline[(i + 1) % outline.length];
@@ -129,9 +138,9 @@ function finGeometry(corners: readonly (readonly number[])[], fillet: BufferGeom
   const geometry = new BufferGeometry()
     .setAttribute('position', new BufferAttribute(new Float32Array(positions), 3))
     .setAttribute('uv', new BufferAttribute(new Float32Array(uvs), 2));
-  geometry.addGroup(0, faceVertices, 0);
-  geometry.addGroup(faceVertices, faceVertices, 1);
-  geometry.addGroup(2 * faceVertices, positions.length / 3 - 2 * faceVertices, 2);
+  geometry.addGroup(0, faceVertexCount, 0);
+  geometry.addGroup(faceVertexCount, faceVertexCount, 1);
+  geometry.addGroup(2 * faceVertexCount, positions.length / 3 - 2 * faceVertexCount, 2);
   geometry.computeVertexNormals();
   return geometry;
 }

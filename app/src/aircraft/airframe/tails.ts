@@ -1,17 +1,20 @@
 import type { AircraftFamily, Max737Family } from '../types/families';
 import { max737Variants } from '../types/profiles';
 
-/** A point of the side view: station behind the nose tip, height above the fuselage axis, metres. */
+/** A point in side view: metres behind the nose tip, and above the fuselage axis. */
 export type SidePoint = readonly [d: number, y: number];
-/** A fuselage section: station behind the nose tip, its top and bottom above the axis, its half width, metres. */
+/** A fuselage section: metres behind the nose tip, height of its top and bottom above the axis, and half its width. */
 export type SectionRow = readonly [d: number, top: number, bottom: number, halfWidth: number];
 
 export type AircraftTail = {
   /** Root leading edge, tip leading edge, tip trailing edge, root trailing edge. */
   readonly fin: readonly [SidePoint, SidePoint, SidePoint, SidePoint];
-  /** The fillet in front of the fin, a closed outline. */
+  /** Outline of the fillet in front of the fin. */
   readonly dorsal?: readonly SidePoint[];
-  /** Stations of the edges, height of the root and gain in height to the tip; the planform gives the span. */
+  /**
+   * The horizontal tail: stations of its leading (LE) and trailing edges (TE), height of its root, and rise to its tip.
+   * Its span is in the planform.
+   */
   readonly horizontal: {
     readonly rootLE: number;
     readonly rootTE: number;
@@ -20,16 +23,17 @@ export type AircraftTail = {
     readonly y: number;
     readonly rise: number;
   };
-  /** The end fin at each tip of the horizontal tail. */
+  /** Outline of the additional fin at each tip of the horizontal tail. */
   readonly auxiliary?: readonly SidePoint[];
-  /** The tail cone, from the end of the constant section to the tip. */
+  /** Cross-sections of the tail cone, from the end of the constant section to the tip. */
   readonly aft: readonly SectionRow[];
-  /** The drawings that the entry was measured from, and whether they were only approximate. */
+  /** The drawings that this tail was measured from. */
   readonly sheets?: readonly string[];
+  /** Whether these drawings were only approximate. */
   readonly approximate?: boolean;
 };
 
-type WrittenFamily = Exclude<
+type MeasuredFamily = Exclude<
   AircraftFamily,
   Max737Family | 'A320neo' | 'Unknown' | 'A330neo' | 'A340' | 'B738BCF' | 'B744F' | 'B748F' | 'B752F' | 'B763F' | 'B77F'
 >;
@@ -38,7 +42,7 @@ type WrittenFamily = Exclude<
 const ATR72_FIN: AircraftTail['fin'] = [[23.4, 1.15], [25.5, 5.55], [27, 5.55], [25.7, 1.05]];
 
 // biome-ignore format: a table
-const written: Readonly<Record<WrittenFamily, AircraftTail>> = {
+const measuredTails: Readonly<Record<MeasuredFamily, AircraftTail>> = {
   A320: {
     fin: [[29.8, 1.85], [34.9, 7.96], [36.7, 7.96], [35.55, 1.6]],
     dorsal: [[28.4, 1.86], [29.8, 1.9], [31, 3.14]],
@@ -132,7 +136,7 @@ const written: Readonly<Record<WrittenFamily, AircraftTail>> = {
   },
   ATR72: {
     fin: ATR72_FIN,
-    dorsal: atr72Dorsal(),
+    dorsal: atr72FilletOutline(),
     horizontal: { rootLE: 24.97, rootTE: 26.85, tipLE: 25.46, tipTE: 26.63, y: 4.94, rise: 0 },
     aft: [[19, 1.435, -1.435, 1.435], [23.4, 1.3, -0.6, 0.95], [25.7, 1.15, 0.45, 0.45], [27.17, 0.9, 0.89, 0.004]],
     sheets: ['ATR72-3'],
@@ -198,37 +202,37 @@ const max8: AircraftTail = {
 };
 
 export const aircraftTails: Readonly<Record<AircraftFamily, AircraftTail>> = {
-  ...written,
-  A320neo: written.A320,
-  Unknown: written.A320,
-  A330neo: shifted(written.A330, 0.03),
-  A340: shifted(written.A330, 0.03),
-  B37M: max737('B37M'),
-  B38M: max737('B38M'),
-  B38M200: max737('B38M200'),
-  B39M: max737('B39M'),
-  B3XM: max737('B3XM'),
-  B738BCF: written['737'],
-  B744F: written['747'],
-  B748F: written.B748,
-  B752F: written['757'],
-  B763F: written['767'],
-  B77F: shifted(written['777'], -10.13),
+  ...measuredTails,
+  A320neo: measuredTails.A320,
+  Unknown: measuredTails.A320,
+  A330neo: shiftTail(measuredTails.A330, 0.03),
+  A340: shiftTail(measuredTails.A330, 0.03),
+  B37M: max737Tail('B37M'),
+  B38M: max737Tail('B38M'),
+  B38M200: max737Tail('B38M200'),
+  B39M: max737Tail('B39M'),
+  B3XM: max737Tail('B3XM'),
+  B738BCF: measuredTails['737'],
+  B744F: measuredTails['747'],
+  B748F: measuredTails.B748,
+  B752F: measuredTails['757'],
+  B763F: measuredTails['767'],
+  B77F: shiftTail(measuredTails['777'], -10.13),
 };
 
-function max737(family: Max737Family): AircraftTail {
+function max737Tail(family: Max737Family): AircraftTail {
   const { length, page } = max737Variants[family];
-  return { ...shifted(max8, length - max737Variants.B38M.length), sheets: [`MAX-${page}`] };
+  return { ...shiftTail(max8, length - max737Variants.B38M.length), sheets: [`MAX-${page}`] };
 }
 
-/** The same tail further aft (or forward, below 0). */
-function shifted(tail: AircraftTail, aft: number): AircraftTail {
-  const move = ([d, y]: SidePoint): SidePoint => [d + aft, y];
+/** Returns the same tail, moved aft by a distance in metres, or forward if it is negative. */
+function shiftTail(tail: AircraftTail, aft: number): AircraftTail {
+  const movePoint = ([d, y]: SidePoint): SidePoint => [d + aft, y];
   const { fin, dorsal, horizontal, auxiliary } = tail;
   return {
     ...tail,
-    fin: [move(fin[0]), move(fin[1]), move(fin[2]), move(fin[3])],
-    ...(dorsal && { dorsal: dorsal.map(move) }),
+    fin: [movePoint(fin[0]), movePoint(fin[1]), movePoint(fin[2]), movePoint(fin[3])],
+    ...(dorsal && { dorsal: dorsal.map(movePoint) }),
     horizontal: {
       ...horizontal,
       rootLE: horizontal.rootLE + aft,
@@ -236,13 +240,16 @@ function shifted(tail: AircraftTail, aft: number): AircraftTail {
       tipLE: horizontal.tipLE + aft,
       tipTE: horizontal.tipTE + aft,
     },
-    ...(auxiliary && { auxiliary: auxiliary.map(move) }),
+    ...(auxiliary && { auxiliary: auxiliary.map(movePoint) }),
     aft: tail.aft.map(([d, top, bottom, halfWidth]) => [d + aft, top, bottom, halfWidth]),
   };
 }
 
-/** The long fillet that sweeps up from the cabin roof into the fin's leading edge and meets it in line. */
-function atr72Dorsal(): SidePoint[] {
+/**
+ * Returns the outline of the ATR 72's long fillet. It curves up from the cabin roof and joins the fin's leading edge
+ * without a kink.
+ */
+function atr72FilletOutline(): SidePoint[] {
   const [[rootD, rootY], [tipD, tipY]] = ATR72_FIN;
   const slope = (tipY - rootY) / (tipD - rootD);
   const end: SidePoint = [25.2, rootY + slope * (25.2 - rootD)];
@@ -250,8 +257,8 @@ function atr72Dorsal(): SidePoint[] {
   const curve = Array.from({ length: 25 }, (_, i): SidePoint => {
     const t = i / 24;
     const weights = [(1 - t) ** 3, 3 * t * (1 - t) ** 2, 3 * t * t * (1 - t), t ** 3];
-    const blend = (axis: 0 | 1) => weights.reduce((sum, weight, k) => sum + weight * control[k][axis], 0);
-    return [blend(0), blend(1)];
+    const curvePoint = (axis: 0 | 1) => weights.reduce((sum, weight, k) => sum + weight * control[k][axis], 0);
+    return [curvePoint(0), curvePoint(1)];
   });
   return [...curve, [25.4, 2.15], [23.4, 1.1]];
 }

@@ -3,8 +3,8 @@ import type { SkinPoint } from './skin-surfaces';
 const MAX_SPLITS = 10;
 
 /**
- * Halves the longest edge until none is longer than `maxEdge`. Two triangles split the edge that they share at the same
- * point, so a surface stays closed.
+ * Halves a triangle at its longest edge until no edge is longer than `maxEdge`. Two triangles split a common edge at
+ * the same point, so that no gaps open between them.
  */
 export function splitTriangle(
   a: SkinPoint,
@@ -12,29 +12,29 @@ export function splitTriangle(
   c: SkinPoint,
   maxEdge: number,
   add: (a: SkinPoint, b: SkinPoint, c: SkinPoint) => void,
-  splitsLeft = MAX_SPLITS,
+  remainingSplits = MAX_SPLITS,
 ): void {
   const [ab, bc, ca] = [distance(a, b), distance(b, c), distance(c, a)];
   const longest = Math.max(ab, bc, ca);
-  if (longest <= maxEdge || splitsLeft === 0) {
+  if (longest <= maxEdge || remainingSplits === 0) {
     add(a, b, c);
   } else if (longest === ab) {
-    halve(a, b, c, maxEdge, add, splitsLeft);
+    splitFirstEdge(a, b, c, maxEdge, add, remainingSplits);
   } else if (longest === bc) {
-    halve(b, c, a, maxEdge, add, splitsLeft);
+    splitFirstEdge(b, c, a, maxEdge, add, remainingSplits);
   } else {
-    halve(c, a, b, maxEdge, add, splitsLeft);
+    splitFirstEdge(c, a, b, maxEdge, add, remainingSplits);
   }
 }
 
-function halve(...[a, b, c, maxEdge, add, splitsLeft]: Required<Parameters<typeof splitTriangle>>): void {
+function splitFirstEdge(...[a, b, c, maxEdge, add, remainingSplits]: Required<Parameters<typeof splitTriangle>>): void {
   const middle = middleOf(a, b);
-  splitTriangle(a, middle, c, maxEdge, add, splitsLeft - 1);
-  splitTriangle(middle, b, c, maxEdge, add, splitsLeft - 1);
+  splitTriangle(a, middle, c, maxEdge, add, remainingSplits - 1);
+  splitTriangle(middle, b, c, maxEdge, add, remainingSplits - 1);
 }
 
 function distance(a: SkinPoint, b: SkinPoint): number {
-  return Math.sqrt((a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2 + (a[2] - b[2]) ** 2); // faster than hypot
+  return Math.sqrt((a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2 + (a[2] - b[2]) ** 2); // faster than Math.hypot
 }
 
 function middleOf(a: SkinPoint, b: SkinPoint): SkinPoint {

@@ -5,12 +5,12 @@ import type { Triple } from './build';
 import { type FuselageStation, fuselageSectionAt } from './fuselage-loft';
 import { type WingStation, wingBottomAt } from './wings';
 
-/** The edges and the height of the wing at a distance from the centre line. */
+/** Returns the edges and the height of the wing at a distance from the centre line. */
 export type WingLookup = (z: number) => Omit<WingStation, 'z'>;
-/** Height of the lowest skin above a point of the plan; infinite where there is none. */
+/** Returns the height of the lowest skin above a point of the plan, or Infinity where there is none. */
 export type Underside = (x: number, z: number) => number;
 
-/** The underside of fuselage, belly fairing and wing. */
+/** Returns the height of the underside of fuselage, belly fairing and wing. */
 function airframeUndersideAt(
   profile: AircraftProfile,
   rings: readonly FuselageStation[],
@@ -18,63 +18,76 @@ function airframeUndersideAt(
   x: number,
   z: number,
 ): number {
-  const belly = bellyAt(profile, rings, x, z);
-  return profile.turboprop ? belly : Math.min(belly, wingBottom(profile, wingAt, x, Math.abs(z)));
+  const bellyY = bellyAt(profile, rings, x, z);
+  return profile.turboprop ? bellyY : Math.min(bellyY, outerWingBottomAt(profile, wingAt, x, Math.abs(z)));
 }
 
-/** The underside of fuselage and belly fairing, which a turboprop, with its wing on top, does not have. */
+/**
+ * Returns the height of the underside of fuselage and belly fairing. Turboprops have high wings and no such fairing.
+ */
 export function bellyAt(profile: AircraftProfile, rings: readonly FuselageStation[], x: number, z = 0): number {
-  const fuselage = fuselageBottom(rings, x, z);
-  return profile.turboprop ? fuselage : Math.min(fuselage, fairingBottom(profile, x, z));
+  const fuselageY = fuselageBottomAt(rings, x, z);
+  return profile.turboprop ? fuselageY : Math.min(fuselageY, fairingBottomAt(profile, x, z));
 }
 
-/** The same with the pods beside the fuselage that hold the main gear of the ATR 72 and the C-130. */
-export function gearUnderside(
+/**
+ * Returns the underside into which the gear retracts. It includes the pods beside the fuselage that hold the main gear
+ * of the ATR 72 and the C-130.
+ */
+export function createGearUnderside(
   profile: AircraftProfile,
   family: AircraftFamily,
   legs: readonly GearLeg[],
   rings: readonly FuselageStation[],
   wingAt: WingLookup,
 ): Underside {
-  const half = profile.width / 2;
-  const pods = legs.filter((leg) => leg.z !== 0).map((leg) => podBottom(profile, family, leg));
+  const bodyRadius = profile.width / 2;
+  const pods = legs.filter((leg) => leg.z !== 0).map((leg) => createPodUnderside(profile, family, leg));
   return (x, z) => {
     let bottom = airframeUndersideAt(profile, rings, wingAt, x, z);
     for (const pod of pods) bottom = Math.min(bottom, pod(x, z));
-    return bottom === Infinity ? -half : bottom;
+    return bottom === Infinity ? -bodyRadius : bottom;
   };
 }
 
-function podBottom({ length, width, cargo }: AircraftProfile, family: AircraftFamily, leg: GearLeg): Underside {
-  const half = width / 2;
+function createPodUnderside(
+  { length, width, cargo }: AircraftProfile,
+  family: AircraftFamily,
+  leg: GearLeg,
+): Underside {
+  const bodyRadius = width / 2;
   const side = Math.sign(leg.z);
   if (family === 'ATR72') {
-    const middle = side * (Math.abs(leg.z) - 0.35);
+    const podZ = side * (Math.abs(leg.z) - 0.35);
     return (x, z) => {
-      const across = (z - middle) / ((z - middle) * side > 0 ? 0.46 : 0.92); // reaches further towards the fuselage
-      return ellipsoidBottom((x - leg.x) / (0.105 * length), across, -0.55 * half, 0.48);
+      // the pod is twice as wide towards the fuselage
+      const across = (z - podZ) / ((z - podZ) * side > 0 ? 0.46 : 0.92);
+      return ellipsoidBottom((x - leg.x) / (0.105 * length), across, -0.55 * bodyRadius, 0.48);
     };
   }
   if (cargo) {
-    const middle = side * 0.95 * half;
-    return (x, z) => ellipsoidBottom((x - leg.x + 0.3) / (0.145 * length), (z - middle) / 0.76, -0.6 * half, 0.85);
+    const podZ = side * 0.95 * bodyRadius;
+    return (x, z) => ellipsoidBottom((x - leg.x + 0.3) / (0.145 * length), (z - podZ) / 0.76, -0.6 * bodyRadius, 0.85);
   }
   return () => Infinity;
 }
 
-/** `u` and `v` are the distances from the middle as shares of the radii. */
+/** Returns the height of an ellipsoid's underside. `u` and `v` are distances from its centre as shares of its radii. */
 function ellipsoidBottom(u: number, v: number, middle: number, depth: number): number {
   const inside = 1 - u ** 2 - v ** 2;
   return inside > 0 ? middle - depth * Math.sqrt(inside) : Infinity;
 }
 
-function fuselageBottom(rings: readonly FuselageStation[], x: number, z: number): number {
+function fuselageBottomAt(rings: readonly FuselageStation[], x: number, z: number): number {
   if (x < rings[0][0] || x > rings.at(-1)![0]) return Infinity;
   const [, halfHeight, halfWidth, centreY] = fuselageSectionAt(rings, x);
   return Math.abs(z) < halfWidth ? centreY - halfHeight * Math.sqrt(1 - (z / halfWidth) ** 2) : Infinity;
 }
 
-/** The ellipsoid round the joint of wing and fuselage; a deeper fuselage has a deeper one, which covers its belly. */
+/**
+ * Returns the ellipsoid that covers the joint of wing and fuselage. On a deeper fuselage it is deeper, to cover the
+ * belly.
+ */
 export function wingBodyFairing({ length, width, bodyAspect = 1 }: AircraftProfile): { middle: Triple; radii: Triple } {
   return {
     middle: [-0.035 * length, -0.275 * width, 0],
@@ -82,12 +95,12 @@ export function wingBodyFairing({ length, width, bodyAspect = 1 }: AircraftProfi
   };
 }
 
-function fairingBottom(profile: AircraftProfile, x: number, z: number): number {
+function fairingBottomAt(profile: AircraftProfile, x: number, z: number): number {
   const { middle, radii } = wingBodyFairing(profile);
   return ellipsoidBottom((x - middle[0]) / radii[0], z / radii[2], middle[1], radii[1]);
 }
 
-function wingBottom(profile: AircraftProfile, wingAt: WingLookup, x: number, z: number): number {
+function outerWingBottomAt(profile: AircraftProfile, wingAt: WingLookup, x: number, z: number): number {
   if (z <= 0.35 * profile.width) return Infinity;
   const section = wingAt(z);
   return x < section.trailing || x > section.leading ? Infinity : wingBottomAt(profile, z, section, x);

@@ -34,7 +34,7 @@ test.each([
   expect(plan.lowerStations?.length ?? 0).toBe(lower);
 });
 
-test('a winglet bends over its first 12 % and then runs straight', () => {
+test('bends a winglet over its first 12 % and then runs it straight', () => {
   const { stations, surfaceStations, tip } = planFor('A330');
   const rises = surfaceStations.slice(stations.length).map((station) => station.y - tip[1]);
   expect(rises[0]).toBeCloseTo((1.6 * (1 / 16) ** 2) / (2 * 0.12) / 0.94);
@@ -42,7 +42,7 @@ test('a winglet bends over its first 12 % and then runs straight', () => {
   expect(rises[15]).toBeCloseTo(1.6);
 });
 
-test('the wing of a turboprop runs across the fuselage, and is found at any distance from the centre line', () => {
+test("runs a turboprop's wing across the fuselage and interpolates it at any distance from the centre line", () => {
   const plan = planFor('ATR72');
   expect(plan.stations[0].z).toBe(0);
   const root = { leading: 27.17 / 2 - 10.1, trailing: 27.17 / 2 - 12.8, y: 0.45 * 2.87 };

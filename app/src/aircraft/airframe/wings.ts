@@ -5,13 +5,13 @@ import type { AircraftProfile, WingtipKind } from '../types/profiles';
 import type { AirframeBuild } from './build';
 import type { Side } from './skin-surfaces';
 
-/** One section of a wing or tail: distance from the centre line, height, and the x of its two edges. */
+/** A section of a wing or tail: distance from the centre line, height, and x of its leading and trailing edge. */
 export type WingStation = { z: number; y: number; leading: number; trailing: number };
 
 export type WingPlan = {
-  stations: WingStation[]; // root to tip, without the wing-tip device
-  surfaceStations: WingStation[]; // with the device
-  lowerStations: WingStation[] | null; // the lower half of a split tip
+  stations: WingStation[]; // root to tip, without the wingtip device
+  surfaceStations: WingStation[]; // with the wingtip device
+  lowerStations: WingStation[] | null; // the lower part of a split wingtip
   tipX: number;
   tipChord: number;
   tip: [x: number, y: number, z: number];
@@ -25,18 +25,18 @@ const LOWER_STEPS = 12;
 const FENCE_STEPS = 8;
 const SPLIT_DEFAULTS = { drop: 0.72, sweep: 1.74, chord: 0.24 };
 const KINKED_DEVICES: readonly WingtipKind[] = ['winglet', 'fence', 'split'];
-const KINK = 0.12; // share of a kinked device that bends before it runs straight
+const KINK_SHARE = 0.12; // share of a winglet's length over which it bends upwards before it runs straight
 
 export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): WingPlan {
   const planform = aircraftPlanforms[family];
   const half = profile.span / 2;
   const rootZ = 0.35 * profile.width;
   const rootY = wingRootHeight(profile);
-  const flex = wingFlex(profile, family);
+  const flex = wingFlexFor(profile, family);
   const rows: (readonly [z: number, leading: number, trailing: number])[] = planform.wing.map(
     ([z, leading, trailing]) => [z, profile.length / 2 - leading, profile.length / 2 - trailing],
   );
-  if (profile.turboprop) rows.unshift([0, rows[0][1], rows[0][2]]); // the wing runs across the fuselage
+  if (profile.turboprop) rows.unshift([0, rows[0][1], rows[0][2]]); // a high wing runs across the fuselage
 
   const tipZ = rows.at(-1)![0];
   const heightAt = (z: number) => rootY + flex * (Math.max(0, z - rootZ) / (tipZ - rootZ)) ** 2;
@@ -62,7 +62,7 @@ export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): W
   const tipRise = planform.tipRise ?? 0;
   const device = wingtipDevices[profile.tip];
   const outboard = Math.max(0, half - tipZ);
-  const upper =
+  const deviceSections =
     device && tipRise > 0
       ? deviceStations(tip, {
           rise: tipRise,
@@ -74,7 +74,7 @@ export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): W
       : [];
   const lower =
     profile.tip === 'split'
-      ? lowerStations(tip, {
+      ? splitTipStations(tip, {
           outboard,
           drop: planform.tipLowerDrop ?? SPLIT_DEFAULTS.drop,
           sweep: planform.tipLowerSweep ?? SPLIT_DEFAULTS.sweep,
@@ -84,7 +84,7 @@ export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): W
 
   return {
     stations,
-    surfaceStations: [...stations, ...upper],
+    surfaceStations: [...stations, ...deviceSections],
     lowerStations: lower,
     tipX: tip.leading,
     tipChord: tip.leading - tip.trailing,
@@ -94,12 +94,12 @@ export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): W
   };
 }
 
-/** Height of the wing root above the fuselage axis. */
+/** Returns the height of the wing root above the fuselage axis. */
 export function wingRootHeight(profile: AircraftProfile): number {
   return profile.wingY ?? (profile.turboprop ? 0.45 : -0.24) * profile.width;
 }
 
-function wingFlex(profile: AircraftProfile, family: AircraftFamily): number {
+function wingFlexFor(profile: AircraftProfile, family: AircraftFamily): number {
   if (profile.wingFlex !== undefined) return profile.wingFlex;
   if (profile.turboprop) return 0.15;
   if (profile.tip === 'raked-flex') return 2.5;
@@ -112,23 +112,23 @@ function deviceStations(tip: WingStation, { rise, outboard, sweep, chord, kinked
   const tipChord = tip.leading - tip.trailing;
   return Array.from({ length: DEVICE_STEPS }, (_, k) => {
     const t = (k + 1) / DEVICE_STEPS;
-    const bent = t < KINK ? t ** 2 / (2 * KINK) : t - KINK / 2;
-    const up = kinked ? bent / (1 - KINK / 2) : 1 - Math.cos((t * Math.PI) / 2);
-    const out = kinked ? t : Math.sin((t * Math.PI) / 2);
-    const along = 0.35 * out + 0.65 * up;
-    const leading = tip.leading - sweep * along;
+    const bentShare = t < KINK_SHARE ? t ** 2 / (2 * KINK_SHARE) : t - KINK_SHARE / 2;
+    const riseShare = kinked ? bentShare / (1 - KINK_SHARE / 2) : 1 - Math.cos((t * Math.PI) / 2);
+    const outboardShare = kinked ? t : Math.sin((t * Math.PI) / 2);
+    const sweepShare = 0.35 * outboardShare + 0.65 * riseShare;
+    const leading = tip.leading - sweep * sweepShare;
     return {
-      z: tip.z + outboard * out,
-      y: tip.y + rise * up,
+      z: tip.z + outboard * outboardShare,
+      y: tip.y + rise * riseShare,
       leading,
-      trailing: leading - MathUtils.lerp(tipChord, chord, along),
+      trailing: leading - MathUtils.lerp(tipChord, chord, sweepShare),
     };
   });
 }
 
 type LowerShape = { outboard: number; drop: number; sweep: number; chord: number };
 
-function lowerStations(tip: WingStation, { outboard, drop, sweep, chord }: LowerShape): WingStation[] {
+function splitTipStations(tip: WingStation, { outboard, drop, sweep, chord }: LowerShape): WingStation[] {
   return Array.from({ length: LOWER_STEPS + 1 }, (_, k) => {
     const t = k / LOWER_STEPS;
     const leading = tip.leading - sweep * t;
@@ -141,7 +141,7 @@ function lowerStations(tip: WingStation, { outboard, drop, sweep, chord }: Lower
   });
 }
 
-/** The lower half of a wing-tip fence, hanging from the wing tip. */
+/** Returns the sections of a wingtip fence's lower half, which hangs down from the wingtip. */
 function fenceStations({ stations, surfaceStations, tipRise }: WingPlan): WingStation[] {
   const tip = stations.at(-1)!;
   const end = surfaceStations.at(-1)!;
@@ -156,7 +156,7 @@ function fenceStations({ stations, surfaceStations, tipRise }: WingPlan): WingSt
   });
 }
 
-/** The edges and the height of the wing at a distance from the centre line. */
+/** Returns the edges and the height of the wing at a distance from the centre line. */
 export function wingAt({ stations }: Pick<WingPlan, 'stations'>, z: number): Omit<WingStation, 'z'> {
   let i = 1;
   while (i < stations.length - 1 && stations[i].z < z) i++;
@@ -169,11 +169,14 @@ export function wingAt({ stations }: Pick<WingPlan, 'stations'>, z: number): Omi
   };
 }
 
-const UPPER_CHORD = [0, 0.004, 0.015, 0.04, 0.08, 0.15, 0.25, 0.4, 0.55, 0.7, 0.82, 0.91, 0.97, 1];
-/** Around the section: the upper side from the leading to the trailing edge, then back along the lower side. */
-const SECTION = [
-  ...UPPER_CHORD.map((t) => ({ t, face: 1 })),
-  ...UPPER_CHORD.slice(1, -1)
+const CHORD_SHARES = [0, 0.004, 0.015, 0.04, 0.08, 0.15, 0.25, 0.4, 0.55, 0.7, 0.82, 0.91, 0.97, 1];
+/**
+ * Points around an airfoil: along its upper side (`face` 1) to the trailing edge, and back along its lower side (-1).
+ * `t` is the share of the chord.
+ */
+const AIRFOIL_POINTS = [
+  ...CHORD_SHARES.map((t) => ({ t, face: 1 })),
+  ...CHORD_SHARES.slice(1, -1)
     .reverse()
     .map((t) => ({ t, face: -1 })),
 ];
@@ -185,7 +188,7 @@ type SurfaceProfile = Pick<AircraftProfile, 'span' | 'turboprop'> & {
   airfoilCamber?: number;
 };
 
-/** A smooth airfoil surface through the stations of a wing, a wing-tip part or a tailplane. */
+/** Builds a smooth airfoil surface through the sections of a wing, a wingtip device or a tailplane. */
 export function buildLiftingSurface(
   plan: SurfacePlan,
   profile: SurfaceProfile,
@@ -198,37 +201,37 @@ export function buildLiftingSurface(
 
   const positions: number[] = [];
   stations.forEach((station, i) => {
-    const before = stations[Math.max(0, i - 1)];
-    const after = stations[Math.min(stations.length - 1, i + 1)];
-    const rise = after.y - before.y;
-    const run = after.z - before.z;
-    const reach = Math.hypot(rise, run) || 1;
+    const inboard = stations[Math.max(0, i - 1)];
+    const outboard = stations[Math.min(stations.length - 1, i + 1)];
+    const rise = outboard.y - inboard.y;
+    const run = outboard.z - inboard.z;
+    const slopeLength = Math.hypot(rise, run) || 1;
     const chord = station.leading - station.trailing;
-    for (const { t, face } of SECTION) {
+    for (const { t, face } of AIRFOIL_POINTS) {
       const offset = chord * skinOffset(profile, station.z, t, face);
       positions.push(
         station.leading - chord * t,
-        station.y + (offset * Math.abs(run)) / reach,
-        side * (station.z - (offset * rise) / reach),
+        station.y + (offset * Math.abs(run)) / slopeLength,
+        side * (station.z - (offset * rise) / slopeLength),
       );
     }
   });
 
-  const count = SECTION.length;
+  const ringSize = AIRFOIL_POINTS.length;
   const index: number[] = [];
   const addTriangle = (a: number, b: number, c: number) => index.push(a, side === 1 ? c : b, side === 1 ? b : c);
   for (let i = 1; i < stations.length; i++) {
-    for (let k = 0; k < count; k++) {
-      const next = (k + 1) % count;
-      const [inner, outer] = [(i - 1) * count, i * count];
+    for (let k = 0; k < ringSize; k++) {
+      const next = (k + 1) % ringSize;
+      const [inner, outer] = [(i - 1) * ringSize, i * ringSize];
       addTriangle(inner + k, outer + k, inner + next);
       addTriangle(inner + next, outer + k, outer + next);
     }
   }
-  const last = (stations.length - 1) * count;
-  for (let k = 1; k < count - 1; k++) {
+  const lastRing = (stations.length - 1) * ringSize;
+  for (let k = 1; k < ringSize - 1; k++) {
     addTriangle(0, k, k + 1);
-    addTriangle(last, last + k + 1, last + k);
+    addTriangle(lastRing, lastRing + k + 1, lastRing + k);
   }
 
   const geometry = new BufferGeometry().setAttribute('position', new BufferAttribute(new Float32Array(positions), 3));
@@ -237,47 +240,53 @@ export function buildLiftingSurface(
   return geometry;
 }
 
-/** Height of a wing's lower skin at x, given its section there. */
+/** Returns the height of the wing's lower skin at x, given the wing's section there. */
 export function wingBottomAt(profile: SurfaceProfile, z: number, section: Omit<WingStation, 'z'>, x: number): number {
   const chord = section.leading - section.trailing;
   return section.y + chord * skinOffset(profile, z, (section.leading - x) / chord, -1);
 }
 
-/** From a section's line to its upper (1) or lower (-1) skin, as a share of the chord. */
+/** Returns the distance from the chord line to the upper (`face` 1) or lower (-1) skin, as a share of the chord. */
 function skinOffset(profile: SurfaceProfile, z: number, t: number, face: number): number {
   const thickness = profile.airfoilThickness ?? (profile.turboprop ? 0.13 : 0.12 - (0.035 * z) / (profile.span / 2));
   const camber = (profile.airfoilCamber ?? CAMBER) * Math.sin(Math.PI * t);
   return camber + face * Math.max(0, halfThickness(t, thickness));
 }
 
-/** NACA four-digit thickness with a closed trailing edge, as a share of the chord. */
+/** Returns half the thickness of a NACA four-digit airfoil with a closed trailing edge, as a share of the chord. */
 function halfThickness(t: number, thickness: number): number {
   return 5 * thickness * (0.2969 * Math.sqrt(t) - 0.126 * t - 0.3516 * t ** 2 + 0.2843 * t ** 3 - 0.1036 * t ** 4);
 }
 
-const FLAP_TRACKS = [0.28, 0.42, 0.56]; // shares of the half span
-/** Metres: its widest level and its top below the wing's middle, and how deep it hangs below the widest level. */
+const FLAP_TRACKS = [0.28, 0.42, 0.56]; // distances of the flap tracks from the centre line, as shares of half the span
+/**
+ * Metres. `below` is the distance of the fairing's widest level under the wing, `top` that of its top, and `depth`
+ * reaches from the widest level to the bottom.
+ */
 const FLAP_TRACK = { below: 0.18, top: 0.02, depth: 0.16 };
 
-/** A ball whose upper half rises straight into the wing, so that it hangs from it like a boat. */
-function flapTrackFairing(): BufferGeometry {
-  const ball = new SphereGeometry(1, 16, 8);
-  const { position } = ball.attributes;
+/**
+ * Returns a sphere whose upper half is stretched straight up into the wing, so that the fairing hangs like a boat's
+ * hull.
+ */
+function createFlapTrackFairing(): BufferGeometry {
+  const fairing = new SphereGeometry(1, 16, 8);
+  const { position } = fairing.attributes;
   for (let i = 0; i < position.count; i++) {
     if (position.getY(i) > 0.01) position.setY(i, (FLAP_TRACK.below - FLAP_TRACK.top) / FLAP_TRACK.depth);
   }
-  ball.computeVertexNormals();
-  return ball;
+  fairing.computeVertexNormals();
+  return fairing;
 }
 
-/** One wing with its flap-track fairings and the lower part of its wing-tip device. */
+/** Adds one wing with its flap-track fairings and the lower part of its wingtip device. */
 export function addWing({ profile, wingPlan, parts }: AirframeBuild, side: Side): void {
   parts.add('secondary', () => buildLiftingSurface(wingPlan, profile, side));
   if (!profile.turboprop && !profile.rearEngines) {
     for (const share of FLAP_TRACKS) {
       const z = share * wingPlan.half;
       const wing = wingAt(wingPlan, z);
-      parts.add('body', flapTrackFairing, {
+      parts.add('body', createFlapTrackFairing, {
         position: [wing.trailing + 0.35, wing.y - FLAP_TRACK.below, side * z],
         scale: [0.027 * profile.length, FLAP_TRACK.depth, 0.22],
       });
@@ -291,7 +300,7 @@ export function addWing({ profile, wingPlan, parts }: AirframeBuild, side: Side)
   }
 }
 
-/** The coloured glass at the wing tip. */
+/** Adds the coloured glass of the navigation light at the wingtip. */
 export function addWingTipMarker({ wingPlan, parts }: AirframeBuild, side: Side): void {
   const [x, y, z] = wingPlan.tip;
   const position = [x, y + 0.1, side * z] as const;

@@ -50,7 +50,7 @@ test.each([
   expect(y).toBeCloseTo(height ?? wing.y - 1.05 * engine);
 });
 
-test('the nacelles of a 737-800 are flat below, those of a MAX round and serrated', () => {
+test('flattens the nacelles of a 737-800, and makes those of a MAX round and serrated', () => {
   const [flat, round] = (['737', 'B38M'] as const).map((family) => {
     const build = engineBuild(family);
     const [engine] = enginePositionsFor(build, 1);
@@ -64,7 +64,7 @@ test('the nacelles of a 737-800 are flat below, those of a MAX round and serrate
   expect(round.bottom).toBeCloseTo(-1);
 });
 
-test('a turboprop stands on the rim of its propeller when it is tipped over', () => {
+test("includes the propeller's rim in the support points of a turboprop", () => {
   const build = engineBuild('ATR72');
   const [engine] = enginePositionsFor(build, 1);
   const rim = addEngine(build, engine);

@@ -26,7 +26,7 @@ test.each<[string, string, [number, AircraftEngineState][], number]>([
   expect(speedAfter(designator, ...stages)).toBeCloseTo(speed, 1);
 });
 
-test('a long frame turns nothing further than one of 0.1 s, and a time that is no number nothing at all', () => {
+test('turns fans in a long frame as far as in 0.1 s, and not at all if the time is NaN', () => {
   for (const designator of ['A320', 'AT76']) {
     const once = (dt: number) => speedAfter(designator, [0.05, { speed: 400, dt }]);
     expect(once(0.1)).toBeGreaterThan(0);
@@ -35,7 +35,7 @@ test('a long frame turns nothing further than one of 0.1 s, and a time that is n
   }
 });
 
-test('propeller blades turn to reverse thrust, and blur when they are fast', () => {
+test('turns propeller blades to reverse thrust, and blurs them at high speed', () => {
   const model = buildAircraftModel('AT76');
   const blade = model.getObjectByName('Variable pitch blade')!;
   const blur = model.getObjectByName('Propeller motion blur')!;

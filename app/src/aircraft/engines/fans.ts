@@ -16,55 +16,59 @@ import {
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import type { Triple } from '../airframe/build';
-import { animationStep, disableMatrixUpdates, rigStore } from '../animation-rigs';
+import { animationStep, createRigStore, disableMatrixUpdates } from '../animation-rigs';
 
-type FanRig = { root: Group; rotors: Mesh[]; speed: number; stoppedFor: number };
-type Propeller = { rotor: Group; disc: Mesh<BufferGeometry, MeshBasicMaterial>; pitches: Object3D[] };
-type PropellerRig = { rotors: Propeller[]; speed: number; stoppedFor: number; pitch: number };
+type FanRig = { root: Group; rotors: Mesh[]; speed: number; stoppedS: number };
+type Propeller = { rotor: Group; disc: Mesh<BufferGeometry, MeshBasicMaterial>; bladePivots: Object3D[] };
+type PropellerRig = { rotors: Propeller[]; speed: number; stoppedS: number; pitch: number };
 
-/** User data `engineFanState`. */
+/** Stored as `engineFanState` in a model's userData. */
 export type EngineFanState = { running: boolean; angularSpeed: number; estimated: true; engines: number };
-/** User data `propellerState`. */
+/** Stored as `propellerState` in a model's userData. */
 export type PropellerState = { running: boolean; angularSpeed: number };
 
 export type AircraftEngineState = {
   ground?: boolean;
-  /** km/h */
+  /** Speed over the ground, km/h. */
   speed?: number;
   onApron?: boolean;
-  /** Parked as the schedule says, with no departure under way. */
+  /** Whether the aircraft is parked according to the schedule, with no departure under way. */
   inferredParked?: boolean;
   engineRunning?: boolean;
   paused?: boolean;
-  /** Seconds. */
+  /** Seconds since the previous frame. */
   dt?: number;
 };
 
-const fanRigs = rigStore<FanRig>('airport.aircraftEngineFans');
-const propellerRigs = rigStore<PropellerRig>('airport.aircraftPropellers');
+const fanRigs = createRigStore<FanRig>('airport.aircraftEngineFans');
+const propellerRigs = createRigStore<PropellerRig>('airport.aircraftPropellers');
 
 const FAN_BLADES = 12;
-/** Shares of the engine's radius, and metres along its axis: the blades turn in front of the fixed vanes. */
+/**
+ * A blade of a jet engine, in shares of the engine's radius. `depthM` and `aheadM` are metres along the engine's axis:
+ * the rotating blades lie ahead of the fixed ones.
+ */
 const FAN_BLADE = { from: 0.13, reach: 0.79, root: 0.12, tip: 0.3, sweep: -0.14, depthM: 0.06, aheadM: 0.05, steps: 4 };
-// Speeds in rad/s, far below the real ones: a screen shows faster blades as standing or turning back.
+// Speeds in rad/s, far below the real ones: on a screen, faster blades would seem to stand still or turn backwards.
 const FAN = { airborne: 12, idle: 6, perTakeoffSpeed: 8, takeoffKmh: 150, spinUp: 1.5, spinDown: 0.7, stopped: 0.02 };
-const FAN_RUNS_ON_S = 30;
-const MAX_FAN_TURN = 0.18; // in one frame
+/** How long the fans keep turning after the aircraft has stopped on an apron. */
+const FAN_OVERRUN_S = 30;
+const MAX_FAN_TURN = 0.18; // radians in one frame
 const PROPELLER = { running: 24, spinUp: 3, spinDown: 2, stopped: 0.05, blurredFrom: 4, blur: 0.12 };
-const PROPELLER_RUNS_ON_S = 3;
+const PROPELLER_OVERRUN_S = 3;
 const PITCH_DEG = { forward: 25, reverseTravel: 48 };
 const BLUR_COLOR = 0x7d8b93;
 
-/** Blades by what they depend on, which few types share: models of one type do. */
-const shapes = new Map<string, BufferGeometry>();
+/** Blade geometries by their dimensions and colours. All models of a type share them. */
+const bladeShapes = new Map<string, BufferGeometry>();
 
-function shapeOf(key: string, create: () => BufferGeometry): BufferGeometry {
-  let shape = shapes.get(key);
-  if (!shape) shapes.set(key, (shape = create()));
+function cachedShape(key: string, create: () => BufferGeometry): BufferGeometry {
+  let shape = bladeShapes.get(key);
+  if (!shape) bladeShapes.set(key, (shape = create()));
   return shape;
 }
 
-/** `reach` is the length of the blades as a share of the radius. */
+/** Adds the rotating blades of a jet engine. `reach` is the radius of their tips as a share of the engine's. */
 export function addJetFanRotor(
   model: Group,
   position: Triple,
@@ -74,7 +78,7 @@ export function addJetFanRotor(
 ): Mesh {
   const rig = fanRigs.of(model) ?? createFanRig(model);
   const rotor = new Mesh(
-    shapeOf(`fan ${radius} ${reach}`, () => fanBlades(radius, reach)),
+    cachedShape(`fan ${radius} ${reach}`, () => createFanBlades(radius, reach)),
     material,
   );
   rotor.name = 'Jet engine rotating fan';
@@ -92,19 +96,20 @@ function createFanRig(model: Group): FanRig {
   skipMatricesWhileHidden(root);
   root.userData.runtimeEngineFans = true;
   model.add(root);
-  return fanRigs.attach(model, { root, rotors: [], speed: 0, stoppedFor: 0 });
+  return fanRigs.attach(model, { root, rotors: [], speed: 0, stoppedS: 0 });
 }
 
-/** Curved plates that widen outwards, as a fan shows them from the front. */
-function fanBlades(radius: number, reach: number): BufferGeometry {
+/** Returns all blades of a fan, as curved plates that widen outwards. */
+function createFanBlades(radius: number, reach: number): BufferGeometry {
   const { from, root, tip, sweep, depthM, aheadM, steps } = FAN_BLADE;
   const blade = new PlaneGeometry(1, 1, 1, steps);
   const { position } = blade.attributes;
   for (let i = 0; i < position.count; i++) {
-    const [across, out] = [position.getX(i), position.getY(i) + 0.5]; // -0.5 … 0.5 and 0 … 1
-    const width = MathUtils.lerp(root, tip, out);
-    const side = (across * width + sweep * out ** 2) * radius;
-    position.setXYZ(i, aheadM + across * depthM, MathUtils.lerp(from, reach, out) * radius, side);
+    // -0.5 … 0.5 across the blade, and 0 … 1 from its root to its tip
+    const [across, radiusShare] = [position.getX(i), position.getY(i) + 0.5];
+    const width = MathUtils.lerp(root, tip, radiusShare);
+    const side = (across * width + sweep * radiusShare ** 2) * radius;
+    position.setXYZ(i, aheadM + across * depthM, MathUtils.lerp(from, reach, radiusShare) * radius, side);
   }
   blade.computeVertexNormals();
   return mergeGeometries(
@@ -124,26 +129,27 @@ export function addPropellerRotor(
   rotor.userData.bladeCount = bladeCount;
   rotor.position.set(...position);
 
-  const paint = blade.clone(); // the colours of blade and tip lie in the shape: one draw for each blade
-  paint.color.set(0xffffff);
-  paint.vertexColors = true;
-  const shape = shapeOf(`blade ${radius} ${blade.color.getHex()} ${tip.color.getHex()}`, () =>
-    propellerBlade(radius, blade, tip),
+  // The colours of blade and tip are stored in the geometry, so that each blade takes one draw call.
+  const bladeMaterial = blade.clone();
+  bladeMaterial.color.set(0xffffff);
+  bladeMaterial.vertexColors = true;
+  const shape = cachedShape(`blade ${radius} ${blade.color.getHex()} ${tip.color.getHex()}`, () =>
+    createPropellerBlade(radius, blade, tip),
   );
-  const pitches = Array.from({ length: bladeCount }, (_, k) => {
+  const bladePivots = Array.from({ length: bladeCount }, (_, k) => {
     const holder = new Group();
     holder.rotation.x = (k / bladeCount) * 2 * Math.PI;
-    const pitch = new Group();
-    pitch.name = 'Variable pitch blade';
-    pitch.rotation.y = MathUtils.degToRad(PITCH_DEG.forward);
-    pitch.add(new Mesh(shape, paint));
-    holder.add(pitch);
+    const bladePivot = new Group();
+    bladePivot.name = 'Variable pitch blade';
+    bladePivot.rotation.y = MathUtils.degToRad(PITCH_DEG.forward);
+    bladePivot.add(new Mesh(shape, bladeMaterial));
+    holder.add(bladePivot);
     rotor.add(holder);
-    return pitch;
+    return bladePivot;
   });
 
   const disc = new Mesh(
-    shapeOf(`disc ${radius}`, () => new CircleGeometry(radius, 48).rotateY(Math.PI / 2)),
+    cachedShape(`disc ${radius}`, () => new CircleGeometry(radius, 48).rotateY(Math.PI / 2)),
     new MeshBasicMaterial({
       color: BLUR_COLOR,
       side: DoubleSide,
@@ -161,24 +167,29 @@ export function addPropellerRotor(
 
   const rig =
     propellerRigs.of(model) ??
-    propellerRigs.attach(model, { rotors: [], speed: 0, stoppedFor: 0, pitch: PITCH_DEG.forward });
-  rig.rotors.push({ rotor, disc, pitches });
+    propellerRigs.attach(model, { rotors: [], speed: 0, stoppedS: 0, pitch: PITCH_DEG.forward });
+  rig.rotors.push({ rotor, disc, bladePivots });
 }
 
-function propellerBlade(radius: number, blade: MeshStandardMaterial, tip: MeshStandardMaterial): BufferGeometry {
-  const ellipsoid = (segments: [number, number], scale: Triple, out: number, { color }: MeshStandardMaterial) => {
-    const shape = new SphereGeometry(1, ...segments).scale(...scale).translate(0, out, 0);
+function createPropellerBlade(radius: number, blade: MeshStandardMaterial, tip: MeshStandardMaterial): BufferGeometry {
+  const createEllipsoid = (
+    segments: [number, number],
+    scale: Triple,
+    distance: number,
+    { color }: MeshStandardMaterial,
+  ) => {
+    const shape = new SphereGeometry(1, ...segments).scale(...scale).translate(0, distance, 0);
     const colors = new Float32Array(shape.attributes.position.count * 3);
     for (let i = 0; i < colors.length; i += 3) color.toArray(colors, i);
     return shape.setAttribute('color', new BufferAttribute(colors, 3));
   };
   return mergeGeometries([
-    ellipsoid([8, 6], [0.08, 0.48 * radius, 0.13], 0.54 * radius, blade),
-    ellipsoid([8, 6], [0.035, 0.12, 0.14], 0.94 * radius, tip),
+    createEllipsoid([8, 6], [0.08, 0.48 * radius, 0.13], 0.54 * radius, blade),
+    createEllipsoid([8, 6], [0.035, 0.12, 0.14], 0.94 * radius, tip),
   ]);
 }
 
-/** Turns fans and propellers by one frame, towards the speed that the aircraft's situation suggests. */
+/** Turns fans and propellers by one frame. Their speed approaches the one that the aircraft's state suggests. */
 export function updateAircraftEngines(model: Object3D, state: AircraftEngineState = {}): void {
   const fans = fanRigs.of(model);
   if (fans && !state.paused) updateFans(model, fans, state);
@@ -186,71 +197,81 @@ export function updateAircraftEngines(model: Object3D, state: AircraftEngineStat
   if (propellers) updatePropellers(model, propellers, state);
 }
 
-type EngineRig = { speed: number; stoppedFor: number };
+type EngineRig = { speed: number; stoppedS: number };
 
 function updateFans(model: Object3D, rig: FanRig, state: AircraftEngineState): void {
   const { ground = false, inferredParked = false, engineRunning, dt = 0 } = state;
   const step = animationStep(dt);
   const speed = Math.max(0, state.speed || 0);
-  countStop(rig, state, step);
-  const likely = engineRunning !== false && !inferredParked && rig.stoppedFor < FAN_RUNS_ON_S;
-  const running = !ground || engineRunning === true || likely;
-  let wanted = 0;
-  if (running) wanted = ground ? FAN.idle + FAN.perTakeoffSpeed * Math.min(1, speed / FAN.takeoffKmh) : FAN.airborne;
-  approach(rig, wanted, step, FAN);
+  countStoppedTime(rig, state, step);
+  const mayStillRun = engineRunning !== false && !inferredParked && rig.stoppedS < FAN_OVERRUN_S;
+  const running = !ground || engineRunning === true || mayStillRun;
+  let targetSpeed = 0;
+  if (running)
+    targetSpeed = ground ? FAN.idle + FAN.perTakeoffSpeed * Math.min(1, speed / FAN.takeoffKmh) : FAN.airborne;
+  approachSpeed(rig, targetSpeed, step, FAN);
   if (rig.speed > 0 && step > 0 && rig.root.visible) {
-    const turn = Math.min(MAX_FAN_TURN, rig.speed * step);
-    for (const rotor of rig.rotors) spin(rotor, turn);
+    const angle = Math.min(MAX_FAN_TURN, rig.speed * step);
+    for (const rotor of rig.rotors) rotateRotor(rotor, angle);
   }
 
-  const known = model.userData.engineFanState as EngineFanState | undefined;
-  const shown = known ?? (model.userData.engineFanState = { estimated: true } as EngineFanState);
-  shown.running = running;
-  shown.angularSpeed = rig.speed;
-  shown.engines = rig.rotors.length;
+  const existingState = model.userData.engineFanState as EngineFanState | undefined;
+  const engineState = existingState ?? (model.userData.engineFanState = { estimated: true } as EngineFanState);
+  engineState.running = running;
+  engineState.angularSpeed = rig.speed;
+  engineState.engines = rig.rotors.length;
 }
 
 function updatePropellers(model: Object3D, rig: PropellerRig, state: AircraftEngineState): void {
   const step = animationStep(state.dt ?? 0);
-  countStop(rig, state, step);
-  const running = !state.inferredParked && rig.stoppedFor < PROPELLER_RUNS_ON_S;
-  approach(rig, running ? PROPELLER.running : 0, step, PROPELLER);
+  countStoppedTime(rig, state, step);
+  const running = !state.inferredParked && rig.stoppedS < PROPELLER_OVERRUN_S;
+  approachSpeed(rig, running ? PROPELLER.running : 0, step, PROPELLER);
 
   const reverse: number = model.userData.propellerReverse ?? 0;
   const pitch = PITCH_DEG.forward - PITCH_DEG.reverseTravel * reverse;
   const pitchMoved = pitch !== rig.pitch;
   rig.pitch = pitch;
-  const turn = rig.speed * step;
-  for (const { rotor, disc, pitches } of rig.rotors) {
-    if (turn > 0) spin(rotor, turn);
+  const angle = rig.speed * step;
+  for (const { rotor, disc, bladePivots } of rig.rotors) {
+    if (angle > 0) rotateRotor(rotor, angle);
     disc.visible = rig.speed > PROPELLER.blurredFrom;
     disc.material.opacity = PROPELLER.blur * Math.min(1, rig.speed / PROPELLER.running);
     if (!pitchMoved) continue;
-    for (const blade of pitches) {
+    for (const blade of bladePivots) {
       blade.rotation.y = MathUtils.degToRad(pitch);
       blade.updateMatrix();
     }
   }
 
-  const known = model.userData.propellerState as PropellerState | undefined;
-  const shown = known ?? (model.userData.propellerState = {} as PropellerState);
-  shown.running = running;
-  shown.angularSpeed = rig.speed;
+  const existingState = model.userData.propellerState as PropellerState | undefined;
+  const propellerState = existingState ?? (model.userData.propellerState = {} as PropellerState);
+  propellerState.running = running;
+  propellerState.angularSpeed = rig.speed;
 }
 
-/** For how long the aircraft has stood on an apron. */
-function countStop(rig: EngineRig, { ground = false, onApron = false, speed = 0 }: AircraftEngineState, step: number) {
-  rig.stoppedFor = ground && onApron && !(speed >= 1) ? rig.stoppedFor + step : 0;
+/** Counts for how long the aircraft has stood on an apron. */
+function countStoppedTime(
+  rig: EngineRig,
+  { ground = false, onApron = false, speed = 0 }: AircraftEngineState,
+  step: number,
+) {
+  rig.stoppedS = ground && onApron && !(speed >= 1) ? rig.stoppedS + step : 0;
 }
 
 type Inertia = { spinUp: number; spinDown: number; stopped: number };
 
-function approach(rig: EngineRig, wanted: number, step: number, { spinUp, spinDown, stopped }: Inertia): void {
-  rig.speed += (wanted - rig.speed) * (1 - Math.exp(-step * (wanted > 0 ? spinUp : spinDown)));
-  if (wanted === 0 && rig.speed < stopped) rig.speed = 0;
+function approachSpeed(
+  rig: EngineRig,
+  targetSpeed: number,
+  step: number,
+  { spinUp, spinDown, stopped }: Inertia,
+): void {
+  rig.speed += (targetSpeed - rig.speed) * (1 - Math.exp(-step * (targetSpeed > 0 ? spinUp : spinDown)));
+  if (targetSpeed === 0 && rig.speed < stopped) rig.speed = 0;
 }
 
-function spin(rotor: Object3D, turn: number): void {
-  rotor.rotation.x = (rotor.rotation.x + turn) % (2 * Math.PI);
+function rotateRotor(rotor: Object3D, angle: number): void {
+  rotor.rotation.x = (rotor.rotation.x + angle) % (2 * Math.PI);
   rotor.updateMatrix();
 }

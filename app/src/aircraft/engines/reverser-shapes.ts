@@ -9,39 +9,43 @@ import {
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import type { AircraftProfile } from '../types/profiles';
-import { NACELLE, NACELLE_SEGMENTS, type NacelleRow, type NacelleShell } from './nacelle-shell';
+import { NACELLE, NACELLE_SEGMENTS, type NacelleRing, type NacelleShell } from './nacelle-shell';
 
 type ReverserSize = { profile: AircraftProfile; length: number; shell: NacelleShell };
 
 const SLEEVE = [...NACELLE.aft, ...NACELLE.behindFront] as const;
-/** Where doors turn: x as a share of the nacelle's length, distance from its axis as one of its radius. */
+/**
+ * The axis on which reverser doors turn: x as a share of the nacelle's length, distance from the engine's axis as a
+ * share of its radius.
+ */
 export const SHELL_HINGE = { x: -0.3, radius: 0.87 };
 const VANES = { rings: 6, bars: 20, radius: 0.94 };
-const PIVOT = { length: 0.38, width: 1.12, thickness: 0.08, proud: 0.006, segments: 16 }; // the width in radians
+// shares of the nacelle's length and radius; `width` is an angle in radians
+const PIVOT_DOOR = { length: 0.38, width: 1.12, thickness: 0.08, raised: 0.006, segments: 16 };
 
-/** Shapes depend on the profile alone, so all aircraft of a family share them. */
+/** Geometries by profile and name. All aircraft of a family have the same profile and share them. */
 const shapes = new WeakMap<AircraftProfile, Map<string, BufferGeometry>>();
 
-function shapeOf(profile: AircraftProfile, key: string, create: () => BufferGeometry): BufferGeometry {
-  let known = shapes.get(profile);
-  if (!known) shapes.set(profile, (known = new Map()));
-  let shape = known.get(key);
-  if (!shape) known.set(key, (shape = create()));
+function cachedShape(profile: AircraftProfile, key: string, create: () => BufferGeometry): BufferGeometry {
+  let profileShapes = shapes.get(profile);
+  if (!profileShapes) shapes.set(profile, (profileShapes = new Map()));
+  let shape = profileShapes.get(key);
+  if (!shape) profileShapes.set(key, (shape = create()));
   return shape;
 }
 
-const sleeveRows = ({ profile, length }: ReverserSize): NacelleRow[] =>
+const sleeveRings = ({ profile, length }: ReverserSize): NacelleRing[] =>
   SLEEVE.map(([x, vertical, lateral]) => [x * length, vertical * profile.engine, lateral * profile.engine]);
 
 export function cascadeSleeve(size: ReverserSize): BufferGeometry {
-  return shapeOf(size.profile, 'sleeve', () => size.shell(sleeveRows(size)));
+  return cachedShape(size.profile, 'sleeve', () => size.shell(sleeveRings(size)));
 }
 
-/** The grille that the sleeve uncovers. */
+/** Returns the cascade vanes: the grille that appears when the sleeve slides back. */
 export function cascadeVanes(size: ReverserSize): BufferGeometry {
   const { profile, length } = size;
   const radius = profile.engine;
-  return shapeOf(profile, 'vanes', () => {
+  return cachedShape(profile, 'vanes', () => {
     const rings = Array.from({ length: VANES.rings }, (_, k) =>
       new TorusGeometry(VANES.radius * radius, 0.025 * radius, 4, 24)
         .rotateY(Math.PI / 2)
@@ -53,7 +57,7 @@ export function cascadeVanes(size: ReverserSize): BufferGeometry {
         .rotateX((k / VANES.bars) * 2 * Math.PI),
     );
     const vanes = mergeGeometries([...rings, ...bars]);
-    raiseAbove(vanes, lowestOf(cascadeSleeve(size)) + 0.04 * radius);
+    raiseToFloor(vanes, lowestY(cascadeSleeve(size)) + 0.04 * radius);
     return vanes;
   });
 }
@@ -61,78 +65,94 @@ export function cascadeVanes(size: ReverserSize): BufferGeometry {
 export const createVaneMaterial = () =>
   new MeshStandardMaterial({ color: 0x4b545b, roughness: 0.55, metalness: 0.6, side: DoubleSide });
 
-function lowestOf(shape: BufferGeometry): number {
+function lowestY(shape: BufferGeometry): number {
   shape.computeBoundingBox();
   return shape.boundingBox!.min.y;
 }
 
-/** Some nacelles are flat below, and so is what they contain. */
-function raiseAbove({ attributes: { position } }: BufferGeometry, floor: number): void {
+/** Moves all points up to `floor` at least: the vanes must fit into a nacelle with a flattened bottom. */
+function raiseToFloor({ attributes: { position } }: BufferGeometry, floor: number): void {
   for (let i = 0; i < position.count; i++) position.setY(i, Math.max(floor, position.getY(i)));
 }
 
-/** A plate in the curve of the nacelle, relative to its hinge; it reaches forward. For the top, or a quarter turn on. */
+/**
+ * Returns a curved door in the frame of its hinge, from which it reaches forward. `quarter` counts the quarter turns
+ * from the top of the nacelle to the door.
+ */
 export function pivotDoor(size: ReverserSize, quarter: number): BufferGeometry {
   const { profile, length } = size;
-  const thickness = PIVOT.thickness * profile.engine;
-  return shapeOf(profile, `pivot ${quarter % 2}`, () => {
-    const door = new BoxGeometry(PIVOT.length * length, thickness, PIVOT.width, 1, 1, PIVOT.segments);
-    door.translate((SHELL_HINGE.x + PIVOT.length / 2) * length, PIVOT.proud * profile.engine - thickness / 2, 0);
-    return bendRound(door, size, quarter).translate(-SHELL_HINGE.x * length, -SHELL_HINGE.radius * profile.engine, 0);
+  const thickness = PIVOT_DOOR.thickness * profile.engine;
+  return cachedShape(profile, `pivot ${quarter % 2}`, () => {
+    const door = new BoxGeometry(PIVOT_DOOR.length * length, thickness, PIVOT_DOOR.width, 1, 1, PIVOT_DOOR.segments);
+    door.translate(
+      (SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length,
+      PIVOT_DOOR.raised * profile.engine - thickness / 2,
+      0,
+    );
+    return bendAroundNacelle(door, size, quarter).translate(
+      -SHELL_HINGE.x * length,
+      -SHELL_HINGE.radius * profile.engine,
+      0,
+    );
   });
 }
 
-/** What four open doors uncover: dark patches on the nacelle. */
+/** Returns the openings behind all four doors, as dark patches on the nacelle. */
 export function pivotOpenings(size: ReverserSize): BufferGeometry {
   const { profile, length } = size;
-  return shapeOf(profile, 'openings', () => {
+  return cachedShape(profile, 'openings', () => {
     const patches = [0, 1, 2, 3].map((quarter) => {
-      const patch = new PlaneGeometry(PIVOT.length * length, PIVOT.width, 1, PIVOT.segments).rotateX(-Math.PI / 2);
-      patch.translate((SHELL_HINGE.x + PIVOT.length / 2) * length, 0.006 * profile.engine, 0);
-      return bendRound(patch, size, quarter).rotateX((quarter * Math.PI) / 2);
+      const patch = new PlaneGeometry(PIVOT_DOOR.length * length, PIVOT_DOOR.width, 1, PIVOT_DOOR.segments).rotateX(
+        -Math.PI / 2,
+      );
+      patch.translate((SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length, 0.006 * profile.engine, 0);
+      return bendAroundNacelle(patch, size, quarter).rotateX((quarter * Math.PI) / 2);
     });
     return mergeGeometries(patches);
   });
 }
 
-/** Lays a shape round the nacelle: its z is an angle, its y the height above the skin. */
-function bendRound(shape: BufferGeometry, size: ReverserSize, quarter: number): BufferGeometry {
+/** Bends a flat shape around the nacelle: its z becomes an angle, and its y the height above the skin. */
+function bendAroundNacelle(shape: BufferGeometry, size: ReverserSize, quarter: number): BufferGeometry {
   const { position, normal } = shape.attributes;
   for (let i = 0; i < position.count; i++) {
     const angle = position.getZ(i);
-    const out = skinRadius(size, position.getX(i), angle + (quarter * Math.PI) / 2) + position.getY(i);
+    const radius = skinRadiusAt(size, position.getX(i), angle + (quarter * Math.PI) / 2) + position.getY(i);
     const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
-    position.setY(i, out * cos);
-    position.setZ(i, out * sin);
-    const [radial, round] = [normal.getY(i), normal.getZ(i)];
-    normal.setY(i, radial * cos - round * sin);
-    normal.setZ(i, radial * sin + round * cos);
+    position.setY(i, radius * cos);
+    position.setZ(i, radius * sin);
+    const [radial, tangential] = [normal.getY(i), normal.getZ(i)];
+    normal.setY(i, radial * cos - tangential * sin);
+    normal.setZ(i, radial * sin + tangential * cos);
   }
   shape.clearGroups();
   return shape;
 }
 
-/** Of the nacelle as it is drawn, with flat faces between its ribs; the angle is measured from its top. */
-function skinRadius({ profile, length }: ReverserSize, x: number, angle: number): number {
+/**
+ * Returns the nacelle's radius at an angle from its top. The nacelle is drawn with flat faces, so the radius is smaller
+ * in the middle of each.
+ */
+function skinRadiusAt({ profile, length }: ReverserSize, x: number, angle: number): number {
   const [, aft, front] = SLEEVE;
-  const at = (axis: 1 | 2) => MathUtils.mapLinear(x / length, aft[0], front[0], aft[axis], front[axis]);
-  const face = (2 * Math.PI) / NACELLE_SEGMENTS;
-  const fromMiddle = MathUtils.euclideanModulo(angle, face) - face / 2;
-  const flat = Math.cos(face / 2) / Math.cos(fromMiddle);
-  return profile.engine * flat * Math.hypot(at(1) * Math.cos(angle), at(2) * Math.sin(angle));
+  const radiusShare = (axis: 1 | 2) => MathUtils.mapLinear(x / length, aft[0], front[0], aft[axis], front[axis]);
+  const faceAngle = (2 * Math.PI) / NACELLE_SEGMENTS;
+  const fromMiddle = MathUtils.euclideanModulo(angle, faceAngle) - faceAngle / 2;
+  const flatFactor = Math.cos(faceAngle / 2) / Math.cos(fromMiddle);
+  return profile.engine * flatFactor * Math.hypot(radiusShare(1) * Math.cos(angle), radiusShare(2) * Math.sin(angle));
 }
 
-/** The upper (1) or lower (-1) half of the nacelle's end, relative to its hinge. */
+/** Returns the upper (1) or lower (-1) half of the nacelle's end, in the frame of its hinge. */
 export function targetDoor(size: ReverserSize, side: 1 | -1): BufferGeometry {
-  return shapeOf(size.profile, `target ${side}`, () => {
-    const whole = size.shell(sleeveRows(size), 32).toNonIndexed();
-    const { position } = whole.attributes;
+  return cachedShape(size.profile, `target ${side}`, () => {
+    const sleeve = size.shell(sleeveRings(size), 32).toNonIndexed();
+    const { position } = sleeve.attributes;
     const kept: number[] = [];
     for (let i = 0; i < position.count; i += 3) {
       const height = position.getY(i) + position.getY(i + 1) + position.getY(i + 2);
       if (height * side > 0) kept.push(i, i + 1, i + 2);
     }
-    const door = whole.setIndex(kept).toNonIndexed();
+    const door = sleeve.setIndex(kept).toNonIndexed();
     return door.translate(-SHELL_HINGE.x * size.length, 0, 0);
   });
 }

@@ -4,7 +4,7 @@ import { buildAircraftModel } from '../aircraft-model';
 import { type AircraftPose, createAircraftPose } from '../motion/aircraft-pose';
 import { reverserKindFor, updateThrustReversers } from './reversers';
 
-/** Stands in for the app's store: the first model of a key is its package, which all others then wear. */
+/** Replaces the app's geometry store: the first model of each key is stored, and all others get its geometries. */
 const stored = vi.hoisted(() => new Map<string, BufferGeometry[]>());
 vi.mock('../../runtime/packages/vehicle-geometry', () => ({
   *unpackStoredSurfaces() {
@@ -36,7 +36,7 @@ test.each([
   ['A320', 'pivot', 8],
   ['A20N', 'cascade', 4],
   ['B732', 'target', 4],
-  ['A388', 'cascade', 4], // on the inner engines alone
+  ['A388', 'cascade', 4], // only on the inner engines
   ['AT76', 'propeller', 0],
 ] as const)('an %s has %s reversers', (designator, kind, moving) => {
   const model = buildAircraftModel(designator);
@@ -50,7 +50,7 @@ test.each([
   expect(parts).toBe(moving);
 });
 
-test('a 737-200 keeps its own doors where others of its family wear stored geometry', () => {
+test('keeps the reverser doors of a 737-200 while other 737s use stored geometry', () => {
   buildAircraftModel('B738');
   const shapes = new Set(stored.get('aircraft:737'));
   const bodyOf = (designator: string) =>
@@ -74,13 +74,13 @@ test.each<[string, Partial<AircraftPose>, { lost?: boolean; goAround?: boolean; 
   ['one whose touchdown was observed', { inferredArrival: true, touchdownVerified: true }, {}, true],
   ['one that was modelled', { inferredArrival: true, modelLanding: true, touchdownEstimated: true }, {}, true],
   ['a frame that took no time', {}, { dt: Number.NaN }, false],
-])('%s: reversers open or not', (_, pose, options, opens) => {
+])('%s: whether reversers open', (_, pose, options, opens) => {
   const model = buildAircraftModel('A320');
   const { amount } = updateThrustReversers(model, { ...LANDED, ...pose }, { dt: 0.5, ...options });
   expect(amount).toBeCloseTo(opens ? 0.1 / 1.3 : 0);
 });
 
-test('they open in 1.3 s, close in 1 s, and turn the blades of a turboprop', () => {
+test('opens reversers in 1.3 s, closes them in 1 s, and turns the blades of a turboprop', () => {
   const model = buildAircraftModel('AT76');
   const run = (frames: number, pose: AircraftPose) => {
     for (let i = 0; i < frames; i++) updateThrustReversers(model, pose, { dt: 0.05 });

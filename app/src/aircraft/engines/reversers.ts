@@ -1,5 +1,5 @@
 import { Group, type Material, MathUtils, Mesh, type Object3D } from 'three';
-import { animationStep, disableMatrixUpdates, rigStore } from '../animation-rigs';
+import { animationStep, createRigStore, disableMatrixUpdates } from '../animation-rigs';
 import type { AircraftPose } from '../motion/aircraft-pose';
 import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
@@ -23,7 +23,7 @@ type ReverserPart =
   | { kind: 'target'; hinge: Object3D; side: 1 | -1; stowedX: number; travel: number };
 type ReverserRig = { parts: ReverserPart[]; amount: number; kind: ReverserKind };
 
-/** User data `reverserState`. Reversers are never observed. */
+/** Stored as `reverserState` in a model's userData. Always an estimate, because nobody reports thrust reversers. */
 export type ReverserState = {
   amount: number; // 0 stowed … 1 deployed
   estimated: true;
@@ -31,18 +31,18 @@ export type ReverserState = {
   active: boolean;
 };
 
-const rigs = rigStore<ReverserRig>('airport.aircraftReversers');
+const rigs = createRigStore<ReverserRig>('airport.aircraftReversers');
 
 const DEPLOY_S = 1.3;
 const STOW_S = 1;
-const WINDOW_S = { from: 0.4, until: 45 }; // after touchdown
-const SLOWEST_KMH = 65;
-const BARELY_OPEN = 0.015;
-const PIVOT_OPEN = 0.3 * Math.PI;
-const TARGET_OPEN = 0.36 * Math.PI;
-const INBOARD = 0.2; // of the span: only these engines of an A380 have reversers
+const DEPLOYED_S = { from: 0.4, until: 45 }; // seconds after touchdown in which reversers are deployed
+const MIN_SPEED_KMH = 65;
+const MIN_VISIBLE_AMOUNT = 0.015;
+const PIVOT_OPEN_ANGLE = 0.3 * Math.PI;
+const TARGET_OPEN_ANGLE = 0.36 * Math.PI;
+const INBOARD_SHARE = 0.2; // share of the span: on an A380, only the engines nearer to the fuselage have reversers
 
-/** All that a designator changes on the engines of its family. */
+/** Returns the kind of thrust reverser of a type. In all else, the types of a family have the same engines. */
 export function reverserKindFor(designator: string, family: AircraftFamily): ReverserKind {
   const text = designator.toUpperCase();
   if (family === 'ATR72' || family === 'C130' || family === 'DHC6') return 'propeller';
@@ -64,34 +64,34 @@ type ReverserEngine = {
   castShadow?: boolean;
 };
 
-/** Returns whether it built the aft part of the nacelle. */
+/** Adds the thrust reverser of an engine. Returns whether it includes the aft part of the nacelle. */
 export function buildThrustReverser(model: Group, reverser: ReverserEngine): boolean {
   const { model: designator, family, profile, engine, length, material, castShadow = true } = reverser;
   const kind = reverserKindFor(designator, family);
   if (kind === 'propeller') return false;
-  if (family === 'A380' && Math.abs(engine.z) >= INBOARD * profile.span) return false;
+  if (family === 'A380' && Math.abs(engine.z) >= INBOARD_SHARE * profile.span) return false;
 
   const root = new Group();
   root.name = `Thrust reverser · ${kind}`;
   root.userData.aircraftReverser = kind;
   root.position.set(engine.x, engine.y, engine.z);
   model.add(root);
-  const { parts } = rigOf(model, kind);
-  const part = (shape: Mesh['geometry'], look = material) => {
-    const mesh = new Mesh(shape, look);
+  const { parts } = getOrCreateRig(model, kind);
+  const createPart = (shape: Mesh['geometry'], partMaterial = material) => {
+    const mesh = new Mesh(shape, partMaterial);
     mesh.castShadow = castShadow;
     return mesh;
   };
 
   if (kind === 'cascade') {
-    const sleeve = part(cascadeSleeve(reverser));
-    const grille = part(cascadeVanes(reverser), createVaneMaterial());
+    const sleeve = createPart(cascadeSleeve(reverser));
+    const grille = createPart(cascadeVanes(reverser), createVaneMaterial());
     grille.name = 'Exposed cascade vanes';
     grille.visible = false;
     root.add(sleeve, grille);
     parts.push({ kind, sleeve, grille, travel: 0.36 * length });
   } else if (kind === 'pivot') {
-    const openings = part(pivotOpenings(reverser), createVaneMaterial());
+    const openings = createPart(pivotOpenings(reverser), createVaneMaterial());
     openings.castShadow = false;
     openings.visible = false;
     root.add(openings);
@@ -100,7 +100,7 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
       holder.rotation.x = (k * Math.PI) / 2;
       const hinge = new Group();
       hinge.position.set(SHELL_HINGE.x * length, SHELL_HINGE.radius * profile.engine, 0);
-      hinge.add(part(pivotDoor(reverser, k)));
+      hinge.add(createPart(pivotDoor(reverser, k)));
       holder.add(hinge);
       root.add(holder);
       parts.push({ kind, hinge, openings });
@@ -110,7 +110,7 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
       const hinge = new Group();
       const stowedX = SHELL_HINGE.x * length;
       hinge.position.x = stowedX;
-      const door = part(targetDoor(reverser, side));
+      const door = createPart(targetDoor(reverser, side));
       door.name = 'Passport target door · stowed contour';
       hinge.add(door);
       root.add(hinge);
@@ -121,64 +121,70 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
   return kind !== 'pivot';
 }
 
-/** A turboprop has no parts here, but an amount. */
-function rigOf(model: Object3D, kind?: ReverserKind): ReverserRig {
+/**
+ * Returns a model's reverser rig and creates it when needed. A turboprop's has no moving parts: its propeller blades
+ * turn.
+ */
+function getOrCreateRig(model: Object3D, kind?: ReverserKind): ReverserRig {
   const known = rigs.of(model);
   if (known) return known;
   const { model: designator, family } = model.userData;
   return rigs.attach(model, { parts: [], amount: 0, kind: kind ?? reverserKindFor(designator, family) });
 }
 
-/** Moves the reversers by one frame: out after a touchdown that was seen or modelled, and in again when it is slow. */
+/**
+ * Advances the reversers by one frame. They deploy after a touchdown that was observed or modelled, and stow when the
+ * aircraft has slowed down.
+ */
 export function updateThrustReversers(
   model: Object3D,
   pose: AircraftPose,
   { dt = 0, lost = false, goAround = false }: { dt?: number; lost?: boolean; goAround?: boolean } = {},
 ): ReverserState {
-  const { amount } = rigOf(model);
+  const { amount } = getOrCreateRig(model);
   const step = animationStep(dt);
-  const deploying = !lost && !goAround && isBraking(pose);
+  const deploying = !lost && !goAround && isReverseThrustExpected(pose);
   return setThrustReverserAmount(model, amount + (deploying ? step / DEPLOY_S : -step / STOW_S));
 }
 
-function isBraking(pose: AircraftPose): boolean {
-  if (!pose.ground || pose.lastObserved || pose.inferredGround || !(pose.speed > SLOWEST_KMH)) return false;
+function isReverseThrustExpected(pose: AircraftPose): boolean {
+  if (!pose.ground || pose.lastObserved || pose.inferredGround || !(pose.speed > MIN_SPEED_KMH)) return false;
   const touchdownKnown = pose.touchdownVerified || (pose.modelLanding && pose.touchdownEstimated);
   if (pose.inferredArrival && !touchdownKnown) return false;
-  const since = (pose.attitudeTime ?? pose.time) - (pose.touchdownAt ?? Number.NaN);
-  return since >= WINDOW_S.from && since < WINDOW_S.until;
+  const sinceTouchdownS = (pose.attitudeTime ?? pose.time) - (pose.touchdownAt ?? Number.NaN);
+  return sinceTouchdownS >= DEPLOYED_S.from && sinceTouchdownS < DEPLOYED_S.until;
 }
 
-/** Poses the reversers between stowed (0) and deployed (1). */
-export function setThrustReverserAmount(model: Object3D, wanted: number): ReverserState {
+/** Moves the reversers to a position between stowed (0) and deployed (1). */
+export function setThrustReverserAmount(model: Object3D, newAmount: number): ReverserState {
   const { userData } = model;
-  const rig = rigOf(model);
-  const amount = Number.isFinite(wanted) ? MathUtils.clamp(wanted, 0, 1) : 0;
-  const known = userData.reverserState as ReverserState | undefined;
-  if (known && amount === rig.amount) return known;
+  const rig = getOrCreateRig(model);
+  const amount = Number.isFinite(newAmount) ? MathUtils.clamp(newAmount, 0, 1) : 0;
+  const existingState = userData.reverserState as ReverserState | undefined;
+  if (existingState && amount === rig.amount) return existingState;
   rig.amount = amount;
-  for (const part of rig.parts) posePart(part, amount);
+  for (const part of rig.parts) moveReverserPart(part, amount);
 
-  const state = known ?? (userData.reverserState = { estimated: true, kind: rig.kind } as ReverserState);
+  const state = existingState ?? (userData.reverserState = { estimated: true, kind: rig.kind } as ReverserState);
   state.amount = amount;
   state.active = amount > 0.01;
   if (userData.profile?.turboprop) userData.propellerReverse = amount;
   return state;
 }
 
-function posePart(part: ReverserPart, amount: number): void {
+function moveReverserPart(part: ReverserPart, amount: number): void {
   if (part.kind === 'cascade') {
     part.sleeve.position.x = -part.travel * amount;
     part.sleeve.updateMatrix();
-    part.grille.visible = amount > BARELY_OPEN;
+    part.grille.visible = amount > MIN_VISIBLE_AMOUNT;
     return;
   }
   const { hinge } = part;
   if (part.kind === 'pivot') {
-    hinge.rotation.z = amount * PIVOT_OPEN;
-    part.openings.visible = amount > BARELY_OPEN;
+    hinge.rotation.z = amount * PIVOT_OPEN_ANGLE;
+    part.openings.visible = amount > MIN_VISIBLE_AMOUNT;
   } else {
-    hinge.rotation.z = part.side * amount * TARGET_OPEN;
+    hinge.rotation.z = part.side * amount * TARGET_OPEN_ANGLE;
     hinge.position.x = part.stowedX - part.travel * amount;
   }
   hinge.updateMatrix();

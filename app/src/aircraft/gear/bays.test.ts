@@ -5,14 +5,17 @@ import type { AircraftFamily } from '../types/families';
 import { aircraftProfiles } from '../types/profiles';
 
 const PIXEL_M = 0.05;
-const EDGE_PIXELS = 3; // where a well's rim meets the skin
+const EDGE_PIXELS = 3; // pixels along the edge of a well that may show either the well or the skin
 
-/** A picture from far away, from the right and so many degrees above the horizon: in how many pixels is a well on top? */
+/**
+ * Draws the model from far away, from the right, at an angle in degrees above the horizon. Returns in how many pixels a
+ * well is in front.
+ */
 function visibleWell(model: Object3D, elevationDeg: number): number {
   const elevation = (elevationDeg * Math.PI) / 180;
   const towards = new Vector3(0, Math.sin(elevation), Math.cos(elevation));
   const up = new Vector3(0, Math.cos(elevation), -Math.sin(elevation));
-  const wells = new Map<number, number>(); // pixel → distance towards the viewer
+  const wells = new Map<number, number>(); // distance towards the viewer, by pixel
   const corners = [new Vector3(), new Vector3(), new Vector3()];
 
   const draw = (mesh: Mesh, onPixel: (pixel: number, near: number) => void) => {
@@ -49,7 +52,7 @@ function visibleWell(model: Object3D, elevationDeg: number): number {
   return wells.size;
 }
 
-test.each(Object.keys(aircraftProfiles) as AircraftFamily[])('%s: gear bays open only downwards', (family) => {
+test.each(Object.keys(aircraftProfiles) as AircraftFamily[])('%s: no gear bay can be seen from above', (family) => {
   const model = buildAircraftModel(family);
   model.updateMatrixWorld(true);
   for (const elevationDeg of [90, 45, 20]) expect(visibleWell(model, elevationDeg)).toBeLessThanOrEqual(EDGE_PIXELS);

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { finishNow } from '../../scene/blocks/geometry/sliced-build';
 import { buildAircraftModel } from '../aircraft-model';
 import { fuselageStations } from '../airframe/fuselage-loft';
-import { gearUnderside } from '../airframe/underside';
+import { createGearUnderside } from '../airframe/underside';
 import { wingAt, wingPlanFor } from '../airframe/wings';
 import type { AircraftFamily } from '../types/families';
 import { aircraftProfiles } from '../types/profiles';
@@ -13,7 +13,7 @@ import { animateLandingGear, type GearStep, gearRigs, noseSteeringAngle, poseLan
 
 const A320 = buildAircraftModel('A320');
 
-/** Flies on at a steady climb, from a fresh model that stood on the ground; returns the gear's last state. */
+/** Lets a new model take off and climb steadily. Returns the last state of its gear. */
 function flight(steps: { seconds: number; from: number; climb: number; ground?: boolean }[], dt = 1 / 30) {
   const model = buildAircraftModel('A320');
   let time = 100;
@@ -30,12 +30,12 @@ function flight(steps: { seconds: number; from: number; climb: number; ground?: 
 test.each([
   ['first seen at 3,000 m', 3000, 0],
   ['first seen at 200 m', 200, 1],
-])('%s the gear is at once where it belongs', (_, height, amount) => {
+])('%s: the gear is in its final position at once', (_, height, amount) => {
   const model = buildAircraftModel('A320');
   expect(animateLandingGear(model, { ground: false, height })?.amount).toBe(amount);
 });
 
-test('the gear goes up 2 s after take-off, in 5.5 s, and comes down again in 6.5 s', () => {
+test('retracts the gear 2 s after take-off, in 5.5 s, and extends it in 6.5 s', () => {
   const takeOff = { from: 30, climb: 10 };
   expect(flight([{ ...takeOff, seconds: 1.9 }]).amount).toBe(1);
   expect(flight([{ ...takeOff, seconds: 7 }])).toMatchObject({ moving: true, down: false });
@@ -47,7 +47,7 @@ test('the gear goes up 2 s after take-off, in 5.5 s, and comes down again in 6.5
   expect(flight([away, { seconds: 6.6, from: 415, climb: -5 }])).toMatchObject({ down: true, moving: false });
 });
 
-test('a long frame moves the gear no further than one of 0.1 s, and a time that is no number not at all', () => {
+test('moves the gear in a long frame as far as in 0.1 s, and not at all if the time is NaN', () => {
   const amountAfter = (step: GearStep) => {
     poseLandingGear(A320, 1);
     const rig = gearRigs.of(A320)!;
@@ -60,7 +60,7 @@ test('a long frame moves the gear no further than one of 0.1 s, and a time that 
   expect(amountAfter({ time: Number.NaN })).toBe(1);
 });
 
-test('the main doors of an A320 are shut with the gear up and down, its nose doors only with the gear up', () => {
+test('closes the main doors of an A320 with the gear up and down, and its nose doors only with the gear up', () => {
   const { doors } = gearRigs.of(A320)!;
   const openAt = (amount: number, kind: string) => {
     poseLandingGear(A320, amount);
@@ -70,15 +70,15 @@ test('the main doors of an A320 are shut with the gear up and down, its nose doo
   expect([0, 0.5, 1].map((amount) => openAt(amount, 'nose')[0])).toEqual([false, true, true]);
 });
 
-test('a centre leg folds before the other main legs', () => {
+test('folds a centre leg before the other main legs', () => {
   const model = buildAircraftModel('A343');
   poseLandingGear(model, 1 - 0.43);
   const [, left, , centre] = gearRigs.of(model)!.legs;
-  expect(centre.bogie.position.toArray()).toEqual(centre.target.map((value) => expect.closeTo(value)));
-  expect(left.bogie.position.toArray()).toEqual(left.down.map((value) => expect.closeTo(value)));
+  expect(centre.bogie.position.toArray()).toEqual(centre.stowedPosition.map((value) => expect.closeTo(value)));
+  expect(left.bogie.position.toArray()).toEqual(left.extendedPosition.map((value) => expect.closeTo(value)));
 });
 
-test.each(Object.keys(aircraftProfiles) as AircraftFamily[])('%s: nothing of the stowed gear hangs out', (family) => {
+test.each(Object.keys(aircraftProfiles) as AircraftFamily[])('%s: no part of the stowed gear sticks out', (family) => {
   const profile = aircraftProfiles[family];
   const plan = wingPlanFor(profile, family);
   const legs = gearLayoutFor(profile, family);
@@ -88,7 +88,7 @@ test.each(Object.keys(aircraftProfiles) as AircraftFamily[])('%s: nothing of the
   const material = new Mesh().material;
   const look = { metal: material, rubber: material, door: material } as never;
   const root = finishNow(buildLandingGearInSlices(model, profile, family, legs, lookup, look, { rings }));
-  const underside = gearUnderside(profile, family, legs, rings, lookup);
+  const underside = createGearUnderside(profile, family, legs, rings, lookup);
   const corner = new Vector3();
   const deepest = (amount: number) => {
     poseLandingGear(model, amount);
@@ -108,7 +108,7 @@ test.each(Object.keys(aircraftProfiles) as AircraftFamily[])('%s: nothing of the
   if (!profile.fixedGear) expect(deepest(0)).toBeLessThan(0.03);
 });
 
-test('the skin is open where the wheels go in, and closed beside it', () => {
+test('opens the skin where the wheels retract, and nowhere else', () => {
   A320.updateMatrixWorld(true);
   const nameAbove = (x: number, z: number) => {
     const ray = new Raycaster(new Vector3(x, -3, z), new Vector3(0, 1, 0));
@@ -122,14 +122,14 @@ test('the skin is open where the wheels go in, and closed beside it', () => {
   expect(nameAbove(middle, bay.z1 + 0.1)).toBe('');
 });
 
-test('the nose wheel follows the curve, the same forwards and backwards, within its limits', () => {
+test('steers the nose wheel along the curve, equally forwards and backwards, within its limits', () => {
   const legX = 13;
   const onCircle = (radius: number, angle: number) => ({
     x: radius * Math.sin(angle),
     z: radius * Math.cos(angle),
     yaw: angle,
   });
-  const [a, b] = [onCircle(30, 0), onCircle(30, 0.01)]; // a left turn, the origin of the model on the circle
+  const [a, b] = [onCircle(30, 0), onCircle(30, 0.01)]; // a left turn with the model's origin on the circle
   expect(noseSteeringAngle(a, b, legX, 0)).toBeCloseTo(Math.atan2(legX, 30));
   expect(noseSteeringAngle(b, a, legX, 0)).toBeCloseTo(Math.atan2(legX, 30));
   expect(noseSteeringAngle(a, { ...a, x: a.x + 0.001 }, legX, 0)).toBeNull();

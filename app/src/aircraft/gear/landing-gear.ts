@@ -11,18 +11,18 @@ import {
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { Triple } from '../airframe/build';
 import type { FuselageStation } from '../airframe/fuselage-loft';
-import { gearUnderside, type Underside, type WingLookup } from '../airframe/underside';
+import { createGearUnderside, type Underside, type WingLookup } from '../airframe/underside';
 import { disableMatrixUpdates } from '../animation-rigs';
 import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
 import { bayDoorPanel, clipGearBays, type GearBay, gearWellGeometry } from './bays';
 import type { GearLeg } from './layout';
-import { type DoorPlan, type GearSite, type LegPlan, planDoors, planLeg, wheelGeometry } from './legs';
+import { createWheels, type DoorPlan, type GearSite, type LegPlan, planDoors, planLeg } from './legs';
 import { type GearRig, gearRigs, poseLandingGear, type RigDoor, type RigLeg } from './motion';
 
 type GearMaterials = { metal: Material; rubber: Material; door: Material };
 
-/** What all models of a type share. */
+/** The geometries of a landing gear, which all models of a type share. */
 type GearShape = {
   legs: LegShape[];
   bays: GearBay[];
@@ -32,23 +32,23 @@ type LegShape = {
   plan: LegPlan;
   metal: BufferGeometry;
   rubber: BufferGeometry;
-  cover: BufferGeometry | null; // the door that a nose strut carries
+  cover: BufferGeometry | null; // the door that is fixed to a nose strut
   doors: DoorShape[];
 };
 type DoorShape = { plan: DoorPlan; panel: BufferGeometry; hinge: Triple };
 
-/** By the fuselage sections, which models of one type share as well. */
+/** By the list of fuselage sections, which all models of a type share, too. */
 const shapes = new WeakMap<readonly FuselageStation[], GearShape>();
-// Of unit height, to be stretched between their ends; the thicker end belongs at the aircraft.
+// Cylinders of unit height, which are stretched between their two ends. The thicker end of a strut is the upper one.
 const STRUT = new CylinderGeometry(0.075, 0.105, 1, 10);
 const BRACE = new CylinderGeometry(0.045, 0.045, 1, 8);
-for (const rod of [STRUT, BRACE]) rod.clearGroups(); // side and ends wear one material
+for (const rod of [STRUT, BRACE]) rod.clearGroups(); // one material for the side and both ends
 const HINGE_DROP_M = 0.015;
 const WELL_COLOR = 0x293138;
 
 /**
- * Adds legs, doors and wells to a model, with the gear down, and says in its user data which bays are to be cut out of
- * its skin. In steps: the first of a type takes as long as several frames.
+ * Adds legs, doors and wells to a model, with the gear down. Lists the bays to cut out of its skin in its userData.
+ * Yields, because the first gear of a type takes as long as several frames.
  */
 export function* buildLandingGearInSlices(
   model: Group,
@@ -61,8 +61,8 @@ export function* buildLandingGearInSlices(
 ): SlicedBuild<Group> {
   let shape = shapes.get(rings);
   if (!shape) {
-    const underside = gearUnderside(profile, family, legs, rings, wingAt);
-    shapes.set(rings, (shape = yield* shapeGear(legs, { profile, family, underside, wingAt })));
+    const underside = createGearUnderside(profile, family, legs, rings, wingAt);
+    shapes.set(rings, (shape = yield* createGearShape(legs, { profile, family, underside, wingAt })));
   }
   const root = new Group();
   root.name = 'Landing gear';
@@ -73,7 +73,7 @@ export function* buildLandingGearInSlices(
     rigLegs.push(leg);
     rigDoors.push(...addDoors(root, legShape.doors, leg, materials.door));
   });
-  if (shape.wells) root.add(wellMesh(shape.wells));
+  if (shape.wells) root.add(createWellMesh(shape.wells));
   root.traverse(disableMatrixUpdates);
   model.add(root);
 
@@ -90,7 +90,7 @@ export function* buildLandingGearInSlices(
     lastHeight: null,
     airborneFor: 0,
     poseAmount: null,
-    motionPose: null,
+    lastPose: null,
   } satisfies GearRig);
   model.userData.gear = root;
   model.userData.gearBays = shape.bays;
@@ -98,40 +98,40 @@ export function* buildLandingGearInSlices(
   return root;
 }
 
-function* shapeGear(legs: readonly GearLeg[], site: GearSite): SlicedBuild<GearShape> {
+function* createGearShape(legs: readonly GearLeg[], site: GearSite): SlicedBuild<GearShape> {
   const bays: GearBay[] = [];
-  const shaped: LegShape[] = [];
+  const legShapes: LegShape[] = [];
   for (const [i, leg] of legs.entries()) {
     const plan = planLeg(leg, i, site);
-    const doors = planDoors(plan, site).map((door) => shapeDoor(door, bays, site.underside));
+    const doors = planDoors(plan, site).map((door) => createDoorShape(door, bays, site.underside));
     for (const bay of [plan.bay, plan.strutBay]) if (bay) bays.push(bay);
-    shaped.push({ plan, ...wheelGeometry(leg), cover: plan.nose && plan.bay ? strutCover(leg) : null, doors });
+    legShapes.push({ plan, ...createWheels(leg), cover: plan.nose && plan.bay ? createStrutCover(leg) : null, doors });
     yield;
   }
-  return { legs: shaped, bays, wells: bays.length > 0 ? gearWellGeometry(bays, site.underside) : null };
+  return { legs: legShapes, bays, wells: bays.length > 0 ? gearWellGeometry(bays, site.underside) : null };
 }
 
-/** In the frame of the strut, whose height is 1. */
-function strutCover({ radius }: GearLeg): BufferGeometry {
+/** Returns the door that is fixed to a nose strut, in the strut's frame, where its height is 1. */
+function createStrutCover({ radius }: GearLeg): BufferGeometry {
   const cover = new BoxGeometry(0.035, 0.3, 1.25 * radius).translate(-0.12, -0.35, 0);
   cover.clearGroups();
   return cover;
 }
 
-/** `bays` are those of the legs before: a body door ends where they begin. */
-function shapeDoor(plan: DoorPlan, bays: readonly GearBay[], underside: Underside): DoorShape {
-  const hinge = hingeOf(plan, underside);
-  const whole = bayDoorPanel(plan.area, underside);
-  const panel = plan.kind === 'body' ? clipGearBays(whole, bays) : whole;
+/** `bays` are those of the previous legs. A door of a body leg ends where they begin. */
+function createDoorShape(plan: DoorPlan, bays: readonly GearBay[], underside: Underside): DoorShape {
+  const hinge = hingePosition(plan, underside);
+  const fullPanel = bayDoorPanel(plan.area, underside);
+  const panel = plan.kind === 'body' ? clipGearBays(fullPanel, bays) : fullPanel;
   return { plan, panel: panel.translate(-hinge[0], -hinge[1], -hinge[2]), hinge };
 }
 
-function hingeOf({ area, side }: DoorPlan, underside: Underside): Triple {
+function hingePosition({ area, side }: DoorPlan, underside: Underside): Triple {
   const z = side > 0 ? area.z1 : area.z0;
-  return [(area.x0 + area.x1) / 2, highestAlong(area, z, underside) - HINGE_DROP_M, z];
+  return [(area.x0 + area.x1) / 2, highestSkinAlong(area, z, underside) - HINGE_DROP_M, z];
 }
 
-function highestAlong({ x0, x1 }: { x0: number; x1: number }, z: number, underside: Underside): number {
+function highestSkinAlong({ x0, x1 }: { x0: number; x1: number }, z: number, underside: Underside): number {
   let highest = -Infinity;
   for (let i = 0; i <= 8; i++) highest = Math.max(highest, underside(x0 + ((x1 - x0) * i) / 8, z));
   return highest;
@@ -144,12 +144,12 @@ function addLeg(root: Group, shape: LegShape, i: number, { metal, rubber, door }
   const steering = new Group();
   steering.name = plan.nose ? 'Nose steering pivot' : 'Fixed main axle';
   steering.userData.gearSteering = plan.nose;
-  steering.add(part(shape.metal, metal), part(shape.rubber, rubber));
+  steering.add(createPart(shape.metal, metal), createPart(shape.rubber, rubber));
   bogie.add(steering);
-  const strut = part(STRUT, metal, 'Gear strut');
-  if (cover) strut.add(part(cover, door, 'Nose strut door'));
+  const strut = createPart(STRUT, metal, 'Gear strut');
+  if (cover) strut.add(createPart(cover, door, 'Nose strut door'));
   root.add(bogie, strut);
-  const brace = plan.braceHip && part(BRACE, metal, 'Drag brace');
+  const brace = plan.braceTop && createPart(BRACE, metal, 'Drag brace');
   if (brace) root.add(brace);
   return { ...plan, bogie, steering, strut, brace };
 }
@@ -157,19 +157,19 @@ function addLeg(root: Group, shape: LegShape, i: number, { metal, rubber, door }
 function addDoors(root: Group, doors: readonly DoorShape[], leg: RigLeg, material: Material): RigDoor[] {
   let parent = root;
   let parentHinge: Triple = [0, 0, 0];
-  return doors.map(({ plan, panel, hinge: place }) => {
+  return doors.map(({ plan, panel, hinge: position }) => {
     const { kind, side, bay, angle, section } = plan;
     const hinge = new Group();
     if (!section) {
       parent = root;
       parentHinge = [0, 0, 0];
     }
-    hinge.position.set(place[0] - parentHinge[0], place[1] - parentHinge[1], place[2] - parentHinge[2]);
-    hinge.add(part(panel, material, doorName(plan)));
+    hinge.position.set(position[0] - parentHinge[0], position[1] - parentHinge[1], position[2] - parentHinge[2]);
+    hinge.add(createPart(panel, material, doorName(plan)));
     parent.add(hinge);
     if (kind === 'atr-fold') {
-      parent = hinge; // the next section hangs on this one
-      parentHinge = place;
+      parent = hinge; // the next section of a folding door is attached to this one
+      parentHinge = position;
     }
     return { hinge, kind, side, bay, leg, angle, section };
   });
@@ -180,13 +180,13 @@ function doorName({ kind, section = 0 }: DoorPlan): string {
   return kind === 'strut' ? 'Attached strut door' : 'Wheel bay door';
 }
 
-function wellMesh(shape: BufferGeometry): Mesh {
+function createWellMesh(shape: BufferGeometry): Mesh {
   const wells = new Mesh(shape, new MeshStandardMaterial({ color: WELL_COLOR, roughness: 1, side: DoubleSide }));
   wells.name = 'Recessed gear wells';
   return wells;
 }
 
-function part(shape: BufferGeometry, material: Material, name = ''): Mesh {
+function createPart(shape: BufferGeometry, material: Material, name = ''): Mesh {
   const mesh = new Mesh(shape, material);
   mesh.name = name;
   mesh.castShadow = true;

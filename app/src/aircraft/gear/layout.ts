@@ -2,34 +2,36 @@ import type { AircraftFamily } from '../types/families';
 import { aircraftPlanforms, type PlanformGear } from '../types/planforms';
 import type { AircraftProfile } from '../types/profiles';
 
-/** One leg with its wheels. Metres, model frame: x towards the nose, z to the right. */
+/** A leg with its wheels. Metres, model frame: x towards the nose, z to the right. */
 export type GearLeg = {
   x: number;
   z: number; // 0 for nose and centre legs
-  n: number; // wheels
+  n: number; // number of wheels
   radius: number;
-  pair: number; // between the two wheels of an axle
-  axle: number; // between successive axles
-  single?: boolean; // one wheel for each axle
+  pair: number; // distance between the two wheels of an axle
+  axle: number; // distance between successive axles
+  single?: boolean; // one wheel on each axle
   center?: boolean;
-  body?: boolean; // stands under the fuselage, not under the wing
+  body?: boolean; // attached to the fuselage, not to the wing
 };
 
 const SIDES = [-1, 1] as const;
 
-/** Always in this order: nose, left and right main leg, centre leg, left and right body leg. */
+/**
+ * Returns the legs of a type, always in this order: nose, left and right main leg, centre leg, left and right body leg.
+ */
 export function gearLayoutFor(profile: AircraftProfile, family: AircraftFamily): GearLeg[] {
   const { gear } = aircraftPlanforms[family];
-  return gear ? measuredLayout(gear, profile, family) : typicalLayout(profile);
+  return gear ? measuredLayout(gear, profile, family) : estimatedLayout(profile);
 }
 
 function measuredLayout(gear: PlanformGear, profile: AircraftProfile, family: AircraftFamily): GearLeg[] {
-  const half = profile.length / 2;
+  const noseX = profile.length / 2;
   const { axle, radius, pair, track, center, centerWheels, body, bodyTrack } = gear;
   const main = { radius, pair, axle };
   const legs: GearLeg[] = [
     {
-      x: half - gear.nose,
+      x: noseX - gear.nose,
       z: 0,
       n: profile.fixedGear ? 1 : 2,
       radius: gear.noseRadius,
@@ -40,18 +42,18 @@ function measuredLayout(gear: PlanformGear, profile: AircraftProfile, family: Ai
   ];
   const single = family === 'DHC6' || family === 'C130';
   for (const side of SIDES) {
-    legs.push({ ...main, x: half - gear.main, z: (side * track) / 2, n: profile.wheels, single });
+    legs.push({ ...main, x: noseX - gear.main, z: (side * track) / 2, n: profile.wheels, single });
   }
-  if (center !== undefined) legs.push({ ...main, x: half - center, z: 0, n: centerWheels!, center: true });
+  if (center !== undefined) legs.push({ ...main, x: noseX - center, z: 0, n: centerWheels!, center: true });
   if (body !== undefined) {
     const n = family === 'A380' ? 6 : 4;
-    for (const side of SIDES) legs.push({ ...main, x: half - body, z: (side * bodyTrack!) / 2, n, body: true });
+    for (const side of SIDES) legs.push({ ...main, x: noseX - body, z: (side * bodyTrack!) / 2, n, body: true });
   }
   return legs;
 }
 
-/** For a family whose gear was never measured. */
-function typicalLayout({ length, width, wheels, rearEngines }: AircraftProfile): GearLeg[] {
+/** Returns an estimated layout for a family whose gear was never measured. */
+function estimatedLayout({ length, width, wheels, rearEngines }: AircraftProfile): GearLeg[] {
   const radius = rearEngines ? 0.42 : 0.61;
   const pair = 0.96 * radius;
   return [

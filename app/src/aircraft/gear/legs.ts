@@ -9,136 +9,168 @@ import type { AircraftProfile } from '../types/profiles';
 import type { BayArea, GearBay } from './bays';
 import type { GearLeg } from './layout';
 
-/** Where one leg stands, where it is stowed, and the room that it needs. Metres, model frame. */
+/** Where a leg stands, where it is stowed, and how much space it needs. Metres, model frame. */
 export type LegPlan = {
   leg: GearLeg;
   side: number; // sign of the leg's z
   nose: boolean;
   center: boolean;
-  wingMain: boolean; // swings inwards and rolls its wheels onto their side
-  down: Triple; // the wheels' middle
-  target: Triple; // the same when stowed
-  hip: Triple; // upper end of the strut
-  braceHip: Triple | null; // fixed gear has no brace
+  isWingMain: boolean; // on the wing: folds inwards and lays its wheels on their side
+  extendedPosition: Triple; // centre of the wheels when the gear is down
+  stowedPosition: Triple; // the same when they are stowed
+  strutTop: Triple;
+  braceTop: Triple | null; // fixed gear has no drag brace
   halfLength: number;
   halfWidth: number;
-  foldedY: number; // half the height of the stowed wheels
-  foldedZ: number;
+  stowedHalfHeight: number;
+  stowedHalfWidth: number;
   bay: GearBay | null;
   strutBay: GearBay | null;
 };
 export type DoorKind = 'nose' | 'body' | 'hydraulic' | 'strut' | 'atr-fold';
-/** `side` is the edge of the area that carries the hinge. */
+/** A gear door, and the area of the plan that it covers. */
 export type DoorPlan = {
   kind: DoorKind;
+  /** The edge of the area that carries the hinge: -1 left, 1 right. */
   side: number;
   bay: GearBay;
   area: BayArea;
-  angle?: number; // open, where it differs from others of its kind
-  section?: number; // of a folding door, 0 at its hinge on the skin
+  angle?: number; // opening angle in radians, where it differs from other doors of this kind
+  section?: number; // number of a folding door's section, 0 at the hinge on the skin
 };
 
-const TYRE_HALF_WIDTH = 0.325; // of the wheel's radius
+const TYRE_HALF_WIDTH = 0.325; // as a share of the wheel's radius
 const CLEARANCE_M = { x: 0.1, z: 0.1, above: 0.12, below: 0.08 };
-const OUTER_ROOM_M = 0.3; // for the strut of a wing leg
+const STRUT_ROOM_M = 0.3; // additional width of a wing leg's bay, for the strut
 const STRUT_BAY = { halfLengthM: 0.27, beyondLegM: 0.16, ceilingInboardM: 0.1, stepM: 0.05, toleranceM: 0.005 };
-const ATR_CEILING_M = -0.36; // below the cabin, and where the pods still cover the fuselage
-const FOLDS = 3;
-const HIP_FROM_TRAILING_EDGE = 0.1; // share of the chord: a leg that stands behind the wing leans back from it
-const FIXED_HIP = 0.55; // of half the fuselage's width: legs that never fold spread from its belly
-const POD = { middle: -0.3, roomM: 0.45 }; // of the C-130: the wheels just fit between its lower and upper skin
+const ATR_CEILING_M = -0.36; // below the cabin floor, where the pods still cover the fuselage
+const FOLD_COUNT = 3;
+// Minimum distance from the trailing edge to the upper end of a strut, as a share of the chord. A leg that stands
+// behind the wing slants backwards from there.
+const MIN_STRUT_TOP_SHARE = 0.1;
+// as a share of half the fuselage's width: legs that never retract spread outwards from its belly
+const FIXED_STRUT_TOP_SHARE = 0.55;
+// of the C-130: height of the stowed wheels as a share of the fuselage's width, and the space above them; they just fit
+// between the lower and upper skin
+const POD = { middle: -0.3, roomM: 0.45 };
 
 export type GearSite = { profile: AircraftProfile; family: AircraftFamily; underside: Underside; wingAt: WingLookup };
 
-export function planLeg(leg: GearLeg, i: number, site: GearSite): LegPlan {
+export function planLeg(leg: GearLeg, legIndex: number, site: GearSite): LegPlan {
   const { profile, family, underside, wingAt } = site;
-  const half = profile.width / 2;
-  const atr = family === 'ATR72';
+  const bodyRadius = profile.width / 2;
+  const isAtr = family === 'ATR72';
   const side = Math.sign(leg.z);
   const nose = side === 0 && !leg.center;
-  const underBody = Boolean(leg.body || leg.center);
-  const wingMain = !nose && !underBody && (!profile.turboprop || atr);
-  const jetMain = wingMain && !atr;
+  const isUnderBody = Boolean(leg.body || leg.center);
+  const isWingMain = !nose && !isUnderBody && (!profile.turboprop || isAtr);
+  const isJetMain = isWingMain && !isAtr;
 
-  const halfLength = ((axlesOf(leg) - 1) * leg.axle) / 2 + leg.radius;
+  const halfLength = ((axleCount(leg) - 1) * leg.axle) / 2 + leg.radius;
   const halfWidth = TYRE_HALF_WIDTH * leg.radius + (leg.single ? 0 : leg.pair / 2);
-  const [foldedY, foldedZ] = wingMain ? [halfWidth, leg.radius] : [leg.radius, halfWidth];
+  const [stowedHalfHeight, stowedHalfWidth] = isWingMain ? [halfWidth, leg.radius] : [leg.radius, halfWidth];
 
   let targetX = leg.x;
-  if (nose) targetX += Math.min(0.9, 0.32 * half);
+  if (nose) targetX += Math.min(0.9, 0.32 * bodyRadius);
   else if (leg.center) targetX -= 2 * halfLength + 0.8;
   else if (leg.body) targetX -= Math.min(2.4, 0.9 * halfLength);
-  const targetZ = wingMain ? side * half * (atr ? 0.7 : 0.4) : leg.z;
-  let highest = -Infinity;
+  const targetZ = isWingMain ? side * bodyRadius * (isAtr ? 0.7 : 0.4) : leg.z;
+  let highestSkin = -Infinity;
   for (const dx of [-halfLength, 0, halfLength]) {
-    for (const dz of [-foldedZ, 0, foldedZ]) highest = Math.max(highest, underside(targetX + dx, targetZ + dz));
+    for (const dz of [-stowedHalfWidth, 0, stowedHalfWidth])
+      highestSkin = Math.max(highestSkin, underside(targetX + dx, targetZ + dz));
   }
-  const inPod = profile.cargo && side !== 0;
-  const stowedY = highest + foldedY + CLEARANCE_M.below;
-  const down = [leg.x, leg.radius - profile.cg, leg.z] as const;
-  const target = [targetX, inPod ? Math.min(stowedY, POD.middle * profile.width) : stowedY, targetZ] as const;
+  const isInPod = profile.cargo && side !== 0;
+  const stowedY = highestSkin + stowedHalfHeight + CLEARANCE_M.below;
+  const extendedPosition = [leg.x, leg.radius - profile.cg, leg.z] as const;
+  const stowedPosition = [targetX, isInPod ? Math.min(stowedY, POD.middle * profile.width) : stowedY, targetZ] as const;
 
-  const hipZ = profile.fixedGear ? side * FIXED_HIP * half : leg.z;
-  let hip: Triple = [leg.x, underside(leg.x, hipZ) + 0.15, hipZ];
-  if (jetMain) hip = [hipInWing(leg, wingAt), wingAt(Math.abs(leg.z) - 0.2).y, leg.z];
-  else if (wingMain) hip = [leg.x, -0.02, side * 0.84 * half];
-  else if (nose) hip = [leg.x, target[1] + leg.radius + 0.3, 0];
-  const [braceX, braceY, braceZ] = nose ? [-0.55, 0.1, 0.15] : atr ? [0.3, 0.08, -0.1] : [0.5, 0.1, 0.15];
-  const braceHip = profile.fixedGear ? null : ([hip[0] + braceX, hip[1] + braceY, hip[2] + side * braceZ] as const);
+  const strutTopZ = profile.fixedGear ? side * FIXED_STRUT_TOP_SHARE * bodyRadius : leg.z;
+  let strutTop: Triple = [leg.x, underside(leg.x, strutTopZ) + 0.15, strutTopZ];
+  if (isJetMain) strutTop = [strutTopXInWing(leg, wingAt), wingAt(Math.abs(leg.z) - 0.2).y, leg.z];
+  else if (isWingMain) strutTop = [leg.x, -0.02, side * 0.84 * bodyRadius];
+  else if (nose) strutTop = [leg.x, stowedPosition[1] + leg.radius + 0.3, 0];
+  const [braceX, braceY, braceZ] = nose ? [-0.55, 0.1, 0.15] : isAtr ? [0.3, 0.08, -0.1] : [0.5, 0.1, 0.15];
+  const braceTop = profile.fixedGear
+    ? null
+    : ([strutTop[0] + braceX, strutTop[1] + braceY, strutTop[2] + side * braceZ] as const);
 
-  const plan = { leg, side, nose, center: Boolean(leg.center), wingMain, down, target, hip, braceHip };
-  const size = { halfLength, halfWidth, foldedY, foldedZ };
-  if (profile.fixedGear) return { ...plan, ...size, bay: null, strutBay: null };
-  const bay = planBay({ ...plan, ...size }, i, site);
-  return { ...plan, ...size, bay, strutBay: jetMain ? planStrutBay(leg, bay, i, site) : null };
-}
-
-function hipInWing({ x, z }: GearLeg, wingAt: WingLookup): number {
-  const { leading, trailing } = wingAt(Math.abs(z));
-  return Math.max(x, trailing + HIP_FROM_TRAILING_EDGE * (leading - trailing));
-}
-
-const axlesOf = ({ n, single }: GearLeg) => (single ? n : n / 2);
-
-function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, i: number, { profile, family }: GearSite): GearBay {
-  const { leg, side, nose, wingMain, down, target, halfLength, foldedY, foldedZ } = plan;
-  const reach = nose ? leg.radius : 0.2;
-  const bay = {
-    id: `gear-${i}`,
-    x0: Math.min(target[0] - halfLength, down[0] - reach) - CLEARANCE_M.x,
-    x1: Math.max(target[0] + halfLength, down[0] + reach) + CLEARANCE_M.x,
-    z0: target[2] - foldedZ - CLEARANCE_M.z,
-    z1: target[2] + foldedZ + CLEARANCE_M.z,
-    ceiling: target[1] + foldedY + CLEARANCE_M.above,
-    exposed: wingMain && (profile.baseFamily ?? family) === '737',
+  const plan = {
+    leg,
+    side,
+    nose,
+    center: Boolean(leg.center),
+    isWingMain,
+    extendedPosition,
+    stowedPosition,
+    strutTop,
+    braceTop,
   };
-  // Higher up, a bay would cut through the side of the body, above the wing.
+  const wheelSize = { halfLength, halfWidth, stowedHalfHeight, stowedHalfWidth };
+  if (profile.fixedGear) return { ...plan, ...wheelSize, bay: null, strutBay: null };
+  const bay = planBay({ ...plan, ...wheelSize }, legIndex, site);
+  return { ...plan, ...wheelSize, bay, strutBay: isJetMain ? planStrutBay(leg, bay, legIndex, site) : null };
+}
+
+function strutTopXInWing({ x, z }: GearLeg, wingAt: WingLookup): number {
+  const { leading, trailing } = wingAt(Math.abs(z));
+  return Math.max(x, trailing + MIN_STRUT_TOP_SHARE * (leading - trailing));
+}
+
+const axleCount = ({ n, single }: GearLeg) => (single ? n : n / 2);
+
+function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, { profile, family }: GearSite): GearBay {
+  const {
+    leg,
+    side,
+    nose,
+    isWingMain,
+    extendedPosition,
+    stowedPosition,
+    halfLength,
+    stowedHalfHeight,
+    stowedHalfWidth,
+  } = plan;
+  const wheelReach = nose ? leg.radius : 0.2;
+  const bay = {
+    id: `gear-${legIndex}`,
+    x0: Math.min(stowedPosition[0] - halfLength, extendedPosition[0] - wheelReach) - CLEARANCE_M.x,
+    x1: Math.max(stowedPosition[0] + halfLength, extendedPosition[0] + wheelReach) + CLEARANCE_M.x,
+    z0: stowedPosition[2] - stowedHalfWidth - CLEARANCE_M.z,
+    z1: stowedPosition[2] + stowedHalfWidth + CLEARANCE_M.z,
+    ceiling: stowedPosition[1] + stowedHalfHeight + CLEARANCE_M.above,
+    exposed: isWingMain && (profile.baseFamily ?? family) === '737',
+  };
+  // A higher bay would cut through the side of the fuselage above the wing.
   if (!profile.turboprop && !nose) bay.ceiling = Math.min(bay.ceiling, cabinFloorFor(profile, family));
-  if (profile.cargo && side !== 0) bay.ceiling = target[1] + POD.roomM;
+  if (profile.cargo && side !== 0) bay.ceiling = stowedPosition[1] + POD.roomM;
   if (family === 'ATR72' && side !== 0) {
     bay.ceiling = Math.min(bay.ceiling, ATR_CEILING_M);
     bay.z0 += side > 0 ? -0.08 : 0.05;
     bay.z1 += side > 0 ? -0.05 : 0.08;
-  } else if (wingMain) {
-    if (side > 0) bay.z1 += OUTER_ROOM_M;
-    else bay.z0 -= OUTER_ROOM_M;
+  } else if (isWingMain) {
+    if (side > 0) bay.z1 += STRUT_ROOM_M;
+    else bay.z0 -= STRUT_ROOM_M;
   }
   return bay;
 }
 
-/** The slot in the wing between the fairing, or the wheels' bay if that is wider, and the leg. */
-function planStrutBay(leg: GearLeg, bay: GearBay, i: number, { profile, underside, wingAt }: GearSite): GearBay {
+/**
+ * Returns the slot in the wing for a leg's strut. It runs from the leg to the belly fairing, or to the bay of the
+ * wheels if that reaches further out.
+ */
+function planStrutBay(leg: GearLeg, bay: GearBay, legIndex: number, { profile, underside, wingAt }: GearSite): GearBay {
   const side = Math.sign(leg.z);
-  const middle = hipInWing(leg, wingAt);
-  const [x0, x1] = [middle - STRUT_BAY.halfLengthM, middle + STRUT_BAY.halfLengthM];
-  const isWing = (z: number) =>
+  const strutTopX = strutTopXInWing(leg, wingAt);
+  const [x0, x1] = [strutTopX - STRUT_BAY.halfLengthM, strutTopX + STRUT_BAY.halfLengthM];
+  const isWingSkin = (z: number) =>
     [x0, x1].every((x) => underside(x, z) > wingBottomAt(profile, z, wingAt(z), x) - STRUT_BAY.toleranceM);
-  const widest = side > 0 ? bay.z1 : -bay.z0;
-  let inner = Math.abs(leg.z);
-  while (inner > widest && isWing(inner - STRUT_BAY.stepM)) inner -= STRUT_BAY.stepM;
-  const edges = [side * Math.max(inner, widest), leg.z + side * STRUT_BAY.beyondLegM];
+  const bayEdge = side > 0 ? bay.z1 : -bay.z0;
+  let innerEdge = Math.abs(leg.z);
+  while (innerEdge > bayEdge && isWingSkin(innerEdge - STRUT_BAY.stepM)) innerEdge -= STRUT_BAY.stepM;
+  const edges = [side * Math.max(innerEdge, bayEdge), leg.z + side * STRUT_BAY.beyondLegM];
   return {
-    id: `strut-${i}`,
+    id: `strut-${legIndex}`,
     x0,
     x1,
     z0: Math.min(...edges),
@@ -148,7 +180,7 @@ function planStrutBay(leg: GearLeg, bay: GearBay, i: number, { profile, undersid
   };
 }
 
-/** In building order: a section of a folding door hangs on the one before it. */
+/** Returns the doors of a leg in building order: each section of a folding door is attached to the one before it. */
 export function planDoors({ bay, strutBay, nose, side, leg }: LegPlan, { profile, family }: GearSite): DoorPlan[] {
   const doors: DoorPlan[] = [];
   if (bay && !bay.exposed) {
@@ -158,7 +190,7 @@ export function planDoors({ bay, strutBay, nose, side, leg }: LegPlan, { profile
       doors.push({ kind, side: -1, bay, area: { ...bay, z1: middle } });
       doors.push({ kind, side: 1, bay, area: { ...bay, z0: middle } });
     } else if (family === 'ATR72') {
-      doors.push(...foldingDoors(bay, side));
+      doors.push(...planFoldingDoors(bay, side));
     } else if (profile.cargo) {
       doors.push({ kind: 'body', side, bay, area: bay });
     } else {
@@ -172,31 +204,31 @@ export function planDoors({ bay, strutBay, nose, side, leg }: LegPlan, { profile
   return doors;
 }
 
-function foldingDoors(bay: GearBay, side: number): DoorPlan[] {
-  const outer = side > 0 ? bay.z1 : bay.z0;
-  const step = (-side * (bay.z1 - bay.z0)) / FOLDS;
-  return Array.from({ length: FOLDS }, (_, section) => {
-    const edges = [outer + section * step, outer + (section + 1) * step];
+function planFoldingDoors(bay: GearBay, side: number): DoorPlan[] {
+  const outerEdge = side > 0 ? bay.z1 : bay.z0;
+  const sectionWidth = (-side * (bay.z1 - bay.z0)) / FOLD_COUNT;
+  return Array.from({ length: FOLD_COUNT }, (_, section) => {
+    const edges = [outerEdge + section * sectionWidth, outerEdge + (section + 1) * sectionWidth];
     const area = { x0: bay.x0, x1: bay.x1, z0: Math.min(...edges), z1: Math.max(...edges) };
     return { kind: 'atr-fold', side, bay, area, section };
   });
 }
 
-/** The wheels of a leg with their hubs and axles, about their common middle. */
-export function wheelGeometry(leg: GearLeg): { metal: BufferGeometry; rubber: BufferGeometry } {
+/** Returns the wheels of a leg with their hubs and axles, around their common centre. */
+export function createWheels(leg: GearLeg): { metal: BufferGeometry; rubber: BufferGeometry } {
   const { radius, pair, axle, single } = leg;
-  const axles = axlesOf(leg);
+  const axles = axleCount(leg);
   const beam = new BoxGeometry(Math.max(0.18, (axles - 1) * axle), 0.12, Math.max(0.16, pair));
   const metal: BufferGeometry[] = [beam];
   const rubber: BufferGeometry[] = [];
-  const disc = (size: number, width: number, sides: number, x: number, z: number) =>
+  const createDisc = (size: number, width: number, sides: number, x: number, z: number) =>
     new CylinderGeometry(size, size, width, sides).rotateX(Math.PI / 2).translate(x, 0, z);
   for (let j = 0; j < axles; j++) {
     const x = (j - (axles - 1) / 2) * axle;
     for (const z of single ? [0] : [-pair / 2, pair / 2]) {
-      rubber.push(disc(radius, 2 * TYRE_HALF_WIDTH * radius, 16, x, z));
-      const face = TYRE_HALF_WIDTH * radius + 0.012;
-      for (const side of [-face, face]) metal.push(disc(0.47 * radius, 0.035, 12, x, z + side));
+      rubber.push(createDisc(radius, 2 * TYRE_HALF_WIDTH * radius, 16, x, z));
+      const hubOffset = TYRE_HALF_WIDTH * radius + 0.012;
+      for (const side of [-hubOffset, hubOffset]) metal.push(createDisc(0.47 * radius, 0.035, 12, x, z + side));
     }
   }
   return { metal: mergeGeometries(metal), rubber: mergeGeometries(rubber) };

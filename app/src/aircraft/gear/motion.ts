@@ -1,5 +1,5 @@
 import { MathUtils, type Object3D, Vector3 } from 'three';
-import { animationStep, rigStore } from '../animation-rigs';
+import { animationStep, createRigStore } from '../animation-rigs';
 import type { GearBay } from './bays';
 import type { DoorKind, LegPlan } from './legs';
 
@@ -14,7 +14,7 @@ export type RigDoor = {
   section?: number;
 };
 /** Plan position and yaw of a model. */
-type MotionPose = { x: number; z: number; yaw: number };
+type ModelPose = { x: number; z: number; yaw: number };
 export type GearRig = {
   root: Object3D;
   legs: RigLeg[];
@@ -28,9 +28,9 @@ export type GearRig = {
   lastHeight: number | null;
   airborneFor: number; // seconds
   poseAmount: number | null;
-  motionPose: MotionPose | null;
+  lastPose: ModelPose | null;
 };
-/** User data `gearState`. Nothing of it is observed. */
+/** Stored as `gearState` in a model's userData. All of it is an estimate, because nobody reports landing gear. */
 export type GearState = {
   amount: number;
   down: boolean;
@@ -45,20 +45,21 @@ export type GearStep = {
   ground?: boolean;
   /** Metres above the ground. */
   height?: number;
-  /** Seconds of any steady clock; read when `dt` is missing. */
+  /** Time in seconds, from any clock that runs steadily. Used only if `dt` is missing. */
   time?: number;
   dt?: number;
-  /** Decides for the caller. */
+  /** Extends (true) or retracts (false) the gear. By default, height and climb decide. */
   down?: boolean;
+  /** Hides the gear. */
   occluded?: boolean;
 };
 
-export const gearRigs = rigStore<GearRig>('airport.aircraftGear');
+export const gearRigs = createRigStore<GearRig>('airport.aircraftGear');
 
 const EXTENSION_S = 6.5;
 const RETRACTION_S = 5.5;
-const CENTRE_SHARE = 0.43; // of the travel, in which the centre leg folds, before the others
-const DOOR_SHARE = 0.16; // of a leg's travel, in which its doors open, and again to close
+const CENTRE_LEG_SHARE = 0.43; // share of the retraction in which the centre leg folds, before the other main legs
+const DOOR_TRAVEL_SHARE = 0.16; // share of a leg's travel in which its doors open, and again in which they close
 const OPEN_ANGLE = {
   nose: Math.PI / 2,
   body: 0.62 * Math.PI,
@@ -66,17 +67,18 @@ const OPEN_ANGLE = {
   strut: 0.6 * Math.PI,
   'atr-fold': Math.PI / 2,
 } satisfies Record<DoorKind, number>;
+// rotation of each section of a folding door, relative to the angle of the door
 const FOLD_FACTORS = [1, -1.9, 1.8];
-const BRACE_FOOT = 0.6; // of the way down the strut
+const BRACE_FOOT_SHARE = 0.6; // where the brace meets the strut, as a share of the strut's length from its top
 
-const MAX_GAP_S = 2; // after which height and place say nothing of a rate
-const RATE_M_S = 0.35; // a climb or descent that counts
+const MAX_GAP_S = 2; // between two updates; after a longer gap, climb rate and steering are unknown
+const MIN_CLIMB_M_S = 0.35; // minimum rate that counts as a climb or descent
 const HEIGHTS_M = { alwaysDown: 12, retractAbove: 25, firstSeenDown: 240, extendBelow: 420, alwaysUp: 520 };
-const CLIMB_S = 2; // in the air before the gear goes up
+const MIN_AIRBORNE_S = 2; // minimum time in the air before the gear retracts
 
 const MAX_STEERING = MathUtils.degToRad(75);
 const STEERING_RAD_S = 3;
-const STILL_M = 0.002;
+const MIN_MOVE_M = 0.002;
 const JUMP = { metres: 40, radians: 0.4 };
 
 const UP = new Vector3(0, 1, 0);
@@ -84,66 +86,70 @@ const from = new Vector3();
 const to = new Vector3();
 const along = new Vector3();
 
-/** Smooth from 0 to 1, also outside these bounds. */
+/** Rises smoothly from 0 to 1 as `t` does, and stays constant beyond them. */
 const ease = (t: number) => MathUtils.smoothstep(t, 0, 1);
-const doorSwing = (phase: number) => Math.min(ease(phase / DOOR_SHARE), ease((1 - phase) / DOOR_SHARE));
+const doorOpening = (extension: number) =>
+  Math.min(ease(extension / DOOR_TRAVEL_SHARE), ease((1 - extension) / DOOR_TRAVEL_SHARE));
 
-/** Places every leg and door for an extension from 0 (stowed) to 1 (down). */
+/** Moves every leg and door to an extension between 0 (stowed) and 1 (down). */
 export function poseLandingGear(model: Object3D, amount: number): void {
   const rig = gearRigs.of(model);
   if (!rig) return;
-  const known = model.userData.gearState as GearState | undefined;
-  if (known && rig.poseAmount === amount) return;
+  const existingState = model.userData.gearState as GearState | undefined;
+  if (existingState && rig.poseAmount === amount) return;
   rig.poseAmount = amount;
-  for (const leg of rig.legs) poseLeg(leg, legMotion(phaseOf(rig, leg, amount)));
-  for (const door of rig.doors) poseDoor(door, phaseOf(rig, door.leg, amount));
+  for (const leg of rig.legs) poseLeg(leg, swungOutShare(legExtension(rig, leg, amount)));
+  for (const door of rig.doors) poseDoor(door, legExtension(rig, door.leg, amount));
 
-  const state = known ?? (model.userData.gearState = {} as GearState);
+  const state = existingState ?? (model.userData.gearState = {} as GearState);
   state.amount = amount;
   state.down = amount >= 0.999;
   state.moving = Math.abs(amount - rig.target) > 0.001;
   state.fixed = rig.fixed;
   state.estimated = !rig.fixed;
-  state.doorOpen = doorSwing(amount);
+  state.doorOpen = doorOpening(amount);
   state.steering ??= 0;
   state.steeringEstimated = true;
 }
 
-/** A centre leg folds before the other main legs and comes down after them. */
-function phaseOf({ hasCenter }: GearRig, { nose, center }: RigLeg, amount: number): number {
+/** Returns the extension of one leg. A centre leg retracts before the other main legs and extends after them. */
+function legExtension({ hasCenter }: GearRig, { nose, center }: RigLeg, amount: number): number {
   if (!hasCenter || nose) return amount;
-  const retracted = 1 - amount;
-  const share = center ? retracted / CENTRE_SHARE : (retracted - CENTRE_SHARE) / (1 - CENTRE_SHARE);
-  return 1 - MathUtils.clamp(share, 0, 1);
+  const retraction = 1 - amount;
+  const legRetraction = center
+    ? retraction / CENTRE_LEG_SHARE
+    : (retraction - CENTRE_LEG_SHARE) / (1 - CENTRE_LEG_SHARE);
+  return 1 - MathUtils.clamp(legRetraction, 0, 1);
 }
 
-const legMotion = (phase: number) => ease((phase - 0.18) / 0.64);
+/** A leg moves only in the middle of its travel, while its doors are open. */
+const swungOutShare = (extension: number) => ease((extension - 0.18) / 0.64);
 
-function poseLeg(leg: RigLeg, motion: number): void {
-  const { bogie, strut, brace, down, target, hip, braceHip, wingMain, side, bay } = leg;
-  // Behind closed doors nothing is drawn, nor can a strut show through a thin wing.
-  const stowed = motion === 0;
-  strut.visible = !stowed;
-  bogie.visible = !stowed || Boolean(bay?.exposed);
-  const swing = ((1 - motion) * Math.PI) / 2;
-  const across = Math.sin(swing);
-  const up = (1 - Math.cos(swing)) ** 1.7; // the wheels swing out of the way before they rise
+function poseLeg(leg: RigLeg, swungOut: number): void {
+  const { bogie, strut, brace, extendedPosition, stowedPosition, strutTop, braceTop, isWingMain, side, bay } = leg;
+  // A stowed leg is not drawn: its doors hide it, and its strut would stick out of a thin wing.
+  const isStowed = swungOut === 0;
+  strut.visible = !isStowed;
+  bogie.visible = !isStowed || Boolean(bay?.exposed);
+  const swingAngle = ((1 - swungOut) * Math.PI) / 2;
+  const sidewaysShare = Math.sin(swingAngle);
+  const upwardShare = (1 - Math.cos(swingAngle)) ** 1.7; // the wheels swing sideways before they rise
   bogie.position.set(
-    down[0] + (target[0] - down[0]) * across,
-    down[1] + (target[1] - down[1]) * up,
-    down[2] + (target[2] - down[2]) * across,
+    extendedPosition[0] + (stowedPosition[0] - extendedPosition[0]) * sidewaysShare,
+    extendedPosition[1] + (stowedPosition[1] - extendedPosition[1]) * upwardShare,
+    extendedPosition[2] + (stowedPosition[2] - extendedPosition[2]) * sidewaysShare,
   );
-  if (wingMain) bogie.rotation.x = swing * side;
+  if (isWingMain) bogie.rotation.x = swingAngle * side;
   bogie.updateMatrix();
-  stretch(strut, from.set(...hip), to.copy(bogie.position));
-  if (!brace || !braceHip) return;
-  brace.visible = !stowed;
-  to.lerpVectors(from, bogie.position, BRACE_FOOT);
-  stretch(brace, from.set(...braceHip), to);
+  stretchBetween(strut, from.set(...strutTop), to.copy(bogie.position));
+  if (!brace || !braceTop) return;
+  brace.visible = !isStowed;
+  to.lerpVectors(from, bogie.position, BRACE_FOOT_SHARE);
+  stretchBetween(brace, from.set(...braceTop), to);
 }
 
-/** Lays a part of unit height between two points. */
-function stretch(part: Object3D, start: Vector3, end: Vector3): void {
+/** Stretches a part of unit height from one point to another. */
+function stretchBetween(part: Object3D, start: Vector3, end: Vector3): void {
   along.subVectors(end, start);
   const length = along.length();
   part.position.lerpVectors(start, end, 0.5);
@@ -152,26 +158,29 @@ function stretch(part: Object3D, start: Vector3, end: Vector3): void {
   part.updateMatrix();
 }
 
-function poseDoor({ hinge, kind, side, angle = OPEN_ANGLE[kind], section = 0 }: RigDoor, phase: number): void {
-  let opening = doorSwing(phase); // shut with the gear up and down
-  if (kind === 'strut') opening = legMotion(phase);
-  else if (kind !== 'hydraulic') opening = Math.max(opening, legMotion(phase)); // stays open behind the leg
+function poseDoor({ hinge, kind, side, angle = OPEN_ANGLE[kind], section = 0 }: RigDoor, extension: number): void {
+  let opening = doorOpening(extension); // closed both when the gear is up and when it is down
+  if (kind === 'strut') opening = swungOutShare(extension);
+  else if (kind !== 'hydraulic') opening = Math.max(opening, swungOutShare(extension)); // open while the leg is down
   hinge.rotation.x = -side * opening * angle * FOLD_FACTORS[section];
   hinge.updateMatrix();
 }
 
-/** Moves the gear by one frame towards what height, ground and climb suggest, and lets the nose wheel follow. */
+/**
+ * Advances the gear by one frame. Ground contact, height and climb decide whether it extends or retracts, and the nose
+ * wheel turns with the aircraft's path.
+ */
 export function animateLandingGear(
   model: Object3D,
   { ground = true, height = 0, time = 0, dt, down, occluded = false }: GearStep = {},
 ): GearState | undefined {
   const rig = gearRigs.of(model);
   if (!rig) return undefined;
-  const first = rig.lastTime === null;
-  const elapsed = dt ?? (first ? 0 : time - rig.lastTime!);
+  const isFirstUpdate = rig.lastTime === null;
+  const elapsed = dt ?? (isFirstUpdate ? 0 : time - rig.lastTime!);
   const step = animationStep(elapsed);
-  const rateKnown = rig.lastHeight !== null && elapsed > 0 && elapsed <= MAX_GAP_S;
-  const climb = rateKnown ? (height - rig.lastHeight!) / elapsed : 0;
+  const isClimbKnown = rig.lastHeight !== null && elapsed > 0 && elapsed <= MAX_GAP_S;
+  const climb = isClimbKnown ? (height - rig.lastHeight!) / elapsed : 0;
   rig.lastTime = time;
   rig.lastHeight = height;
   rig.airborneFor = ground ? 0 : rig.airborneFor + step;
@@ -179,11 +188,11 @@ export function animateLandingGear(
   if (rig.fixed) rig.target = 1;
   else if (down !== undefined) rig.target = Number(down);
   else if (ground || height < HEIGHTS_M.alwaysDown) rig.target = 1;
-  else if (first) rig.target = height < HEIGHTS_M.firstSeenDown ? 1 : 0;
+  else if (isFirstUpdate) rig.target = height < HEIGHTS_M.firstSeenDown ? 1 : 0;
   else rig.target = targetInFlight(rig, height, climb);
-  if (first && down === undefined) rig.amount = rig.target;
+  if (isFirstUpdate && down === undefined) rig.amount = rig.target;
   const travel = step / (rig.target > rig.amount ? EXTENSION_S : RETRACTION_S);
-  rig.amount = towards(rig.amount, rig.target, travel);
+  rig.amount = moveTowards(rig.amount, rig.target, travel);
   poseLandingGear(model, rig.amount);
 
   const state = model.userData.gearState as GearState;
@@ -194,45 +203,48 @@ export function animateLandingGear(
 }
 
 function targetInFlight({ target, airborneFor }: GearRig, height: number, climb: number): number {
-  if (climb < -RATE_M_S && height < HEIGHTS_M.extendBelow) return 1;
-  const climbing = climb > RATE_M_S && height > HEIGHTS_M.retractAbove && airborneFor > CLIMB_S;
-  return climbing || height > HEIGHTS_M.alwaysUp ? 0 : target;
+  if (climb < -MIN_CLIMB_M_S && height < HEIGHTS_M.extendBelow) return 1;
+  const isClimbingOut = climb > MIN_CLIMB_M_S && height > HEIGHTS_M.retractAbove && airborneFor > MIN_AIRBORNE_S;
+  return isClimbingOut || height > HEIGHTS_M.alwaysUp ? 0 : target;
 }
 
-const towards = (value: number, target: number, step: number) => value + MathUtils.clamp(target - value, -step, step);
+const moveTowards = (value: number, target: number, step: number) =>
+  value + MathUtils.clamp(target - value, -step, step);
 
-function steerNoseWheel(rig: GearRig, model: Object3D, followed: boolean, step: number): number {
-  const pose = currentPose;
+function steerNoseWheel(rig: GearRig, model: Object3D, isRolling: boolean, step: number): number {
+  const pose = sparePose;
   pose.x = model.position.x;
   pose.z = model.position.z;
   pose.yaw = yawOf(model);
   const nose = rig.legs[0];
   const { rotation } = nose.steering;
-  let wanted: number | null = 0;
-  if (followed && rig.amount >= 0.99) wanted = noseSteeringAngle(rig.motionPose, pose, nose.down[0], nose.down[2]);
-  if (wanted !== null && rotation.y !== wanted) {
-    const limited = MathUtils.clamp(wanted, -MAX_STEERING, MAX_STEERING);
-    rotation.y = towards(rotation.y, limited, STEERING_RAD_S * step);
+  let targetAngle: number | null = 0;
+  if (isRolling && rig.amount >= 0.99)
+    targetAngle = noseSteeringAngle(rig.lastPose, pose, nose.extendedPosition[0], nose.extendedPosition[2]);
+  if (targetAngle !== null && rotation.y !== targetAngle) {
+    const limited = MathUtils.clamp(targetAngle, -MAX_STEERING, MAX_STEERING);
+    rotation.y = moveTowards(rotation.y, limited, STEERING_RAD_S * step);
     nose.steering.updateMatrix();
   }
-  currentPose = rig.motionPose ?? { x: 0, z: 0, yaw: 0 };
-  rig.motionPose = pose;
+  sparePose = rig.lastPose ?? { x: 0, z: 0, yaw: 0 };
+  rig.lastPose = pose;
   return rotation.y;
 }
-let currentPose: MotionPose = { x: 0, z: 0, yaw: 0 }; // the record that no model holds
+// spare record, exchanged with that of the model in each frame, so that none is allocated
+let sparePose: ModelPose = { x: 0, z: 0, yaw: 0 };
 
-/** Independent of the order in which the model is turned. */
+/** Returns the yaw whatever the order of the model's Euler angles. */
 function yawOf({ quaternion: { x, y, z, w } }: Object3D): number {
   return Math.atan2(2 * (w * y - x * z), 1 - 2 * (y * y + z * z));
 }
 
 /**
- * The angle at which a wheel at (legX, legZ) rolls without sliding while the model moves from one pose to the next, the
- * same for both directions of travel; null while the model stands.
+ * Returns the angle at which a wheel at (legX, legZ) rolls without sliding while the model moves from one pose to the
+ * next. It is the same for both directions of travel. Null while the model stands still.
  */
 export function noseSteeringAngle(
-  previous: MotionPose | null,
-  current: MotionPose,
+  previous: ModelPose | null,
+  current: ModelPose,
   legX: number,
   legZ: number,
 ): number | null {
@@ -241,12 +253,13 @@ export function noseSteeringAngle(
   const dz = current.z - previous.z;
   const turn = Math.atan2(Math.sin(current.yaw - previous.yaw), Math.cos(current.yaw - previous.yaw));
   const distance = Math.hypot(dx, dz);
-  if (distance < STILL_M) return null;
+  if (distance < MIN_MOVE_M) return null;
   if (distance > JUMP.metres || Math.abs(turn) > JUMP.radians) return 0;
   const yaw = previous.yaw + turn / 2;
-  const arc = Math.abs(turn) < 1e-7 ? 1 : turn / (2 * Math.sin(turn / 2)); // the way is longer than its chord
-  const forward = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * arc + turn * legZ;
-  const sideways = (dx * Math.sin(yaw) + dz * Math.cos(yaw)) * arc - turn * legX;
+  // the path is an arc, which is longer than its chord
+  const arcFactor = Math.abs(turn) < 1e-7 ? 1 : turn / (2 * Math.sin(turn / 2));
+  const forward = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * arcFactor + turn * legZ;
+  const sideways = (dx * Math.sin(yaw) + dz * Math.cos(yaw)) * arcFactor - turn * legX;
   const angle = Math.atan2(-sideways, forward);
   if (angle > Math.PI / 2) return angle - Math.PI;
   return angle < -Math.PI / 2 ? angle + Math.PI : angle;

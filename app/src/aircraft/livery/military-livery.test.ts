@@ -10,7 +10,7 @@ model.traverse((object) => {
   if (object.userData.rocCamouflage) painted.push(object as Mesh);
 });
 
-test('body, wings and fin wear four colours in small patches, grey below; glass and metal keep theirs', () => {
+test('paints body, wings and fin in small patches of three colours, grey below, and leaves glass and metal as they are', () => {
   expect(painted).toContain(model.getObjectByName('Airline vertical tail'));
   const palette = [0x53624a, 0x343f36, 0xab9980, 0x9eaeb0];
   const seen = new Set<number>();
@@ -33,7 +33,7 @@ test('body, wings and fin wear four colours in small patches, grey below; glass 
   expect(colors).toEqual(expect.arrayContaining([0x273d48, 0x273235, 0x94a2af])); // glass, radome, metal
 });
 
-test('a roundel lies on each side of the rear fuselage, just proud of the skin', () => {
+test('puts a roundel on each side of the rear fuselage, just above the skin', () => {
   const { length } = aircraftProfiles.C130;
   const rows = fuselageStations(aircraftProfiles.C130, 'C130');
   const roundels = model.getObjectByName('ROC aircraft roundels')!.children as Mesh[];
@@ -52,9 +52,9 @@ test('a roundel lies on each side of the rear fuselage, just proud of the skin',
   });
 });
 
-test('a further aircraft takes the same paint', () => {
+test('shares the painted geometry with further aircraft', () => {
   const another = buildAircraftModel('C130');
   const shapes = new Set(painted.map(({ geometry }) => geometry));
   const shared = another.children.filter((part) => 'isMesh' in part && shapes.has((part as Mesh).geometry));
-  expect(shared.length).toBeGreaterThanOrEqual(2); // body and wings; the fin is made anew
+  expect(shared.length).toBeGreaterThanOrEqual(2); // body and wings; the fin is built for each model
 });

@@ -11,7 +11,7 @@ import {
   Vector3,
 } from 'three';
 import type { FuselageStation } from '../airframe/fuselage-loft';
-import { joinCorners } from '../airframe/joined-corners';
+import { mergeEqualVertices } from '../airframe/joined-corners';
 import { createSkinSurfaces, type SkinPoint } from '../airframe/skin-surfaces';
 import { splitTriangle } from '../airframe/triangle-splitting';
 import type { AircraftProfile } from '../types/profiles';
@@ -23,12 +23,12 @@ const PALETTE = {
   tan: new Color(0xab9980),
   underside: new Color(0x9eaeb0),
 };
-const MAX_EDGE_M = 0.4; // so that the patches have no teeth
+const MAX_EDGE_M = 0.4; // larger triangles would give the colour patches jagged edges
 
-/** Painted shapes by the unpainted ones, which all models of a type share. */
-const painted = new WeakMap<BufferGeometry, BufferGeometry>();
+/** Painted geometries by the unpainted ones, which all models of a type share. */
+const paintedShapes = new WeakMap<BufferGeometry, BufferGeometry>();
 
-/** Paints everything that consists of `materials` alone in camouflage and puts a roundel on each side. */
+/** Paints all meshes that use no other materials than `materials` in camouflage, and adds a roundel on each side. */
 export function applyMilitaryLivery(
   model: Group,
   materials: ReadonlySet<Material>,
@@ -36,47 +36,54 @@ export function applyMilitaryLivery(
   { rings }: { rings: readonly FuselageStation[] },
 ): void {
   const replacements = new Map<Material, Material>();
-  const replacementOf = (material: Material) => {
+  const paintFor = (material: Material) => {
     let replacement = replacements.get(material);
-    if (!replacement) replacements.set(material, (replacement = createPaint()));
+    if (!replacement) replacements.set(material, (replacement = createPaintMaterial()));
     return replacement;
   };
 
-  model.updateMatrixWorld(true); // the model stands at the origin while it is built
+  // The model is still at the origin, so its world coordinates are those of the model frame.
+  model.updateMatrixWorld(true);
   const meshes: Mesh[] = [];
   model.traverse((object) => {
-    if (object instanceof Mesh && !isOfPropeller(object, model)) meshes.push(object);
+    if (object instanceof Mesh && !isPropellerPart(object, model)) meshes.push(object);
   });
   for (const mesh of meshes) {
-    const used: Material[] = [mesh.material].flat();
-    if (!used.every((material) => materials.has(material))) continue;
+    const meshMaterials: Material[] = [mesh.material].flat();
+    if (!meshMaterials.every((material) => materials.has(material))) continue;
     const source: BufferGeometry = mesh.geometry;
-    let shape = painted.get(source);
-    if (!shape) painted.set(source, (shape = paint(mesh, profile)));
+    let shape = paintedShapes.get(source);
+    if (!shape) paintedShapes.set(source, (shape = paintCamouflage(mesh, profile)));
     mesh.geometry = shape;
     source.dispose();
-    const replacement = replacementOf(used[0]);
+    const replacement = paintFor(meshMaterials[0]);
     mesh.material = Array.isArray(mesh.material) ? [replacement] : replacement;
     mesh.userData.rocCamouflage = true;
   }
   addRoundels(model, profile, rings);
 }
 
-function createPaint(): Material {
+function createPaintMaterial(): Material {
   return new MeshStandardMaterial({ vertexColors: true, roughness: 0.8, metalness: 0.06, side: DoubleSide });
 }
 
-function isOfPropeller(mesh: Mesh, model: Group): boolean {
+function isPropellerPart(mesh: Mesh, model: Group): boolean {
   for (let object: Object3D | null = mesh; object && object !== model; object = object.parent) {
     if (object.userData.aircraftPropeller) return true;
   }
   return false;
 }
 
-/** One colour for each triangle, which is first split until it is small enough to show the pattern. */
-function paint({ geometry: source, material, matrixWorld }: Mesh, { width }: AircraftProfile): BufferGeometry {
+/**
+ * Returns the mesh's geometry with one colour per triangle. Triangles are first split until they are small enough to
+ * show the pattern.
+ */
+function paintCamouflage(
+  { geometry: source, material, matrixWorld }: Mesh,
+  { width }: AircraftProfile,
+): BufferGeometry {
   const { position, normal } = (source.index ? source.toNonIndexed() : source).attributes;
-  const corner = (i: number): SkinPoint => [
+  const readVertex = (i: number): SkinPoint => [
     position.getX(i),
     position.getY(i),
     position.getZ(i),
@@ -86,24 +93,28 @@ function paint({ geometry: source, material, matrixWorld }: Mesh, { width }: Air
   ];
   const surfaces = createSkinSurfaces();
   const add = (...corners: [SkinPoint, SkinPoint, SkinPoint]) => surfaces.add('body', corners, 1);
-  for (let i = 0; i < position.count; i += 3) splitTriangle(corner(i), corner(i + 1), corner(i + 2), MAX_EDGE_M, add);
+  for (let i = 0; i < position.count; i += 3)
+    splitTriangle(readVertex(i), readVertex(i + 1), readVertex(i + 2), MAX_EDGE_M, add);
   const pieces = surfaces.geometries().body ?? new BufferGeometry();
 
-  const places: ArrayLike<number> = pieces.attributes.position?.array ?? [];
-  const colors = new Float32Array(places.length);
+  const positions: ArrayLike<number> = pieces.attributes.position?.array ?? [];
+  const colors = new Float32Array(positions.length);
   const centre = new Vector3();
-  for (let i = 0; i < places.length; i += 9) {
-    const middle = (axis: number) => (places[i + axis] + places[i + 3 + axis] + places[i + 6 + axis]) / 3;
-    centre.set(middle(0), middle(1), middle(2)).applyMatrix4(matrixWorld); // a gear door has an origin of its own
+  for (let i = 0; i < positions.length; i += 9) {
+    const meanOf = (axis: number) => (positions[i + axis] + positions[i + 3 + axis] + positions[i + 6 + axis]) / 3;
+    // the vertices of a gear door are relative to its hinge
+    centre.set(meanOf(0), meanOf(1), meanOf(2)).applyMatrix4(matrixWorld);
     const color = camouflageAt(centre.x, centre.y, centre.z, width);
     for (let k = 0; k < 9; k += 3) color.toArray(colors, i + k);
   }
-  const geometry = joinCorners(pieces.setAttribute('color', new BufferAttribute(colors, 3)));
-  if (Array.isArray(material)) geometry.addGroup(0, places.length / 3, 0);
+  const geometry = mergeEqualVertices(pieces.setAttribute('color', new BufferAttribute(colors, 3)));
+  if (Array.isArray(material)) geometry.addGroup(0, positions.length / 3, 0);
   return geometry;
 }
 
-/** Waves of different lengths, chosen by eye, give the patches their outline. */
+/**
+ * Returns the colour at a point of the model. The patches come from overlaid waves, whose lengths were chosen by eye.
+ */
 function camouflageAt(x: number, y: number, z: number, width: number): Color {
   if (y < -0.2 * width + 0.22 * Math.sin(1.65 * x + 0.4 * z)) return PALETTE.underside;
   const pattern =

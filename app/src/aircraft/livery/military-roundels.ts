@@ -20,16 +20,16 @@ const BLUE = new Color(0x183a68);
 const WHITE = new Color(0xe7e9df);
 const DISC = { radiusM: 0.6, segments: 40 };
 const SUN = { radiusM: 0.235, rays: 12, rayTipM: 0.45, rayHalfAngle: 0.115 };
-const HEIGHT_M = 0.55; // above the axis
-const PROUD_M = 0.012; // of the skin
+const HEIGHT_M = 0.55; // above the fuselage axis
+const SKIN_OFFSET_M = 0.012; // distance from the skin
 const MAX_EDGE_M = 0.12; // small enough to follow the skin without cutting into it
 
-/** Left and right, by the fuselage that they lie on. */
+/** The left and the right roundel, by the fuselage sections that they were fitted to. */
 const shapes = new WeakMap<readonly FuselageStation[], BufferGeometry[]>();
 
 type RoundelSpot = { centreX: number; rings: readonly FuselageStation[] };
 
-/** A white sun on a blue disc on each side of the rear fuselage. */
+/** Adds a white sun on a blue disc to each side of the rear fuselage. */
 export function addRoundels(model: Group, profile: AircraftProfile, rings: readonly FuselageStation[]): void {
   const roundels = new Group();
   roundels.name = 'ROC aircraft roundels';
@@ -37,36 +37,36 @@ export function addRoundels(model: Group, profile: AircraftProfile, rings: reado
   let sides = shapes.get(rings);
   if (!sides) {
     const spot = { centreX: -0.2 * profile.length, rings };
-    shapes.set(rings, (sides = [roundel(spot, -1), roundel(spot, 1)]));
+    shapes.set(rings, (sides = [createRoundel(spot, -1), createRoundel(spot, 1)]));
   }
   for (const side of sides) roundels.add(new Mesh(side, material));
   model.add(roundels);
 }
 
-/** The sun is cut out of the disc: two layers so close to each other would flicker. */
-function roundel({ centreX, rings }: RoundelSpot, side: -1 | 1): BufferGeometry {
+/** Returns one roundel. Its sun is cut out of the disc, because two layers so close together would flicker. */
+function createRoundel({ centreX, rings }: RoundelSpot, side: -1 | 1): BufferGeometry {
   const positions: number[] = [];
   const colors: number[] = [];
-  const onSkin = ([x, y]: SkinPoint) => {
-    return [centreX + x, HEIGHT_M + y, side * (halfWidthAt(rings, centreX + x, HEIGHT_M + y) + PROUD_M)];
+  const projectToSkin = ([x, y]: SkinPoint) => {
+    return [centreX + x, HEIGHT_M + y, side * (halfWidthAt(rings, centreX + x, HEIGHT_M + y) + SKIN_OFFSET_M)];
   };
-  const fill = (shape: Shape, { r, g, b }: Color) => {
+  const addShape = (shape: Shape, { r, g, b }: Color) => {
     const { position } = new ShapeGeometry(shape).toNonIndexed().attributes;
-    const corner = (i: number): SkinPoint => [position.getX(i), position.getY(i), 0, 0, 0, 1];
+    const readPoint = (i: number): SkinPoint => [position.getX(i), position.getY(i), 0, 0, 0, 1];
     for (let i = 0; i < position.count; i += 3) {
-      splitTriangle(corner(i), corner(i + 1), corner(i + 2), MAX_EDGE_M, (...corners) => {
+      splitTriangle(readPoint(i), readPoint(i + 1), readPoint(i + 2), MAX_EDGE_M, (...corners) => {
         for (const point of side === 1 ? corners : corners.reverse()) {
-          positions.push(...onSkin(point));
+          positions.push(...projectToSkin(point));
           colors.push(r, g, b);
         }
       });
     }
   };
   const sun = sunOutline();
-  const disc = new Shape(circle(DISC.radiusM, DISC.segments));
+  const disc = new Shape(circleOutline(DISC.radiusM, DISC.segments));
   disc.holes.push(new Path(sun));
-  fill(disc, BLUE);
-  fill(new Shape(sun), WHITE);
+  addShape(disc, BLUE);
+  addShape(new Shape(sun), WHITE);
 
   const geometry = new BufferGeometry()
     .setAttribute('position', new BufferAttribute(new Float32Array(positions), 3))
@@ -75,18 +75,18 @@ function roundel({ centreX, rings }: RoundelSpot, side: -1 | 1): BufferGeometry 
   return geometry;
 }
 
-function circle(radius: number, segments: number): Vector2[] {
+function circleOutline(radius: number, segments: number): Vector2[] {
   return Array.from({ length: segments }, (_, k) => pointAt((k / segments) * 2 * Math.PI, radius));
 }
 
-/** A round centre with triangular rays. */
+/** Returns a circle with triangular rays. */
 function sunOutline(): Vector2[] {
-  const pitch = (2 * Math.PI) / SUN.rays;
-  return Array.from({ length: SUN.rays }, (_, k) => k * pitch).flatMap((angle) => [
+  const rayAngle = (2 * Math.PI) / SUN.rays;
+  return Array.from({ length: SUN.rays }, (_, k) => k * rayAngle).flatMap((angle) => [
     pointAt(angle - SUN.rayHalfAngle, SUN.radiusM),
     pointAt(angle, SUN.rayTipM),
     pointAt(angle + SUN.rayHalfAngle, SUN.radiusM),
-    pointAt(angle + pitch / 2, SUN.radiusM),
+    pointAt(angle + rayAngle / 2, SUN.radiusM),
   ]);
 }
 

@@ -7,7 +7,7 @@ import { buildAircraftModel } from '../aircraft-model';
 import { disposeAircraftModel } from '../placement/model-placement';
 import { describeAircraftModel } from '../types/model-description';
 import { applyTailLivery } from './tail-livery';
-import { fillGround, fitTailImage, tailTexture, visibleBox } from './tail-texture';
+import { fillTransparentBackground, fitTailImage, tailTexture, visibleBox } from './tail-texture';
 
 const brands = vi.hoisted(() => new Map<string, object>());
 vi.mock('../../flights/airline-brands', () => ({
@@ -24,7 +24,7 @@ const record = { operator_iata: 'QB', model: 'A321' };
 const wear = (brand: Partial<AirlineBrand>) =>
   brands.set('QB', { iata: 'QB', name: 'Quillbay Air', tail_colour: '#102030', actual_tail: true, ...brand });
 
-/** A painted fin: which pictures its sides show, and in which direction the right one runs. */
+/** A painted fin: the images on its two sides, and the direction of the right one. */
 function paint(model = buildAircraftModel('A321')) {
   applyTailLivery(model, record);
   const fin = model.getObjectByName('Airline vertical tail') as Mesh;
@@ -36,7 +36,7 @@ function paint(model = buildAircraftModel('A321')) {
   return { model, fin, left, right, edge, rightStartsAt: uv.getX(foremost) };
 }
 
-test('without a known airline the fin is neutral; a new colour repaints it, the same one does not', () => {
+test('paints the fin of an unknown airline in a neutral colour, and repaints it only if the colour changes', () => {
   const plain = paint();
   expect([plain.left.color.getHexString(), plain.left.map, plain.fin.userData['monochrome']]).toEqual([
     'd4dbe0',
@@ -52,7 +52,7 @@ test('without a known airline the fin is neutral; a new colour repaints it, the 
   expect(plain.right.color.getHexString()).toBe('000000');
 });
 
-test('artwork leaves the graphics card with the last aircraft that wears it', () => {
+test('frees the texture of an artwork with the last aircraft that uses it', () => {
   wear({ livery_mode: 'image', tail: '/shared.png' });
   const [first, second] = [paint(), paint()];
   const freed = vi.fn();
@@ -77,7 +77,7 @@ test.each([
   expect(rightStartsAt).toBeCloseTo(start);
 });
 
-test('a texture has the shape of the fin, and a failed picture is asked for again', async () => {
+test('gives a texture the shape of the fin, and requests an image again if it failed to load', async () => {
   let failed = () => {};
   vi.stubGlobal(
     'Image',
@@ -95,13 +95,13 @@ test('a texture has the shape of the fin, and a failed picture is asked for agai
   await vi.waitFor(() => expect(tailTexture('/missing.png', '#102030', false, 2)).not.toBe(texture));
 });
 
-test('artwork covers the fin or lies within it', () => {
+test('scales artwork to cover the fin or to fit into it', () => {
   expect(fitTailImage(100, 50, 200, 200)).toEqual({ x: -100, y: 0, width: 400, height: 200 });
   expect(fitTailImage(100, 50, 200, 200, 'contain')).toEqual({ x: 0, y: 50, width: 200, height: 100 });
   expect(() => fitTailImage(100, 0, 200, 200)).toThrow('Invalid tail image dimensions');
 });
 
-test('the transparent ground and the soft rim of the artwork take the colour, its inside stays', () => {
+test('paints the transparent background and the soft edge of an artwork, and keeps its inside', () => {
   const width = 40;
   const pixels = new Uint8ClampedArray(width * width * 4);
   const at = (x: number, y: number) => [...pixels.subarray(4 * (y * width + x), 4 * (y * width + x) + 4)];
@@ -109,7 +109,7 @@ test('the transparent ground and the soft rim of the artwork take the colour, it
   expect(visibleBox(pixels, width)).toEqual({ x: 10, y: 10, width: 20, height: 20 });
 
   const ground = [0x10, 0x20, 0x30, 255];
-  expect(finishNow(fillGround(pixels, width, '#102030'))).toBe(true);
+  expect(finishNow(fillTransparentBackground(pixels, width, '#102030'))).toBe(true);
   expect([at(0, 0), at(10, 20), at(29, 20), at(20, 10), at(20, 29)]).toEqual(Array(5).fill(ground));
   for (const [x, y] of [
     [11, 11],
@@ -118,10 +118,10 @@ test('the transparent ground and the soft rim of the artwork take the colour, it
   ]) {
     expect(at(x, y)).toEqual([200, 0, 0, 255]);
   }
-  expect(finishNow(fillGround(pixels, width, '#000000'))).toBe(false); // nothing is transparent any more
+  expect(finishNow(fillTransparentBackground(pixels, width, '#000000'))).toBe(false); // nothing is transparent any more
 });
 
-test('the card says which model is drawn, in whose colours, and who told the type', () => {
+test('describes which model is drawn, its livery, and the source of its type', () => {
   expect(describeAircraftModel(record, 'ZZZZ')).toEqual({
     family: 'Unknown',
     model: 'A320 CEO 備援模型（機型未辨識）',

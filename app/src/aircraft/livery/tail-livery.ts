@@ -15,11 +15,11 @@ import { tailTexture } from './tail-texture';
 
 const NEUTRAL_COLOUR = '#d4dbe0';
 const HEX_COLOUR = /^#[\da-f]{6}$/i;
-/** The fin's materials: its left side, its right side, its edges. */
+/** Indices of the fin's materials for its left and its right face. A third material covers the edges. */
 const [LEFT, RIGHT] = [0, 1];
-/** All fins share one shader. */
-const PROGRAM_KEY = 'tail-right-v5';
-const programKey = () => PROGRAM_KEY;
+/** Lets all fins share one shader program. */
+const SHADER_PROGRAM_KEY = 'tail-right-v5';
+const shaderProgramKey = () => SHADER_PROGRAM_KEY;
 
 type TailImages = { left: string | null; right: string | null; leftPrepared: boolean; rightPrepared: boolean };
 
@@ -29,7 +29,7 @@ export function applyTailLivery(model: Object3D, record: object): void {
   const fin = model.getObjectByName('Airline vertical tail') as
     | Mesh<BufferGeometry, MeshStandardMaterial[]>
     | undefined;
-  if (profile?.cargo || !fin) return; // military transports wear camouflage
+  if (profile?.cargo || !fin) return; // military transports are painted in camouflage
   const brand = airlineBrandFor(record, { operator: true });
   const mirror = tailMirrors(brand);
   const colour = HEX_COLOUR.test(brand?.tail_colour ?? '') ? brand!.tail_colour! : NEUTRAL_COLOUR;
@@ -40,92 +40,96 @@ export function applyTailLivery(model: Object3D, record: object): void {
   fin.userData['monochrome'] = !images.left && !images.right;
 
   projectTailUvs(fin, mirror);
-  const { min, max } = boundsOfFaces(fin.geometry);
+  const { min, max } = finFaceBounds(fin.geometry);
   const aspect = (max.x - min.x) / (max.y - min.y);
   fin.material.forEach((material, slot) => {
     const image = [images.left, images.right][slot];
     const prepared = slot === RIGHT ? images.rightPrepared : images.leftPrepared;
     const map = image ? tailTexture(image, colour, prepared, aspect) : null;
     if ((map === null) !== (material.map === null)) material.needsUpdate = true;
-    wear(material, map);
+    setFinTexture(material, map);
     material.color.set(map ? '#ffffff' : colour);
     material.emissive.copy(material.color);
-    material.emissiveIntensity = 0; // the aircraft's lights raise it at night
+    material.emissiveIntensity = 0; // `updateAircraftLights` raises it at night
     material.onBeforeCompile = Material.prototype.onBeforeCompile;
-    material.customProgramCacheKey = programKey;
+    material.customProgramCacheKey = shaderProgramKey;
   });
 }
 
-/** The fins that wear each artwork. Without any it leaves the graphics card, until an aircraft comes with it again. */
-const wearers = new WeakMap<Texture, Set<Material>>();
+/**
+ * The materials that use each artwork. When the last one is gone, the texture is removed from graphics memory. three.js
+ * uploads it again when needed.
+ */
+const materialsByTexture = new WeakMap<Texture, Set<Material>>();
 
-function wear(material: MeshStandardMaterial, map: Texture | null): void {
-  takeOff({ target: material });
-  material.map = map;
-  material.emissiveMap = map;
-  if (!map) return;
-  if (!wearers.has(map)) wearers.set(map, new Set());
-  wearers.get(map)!.add(material);
-  material.addEventListener('dispose', takeOff);
+function setFinTexture(material: MeshStandardMaterial, texture: Texture | null): void {
+  releaseFinTexture({ target: material });
+  material.map = texture;
+  material.emissiveMap = texture;
+  if (!texture) return;
+  if (!materialsByTexture.has(texture)) materialsByTexture.set(texture, new Set());
+  materialsByTexture.get(texture)!.add(material);
+  material.addEventListener('dispose', releaseFinTexture);
 }
 
-function takeOff({ target }: { target: MeshStandardMaterial }): void {
-  const others = target.map && wearers.get(target.map);
-  if (others?.delete(target) && others.size === 0) target.map!.dispose();
+function releaseFinTexture({ target }: { target: MeshStandardMaterial }): void {
+  const users = target.map && materialsByTexture.get(target.map);
+  if (users?.delete(target) && users.size === 0) target.map!.dispose();
 }
 
-/** Whether the right side shows the artwork as in a mirror. Otherwise it can be read there. */
+/** Returns whether the right side shows the artwork mirrored. Otherwise its text is readable there, too. */
 const tailMirrors = (brand: AirlineBrand | null): boolean => brand?.tail_mirror !== false;
 
 function tailImagesOf(brand: AirlineBrand | null): TailImages {
-  const wearsImages = brand?.livery_mode === 'image';
-  const left = (wearsImages && brand.actual_tail === true && (brand.paint || brand.tail)) || null;
-  const own = (!tailMirrors(brand) && wearsImages && brand.tail_right) || null;
+  const hasArtwork = brand?.livery_mode === 'image';
+  const left = (hasArtwork && brand.actual_tail === true && (brand.paint || brand.tail)) || null;
+  const rightArtwork = (!tailMirrors(brand) && hasArtwork && brand.tail_right) || null;
   const leftPrepared = brand?.tail_prepared === true;
   return {
     left,
-    right: own ?? left,
+    right: rightArtwork ?? left,
     leftPrepared,
-    rightPrepared: own ? brand?.tail_right_prepared === true : leftPrepared,
+    rightPrepared: rightArtwork ? brand?.tail_right_prepared === true : leftPrepared,
   };
 }
 
-/** Lays the artwork's left edge along the leading edge, on both sides unless the right one must be readable. */
+/**
+ * Maps the artwork's left edge to the front of the fin. Without `mirror`, the right face has it the other way round, so
+ * that text stays readable.
+ */
 function projectTailUvs(fin: Mesh<BufferGeometry>, mirror: boolean): void {
-  const tag = `left-source-right-v5-${mirror ? 'mirror' : 'readable'}`;
+  const projectionKey = `left-source-right-v5-${mirror ? 'mirror' : 'readable'}`;
   const source = fin.geometry;
-  if (source.userData['tailProjection'] === tag) return;
+  if (source.userData['tailProjection'] === projectionKey) return;
 
   const geometry = source.clone();
-  const { min, max } = boundsOfFaces(geometry);
+  const { min, max } = finFaceBounds(geometry);
   const [length, height] = [max.x - min.x || 1, max.y - min.y || 1];
   const { position } = geometry.attributes;
   const uv = geometry.attributes['uv'] ?? new BufferAttribute(new Float32Array(2 * position.count), 2);
   for (const { start, count, materialIndex } of geometry.groups) {
     if (materialIndex !== LEFT && materialIndex !== RIGHT) continue;
-    for (let at = start; at < start + count; at++) {
-      const vertex = geometry.index?.getX(at) ?? at;
+    for (let i = start; i < start + count; i++) {
+      const vertex = geometry.index?.getX(i) ?? i;
       const u = (max.x - position.getX(vertex)) / length;
       const v = (position.getY(vertex) - min.y) / height;
       uv.setXY(vertex, materialIndex === RIGHT && !mirror ? 1 - u : u, v);
     }
   }
   geometry.setAttribute('uv', uv);
-  geometry.userData = { ...source.userData, tailProjection: tag };
+  geometry.userData = { ...source.userData, tailProjection: projectionKey };
   fin.geometry = geometry;
   source.dispose();
 }
 
-/** Without the fillet in front of the fin, which no artwork reaches. */
-function boundsOfFaces({ attributes, index, groups }: BufferGeometry): Box3 {
+/** Returns the bounds of the fin's side faces, without the fillet in front of it, which shows no artwork. */
+function finFaceBounds({ attributes, index, groups }: BufferGeometry): Box3 {
   const bounds = new Box3();
   const corner = new Vector3();
   for (const { start, count, materialIndex } of groups) {
     if (materialIndex !== LEFT && materialIndex !== RIGHT) continue;
-    for (let at = start; at < start + count; at++) {
-      bounds.expandByPoint(
-        corner.fromBufferAttribute(attributes['position'] as BufferAttribute, index?.getX(at) ?? at),
-      );
+    for (let i = start; i < start + count; i++) {
+      bounds.expandByPoint(corner.fromBufferAttribute(attributes['position'] as BufferAttribute, index?.getX(i) ?? i));
     }
   }
   return bounds;

@@ -4,23 +4,24 @@ import { finishInSlices, type SlicedBuild } from '../../scene/blocks/geometry/sl
 
 type Box = { x: number; y: number; width: number; height: number };
 
-const TEXTURE_PX = 512; // the side of a square fin's texture; others have the same area
+const TEXTURE_PX = 512; // side length of a square fin's texture; textures of other fins have the same area
 const ANISOTROPY = 4;
 const VISIBLE_ALPHA = 16;
 
-/** For the life of the page: every aircraft of an airline and a type shows the same one. */
+/** Kept while the page is open, because all aircraft of an airline and a type share their texture. */
 const textures = new Map<string, CanvasTexture>();
 const images = new Map<string, Promise<HTMLImageElement>>();
 
 /**
- * The artwork at an address on a ground of one colour, shaped like a fin that is `aspect` times as long as high. It
- * shows the colour alone until the picture has come, and for good when it can't be had. Null without a canvas.
- * `prepared` artwork is cut to the fin already; of other artwork the visible part fills the fin.
+ * Returns a texture with an artwork on a plain background in the colour `ground`. `aspect` is the fin's length divided
+ * by its height. Until the image has loaded, and if it can't be loaded, the texture shows the background only. Returns
+ * null if no canvas can be created. `prepared` artwork has the shape of the fin already; of other artwork, the visible
+ * part is enlarged to fill the fin.
  */
 export function tailTexture(url: string, ground: string, prepared: boolean, aspect: number): CanvasTexture | null {
   const key = [url, ground, prepared, aspect.toFixed(5)].join('|');
-  const known = textures.get(key);
-  if (known) return known;
+  const existing = textures.get(key);
+  if (existing) return existing;
 
   const width = Math.round(TEXTURE_PX * Math.sqrt(aspect));
   const height = Math.round(TEXTURE_PX / Math.sqrt(aspect));
@@ -28,7 +29,7 @@ export function tailTexture(url: string, ground: string, prepared: boolean, aspe
   try {
     surface = createCanvas(width, height);
   } catch {
-    return null; // the device has no memory left for it
+    return null; // the device has no memory left for the canvas
   }
   const { canvas, context } = surface;
   context.fillStyle = ground;
@@ -38,22 +39,32 @@ export function tailTexture(url: string, ground: string, prepared: boolean, aspe
   texture.anisotropy = ANISOTROPY;
   textures.set(key, texture);
 
-  const draw = async (image: HTMLImageElement) => {
+  const drawArtwork = async (image: HTMLImageElement) => {
     const { artwork, visible } = await finishInSlices(fillTailBackground(image, ground));
-    const part = prepared ? wholeOf(image) : visible;
-    if (!part) return;
-    const place = fitTailImage(part.width, part.height, width, height);
-    context.drawImage(artwork, part.x, part.y, part.width, part.height, place.x, place.y, place.width, place.height);
+    const source = prepared ? imageBox(image) : visible;
+    if (!source) return;
+    const target = fitTailImage(source.width, source.height, width, height);
+    context.drawImage(
+      artwork,
+      source.x,
+      source.y,
+      source.width,
+      source.height,
+      target.x,
+      target.y,
+      target.width,
+      target.height,
+    );
     texture.needsUpdate = true;
   };
-  // Without its picture the fin stays plain; the next change of the livery tries again.
-  loadOnce(url)
-    .then(draw)
+  // If the image fails to load, the fin stays plain. The next aircraft with this livery tries again.
+  loadImageOnce(url)
+    .then(drawArtwork)
     .catch(() => textures.delete(key));
   return texture;
 }
 
-function loadOnce(url: string): Promise<HTMLImageElement> {
+function loadImageOnce(url: string): Promise<HTMLImageElement> {
   let image = images.get(url);
   if (!image) {
     image = loadImage(url);
@@ -63,7 +74,7 @@ function loadOnce(url: string): Promise<HTMLImageElement> {
   return image;
 }
 
-/** Scales an image to cover a box, or to lie within it ("contain"), in its middle. */
+/** Scales an image to cover a box, or to fit into it ("contain"), and centres it. */
 export function fitTailImage(
   width: number,
   height: number,
@@ -80,17 +91,17 @@ export function fitTailImage(
   return { x: (boxWidth - w) / 2, y: (boxHeight - h) / 2, width: w, height: h };
 }
 
-const wholeOf = ({ naturalWidth, naturalHeight }: HTMLImageElement): Box => {
+const imageBox = ({ naturalWidth, naturalHeight }: HTMLImageElement): Box => {
   return { x: 0, y: 0, width: naturalWidth, height: naturalHeight };
 };
 
-/** The box around what can be seen in the pixels of a picture `width` wide. */
+/** Returns the box around all visible pixels of an image that is `width` pixels wide, or null if there are none. */
 export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null {
   let [left, top, right, bottom] = [width, Infinity, -1, -1];
-  for (let i = 3, at = 0; i < pixels.length; i += 4, at++) {
+  for (let i = 3, pixel = 0; i < pixels.length; i += 4, pixel++) {
     if (pixels[i] <= VISIBLE_ALPHA) continue;
-    const x = at % width;
-    const y = (at - x) / width;
+    const x = pixel % width;
+    const y = (pixel - x) / width;
     if (x < left) left = x;
     if (x > right) right = x;
     if (y < top) top = y;
@@ -99,18 +110,18 @@ export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null
   return right < 0 ? null : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
 }
 
-// ── The ground ──
+// ── Background ──
 
-const MAX_GROUNDS = 3; // of one image: its airline's colour seldom changes
-/** `visible` is the part of the image that shows anything, if there is one. */
-type Filled = { artwork: CanvasImageSource; visible: Box | null };
-const filled = new WeakMap<HTMLImageElement, Map<string, Filled>>();
+const MAX_BACKGROUNDS = 3; // per image: an airline's colour seldom changes
+/** `visible` is the box around the visible part of the image, if there is one. */
+type FilledArtwork = { artwork: CanvasImageSource; visible: Box | null };
+const filledArtworks = new WeakMap<HTMLImageElement, Map<string, FilledArtwork>>();
 
-/** The image with a colour in place of its transparent ground and of a band along its edge. */
-function* fillTailBackground(image: HTMLImageElement, ground: string): SlicedBuild<Filled> {
-  let grounds = filled.get(image);
-  if (!grounds) filled.set(image, (grounds = new Map()));
-  let result = grounds.get(ground);
+/** Returns the image with a colour in place of its transparent background and of the soft edge along it. */
+function* fillTailBackground(image: HTMLImageElement, ground: string): SlicedBuild<FilledArtwork> {
+  let backgrounds = filledArtworks.get(image);
+  if (!backgrounds) filledArtworks.set(image, (backgrounds = new Map()));
+  let result = backgrounds.get(ground);
   if (!result) {
     const { naturalWidth: width, naturalHeight: height } = image;
     const { canvas, context } = createCanvas(width, height, { willReadFrequently: true });
@@ -120,57 +131,64 @@ function* fillTailBackground(image: HTMLImageElement, ground: string): SlicedBui
     yield;
     const visible = visibleBox(picture.data, width);
     yield;
-    const changed = yield* fillGround(picture.data, width, ground);
+    const changed = yield* fillTransparentBackground(picture.data, width, ground);
     if (changed) context.putImageData(picture, 0, 0);
     result = { artwork: changed ? canvas : image, visible };
-    grounds.set(ground, result);
-    if (grounds.size > MAX_GROUNDS) grounds.delete(grounds.keys().next().value!);
+    backgrounds.set(ground, result);
+    if (backgrounds.size > MAX_BACKGROUNDS) backgrounds.delete(backgrounds.keys().next().value!);
   }
   return result;
 }
 
-const CLEAR_ALPHA = 24;
-const MIN_CLEAR = 0.01; // a picture with less is opaque
-const BAND = 0.025; // of the shorter side: the artwork's soft rim
-const FAR = 65500;
-const SPREAD_AT_ONCE = 20_000; // pixels, a millisecond or so
+const MAX_TRANSPARENT_ALPHA = 24;
+const MIN_TRANSPARENT_SHARE = 0.01; // share of transparent pixels below which an image counts as opaque
+const EDGE_SHARE = 0.025; // width of the artwork's soft edge, as a share of the image's shorter side
+const UNREACHED = 65500;
+const PIXELS_PER_SLICE = 20_000; // pixels between two yields, which take about a millisecond
 
-/** Writes the colour (#rrggbb) into the pixels; false when the picture has no transparent ground. */
-export function* fillGround(pixels: Uint8ClampedArray, width: number, ground: string): SlicedBuild<boolean> {
+/**
+ * Paints the transparent background, and the soft edge along it, in a colour (#rrggbb). Returns false if the image has
+ * no transparent background.
+ */
+export function* fillTransparentBackground(
+  pixels: Uint8ClampedArray,
+  width: number,
+  ground: string,
+): SlicedBuild<boolean> {
   const count = pixels.length / 4;
-  const distances = new Uint16Array(count); // to the nearest transparent pixel
-  let clear = 0;
+  const distances = new Uint16Array(count); // from each pixel to the nearest transparent one
+  let transparentCount = 0;
   for (let i = 0; i < count; i++) {
-    if (pixels[4 * i + 3] < CLEAR_ALPHA) clear++;
-    else distances[i] = FAR;
+    if (pixels[4 * i + 3] < MAX_TRANSPARENT_ALPHA) transparentCount++;
+    else distances[i] = UNREACHED;
   }
-  if (clear < MIN_CLEAR * count) return false;
+  if (transparentCount < MIN_TRANSPARENT_SHARE * count) return false;
   yield;
 
-  const spread = (i: number, beside: number, isEdge: boolean) => {
+  const updateDistance = (i: number, step: number, isEdge: boolean) => {
     if (distances[i] === 0) return;
-    const row = beside * width;
-    const inside = i + row >= 0 && i + row < count;
-    const steps = Math.min(
-      isEdge ? FAR : distances[i + beside],
-      inside ? distances[i + row] : FAR,
-      inside && !isEdge ? distances[i + row + beside] : FAR,
+    const rowStep = step * width;
+    const hasRow = i + rowStep >= 0 && i + rowStep < count;
+    const neighbourDistance = Math.min(
+      isEdge ? UNREACHED : distances[i + step],
+      hasRow ? distances[i + rowStep] : UNREACHED,
+      hasRow && !isEdge ? distances[i + rowStep + step] : UNREACHED,
     );
-    if (steps + 1 < distances[i]) distances[i] = steps + 1;
+    if (neighbourDistance + 1 < distances[i]) distances[i] = neighbourDistance + 1;
   };
   for (let i = 0; i < count; i++) {
-    spread(i, -1, i % width === 0);
-    if (i % SPREAD_AT_ONCE === 0) yield;
+    updateDistance(i, -1, i % width === 0);
+    if (i % PIXELS_PER_SLICE === 0) yield;
   }
   for (let i = count - 1; i >= 0; i--) {
-    spread(i, 1, i % width === width - 1);
-    if (i % SPREAD_AT_ONCE === 0) yield;
+    updateDistance(i, 1, i % width === width - 1);
+    if (i % PIXELS_PER_SLICE === 0) yield;
   }
 
   const colour = Number.parseInt(ground.slice(1), 16);
-  const band = Math.max(1, Math.ceil(BAND * Math.min(width, count / width)));
+  const edgeWidth = Math.max(1, Math.ceil(EDGE_SHARE * Math.min(width, count / width)));
   for (let i = 0; i < count; i++) {
-    if (distances[i] > band) continue;
+    if (distances[i] > edgeWidth) continue;
     pixels[4 * i] = colour >> 16;
     pixels[4 * i + 1] = (colour >> 8) & 255;
     pixels[4 * i + 2] = colour & 255;

@@ -1,4 +1,4 @@
-import { pointInPolygon } from '../../core/plan';
+import { boundsOf, type PlanBounds, type Polyline, pointInPolygon } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
 export type ApronTest = (point: readonly [x: number, y: number, z: number]) => boolean;
@@ -6,12 +6,9 @@ export type ApronTest = (point: readonly [x: number, y: number, z: number]) => b
 const DEFAULT_WIDTH_M = 23;
 const MARGIN_M = 1;
 
-type Area = { minX: number; maxX: number; minZ: number; maxZ: number };
-type PlanPoints = readonly (readonly [x: number, z: number])[];
-
 /**
- * Tells whether a scene point lies on an apron and clear of the middle lines of all taxiways and runways. It is asked
- * for many aircraft in a frame, so it looks closely only at what is near.
+ * Returns a function that tells whether a scene point lies on an apron and clear of the centre lines of all taxiways
+ * and runways. It runs for many aircraft in each frame, so it compares bounds first.
  */
 export function createApronTest({
   aprons,
@@ -19,47 +16,37 @@ export function createApronTest({
   features,
 }: Pick<AirportSceneData, 'aprons' | 'taxiways' | 'features'>): ApronTest {
   const runways = features.filter((feature) => feature.kind === 'runway');
-  const areas = aprons.map(({ points }) => ({ points, ...areaOf(points, 0) }));
+  const areas = aprons.map(({ points }) => ({ points, bounds: boundsOf(points) }));
   const lines = [...taxiways, ...runways].map(({ points = [], width }) => {
-    const clear = (width ?? DEFAULT_WIDTH_M) / 2 + MARGIN_M;
-    return { points, clear, ...areaOf(points, clear) };
+    const minDistance = (width ?? DEFAULT_WIDTH_M) / 2 + MARGIN_M;
+    return { points, minDistance, bounds: boundsOf(points, minDistance) };
   });
 
   return ([x, , z]) => {
     let onApron = false;
     for (const area of areas) {
-      if (!isWithin(area, x, z) || !pointInPolygon(area.points, x, z)) continue;
+      if (!isWithin(area.bounds, x, z) || !pointInPolygon(area.points, x, z)) continue;
       onApron = true;
       break;
     }
     if (!onApron) return false;
-    for (const line of lines) if (isWithin(line, x, z) && isBeside(line.points, line.clear, x, z)) return false;
+    for (const line of lines)
+      if (isWithin(line.bounds, x, z) && isNearLine(line.points, line.minDistance, x, z)) return false;
     return true;
   };
 }
 
-function areaOf(points: PlanPoints, margin: number): Area {
-  const area = { minX: Infinity, maxX: -Infinity, minZ: Infinity, maxZ: -Infinity };
-  for (const [x, z] of points) {
-    area.minX = Math.min(area.minX, x - margin);
-    area.maxX = Math.max(area.maxX, x + margin);
-    area.minZ = Math.min(area.minZ, z - margin);
-    area.maxZ = Math.max(area.maxZ, z + margin);
-  }
-  return area;
-}
-
-const isWithin = ({ minX, maxX, minZ, maxZ }: Area, x: number, z: number) =>
+const isWithin = ([minX, maxX, minZ, maxZ]: PlanBounds, x: number, z: number) =>
   x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 
-/** Beyond the ends of a segment it does not count. */
-function isBeside(points: PlanPoints, clear: number, x: number, z: number): boolean {
+/** Returns whether a point is nearer to the line than `minDistance`. Ignores points beyond the ends of a segment. */
+function isNearLine(points: Polyline, minDistance: number, x: number, z: number): boolean {
   for (let i = 1; i < points.length; i++) {
     const [ax, az] = points[i - 1];
     const dx = points[i][0] - ax;
     const dz = points[i][1] - az;
     const t = ((x - ax) * dx + (z - az) * dz) / (dx * dx + dz * dz || 1);
-    if (t >= 0 && t <= 1 && Math.hypot(ax + dx * t - x, az + dz * t - z) < clear) return true;
+    if (t >= 0 && t <= 1 && Math.hypot(ax + dx * t - x, az + dz * t - z) < minDistance) return true;
   }
   return false;
 }

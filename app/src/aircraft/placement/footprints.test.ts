@@ -3,13 +3,13 @@ import { pointInPolygon } from '../../core/plan';
 import { aircraftProfileFor } from '../types/profiles';
 import { aircraftFootprint, footprintTemplate } from './footprints';
 
-test('one type has one template, however it is written', () => {
+test('returns one template per type, however its designator is written', () => {
   expect(footprintTemplate('a320')).toBe(footprintTemplate('A320'));
   expect(footprintTemplate(undefined).parts).toHaveLength(8);
   expect(footprintTemplate('B77W').parts).toHaveLength(6); // raked tips have no device
 });
 
-test('an obstacle 3 m high passes under the wing of a 777 and not under its fuselage', () => {
+test("lets an obstacle 3 m high pass under a 777's wing, but not under its fuselage", () => {
   const { parts } = aircraftFootprint('B77W', [100, 50], [0, 1]);
   const blockedBy = (x: number, z: number) =>
     parts.filter(({ polygon, minY }) => minY < 3 && pointInPolygon(polygon, x, z)).length;
@@ -20,7 +20,7 @@ test('an obstacle 3 m high passes under the wing of a 777 and not under its fuse
   expect(parts[1].minY).toBeCloseTo(3.71);
 });
 
-test('a footprint turns with the aircraft, its right wheel on its right', () => {
+test('turns a footprint with its aircraft', () => {
   const { length, width, span } = aircraftProfileFor('A320');
   const east = aircraftFootprint('A320', [0, 0], [1, 0]);
   expect(east.wheels[0]).toEqual([0.34 * length, expect.closeTo(0)]);
@@ -31,7 +31,7 @@ test('a footprint turns with the aircraft, its right wheel on its right', () => 
   expect(south.bounds.maxX - south.bounds.minX).toBeCloseTo(span + 0.6);
 });
 
-test('the tail of a Global stands on its fin, that of a 737 on its fuselage', () => {
+test('places the tail of a Global on top of its fin, and that of a 737 at its fuselage', () => {
   const tailBand = (type: string) => {
     const { minY, maxY } = footprintTemplate(type).parts[3];
     return [minY, maxY];

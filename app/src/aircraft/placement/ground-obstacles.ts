@@ -4,28 +4,31 @@ import { type Footprint, type FootprintPart, footprintPart, type PlanBox } from 
 import { bridgePointsOrdered, rctpGatePlanFor } from './taoyuan-gate-plans';
 
 const BUILDING_KINDS = ['terminal', 'observation', 'concourse', 'connector', 'building', 'hangar', 'tower'];
-const FLOOR_M = { aboveGiven: 1.3, T3: 11, others: 7.5 };
-/** Heights are measured from the bridge's floor. */
-const TUNNEL_M = { halfWidth: 2.35, below: 1.6, above: 2.2 };
-const CABIN_M = { radius: 3.05, below: 1.8, above: 2.2 }; // also the rotunda at the terminal
+const BRIDGE_FLOOR_M = { aboveGiven: 1.3, T3: 11, others: 7.5 };
+/** Cross-section of a boarding bridge. Heights are relative to its floor. */
+const TUNNEL_SIZE_M = { halfWidth: 2.35, below: 1.6, above: 2.2 };
+const CABIN_SIZE_M = { radius: 3.05, below: 1.8, above: 2.2 }; // also for the rotunda at the terminal
 const COLUMN_RADIUS_M = 0.55;
 const CIRCLE_CORNERS = 16;
 
 const CELL_M = 100;
-const CELL_ROW = 4096; // more cells than any airport has in one direction
+const COLUMN_FACTOR = 4096; // multiplies the column in a cell's key; no airport has as many rows
 
-type Obstacle = { part: FootprintPart; checked: number };
+type Obstacle = { part: FootprintPart; lastCheck: number };
 type Site = Pick<AirportSceneData, 'meta' | 'features' | 'bridges'>;
 
-/** Everything built on an airport that an aircraft could touch, as a test that is quick enough for every step of a way. */
+/**
+ * Returns a function that tells whether a footprint is clear of all buildings and boarding bridges of an airport. It is
+ * fast enough for every step of a route search.
+ */
 export function createObstacleTest(data: Site): (footprint: Footprint) => boolean {
   const cells = new Map<number, Obstacle[]>();
   for (const part of [...buildingObstacles(data), ...data.bridges.flatMap((bridge) => bridgeObstacles(data, bridge))]) {
-    const obstacle = { part, checked: 0 };
+    const obstacle = { part, lastCheck: 0 };
     const { minX, maxX, minZ, maxZ } = part.bounds;
-    for (let column = cellOf(minX); column <= cellOf(maxX); column++) {
-      for (let row = cellOf(minZ); row <= cellOf(maxZ); row++) {
-        const key = column * CELL_ROW + row;
+    for (let column = cellIndex(minX); column <= cellIndex(maxX); column++) {
+      for (let row = cellIndex(minZ); row <= cellIndex(maxZ); row++) {
+        const key = column * COLUMN_FACTOR + row;
         const cell = cells.get(key);
         if (cell) cell.push(obstacle);
         else cells.set(key, [obstacle]);
@@ -33,21 +36,21 @@ export function createObstacleTest(data: Site): (footprint: Footprint) => boolea
     }
   }
 
-  let check = 0;
-  /** Whether the footprint touches nothing. Allocates nothing. */
+  let checkNumber = 0;
+  /** Returns true if the footprint touches nothing. Allocates nothing. */
   return (footprint) => {
-    const { bounds } = footprint; // its parts only once something is near: a moving one places them then
-    check++;
-    const lastColumn = cellOf(bounds.maxX);
-    const lastRow = cellOf(bounds.maxZ);
-    for (let column = cellOf(bounds.minX); column <= lastColumn; column++) {
-      for (let row = cellOf(bounds.minZ); row <= lastRow; row++) {
-        const cell = cells.get(column * CELL_ROW + row);
+    const { bounds } = footprint; // `parts` is read only if something is near, because a footprint computes them then
+    checkNumber++;
+    const lastColumn = cellIndex(bounds.maxX);
+    const lastRow = cellIndex(bounds.maxZ);
+    for (let column = cellIndex(bounds.minX); column <= lastColumn; column++) {
+      for (let row = cellIndex(bounds.minZ); row <= lastRow; row++) {
+        const cell = cells.get(column * COLUMN_FACTOR + row);
         if (!cell) continue;
         for (const obstacle of cell) {
-          if (obstacle.checked === check) continue;
-          obstacle.checked = check;
-          if (boxesOverlap(bounds, obstacle.part.bounds) && touchesPart(footprint.parts, obstacle.part)) return false;
+          if (obstacle.lastCheck === checkNumber) continue;
+          obstacle.lastCheck = checkNumber;
+          if (boxesOverlap(bounds, obstacle.part.bounds) && overlapsPart(footprint.parts, obstacle.part)) return false;
         }
       }
     }
@@ -55,16 +58,16 @@ export function createObstacleTest(data: Site): (footprint: Footprint) => boolea
   };
 }
 
-const cellOf = (metres: number): number => Math.floor(metres / CELL_M);
+const cellIndex = (metres: number): number => Math.floor(metres / CELL_M);
 
-/** Allocates nothing. */
-export function footprintsTouch(one: Footprint, other: Footprint): boolean {
+/** Returns whether two footprints overlap, also in height. Allocates nothing. */
+export function footprintsOverlap(one: Footprint, other: Footprint): boolean {
   if (!boxesOverlap(one.bounds, other.bounds)) return false;
-  for (const part of other.parts) if (touchesPart(one.parts, part)) return true;
+  for (const part of other.parts) if (overlapsPart(one.parts, part)) return true;
   return false;
 }
 
-function touchesPart(parts: readonly FootprintPart[], other: FootprintPart): boolean {
+function overlapsPart(parts: readonly FootprintPart[], other: FootprintPart): boolean {
   for (const part of parts) {
     if (part.minY >= other.maxY || part.maxY <= other.minY) continue; // one passes below the other
     if (boxesOverlap(part.bounds, other.bounds) && partsOverlap(part, other)) return true;
@@ -77,8 +80,9 @@ export function boxesOverlap(one: PlanBox, other: PlanBox): boolean {
 }
 
 function partsOverlap(one: FootprintPart, other: FootprintPart): boolean {
-  // Of a long building most edges lie far from the aircraft, and are ruled out by its bounds.
-  return hasCornerIn(one, other) || hasCornerIn(other, one) || edgesCross(other, one);
+  // `haveCrossingEdges` skips the edges of its first part that lie outside the bounds of the second: most edges of a long
+  // building.
+  return hasCornerIn(one, other) || hasCornerIn(other, one) || haveCrossingEdges(other, one);
 }
 
 function hasCornerIn({ polygon }: FootprintPart, other: FootprintPart): boolean {
@@ -91,15 +95,18 @@ function hasCornerIn({ polygon }: FootprintPart, other: FootprintPart): boolean 
   return false;
 }
 
-function edgesCross(one: FootprintPart, { polygon: ring, bounds: { minX, maxX, minZ, maxZ } }: FootprintPart): boolean {
+function haveCrossingEdges(
+  one: FootprintPart,
+  { polygon: ring, bounds: { minX, maxX, minZ, maxZ } }: FootprintPart,
+): boolean {
   const corners = one.polygon;
-  for (let i = 0, before = corners.length - 1; i < corners.length; before = i++) {
-    const a = corners[before];
+  for (let i = 0, previousCorner = corners.length - 1; i < corners.length; previousCorner = i++) {
+    const a = corners[previousCorner];
     const b = corners[i];
     if ((a[0] < minX && b[0] < minX) || (a[0] > maxX && b[0] > maxX)) continue;
     if ((a[1] < minZ && b[1] < minZ) || (a[1] > maxZ && b[1] > maxZ)) continue;
-    for (let j = 0, previous = ring.length - 1; j < ring.length; previous = j++) {
-      const c = ring[previous];
+    for (let j = 0, previousRingCorner = ring.length - 1; j < ring.length; previousRingCorner = j++) {
+      const c = ring[previousRingCorner];
       const d = ring[j];
       if (sideOf(a, b, c) * sideOf(a, b, d) < -1e-8 && sideOf(c, d, a) * sideOf(c, d, b) < -1e-8) return true;
     }
@@ -107,14 +114,14 @@ function edgesCross(one: FootprintPart, { polygon: ring, bounds: { minX, maxX, m
   return false;
 }
 
-/** Positive on one side of the line from a to b, negative on the other. */
+/** Returns a positive value for points on one side of the line from a to b, and a negative one on the other side. */
 function sideOf(a: PlanPoint, b: PlanPoint, point: PlanPoint): number {
   return (b[0] - a[0]) * (point[1] - a[1]) - (b[1] - a[1]) * (point[0] - a[0]);
 }
 
-// ── What stands there ──
+// ── Buildings and boarding bridges ──
 
-const inPlace = (point: PlanPoint): PlanPoint => point;
+const toScenePoint = (point: PlanPoint): PlanPoint => point;
 
 function buildingObstacles({ features }: Site): FootprintPart[] {
   return features.flatMap((feature) => {
@@ -122,34 +129,42 @@ function buildingObstacles({ features }: Site): FootprintPart[] {
     const { points, base_height, height } = feature;
     const blocks = feature.parts ?? [{ points, base_height, height }];
     return blocks.map(({ points, base_height: minY = 0, height = 0 }) =>
-      footprintPart(points, { minY, maxY: minY + height }, inPlace),
+      footprintPart(points, { minY, maxY: minY + height }, toScenePoint),
     );
   });
 }
 
-/** A bridge's tunnel, its cabins and their columns. The end that swings to the aircraft is no obstacle to it. */
+/** Returns the tunnel, cabins and columns of a boarding bridge, without the end that swings to the aircraft. */
 function bridgeObstacles(data: Site, bridge: BridgeLine): FootprintPart[] {
   const gate = data.features.find(({ id }) => id === bridge.gate_id);
   const inT3 = gate?.terminal?.startsWith('T3') ?? false;
-  const floor =
-    bridge.floor_height === undefined ? (inT3 ? FLOOR_M.T3 : FLOOR_M.others) : bridge.floor_height + FLOOR_M.aboveGiven;
+  const floorY =
+    bridge.floor_height === undefined
+      ? inT3
+        ? BRIDGE_FLOOR_M.T3
+        : BRIDGE_FLOOR_M.others
+      : bridge.floor_height + BRIDGE_FLOOR_M.aboveGiven;
   const ordered = bridgePointsOrdered(data, bridge);
   const points = gate && rctpGatePlanFor(data, gate) ? ordered.slice(0, -1) : ordered;
 
-  const tunnel = { minY: floor - TUNNEL_M.below, maxY: floor + TUNNEL_M.above };
-  const cabin = { minY: floor - CABIN_M.below, maxY: floor + CABIN_M.above };
-  const column = { minY: 0, maxY: floor - CABIN_M.below };
+  const tunnel = { minY: floorY - TUNNEL_SIZE_M.below, maxY: floorY + TUNNEL_SIZE_M.above };
+  const cabin = { minY: floorY - CABIN_SIZE_M.below, maxY: floorY + CABIN_SIZE_M.above };
+  const column = { minY: 0, maxY: floorY - CABIN_SIZE_M.below };
   return [
-    ...points.slice(1).map((to, index) => footprintPart(strip(points[index], to, TUNNEL_M.halfWidth), tunnel, inPlace)),
+    ...points
+      .slice(1)
+      .map((to, index) =>
+        footprintPart(rectangleAlong(points[index], to, TUNNEL_SIZE_M.halfWidth), tunnel, toScenePoint),
+      ),
     ...points.flatMap((point) => [
-      footprintPart(circle(point, CABIN_M.radius), cabin, inPlace),
-      footprintPart(circle(point, COLUMN_RADIUS_M), column, inPlace),
+      footprintPart(circleOutline(point, CABIN_SIZE_M.radius), cabin, toScenePoint),
+      footprintPart(circleOutline(point, COLUMN_RADIUS_M), column, toScenePoint),
     ]),
   ];
 }
 
-/** The rectangle around a line, which does not reach past its ends. */
-export function strip([ax, az]: PlanPoint, [bx, bz]: PlanPoint, halfWidth: number): PlanPoint[] {
+/** Returns the rectangle along a line, which ends where the line ends. */
+export function rectangleAlong([ax, az]: PlanPoint, [bx, bz]: PlanPoint, halfWidth: number): PlanPoint[] {
   const length = Math.hypot(bx - ax, bz - az) || 1;
   const x = (-(bz - az) / length) * halfWidth;
   const z = ((bx - ax) / length) * halfWidth;
@@ -161,7 +176,7 @@ export function strip([ax, az]: PlanPoint, [bx, bz]: PlanPoint, halfWidth: numbe
   ];
 }
 
-function circle([x, z]: PlanPoint, radius: number): PlanPoint[] {
+function circleOutline([x, z]: PlanPoint, radius: number): PlanPoint[] {
   return Array.from({ length: CIRCLE_CORNERS }, (_, corner) => {
     const angle = (corner / CIRCLE_CORNERS) * 2 * Math.PI;
     return [x + radius * Math.cos(angle), z + radius * Math.sin(angle)];

@@ -44,7 +44,7 @@ test.each<{ name: string; points: [number, number][]; expected: number }>([
 ])('$name grows by its margin', ({ points, expected }) => {
   const outline = grownHull(points, 2);
   if (Number.isFinite(expected)) expect(area(outline)).toBeCloseTo(expected);
-  // Every corner's circle lies inside, and touches the outline where it reaches furthest.
+  // The circle around each corner lies inside the outline and touches it.
   for (let step = 0; step < 12; step++) {
     const angle = (step * Math.PI) / 6;
     const reach = ([x, y]: readonly number[]) => x * Math.cos(angle) + y * Math.sin(angle);
@@ -57,7 +57,7 @@ test.each<{ name: string; points: [number, number][]; expected: number }>([
   }
 });
 
-test('an outline grows like its corners alone, whichever way an aircraft stands', () => {
+test('gives an outline the same result as its corners alone, at every heading of an aircraft', () => {
   for (let step = 0; step < 24; step++) {
     const angle = (step * Math.PI) / 12;
     const { parts } = aircraftFootprint('A388', [500, -80], [Math.cos(angle), Math.sin(angle)]);

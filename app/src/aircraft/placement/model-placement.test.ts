@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { buildAircraftModel } from '../aircraft-model';
 import { aircraftFootprintOf, disposeAircraftModel, settleAircraftOnGround } from './model-placement';
 
-test('a model that sinks into the ground is raised, more when it is tilted, and never lowered', () => {
+test('raises a model that sinks into the ground, further if it is tilted, and never lowers one', () => {
   const model = new Group();
   model.userData['supportPoints'] = [10, -3, 0, -10, -3, 0, 0, -4, 0];
   model.position.y = 4;
@@ -17,7 +17,7 @@ test('a model that sinks into the ground is raised, more when it is tilted, and 
   expect(model.position.y).toBeCloseTo(3 * Math.cos(model.rotation.z) + 10.5 * Math.sin(model.rotation.z));
 });
 
-test('the footprint is worked out again only when the model has moved or another type is meant', () => {
+test('creates a new footprint only when the model has moved or another type is requested', () => {
   const model = new Group();
   model.userData['model'] = 'A321';
   model.position.set(100, 0, 50);
@@ -30,7 +30,7 @@ test('the footprint is worked out again only when the model has moved or another
   expect(aircraftFootprintOf(model).center).toEqual([100.001, 50]);
 });
 
-test('a model takes only what it alone draws with it', () => {
+test('disposes only of resources that no other model uses', () => {
   const [leaving, staying] = [buildAircraftModel('DHC6'), buildAircraftModel('DHC6')];
   const shared = (leaving.children.findLast((part) => part instanceof Mesh) as Mesh).geometry;
   const freed = vi.fn();

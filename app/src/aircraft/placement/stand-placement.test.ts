@@ -16,7 +16,7 @@ function gate(ref: string, more: Partial<SceneFeature> = {}): SceneFeature {
   return { id: `GATE-${ref}`, kind: 'gate', ref, terminal: 'T1', center: [0, 0], stand: [0, -40], ...more };
 }
 
-/** One wide apron; a bridge of every gate reaches from the terminal towards the stand. */
+/** A site with one wide apron, and a bridge from the terminal towards the stand of every gate. */
 function site(features: SceneFeature[], icao: 'RCTP' | 'RCSS' = 'RCTP'): AirportSceneData {
   const bridges = features
     .filter(({ kind }) => kind === 'gate')
@@ -50,7 +50,7 @@ test.each([
   expect([Math.cos(fit.yaw), -Math.sin(fit.yaw)]).toEqual([expect.closeTo(u[0]), expect.closeTo(u[1])]);
 });
 
-test('the next place is taken while somebody stands on the first or the caller refuses it', () => {
+test('returns the next position while the first one is occupied or refused by the caller', () => {
   const stand = gate('A5');
   const placer = createStandPlacer(site([stand]));
   const first = placer.place('A321', stand)!;
@@ -66,7 +66,7 @@ test('the next place is taken while somebody stands on the first or the caller r
   expect(placer.place('A321', stand)).toBe(first);
 });
 
-test('a remote stand takes who fits and stands on paving, and the gates of other airports put the door to the bridge', () => {
+test('checks size and paving at remote stands, and puts the front door at the bridge at gates without a plan', () => {
   const remote = {
     ...gate('501', { kind: 'stand', center: [300, 0], max_span: 36, max_length: 45 }),
     placement: 'ins',
@@ -82,10 +82,10 @@ test('a remote stand takes who fits and stands on paving, and the gates of other
 
   const parked = placer.place('A321', ordinary)!;
   expect(parked.u).toEqual([0, 1]);
-  expect(parked.center[0]).toBeLessThan(-3.3); // to the right of who comes from the stand: the bridge is at its left
+  expect(parked.center[0]).toBeLessThan(-3.3); // to the right of the centre line: the bridge is on the aircraft's left
 });
 
-test('nothing built is touched, but a wing passes over a low roof', () => {
+test('keeps aircraft clear of buildings, but lets a wing pass over a low roof', () => {
   const building = (base_height: number, height: number): SceneFeature => ({
     id: 'SHED',
     kind: 'building',
@@ -104,7 +104,7 @@ test('nothing built is touched, but a wing passes over a low roof', () => {
   expect(clearOf(building(30, 8), 0)).toBe(true);
 });
 
-test('bridges run from the terminal to the stand where a gate has a plan', () => {
+test("orders a bridge's points from the terminal to the stand at gates with a plan", () => {
   const data = site([gate('A5'), gate('A6', { boarding_type: 'bus' }), gate('A7', { placement: 'ins' })]);
   const [planned, ...others] = data.bridges;
   expect(bridgePointsOrdered(data, planned)).toEqual([...planned.points].reverse());
@@ -113,7 +113,7 @@ test('bridges run from the terminal to the stand where a gate has a plan', () =>
   expect(bridgePointsOrdered(elsewhere, elsewhere.bridges[0])).toBe(elsewhere.bridges[0].points);
 });
 
-test('mapped guide lines end where the plan of a gate paints its own', () => {
+test('cuts off mapped guide lines where a gate plan has its own', () => {
   const stand = gate('A5');
   const data = site([stand]);
   const { stop, u } = rctpGatePlanFor(data, stand)!;

@@ -4,64 +4,72 @@ import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene
 import { type AircraftFamily, aircraftFamilyOf } from '../types/families';
 import { type AircraftProfile, aircraftProfileFor } from '../types/profiles';
 import { aircraftFootprint, type Footprint, footprintPart } from './footprints';
-import { createObstacleTest, footprintsTouch, strip } from './ground-obstacles';
+import { createObstacleTest, footprintsOverlap, rectangleAlong } from './ground-obstacles';
 import { bridgeEndOf, rctpGatePlanFor } from './taoyuan-gate-plans';
 
 export type StandFit = Footprint & {
-  /** The model's turn about the vertical axis. */
+  /** Rotation of the model about the vertical axis, radians. */
   yaw: number;
-  /** The pose had to be moved back or sideways. */
+  /** Whether the aircraft stands further back or to the side than usual. */
   adjusted: boolean;
 };
 
 export type StandPlacer = {
-  /** The first place at the stand that touches nothing and that `accept` approves. */
+  /** Returns the first position at the stand that touches nothing and that `accept` approves. */
   place(
     model: string,
     stand: SceneFeature,
     occupied?: readonly Footprint[],
     accept?: (fit: StandFit) => boolean,
   ): StandFit | null;
-  /** Whether the footprint touches no building, no bridge and none of the others. Allocates nothing. */
+  /** Returns whether a footprint touches no building, no boarding bridge and none of the others. Allocates nothing. */
   clear(footprint: Footprint, others?: readonly Footprint[]): boolean;
 };
 
 export type StandSite = Pick<AirportSceneData, 'meta' | 'features' | 'aprons' | 'bridges'> &
   Partial<Pick<AirportSceneData, 'stands'>>;
 
-const GUIDE_HALF_WIDTH_M = 11.5; // the ground along a guide line is paved
-const NOSE_WHEEL = 0.34; // ahead of the middle, as a share of the length
-const REMOTE_BACK_OFFS_M = [0, 2, 4, 6, 9, 12];
-const GATE_BACK_OFFS_M = [...REMOTE_BACK_OFFS_M, 16, 20];
+const PAVED_HALF_WIDTH_M = 11.5; // half the width of the paving along a guide line
+const NOSE_WHEEL_SHARE = 0.34; // distance of the nose wheel ahead of the middle, as a share of the length
+const REMOTE_SETBACKS_M = [0, 2, 4, 6, 9, 12];
+const GATE_SETBACKS_M = [...REMOTE_SETBACKS_M, 16, 20];
 const SIDE_SHIFTS_M = [0, 2, -2, 4, -4];
-/** An aircraft at a gate without a plan: the bridge end is beside its front door. */
+/**
+ * Where an aircraft stands at a gate without a plan: its front door is beside the end of the boarding bridge. `length`
+ * and `width` are shares of its size.
+ */
 const BESIDE_BRIDGE = { length: 0.3, width: 0.5, gapM: 3.3 };
-const NOBODY: readonly Footprint[] = [];
+const NO_FOOTPRINTS: readonly Footprint[] = [];
 
-/** Finds where model aircraft can stand. One placer serves everything on an airport's ground. */
+/** Returns a placer, which finds free positions for aircraft at stands. All ground traffic of an airport shares one. */
 export function createStandPlacer(data: StandSite): StandPlacer {
-  const touchesNothingBuilt = createObstacleTest(data);
+  const isClearOfBuildings = createObstacleTest(data);
   const isPaved = createPavingTest(data);
-  const onApron = ([x, z]: PlanPoint) => data.aprons.some(({ points }) => pointInPolygon(points, x, z));
-  const anywhere = () => true;
+  const isOnApron = ([x, z]: PlanPoint) => data.aprons.some(({ points }) => pointInPolygon(points, x, z));
+  const always = () => true;
 
-  function* candidatesFor(model: string, stand: SceneFeature): Generator<StandFit> {
+  function* findCandidates(model: string, stand: SceneFeature): Generator<StandFit> {
     const profile = aircraftProfileFor(model);
     const { length, width } = profile;
-    const noseWheel = NOSE_WHEEL * length;
-    const inT3 = stand.terminal?.startsWith('T3') ?? false; // its aprons are not mapped yet
+    const noseWheelAhead = NOSE_WHEEL_SHARE * length;
+    const inT3 = stand.terminal?.startsWith('T3') ?? false; // the aprons of Terminal 3 are not mapped yet
 
-    const fitAt = (center: PlanPoint, u: PlanPoint, paved: (wheel: PlanPoint) => boolean, adjusted: boolean) => {
+    const tryPosition = (
+      center: PlanPoint,
+      u: PlanPoint,
+      isAllowed: (wheel: PlanPoint) => boolean,
+      adjusted: boolean,
+    ) => {
       const footprint = aircraftFootprint(model, center, u);
-      if (!footprint.wheels.every(paved) || !touchesNothingBuilt(footprint)) return [];
+      if (!footprint.wheels.every(isAllowed) || !isClearOfBuildings(footprint)) return [];
       return [{ ...footprint, yaw: Math.atan2(-u[1], u[0]), adjusted }];
     };
 
     if (stand.placement === 'ins' && stand.stand_heading) {
       if (!fitsRemoteStand(model, profile, stand)) return;
       const u = stand.stand_heading;
-      for (const back of REMOTE_BACK_OFFS_M) {
-        yield* fitAt(moved(stand.center, u, -(noseWheel + back), 0), u, onApron, back !== 0);
+      for (const setback of REMOTE_SETBACKS_M) {
+        yield* tryPosition(offsetPoint(stand.center, u, -(noseWheelAhead + setback), 0), u, isOnApron, setback !== 0);
       }
       return;
     }
@@ -70,8 +78,13 @@ export function createStandPlacer(data: StandSite): StandPlacer {
     const plan = rctpGatePlanFor(data, stand);
     if (plan) {
       if (!fitsCornerGate(model, profile, stand)) return;
-      for (const back of GATE_BACK_OFFS_M) {
-        yield* fitAt(moved(plan.stop, plan.u, -(noseWheel + back), 0), plan.u, inT3 ? anywhere : isPaved, back !== 0);
+      for (const setback of GATE_SETBACKS_M) {
+        yield* tryPosition(
+          offsetPoint(plan.stop, plan.u, -(noseWheelAhead + setback), 0),
+          plan.u,
+          inT3 ? always : isPaved,
+          setback !== 0,
+        );
       }
       return;
     }
@@ -79,64 +92,69 @@ export function createStandPlacer(data: StandSite): StandPlacer {
     const anchor = bridgeEndOf(data, stand);
     const [dx, dz] = [anchor[0] - stand.stand[0], anchor[1] - stand.stand[1]];
     const distance = Math.hypot(dx, dz);
-    if (distance === 0) return; // nothing says where the nose points
+    if (distance === 0) return; // the direction of the nose is unknown
     const u: PlanPoint = [dx / distance, dz / distance];
-    const aside = BESIDE_BRIDGE.width * width + BESIDE_BRIDGE.gapM;
-    for (const back of GATE_BACK_OFFS_M) {
+    const sideOffset = BESIDE_BRIDGE.width * width + BESIDE_BRIDGE.gapM;
+    for (const setback of GATE_SETBACKS_M) {
       for (const shift of SIDE_SHIFTS_M) {
-        const center = moved(anchor, u, -(BESIDE_BRIDGE.length * length + back), aside + shift);
-        yield* fitAt(center, u, inT3 ? anywhere : onApron, back !== 0 || shift !== 0);
+        const center = offsetPoint(anchor, u, -(BESIDE_BRIDGE.length * length + setback), sideOffset + shift);
+        yield* tryPosition(center, u, inT3 ? always : isOnApron, setback !== 0 || shift !== 0);
       }
     }
   }
 
-  // Nothing built moves, so each candidate is looked for once, and only when those before it are taken.
-  type Candidates = { found: StandFit[]; more: Generator<StandFit> | null };
-  const known = new WeakMap<SceneFeature, Map<string, Candidates>>();
+  // Buildings do not move. So candidates are stored, and the next one is searched for only when all before it are
+  // occupied.
+  type Candidates = { found: StandFit[]; search: Generator<StandFit> | null };
+  const candidatesByStand = new WeakMap<SceneFeature, Map<string, Candidates>>();
 
-  function candidatesOf(model: string, stand: SceneFeature): Candidates {
-    let models = known.get(stand);
-    if (!models) known.set(stand, (models = new Map()));
-    let candidates = models.get(model);
-    if (!candidates) models.set(model, (candidates = { found: [], more: candidatesFor(model, stand) }));
+  function cachedCandidates(model: string, stand: SceneFeature): Candidates {
+    let candidatesByModel = candidatesByStand.get(stand);
+    if (!candidatesByModel) candidatesByStand.set(stand, (candidatesByModel = new Map()));
+    let candidates = candidatesByModel.get(model);
+    if (!candidates) candidatesByModel.set(model, (candidates = { found: [], search: findCandidates(model, stand) }));
     return candidates;
   }
 
   return {
-    place(model, stand, occupied = NOBODY, accept = anywhere) {
-      const candidates = candidatesOf(model, stand);
+    place(model, stand, occupied = NO_FOOTPRINTS, accept = always) {
+      const candidates = cachedCandidates(model, stand);
       for (let index = 0; ; index++) {
         if (index === candidates.found.length) {
-          const next = candidates.more?.next();
+          const next = candidates.search?.next();
           if (!next || next.done) {
-            candidates.more = null;
+            candidates.search = null;
             return null;
           }
           candidates.found.push(next.value);
         }
         const fit = candidates.found[index];
-        if (touchesNone(fit, occupied) && accept(fit)) return fit;
+        if (isClearOf(fit, occupied) && accept(fit)) return fit;
       }
     },
-    clear: (footprint, others = NOBODY) => touchesNothingBuilt(footprint) && touchesNone(footprint, others),
+    clear: (footprint, others = NO_FOOTPRINTS) => isClearOfBuildings(footprint) && isClearOf(footprint, others),
   };
 }
 
-function touchesNone(footprint: Footprint, others: readonly Footprint[]): boolean {
-  for (const other of others) if (footprintsTouch(footprint, other)) return false;
+function isClearOf(footprint: Footprint, others: readonly Footprint[]): boolean {
+  for (const other of others) if (footprintsOverlap(footprint, other)) return false;
   return true;
 }
 
-function moved([x, z]: PlanPoint, [ux, uz]: PlanPoint, ahead: number, right: number): PlanPoint {
+function offsetPoint([x, z]: PlanPoint, [ux, uz]: PlanPoint, ahead: number, right: number): PlanPoint {
   return [x + ahead * ux - right * uz, z + ahead * uz + right * ux];
 }
 
-/** Aprons, and at some airports the ground along the guide lines of the stands. */
+/**
+ * Returns a function that tells whether a point is paved: on an apron or, at some airports, along a stand's guide line.
+ */
 function createPavingTest({ meta, aprons, stands = [] }: StandSite): (point: PlanPoint) => boolean {
   const guides = AIRPORT_FACTS[meta.icao].hasPavedGuides ? stands : [];
   const outlines = [
     ...aprons.map(({ points }) => points),
-    ...guides.flatMap(({ points }) => points.slice(1).map((to, index) => strip(points[index], to, GUIDE_HALF_WIDTH_M))),
+    ...guides.flatMap(({ points }) =>
+      points.slice(1).map((to, index) => rectangleAlong(points[index], to, PAVED_HALF_WIDTH_M)),
+    ),
   ];
   const areas = outlines.map((outline) => footprintPart(outline, { minY: 0, maxY: 0 }, (point) => point));
   return ([x, z]) =>
@@ -146,7 +164,7 @@ function createPavingTest({ meta, aprons, stands = [] }: StandSite): (point: Pla
     );
 }
 
-// ── Who fits where ──
+// ── Size limits ──
 
 function fitsRemoteStand(
   model: string,
@@ -156,7 +174,7 @@ function fitsRemoteStand(
   return aircraftFamilyOf(model) !== 'Unknown' && span <= max_span && length <= max_length;
 }
 
-/** The largest aircraft at the gates around the corners of Terminal 1's concourses, metres. */
+/** Size of the largest aircraft that fits the gates at the corners of Terminal 1's concourses, metres. */
 const CORNER_LIMITS: Record<string, { length: number; span: number } | undefined> = {
   A1: { length: 45, span: 36.5 },
   A2: { length: 64, span: 61.5 },

@@ -2,11 +2,14 @@ import type { AircraftDoor } from '../airframe/doors-windows';
 import type { AircraftFamily } from './families';
 import type { AircraftProfile } from './profiles';
 
-/** A door by its distance behind the nose tip. Most doors of holds have no height: it follows from the fuselage. */
+/**
+ * A door at the distance `d` behind the nose tip. Most cargo hold doors have no `y`: it follows from the fuselage
+ * width.
+ */
 export type DoorRow = Omit<AircraftDoor, 'x' | 'y'> & { d: number; y?: number };
 type Changes = Partial<DoorRow>;
 
-/** The passenger doors of the families that share a layout, metres behind the nose tip. */
+/** Distances of the passenger doors behind the nose tip, metres, for the families that share a door layout. */
 export const doorStations: Readonly<Partial<Record<AircraftFamily, readonly number[]>>> = {
   A320: [5.07, 14.55, 15.4, 29.6],
   A330: [5.9, 17.57, 36.12, 51.16],
@@ -22,7 +25,7 @@ export const doorStations: Readonly<Partial<Record<AircraftFamily, readonly numb
   Global: [5.7],
 };
 
-/** Which of these doors, counted from 0, are low exits over the wing. */
+/** Indices of the doors in `doorStations` that are low exits over the wing. */
 export const overwingExits: Readonly<Partial<Record<AircraftFamily, readonly number[]>>> = {
   A320: [1, 2],
   737: [1, 2],
@@ -30,8 +33,8 @@ export const overwingExits: Readonly<Partial<Record<AircraftFamily, readonly num
   EJet: [1],
 };
 
-/** Height of the cabin windows' centres, from which the doors of a family take theirs. */
-export const cabinHeights: Readonly<Partial<Record<AircraftFamily, number>>> = {
+/** Height of the cabin windows' centres above the fuselage axis. The heights of the doors follow from it. */
+export const cabinWindowHeights: Readonly<Partial<Record<AircraftFamily, number>>> = {
   A320: 0.7,
   A330: 0.9,
   A350: 1.02,
@@ -45,29 +48,29 @@ export const cabinHeights: Readonly<Partial<Record<AircraftFamily, number>>> = {
   EJet: 0.57,
   Global: 0.4,
 };
-export const DEFAULT_CABIN_HEIGHT = 0.65;
+export const DEFAULT_CABIN_WINDOW_HEIGHT = 0.65;
 
-const mainDeck = { width: 1.07, height: 2.13, y: -0.43 };
-const upperDeck = { width: 1.07, height: 2.13, y: 2.35 };
-/** Measured from mid-length, unlike all others. */
+const MAIN_DECK_DOOR = { width: 1.07, height: 2.13, y: -0.43 };
+const UPPER_DECK_DOOR = { width: 1.07, height: 2.13, y: 2.35 };
+/** Measured from the middle of the fuselage, unlike those of all other families. */
 export const a380Doors: readonly AircraftDoor[] = [
-  { id: 'M1', x: 29.9, ...mainDeck },
-  { id: 'M2', x: 19.8, ...mainDeck },
-  { id: 'M3', x: 3.5, ...mainDeck, width: 0.84 },
-  { id: 'M4', x: -8.5, ...mainDeck },
-  { id: 'M5', x: -17.4, ...mainDeck },
-  { id: 'U1', x: 15.4, ...upperDeck },
-  { id: 'U2', x: -4, ...upperDeck },
-  { id: 'U3', x: -12.9, ...upperDeck },
+  { id: 'M1', x: 29.9, ...MAIN_DECK_DOOR },
+  { id: 'M2', x: 19.8, ...MAIN_DECK_DOOR },
+  { id: 'M3', x: 3.5, ...MAIN_DECK_DOOR, width: 0.84 },
+  { id: 'M4', x: -8.5, ...MAIN_DECK_DOOR },
+  { id: 'M5', x: -17.4, ...MAIN_DECK_DOOR },
+  { id: 'U1', x: 15.4, ...UPPER_DECK_DOOR },
+  { id: 'U2', x: -4, ...UPPER_DECK_DOOR },
+  { id: 'U3', x: -12.9, ...UPPER_DECK_DOOR },
 ];
 
 const b748Door = { y: -0.12, width: 1.19, height: 1.93, windowY: 0.58 };
 const paratroopDoor = { id: 'PARA', d: 18.2, y: -0.59, width: 0.94, height: 1.91, windowY: 0.52 };
 const paratroopWindow = { windowWidth: 0.3, windowHeight: 0.35 };
 
-/** The families whose doors follow no common layout. */
+/** Doors of the families that do not share the common layout. */
 // biome-ignore format: a table
-export const ownDoors: Readonly<Partial<Record<AircraftFamily, readonly DoorRow[]>>> = {
+export const specialDoors: Readonly<Partial<Record<AircraftFamily, readonly DoorRow[]>>> = {
   BelugaST: [{ id: 'CREW', d: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],
   BelugaXL: [{ id: 'CREW', d: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],
   B744LCF: [{ id: 'CREW', d: 6.6, y: 0, width: 0.8, height: 1.8 }],
@@ -98,11 +101,12 @@ export const ownDoors: Readonly<Partial<Record<AircraftFamily, readonly DoorRow[
   ],
 };
 
-const crew = (d: number, changes: Changes = {}): DoorRow => {
+const crewDoor = (d: number, changes: Changes = {}): DoorRow => {
   return { id: 'CREW', d, y: 0.32, windowY: 0.58, width: 1.07, height: 1.88, side: -1, ...changes };
 };
-const mainDeckCrew = (d: number, id = 'CREW') => crew(d, { id, y: 0.04, width: 1.19, height: 1.93, deck: 'main' });
-const upperCrew: DoorRow = {
+const mainDeckCrewDoor = (d: number, id = 'CREW') =>
+  crewDoor(d, { id, y: 0.04, width: 1.19, height: 1.93, deck: 'main' });
+const upperDeckCrewDoor: DoorRow = {
   id: 'UPPER-CREW',
   d: 8,
   y: 2.36,
@@ -112,43 +116,53 @@ const upperCrew: DoorRow = {
   deck: 'upper',
   window: false,
 };
-const plain = { window: false, handle: false } as const;
-const cargo = (d: number, y: number, width: number, height: number): DoorRow => {
-  return { id: 'MAIN-CARGO', d, y, width, height, side: -1, deck: 'main', ...plain };
+const WITHOUT_WINDOW = { window: false, handle: false } as const;
+const cargoDoor = (d: number, y: number, width: number, height: number): DoorRow => {
+  return { id: 'MAIN-CARGO', d, y, width, height, side: -1, deck: 'main', ...WITHOUT_WINDOW };
 };
-/** `y` only where the tail cone rises. */
-const hold = (id: 'FWD-HOLD' | 'AFT-HOLD' | 'BULK', d: number, width: number, height: number, y?: number): DoorRow => {
-  return { id, d, y, width, height, side: 1, deck: 'lower', ...plain };
+/** `y` is given only for a door in the tail cone, which rises there. */
+const holdDoor = (
+  id: 'FWD-HOLD' | 'AFT-HOLD' | 'BULK',
+  d: number,
+  width: number,
+  height: number,
+  y?: number,
+): DoorRow => {
+  return { id, d, y, width, height, side: 1, deck: 'lower', ...WITHOUT_WINDOW };
 };
 
 // biome-ignore format: a table
 export const freighterDoors: Readonly<Record<NonNullable<AircraftProfile['cargoVariant']>, readonly DoorRow[]>> = {
   '738BCF': [
-    crew(4.7, { width: 0.82 }), crew(4.7, { width: 0.82, side: 1 }), cargo(8.9, 0.28, 3.56, 2.18),
-    hold('FWD-HOLD', 12, 1.22, 0.88), hold('AFT-HOLD', 27.4, 1.22, 0.88),
+    crewDoor(4.7, { width: 0.82 }), crewDoor(4.7, { width: 0.82, side: 1 }), cargoDoor(8.9, 0.28, 3.56, 2.18),
+    holdDoor('FWD-HOLD', 12, 1.22, 0.88), holdDoor('AFT-HOLD', 27.4, 1.22, 0.88),
   ],
   '752F': [
-    crew(4.35, { width: 0.61, height: 1.78 }), cargo(8.13, 0.28, 3.4, 2.18),
-    hold('FWD-HOLD', 13.2, 1.4, 1.12), hold('AFT-HOLD', 34.2, 1.4, 1.12),
+    crewDoor(4.35, { width: 0.61, height: 1.78 }), cargoDoor(8.13, 0.28, 3.4, 2.18),
+    holdDoor('FWD-HOLD', 13.2, 1.4, 1.12), holdDoor('AFT-HOLD', 34.2, 1.4, 1.12),
   ],
   '763F': [
-    crew(5.7), cargo(11.93, 0.45, 3.4, 2.62),
-    hold('FWD-HOLD', 12.3, 3.4, 1.75), hold('AFT-HOLD', 38.4, 3.4, 1.75, -1.3), hold('BULK', 41.9, 1.14, 0.97, -1.2),
+    crewDoor(5.7), cargoDoor(11.93, 0.45, 3.4, 2.62),
+    holdDoor('FWD-HOLD', 12.3, 3.4, 1.75), holdDoor('AFT-HOLD', 38.4, 3.4, 1.75, -1.3), holdDoor('BULK', 41.9, 1.14, 0.97, -1.2),
   ],
   '77F': [
-    crew(6.74, { height: 1.93 }), crew(6.74, { height: 1.93, side: 1 }), cargo(41.2, 0.55, 3.72, 3.05),
-    hold('FWD-HOLD', 11.8, 2.69, 1.7), hold('AFT-HOLD', 41.7, 2.69, 1.7), hold('BULK', 46.3, 1.02, 1.19, -1.7),
+    crewDoor(6.74, { height: 1.93 }), crewDoor(6.74, { height: 1.93, side: 1 }), cargoDoor(41.2, 0.55, 3.72, 3.05),
+    holdDoor('FWD-HOLD', 11.8, 2.69, 1.7), holdDoor('AFT-HOLD', 41.7, 2.69, 1.7), holdDoor('BULK', 46.3, 1.02, 1.19, -1.7),
   ],
   '744F': [
-    mainDeckCrew(9.5), mainDeckCrew(55, 'AFT-CREW'), upperCrew, cargo(46.1, 0.65, 3.4, 3.05),
-    hold('FWD-HOLD', 13.3, 2.8, 1.68), hold('AFT-HOLD', 46.5, 2.8, 1.68), hold('BULK', 50.1, 1.12, 1.19),
+    mainDeckCrewDoor(9.5), mainDeckCrewDoor(55, 'AFT-CREW'), upperDeckCrewDoor, cargoDoor(46.1, 0.65, 3.4, 3.05),
+    holdDoor('FWD-HOLD', 13.3, 2.8, 1.68), holdDoor('AFT-HOLD', 46.5, 2.8, 1.68), holdDoor('BULK', 50.1, 1.12, 1.19),
   ],
   '748F': [
-    mainDeckCrew(9.5), upperCrew, cargo(49.96, 0.65, 3.4, 3.05),
-    hold('FWD-HOLD', 13.3, 2.8, 1.68), hold('AFT-HOLD', 50.67, 2.8, 1.68), hold('BULK', 54.28, 1.12, 1.19),
+    mainDeckCrewDoor(9.5), upperDeckCrewDoor, cargoDoor(49.96, 0.65, 3.4, 3.05),
+    holdDoor('FWD-HOLD', 13.3, 2.8, 1.68), holdDoor('AFT-HOLD', 50.67, 2.8, 1.68), holdDoor('BULK', 54.28, 1.12, 1.19),
   ],
 };
 
+/**
+ * A row of equal windows: distances of the first and the last one behind the nose tip, spacing, size, and height above
+ * the axis.
+ */
 export type WindowRow = readonly [
   firstD: number,
   lastD: number,
@@ -158,7 +172,7 @@ export type WindowRow = readonly [
   y: number,
 ];
 
-/** The cabin windows on each side. */
+/** The rows of cabin windows, which are the same on both sides. */
 // biome-ignore format: a table
 export const windowRows: Readonly<Partial<Record<AircraftFamily, readonly WindowRow[]>>> = {
   A320: [[6.2, 28.1, 0.533, 0.26, 0.37, 0.7]],
@@ -178,5 +192,5 @@ export const windowRows: Readonly<Partial<Record<AircraftFamily, readonly Window
   ATR72: [[4.5, 21.8, 0.72, 0.29, 0.39, 0.51]],
   DHC6: [[5.4, 11, 0.7, 0.38, 0.51, 0.35]],
 };
-/** What is left on freighters whose nose opens. */
+/** The only windows of freighters whose nose opens. */
 export const upperDeckWindows: readonly WindowRow[] = [[11.3, 12.7, 0.66, 0.25, 0.37, 3.08]];

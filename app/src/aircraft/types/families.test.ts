@@ -42,7 +42,7 @@ test.each(Object.entries(DESIGNATORS))('the designators of %s', (family, designa
     expect([designator, aircraftFamilyOf(designator)]).toEqual([designator, family]);
 });
 
-test('anything that is no text is of no known family', () => {
+test('assigns everything but known designators to the family "Unknown"', () => {
   for (const value of [undefined, null, {}, Object.create(null), Symbol('A320')])
     expect(aircraftFamilyOf(value)).toBe('Unknown');
 });
@@ -59,7 +59,7 @@ test.each<[boolean, FlightRecord | null]>([
   expect(isDomesticFlight(flight)).toBe(domestic);
 });
 
-test('a domestic flight of unknown type is drawn as an ATR 72-600', () => {
+test('draws a domestic flight of unknown type as an ATR 72-600', () => {
   const domestic = { route_type: 'domestic' };
   expect(resolveAircraftType('a321 neo', domestic)).toBe('a321 neo');
   expect(resolveAircraftType('ZZZZ', domestic)).toBe('AT76');

@@ -1,6 +1,6 @@
 export type Max737Family = 'B37M' | 'B38M' | 'B38M200' | 'B39M' | 'B3XM';
 
-/** The model families; six keys are digits only, and JavaScript lists those before all others. */
+/** The families of aircraft models. Six keys consist of digits only; JavaScript lists those first in every object. */
 export type AircraftFamily =
   | Max737Family
   | 'B738BCF'
@@ -35,8 +35,8 @@ export type AircraftFamily =
   | 'ATR72'
   | 'Unknown';
 
-// The first match wins: variants and freighters (whole text) stand before the prefixes of their parents. Boards write an
-// A321neo as A321-271: of the three digits after an Airbus's name the second says which engines it has.
+// The first match wins. So variants and freighters, which must match the whole text, stand before the prefixes of their
+// base types. Schedules write an A321neo as A321-271: the second of these digits tells which engines an Airbus has.
 const FAMILY_RULES: readonly (readonly [AircraftFamily, RegExp])[] = [
   ['B38M200', /^B?(38M200|738200|7378200|737820|737MAX8200|7378200MAX)$/],
   ['B37M', /^B?(37M|737MAX7|7377MAX|7377)$/],
@@ -75,24 +75,24 @@ const FAMILY_RULES: readonly (readonly [AircraftFamily, RegExp])[] = [
   ['C130', /^(C130|C30J|L100|HERCULES)/],
 ];
 
-/** The family to draw, size and place a type designator as; anything unrecognised is "Unknown". */
+/** Returns the family that a type is drawn, sized and placed as. An unrecognised designator is "Unknown". */
 export function aircraftFamilyOf(designator: unknown): AircraftFamily {
   if (typeof designator !== 'string' && typeof designator !== 'number') return 'Unknown';
   const text = String(designator)
     .toUpperCase()
     .replace(/[\s_-]/g, '');
-  return FAMILY_RULES.find(([, form]) => form.test(text))?.[0] ?? 'Unknown';
+  return FAMILY_RULES.find(([, pattern]) => pattern.test(text))?.[0] ?? 'Unknown';
 }
 
 type RouteEvidence = { route_type?: unknown; terminal?: unknown; domestic?: unknown };
-/** A schedule row, or an observed aircraft that carries its schedule matches. */
+/** A schedule row, or an observed aircraft with the schedule rows that match it. */
 export type FlightRecord = RouteEvidence & {
   matchedService?: RouteEvidence | null;
   board_match?: RouteEvidence | null;
   matchedRows?: readonly (RouteEvidence | null | undefined)[] | null;
 };
 
-/** Evidence of an international flight beats evidence of a domestic one. */
+/** Returns whether a flight is domestic. Evidence of an international flight has priority. */
 export function isDomesticFlight(flight: FlightRecord | null | undefined): boolean {
   if (!flight) return false;
   const evidence = [flight, flight.matchedService, flight.board_match, ...(flight.matchedRows ?? [])];
@@ -100,7 +100,9 @@ export function isDomesticFlight(flight: FlightRecord | null | undefined): boole
   return evidence.some((row) => row?.route_type === 'domestic' || row?.terminal === 'DOM' || row?.domestic === true);
 }
 
-/** The designator to build a model for: an unrecognised type on a domestic flight is most likely an ATR 72-600. */
+/**
+ * Returns the designator to build a model for. An unrecognised type on a domestic flight is most likely an ATR 72-600.
+ */
 export function resolveAircraftType(
   designator: string | null | undefined,
   flight: FlightRecord | null | undefined,

@@ -3,11 +3,11 @@ import { airlineBrandFor } from '../../flights/airline-brands';
 import { type AircraftFamily, aircraftFamilyOf } from './families';
 import { aircraftProfiles } from './profiles';
 
-/** What is known of the model that is drawn for an aircraft. */
+/** Texts that tell the user which model is drawn for an aircraft, and how its type is known. */
 type AircraftModelDescription = { family: AircraftFamily; model: string; livery: string; source: string };
 type DescribedAircraft = { model?: string; model_source?: string; source?: string | null };
 
-/** `model` is the type designator that is drawn. */
+/** Describes the model that is drawn for an aircraft. `model` is the type designator it was built from. */
 export function describeAircraftModel(
   record: DescribedAircraft,
   model: string | undefined = record.model,

@@ -2,33 +2,35 @@ import type { SectionRow, SidePoint } from '../airframe/tails';
 import type { AircraftFamily } from './families';
 
 type NosePaneOptions = {
-  /** The pane covers only surface at least, or at most, this far from the centre line. */
+  /** The window covers only skin that is at least this far from the centre line, metres. */
   readonly minZ?: number;
+  /** The window covers only skin that is at most this far from the centre line, metres. */
   readonly maxZ?: number;
-  /** The centre post does not split the pane. */
+  /** Whether the windscreen's centre post does not divide this window. */
   readonly noCentrePost?: boolean;
 };
 
 type NoseSection = {
-  /** From a point-like tip to the first section of full size. */
+  /** Cross-sections from the nose tip to the first one of full size. */
   readonly stations: readonly SectionRow[];
-  /** Cockpit windows in side view, each a convex closed outline that is cut into both sides. */
+  /** Cockpit windows in side view. Each is a convex closed outline that is cut into both sides. */
   readonly panes: readonly (readonly SidePoint[])[];
-  /** Corner radius of the panes, 0.025 when absent. */
+  /** Corner radius of the cockpit windows, metres. Defaults to 0.025. */
   readonly rounding?: number;
-  /** Half width of the windscreen's centre post, 0.055 when absent. */
+  /** Half the width of the windscreen's centre post, metres. Defaults to 0.055. */
   readonly centrePost?: number;
-  /** Half height over half width of the constant section behind the nose (1 when absent), and its centre's height. */
+  /** Height of the constant section behind the nose, divided by its width. Defaults to 1. */
   readonly bodyAspect?: number;
+  /** Height of this section's centre above the fuselage axis. */
   readonly bodyCenterY?: number;
-  /** Top of the 747's upper deck. */
+  /** Height of the top of the 747's upper deck. */
   readonly humpTop?: number;
-  /** For each pane, in the order of `panes`. */
+  /** For each cockpit window, in the order of `panes`. */
   readonly paneOptions?: readonly NosePaneOptions[];
 };
 
-// Fuselage sizes and cockpit glass follow the makers' dimensions; the curves between them are estimates by eye. A fine
-// table traces the radome from its very tip; a coarse one leaves the rounding of the tip to the fuselage loft.
+// Fuselage sizes and cockpit windows follow the makers' dimensions; the curves between them are estimated by eye. Tables
+// with small steps trace the radome from its very tip. In the others, the fuselage loft rounds the tip.
 
 // biome-ignore format: a table
 const b747Head: readonly SectionRow[] = [

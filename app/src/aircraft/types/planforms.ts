@@ -1,49 +1,57 @@
 import type { AircraftFamily, Max737Family } from './families';
 import { max737Variants, type WingtipKind } from './profiles';
 
-/** Lengths in metres, stations behind the nose tip, lateral distances from the centre line (mirrored to both sides). */
+/** Positions and sizes of the landing gear, metres. */
 export type PlanformGear = {
-  /** Stations of the nose leg and of the main legs. */
+  /** Distance of the nose leg behind the nose tip. */
   readonly nose: number;
+  /** Distance of the main legs behind the nose tip. */
   readonly main: number;
-  /** Between the two main legs. */
+  /** Distance between the two main legs. */
   readonly track: number;
-  /** Between the two wheels of an axle. */
+  /** Distance between the two wheels of a main leg's axle. */
   readonly pair: number;
   readonly nosePair: number;
   readonly radius: number;
   readonly noseRadius: number;
-  /** Between successive axles of a bogie; 0 for a single axle. */
+  /** Distance between successive axles of a bogie; 0 for a single axle. */
   readonly axle: number;
+  /** Distance of the body legs behind the nose tip. Only the largest aircraft have them. */
   readonly body?: number;
   readonly bodyTrack?: number;
+  /** Distance of the centre leg behind the nose tip. */
   readonly center?: number;
   readonly centerWheels?: number;
-  /** The datum was estimated; changes no geometry. */
+  /** Whether the positions were estimated. For information only. */
   readonly approximateDatum?: boolean;
 };
 
+/**
+ * Wing, tail and engines in plan view. Stations are metres behind the nose tip, and z is metres from the centre line.
+ */
 export type AircraftPlanform = {
-  /** From root to tip. */
+  /** Sections from root to tip: z, and the stations of the leading and the trailing edge. */
   readonly wing: readonly (readonly [z: number, leading: number, trailing: number])[];
-  /** The wingtip device: height, sweep of its leading edge over that height, chord at its top. */
+  /** Height of the wingtip device. */
   readonly tipRise?: number;
+  /** How far its leading edge runs aft over this height. */
   readonly tipSweep?: number;
+  /** Chord at its top. */
   readonly tipChord?: number;
-  /** The lower element of a split tip. */
+  /** Height of the lower part of a split wingtip, with its sweep and chord. */
   readonly tipLowerDrop?: number;
   readonly tipLowerSweep?: number;
   readonly tipLowerChord?: number;
   /** Span of the horizontal tail. */
   readonly tailSpan: number;
-  /** The front of each nacelle. */
+  /** The front of each nacelle on one side. */
   readonly engines: readonly (readonly [station: number, z: number])[];
   readonly gear?: PlanformGear;
-  /** Estimated, not measured; changes no geometry. */
+  /** Whether the values were estimated. For information only. */
   readonly approximate?: boolean;
 };
 
-/** The tips that carry a device, with its sweep and chord where a planform gives none. */
+/** The kinds of wingtip that have a device. Sweep and chord apply where a planform has none of its own. */
 export const wingtipDevices: Readonly<
   Partial<Record<WingtipKind, { readonly sweep: number; readonly chord: number }>>
 > = {
@@ -259,10 +267,10 @@ const MAX_WING = [
   [16.6, 23.05, 24.65],
 ] as const;
 
-function max737(family: Max737Family): AircraftPlanform {
+function max737Planform(family: Max737Family): AircraftPlanform {
   const { wingShift, main } = max737Variants[family];
   return {
-    wing: shiftedWing(MAX_WING, wingShift),
+    wing: shiftWing(MAX_WING, wingShift),
     tipRise: 2.2,
     tipSweep: 1.74,
     tipChord: 0.55,
@@ -275,7 +283,7 @@ function max737(family: Max737Family): AircraftPlanform {
   };
 }
 
-function shiftedWing(wing: AircraftPlanform['wing'], aft: number): AircraftPlanform['wing'] {
+function shiftWing(wing: AircraftPlanform['wing'], aft: number): AircraftPlanform['wing'] {
   return wing.map(([z, leading, trailing]) => [z, leading + aft, trailing + aft]);
 }
 
@@ -380,11 +388,11 @@ export const aircraftPlanforms: Readonly<Record<AircraftFamily, AircraftPlanform
   BelugaST: { ...a300, tailSpan: 18.6 },
   737: b737,
   B738BCF: b737,
-  B37M: max737('B37M'),
-  B38M: max737('B38M'),
-  B38M200: max737('B38M200'),
-  B39M: max737('B39M'),
-  B3XM: max737('B3XM'),
+  B37M: max737Planform('B37M'),
+  B38M: max737Planform('B38M'),
+  B38M200: max737Planform('B38M200'),
+  B39M: max737Planform('B39M'),
+  B3XM: max737Planform('B3XM'),
   747: b747,
   B744F: b747,
   B744LCF: { ...b747, wing: [...b747.wing.slice(0, -1), [32.22, 46.51, 50.78]] },
@@ -397,7 +405,7 @@ export const aircraftPlanforms: Readonly<Record<AircraftFamily, AircraftPlanform
   777: b777,
   B77F: {
     ...b777,
-    wing: shiftedWing(b777.wing, -5.33),
+    wing: shiftWing(b777.wing, -5.33),
     engines: [[20, 9.61]],
     gear: { ...b777Gear, main: 31.78 },
   },

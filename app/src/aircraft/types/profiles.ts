@@ -4,26 +4,26 @@ export type WingtipKind =
   'plain' | 'sharklet' | 'winglet' | 'blended' | 'curved' | 'fence' | 'raked' | 'raked-flex' | 'split';
 
 /**
- * Size and traits of one family. Lengths in metres. The model's origin is on the fuselage axis at mid-length, its nose
- * points along +x, and stations count from the nose tip.
+ * Size and features of an aircraft family. Lengths in metres. A model's origin is on the fuselage axis at mid-length,
+ * and its nose points along +x. Stations are distances behind the nose tip.
  */
 export type AircraftProfile = {
-  /** Shown to the reader; no two families share one. */
+  /** Shown to the user. Each family has a name of its own. */
   readonly name: string;
   readonly length: number;
   readonly span: number;
   /** Fuselage width. */
   readonly width: number;
-  /** Overall, above the ground. */
+  /** Overall height above the ground. */
   readonly height: number;
-  /** Height of the fuselage axis above the ground on its gear. */
+  /** Height of the fuselage axis above the ground when the aircraft stands on its gear. */
   readonly cg: number;
-  /** Nacelle (turboprop: cowling) radius. */
+  /** Radius of a nacelle, or of a turboprop's cowling. */
   readonly engine: number;
   readonly tip: WingtipKind;
-  /** On each main leg. */
+  /** Number of wheels on each main leg. */
   readonly wheels: 1 | 2 | 4 | 6;
-  /** The family whose fuselage, cockpit, doors and windows this one borrows. */
+  /** The family whose fuselage, cockpit, doors and windows this one has. */
   readonly baseFamily?: AircraftFamily;
   readonly turboprop?: boolean;
   readonly fixedGear?: boolean;
@@ -32,29 +32,31 @@ export type AircraftProfile = {
   /** A military transport: camouflage, roundels, no cabin windows. */
   readonly cargo?: boolean;
   readonly freighter?: boolean;
-  /** The freighter's set of doors. */
+  /** Selects the doors of a freighter. */
   readonly cargoVariant?: '738BCF' | '752F' | '763F' | '77F' | '744F' | '748F';
-  /** The nose opens upwards; only the upper-deck window row remains. */
+  /** Whether the nose opens upwards. Such a freighter has only a short row of windows on the upper deck. */
   readonly noseCargoDoor?: boolean;
-  /** An enlarged upper lobe, `bodyWidth` wide. */
+  /** Which enlarged fuselage the aircraft has. Absent for all others. */
   readonly oversize?: 'ST' | 'XL' | 'LCF';
+  /** Width of an enlarged fuselage. */
   readonly bodyWidth?: number;
   readonly hump?: boolean;
-  /** Station where the hump ends (29 when absent) and the length over which it tapers (6). */
+  /** Station where the 747's upper deck ends. Defaults to 29. */
   readonly humpEnd?: number;
+  /** Length over which the upper deck tapers off. Defaults to 6. */
   readonly humpTaper?: number;
-  /** Serrated exhaust nozzles. */
+  /** Whether the exhaust nozzles are serrated. */
   readonly chevrons?: boolean;
-  /** The nacelle is flattened at the bottom. */
+  /** Whether the nacelles are flattened at the bottom. */
   readonly flatEngine?: boolean;
-  /** Fuselage height over width, where it is not 1. */
+  /** Height of the fuselage divided by its width. Defaults to 1. */
   readonly bodyAspect?: number;
   readonly nacelleLength?: number;
-  /** Wing root above the axis. */
+  /** Height of the wing root above the fuselage axis. */
   readonly wingY?: number;
-  /** Rise of the wing tip above its root. */
+  /** Height of the wing tip above the wing root. */
   readonly wingFlex?: number;
-  /** Engine axis above the fuselage axis. */
+  /** Height of the engine axis above the fuselage axis. */
   readonly engineY?: number;
   readonly propellerRadius?: number;
   readonly propellerBlades?: number;
@@ -63,11 +65,11 @@ export type AircraftProfile = {
 type Max737Variant = {
   readonly variant: string;
   readonly length: number;
-  /** How far aft of the MAX 8 the wing and engines lie. */
+  /** How much further aft than on the MAX 8 the wing and engines are. */
   readonly wingShift: number;
-  /** Main gear. */
+  /** Station of the main gear. */
   readonly main: number;
-  /** The two over-wing exits of each side. */
+  /** Stations of the two overwing exits on each side. */
   readonly exits: readonly [number, number];
   readonly midExit?: number;
   readonly aftDoor: number;
@@ -76,7 +78,7 @@ type Max737Variant = {
   readonly page: number;
 };
 
-/** Lengths and stations of the 737 MAX variants, metres from the nose. */
+/** Lengths and stations of the 737 MAX variants, metres. */
 // biome-ignore format: a table
 export const max737Variants: Readonly<Record<Max737Family, Max737Variant>> = {
   B37M: { variant: '7', length: 35.56, wingShift: -2.23, main: 17.45, exits: [14.48, 15.44], aftDoor: 27.97, aftHold: 24.05, page: 25 },
@@ -86,7 +88,7 @@ export const max737Variants: Readonly<Record<Max737Family, Max737Variant>> = {
   B3XM: { variant: '10', length: 43.79, wingShift: 2.6, main: 22.43, exits: [19.3, 20.27], midExit: 28.06, aftDoor: 36.2, aftHold: 32.28, page: 28 },
 };
 
-type WrittenFamily =
+type BaseFamily =
   | 'A320'
   | 'A330'
   | 'A350'
@@ -105,7 +107,7 @@ type WrittenFamily =
   | 'C130';
 
 // biome-ignore format: a table
-const written: Readonly<Record<WrittenFamily, AircraftProfile>> = {
+const baseProfiles: Readonly<Record<BaseFamily, AircraftProfile>> = {
   A320: { name: 'Airbus A320 CEO 家族', length: 37.57, span: 35.8, width: 3.95, height: 11.76, cg: 3.8, engine: 1.05, tip: 'sharklet', wheels: 2 },
   A330: { name: 'Airbus A330 CEO 家族', length: 63.66, span: 60.3, width: 5.64, height: 16.79, cg: 5.3, engine: 1.38, tip: 'winglet', wheels: 4 },
   A350: { name: 'Airbus A350 家族', length: 66.8, span: 64.75, width: 5.96, height: 17.05, cg: 5.6, engine: 1.65, tip: 'curved', wheels: 4 },
@@ -126,14 +128,14 @@ const written: Readonly<Record<WrittenFamily, AircraftProfile>> = {
     propellerRadius: 2.06, propellerBlades: 4 },
 };
 
-/** A copy inherits every trait that it does not replace. */
-function copyOf(baseFamily: WrittenFamily, changes: Partial<AircraftProfile>): AircraftProfile {
-  return { ...written[baseFamily], baseFamily, ...changes };
+/** Returns the profile of another family with some values replaced. */
+function deriveProfile(baseFamily: BaseFamily, changes: Partial<AircraftProfile>): AircraftProfile {
+  return { ...baseProfiles[baseFamily], baseFamily, ...changes };
 }
 
-function max737(family: Max737Family): AircraftProfile {
+function max737Profile(family: Max737Family): AircraftProfile {
   const { variant, length } = max737Variants[family];
-  return copyOf('737', {
+  return deriveProfile('737', {
     name: `Boeing 737 MAX ${variant}`,
     length,
     span: 35.92,
@@ -150,35 +152,35 @@ function max737(family: Max737Family): AircraftProfile {
 }
 
 // biome-ignore format: a table
-const b748 = copyOf('747', { name: 'Boeing 747-8 Intercontinental', length: 76.25, span: 68.4, height: 19.36, engine: 1.6, tip: 'raked', chevrons: true, humpEnd: 33.6, humpTaper: 8.2 });
+const b748 = deriveProfile('747', { name: 'Boeing 747-8 Intercontinental', length: 76.25, span: 68.4, height: 19.36, engine: 1.6, tip: 'raked', chevrons: true, humpEnd: 33.6, humpTaper: 8.2 });
 
-/** One record for each family: a model's profile leads back to its family. */
+/** Each family has a profile object of its own, so that the family can be found from it. */
 // biome-ignore format: a table
 export const aircraftProfiles: Readonly<Record<AircraftFamily, AircraftProfile>> = {
-  ...written,
-  Unknown: copyOf('A320', { name: '機型未辨識' }),
-  A320neo: copyOf('A320', { name: 'Airbus A320 NEO 家族', engine: 1.22 }),
-  A330neo: copyOf('A330', { name: 'Airbus A330 NEO 家族', length: 63.69, span: 64, engine: 1.7, tip: 'curved' }),
-  A340: copyOf('A330', { name: 'Airbus A340-200／300', length: 63.69, engine: 1.06 }),
-  A346: copyOf('A330', { name: 'Airbus A340-500／600', length: 75.36, span: 63.45, height: 17.93, engine: 1.45 }),
-  BelugaST: copyOf('A300', { name: 'Airbus 大白鯨', length: 56.15, height: 17.24, freighter: true, oversize: 'ST', bodyWidth: 7.4 }),
-  BelugaXL: copyOf('A330', { name: 'Airbus 超級大白鯨', length: 63.1, height: 18.9, freighter: true, oversize: 'XL', bodyWidth: 8.8 }),
-  B37M: max737('B37M'),
-  B38M: max737('B38M'),
-  B38M200: max737('B38M200'),
-  B39M: max737('B39M'),
-  B3XM: max737('B3XM'),
-  B738BCF: copyOf('737', { name: 'Boeing 737-800BCF', freighter: true, cargoVariant: '738BCF' }),
-  B744F: copyOf('747', { name: 'Boeing 747-400F', freighter: true, cargoVariant: '744F', noseCargoDoor: true, humpEnd: 24.2, humpTaper: 11 }),
-  B744LCF: copyOf('747', { name: 'Boeing Dreamlifter', length: 71.68, height: 21.54, tip: 'plain', freighter: true, oversize: 'LCF', bodyWidth: 8.38 }),
+  ...baseProfiles,
+  Unknown: deriveProfile('A320', { name: '機型未辨識' }),
+  A320neo: deriveProfile('A320', { name: 'Airbus A320 NEO 家族', engine: 1.22 }),
+  A330neo: deriveProfile('A330', { name: 'Airbus A330 NEO 家族', length: 63.69, span: 64, engine: 1.7, tip: 'curved' }),
+  A340: deriveProfile('A330', { name: 'Airbus A340-200／300', length: 63.69, engine: 1.06 }),
+  A346: deriveProfile('A330', { name: 'Airbus A340-500／600', length: 75.36, span: 63.45, height: 17.93, engine: 1.45 }),
+  BelugaST: deriveProfile('A300', { name: 'Airbus 大白鯨', length: 56.15, height: 17.24, freighter: true, oversize: 'ST', bodyWidth: 7.4 }),
+  BelugaXL: deriveProfile('A330', { name: 'Airbus 超級大白鯨', length: 63.1, height: 18.9, freighter: true, oversize: 'XL', bodyWidth: 8.8 }),
+  B37M: max737Profile('B37M'),
+  B38M: max737Profile('B38M'),
+  B38M200: max737Profile('B38M200'),
+  B39M: max737Profile('B39M'),
+  B3XM: max737Profile('B3XM'),
+  B738BCF: deriveProfile('737', { name: 'Boeing 737-800BCF', freighter: true, cargoVariant: '738BCF' }),
+  B744F: deriveProfile('747', { name: 'Boeing 747-400F', freighter: true, cargoVariant: '744F', noseCargoDoor: true, humpEnd: 24.2, humpTaper: 11 }),
+  B744LCF: deriveProfile('747', { name: 'Boeing Dreamlifter', length: 71.68, height: 21.54, tip: 'plain', freighter: true, oversize: 'LCF', bodyWidth: 8.38 }),
   B748: b748,
   B748F: { ...b748, name: 'Boeing 747-8F', freighter: true, cargoVariant: '748F', noseCargoDoor: true, humpEnd: 25, humpTaper: 11 },
-  B752F: copyOf('757', { name: 'Boeing 757-200F', freighter: true, cargoVariant: '752F' }),
-  B763F: copyOf('767', { name: 'Boeing 767-300F', freighter: true, cargoVariant: '763F' }),
-  B77F: copyOf('777', { name: 'Boeing 777 Freighter', length: 63.73, height: 18.6, freighter: true, cargoVariant: '77F' }),
+  B752F: deriveProfile('757', { name: 'Boeing 757-200F', freighter: true, cargoVariant: '752F' }),
+  B763F: deriveProfile('767', { name: 'Boeing 767-300F', freighter: true, cargoVariant: '763F' }),
+  B77F: deriveProfile('777', { name: 'Boeing 777 Freighter', length: 63.73, height: 18.6, freighter: true, cargoVariant: '77F' }),
 };
 
-/** Always a record: an unrecognised designator is drawn and sized as an A320. */
+/** Returns the profile of a type. An unrecognised designator has that of an A320. */
 export function aircraftProfileFor(designator: unknown): AircraftProfile {
   return aircraftProfiles[aircraftFamilyOf(designator)];
 }

@@ -5,7 +5,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { ObservationSample } from '../../aircraft/motion/track/observed-aircraft';
 import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
 import { aircraftFootprint } from '../../aircraft/placement/footprints';
-import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import { distance, type PlanPoint } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { serviceClearOfAircraft } from '../routing/aircraft-clearance';
@@ -67,7 +67,7 @@ test('no aircraft on a stand, or on its way back from it, touches a vehicle in i
         .departureRoute(standLayout.place(type, gate)!, type)!
         .stations.filter(({ reverse }) => reverse);
       const sweep = push.map(({ point, yaw }) => aircraftFootprint(type, point, [Math.cos(yaw), -Math.sin(yaw)]));
-      return sweep.some((aircraft) => parked.some((vehicle) => footprintsTouch(aircraft, vehicle)))
+      return sweep.some((aircraft) => parked.some((vehicle) => footprintsOverlap(aircraft, vehicle)))
         ? [`${type} at ${gate.ref}`]
         : [];
     }),

@@ -1,5 +1,5 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { type Footprint, footprintPart, unionOf } from '../../aircraft/placement/footprints';
+import { boundsOfParts, type Footprint, footprintPart } from '../../aircraft/placement/footprints';
 import type { PlanPoint, Polyline } from '../../core/plan';
 import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kinds';
 
@@ -152,7 +152,7 @@ export function serviceObstacleFootprint(
 ): Footprint {
   const band = { minY: OBSTACLE_FOOT_M, maxY: serviceSizeOf(kind).height };
   const parts = boxes.map((box) => footprintPart(boxCorners(box), band, (corner) => corner));
-  const bounds = unionOf(parts);
+  const bounds = boundsOfParts(parts);
   return {
     model: 'SERVICE',
     center: [(bounds.minX + bounds.maxX) / 2, (bounds.minZ + bounds.maxZ) / 2],

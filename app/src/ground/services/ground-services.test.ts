@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { ObservationSample } from '../../aircraft/motion/track/observed-aircraft';
 import { aircraftFootprint } from '../../aircraft/placement/footprints';
-import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import { distance } from '../../core/plan';
 import type { ScheduleRow } from '../../flights/schedule-payload';
@@ -321,7 +321,7 @@ test('a truck gets out of the way of a reported aircraft that comes to where its
     draw(now);
     for (const { object } of trucks()) {
       const truck = serviceObstacleFootprint(groundPoseOf(object).point, object.rotation.y, 'fuel');
-      if (footprintsTouch(truck, aircraftFootprintOf(coming.object))) touches++;
+      if (footprintsOverlap(truck, aircraftFootprintOf(coming.object))) touches++;
     }
     return false;
   };
@@ -442,7 +442,7 @@ test.each([
   draw(now);
   const isRolledOver = () => {
     draw((now += FRAME_S));
-    return footprintsTouch(
+    return footprintsOverlap(
       aircraftFootprintOf(taxiing.object),
       serviceObstacleFootprint(groundPoseOf(bus!).point, bus!.rotation.y, 'bus'),
     );
@@ -474,7 +474,7 @@ test('a bus does not cross the way of a reported aircraft that sets out and woul
     draw((now += FRAME_S));
     const { bus, distance: driven } = entry();
     const footprint = serviceObstacleFootprint(groundPoseOf(bus!).point, bus!.rotation.y, 'bus');
-    if (footprintsTouch(footprint, aircraftFootprintOf(taxiing.object))) touches++;
+    if (footprintsOverlap(footprint, aircraftFootprintOf(taxiing.object))) touches++;
     return driven > taxiway.distance + 80;
   };
   expect([playUntil([...everyone, taxiing], hasCrossed, 80), touches]).toEqual([true, 0]);
@@ -517,7 +517,7 @@ test('a tug whose aircraft is gone from the taxiway gets off it before the next 
   const isRolledOver = () => {
     applyGroundPose(taxiing.object, offsetPose(groundPoseOf(taxiing.object), (taxiing.speed_kmh / 3.6) * FRAME_S));
     const { point, yaw } = groundPoseOf(tug.actor);
-    return footprintsTouch(aircraftFootprintOf(taxiing.object), serviceObstacleFootprint(point, yaw, 'tug'));
+    return footprintsOverlap(aircraftFootprintOf(taxiing.object), serviceObstacleFootprint(point, yaw, 'tug'));
   };
   expect(playUntil([taxiing], isRolledOver, 40)).toBe(false);
 });

@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import { distance, type PlanPoint } from '../../core/plan';
@@ -309,4 +309,4 @@ function isUnderBody(box: OrientedBox, aircraft: Object3D): boolean {
  * fill in the bends of its wings.
  */
 const touches = (box: OrientedBox, kind: ServiceVehicleKind, aircraft: Object3D): boolean =>
-  footprintsTouch(serviceObstacleFootprint(box.center, 0, kind, [box]), aircraftFootprintOf(aircraft));
+  footprintsOverlap(serviceObstacleFootprint(box.center, 0, kind, [box]), aircraftFootprintOf(aircraft));

@@ -1,5 +1,5 @@
 import { createMovingFootprint, type Footprint } from '../../aircraft/placement/footprints';
-import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import {
   boundsOf,
@@ -143,7 +143,7 @@ const ownOutline = createBusOutline(0);
 /** Whether a bus touches none of the others at a pose. Allocates nothing. */
 export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footprint[]): boolean {
   const outline = ownOutline(point, yaw);
-  for (const other of others) if (footprintsTouch(outline, other)) return false;
+  for (const other of others) if (footprintsOverlap(outline, other)) return false;
   return true;
 }
 

@@ -1,4 +1,4 @@
-import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import { flightCodeKey } from '../../flights/flight-codes';
 import { flightFootprint } from '../fleet/ground-traffic';
@@ -27,7 +27,7 @@ export function dropOutdatedPositions(
   for (const aircraft of lost) {
     const footprint = flightFootprint(aircraft);
     const isOutdated =
-      taken.some((other) => footprintsTouch(footprint, other)) ||
+      taken.some((other) => footprintsOverlap(footprint, other)) ||
       reportedCodes(aircraft).some((code) => standing.has(code));
     if (!isOutdated) continue;
     aircraft.outdatedStamp = aircraft.observed_at;

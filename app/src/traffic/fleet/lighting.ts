@@ -1,5 +1,5 @@
 import { type Camera, Group, type Object3D, SpotLight } from 'three';
-import { throwBeams, updateAircraftLights } from '../../aircraft/aircraft-lights';
+import { lendSpotlights, updateAircraftLights } from '../../aircraft/aircraft-lights';
 import type { AircraftModel } from '../../aircraft/aircraft-model';
 import { updateAircraftEngines } from '../../aircraft/engines/fans';
 import { updateThrustReversers } from '../../aircraft/engines/reversers';
@@ -121,7 +121,7 @@ export function createAircraftLighting({
   /** Once all aircraft are lit. Lights that nobody needs stay in the scene, dark. */
   function project(): void {
     let next = 0;
-    for (const object of projecting) if (object) next = throwBeams(object, beams, next);
+    for (const object of projecting) if (object) next = lendSpotlights(object, beams, next);
     for (; next < beams.length; next += 1) beams[next].intensity = 0;
   }
 

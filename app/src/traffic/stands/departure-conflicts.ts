@@ -1,7 +1,12 @@
 import type { DeparturePlan } from '../../aircraft/motion/ground/departure-segments';
 import { inflateFootprint } from '../../aircraft/motion/ground/occupancy';
-import { aircraftFootprint, createMovingFootprint, type Footprint, unionOf } from '../../aircraft/placement/footprints';
-import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
+import {
+  aircraftFootprint,
+  boundsOfParts,
+  createMovingFootprint,
+  type Footprint,
+} from '../../aircraft/placement/footprints';
+import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { distance, distanceToSegment, type PlanPoint } from '../../core/plan';
 
@@ -21,7 +26,7 @@ export function buildManeuverEnvelope({ segments: [{ stations }], model }: Swept
   const parts = kept.flatMap(
     ({ point, yaw }) => aircraftFootprint(model, point, [Math.cos(yaw), -Math.sin(yaw)]).parts,
   );
-  const bounds = unionOf(parts);
+  const bounds = boundsOfParts(parts);
   const center: PlanPoint = [(bounds.minX + bounds.maxX) / 2, (bounds.minZ + bounds.maxZ) / 2];
   return { model, center, u: [1, 0], bounds, wheels: [], parts };
 }
@@ -53,7 +58,7 @@ export function passesClosely({ segments, model, distance: driven = 0 }: Swept, 
     for (const { point, yaw, distance: along } of stations) {
       if (startM + along < farUntilM) continue;
       farUntilM = startM + along + distance(point, standing.center) - reachM;
-      if (footprintsTouch(place, footprintAt(point[0], point[1], Math.cos(yaw), -Math.sin(yaw)))) return true;
+      if (footprintsOverlap(place, footprintAt(point[0], point[1], Math.cos(yaw), -Math.sin(yaw)))) return true;
     }
     startM += length;
   }

@@ -8,7 +8,7 @@ import {
   serviceActorFootprint,
 } from '../../aircraft/motion/ground/pushback-crew';
 import { createMovingFootprint, type Footprint } from '../../aircraft/placement/footprints';
-import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import type { StandFit, StandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
@@ -76,7 +76,7 @@ export function createDeparturePreparation({
     // Who drew up the way knows the walls better: a second opinion on them held aircraft for good.
     if (checked) {
       const footprint = serviceActorFootprint({ kind, point, yaw });
-      return !occupied.some((other) => footprintsTouch(footprint, other));
+      return !occupied.some((other) => footprintsOverlap(footprint, other));
     }
     if (serviceLayout) {
       const pose = { data, point, yaw, kind, occupied };

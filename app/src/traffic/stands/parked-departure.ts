@@ -4,7 +4,7 @@ import type { GroundOccupancy } from '../../aircraft/motion/ground/occupancy';
 import type { GroundPlanner } from '../../aircraft/motion/ground/planner';
 import { KMH_PER_MPS } from '../../aircraft/motion/motion-units';
 import type { Footprint } from '../../aircraft/placement/footprints';
-import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf, settleAircraftOnGround } from '../../aircraft/placement/model-placement';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import type { PlanPoint } from '../../core/plan';
@@ -106,7 +106,7 @@ export function createParkedDepartures({
     if (pushTravel > 0 || isBeingPushed(aircraft)) return false;
     const own = footprintOf(aircraft);
     const isPushedOver = ({ maneuverEnvelope }: ParkedAircraft) =>
-      maneuverEnvelope !== undefined && footprintsTouch(maneuverEnvelope, own);
+      maneuverEnvelope !== undefined && footprintsOverlap(maneuverEnvelope, own);
     if (!departurePlan && [...parked.values()].some((other) => isBeingPushed(other) && isPushedOver(other)))
       return false;
     return standLayout.clear(own, onGround());
@@ -131,7 +131,7 @@ export function createParkedDepartures({
     const { departurePlan, pushTravel = 0 } = aircraft;
     if (!(pushTravel > 0 || departurePlan?.distance)) return false;
     const footprint = footprintOf(aircraft);
-    return onGround().some((other) => footprintsTouch(footprint, other));
+    return onGround().some((other) => footprintsOverlap(footprint, other));
   }
 
   // ── One step ──

@@ -1,6 +1,6 @@
 import { compatibleStandsFor, normalizeGateRef } from '../../aircraft/motion/ground/stand-candidates';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
-import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import type { StandFit, StandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
 import { AIRPORT_FACTS } from '../../airports/facts';
@@ -95,7 +95,7 @@ export function createStandChoice({ data, standLayout, hasRegistry, canLeave, is
     return blockers.some(({ model, center, u }) => {
       if (model === 'SERVICE' || distance(center, fit.center) > NEAR_GATE_M) return false;
       return PUSHED_OUT_M.some((back) =>
-        footprintsTouch(fit, aircraftFootprint(model, [center[0] - u[0] * back, center[1] - u[1] * back], u)),
+        footprintsOverlap(fit, aircraftFootprint(model, [center[0] - u[0] * back, center[1] - u[1] * back], u)),
       );
     });
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
-import { footprintsTouch } from '../../placement/ground-obstacles';
+import { footprintsOverlap } from '../../placement/ground-obstacles';
 import { simulationPhaseText } from '../phase-text';
 import { createDepartureMotion, type DepartureMotionOptions } from './departure-motion';
 import { buildDepartureSegments } from './departure-segments';
@@ -13,7 +13,7 @@ import { createTaxiMotion, type TaxiMotionOptions } from './taxi-motion';
 const MODEL = 'A320';
 const clear = (model: string, point: PlanPoint, yaw: number, occupants: readonly Footprint[]): boolean => {
   const own = aircraftFootprint(model, point, [Math.cos(yaw), -Math.sin(yaw)]);
-  return !occupants.some((other) => footprintsTouch(own, other));
+  return !occupants.some((other) => footprintsOverlap(own, other));
 };
 const parkedAt = (x: number) => aircraftFootprint(MODEL, [x, 0], [1, 0]);
 const range = (count: number) => [...new Array(count).keys()];

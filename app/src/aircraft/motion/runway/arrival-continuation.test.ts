@@ -4,7 +4,7 @@ import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-pay
 import { standIn } from '../../../ground/taoyuan-apron.node';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
-import { footprintsTouch } from '../../placement/ground-obstacles';
+import { footprintsOverlap } from '../../placement/ground-obstacles';
 import type { StandFit, StandPlacer } from '../../placement/stand-placement';
 import { copyAircraftPose } from '../aircraft-pose';
 import { EASTWARD_BEARING, groundReport, observed } from '../flight-reports.fixture';
@@ -35,7 +35,7 @@ const schedule = (services: ScheduleRow[], change: Partial<SchedulePayload> = {}
 });
 
 const touchesNone = (own: Footprint, others: readonly Footprint[] = []) =>
-  !others.some((other) => footprintsTouch(own, other));
+  !others.some((other) => footprintsOverlap(own, other));
 const standLayout: StandPlacer = {
   clear: touchesNone,
   place(model, { center }, occupied, accept = () => true) {

@@ -3,7 +3,7 @@ import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-pay
 import { pageClock } from '../../../runtime/requests/page-clock';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { createMovingFootprint, type Footprint } from '../../placement/footprints';
-import { footprintsTouch } from '../../placement/ground-obstacles';
+import { footprintsOverlap } from '../../placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../placement/model-placement';
 import type { StandFit } from '../../placement/stand-placement';
 import { aircraftProfileFor } from '../../types/profiles';
@@ -263,7 +263,7 @@ export function createArrivalContinuation({
     // If a reported aircraft already touches this one, the model could only stop at once.
     const { object } = aircraft as Other;
     const ownFootprint = object && aircraftFootprintOf(object, type);
-    if (ownFootprint && occupied.some((other) => footprintsTouch(ownFootprint, other))) return null;
+    if (ownFootprint && occupied.some((other) => footprintsOverlap(ownFootprint, other))) return null;
     const isOld = standEstimated && now - last >= REPORT.oldS;
     const expires = now + MAX_PLAN_AGE_S.moving;
     for (const { fit, target } of findFits(candidate, type, occupied)) {
@@ -274,7 +274,7 @@ export function createArrivalContinuation({
       const resource = `stand:${target.id}`;
       if (!route || !reserveStand(aircraft, resource, fit, expires, now)) continue;
       // another aircraft has taken the stand during the search
-      if (!occupancy && visibleObstacles().some((other) => footprintsTouch(fit, other))) continue;
+      if (!occupancy && visibleObstacles().some((other) => footprintsOverlap(fit, other))) continue;
       return {
         ...route,
         layout: fit,

@@ -1,6 +1,11 @@
 import { type AircraftDoor, aircraftDoorsFor } from '../../../aircraft/airframe/doors-windows';
-import { aircraftFootprint, type Footprint, footprintPart, unionOf } from '../../../aircraft/placement/footprints';
-import { footprintsTouch, strip } from '../../../aircraft/placement/ground-obstacles';
+import {
+  aircraftFootprint,
+  boundsOfParts,
+  type Footprint,
+  footprintPart,
+} from '../../../aircraft/placement/footprints';
+import { footprintsOverlap, rectangleAlong } from '../../../aircraft/placement/ground-obstacles';
 import { createStandPlacer, type StandFit, type StandPlacer } from '../../../aircraft/placement/stand-placement';
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { aircraftProfileFor } from '../../../aircraft/types/profiles';
@@ -106,18 +111,18 @@ export function createStandFitting(placement: StudyPlacement) {
     const [x, z] = cabinAtDoor(fit.model, fit);
     const { halfTunnelM, halfCabinM, heights } = BRIDGE_SWEEP;
     const parts = [
-      strip(pivotPoint(taichungBridges.find(({ id }) => id === fit.bridgeId)!), [x, z], halfTunnelM),
-      strip([x - halfCabinM, z], [x + halfCabinM, z], halfCabinM),
+      rectangleAlong(pivotPoint(taichungBridges.find(({ id }) => id === fit.bridgeId)!), [x, z], halfTunnelM),
+      rectangleAlong([x - halfCabinM, z], [x + halfCabinM, z], halfCabinM),
     ].map((outline) => footprintPart(outline, heights, toScene));
     const bridgeFootprint = {
       model: 'SERVICE',
       center: toScene([x, z]),
       u: towardsRoad,
-      bounds: unionOf(parts),
+      bounds: boundsOfParts(parts),
       wheels: [],
       parts,
     };
-    return !others.some((other) => footprintsTouch(bridgeFootprint, other));
+    return !others.some((other) => footprintsOverlap(bridgeFootprint, other));
   }
 
   return { configure, place, clear: isClear };

@@ -2,7 +2,7 @@ import type { DeparturePlan } from '../../../aircraft/motion/ground/departure-se
 import type { GroundPose } from '../../../aircraft/motion/ground/pushback-crew';
 import type { TaxiMotionRoute } from '../../../aircraft/motion/ground/taxi-motion';
 import { isNumber } from '../../../aircraft/motion/motion-units';
-import { type Footprint, footprintPart, unionOf } from '../../../aircraft/placement/footprints';
+import { boundsOfParts, type Footprint, footprintPart } from '../../../aircraft/placement/footprints';
 import type { PlanPoint } from '../../../core/plan';
 import { asRecord } from '../../../core/readers';
 import { offsetPose } from '../../vehicles/motion';
@@ -85,5 +85,5 @@ export function groundCycleReservations({ arrival, departure, services }: Kaohsi
   // biome-ignore format: four corners
   const square: PlanPoint[] = [[-halfM, -halfM], [halfM, -halfM], [halfM, halfM], [-halfM, halfM]];
   const parts = places.map(([x, z]) => footprintPart(square, RESERVED, ([dx, dz]) => [x + dx, z + dz]));
-  return [{ model: 'SERVICE', center: layout.center, u: [1, 0], bounds: unionOf(parts), wheels: [], parts }];
+  return [{ model: 'SERVICE', center: layout.center, u: [1, 0], bounds: boundsOfParts(parts), wheels: [], parts }];
 }

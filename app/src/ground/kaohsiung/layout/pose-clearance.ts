@@ -1,6 +1,6 @@
 import type { Object3D, Vector3 } from 'three';
 import { buildAircraftModel } from '../../../aircraft/aircraft-model';
-import { type Footprint, type PlanBox, unionOf } from '../../../aircraft/placement/footprints';
+import { boundsOfParts, type Footprint, type PlanBox } from '../../../aircraft/placement/footprints';
 import { disposeAircraftModel } from '../../../aircraft/placement/model-placement';
 import { boundsOf, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
@@ -87,7 +87,7 @@ const exactBounds: PlanBox = { minX: 0, maxX: 0, minZ: 0, maxZ: 0 };
 
 /** A moving shape's own bounds are a little too large: near the runway its parts decide. */
 const reachesRunway = (shape: Footprint): boolean =>
-  meetsRunwayExclusion(shape.bounds) && meetsRunwayExclusion(unionOf(shape.parts, exactBounds));
+  meetsRunwayExclusion(shape.bounds) && meetsRunwayExclusion(boundsOfParts(shape.parts, exactBounds));
 
 // ── The paving ──
 

@@ -1,6 +1,6 @@
 import { isOnApron } from '../../../aircraft/motion/ground/paved-surface';
 import { aircraftFootprint, type Footprint } from '../../../aircraft/placement/footprints';
-import { footprintsTouch } from '../../../aircraft/placement/ground-obstacles';
+import { footprintsOverlap } from '../../../aircraft/placement/ground-obstacles';
 import { createStandPlacer, type StandFit, type StandPlacer } from '../../../aircraft/placement/stand-placement';
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { aircraftProfileFor } from '../../../aircraft/types/profiles';
@@ -67,7 +67,7 @@ export function* createKaohsiungStandLayoutInSlices(
   const otherShape = createMovingEnvelope();
 
   function touchesNone(shape: Footprint, others: readonly Footprint[]): boolean {
-    for (const other of others) if (footprintsTouch(shape, otherShape(other))) return false;
+    for (const other of others) if (footprintsOverlap(shape, otherShape(other))) return false;
     return true;
   }
 

@@ -1,12 +1,12 @@
 // The common footprint has a jet's low wing. A turboprop also needs room for its high wing and its propellers.
 
 import {
+  boundsOfParts,
   createMovingFootprint,
   type Footprint,
   type FootprintTemplate,
   footprintPart,
   footprintTemplate,
-  unionOf,
 } from '../../../aircraft/placement/footprints';
 import { type AircraftProfile, aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { PlanPoint } from '../../../core/plan';
@@ -101,7 +101,7 @@ export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFo
     z + along * uz + across * ux,
   ];
   const parts = [...footprint.parts, ...envelope.map((part) => footprintPart(part.polygon, part, toScene))];
-  return { ...footprint, parts, bounds: unionOf(parts), turbopropEnvelope: true };
+  return { ...footprint, parts, bounds: boundsOfParts(parts), turbopropEnvelope: true };
 }
 
 /** Puts a type's whole shape somewhere and allocates nothing: the answer is only good until the next call. */

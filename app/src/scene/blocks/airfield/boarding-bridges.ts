@@ -10,7 +10,7 @@ import {
 } from 'three';
 import { aircraftDoorsFor } from '../../../aircraft/airframe/doors-windows';
 import { clampTimeStep, wrapAngle } from '../../../aircraft/motion/motion-units';
-import { type Footprint, footprintPart, unionOf } from '../../../aircraft/placement/footprints';
+import { boundsOfParts, type Footprint, footprintPart } from '../../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
 import { createStandPlacer } from '../../../aircraft/placement/stand-placement';
 import { bridgePointsOrdered, rctpGatePlanFor } from '../../../aircraft/placement/taoyuan-gate-plans';
@@ -443,7 +443,7 @@ function createBridgeFootprint(
     ),
     footprintPart(CABIN_OUTLINES[cabinShape], { minY: y, maxY: y + ROOM_HEIGHT_M }, toScene),
   ];
-  return { model: 'SERVICE', center: [x, z], u: [-sin, -cos], bounds: unionOf(parts), wheels: [], parts };
+  return { model: 'SERVICE', center: [x, z], u: [-sin, -cos], bounds: boundsOfParts(parts), wheels: [], parts };
 }
 
 function createTunnelOutline(a: PlanPoint, b: PlanPoint): PlanPoint[] {
