@@ -120,19 +120,26 @@ test('who is awaited until the board says that he has left waits for a tug and a
   expect(phaseAt(605)).toBe('後推轉向推估');
 });
 
-test('an aircraft whose tug came late still leaves its gate ten minutes after the board said so', () => {
+const ON_ITS_WAY = { ...sample, distance: 200, reverse: false };
+/** Seconds after the board says that the aircraft has left its gate. */
+test.each([
+  ['reaches the runway after a long wait for its tug', 1300, 1900, atRunway, 1910],
+  ['is stuck on the taxiway for 20 minutes', 100, 1299, ON_ITS_WAY, 1310],
+  ['cannot leave its gate within half an hour', Infinity, 1799, ON_ITS_WAY, 1810],
+])('an aircraft that has left by the board stays until it %s', (_case, tugAt, lastSeenAt, end, goneAt) => {
   const stands = openStands({ route });
   const row = departure(10, { remark: '準時ON TIME' });
   stands.play(20, [row]);
   const gone = { ...row, remark: '出發DEPARTED', completed: true, actual: clockAt(20) };
   const { userData } = first(stands).object;
   userData['serviceFleetPushReady'] = false;
-  stands.play(640, [gone]);
-  userData['serviceFleetPushReady'] = true;
-  stands.play(645, [gone]);
-  expect(first(stands).groundPlan?.phase).toBe('後推轉向推估');
-  current = atRunway;
-  stands.play(652, [gone]);
+  current = ON_ITS_WAY;
+  stands.play(20 + Math.min(tugAt, lastSeenAt), [gone]);
+  userData['serviceFleetPushReady'] = tugAt < lastSeenAt;
+  stands.play(20 + lastSeenAt, [gone]);
+  expect(first(stands).groundHold).toBe(false);
+  current = end;
+  stands.play(20 + goneAt, [gone]);
   expect(stands.parked.size).toBe(0);
 });
 

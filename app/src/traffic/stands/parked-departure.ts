@@ -28,6 +28,8 @@ const LOOK_AGAIN_S = 0.25;
 const SLICE_S = 0.1;
 const MAX_STEP_S = 1;
 const PUSH_STEP_M = 2;
+/** Maximum from the pushback to the runway. An aircraft that takes longer is stuck. */
+const MAX_TAXI_S = 1200;
 /** Where estimates must not stand around: after this long they end. */
 const STALLED_S = 90;
 const PROGRESS_M = 0.25;
@@ -217,7 +219,7 @@ export function createParkedDepartures({
       const plan = isKaohsiung ? { ...found } : found;
       aircraft.departurePlan = plan;
       aircraft.departureMotion = startMotion(aircraft, plan);
-      aircraft.departureUpdated = now;
+      aircraft.departureUpdated = aircraft.pushedBackAt = now;
     }
     aircraft.departureAttempted = true;
     preparation.cancel(flight.key);
@@ -232,9 +234,13 @@ export function createParkedDepartures({
     return isUnderWay(aircraft) && !groundPlan?.groundDispatch?.cleared && plan!.distance <= plan!.pushLength;
   };
 
-  /** Whether an aircraft has yet to leave its stand, or is on its way to the runway. */
-  const isBeforeRunway = ({ groundHold, departurePlan, departureAttempted, groundPlan }: ParkedAircraft): boolean =>
-    !groundHold && (departurePlan ? !groundPlan?.holding : !departureAttempted);
+  /** Whether an aircraft can still leave its stand, or is on its way to the runway. */
+  function isBeforeRunway(aircraft: ParkedAircraft, now: number): boolean {
+    const { groundHold, departurePlan, departureAttempted, groundPlan, pushedBackAt = now } = aircraft;
+    if (groundHold) return false;
+    if (departurePlan) return !groundPlan?.holding && now - pushedBackAt < MAX_TAXI_S;
+    return !departureAttempted && secondsLeft(aircraft, now) >= TURNAROUND_S.last;
+  }
 
   /** The routes of the departures under way, and of those that wait for the taxiway and were due to leave earlier. */
   function routesAhead(aircraft: ParkedAircraft, now: number): DeparturePlan[] {
