@@ -242,19 +242,21 @@ export function createParkedDepartures({
     return !departureAttempted && secondsLeft(aircraft, now) >= TURNAROUND_S.last;
   }
 
-  /** The routes of the departures under way, and of those that wait for the taxiway and were due to leave earlier. */
-  function routesAhead(aircraft: ParkedAircraft, now: number): DeparturePlan[] {
-    const dueInS = secondsLeft(aircraft, now);
-    return [...parked.values()].flatMap((other) => {
-      const { departurePlan, awaitsTaxiway, routePreparation } = other;
-      if (other === aircraft) return [];
-      if (departurePlan) return isUnderWay(other) ? [departurePlan] : [];
-      return awaitsTaxiway && secondsLeft(other, now) < dueInS ? (routePreparation?.value ?? []) : [];
-    });
+  /** The route of another departure if that is under way, or waits for the taxiway and was due to leave earlier. */
+  function routeAhead(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
+    if (other === aircraft) return null;
+    if (other.departurePlan) return isUnderWay(other) ? other.departurePlan : null;
+    const isFirst = other.awaitsTaxiway && secondsLeft(other, now) < secondsLeft(aircraft, now);
+    return (isFirst && other.routePreparation?.value) || null;
   }
 
-  const isCrossed = (aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean =>
-    routesAhead(aircraft, now).some((route) => departurePlansConflict(plan, route));
+  function isCrossed(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
+    for (const other of parked.values()) {
+      const route = routeAhead(aircraft, other, now);
+      if (route && departurePlansConflict(plan, route)) return true;
+    }
+    return false;
+  }
 
   const readying = new WeakMap<ParkedAircraft, { plan: DeparturePlan; steps: Generator<unknown, void> }>();
 
@@ -273,7 +275,10 @@ export function createParkedDepartures({
   ): Generator<unknown, void> {
     yield departureSweepSegments(plan);
     yield (aircraft.maneuverEnvelope = buildManeuverEnvelope(plan));
-    for (const route of routesAhead(aircraft, now)) yield departurePlansConflict(plan, route);
+    for (const other of [...parked.values()]) {
+      const route = routeAhead(aircraft, other, now);
+      if (route) yield departurePlansConflict(plan, route);
+    }
   }
 
   const startMotion = (aircraft: ParkedAircraft, plan: DeparturePlan) =>
