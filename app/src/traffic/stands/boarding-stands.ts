@@ -32,7 +32,7 @@ import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffi
 import { passesTooClose } from './departure-conflicts';
 import { createDeparturePreparation, type PreparationJob, preparationSignature } from './departure-preparation';
 import { parkedCardMarkup, parkedLabelMarkup } from './parked-card';
-import { createParkedDepartures, type EstimateEnd, ownerOf } from './parked-departure';
+import { createParkedDepartures, type EstimateEnd, NO_SERVICES, ownerOf } from './parked-departure';
 import {
   type AllocationRun,
   createStandChoice,
@@ -181,14 +181,6 @@ const MAX_ENDED_KEYS = 512;
  */
 const HIDDEN_S = { afterPose: 60, afterDeparture: 1800 };
 const CARD_FOCUS_M = 180;
-const NO_SERVICES: Omit<ParkedGroundPlan, 'phase'> = {
-  fuel: false,
-  baggage: false,
-  tug: false,
-  marshal: false,
-  push: 0,
-  speed: 0,
-};
 
 /** One run of `syncInSlices`. Times are on the page clock, which advances between two slices. */
 type SyncRun = AllocationRun & { begunAt: number; now(): number };

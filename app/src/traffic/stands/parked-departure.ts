@@ -42,7 +42,7 @@ const MAX_TAXI_S = 1200;
 const MAX_STALL_S = 90;
 const MIN_PROGRESS_M = 0.25;
 export type EstimateEnd = 'runway-hold-ended' | 'taxi-no-progress' | 'in-the-way';
-const NO_SERVICES = { fuel: false, baggage: false, tug: false, marshal: false, push: 0, speed: 0 };
+export const NO_SERVICES = { fuel: false, baggage: false, tug: false, marshal: false, push: 0, speed: 0 };
 
 type ParkedDeparturesOptions = {
   isKaohsiung: boolean;
