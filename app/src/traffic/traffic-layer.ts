@@ -19,8 +19,8 @@ import { type EntitySource, readUserData, type SceneEntity, type SelectEntity } 
 import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-data';
 import type { WindVector } from '../scene/environment/weather';
 import type { SearchItem } from '../scene/selection/search-dialog';
-import { drawBarUnseen } from './feed/listening';
-import { dropOutdatedPositions } from './feed/outdated-positions';
+import { updateBarWhileHidden } from './feed/listening';
+import { hideOutdatedPositions } from './feed/outdated-positions';
 import { pollTraffic } from './feed/position-feed';
 import { isClockOnlySchedule, startSceneSchedule } from './feed/scene-schedule';
 import { createAircraftFleet } from './fleet/aircraft-fleet';
@@ -135,7 +135,7 @@ export function createTrafficLayer({
     standLayout,
     now: nowS,
     clock: wallClock,
-    onSync: () => dropOutdatedPositions([...flights.values()], [...parking.parked.values()], shown),
+    onSync: () => hideOutdatedPositions([...flights.values()], [...parking.parked.values()], shown),
   });
   const { lifecycle, arrivals, parking, occupancy, services } = partners;
   const shownTime = createShownTime(nowS);
@@ -313,7 +313,7 @@ export function createTrafficLayer({
 
   // ── Life of the page ──
 
-  drawBarUnseen(drawBar);
+  updateBarWhileHidden(drawBar);
   const leaving = new AbortController();
   window.addEventListener('airport-brands-updated', applySchedule, { signal: leaving.signal });
   document.getElementById('traffic-refresh')?.addEventListener('click', () => {

@@ -24,5 +24,5 @@ export type TrafficView = {
   /** The ground continuation draws the aircraft. */
   isContinued(aircraft: TrafficAircraft): boolean;
   /** A modelled landing, take-off or arrival goes on without reports. */
-  goesOnWithoutReports(aircraft: TrafficAircraft): boolean;
+  continuesWithoutReports(aircraft: TrafficAircraft): boolean;
 };

@@ -117,7 +117,7 @@ function standsContent(traffic: TrafficView): ListContent {
       isInferred(aircraft) &&
       !isCarriedOn(aircraft) &&
       aircraft.arrivalPlan?.parkedAt &&
-      traffic.goesOnWithoutReports(aircraft),
+      traffic.continuesWithoutReports(aircraft),
   );
   const { hasSeparateGateNumbers } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
   const rows = [
