@@ -22,7 +22,7 @@ const REFRESH_MS = 1000;
 /** How long after its last report a hidden aircraft is removed. */
 const REMOVED_AFTER_S = { fading: 300, vanishing: 120 };
 
-/** If the scene's time is off by more than this, a server has corrected the page clock. */
+/** A larger difference between the scene's time and the page clock means that a server has corrected that clock. */
 const MAX_OFFSET_S = 10;
 
 /**

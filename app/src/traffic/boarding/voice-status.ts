@@ -39,7 +39,7 @@ export function watchVoiceStatus(airport: string): { dispose(): void } {
       if (!response.ok) return;
       status = readStatus(await response.json()) ?? {};
     } catch {
-      return; // the texts stay as they are, and calls without a voice show that themselves
+      return; // the texts stay as they are; a call without a voice shows a message of its own
     }
     if (leaving.signal.aborted) return;
     if (status.languages) {

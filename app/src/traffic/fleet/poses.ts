@@ -47,10 +47,7 @@ type AircraftPosesOptions = {
 
 export type AircraftPoses = ReturnType<typeof createAircraftPoses>;
 
-/**
- * Works out in which pose an aircraft is drawn. Its observed track comes first, then models of its flight may replace
- * it.
- */
+/** Works out the pose in which an aircraft is drawn: on its observed track, or where a simulation has moved it. */
 export function createAircraftPoses({
   data,
   capabilities: { observedOnly, traffic },

@@ -77,7 +77,8 @@ export function createParkedDepartures({
 
   const footprintOf = ({ object, model }: ParkedAircraft): Footprint => aircraftFootprintOf(object, model);
 
-  const motionBlockers: Footprint[] = []; // of the aircraft that is moving; the array is reused, so that a frame allocates nothing
+  /** Obstacles of the aircraft that is being moved. Reused, so that a frame allocates nothing. */
+  const motionBlockers: Footprint[] = [];
   const recentBlockers = new WeakMap<ParkedAircraft, { at: number; blockers: readonly Footprint[] }>();
 
   /** Returns the footprints that the aircraft must not touch, and when they were collected. */

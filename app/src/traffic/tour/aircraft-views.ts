@@ -64,7 +64,8 @@ const AIRPORT_VIEW = {
 /** Assumed size of an unknown aircraft, metres. */
 const DEFAULT_SIZE_M = { length: 40, span: 40, height: 12 };
 /**
- * A distance is worked out again when the direction to the aircraft, or its rotation, has changed by more than this.
+ * The camera's distance is worked out again when the aircraft is seen from another direction. Smaller changes than these
+ * do not count: the cosine of the angle between both directions, and the aircraft's rotation in radians.
  */
 const MAX_CHANGE = { directionDot: 0.999, turn: 0.045 };
 const UP = new Vector3(0, 1, 0);
