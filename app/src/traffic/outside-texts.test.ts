@@ -14,7 +14,7 @@ vi.mock('./boarding/notices', () => ({ freshBoardingNotices: vi.fn() }));
 const MARKUP = '"><img src=x onerror=alert(1)>';
 const SCRIPT = 'javascript:alert(1)';
 
-test('markup and scripts in what the sources send stay text, in cards, lists and bar', async () => {
+test('cards, lists and the operations bar escape markup and scripts from the sources', async () => {
   const row = testService({
     service_id: MARKUP,
     code: MARKUP,

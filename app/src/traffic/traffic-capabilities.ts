@@ -2,20 +2,23 @@ import type { AirportSceneData } from '../scene/contracts/scene-data';
 
 export type ScheduleTimeBasis = 'dated' | 'clock-only';
 
-/** What the traffic layer of one airport does. */
+/** What the traffic layer of an airport shows. */
 export type TrafficCapabilities = {
-  /** Another layer shows the received aircraft: this one neither polls nor writes its status. */
+  /**
+   * Whether another layer shows the received aircraft. The traffic layer then requests no positions and writes no
+   * status.
+   */
   receivedDisplay: boolean;
   traffic: boolean;
   schedule: boolean;
-  /** Nothing but received positions is drawn. */
+  /** Whether only received positions are drawn, without any simulation. */
   observedOnly: boolean;
   landingSimulation: boolean;
   scheduleTimeBasis: ScheduleTimeBasis;
   announcements: boolean;
-  /** Estimated aircraft at their stands, ground services and modelled arrivals. */
+  /** Whether there are parked aircraft by the schedule, ground services and simulated arrivals. */
   ground: boolean;
-  /** Lost aircraft fade away instead of vanishing. */
+  /** Whether lost aircraft fade out instead of disappearing at once. */
   retainLastSeen: boolean;
   airportName: string;
 };

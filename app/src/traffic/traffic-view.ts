@@ -7,7 +7,10 @@ import type { TrafficVisibility } from './fleet/visibility';
 import type { BoardingStands } from './stands/boarding-stands';
 import type { TrafficCapabilities } from './traffic-capabilities';
 
-/** What the panels and lists of an airport page may know of its traffic. Ask anew each time: everything moves. */
+/**
+ * What the panels and lists of an airport page can read of its traffic. Read values again whenever they are needed,
+ * because they change all the time.
+ */
 export type TrafficView = {
   data: AirportSceneData;
   capabilities: TrafficCapabilities;
@@ -21,8 +24,8 @@ export type TrafficView = {
   visibilityOf(aircraft: TrafficAircraft): TrafficVisibility;
   statusOf(aircraft: TrafficAircraft): PositionStatus;
   hasContinuation: boolean;
-  /** The ground continuation draws the aircraft. */
+  /** Whether the ground continuation moves the aircraft. */
   isContinued(aircraft: TrafficAircraft): boolean;
-  /** A modelled landing, take-off or arrival goes on without reports. */
-  goesOnWithoutReports(aircraft: TrafficAircraft): boolean;
+  /** Whether a simulated landing, take-off or arrival continues without reports. */
+  continuesWithoutReports(aircraft: TrafficAircraft): boolean;
 };

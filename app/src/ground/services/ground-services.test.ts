@@ -553,9 +553,9 @@ test('a fuel truck passes behind a parked aircraft, which stays', () => {
   const choice = createStandChoice({
     data,
     standLayout,
-    hasRegistry: false,
+    hasOccupancyRegistry: false,
     canLeave: () => true,
-    isOnWayOut: () => false,
+    blocksDeparture: () => false,
   });
   const gate = featureOf('C4');
   const layout = standLayout.place('A321', gate)!;
@@ -563,8 +563,8 @@ test('a fuel truck passes behind a parked aircraft, which stays', () => {
   const existing = { model: 'A321', gate, layout, flight: entry } as unknown as ParkedAircraft;
   const behind = offsetPose({ point: [...layout.center], yaw: layout.yaw }, -26);
   const targetWith = (blocker: ReturnType<typeof aircraftFootprint>) =>
-    choice.targetFor(
-      choice.demandOf(entry, existing)!,
+    choice.findTarget(
+      choice.requirementsOf(entry, existing)!,
       { recent: [], used: new Set() },
       () => [blocker],
       existing,

@@ -8,7 +8,7 @@ import { pageClock } from '../../runtime/requests/page-clock';
 import type { EntitySource, SceneEntity, SelectEntity } from '../../scene/contracts/entity';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
-import { POSITIONS } from '../../traffic/feed/position-feed';
+import { POLLING } from '../../traffic/feed/position-feed';
 import {
   acceptObservationPayload,
   type ObservationRow,
@@ -108,7 +108,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   function requestPositions(): void {
     if (feed) return void feed.refresh();
     feed = startFeed({
-      ...POSITIONS,
+      ...POLLING,
       url: '/api/flights?airport=RCMQ',
       clock,
       fetcher,

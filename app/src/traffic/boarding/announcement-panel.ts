@@ -4,16 +4,16 @@ import { setText } from '../../runtime/page/page-utilities';
 import { type Announcement, announcementDestinationMarkup, announcementScheduledLabel } from './announcement-text';
 import type { BoardingNotice } from './notices';
 
-/** A notice with the call made of it laid over. */
+/** A boarding notice together with its announcement. */
 export type BoardingCall = BoardingNotice & Announcement;
 
 const SHOW_MS = 240;
 const HIDE_MS = 180;
 const EASING = 'cubic-bezier(.2,.8,.2,1)';
-const IN_PLACE = { opacity: 1, transform: 'translate(-50%, 0)' };
-const AWAY = { opacity: 0, transform: 'translate(-50%, 12px)' };
+const SHOWN_KEYFRAME = { opacity: 1, transform: 'translate(-50%, 0)' };
+const HIDDEN_KEYFRAME = { opacity: 0, transform: 'translate(-50%, 12px)' };
 
-const currentPlace = (panel: HTMLElement): Keyframe => {
+const currentKeyframe = (panel: HTMLElement): Keyframe => {
   const { opacity, transform } = getComputedStyle(panel);
   return { opacity, transform };
 };
@@ -22,7 +22,10 @@ export const stageName = ({ spec }: Announcement): string => (spec.stage === 'fi
 
 type AnnouncementPanelOptions = { onFlight(call: BoardingCall): void; onClose(): void };
 
-/** The panel that shows what is being called. The captions of live sound borrow it, and are then left alone. */
+/**
+ * Controls the panel that shows the current boarding call. The captions of live sound use the same panel. Meanwhile,
+ * `showEnd`, `hide` and `showQueue` leave it alone.
+ */
 export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOptions) {
   const panel = document.getElementById('boarding-announcement');
   const title = document.getElementById('announcement-title');
@@ -31,7 +34,7 @@ export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOp
   const flight = document.getElementById('announcement-flight') as HTMLButtonElement | null;
   const close = document.getElementById('close-announcement');
   let shownCall: BoardingCall | undefined;
-  let motion: Animation | undefined;
+  let animation: Animation | undefined;
 
   if (close) close.onclick = onClose;
   if (flight) {
@@ -39,34 +42,35 @@ export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOp
       if (shownCall) onFlight(shownCall);
     };
   }
-  const isBorrowed = (): boolean => panel?.dataset['povCaption'] !== undefined;
+  const showsCaption = (): boolean => panel?.dataset['povCaption'] !== undefined;
 
-  function move(shown: boolean): void {
+  function setVisible(shown: boolean): void {
     if (!panel) return;
     const wasHidden = panel.hidden;
-    const from = wasHidden ? AWAY : currentPlace(panel);
-    motion?.cancel();
-    motion = undefined;
+    const from = wasHidden ? HIDDEN_KEYFRAME : currentKeyframe(panel);
+    animation?.cancel();
+    animation = undefined;
     panel.inert = !shown;
     if (shown) panel.removeAttribute('aria-hidden');
     else panel.setAttribute('aria-hidden', 'true');
-    const still = matchMedia('(prefers-reduced-motion: reduce)').matches || typeof panel.animate !== 'function';
-    if (still || (wasHidden && !shown)) {
+    const skipsAnimation =
+      matchMedia('(prefers-reduced-motion: reduce)').matches || typeof panel.animate !== 'function';
+    if (skipsAnimation || (wasHidden && !shown)) {
       panel.hidden = !shown;
       return;
     }
     panel.hidden = false;
-    const running = panel.animate([from, shown ? IN_PLACE : AWAY], {
+    const running = panel.animate([from, shown ? SHOWN_KEYFRAME : HIDDEN_KEYFRAME], {
       duration: shown ? SHOW_MS : HIDE_MS,
       easing: EASING,
-      fill: shown ? 'none' : 'forwards', // no flash between the last frame and hidden
+      fill: shown ? 'none' : 'forwards', // otherwise the panel would flash between the last frame and `hidden`
     });
-    motion = running;
+    animation = running;
     running.onfinish = () => {
-      if (motion !== running) return;
+      if (animation !== running) return;
       panel.hidden = !shown;
       running.cancel();
-      motion = undefined;
+      animation = undefined;
     };
   }
 
@@ -82,19 +86,19 @@ export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOp
         flight.setAttribute('aria-label', name);
       }
       setText(text, call.chineseText);
-      move(true);
+      setVisible(true);
     },
-    end(words: string): void {
-      if (!isBorrowed()) setText(title, words);
+    showEnd(titleText: string): void {
+      if (!showsCaption()) setText(title, titleText);
     },
-    /** `atOnce` without the motion. */
+    /** `atOnce` skips the animation. */
     hide(atOnce = false): void {
-      if (!panel || isBorrowed()) return;
+      if (!panel || showsCaption()) return;
       if (atOnce) panel.hidden = true;
-      move(false);
+      setVisible(false);
     },
     showQueue(length: number): void {
-      if (!isBorrowed()) setText(queue, length > 0 ? `接續播報 ${length} 則` : '');
+      if (!showsCaption()) setText(queue, length > 0 ? `接續播報 ${length} 則` : '');
     },
   };
 }
@@ -103,12 +107,15 @@ function flightMarkup(call: BoardingCall): string {
   const { spec, airline } = call;
   const badge = tailBadgeMarkup({ code: spec.code, airline: spec.airline });
   const time = escapeHtml(announcementScheduledLabel(call));
-  const [label, place] = placeOf(call);
+  const [label, place] = boardingLocationOf(call);
   return `${badge}<span class="announcement-route"><small>${escapeHtml(airline)}</small><strong>${escapeHtml(spec.code)}</strong>${announcementDestinationMarkup(call, spec)}<small>${time}</small></span><span class="announcement-place"><small>${label}</small><strong>${escapeHtml(place)}</strong></span>`;
 }
 
-/** At Songshan all wait inside and only the last call names the place; until then the panel shows the gate. */
-function placeOf({ spec, gate, displayGate }: BoardingCall): [label: string, place: string] {
+/**
+ * Returns the label and the name of the boarding location. Songshan announces it only in the final call of domestic
+ * flights. In other calls, the panel shows the gate from the schedule.
+ */
+function boardingLocationOf({ spec, gate, displayGate }: BoardingCall): [label: string, place: string] {
   const atLounge = spec.boarding_location_type === 'lounge';
   if (spec.airport !== 'RCSS') return atLounge ? ['候機室', spec.lounge ?? ''] : ['登機門', gate];
   if (spec.stage !== 'final' || spec.route_type !== 'domestic') return ['登機門', displayGate.display];

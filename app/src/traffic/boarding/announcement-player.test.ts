@@ -52,7 +52,10 @@ const setHidden = (hidden: boolean) => {
   document.dispatchEvent(new Event('visibilitychange'));
 };
 
-/** Two phases of the page: notices that were offered, and the once-a-second draw with all of them. */
+/**
+ * Opens the announcer. `call` first adds the notices to its queue and then passes all of them, as the page does every
+ * second.
+ */
 function open(offered: BoardingNotice[] = [], onSelect = vi.fn()) {
   const announcer = createBoardingAnnouncer({ onSelect });
   const call = async (...notices: BoardingNotice[]) => {
@@ -93,7 +96,7 @@ afterEach(() => {
   globalThis.airportAppRuntime = undefined;
 });
 
-test('a call is shown, rings and speaks; then the next has its turn, and none comes twice on this device', async () => {
+test('a call shows its panel, plays chime and voice, and is followed by the next one; none is repeated on this device', async () => {
   const { call, onSelect, announcer } = open();
   await call(BR, CI);
   expect(asked).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ code: 'BR198', include_chime: true }));
@@ -117,7 +120,7 @@ test('a call is shown, rings and speaks; then the next has its turn, and none co
 
   await call(BR, CI);
   window.dispatchEvent(new Event('pagehide'));
-  await open([BR, CI]).ready; // the page again
+  await open([BR, CI]).ready; // as if the page were opened again
   expect(asked).toHaveBeenCalledTimes(2);
   announcer.sync([], false);
   await open([{ ...BR, stage: 'ten' }]).ready;
@@ -148,7 +151,7 @@ test.each<[why: string, sentence: string, breakIt: () => Promise<void>, speech?:
     () => end(chime()),
     async () => new Response('', { status: 503 }),
   ],
-])('%s ends its call alone', async (_why, sentence, breakIt, answer = speech) => {
+])('after %s, only this call ends', async (_why, sentence, breakIt, answer = speech) => {
   speech = answer;
   await open([BR, CI]).ready;
   const heard: (string | null)[] = [];
@@ -160,7 +163,7 @@ test.each<[why: string, sentence: string, breakIt: () => Promise<void>, speech?:
   expect(asked).toHaveBeenLastCalledWith(expect.objectContaining({ code: 'CI100' }));
 });
 
-test('when the browser refuses sound, calls wait until the switch was off and on again', async () => {
+test('when the browser refuses sound, calls wait until announcements are switched off and on again', async () => {
   play.mockRejectedValue(new DOMException('', 'NotAllowedError'));
   const { call } = open();
   await call(BR, CI);
@@ -174,7 +177,7 @@ test('when the browser refuses sound, calls wait until the switch was off and on
   expect(asked).toHaveBeenLastCalledWith(expect.objectContaining({ code: 'CI100' }));
 });
 
-test('a hidden page suspends its call and goes on with it; live sound lets all calls wait', async () => {
+test('a hidden page pauses its call and resumes it later, and live sound delays all calls', async () => {
   const { call } = open();
   setHidden(true);
   await call(BR);
@@ -193,7 +196,7 @@ test('a hidden page suspends its call and goes on with it; live sound lets all c
   expect([status(), element('boarding-announcement').hidden]).toEqual(['登機廣播已接入目前 POV 聲音直播', true]);
   await call(BR, CI);
   expect(asked).toHaveBeenCalledTimes(1);
-  setPovLivePlaying(false); // it only changes to another place
+  setPovLivePlaying(false); // the viewpoint changes
   await vi.advanceTimersByTimeAsync(2500);
   await call(BR, CI);
   setPovLivePlaying(true);
@@ -204,7 +207,7 @@ test('a hidden page suspends its call and goes on with it; live sound lets all c
   expect(asked).toHaveBeenCalledTimes(2);
 });
 
-test('a clip with its own chime needs no other; a call that is taken back before it sounds is stopped', async () => {
+test('no chime is played before a clip that includes it, and a call that is withdrawn before it sounds is stopped', async () => {
   speech = spoken({ 'X-Announcement-Chime': 'included', 'X-Voice-Engine': 'segments|7' });
   const { announcer, call } = open();
   await call(BR);
@@ -219,7 +222,7 @@ test('a clip with its own chime needs no other; a call that is taken back before
   expect(element('boarding-announcement').hidden).toBe(true);
 });
 
-test('of two pages only the one with the lock speaks, until its call is over', async () => {
+test('of two pages, only the one that holds the lock announces until its call is over', async () => {
   let held = false;
   const request = vi.fn(async (_name: string, _options: unknown, run: (lock: object | null) => unknown) => {
     if (held) return run(null);
@@ -230,7 +233,7 @@ test('of two pages only the one with the lock speaks, until its call is over', a
   vi.stubGlobal('navigator', { locks: { request } });
   const first = open([BR]);
   await first.ready;
-  localStorage.clear(); // the lock alone decides
+  localStorage.clear(); // so that only the lock decides
   await open([BR]).ready;
   expect([asked.mock.calls.length, request.mock.calls.length, held]).toEqual([1, 2, true]);
   window.dispatchEvent(new Event('pagehide'));
@@ -238,7 +241,7 @@ test('of two pages only the one with the lock speaks, until its call is over', a
   expect(held).toBe(false);
 });
 
-test('the notes name the voice that speaks', async () => {
+test('the settings name the voice in use', async () => {
   open();
   await settle();
   expect(element('boarding-sound').title).toBe('啟用新登機通知：提示音、中文、台語依序播放');

@@ -18,48 +18,52 @@ import type { BoardingNotice } from './notices';
 import { watchVoiceStatus } from './voice-status';
 
 type BoardingAnnouncer = {
-  /** Offers a notice that has just become due. */
+  /** Adds a notice that has just become due to the queue. */
   enqueue(notice: BoardingNotice): void;
-  /** All notices of this moment, and whether the schedule is good enough to call anybody. */
+  /** Replaces the known notices. `active` says whether the schedule is fresh enough to announce them. */
   sync(notices: readonly BoardingNotice[], active: boolean): void;
 };
 
 type BoardingAnnouncerOptions = {
-  /** The flight of the call was pressed. */
+  /** Called when the user presses the flight of the current call. */
   onSelect(key: string, notice?: BoardingNotice): void;
 };
 
-type Entry = { key: string; phase: AnnouncementSpec['stage'] };
+type QueuedCall = { key: string; phase: AnnouncementSpec['stage'] };
 
-/** The call that has its turn. */
-type Item = {
+/** The call that is being announced. */
+type ActiveCall = {
   call: BoardingCall;
-  entry: Entry;
+  entry: QueuedCall;
   request: AbortController;
   voiceEngine: string;
-  /** The chime is part of the voice clip. */
+  /** Whether the voice clip begins with the chime. */
   joined: boolean;
   voiceUrl?: string;
   started: boolean;
-  /** The voice clip plays, no longer the chime. */
+  /** Whether the voice clip is playing, not the chime. */
   speaking: boolean;
-  /** By the user, or because the page went to the background. */
+  /** Whether the sound is paused, by the user or because the page is hidden. */
   paused: boolean;
+  /** Whether it is paused because the page is hidden. */
   suspended: boolean;
   releaseLock(): void;
 };
 
 const CHIME = '/static/audio/boarding-chime.mp3';
-const LOCK = 'airport-boarding-audio-v1';
-const PLAYED = 'airport-played:';
-const REQUEST_MS = 300_000;
-const STALL_MS = 120_000;
-const SHOWN_AFTER_MS = 6000;
-/** With each new place the live sound falls silent for so long. A call in between would be cut, and lost. */
-const LIVE_CHANGE_MS = 3000;
-const HAVE_CURRENT_DATA = 2; // of a media element's readyState
+const LOCK_NAME = 'airport-boarding-audio-v1';
+const PLAYED_PREFIX = 'airport-played:';
+const MAX_REQUEST_MS = 300_000;
+const MAX_STALL_MS = 120_000;
+const HIDE_DELAY_MS = 6000;
+/**
+ * After live sound has ended, calls wait this long. It also ends for a moment when its viewpoint changes, and a call in
+ * between would be cut off.
+ */
+const AFTER_LIVE_MS = 3000;
+const HAVE_CURRENT_DATA = 2; // HTMLMediaElement.HAVE_CURRENT_DATA
 
-const SAYS = {
+const STATUS_TEXTS = {
   restored: '已恢復廣播設定，等候下一則新通知',
   enabled: '已啟用，等候下一則新登機通知',
   waiting: '新登機通知將播放提示音與語音',
@@ -77,19 +81,26 @@ const SAYS = {
   liveOver: '已恢復一般登機廣播',
 };
 
-const isSame = (left: Entry, right: Entry): boolean => left.key === right.key && left.phase === right.phase;
-const entryOf = (notice: BoardingNotice): Entry => ({ key: announcementKey(notice), phase: announcementPhase(notice) });
-const isAway = (): boolean => !isPageVisible();
+const isSameCall = (left: QueuedCall, right: QueuedCall): boolean =>
+  left.key === right.key && left.phase === right.phase;
+const toQueuedCall = (notice: BoardingNotice): QueuedCall => ({
+  key: announcementKey(notice),
+  phase: announcementPhase(notice),
+});
+const isPageHidden = (): boolean => !isPageVisible();
 
-function reset(audio: HTMLAudioElement | null): void {
+function resetAudio(audio: HTMLAudioElement | null): void {
   if (!audio) return;
   audio.pause();
   audio.playbackRate = 1;
   audio.removeAttribute('src');
-  audio.load(); // lets go of the file, and begins the next one at its start
+  audio.load(); // releases the file, and begins the next one at its start
 }
 
-/** Calls flights over the page's two sounds: one at a time, and each phase of a flight once on this device. */
+/**
+ * Announces boarding calls through the page's two audio elements, one call at a time. Each phase of a flight is
+ * announced only once on this device.
+ */
 export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions): BoardingAnnouncer {
   const chime = document.getElementById('boarding-audio') as HTMLAudioElement | null;
   const voice = document.getElementById('boarding-voice') as HTMLAudioElement | null;
@@ -97,30 +108,30 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   const settings = getSoundSettings();
   const sound = createAnnouncementSound();
   const played = new Set<string>();
-  const queue: Entry[] = [];
+  const queue: QueuedCall[] = [];
   const notices = new Map<string, BoardingNotice>();
   let { boarding: enabled, background } = settings.state;
   let active = false;
-  let blocked = false; // until the user has touched the switch
+  let blocked = false; // the browser refused to play sound; reset when the user switches announcements on again
   let lockPending = false;
-  let current: Item | undefined;
+  let current: ActiveCall | undefined;
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
   let stallTimer: ReturnType<typeof setTimeout> | undefined;
   let nextTimer: ReturnType<typeof setTimeout> | undefined;
   let liveTimer: ReturnType<typeof setTimeout> | undefined;
 
-  const panel = bindAnnouncementPanel({ onFlight: (call) => onSelect(call.key, call), onClose: closeCall });
-  const say = (text: string): void => setText(document.getElementById('audio-status'), text);
-  const isSilenced = (): boolean => !background && isAway();
+  const panel = bindAnnouncementPanel({ onFlight: (call) => onSelect(call.key, call), onClose: skipCall });
+  const showStatus = (text: string): void => setText(document.getElementById('audio-status'), text);
+  const mustPauseInBackground = (): boolean => !background && isPageHidden();
 
-  // ── The queue ──
+  // ── Queue ──
 
-  const isDue = ({ key, phase }: Entry): boolean => {
+  const isDue = ({ key, phase }: QueuedCall): boolean => {
     const notice = notices.get(key);
     return notice !== undefined && announcementPhase(notice) === phase && isAnnouncementEligible(notice);
   };
 
-  function refresh(): void {
+  function updateDisplay(): void {
     panel.showQueue(queue.length);
     for (const card of document.querySelectorAll<HTMLElement>('[data-boarding-key]')) {
       const isCalled = current !== undefined && card.dataset['boardingKey'] === current.call.key;
@@ -131,13 +142,13 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     }
   }
 
-  function tryNext(): void {
-    if (isPovLivePlaying() || liveTimer || isSilenced()) return;
+  function announceNext(): void {
+    if (isPovLivePlaying() || liveTimer || mustPauseInBackground()) return;
     if (!enabled || blocked || current || lockPending || !active) return;
     for (let entry = queue.shift(); entry; entry = queue.shift()) {
       const notice = notices.get(entry.key);
       if (!notice || !isDue(entry)) continue;
-      void takeTurn({
+      void announceWithLock({
         call: { ...notice, ...buildAnnouncement(notice) },
         entry,
         request: new AbortController(),
@@ -153,24 +164,27 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     }
   }
 
-  /** After the sounds of the last call have reported their end. */
-  function tryNextSoon(): void {
+  /** Starts the next call in a new task, after the audio elements have fired the last events of the previous call. */
+  function announceNextLater(): void {
     clearTimeout(nextTimer);
-    nextTimer = setTimeout(tryNext, 0);
+    nextTimer = setTimeout(announceNext, 0);
   }
 
-  /** Of several pages only the one that gets the lock at once speaks; the others leave the call out. */
-  async function takeTurn(item: Item): Promise<void> {
-    const locks = navigator.locks as LockManager | undefined; // missing on insecure pages and older systems
-    if (!locks) return play(item);
+  /**
+   * Announces the call if this page gets the lock at once. Otherwise another page is announcing, and this one skips the
+   * call.
+   */
+  async function announceWithLock(item: ActiveCall): Promise<void> {
+    const locks = navigator.locks as LockManager | undefined; // undefined on insecure pages and in older browsers
+    if (!locks) return announce(item);
     lockPending = true;
     try {
-      await locks.request(LOCK, { ifAvailable: true }, (lock) => {
+      await locks.request(LOCK_NAME, { ifAvailable: true }, (lock) => {
         lockPending = false;
         if (!lock || !enabled) return undefined;
         return new Promise<void>((resolve) => {
           item.releaseLock = resolve;
-          void play(item);
+          void announce(item);
         });
       });
     } catch (cause) {
@@ -180,41 +194,41 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     }
   }
 
-  /** False when this device has heard the call already. */
-  function markPlayed({ key, phase }: Entry): boolean {
-    const mark = `${PLAYED}${key}|${phase}`;
+  /** Records the call as announced. Returns false if this device has announced it before. */
+  function markPlayed({ key, phase }: QueuedCall): boolean {
+    const mark = `${PLAYED_PREFIX}${key}|${phase}`;
     if (played.has(mark) || readStored(mark) !== null) return false;
     played.add(mark);
-    writeStored(mark, String(Date.now())); // without storage, this page still remembers
+    writeStored(mark, String(Date.now())); // without storage, `played` still contains it
     return true;
   }
 
-  // ── One call ──
+  // ── Announcing one call ──
 
-  async function play(item: Item): Promise<void> {
+  async function announce(item: ActiveCall): Promise<void> {
     if (!active || isPovLivePlaying()) {
-      queue.unshift(item.entry); // things changed while the lock was asked for: the call waits
+      queue.unshift(item.entry); // this changed while the lock was requested, so the call returns to the queue
       item.releaseLock();
       return;
     }
     if (current || !markPlayed(item.entry)) {
       item.releaseLock();
-      tryNextSoon();
+      announceNextLater();
       return;
     }
     current = item;
     clearTimeout(hideTimer);
     panel.show(item.call);
-    refresh();
-    say(`準備${stageName(item.call)}廣播…`);
+    updateDisplay();
+    showStatus(`準備${stageName(item.call)}廣播…`);
     await fetchVoice(item);
     if (current !== item) return;
-    if (item.joined) speak(item);
-    else await ring(item);
+    if (item.joined) playVoice(item);
+    else await playChime(item);
   }
 
-  async function fetchVoice(item: Item): Promise<void> {
-    const timeout = setTimeout(() => item.request.abort(), REQUEST_MS);
+  async function fetchVoice(item: ActiveCall): Promise<void> {
+    const timeout = setTimeout(() => item.request.abort(), MAX_REQUEST_MS);
     try {
       const response = await appFetch('/api/announcement', {
         method: 'POST',
@@ -236,8 +250,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     }
   }
 
-  async function ring(item: Item): Promise<void> {
-    say(`提示音 → ${item.call.spec.code} 登機通知`);
+  async function playChime(item: ActiveCall): Promise<void> {
+    showStatus(`提示音 → ${item.call.spec.code} 登機通知`);
     let source = chimeSource;
     try {
       source = (await currentRuntime()?.audioUrl?.(chimeSource)) ?? chimeSource;
@@ -246,223 +260,224 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     }
     if (current !== item) return;
     if (!chime) {
-      speak(item);
+      playVoice(item);
       return;
     }
     chime.src = source;
     item.started = true;
-    start(item, SAYS.badChime);
+    startClip(item, STATUS_TEXTS.badChime);
   }
 
-  function speak(item: Item): void {
+  function playVoice(item: ActiveCall): void {
     if (current !== item) return;
     if (!item.voiceUrl || !voice) {
-      finish(item, SAYS.noVoice);
+      finishCall(item, STATUS_TEXTS.noVoice);
       return;
     }
     item.started = true;
     item.speaking = true;
     voice.playbackRate = 1;
     voice.src = item.voiceUrl;
-    say(speakingText(item));
-    start(item, SAYS.badVoice);
+    showStatus(speakingText(item));
+    startClip(item, STATUS_TEXTS.badVoice);
   }
 
-  const soundOf = (item: Item): HTMLAudioElement | null => (item.speaking ? voice : chime);
+  const audioOf = (item: ActiveCall): HTMLAudioElement | null => (item.speaking ? voice : chime);
 
-  /** Begins the clip that is due, or leaves it until the page is back. */
-  function start(item: Item, broken: string): void {
-    controlSound();
-    if (isSilenced()) item.suspended = item.paused = true;
-    else playSound(item, SAYS.refused, broken);
+  /** Plays the current clip, or leaves it paused until the page is visible again. */
+  function startClip(item: ActiveCall, failureText: string): void {
+    updateSystemControls();
+    if (mustPauseInBackground()) item.suspended = item.paused = true;
+    else playClip(item, STATUS_TEXTS.refused, failureText);
   }
 
-  function playSound(item: Item, refused: string, broken: string): void {
-    const playing = soundOf(item)?.play();
+  function playClip(item: ActiveCall, refusedText: string, failureText: string): void {
+    const playing = audioOf(item)?.play();
     playing?.catch((error: unknown) => {
       const name = (error as Error | undefined)?.name;
-      if (name === 'AbortError') return; // paused meanwhile, which whoever did it has dealt with
-      if (name === 'NotAllowedError') fail(item, refused, refused === SAYS.refused);
-      else fail(item, broken);
+      if (name === 'AbortError') return; // paused before it began to play, which the code that paused it has handled
+      if (name === 'NotAllowedError') failCall(item, refusedText, refusedText === STATUS_TEXTS.refused);
+      else failCall(item, failureText);
     });
   }
 
-  function fail(item: Item, message: string, isBlocked = false): void {
+  function failCall(item: ActiveCall, message: string, isBlocked = false): void {
     if (current !== item) return;
     if (isBlocked) blocked = true;
-    finish(item, message);
+    finishCall(item, message);
   }
 
-  function finish(item: Item, message = ''): void {
-    silence(item);
-    refresh();
-    panel.end(message ? '本則廣播已結束' : '播報完成');
-    say(message || (enabled ? SAYS.waiting : SAYS.off));
+  function finishCall(item: ActiveCall, message = ''): void {
+    endCall(item);
+    updateDisplay();
+    panel.showEnd(message ? '本則廣播已結束' : '播報完成');
+    showStatus(message || (enabled ? STATUS_TEXTS.waiting : STATUS_TEXTS.off));
     clearTimeout(hideTimer);
-    hideTimer = setTimeout(panel.hide, SHOWN_AFTER_MS);
-    tryNextSoon();
+    hideTimer = setTimeout(panel.hide, HIDE_DELAY_MS);
+    announceNextLater();
   }
 
-  /** Nothing of the call is left: no sound, controls, address or lock. */
-  function silence(item: Item | undefined): void {
-    current = undefined; // first: what the sounds report from here on is nobody's
+  /** Ends the call: stops its sounds and its request, and releases its controls, URL and lock. */
+  function endCall(item: ActiveCall | undefined): void {
+    current = undefined; // first, so that events of the sounds are ignored from here on
     clearTimeout(stallTimer);
     item?.request.abort();
-    reset(voice);
+    resetAudio(voice);
     if (item?.voiceUrl) URL.revokeObjectURL(item.voiceUrl);
     sound.release();
-    reset(chime);
-    sound.restore();
+    resetAudio(chime);
+    sound.restoreType();
     item?.releaseLock();
   }
 
-  function stop({ clearQueue }: { clearQueue: boolean }): void {
+  function stopAnnouncing({ clearQueue }: { clearQueue: boolean }): void {
     if (clearQueue) queue.length = 0;
-    if (current) silence(current);
+    if (current) endCall(current);
     clearTimeout(hideTimer);
     panel.hide(true);
-    refresh();
+    updateDisplay();
   }
 
-  function closeCall(): void {
-    stop({ clearQueue: false });
-    say(enabled ? SAYS.skipped : SAYS.closed);
+  function skipCall(): void {
+    stopAnnouncing({ clearQueue: false });
+    showStatus(enabled ? STATUS_TEXTS.skipped : STATUS_TEXTS.closed);
     document.getElementById('operations-toggle')?.focus();
-    tryNextSoon();
+    announceNextLater();
   }
 
-  // ── What the two sounds report ──
+  // ── Events of the two audio elements ──
 
-  function bindSound(audio: HTMLAudioElement | null, isVoice: boolean, onEnd: (item: Item) => void): void {
-    const heard = (event: string, react: (item: Item) => void) =>
+  function bindAudioEvents(audio: HTMLAudioElement | null, isVoice: boolean, onEnd: (item: ActiveCall) => void): void {
+    const onEvent = (event: string, react: (item: ActiveCall) => void) =>
       audio?.addEventListener(event, () => {
         if (current?.started && current.speaking === isVoice) react(current);
       });
-    const watchStall = (item: Item): void => {
+    const watchStall = (item: ActiveCall): void => {
       if (!audio || audio.readyState >= HAVE_CURRENT_DATA) return;
-      sound.restore();
+      sound.restoreType();
       clearTimeout(stallTimer);
       stallTimer = setTimeout(() => {
-        if (audio.readyState < HAVE_CURRENT_DATA) fail(item, SAYS.noData);
-      }, STALL_MS);
+        if (audio.readyState < HAVE_CURRENT_DATA) failCall(item, STATUS_TEXTS.noData);
+      }, MAX_STALL_MS);
     };
-    heard('playing', (item) => {
+    onEvent('playing', (item) => {
       clearTimeout(stallTimer);
-      controlSound();
-      if (isVoice) say(speakingText(item));
+      updateSystemControls();
+      if (isVoice) showStatus(speakingText(item));
     });
-    heard('pause', (item) => {
-      if (!audio?.ended && !item.paused) fail(item, SAYS.interrupted);
+    onEvent('pause', (item) => {
+      if (!audio?.ended && !item.paused) failCall(item, STATUS_TEXTS.interrupted);
     });
-    heard('waiting', watchStall);
-    heard('stalled', watchStall);
-    heard('error', (item) => fail(item, isVoice ? SAYS.badVoice : SAYS.badChime));
-    heard('ended', onEnd);
+    onEvent('waiting', watchStall);
+    onEvent('stalled', watchStall);
+    onEvent('error', (item) => failCall(item, isVoice ? STATUS_TEXTS.badVoice : STATUS_TEXTS.badChime));
+    onEvent('ended', onEnd);
   }
 
-  // ── Background and the system's controls ──
+  // ── Background playback and the system's media controls ──
 
-  function controlSound(): void {
+  function updateSystemControls(): void {
     const item = current;
     if (!item) return;
     if (!background) {
-      sound.mix();
+      sound.useShortSound();
       return;
     }
-    sound.control({
+    sound.useMediaControls({
       code: item.call.spec.code,
       playing: !item.paused,
       onPause() {
         if (current !== item) return;
         item.paused = true;
-        soundOf(item)?.pause();
-        sound.report(false);
+        audioOf(item)?.pause();
+        sound.reportPlaying(false);
       },
-      onPlay: () => resume(item),
+      onPlay: () => resumeCall(item),
     });
   }
 
-  function resume(item: Item): void {
+  function resumeCall(item: ActiveCall): void {
     if (current !== item) return;
     item.paused = item.suspended = false;
-    controlSound();
-    playSound(item, SAYS.notResumed, SAYS.notResumed);
+    updateSystemControls();
+    playClip(item, STATUS_TEXTS.notResumed, STATUS_TEXTS.notResumed);
   }
 
-  function suspend(): void {
+  function pauseInBackground(): void {
     if (!current?.started || current.paused) return;
     current.suspended = current.paused = true;
-    soundOf(current)?.pause();
+    audioOf(current)?.pause();
     sound.release();
   }
 
   function onVisibility(): void {
-    if (isSilenced()) suspend();
-    else if (current?.suspended) resume(current);
-    else tryNext();
+    if (mustPauseInBackground()) pauseInBackground();
+    else if (current?.suspended) resumeCall(current);
+    else announceNext();
   }
 
   function onSettings(state: { boarding: boolean; background: boolean }): void {
-    const was = { enabled, background };
+    const previous = { enabled, background };
     ({ boarding: enabled, background } = state);
-    if (enabled && !was.enabled) {
+    if (enabled && !previous.enabled) {
       blocked = false;
-      say(SAYS.enabled);
-      tryNext();
-    } else if (!enabled && was.enabled) {
-      stop({ clearQueue: false }); // off and on again is how refused calls get heard
-      say(SAYS.off);
+      showStatus(STATUS_TEXTS.enabled);
+      announceNext();
+    } else if (!enabled && previous.enabled) {
+      // keeps the queue: after sound was refused, the user switches announcements off and on to hear them
+      stopAnnouncing({ clearQueue: false });
+      showStatus(STATUS_TEXTS.off);
     }
-    if (background && !was.background && current?.started) controlSound();
-    if (!background && was.background) {
+    if (background && !previous.background && current?.started) updateSystemControls();
+    if (!background && previous.background) {
       sound.release();
-      if (isAway()) suspend();
+      if (isPageHidden()) pauseInBackground();
     }
   }
 
-  function onLive(playing: boolean): void {
+  function onLiveSound(playing: boolean): void {
     clearTimeout(liveTimer);
     liveTimer = undefined;
     if (playing) {
-      stop({ clearQueue: false });
-      say(SAYS.live);
+      stopAnnouncing({ clearQueue: false });
+      showStatus(STATUS_TEXTS.live);
       return;
     }
     blocked = false;
-    say(SAYS.liveOver);
+    showStatus(STATUS_TEXTS.liveOver);
     liveTimer = setTimeout(() => {
       liveTimer = undefined;
-      tryNext();
-    }, LIVE_CHANGE_MS);
+      announceNext();
+    }, AFTER_LIVE_MS);
   }
 
   function dispose(): void {
-    stop({ clearQueue: true });
+    stopAnnouncing({ clearQueue: true });
     active = false;
     clearTimeout(nextTimer);
     clearTimeout(liveTimer);
     stopLive();
     stopSettings();
     voiceStatus?.dispose();
-    life.abort();
+    listeners.abort();
   }
 
-  bindSound(chime, false, speak);
-  bindSound(voice, true, (item) => finish(item));
+  bindAudioEvents(chime, false, playVoice);
+  bindAudioEvents(voice, true, (item) => finishCall(item));
   const voiceStatus =
     currentRuntime()?.mediaEnabled === false ? undefined : watchVoiceStatus(document.body.dataset['airport'] || 'RCTP');
-  say(enabled ? SAYS.restored : SAYS.off);
+  showStatus(enabled ? STATUS_TEXTS.restored : STATUS_TEXTS.off);
   const stopSettings = settings.subscribe(onSettings);
-  const stopLive = onPovLivePlaying(onLive);
-  const life = new AbortController();
-  onVisibilityChange(onVisibility, life.signal);
+  const stopLive = onPovLivePlaying(onLiveSound);
+  const listeners = new AbortController();
+  onVisibilityChange(onVisibility, listeners.signal);
   window.addEventListener('pagehide', dispose, { once: true });
 
   return {
     enqueue(notice) {
       if (!enabled || !isAnnouncementEligible(notice)) return;
-      const entry = entryOf(notice);
-      if (queue.some((queued) => isSame(queued, entry)) || (current && isSame(current.entry, entry))) return;
+      const entry = toQueuedCall(notice);
+      if (queue.some((queued) => isSameCall(queued, entry)) || (current && isSameCall(current.entry, entry))) return;
       queue.push(entry);
       panel.showQueue(queue.length);
     },
@@ -476,22 +491,22 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       if (current && !current.started) {
         const notice = notices.get(current.entry.key);
         const isStillCalled = notice !== undefined && announcementPhase(notice) === current.entry.phase;
-        if (!active || !isStillCalled) stop({ clearQueue: !active });
+        if (!active || !isStillCalled) stopAnnouncing({ clearQueue: !active });
       }
-      refresh();
-      tryNext();
+      updateDisplay();
+      announceNext();
     },
   };
 }
 
-const ENGINES: readonly [RegExp, string][] = [
+const ENGINE_TEXTS: readonly [RegExp, string][] = [
   [/^admin-upload$/, '後台廣播音檔 · '],
   [/^prepared\|/, '已上傳模型語音 · '],
   [/macos/, '備援語音 · '],
 ];
 
-function speakingText({ voiceEngine, call }: Item): string {
+function speakingText({ voiceEngine, call }: ActiveCall): string {
   const kind = voiceEngine.startsWith('segments|') ? '共用片段廣播 · ' : '中英雙語 · ';
-  const engine = ENGINES.find(([pattern]) => pattern.test(voiceEngine))?.[1] ?? '本機模型 · ';
+  const engine = ENGINE_TEXTS.find(([pattern]) => pattern.test(voiceEngine))?.[1] ?? '本機模型 · ';
   return `${kind}${engine}正在播報 ${call.spec.code}`;
 }

@@ -1,30 +1,33 @@
 import { createMediaSessionClient, hasMediaSessionOwner, type MediaSessionClient } from '../../audio/media-session';
 
-/** Not every system has it: it says how a page's sound mixes with that of others. */
+/**
+ * Part of the Audio Session API, which not all browsers have. `type` decides how the page's sound mixes with other
+ * apps.
+ */
 type AudioSession = { type: string };
 type SoundNavigator = { mediaSession?: MediaSession; audioSession?: AudioSession };
 
-const PRIORITY = 3; // below live sound, above stations and surroundings
+const PRIORITY = 3; // lower than live sound, higher than stations and ambient sound
 const SHORT_SOUND_TYPES = ['transient', 'ambient'];
 const ACTIONS = ['play', 'pause', 'stop'] as const;
 
 type CallControls = { code: string; playing: boolean; onPlay(): void; onPause(): void };
 
 /**
- * How the system treats a call. With sound in the background it is media with controls on the locked screen, without it
- * a short sound that other apps go on beside.
+ * Tells the system what kind of sound a boarding call is. If calls may play in the background, it is media with
+ * controls on the lock screen. Otherwise it is a short sound that does not stop the sound of other apps.
  */
 export function createAnnouncementSound(platform: SoundNavigator = navigator as SoundNavigator) {
   const { mediaSession, audioSession } = platform;
   let client: MediaSessionClient | undefined;
-  let former: string | undefined;
-  let applied: string | undefined;
+  let previousType: string | undefined;
+  let shortSoundType: string | undefined;
 
   function trySetType(type: string): boolean {
     if (!audioSession) return false;
     try {
       audioSession.type = type;
-      return audioSession.type === type; // an unknown type is ignored, not refused
+      return audioSession.type === type; // browsers ignore unknown types without an error
     } catch {
       return false;
     }
@@ -38,7 +41,7 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
       try {
         mediaSession.setActionHandler(action, null);
       } catch {
-        // a system without this control has none to take away
+        // the browser doesn't support this action
       }
     }
   }
@@ -49,8 +52,8 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
   }
 
   return {
-    /** Media with the system's controls. */
-    control({ code, playing, onPlay, onPause }: CallControls): void {
+    /** Makes the call media with system controls. */
+    useMediaControls({ code, playing, onPlay, onPause }: CallControls): void {
       client ??= createMediaSessionClient({
         title: `登機廣播 · ${code}`,
         album: `${document.title.split('·')[0]?.trim() || '機場'} · POV`,
@@ -60,24 +63,24 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
       });
       client.update(playing);
     },
-    report(playing: boolean): void {
+    reportPlaying(playing: boolean): void {
       client?.update(playing);
     },
-    /** A short sound without controls. */
-    mix(): void {
+    /** Makes the call a short sound without controls. */
+    useShortSound(): void {
       clearControls();
-      if (!audioSession || former !== undefined || hasMediaSessionOwner()) return;
-      former = audioSession.type || 'auto';
-      applied = SHORT_SOUND_TYPES.find(trySetType);
-      if (!applied) trySetType(former);
+      if (!audioSession || previousType !== undefined || hasMediaSessionOwner()) return;
+      previousType = audioSession.type || 'auto';
+      shortSoundType = SHORT_SOUND_TYPES.find(trySetType);
+      if (!shortSoundType) trySetType(previousType);
     },
     release,
-    restore(): void {
-      const type = former === 'auto' ? applied : former;
-      const remembered = former !== undefined;
-      former = undefined;
+    restoreType(): void {
+      const type = previousType === 'auto' ? shortSoundType : previousType;
+      const wasChanged = previousType !== undefined;
+      previousType = undefined;
       if (hasMediaSessionOwner()) return;
-      if (remembered && !trySetType(type ?? 'auto')) trySetType('auto');
+      if (wasChanged && !trySetType(type ?? 'auto')) trySetType('auto');
       clearControls();
     },
   };

@@ -75,7 +75,7 @@ test.each<[sentence: string, row: AnnouncementRow]>([
   expect(buildAnnouncement(row).chineseText).toBe(sentence);
 });
 
-test('the request for Songshan says all that its voices need, and no field twice', () => {
+test('the request for Songshan has all fields that its voices need', () => {
   const { spec } = buildAnnouncement({ ...songshan, route_type: 'cross-strait' as never });
   expect(JSON.parse(JSON.stringify(spec))).toEqual({
     airport: 'RCSS',
@@ -100,7 +100,7 @@ test('the request for Songshan says all that its voices need, and no field twice
   });
 });
 
-test('a spec of the server outranks the row, but not its stage', () => {
+test('announcement data of the server have priority over the row, except for the stage', () => {
   const announcement_spec = { ...names, airport: 'RCTP', code: 'NH824', airline: '全日空', gate: 'C1', stage: 'final' };
   const row = { ...taoyuan, announcement_spec: { ...announcement_spec, destination: '大阪' } };
   expect(isAnnouncementEligible(row)).toBe(true);
@@ -123,18 +123,18 @@ test.each<[why: string, row: AnnouncementRow]>([
   ['Kaohsiung at 24:10', { ...kaohsiung, scheduled_time: '24:10' }],
   ['Songshan at no readable time', { ...songshan, scheduled: 'soon' }],
   ['Songshan without a route type', { ...songshan, route_type: undefined }],
-])('nobody calls: %s', (_why, row) => {
+])('not announced: %s', (_why, row) => {
   expect(isAnnouncementEligible(row)).toBe(false);
 });
 
-test('the parts of a call', () => {
+test('texts and fields of a call', () => {
   expect(['CI-0100', 'B78751', '5J310A', 'CAL12', '824', 'ci100', 'ABCD12', '12345'].map(flightNumberDigits)).toEqual(
     ['0100', '8751', '310', '12', '824', '', '', ''], // only capitals are codes
   );
   expect(announcementChineseText({ ...buildAnnouncement(taoyuan).spec, destination: '長'.repeat(241) })).toBe('');
 });
 
-test('a call names the scheduled time, and the expected one of a late flight', () => {
+test('a call states the scheduled time, and the expected one of a delayed flight', () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-12-26T12:00:00+08:00') });
   const late = { ...kaohsiung, estimated: '2026-12-27T01:05:00+08:00' };
   expect([kaohsiung, late, { scheduled_time: '09:10' }, { scheduled: 'soon' }].map(announcementScheduledLabel)).toEqual(

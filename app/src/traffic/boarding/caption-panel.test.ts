@@ -27,7 +27,7 @@ beforeEach(() => {
   closeNotice.mockClear();
 });
 
-test('a caption takes the panel, leads to its flight, and gives the panel back', () => {
+test('a caption uses the panel of the boarding calls, leads to its flight, and then restores the panel', () => {
   const captions = bindPovCaptionPanel();
   const entry = document.querySelector<HTMLElement>('[data-operation-boarding]')!;
   entry.onclick = vi.fn();
@@ -60,9 +60,9 @@ test.each([
   ['another airport', { airport: 'RCSS' }, {}, undefined],
   ['a destination without end', { destination: '長'.repeat(241) }, {}, undefined],
   ['no gate', { gate: '' }, {}, undefined],
-])('%s', (_name, spec, more, expected) => {
+])('caption with %s', (_name, spec, more, expected) => {
   const captions = bindPovCaptionPanel();
-  announce(); // what cannot be shown takes the caption before it away
+  announce(); // must disappear if the next caption is invalid
   announce(spec, { id: '2', ...more });
   expect(panel().hidden).toBe(expected === undefined);
   if (expected) expect(element('announcement-flight').textContent).toContain(expected);

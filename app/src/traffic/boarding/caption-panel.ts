@@ -9,13 +9,13 @@ import {
 } from '../../traffic/boarding/announcement-text';
 import './caption-panel.css';
 
-/** What the live sound of the scene's point of view announces at this moment. */
+/** An announcement in the live sound of the current viewpoint. */
 type PovCaption = {
   id: string;
-  /** Of the flight's entry in the operations bar. */
+  /** Key of the flight's entry in the operations bar. */
   key: string;
   spec: AnnouncementSpec;
-  /** Of the board, as the stream sends it. */
+  /** The flight's schedule row, as the stream sends it. */
   row?: unknown;
 };
 
@@ -24,58 +24,58 @@ const CLOSE_CAPTION = '關閉直播廣播資訊，語音繼續';
 const CLOSE_NOTICE = '關閉登機廣播資訊';
 
 /**
- * Shows in the panel of the boarding notices what the live sound announces. The notices get their panel back as it was,
- * and the sound never depends on it.
+ * Shows announcements of the live sound in the panel of the boarding calls. Afterwards it restores the panel for these
+ * calls. Closing the panel does not stop the sound.
  */
 export function bindPovCaptionPanel({ document = globalThis.document }: { document?: Document } = {}): {
   dispose(): void;
 } {
-  const element = <Found extends HTMLElement>(id: string) => document.getElementById(id) as Found;
-  const panel = element('boarding-announcement');
-  const close = element<HTMLButtonElement>('close-announcement');
-  const flight = element<HTMLButtonElement>('announcement-flight');
+  const findById = <Found extends HTMLElement>(id: string) => document.getElementById(id) as Found;
+  const panel = findById('boarding-announcement');
+  const close = findById<HTMLButtonElement>('close-announcement');
+  const flight = findById<HTMLButtonElement>('announcement-flight');
   let current: PovCaption | undefined;
   let closedId: string | undefined;
   const buttons = [close, flight];
   let noticeActions: HTMLElement['onclick'][] = [];
 
-  function nameClose(name: string): void {
+  function setCloseLabel(name: string): void {
     close.title = name;
     close.setAttribute('aria-label', name);
   }
 
-  function setShown(shown: boolean): void {
+  function setPanelVisible(shown: boolean): void {
     panel.hidden = !shown;
     panel.inert = !shown;
     if (shown) panel.removeAttribute('aria-hidden');
     else panel.setAttribute('aria-hidden', 'true');
   }
 
-  function clear(): void {
+  function restorePanel(): void {
     if (!('povCaption' in panel.dataset)) return;
     delete panel.dataset['povCaption'];
-    setShown(false);
+    setPanelVisible(false);
     if (close.onclick === closeCaption)
       buttons.forEach((button, index) => {
         button.onclick = noticeActions[index];
       });
-    nameClose(CLOSE_NOTICE);
+    setCloseLabel(CLOSE_NOTICE);
   }
 
   function closeCaption(): void {
     closedId = current?.id;
-    clear();
+    restorePanel();
   }
 
-  function show(caption: PovCaption): void {
+  function showCaption(caption: PovCaption): void {
     const { id, key, spec } = caption;
     for (const motion of panel.getAnimations?.() ?? []) motion.cancel();
     if (!('povCaption' in panel.dataset)) noticeActions = buttons.map(({ onclick }) => onclick);
     panel.dataset['povCaption'] = id;
-    setShown(true);
+    setPanelVisible(true);
 
     const stage = spec.stage === 'final' ? '最後登機' : '一般登機';
-    element('announcement-title').textContent = `正在廣播 · ${stage} · POV 直播`;
+    findById('announcement-title').textContent = `正在廣播 · ${stage} · POV 直播`;
     flight.innerHTML = flightMarkup(caption);
     const entry = document.querySelector<HTMLElement>(`[data-operation-boarding="${CSS.escape(String(key))}"]`);
     flight.disabled = entry === null;
@@ -85,19 +85,19 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
     const name = entry ? `切換至 ${spec.code} 航班視角` : '直播廣播資訊，航班位置尚未確認';
     flight.title = name;
     flight.setAttribute('aria-label', name);
-    element('announcement-text').textContent = announcementChineseText(spec);
-    element('announcement-queue').textContent = '';
+    findById('announcement-text').textContent = announcementChineseText(spec);
+    findById('announcement-queue').textContent = '';
     close.onclick = closeCaption;
-    nameClose(CLOSE_CAPTION);
+    setCloseLabel(CLOSE_CAPTION);
   }
 
   function onCaption(event: Event): void {
     const caption = (event as CustomEvent<PovCaption | null>).detail ?? undefined;
     current = caption;
-    if (!caption) clear();
+    if (!caption) restorePanel();
     else if (caption.id !== closedId) {
-      if (isComplete(caption.spec, document.body.dataset['airport'])) show(caption);
-      else clear();
+      if (isComplete(caption.spec, document.body.dataset['airport'])) showCaption(caption);
+      else restorePanel();
     }
   }
 
@@ -105,25 +105,25 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
   return {
     dispose() {
       document.removeEventListener('airport:pov-caption', onCaption);
-      clear();
+      restorePanel();
     },
   };
 }
 
 const isAtLounge = (spec: AnnouncementSpec) => spec.boarding_location_type === 'lounge';
-const placeOf = (spec: AnnouncementSpec) => (isAtLounge(spec) ? spec.lounge : spec.gate);
+const boardingLocationOf = (spec: AnnouncementSpec) => (isAtLounge(spec) ? spec.lounge : spec.gate);
 
-/** Captions come with the stream and are read from outside. */
+/** Checks the data of a caption, because the live stream sends them. */
 function isComplete(spec: AnnouncementSpec | undefined, airport: string | undefined): boolean {
   if (!spec || spec.airport !== airport) return false;
-  return [spec.code, spec.airline, spec.destination, placeOf(spec)].every(
+  return [spec.code, spec.airline, spec.destination, boardingLocationOf(spec)].every(
     (text) => typeof text === 'string' && text.length > 0 && text.length <= MAX_TEXT_LENGTH,
   );
 }
 
-function flightMarkup({ spec, row: given }: PovCaption): string {
-  const row = readScheduleRow(given) ?? {};
+function flightMarkup({ spec, row: rawRow }: PovCaption): string {
+  const row = readScheduleRow(rawRow) ?? {};
   const time = announcementScheduledLabel({ ...row, scheduled_time: spec.scheduled_time ?? '' });
-  const place = `<small>${isAtLounge(spec) ? '候機室' : '登機門'}</small><strong>${escapeHtml(placeOf(spec))}</strong>`;
+  const place = `<small>${isAtLounge(spec) ? '候機室' : '登機門'}</small><strong>${escapeHtml(boardingLocationOf(spec))}</strong>`;
   return `${tailBadgeMarkup({ code: spec.code, airline: spec.airline })}<span class="announcement-route"><small>${escapeHtml(spec.airline)}</small><strong>${escapeHtml(spec.code)}</strong>${announcementDestinationMarkup(row, spec)}<small>${escapeHtml(time)}</small></span><span class="announcement-place">${place}</span>`;
 }

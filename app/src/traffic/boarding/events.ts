@@ -1,8 +1,8 @@
 import { readStoredJson, writeStored } from '../../runtime/settings/storage';
 import type { BoardingNotice } from './notices';
 
-const KEY = 'airport-boarding-events-v2';
-const KEPT = 1000;
+const STORAGE_KEY = 'airport-boarding-events-v2';
+const MAX_EVENTS = 1000;
 
 const PHASES = { final: 'final', ten: 'final', boarding: 'boarding', thirty: 'boarding' } satisfies Record<
   BoardingNotice['stage'],
@@ -10,24 +10,24 @@ const PHASES = { final: 'final', ten: 'final', boarding: 'boarding', thirty: 'bo
 >;
 
 type BoardingEvents = {
-  /** The notices that have become due since the last call; none at the first one. */
+  /** Returns the notices that have become due since the last call. The first call returns none. */
   takeNew(notices: readonly BoardingNotice[]): BoardingNotice[];
-  /** Reminders rest: what is current when they go on is no news. */
+  /** Pauses the reminders. Notices that become due before the next `takeNew` are not returned later. */
   pause(): void;
 };
 
-/** Remembers for the session of the browser, and for all airports in it, which calls were due already. */
+/** Remembers which boarding calls were due, for all airports and as long as the browser session lasts. */
 export function createBoardingEvents(storage: () => Storage = () => sessionStorage): BoardingEvents {
-  const stored = readStoredJson(KEY, storage);
+  const stored = readStoredJson(STORAGE_KEY, storage);
   const seen = new Set(Array.isArray(stored) ? stored.filter((event) => typeof event === 'string') : []);
   let stages: Map<string, BoardingNotice['stage']> | undefined;
 
   function store(): void {
     for (const oldest of seen) {
-      if (seen.size <= KEPT) break;
+      if (seen.size <= MAX_EVENTS) break;
       seen.delete(oldest);
     }
-    writeStored(KEY, JSON.stringify([...seen]), storage); // without it, this page still remembers
+    writeStored(STORAGE_KEY, JSON.stringify([...seen]), storage); // without storage, `seen` still contains them
   }
 
   return {

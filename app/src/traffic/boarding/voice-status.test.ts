@@ -4,7 +4,7 @@ import { watchVoiceStatus } from './voice-status';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('of a broken answer the notes tell what can be read', async () => {
+test('from an invalid response, the settings show the fields that are valid', async () => {
   document.body.innerHTML = '<p id="voice-model-note"></p><input id="boarding-sound" />';
   const languages = ['zh', { a: null }, '很長'.repeat(3000), 'en'];
   vi.stubGlobal('fetch', async () => Response.json({ mode: 'segments', count: { a: null }, languages }));

@@ -2,7 +2,7 @@ import { flag, listOf, number, recordOf, text } from '../../core/readers';
 import { setText } from '../../runtime/page/page-utilities';
 import { appFetch } from '../../runtime/requests/app-fetch';
 
-/** GET /api/voice; every field may be missing. */
+/** Response of GET /api/voice. Every field may be missing. */
 type VoiceServiceStatus = {
   languages?: string[];
   mode?: string;
@@ -25,9 +25,9 @@ const readStatus = recordOf<VoiceServiceStatus>({
 
 const LANGUAGES: Readonly<Record<string, string | undefined>> = { zh: '中文', en: '英文', nan: '台語' };
 const POLL_MS = 30_000;
-const PREPARED_POLL_MS = 60_000; // whole recordings are added by hand
+const RECORDINGS_POLL_MS = 60_000; // recordings are added by hand, so they seldom change
 
-/** Tells in the settings and among the sources which voice speaks. One failed question is the last. */
+/** Shows in the settings and in the list of sources which voice is used. Stops at the first failed request. */
 export function watchVoiceStatus(airport: string): { dispose(): void } {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const leaving = new AbortController();
@@ -39,7 +39,7 @@ export function watchVoiceStatus(airport: string): { dispose(): void } {
       if (!response.ok) return;
       status = readStatus(await response.json()) ?? {};
     } catch {
-      return; // the notes keep what they say; calls tell themselves when they have no voice
+      return; // the texts stay as they are; a call without a voice shows a message of its own
     }
     if (leaving.signal.aborted) return;
     if (status.languages) {
@@ -49,7 +49,7 @@ export function watchVoiceStatus(airport: string): { dispose(): void } {
     setText(document.getElementById('voice-model-note'), voiceNote(status));
     const { mode, ready } = status;
     if (mode === 'segments' || mode === 'prepared' || !ready) {
-      timer = setTimeout(() => void poll(), mode === 'prepared' ? PREPARED_POLL_MS : POLL_MS);
+      timer = setTimeout(() => void poll(), mode === 'prepared' ? RECORDINGS_POLL_MS : POLL_MS);
     }
   }
 

@@ -1,14 +1,19 @@
 import { isPovLivePlaying } from '../../audio/pov/state';
 import { createForegroundInterval, isAppForeground, isPageVisible } from '../../runtime/page/page-visibility';
 
-const BAR_MS = 5000;
+const BAR_UPDATE_MS = 5000;
 
-/** A hidden browser tab goes on calling for boarding, unless it plays the live sound: then it rests but for that. */
-export const isWorthAsking = (): boolean => isAppForeground() && (isPageVisible() || !isPovLivePlaying());
+/**
+ * Whether the page should request data. A hidden browser tab still does, for its boarding calls, unless it plays live
+ * sound.
+ */
+export const shouldRequestData = (): boolean => isAppForeground() && (isPageVisible() || !isPovLivePlaying());
 
-/** Where no frame is drawn, the bar of operations makes the calls; it ends with the page. */
-export function drawBarUnseen(drawBar: () => void): void {
+/**
+ * Updates the operations bar while the page is hidden and draws no frames, because the bar starts the boarding calls.
+ */
+export function updateBarWhileHidden(drawBar: () => void): void {
   createForegroundInterval(() => {
-    if (!isPageVisible() && isWorthAsking()) drawBar();
-  }, BAR_MS);
+    if (!isPageVisible() && shouldRequestData()) drawBar();
+  }, BAR_UPDATE_MS);
 }

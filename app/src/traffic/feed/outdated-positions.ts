@@ -7,11 +7,11 @@ import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffi
 import type { ParkedAircraft } from '../stands/boarding-stands';
 
 /**
- * A last position on the ground takes long to fade and keeps nobody away. Once another aircraft is drawn there, or the
- * schedule puts its flight at a stand, it is shown no longer. Mostly both are one aircraft: it falls silent at its gate,
- * and the schedule takes over.
+ * Hides aircraft on the ground whose last position is outdated. Without reports an aircraft fades slowly, and others
+ * may take its place meanwhile. It is hidden as soon as another aircraft is drawn there, or the schedule parks its
+ * flight at a stand. Usually both are the same aircraft: its reports end at the gate, and the schedule takes over.
  */
-export function dropOutdatedPositions(
+export function hideOutdatedPositions(
   flights: readonly TrafficAircraft[],
   parked: readonly ParkedAircraft[],
   { visibilityOf }: Pick<ShownAircraft, 'visibilityOf'>,
@@ -19,18 +19,18 @@ export function dropOutdatedPositions(
   const onGround = flights.filter((aircraft) => isOnGround(aircraft) && visibilityOf(aircraft).visible);
   const lost = onGround.filter(({ visibility }) => visibility.lost);
   if (lost.length === 0) return;
-  const taken = [
+  const occupiedFootprints = [
     ...onGround.filter(({ visibility }) => !visibility.lost).map(flightFootprint),
     ...parked.map(({ object, model }) => aircraftFootprintOf(object, model)),
   ];
-  const standing = new Set(parked.map(({ flight }) => flightCodeKey(flight.code ?? '')));
+  const parkedCodes = new Set(parked.map(({ flight }) => flightCodeKey(flight.code ?? '')));
   for (const aircraft of lost) {
     const footprint = flightFootprint(aircraft);
     const isOutdated =
-      taken.some((other) => footprintsOverlap(footprint, other)) ||
-      reportedCodes(aircraft).some((code) => standing.has(code));
+      occupiedFootprints.some((other) => footprintsOverlap(footprint, other)) ||
+      reportedCodes(aircraft).some((code) => parkedCodes.has(code));
     if (!isOutdated) continue;
     aircraft.outdatedStamp = aircraft.observed_at;
-    aircraft.object.visible = false; // also in the frame that is under way
+    aircraft.object.visible = false; // so that the current frame does not draw it, either
   }
 }

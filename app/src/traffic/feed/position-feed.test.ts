@@ -10,14 +10,20 @@ const FLYING = { on_ground: false, speed_kmh: 300 };
 const PARKED = { on_ground: true, speed_kmh: 0 };
 test.each<[string, object, number, boolean, object]>([
   ['a report 20 s in the future', FLYING, -20, true, { visible: false }],
-  ['one 10 s in the future', FLYING, -10, true, { visible: true, age: 0 }],
+  ['a report 10 s in the future', FLYING, -10, true, { visible: true, age: 0 }],
   ['a flying aircraft lost for 54 s', FLYING, 100, true, { visible: true, lost: true, opacity: 0.46 }],
-  ['a parked one of that age', PARKED, 100, true, { visible: true, lost: true, opacity: 0.6 }],
-  ['a flying one that has faded away', FLYING, 146, true, { visible: false }],
-  ['59 s where nothing is retained', FLYING, 59, false, { visible: true, lost: false }],
-  ['60 s there', FLYING, 60, false, { visible: false }],
-  ['a model that ended 10 s ago', { ...FLYING, continuationEndedAt: NOW - 10 }, 100, true, { opacity: 0.9 }],
-])('%s', (_case, report, age, retain, expected) => {
+  ['a parked aircraft with a report of the same age', PARKED, 100, true, { visible: true, lost: true, opacity: 0.6 }],
+  ['a flying aircraft that has faded out', FLYING, 146, true, { visible: false }],
+  ['an aircraft lost for 59 s, if lost ones are not retained', FLYING, 59, false, { visible: true, lost: false }],
+  ['an aircraft lost for 60 s, if lost ones are not retained', FLYING, 60, false, { visible: false }],
+  [
+    'an aircraft whose simulation ended 10 s ago',
+    { ...FLYING, continuationEndedAt: NOW - 10 },
+    100,
+    true,
+    { opacity: 0.9 },
+  ],
+])('visibility of %s', (_case, report, age, retain, expected) => {
   const { opacity, ...rest } = trafficVisibility({ observed_at: NOW - age, ...report }, NOW, retain);
   expect({ ...rest, opacity: Number(opacity.toFixed(6)) }).toMatchObject(expected);
 });
@@ -26,16 +32,16 @@ test.each([
   ['https://example.org/map', 'https://example.org/map'],
   ['javascript:alert(1)', undefined],
   [7, undefined],
-])('of the source address %s stays %s', (source_url, kept) => {
+])('from the source address %s the snapshot keeps %s', (source_url, kept) => {
   const body = { server_time: '2026-03-20T02:00:00Z', aircraft: [], source_url };
   expect(parseTrafficSnapshot(body, 'RCTP').source_url).toBe(kept);
 });
 
 test.each([
-  ['a true one', {}, 1],
-  ['one from nowhere', { position: [1e308, 0, 0] }, 0],
-  ['one of a time that never comes', { observed_at: 1e308 }, 0],
-])('of reports, %s counts', (_case, change, kept) => {
+  ['a report', {}, 1],
+  ['a report without a valid position', { position: [1e308, 0, 0] }, 0],
+  ['a report without a valid time', { observed_at: 1e308 }, 0],
+])('the snapshot checks %s', (_case, change, kept) => {
   const report = { id: '899001', position: [0, 5, 0], observed_at: NOW, ...change };
   const body = { server_time: '2026-03-20T02:00:00Z', aircraft: [report] };
   expect(parseTrafficSnapshot(body, 'RCTP').aircraft).toHaveLength(kept);
@@ -59,7 +65,7 @@ test.each<[string, object]>([
   ['an unknown source', { source: { name: 'elsewhere' } }],
   ['heights that claim to be real', { height_illustration: false }],
   ['an unknown kind of sample', { sample_kind: 'guess' }],
-])('Taichung refuses %s', (_case, change) => {
+])('a response for Taichung is invalid with %s', (_case, change) => {
   expect(acceptObservationPayload(TAICHUNG)).toBe(TAICHUNG);
   expect(() => acceptObservationPayload({ ...TAICHUNG, ...change })).toThrow('觀測資料不符');
 });

@@ -1,30 +1,39 @@
 import { parseTrafficSnapshot, type TrafficSnapshot } from '../../aircraft/motion/track/position-snapshot';
 import { type Feed, startFeed } from '../../runtime/requests/feed';
 import type { PageClock } from '../../runtime/requests/page-clock';
-import { isWorthAsking } from './listening';
+import { shouldRequestData } from './listening';
 
-/** The scene is half a minute behind, and reports are some seconds old: an answer must not be late by more than the rest. */
-export const POSITIONS = { intervalMs: 15_000, resendAfterMs: 7500 };
+/**
+ * The scene shows positions 30 s late. The interval, a delayed response and the age of the reports together must not
+ * exceed that.
+ */
+export const POLLING = { intervalMs: 15_000, resendAfterMs: 7500 };
 
 type PositionFeedOptions = {
   icao: string;
   clock: PageClock;
-  /** Takes an accepted snapshot in, the first one since somebody looks again with `isReturn`. The next one waits for it. */
+  /**
+   * Merges an accepted snapshot. `isReturn` marks the first one after the page has become visible again. The next
+   * snapshot waits until this one is merged.
+   */
   merge(snapshot: TrafficSnapshot, isReturn: boolean): void | Promise<void>;
-  /** Nothing new came; the aircraft at hand grow old. */
+  /** Called when no new positions arrived, so that the known ones get older. */
   onFailure(): void;
   fetcher?: typeof fetch | undefined;
 };
 
-/** A failure marks the last snapshot as delayed, and everything else stays as it is. */
+/**
+ * Requests positions regularly. After a failure, the last snapshot is marked as delayed, and everything else stays as
+ * it is.
+ */
 export function pollTraffic({ icao, clock, merge, onFailure, fetcher }: PositionFeedOptions): Feed<TrafficSnapshot> {
   let merging = Promise.resolve();
   return startFeed({
     url: `/api/flights?airport=${encodeURIComponent(icao)}`,
-    ...POSITIONS,
+    ...POLLING,
     clock,
     fetcher,
-    isNeeded: isWorthAsking,
+    isNeeded: shouldRequestData,
     read: (payload) => parseTrafficSnapshot(payload, icao),
     serverTime: ({ serverTime }) => serverTime,
     onChange({ response, hasFailed, isResuming }) {

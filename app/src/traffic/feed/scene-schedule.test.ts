@@ -15,7 +15,7 @@ const UNAVAILABLE = { status: 'unavailable', message: '桃園機場官方航班�
 
 afterEach(() => void vi.restoreAllMocks());
 
-test('failures leave the last schedule for as long as it is usable, with a word; then it lists nothing', async () => {
+test('after failures the last schedule stays, with a message, until it is too old; then it is unavailable', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   let now = NOON;
   const answers = [
@@ -45,7 +45,7 @@ test('failures leave the last schedule for as long as it is usable, with a word;
   schedule.dispose();
 });
 
-test('a board of bare clocks is never used to identify a flight or to call for boarding', async () => {
+test('a schedule whose times have no dates is not used to identify flights or to announce boarding', async () => {
   const schedule = startSceneSchedule({
     icao: 'RCTP',
     capabilities: { ...CAPABILITIES, scheduleTimeBasis: 'clock-only' },

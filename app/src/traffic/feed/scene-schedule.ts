@@ -3,9 +3,9 @@ import type { SchedulePayload } from '../../flights/schedule-payload';
 import { readSchedulePayload } from '../../flights/schedule-reader';
 import { startFeed } from '../../runtime/requests/feed';
 import type { ScheduleTimeBasis, TrafficCapabilities } from '../traffic-capabilities';
-import { isWorthAsking } from './listening';
+import { shouldRequestData } from './listening';
 
-/** A board of bare clocks says nothing of the day: its flights are never matched to aircraft and never board. */
+/** Marks a schedule whose times have no dates. Its flights are never matched to aircraft, and get no boarding calls. */
 function applyScheduleTimeBasis(payload: SchedulePayload, basis: ScheduleTimeBasis): SchedulePayload & { date?: null } {
   if (basis !== 'clock-only') return payload;
   return {
@@ -31,37 +31,40 @@ type SceneScheduleOptions = {
   capabilities: Pick<TrafficCapabilities, 'schedule' | 'scheduleTimeBasis' | 'airportName'>;
   /** Unix seconds. */
   now(): number;
-  /** The schedule was replaced, by a new one or by the word that none comes. */
+  /** Called when the schedule was replaced, by a new one or by the message that none is available. */
   onChange(): void;
   fetcher?: typeof fetch | undefined;
 };
 
 type SceneSchedule = {
   refresh(): Promise<void>;
-  /** The last good one for as long as it is usable, with a word when no newer one comes; after that it is unavailable. */
+  /**
+   * Returns the last valid schedule while it is usable, with a message if it cannot be updated. After that, a schedule
+   * with the status "unavailable".
+   */
   current(): SchedulePayload | undefined;
-  /** Somebody looks again, and no newer one has come since. */
+  /** Whether the page has become visible again, and no new schedule has arrived since. */
   isResuming(): boolean;
   dispose(): void;
 };
 
-const EVERY_MS = 30_000;
+const POLL_MS = 30_000;
 
 export function startSceneSchedule({
   icao,
-  capabilities: { schedule: ready, scheduleTimeBasis: basis, airportName },
+  capabilities: { schedule: isAvailable, scheduleTimeBasis: basis, airportName },
   now,
   onChange,
   fetcher,
 }: SceneScheduleOptions): SceneSchedule {
   const empty = { airport: icao, flights: [], services: [] };
-  let current = firstSchedule();
+  let current = createInitialSchedule();
 
-  function firstSchedule(): SchedulePayload | undefined {
-    if (!ready) return { ...empty, status: 'not_ready', message: '暫無班表' };
+  function createInitialSchedule(): SchedulePayload | undefined {
+    if (!isAvailable) return { ...empty, status: 'not_ready', message: '暫無班表' };
     return basis === 'clock-only' ? applyScheduleTimeBasis({ ...empty, status: 'loading' }, basis) : undefined;
   }
-  if (!ready)
+  if (!isAvailable)
     return { refresh: () => Promise.resolve(), current: () => current, isResuming: () => false, dispose() {} };
 
   function read(payload: unknown): SchedulePayload {
@@ -85,16 +88,16 @@ export function startSceneSchedule({
 
   const feed = startFeed({
     url: `/api/schedule?airport=${encodeURIComponent(icao)}&view=scene`,
-    intervalMs: EVERY_MS,
+    intervalMs: POLL_MS,
     fetcher,
-    isNeeded: isWorthAsking,
+    isNeeded: shouldRequestData,
     read,
     onChange({ response, hasFailed }) {
       const isNew = response !== undefined && !hasFailed;
       const isBoard = isNew && response.status !== 'unavailable';
       if (isBoard || !isUsable(current)) current = applyScheduleTimeBasis(isNew ? response : unavailable(), basis);
       else if (current.message === message) return;
-      else current = { ...current, message }; // the last good one stays, but says that it is no longer renewed
+      else current = { ...current, message }; // keeps the last valid schedule, and adds that it is no longer updated
       onChange();
     },
   });

@@ -8,7 +8,7 @@ import { POSITION_SOURCES } from '../../core/sources';
 import type { ObservedIdentity } from '../../flights/flight-identity';
 import { readOfficialDisplayRow } from '../../flights/schedule-reader';
 
-/** One received aircraft near Taichung, whose height in the scene is an illustration. */
+/** An aircraft that was received near Taichung. Its height in the scene is only an illustration. */
 export type ObservationRow = Pick<
   ObservedIdentity,
   'callsign' | 'flight_code' | 'operator_iata' | 'identity_status' | 'board_match'
@@ -28,14 +28,14 @@ export type ObservationRow = Pick<
   speed_kmh?: number;
   /** ft/min */
   vertical_rate?: number;
-  /** Earlier fixes, with heights like that of `candidate_position`. */
+  /** Earlier positions. Their heights are illustrations, too. */
   samples?: ObservationSample[];
   height_illustration?: boolean;
   height_verified?: boolean;
   reported_altitude_reference?: string;
   reported_altitude_m?: number;
   nominal_origin_m?: number;
-  /** Null when the aircraft may be drawn. */
+  /** Why the aircraft cannot be drawn, or null if it can. */
   unplaced_reason?: string | null;
   model?: string;
   model_source?: string;
@@ -45,13 +45,15 @@ export type ObservationRow = Pick<
   source?: string;
 };
 
-/** Taichung's variant of /api/flights; unlike the others, its `server_time` is a number of Unix seconds. */
+/**
+ * Response of /api/flights for Taichung. Unlike that of other airports, its `server_time` is a number of Unix seconds.
+ */
 export type TaichungObservations = {
   airport: 'RCMQ';
   observed_only: true;
   height_illustration: true;
   server_time: number;
-  /** Each is read by itself, with `readObservationRow`. */
+  /** `readObservationRow` checks each row separately. */
   rows: unknown[];
   status: PositionFeedStatus;
   source: { name: string; url?: string };
@@ -66,10 +68,10 @@ const SOURCE_NAMES: readonly unknown[] = [
   POSITION_SOURCES.aggregator.name,
   `${RECEIVER} + ${POSITION_SOURCES.aggregator.name}`,
 ];
-const STATES: readonly unknown[] = ['live', 'delayed', 'empty', 'unavailable'] satisfies PositionFeedStatus[];
+const FEED_STATUSES: readonly unknown[] = ['live', 'delayed', 'empty', 'unavailable'] satisfies PositionFeedStatus[];
 const SAMPLE_KINDS: readonly unknown[] = ['shared-observation', 'synthetic-fixture'];
 
-/** Refuses anything but an answer that says of itself that its heights are illustrations. */
+/** Returns the response if it is valid and declares its heights to be illustrations. Otherwise throws. */
 export function acceptObservationPayload(body: unknown): TaichungObservations {
   const answer = isRecord(body) ? body : {};
   const { airport, observed_only, height_illustration, server_time, rows, status, source, sample_kind } = answer;
@@ -80,7 +82,7 @@ export function acceptObservationPayload(body: unknown): TaichungObservations {
     isNumber(server_time) &&
     Array.isArray(rows) &&
     rows.length <= MAX_ROWS &&
-    STATES.includes(status) &&
+    FEED_STATUSES.includes(status) &&
     (status !== 'unavailable' || rows.length === 0) &&
     isRecord(source) &&
     SOURCE_NAMES.includes(source['name']) &&
@@ -103,9 +105,9 @@ const MOTION = {
   vertical_rate: number,
   source: text,
 };
-const readFix = recordOf<ObservationSample>({ ...MOTION, position: pointOf<ScenePoint>(3), roll: number });
+const readSample = recordOf<ObservationSample>({ ...MOTION, position: pointOf<ScenePoint>(3), roll: number });
 
-/** Whether its address, time and place are there and of use, the layer checks. */
+/** Reads the fields of a row. The layer checks whether the row has a valid id, time and position. */
 export const readObservationRow = recordOf<ObservationRow>({
   ...MOTION,
   id: text,
@@ -114,7 +116,7 @@ export const readObservationRow = recordOf<ObservationRow>({
   horizontal_position: pointOf<PlanPoint>(2),
   candidate_position: pointOf<ScenePoint>(3),
   samples: listOf((value) => {
-    const fix = readFix(value);
+    const fix = readSample(value);
     return fix?.position && fix.observed_at ? fix : undefined;
   }),
   height_illustration: flag,

@@ -21,23 +21,23 @@ const ADDRESS = /^[\da-f]{6}$/i;
 
 type AircraftFleetOptions = {
   icao: AirportCode;
-  /** Of the scene's frame, degrees. */
+  /** Heading of the scene's +x, degrees. */
   bearing: number;
   capabilities: Pick<TrafficCapabilities, 'observedOnly' | 'retainLastSeen'>;
-  /** A ground continuation knows its aircraft by lower-case addresses. */
+  /** Whether a ground continuation is in use. It identifies aircraft by lower-case addresses. */
   hasContinuation: boolean;
   group: Object3D;
   labels: HTMLElement | null;
   now(): number;
   isShown(aircraft: TrafficAircraft): boolean;
   onSelect(id: string): void;
-  /** Called before the aircraft is gone. */
+  /** Called before the aircraft is removed. */
   onRemove(aircraft: TrafficAircraft): void;
   build?: (model: string) => SlicedBuild<AircraftModel>;
 };
 export type AircraftFleet = ReturnType<typeof createAircraftFleet>;
 
-/** The reported aircraft with their models and labels, from the first report until the last one is forgotten. */
+/** Manages the models and labels of reported aircraft, from the first report until an aircraft is no longer shown. */
 export function createAircraftFleet({
   icao,
   bearing,
@@ -63,43 +63,45 @@ export function createAircraftFleet({
     return usable;
   }
 
-  /** Takes a snapshot in, one aircraft after the other. `onHeard` completes each before it is seen. */
+  /** Merges a snapshot, one aircraft after the other. `completeAircraft` completes each aircraft before it is drawn. */
   function* mergeInSlices(
     snapshot: TrafficSnapshot,
-    onHeard: (aircraft: TrafficAircraft) => SlicedBuild<void>,
+    completeAircraft: (aircraft: TrafficAircraft) => SlicedBuild<void>,
   ): SlicedBuild<void> {
-    const seen = new Set<string>();
+    const reportedIds = new Set<string>();
     for (const report of usableReports(snapshot)) {
-      seen.add(report.id); // also when it brings nothing new
+      reportedIds.add(report.id); // even if the report contains nothing new
       if (!deduper.accept(report, now())) continue;
-      yield* onHeard(yield* take(report));
+      yield* completeAircraft(yield* mergeReport(report));
       yield;
     }
-    for (const aircraft of flights.values()) if (!seen.has(aircraft.id) && !isShown(aircraft)) removeFlight(aircraft);
+    for (const aircraft of flights.values())
+      if (!reportedIds.has(aircraft.id) && !isShown(aircraft)) removeFlight(aircraft);
   }
 
-  function* take(report: AircraftObservation): SlicedBuild<TrafficAircraft> {
-    const aircraft = flights.get(report.id) ?? (yield* add(report));
+  function* mergeReport(report: AircraftObservation): SlicedBuild<TrafficAircraft> {
+    const aircraft = flights.get(report.id) ?? (yield* addAircraft(report));
     appendObservation(aircraft, followReceiver(aircraft, report, bearing), history);
     clearLastPosition(aircraft);
     aircraft.groundContinuation = undefined;
     aircraft.groundSamples = report.on_ground ? (aircraft.groundSamples ?? 0) + 1 : 0;
     if (!report.on_ground) aircraft.lastAirborne = report.observed_at;
-    if (report.callsign && report.callsign !== aircraft.callsign) forgetFlight(aircraft);
+    if (report.callsign && report.callsign !== aircraft.callsign) clearFlightData(aircraft);
     Object.assign(aircraft, report);
     aircraft.modelType = modelTypeFor(aircraft);
-    filteredTrack(aircraft, bearing); // now, or the next picture would do so for all at once
+    // filters the track now, because otherwise the next frame would do so for all aircraft at once
+    filteredTrack(aircraft, bearing);
     return aircraft;
   }
 
-  function* add(report: AircraftObservation): SlicedBuild<TrafficAircraft> {
+  function* addAircraft(report: AircraftObservation): SlicedBuild<TrafficAircraft> {
     const { id, position } = report;
     const modelType = resolveAircraftType(report.model, report);
     const object = yield* build(modelType);
     object.position.set(...position);
-    object.visible = false; // until it is moved to where it was at the shown time
+    object.visible = false; // until the first frame sets its pose
     object.rotation.order = 'YZX'; // yaw, then pitch, then roll
-    tag(object, id);
+    storeFlightId(object, id);
     group.add(object);
     const aircraft: TrafficAircraft = {
       ...report,
@@ -119,24 +121,25 @@ export function createAircraftFleet({
     label.type = 'button';
     label.className = 'map-label flight';
     label.tabIndex = -1;
-    label.style.display = 'none'; // until the first frame has found its place
+    label.style.display = 'none'; // until the first frame has positioned it
     label.addEventListener('click', () => onSelect(id));
-    // Of two names of equal weight that collide, the earlier one stays: a flight's before a gate's.
+    // If two labels of equal priority overlap, the earlier one stays visible. Flights have priority over gates.
     labels?.insertBefore(label, labels.querySelector('.map-label:not(.flight)'));
     return label;
   }
 
-  /** Brings type, model and fin up to what reports and schedule now say. */
+  /** Updates type, model and livery by the latest reports and the schedule. */
   function* refreshModel(aircraft: TrafficAircraft): SlicedBuild<void> {
     aircraft.modelType = modelTypeFor(aircraft);
     if (aircraftFamilyOf(aircraft.modelType) !== aircraft.object.userData.family) {
       const object = yield* build(aircraft.modelType);
-      if (flights.get(aircraft.id) !== aircraft) return disposeAircraftModel(object); // it has left meanwhile
+      // removed while its model was built
+      if (flights.get(aircraft.id) !== aircraft) return disposeAircraftModel(object);
       const old = aircraft.object;
       object.position.copy(old.position);
       object.rotation.copy(old.rotation);
       object.visible = old.visible;
-      tag(object, aircraft.id);
+      storeFlightId(object, aircraft.id);
       group.add(object);
       old.removeFromParent();
       disposeAircraftModel(old);
@@ -156,16 +159,16 @@ export function createAircraftFleet({
   return { flights, mergeInSlices, refreshModel, removeFlight };
 }
 
-/** The aircraft begins another flight: what the schedule said of the one before is over. */
-function forgetFlight(aircraft: TrafficAircraft): void {
+/** Deletes the schedule data of the previous flight, because the aircraft has begun another one. */
+function clearFlightData(aircraft: TrafficAircraft): void {
   aircraft.flight_code = undefined;
   aircraft.candidate_code = undefined;
   aircraft.code = undefined;
   aircraft.airline = undefined;
 }
 
-/** A tap on any part of a model selects its aircraft. */
-function tag(model: AircraftModel, id: string): void {
+/** Stores the id in all parts of a model, so that a tap on any of them selects the aircraft. */
+function storeFlightId(model: AircraftModel, id: string): void {
   model.traverse((part) => {
     part.userData['flightId'] = id;
   });

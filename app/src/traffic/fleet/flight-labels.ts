@@ -6,12 +6,12 @@ const LIFT_M = 26;
 
 type Labelled = { object: Object3D; label: HTMLElement };
 
-/** What a label was given last. */
-type Written = { shown: boolean; x: number; y: number; opacity: number };
+/** What was last written to a label. */
+type LabelState = { shown: boolean; x: number; y: number; opacity: number };
 
 export type FlightLabels = ReturnType<typeof createFlightLabels>;
 
-/** Keeps the labels over their aircraft. Runs every frame and writes only what has changed. */
+/** Keeps the labels above their aircraft. Runs in every frame and writes only what has changed. */
 export function createFlightLabels({
   camera,
   group,
@@ -24,19 +24,19 @@ export function createFlightLabels({
   viewport?(): { width: number; height: number };
 }) {
   const anchor = new Vector3();
-  const written = new WeakMap<HTMLElement, Written>();
+  const labelStates = new WeakMap<HTMLElement, LabelState>();
 
-  function lastOf(label: HTMLElement): Written {
-    let last = written.get(label);
+  function stateOf(label: HTMLElement): LabelState {
+    let last = labelStates.get(label);
     if (!last) {
       last = { shown: false, x: Number.NaN, y: Number.NaN, opacity: 1 };
-      written.set(label, last);
+      labelStates.set(label, last);
     }
     return last;
   }
 
   function hide(label: HTMLElement): void {
-    const last = lastOf(label);
+    const last = stateOf(label);
     if (!last.shown) return;
     last.shown = false;
     label.style.display = 'none';
@@ -47,13 +47,13 @@ export function createFlightLabels({
     anchor.y += liftM;
     anchor.project(camera);
     const { width, height } = viewport();
-    const x = Math.round((anchor.x * 0.5 + 0.5) * width * 2) / 2; // half pixels move smoothly enough
+    const x = Math.round((anchor.x * 0.5 + 0.5) * width * 2) / 2; // rounded to half pixels, which still looks smooth
     const y = Math.round((-anchor.y * 0.5 + 0.5) * height * 2) / 2;
     if (!(Math.abs(anchor.z) < 1 && x > 0 && x < width && y > 0 && y < height)) {
       hide(label);
       return;
     }
-    const last = lastOf(label);
+    const last = stateOf(label);
     if (!last.shown) {
       last.shown = true;
       label.style.display = 'flex';
@@ -61,14 +61,14 @@ export function createFlightLabels({
     if (x === last.x && y === last.y) return;
     last.x = x;
     last.y = y;
-    label.style.transform = `translate(${x}px, ${y}px)`; // moved without a new layout of the page
+    label.style.transform = `translate(${x}px, ${y}px)`; // a transform, because it needs no new layout of the page
   }
 
   return {
     hide,
     placeOver,
     fade(label: HTMLElement, opacity: number): void {
-      const last = lastOf(label);
+      const last = stateOf(label);
       const rounded = Math.round(opacity * 50) / 50;
       if (rounded === last.opacity) return;
       last.opacity = rounded;

@@ -25,7 +25,7 @@ type GroundPartnersOptions = {
   now(): number;
   /** A steady clock for time budgets, milliseconds. */
   clock?(): number;
-  /** The schedule's aircraft have been put at their stands. */
+  /** Called after the parked aircraft were updated by the schedule. */
   onSync(): void;
   isNight(): boolean;
   isLightingEnabled(): boolean;
@@ -36,22 +36,25 @@ type GroundPartnersOptions = {
 };
 export type GroundPartners = ReturnType<typeof createGroundPartners>;
 
-/** Whoever models, plans and parks aircraft on the ground. What an airport can't do is done by nobody there. */
+/**
+ * Creates everything that models, plans and parks aircraft on the ground. Airports without ground operations get
+ * objects that do nothing.
+ */
 export function createGroundPartners({
   data,
   capabilities,
-  standLayout: given,
+  standLayout: customStandLayout,
   now,
   clock,
   onSync,
   isNight,
   isLightingEnabled,
-  ...place
+  ...sceneOptions
 }: GroundPartnersOptions) {
-  const standLayout = given ?? createStandPlacer(data);
+  const standLayout = customStandLayout ?? createStandPlacer(data);
   const occupancy = createOccupancyFor(data.meta.icao, standLayout, now);
   const modelFor = (aircraft: ObservedAircraft) => (aircraft as TrafficAircraft).modelType;
-  const nobody = createNullGroundOperations();
+  const nullOperations = createNullGroundOperations();
 
   const airport = { data, standLayout, modelFor, staticPreparation: true };
   const planner = capabilities.ground ? createGroundPlanner({ ...airport, occupancy }) : null;
@@ -66,7 +69,7 @@ export function createGroundPartners({
 
   const services = capabilities.ground
     ? createGroundServices({
-        ...place,
+        ...sceneOptions,
         data,
         standLayout,
         clock,
@@ -76,7 +79,7 @@ export function createGroundPartners({
     : null;
   const parking = capabilities.ground
     ? createBoardingStands({
-        ...place,
+        ...sceneOptions,
         data,
         standLayout,
         occupancy,
@@ -85,15 +88,15 @@ export function createGroundPartners({
         onSync,
         serviceObstacles: (owner) => services?.obstaclesFor(owner) ?? [],
       })
-    : nobody.parking;
+    : nullOperations.parking;
 
   return {
     standLayout,
     occupancy,
     lifecycle,
-    arrivals: planner ?? { ...nobody.arrivals, end: () => null },
+    arrivals: planner ?? { ...nullOperations.arrivals, end: () => null },
     parking,
     groundServices: services,
-    services: services ?? { ...nobody.services, resume() {}, updateLabels() {}, dispose() {} },
+    services: services ?? { ...nullOperations.services, resume() {}, updateLabels() {}, dispose() {} },
   };
 }

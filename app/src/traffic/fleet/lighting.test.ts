@@ -7,7 +7,7 @@ import { createAircraftLighting } from './lighting';
 test.each([
   ['waits at the runway', { departurePlan: {}, groundPlan: { speed: 0, holding: true } }, true],
   ['stands without a plan to leave', {}, false],
-])('the propellers of an estimated aircraft that %s', (_, plans, turns) => {
+])('whether the propellers turn of a parked aircraft that %s', (_, plans, turns) => {
   const lighting = createAircraftLighting({
     camera: new PerspectiveCamera(),
     nightLights: new Group(),

@@ -9,17 +9,17 @@ import type { ApronTest } from '../../aircraft/placement/apron-test';
 import type { ParkedAircraft } from '../stands/boarding-stands';
 import { drawnSpeed, isOnGround, type TrafficAircraft } from './traffic-aircraft';
 
-/** Beams are real lights, which every surface of the scene pays for. Two ATRs, of which one takes off, throw ten. */
+/** Beams are real lights, which slow down the drawing of every surface. Two ATRs, one of them taking off, need ten. */
 const BEAMS = { aircraft: 2, lights: 10, reachM: 1400 };
 const STANDING_KMH = 1;
-const SAME_PLACE_M = 0.1;
-const ENGINES_START_S = 120; // before departure
+const MIN_MOVE_M = 0.1;
+const ENGINE_START_S = 120; // before departure
 
 type AircraftLightingOptions = {
   camera: Camera;
-  /** Takes the real lights of the beams; in the scene's frame. */
+  /** Contains the real lights of the beams. Has the coordinates of the scene. */
   nightLights: Object3D;
-  /** Whether aircraft ever come here. */
+  /** Whether reported aircraft are drawn at this airport. */
   hasTraffic: boolean;
   isOnApron: ApronTest;
   isNight(): boolean;
@@ -30,7 +30,9 @@ type LightingFrame = { dt: number; wallSeconds: number };
 
 export type AircraftLighting = ReturnType<typeof createAircraftLighting>;
 
-/** Runs reversers, engines and lights of all aircraft, and picks those whose lamps light the ground. */
+/**
+ * Updates thrust reversers, engines and lights of all aircraft. At night, the nearest aircraft also light the ground.
+ */
 export function createAircraftLighting({
   camera,
   nightLights,
@@ -39,10 +41,10 @@ export function createAircraftLighting({
   isNight,
   isLightingEnabled,
 }: AircraftLightingOptions) {
-  const aprons = new WeakMap<AircraftModel, { x: number; z: number; onApron: boolean }>();
+  const apronLookups = new WeakMap<AircraftModel, { x: number; z: number; onApron: boolean }>();
   const point: [number, number, number] = [0, 0, 0];
 
-  // Filled anew for each aircraft, so that a frame allocates nothing
+  // Reused for each aircraft, so that a frame allocates nothing
   const reversers = { dt: 0, lost: false, goAround: false };
   const engines = {
     ground: true,
@@ -66,15 +68,15 @@ export function createAircraftLighting({
     groundDispatch: undefined as object | null | undefined,
   };
 
-  /** A place is looked up again only when the aircraft has moved away from it. */
-  function standsOnApron(object: AircraftModel): boolean {
+  /** Whether the aircraft is on an apron. Looked up again only after it has moved. */
+  function isAircraftOnApron(object: AircraftModel): boolean {
     const { x, y, z } = object.position;
-    let known = aprons.get(object);
+    let known = apronLookups.get(object);
     if (!known) {
       known = { x: Number.NaN, z: Number.NaN, onApron: false };
-      aprons.set(object, known);
+      apronLookups.set(object, known);
     }
-    if (!(Math.abs(known.x - x) < SAME_PLACE_M && Math.abs(known.z - z) < SAME_PLACE_M)) {
+    if (!(Math.abs(known.x - x) < MIN_MOVE_M && Math.abs(known.z - z) < MIN_MOVE_M)) {
       known.x = point[0] = x;
       known.z = point[2] = z;
       point[1] = y;
@@ -83,12 +85,12 @@ export function createAircraftLighting({
     return known.onApron;
   }
 
-  // ── The nearest aircraft at night ──
+  // ── Aircraft that light the ground at night ──
 
-  const projecting: (AircraftModel | null)[] = new Array(BEAMS.aircraft).fill(null);
+  const nearestAircraft: (AircraftModel | null)[] = new Array(BEAMS.aircraft).fill(null);
   const distances: number[] = new Array(BEAMS.aircraft).fill(Infinity);
 
-  function consider(object: AircraftModel): void {
+  function rankByDistance(object: AircraftModel): void {
     const { visible, position, userData } = object;
     if (!visible || (userData as { modelOccluded?: boolean }).modelOccluded) return;
     const distance = position.distanceTo(camera.position);
@@ -96,36 +98,36 @@ export function createAircraftLighting({
     let rank = BEAMS.aircraft;
     while (rank > 0 && distance < distances[rank - 1]) rank -= 1;
     for (let index = BEAMS.aircraft - 1; index > rank; index -= 1) {
-      projecting[index] = projecting[index - 1];
+      nearestAircraft[index] = nearestAircraft[index - 1];
       distances[index] = distances[index - 1];
     }
     if (rank === BEAMS.aircraft) return;
-    projecting[rank] = object;
+    nearestAircraft[rank] = object;
     distances[rank] = distance;
   }
 
-  const lent = new Group();
-  lent.name = 'Beams of the nearest aircraft';
+  const beamGroup = new Group();
+  beamGroup.name = 'Beams of the nearest aircraft';
   const beams = Array.from({ length: hasTraffic ? BEAMS.lights : 0 }, () => new SpotLight(0xffffff, 0));
-  for (const light of beams) lent.add(light, light.target);
-  nightLights.add(lent);
+  for (const light of beams) beamGroup.add(light, light.target);
+  nightLights.add(beamGroup);
 
-  function choose(flights: Iterable<TrafficAircraft>, parked: Iterable<ParkedAircraft>): void {
-    projecting.fill(null);
+  function chooseNearest(flights: Iterable<TrafficAircraft>, parked: Iterable<ParkedAircraft>): void {
+    nearestAircraft.fill(null);
     distances.fill(Infinity);
     if (!isNight()) return;
-    for (const { object } of flights) consider(object);
-    for (const { object } of parked) consider(object);
+    for (const { object } of flights) rankByDistance(object);
+    for (const { object } of parked) rankByDistance(object);
   }
 
-  /** Once all aircraft are lit. Lights that nobody needs stay in the scene, dark. */
-  function project(): void {
+  /** Call this after all aircraft were updated. Lights that are not needed stay in the scene with intensity 0. */
+  function updateBeams(): void {
     let next = 0;
-    for (const object of projecting) if (object) next = lendSpotlights(object, beams, next);
+    for (const object of nearestAircraft) if (object) next = lendSpotlights(object, beams, next);
     for (; next < beams.length; next += 1) beams[next].intensity = 0;
   }
 
-  // ── One aircraft ──
+  // ── Engines and lights of one aircraft ──
 
   function updateFlight(aircraft: TrafficAircraft, { dt, wallSeconds }: LightingFrame): void {
     const { object, renderState, visibility, modelOccluded } = aircraft;
@@ -141,20 +143,21 @@ export function createAircraftLighting({
     if (!lost) {
       engines.ground = ground;
       engines.speed = speed;
-      engines.onApron = ground && speed < STANDING_KMH && standsOnApron(object);
+      engines.onApron = ground && speed < STANDING_KMH && isAircraftOnApron(object);
       engines.inferredParked = false;
       engines.engineRunning = undefined;
       engines.dt = dt;
       updateAircraftEngines(object, engines);
     }
-    lights.enabled = isLightingEnabled() && !lost && !modelOccluded; // a marker carries no lights
+    // an aircraft that is shown as a marker has no lights
+    lights.enabled = isLightingEnabled() && !lost && !modelOccluded;
     lights.night = isNight();
     lights.ground = ground;
     lights.speed = speed;
     lights.height = Math.max(0, (renderState?.position[1] ?? object.position.y) - POSE_GROUND_Y);
     lights.inferred = false;
     lights.time = wallSeconds;
-    lights.project = projecting.includes(object);
+    lights.project = nearestAircraft.includes(object);
     lights.engineRunning = undefined;
     lights.phase = renderState?.phase;
     lights.groundDispatch = renderState?.groundDispatch;
@@ -165,14 +168,14 @@ export function createAircraftLighting({
     const { object, flight, syncedAt, groundHold, groundPlan, departurePlan } = parked;
     const speed = groundPlan?.speed ?? 0;
     const secondsLeft = (flight.seconds ?? Infinity) - (now - syncedAt);
-    const leaves = Boolean(departurePlan);
-    const rests = !leaves || groundPlan?.holding === true;
-    const startsSoon = secondsLeft <= ENGINES_START_S;
+    const isDeparting = Boolean(departurePlan);
+    const isStationary = !isDeparting || groundPlan?.holding === true;
+    const startsSoon = secondsLeft <= ENGINE_START_S;
     engines.ground = true;
     engines.speed = speed;
-    engines.onApron = standsOnApron(object);
-    engines.engineRunning = !groundHold && (leaves || startsSoon);
-    engines.inferredParked = rests && !engines.engineRunning;
+    engines.onApron = isAircraftOnApron(object);
+    engines.engineRunning = !groundHold && (isDeparting || startsSoon);
+    engines.inferredParked = isStationary && !engines.engineRunning;
     engines.dt = dt;
     updateAircraftEngines(object, engines);
 
@@ -181,14 +184,14 @@ export function createAircraftLighting({
     lights.ground = true;
     lights.speed = speed;
     lights.height = 0;
-    lights.inferred = rests;
+    lights.inferred = isStationary;
     lights.time = wallSeconds;
-    lights.project = projecting.includes(object);
-    lights.engineRunning = !groundHold && (leaves || (!groundPlan?.holding && startsSoon));
+    lights.project = nearestAircraft.includes(object);
+    lights.engineRunning = !groundHold && (isDeparting || (!groundPlan?.holding && startsSoon));
     lights.phase = groundPlan?.phase;
     lights.groundDispatch = groundPlan?.groundDispatch;
     updateAircraftLights(object, lights);
   }
 
-  return { choose, updateFlight, updateParked, project };
+  return { chooseNearest, updateFlight, updateParked, updateBeams };
 }

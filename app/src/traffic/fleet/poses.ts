@@ -28,7 +28,7 @@ export type PoseFrame = {
   time: number;
   dt: number;
   /** Reported and parked aircraft. */
-  everyone: OtherAircraft;
+  allAircraft: OtherAircraft;
 };
 
 type AircraftPosesOptions = {
@@ -39,15 +39,15 @@ type AircraftPosesOptions = {
   arrivals: Pick<GroundPlanner, 'sample'>;
   guide: GroundGuide;
   shown: ShownAircraft;
-  /** What stands in the way of an aircraft on a runway. */
+  /** Returns the footprints that an aircraft on a runway must avoid. */
   blockersOf(aircraft: TrafficAircraft): readonly Footprint[];
-  /** What stands in the way of an aircraft that the ground continuation carries on. */
+  /** Returns the footprints that an aircraft must avoid while the ground continuation moves it. */
   othersOnGround(aircraft: TrafficAircraft): readonly Footprint[];
 };
 
 export type AircraftPoses = ReturnType<typeof createAircraftPoses>;
 
-/** Turns an aircraft's track into the pose to draw, frame after frame. Each step may take over from the one before. */
+/** Works out the pose in which an aircraft is drawn: on its observed track, or where a simulation has moved it. */
 export function createAircraftPoses({
   data,
   capabilities: { observedOnly, traffic },
@@ -61,12 +61,12 @@ export function createAircraftPoses({
 }: AircraftPosesOptions) {
   const { bearing } = data.meta;
 
-  // Filled anew for each aircraft, so that a frame allocates nothing
+  // Reused for each aircraft, so that a frame allocates nothing
   const observed = createAircraftPose();
   const lifted = createAircraftPose();
   const posed = createAircraftPose();
   let current: TrafficAircraft;
-  const step: LifecycleStep & { dt: number } = { time: 0, dt: 0, occupied: () => blockersOf(current) };
+  const lifecycleStep: LifecycleStep & { dt: number } = { time: 0, dt: 0, occupied: () => blockersOf(current) };
   const guideStep = { time: 0, dt: 0, lost: false, others: [] as OtherAircraft };
   const attitude = { model: '', time: 0, dt: 0, lost: false, into: posed };
 
@@ -79,17 +79,18 @@ export function createAircraftPoses({
   function runwayPose(aircraft: TrafficAircraft, pose: AircraftPose | null, { now }: PoseFrame): AircraftPose | null {
     if (!traffic) return null;
     const wasLanding = aircraft.renderState?.modelLanding;
-    const wasLeaving = aircraft.renderState?.modelTakeoff;
-    const modelled = lifecycle.sample(aircraft, pose, step);
-    const ended = (wasLanding && !modelled?.modelLanding) || (wasLeaving && !modelled?.modelTakeoff);
+    const wasTakingOff = aircraft.renderState?.modelTakeoff;
+    const modelled = lifecycle.sample(aircraft, pose, lifecycleStep);
+    const ended = (wasLanding && !modelled?.modelLanding) || (wasTakingOff && !modelled?.modelTakeoff);
     if (ended && aircraft.continuationEndedAt !== undefined) aircraft.continuationEndedAt = now;
     return modelled;
   }
 
-  function carryOn(aircraft: TrafficAircraft, pose: AircraftPose | null, { now, dt }: PoseFrame): void {
+  function updateContinuation(aircraft: TrafficAircraft, pose: AircraftPose | null, { now, dt }: PoseFrame): void {
     if (!continuation) return;
     const { renderState } = aircraft;
-    // The guide draws it beside its track: in the frame in which it is lost, it freezes there and not on the track.
+    // The ground guide draws the aircraft beside its track. If its reports end in this frame, it must stop there, not
+    // on the track.
     const isFreezing = renderState?.groundGuided && !renderState.lastObserved && shown.visibilityOf(aircraft).lost;
     const drawn = isFreezing ? lastPositionPoseOf(aircraft, bearing) : renderState;
     aircraft.groundContinuation = continuation.update({
@@ -101,23 +102,23 @@ export function createAircraftPoses({
     });
   }
 
-  /** The pose to draw now, valid until the next call; null while the track gives none. */
+  /** Returns the pose to draw, or null if the track has none. The next call overwrites the pose. */
   function poseOf(aircraft: TrafficAircraft, frame: PoseFrame): AircraftPose | null {
-    const { time, dt, everyone } = frame;
+    const { time, dt, allAircraft } = frame;
     current = aircraft;
-    step.time = guideStep.time = attitude.time = time;
-    step.dt = guideStep.dt = attitude.dt = dt;
+    lifecycleStep.time = guideStep.time = attitude.time = time;
+    lifecycleStep.dt = guideStep.dt = attitude.dt = dt;
 
     const base = observedPose(aircraft, frame);
     const onRunway = runwayPose(aircraft, base, frame);
     if (onRunway) aircraft.groundContinuation = undefined;
-    else carryOn(aircraft, base, frame);
+    else updateContinuation(aircraft, base, frame);
 
     const { lost } = shown.visibilityOf(aircraft);
-    const planned = onRunway ?? (base && arrivals.sample(aircraft, base, time, dt, everyone));
+    const planned = onRunway ?? (base && arrivals.sample(aircraft, base, time, dt, allAircraft));
     const target = onRunway ?? correctApproachHeight(data, offRunwayPose(aircraft, planned, lost), aircraft, lifted);
     guideStep.lost = attitude.lost = lost;
-    guideStep.others = everyone;
+    guideStep.others = allAircraft;
     attitude.model = aircraft.modelType;
     return applyAttitude(aircraft, guide.update(aircraft, target, guideStep), attitude);
   }
@@ -130,7 +131,10 @@ export function createAircraftPoses({
   return { poseOf };
 }
 
-/** Keeps the pose as the drawn one, and a modelled motion as the start of the way back to the observed track. */
+/**
+ * Stores the pose as the drawn one. If it is modelled, its motion is stored, too, so that the aircraft returns smoothly
+ * to its observed track.
+ */
 export function rememberPose(aircraft: TrafficAircraft, pose: AircraftPose, time: number): void {
   aircraft.renderState = copyAircraftPose(pose, aircraft.drawnPose);
   const { inferredArrival, inferredGround, modelTakeoff, modelLanding } = pose;
@@ -148,7 +152,7 @@ export function rememberPose(aircraft: TrafficAircraft, pose: AircraftPose, time
   aircraft.motionVelocity[2] = -Math.sin(yaw) * speed;
 }
 
-/** Puts the model where and how the pose says. */
+/** Moves the model to the pose. */
 export function placeModel({ object, modelOccluded }: TrafficAircraft, pose: AircraftPose): void {
   const { groundHeight = POSE_GROUND_Y, profile, gear } = object.userData;
   const [x, y, z] = pose.position;

@@ -8,7 +8,7 @@ import { type TrafficVisibility, trafficVisibility } from './visibility';
 const MAX_CONTINUED_S = 600;
 
 type ShownAircraftOptions = {
-  /** Lost aircraft fade away instead of vanishing. */
+  /** Whether lost aircraft fade out instead of disappearing at once. */
   retainLastSeen: boolean;
   continuation: GroundContinuation | null;
   lifecycle: Pick<RunwayLifecycle, 'retain'>;
@@ -18,25 +18,27 @@ type ShownAircraftOptions = {
 };
 export type ShownAircraft = ReturnType<typeof createShownAircraft>;
 
-/** Which aircraft are in the scene: those that were reported lately, and those that a model carries on. */
+/**
+ * Decides which aircraft are shown: those with a recent report, and those that a simulation moves on without reports.
+ */
 export function createShownAircraft({ retainLastSeen, continuation, lifecycle, arrivals, now }: ShownAircraftOptions) {
-  /** The ground continuation draws it, from its last report on. */
+  /** Whether the ground continuation has moved the aircraft since its last report. */
   function isContinued({ groundContinuation, observed_at }: TrafficAircraft): boolean {
     if (!continuation || !groundContinuation?.override) return false;
     return groundContinuation.observedAt === observed_at && now() - observed_at < MAX_CONTINUED_S;
   }
 
-  /** A modelled landing, take-off or arrival goes on without reports. */
-  function goesOnWithoutReports(aircraft: TrafficAircraft): boolean {
+  /** Whether a simulated landing, take-off or arrival continues without reports. */
+  function continuesWithoutReports(aircraft: TrafficAircraft): boolean {
     const time = now();
     return lifecycle.retain(aircraft, time - OBSERVATION_DISPLAY_DELAY) || arrivals.retain(aircraft, time);
   }
 
-  /** The aircraft's own record, brought up to this moment. */
+  /** Updates the aircraft's own visibility record, and returns it. */
   function visibilityOf(aircraft: TrafficAircraft): TrafficVisibility {
     const retains = retainLastSeen || aircraft.continuationEndedAt !== undefined;
     const result = trafficVisibility(aircraft, now(), retains, aircraft.visibility);
-    if (goesOnWithoutReports(aircraft) || isContinued(aircraft)) {
+    if (continuesWithoutReports(aircraft) || isContinued(aircraft)) {
       result.visible = true;
       result.lost = false;
       result.opacity = 1;
@@ -49,7 +51,7 @@ export function createShownAircraft({ retainLastSeen, continuation, lifecycle, a
   return {
     visibilityOf,
     isContinued,
-    goesOnWithoutReports,
+    continuesWithoutReports,
     isShown: (aircraft: TrafficAircraft) => visibilityOf(aircraft).visible,
   };
 }

@@ -8,43 +8,52 @@ import { flightCodeKey } from '../../flights/flight-codes';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import type { TrafficVisibility } from './visibility';
 
-/** A reported aircraft in the scene: its last report, its track, and what the traffic layer draws of it. */
+/** A reported aircraft in the scene: its last report, its track, and how it is drawn. */
 export type TrafficAircraft = ObservedAircraft &
   AircraftObservation &
   Relocated & {
     object: AircraftModel;
     label: HTMLButtonElement;
     labelText?: string;
-    /** Filled anew with every question for it. */
+    /** Updated in place whenever it is read. */
     visibility: TrafficVisibility;
-    /** The record behind `renderState`: no one else's pose is ever written into. */
+    /** The record that `renderState` refers to. Each aircraft has one of its own, because it is updated in place. */
     drawnPose: AircraftPose;
-    /** Type designator to draw and to measure, worked out with every new report and schedule. */
+    /** Type designator of the model. Updated with every new report and schedule. */
     modelType: string;
-    /** A marker stands in its place: the model would reach into something. */
+    /** Whether a marker is shown instead of the model, which would overlap something. */
     modelOccluded?: boolean;
-    /** Its modelled motion met a reported aircraft; until a report is newer than this, a marker shows. */
+    /**
+     * Time of the last report when the simulated aircraft met a reported one. A marker is shown until a newer report
+     * arrives.
+     */
     apronConflictStamp?: number;
-    /** Time of the last report, when its position is known to be over: it is not shown until a newer one comes. */
+    /**
+     * Time of the last report when its position was found to be outdated. The aircraft is hidden until a newer report
+     * arrives.
+     */
     outdatedStamp?: number;
     serviceGate?: SceneFeature;
   };
 
-/** Drawn on the ground, else as reported. */
+/** Whether the aircraft is drawn on the ground. Before its first frame, whether it was reported there. */
 export const isOnGround = ({ renderState, on_ground }: Pick<TrafficAircraft, 'renderState' | 'on_ground'>): boolean =>
   renderState?.ground ?? on_ground === true;
 
-/** Every flight code under which it may be known, ready to be compared. */
+/** Returns every flight code by which the aircraft may be known, in a form that can be compared. */
 export const reportedCodes = ({ flight_code, candidate_code, callsign, matchedRows = [] }: TrafficAircraft): string[] =>
   [flight_code, candidate_code, callsign, ...matchedRows.map(({ code }) => code)].flatMap((code) =>
     code ? [flightCodeKey(code)] : [],
   );
 
-/** km/h */
+/** Returns the speed at which the aircraft is drawn, or else the reported one. km/h */
 export const drawnSpeed = ({ renderState, speed_kmh }: Pick<TrafficAircraft, 'renderState' | 'speed_kmh'>): number =>
   renderState?.speed ?? speed_kmh ?? 0;
 
-/** The reported type; where it says nothing, that of the scheduled flight, if all its rows agree on a family. */
+/**
+ * Returns the reported type. If there is none, the type of the scheduled flight, provided that all its rows agree on a
+ * family.
+ */
 export function modelTypeFor(aircraft: Pick<TrafficAircraft, 'model' | 'matchedRows' | 'matchedService'>): string {
   const { model, matchedRows = [] } = aircraft;
   if (model && aircraftFamilyOf(model) !== 'Unknown') return model;

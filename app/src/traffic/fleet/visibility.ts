@@ -10,15 +10,15 @@ const FADE_S = 100;
 
 export type TrafficVisibility = {
   visible: boolean;
-  /** Seconds since the last report; infinite for a report that can't be true. */
+  /** Seconds since the last report. Infinite if the time of the report is invalid. */
   age: number;
-  /** No longer reported: it stays at its last position and fades away. */
+  /** Whether reports have ended. The aircraft then stays at its last position and fades out. */
   lost: boolean;
   lostElapsed: number;
   opacity: number;
 };
 
-/** Frames pass a record of their own to fill. */
+/** Creates a record that `trafficVisibility` can update in place. */
 export const createTrafficVisibility = (): TrafficVisibility => ({
   visible: false,
   age: Number.POSITIVE_INFINITY,
@@ -29,7 +29,10 @@ export const createTrafficVisibility = (): TrafficVisibility => ({
 
 type Report = Pick<ObservedAircraft, 'observed_at' | 'on_ground' | 'speed_kmh' | 'continuationEndedAt'>;
 
-/** `now` in seconds of the page clock; `retain` lets a lost aircraft fade out instead of vanishing. */
+/**
+ * Returns whether and how an aircraft is shown. `now` is on the page clock, in seconds. With `retain`, a lost aircraft
+ * fades out instead of disappearing at once.
+ */
 export function trafficVisibility(
   { observed_at, on_ground, speed_kmh, continuationEndedAt }: Report,
   now: number,

@@ -75,7 +75,7 @@ test.each<[string, Change, object]>([
   expect(flightCardTexts(aircraft, openFlightPage({ aircraft: [aircraft] }))).toMatchObject(texts);
 });
 
-test('a lost aircraft claims nothing that a model had drawn of it', () => {
+test('the card of a lost aircraft shows no simulated values', () => {
   const aircraft = testAircraft({
     on_ground: false,
     altitude_m: 300,
@@ -94,7 +94,7 @@ test('a lost aircraft claims nothing that a model had drawn of it', () => {
   expect(texts['render-state']).toMatch(/^距最後位置觀測 80 秒/);
 });
 
-test('a board without dates matches no flight, and the card says so', () => {
+test('if the schedule has no dates, the card says why it names no flight', () => {
   const aircraft = testAircraft();
   const schedule = testSchedule([], { service_date_verified: false });
   expect(flightCardTexts(aircraft, openFlightPage({ aircraft: [aircraft], schedule })).identity).toBe('日期未提供');

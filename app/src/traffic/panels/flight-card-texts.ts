@@ -15,7 +15,7 @@ import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { TrafficView } from '../traffic-view';
 import { type GateDisplay, gateDisplay } from './schedule-texts';
 
-/** The texts of an aircraft's card; each stands in the element "selected-" and its name. */
+/** Texts of an aircraft's card. Each belongs into the element with the id "selected-" and its name. */
 type FlightCardTexts = Record<
   | 'code'
   | 'location-kind'
@@ -42,40 +42,40 @@ type FlightCardTexts = Record<
   string
 >;
 
-type Subject = {
+type CardSource = {
   traffic: TrafficView;
   aircraft: TrafficAircraft;
   pose: Partial<AircraftPose>;
   gate: GateDisplay;
   /** Metres above the ground. */
   height: number;
-  /** The ground continuation draws it. */
-  continued: boolean;
+  /** Whether the ground continuation moves the aircraft. */
+  isContinued: boolean;
   lost: boolean;
   /** Seconds since the last report. */
   age: number;
 };
 
-export const NOTHING = '—';
+export const NO_VALUE = '—';
 export const clockText = (seconds: number | undefined): string =>
-  isNumber(seconds) ? taipeiClockFormat.format(seconds * 1000) : NOTHING;
+  isNumber(seconds) ? taipeiClockFormat.format(seconds * 1000) : NO_VALUE;
 
-/** As reported, in whole metres: a height in feet would become one with decimals. */
+/** Returns the reported altitude in whole metres. The source sends feet, which would have decimals. */
 export function altitudeText({ on_ground, altitude_m }: TrafficAircraft): string {
   if (on_ground) return '地面';
-  return isNumber(altitude_m) ? `${Math.round(altitude_m)} m` : NOTHING;
+  return isNumber(altitude_m) ? `${Math.round(altitude_m)} m` : NO_VALUE;
 }
 
 export function flightCardTexts(aircraft: TrafficAircraft, traffic: TrafficView): FlightCardTexts {
   const pose: Partial<AircraftPose> = aircraft.renderState ?? {};
   const { lost, age } = traffic.visibilityOf(aircraft);
-  const subject: Subject = {
+  const subject: CardSource = {
     traffic,
     aircraft,
     pose,
     gate: gateDisplay({ ...aircraft.matchedService, schedule_gate: aircraft.schedule_gate ?? '' }),
     height: Math.round((pose.position?.[1] ?? POSE_GROUND_Y) - POSE_GROUND_Y),
-    continued: traffic.isContinued(aircraft),
+    isContinued: traffic.isContinued(aircraft),
     lost,
     age,
   };
@@ -91,9 +91,9 @@ export function flightCardTexts(aircraft: TrafficAircraft, traffic: TrafficView)
   return texts;
 }
 
-// ── As reported, or as a model has it ──
+// ── Texts from reports or from the simulation ──
 
-function identityTexts({ aircraft, traffic }: Subject) {
+function identityTexts({ aircraft, traffic }: CardSource) {
   const { airline, callsign, registration, source_model, model, squawk, modelType } = aircraft;
   const drawn = describeAircraftModel(aircraft, modelType);
   return {
@@ -101,10 +101,10 @@ function identityTexts({ aircraft, traffic }: Subject) {
     airline: airline || UNKNOWN_AIRLINE,
     identity: identityNote(aircraft, traffic),
     appearance: `模型：${drawn.model}。塗裝：${drawn.livery}。`,
-    callsign: callsign || NOTHING,
-    registration: registration || NOTHING,
-    'source-model': `${source_model || model || NOTHING} · ${drawn.source}`,
-    squawk: squawk || NOTHING,
+    callsign: callsign || NO_VALUE,
+    registration: registration || NO_VALUE,
+    'source-model': `${source_model || model || NO_VALUE} · ${drawn.source}`,
+    squawk: squawk || NO_VALUE,
   };
 }
 
@@ -115,44 +115,45 @@ function identityNote({ flight_code, callsign }: TrafficAircraft, { capabilities
   return callsign ? '航班未配對' : '暫無航班識別';
 }
 
-const hasGatesApart = ({ traffic }: Subject) => AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasSeparateGateNumbers;
-/** A model moves it, after a landing or along the runway. */
-const isMovedByModel = ({ pose }: Subject) => Boolean(pose.inferredArrival || pose.runwayControlled);
+const hasSeparateGates = ({ traffic }: CardSource) =>
+  AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasSeparateGateNumbers;
+/** Whether a simulation moves the aircraft, on a runway or from there to its stand. */
+const isSimulated = ({ pose }: CardSource) => Boolean(pose.inferredArrival || pose.runwayControlled);
 
-function gateTexts(subject: Subject) {
+function gateTexts(subject: CardSource) {
   const { gate, aircraft } = subject;
   const { matchedService, schedule_gate, arrivalPlan } = aircraft;
   const isLounge = matchedService?.boarding_location_type === 'lounge';
-  const texts = hasGatesApart(subject)
+  const texts = hasSeparateGates(subject)
     ? { 'gate-label': gate.label, gate: gate.display, 'gate-note': gate.note }
     : {
         'gate-label': isLounge ? '候機室' : '登機門',
-        gate: matchedService?.lounge || schedule_gate || NOTHING,
+        gate: matchedService?.lounge || schedule_gate || NO_VALUE,
         'gate-note': schedule_gate ? '' : '登機門請以現場看板為準。',
       };
-  if (isMovedByModel(subject) && arrivalPlan?.standEstimated) {
-    const official = hasGatesApart(subject) ? gate.note : '';
+  if (isSimulated(subject) && arrivalPlan?.standEstimated) {
+    const official = hasSeparateGates(subject) ? gate.note : '';
     texts['gate-note'] = `${official} 模型停靠點 ${arrivalPlan.standRef}（推定，實際機位未確認）`.trim();
   }
   return texts;
 }
 
-function movementTexts(subject: Subject) {
+function movementTexts(subject: CardSource) {
   const { aircraft, pose, height } = subject;
   const { altitude_reference, speed_kmh, track, observed_at, arrivalPlan } = aircraft;
   const shared = {
     'speed-label': speedReferenceLabel(aircraft),
-    track: isNumber(track) ? `${Math.round(track)}°（最後觀測）` : NOTHING,
+    track: isNumber(track) ? `${Math.round(track)}°（最後觀測）` : NO_VALUE,
     observed: clockText(observed_at),
     'render-time': isNumber(pose.time) ? clockText(pose.time) : '建立軌跡中',
-    'render-state': renderState(subject),
+    'render-state': describeRenderState(subject),
   };
-  if (isMovedByModel(subject)) {
+  if (isSimulated(subject)) {
     return {
       ...shared,
       'altitude-label': '視覺高度 AGL（推定）',
       altitude: pose.ground ? '地面（推定）' : `${height} m AGL（推定）`,
-      speed: `${drawnKmh(subject)} km/h（推定）`,
+      speed: `${drawnSpeedKmh(subject)} km/h（推定）`,
       runway: pose.runway || arrivalPlan?.runway || '已離開跑道（推定）',
     };
   }
@@ -160,16 +161,16 @@ function movementTexts(subject: Subject) {
     ...shared,
     'altitude-label': altitude_reference || '氣壓高度 AMSL',
     altitude: altitudeText(aircraft),
-    speed: isNumber(speed_kmh) ? `${speed_kmh} km/h` : NOTHING,
+    speed: isNumber(speed_kmh) ? `${speed_kmh} km/h` : NO_VALUE,
     runway: runwayDirectionText(aircraft, subject.traffic.data),
   };
 }
 
-const drawnKmh = ({ pose }: Subject) => Math.round(pose.speed ?? 0);
+const drawnSpeedKmh = ({ pose }: CardSource) => Math.round(pose.speed ?? 0);
 
-function renderState(subject: Subject): string {
+function describeRenderState(subject: CardSource): string {
   const { aircraft, pose, traffic } = subject;
-  if (isMovedByModel(subject)) {
+  if (isSimulated(subject)) {
     return aircraft.arrivalPlan?.standEstimated
       ? '依最後地面觀測、相容停機位與滑行道路網推算；實際機位未確認，非即時位置或航管指示。收到新觀測後接回。'
       : '地面缺訊，以到站門位、滑行道路網與模型避讓推算；非航管指示或即時位置。收到新 ADS-B 觀測後接回。';
@@ -188,53 +189,62 @@ function renderState(subject: Subject): string {
   return `${note}${motion}${aircraft.modelOccluded ? '。位置與場景模型重疊，改用定位標記。' : ''}`;
 }
 
-const STRIP = { besideM: 12, beyondM: 300, ceilingM: 104, minKmh: 40 };
+const RUNWAY_AREA = { besideM: 12, beyondM: 300, ceilingM: 104, minKmh: 40 };
 
-/** Over or near a runway, the end that an aircraft's course names. */
+/** Returns the runway direction that the aircraft's track suggests, if it is on a runway or close to one. */
 function runwayDirectionText(aircraft: TrafficAircraft, data: TrafficView['data']): string {
   const { track, speed_kmh, altitude_m, position } = aircraft;
-  if (!isNumber(track) || !((speed_kmh ?? 0) > STRIP.minKmh)) return NOTHING;
-  if (!isNumber(altitude_m) || altitude_m >= STRIP.ceilingM) return NOTHING;
+  if (!isNumber(track) || !((speed_kmh ?? 0) > RUNWAY_AREA.minKmh)) return NO_VALUE;
+  if (!isNumber(altitude_m) || altitude_m >= RUNWAY_AREA.ceilingM) return NO_VALUE;
   const yaw = yawOfHeading(track, data.meta.bearing);
   const used = runwaysOf(data).find((runway) => {
-    const place = runwayProjection(runway, position, yaw);
-    if (!place || Math.abs(place.cross) >= (runway.width ?? 0) / 2 + STRIP.besideM) return false;
-    return place.along > -STRIP.beyondM && place.along < place.length + STRIP.beyondM;
+    const projection = runwayProjection(runway, position, yaw);
+    if (!projection || Math.abs(projection.cross) >= (runway.width ?? 0) / 2 + RUNWAY_AREA.besideM) return false;
+    return projection.along > -RUNWAY_AREA.beyondM && projection.along < projection.length + RUNWAY_AREA.beyondM;
   });
-  return used?.name ? `${runwayEndInUse(used.name, track)} 方向（航跡推估）` : NOTHING;
+  return used?.name ? `${runwayEndInUse(used.name, track)} 方向（航跡推估）` : NO_VALUE;
 }
 
-// ── What a moment changes ──
+// ── Changes in special situations ──
 
 type Change = Partial<FlightCardTexts>;
-type Override = [applies: (subject: Subject) => unknown, change: (subject: Subject, texts: FlightCardTexts) => Change];
+type Override = [
+  applies: (subject: CardSource) => unknown,
+  change: (subject: CardSource, texts: FlightCardTexts) => Change,
+];
 
-const says = (sentence: string) => (): Change => ({ 'render-state': sentence });
-const adds =
+const replaceState = (sentence: string) => (): Change => ({ 'render-state': sentence });
+const appendToState =
   (sentence: string) =>
-  (_subject: Subject, texts: FlightCardTexts): Change => ({
+  (_subject: CardSource, texts: FlightCardTexts): Change => ({
     'render-state': `${texts['render-state'].replace(/。$/, '')}。${sentence}`,
   });
 
-/** In this order, each on top of those before: what is known least comes last and wins. */
+/** Applied in this order. Later ones overwrite earlier ones, so the least certain positions come last. */
 const OVERRIDES: readonly Override[] = [
-  [({ continued }) => continued, continuedTexts],
-  [({ pose }) => pose.observationRecovery, says('已收到新觀測，畫面位置與朝向正在平滑校正，原始觀測時間保持。')],
-  [({ pose }) => pose.recoveryUnaligned, says('新觀測與估算差距過大，改顯示實際觀測位置標記，等待後續觀測。')],
+  [({ isContinued }) => isContinued, continuedTexts],
+  [
+    ({ pose }) => pose.observationRecovery,
+    replaceState('已收到新觀測，畫面位置與朝向正在平滑校正，原始觀測時間保持。'),
+  ],
+  [({ pose }) => pose.recoveryUnaligned, replaceState('新觀測與估算差距過大，改顯示實際觀測位置標記，等待後續觀測。')],
   [
     ({ aircraft }) => isGoAroundActive(aircraft),
-    says('進場後出現爬升觀測，已停止降落與滑行推估，依觀測航跡銜接，缺訊不推定落地；疑似重飛尚非航管確認。'),
+    replaceState('進場後出現爬升觀測，已停止降落與滑行推估，依觀測航跡銜接，缺訊不推定落地；疑似重飛尚非航管確認。'),
   ],
-  [({ pose }) => pose.groundGuided && pose.groundGuidanceWaiting, adds('引導線暫無法銜接，保留原位置等待定位')],
-  [({ pose }) => pose.groundGuided && !pose.groundGuidanceWaiting, adds('地面位置沿模型引導線作視覺校正')],
+  [
+    ({ pose }) => pose.groundGuided && pose.groundGuidanceWaiting,
+    appendToState('引導線暫無法銜接，保留原位置等待定位'),
+  ],
+  [({ pose }) => pose.groundGuided && !pose.groundGuidanceWaiting, appendToState('地面位置沿模型引導線作視覺校正')],
   [
     ({ pose, lost }) => pose.attitudeEstimated && !lost,
-    adds('仰角依機型與起降階段作視覺估算，非實測姿態；落地氣流、輪胎煙與反推為視覺模擬。'),
+    appendToState('仰角依機型與起降階段作視覺估算，非實測姿態；落地氣流、輪胎煙與反推為視覺模擬。'),
   ],
   [
     ({ pose }) => pose.modelLanding,
     ({ pose }) => ({
-      runway: `${pose.runway ?? NOTHING}（模型路徑）`,
+      runway: `${pose.runway ?? NO_VALUE}（模型路徑）`,
       'render-state':
         '依最後進場觀測與跑滑道路網，連續模擬接地、輪胎煙霧、降頭、反推減速及滑行；非即時位置、實際落地確認或航管指示。未確認實際登機門；到達滑行終點後等候相近地面觀測接回。收到重飛資料即中止。',
     }),
@@ -248,42 +258,42 @@ const OVERRIDES: readonly Override[] = [
   [({ pose }) => pose.runwayTransition && !pose.runwayControlled && !pose.modelLanding, transitionTexts],
   [
     ({ pose }) => pose.approachHeightCorrected,
-    adds('進場模型高度依跑道門檻作視覺校正；原始氣壓高度保持，非實測離地高度。'),
+    appendToState('進場模型高度依跑道門檻作視覺校正；原始氣壓高度保持，非實測離地高度。'),
   ],
   [({ lost }) => lost, lostTexts],
 ];
 
-function continuedTexts(subject: Subject): Change {
+function continuedTexts(subject: CardSource): Change {
   const { gate, aircraft } = subject;
   const stand = aircraft.groundContinuation?.standRef;
   return {
     'altitude-label': '視覺高度 AGL（估算）',
     altitude: '地面（估算）',
-    speed: `${drawnKmh(subject)} km/h（估算）`,
-    runway: NOTHING,
-    gate: hasGatesApart(subject) ? gate.display : NOTHING,
-    'gate-note': hasGatesApart(subject) ? gate.note : stand ? `模型停靠點 ${stand}` : '',
+    speed: `${drawnSpeedKmh(subject)} km/h（估算）`,
+    runway: NO_VALUE,
+    gate: hasSeparateGates(subject) ? gate.display : NO_VALUE,
+    'gate-note': hasSeparateGates(subject) ? gate.note : stand ? `模型停靠點 ${stand}` : '',
     'render-state':
       '依最後實際觀測與模型路網接續；非即時位置或航管指示。原始觀測時間保持，收到新觀測後接回同一架航機。',
   };
 }
 
-function transitionTexts({ pose, height }: Subject): Change {
+function transitionTexts({ pose, height }: CardSource): Change {
   return {
     'altitude-label': '視覺高度 AGL（估算）',
     altitude: pose.ground ? '地面（估算）' : `${height} m（估算）`,
-    runway: `${pose.runway ?? NOTHING}（模型銜接）`,
+    runway: `${pose.runway ?? NO_VALUE}（模型銜接）`,
     'render-state':
       '依同來源、相鄰地面與空中觀測銜接滑跑、抬頭及觸地；非實測離地高度或實際起降點。原始座標、高度與觀測時間保持。',
   };
 }
 
-function lostTexts({ aircraft, age }: Subject): Change {
+function lostTexts({ aircraft, age }: CardSource): Change {
   const { speed_kmh, observed_at } = aircraft;
   const altitude = altitudeText(aircraft);
   return {
-    speed: isNumber(speed_kmh) ? `${speed_kmh} km/h（最後觀測）` : NOTHING,
-    altitude: altitude === NOTHING ? NOTHING : `${altitude}（最後觀測）`,
+    speed: isNumber(speed_kmh) ? `${speed_kmh} km/h（最後觀測）` : NO_VALUE,
+    altitude: altitude === NO_VALUE ? NO_VALUE : `${altitude}（最後觀測）`,
     runway: '未確認（訊號中斷）',
     'render-time': clockText(observed_at),
     'render-state': `距最後位置觀測 ${Math.floor(age)} 秒；推估結束後保留最後顯示位置（可能含先前推估），灰色標籤與機體在 100 秒內淡出；不是新的觀測或確認停靠。收到有效新位置才恢復。`,

@@ -11,9 +11,9 @@ import type { TrafficView } from '../traffic-view';
 import { flightCardTexts } from './flight-card-texts';
 import { directionPrefix, journeyButton, serviceIdOf, statusMarkup } from './row-markup';
 
-// ── What the cards of an aircraft and of a schedule service share ──
+// ── Parts that the cards of aircraft and scheduled flights share ──
 
-/** The value is markup, the label text or markup. */
+/** `value` is markup. `label` is text or markup. */
 export const gridCell = (label: string, value: string): string =>
   `<div><small>${label}</small><strong>${value}</strong></div>`;
 
@@ -25,9 +25,9 @@ export const cardHeader = (code: string, tag: string): string =>
 
 const text = (id: string, first = '') => `<span id="${id}">${first}</span>`;
 const note = (id: string) => `<p class="note" id="${id}"></p>`;
-const technical = (label: string, id: string) => `<div><dt>${label}</dt><dd id="${id}"></dd></div>`;
+const technicalRow = (label: string, id: string) => `<div><dt>${label}</dt><dd id="${id}"></dd></div>`;
 
-/** The frame of the card; `writeFlightCard` fills it. */
+/** Returns the card without its values. `writeFlightCard` adds them. */
 export const flightCardMarkup = (id: string, hasGroundServices: boolean): string => `${cardHeader('', '即時位置觀測')}
   <p class="flight-airline">${text('selected-airline-logo')}${text('selected-airline')}</p>
   <div id="selected-codeshares"></div>
@@ -52,11 +52,11 @@ export const flightCardMarkup = (id: string, hasGroundServices: boolean): string
   </details>
   <details class="explanation flight-technical"><summary>航機技術資訊</summary>
     <dl class="readings">
-      ${technical('飛行呼號 FLT ID', 'selected-callsign')}
-      ${technical('註冊編號', 'selected-registration')}
-      ${technical('來源機型', 'selected-source-model')}
+      ${technicalRow('飛行呼號 FLT ID', 'selected-callsign')}
+      ${technicalRow('註冊編號', 'selected-registration')}
+      ${technicalRow('來源機型', 'selected-source-model')}
       <div><dt>ICAO 24-bit 位址</dt><dd>${escapeHtml(id.toUpperCase())}</dd></div>
-      ${technical('Squawk（四位碼）', 'selected-squawk')}
+      ${technicalRow('Squawk（四位碼）', 'selected-squawk')}
     </dl>
     <p>六碼是航機的電子識別位址；塔臺通話使用呼號，Squawk 則是另一組四位應答碼。</p>
   </details>
@@ -65,7 +65,10 @@ export const flightCardMarkup = (id: string, hasGroundServices: boolean): string
     ${locateButton('focus-flight', '定位')}
   </div>`;
 
-/** The pieces of markup as they were written: what pictures and tickers made of them since is no difference. */
+/**
+ * The markup that was last set on each element. Scripts change elements afterwards, so their present markup cannot be
+ * compared.
+ */
 const writtenMarkup = new WeakMap<Element, string>();
 
 function setMarkup(element: Element | null, markup: string): void {
@@ -74,7 +77,7 @@ function setMarkup(element: Element | null, markup: string): void {
   element.innerHTML = markup;
 }
 
-/** Brings an aircraft's open card up to this moment. */
+/** Updates the open card of an aircraft. */
 export function writeFlightCard(card: HTMLElement, aircraft: TrafficAircraft, traffic: TrafficView): void {
   const field = (name: string) => card.querySelector<HTMLElement>(`#selected-${name}`);
   for (const [name, value] of Object.entries(flightCardTexts(aircraft, traffic))) setText(field(name), value);
@@ -90,18 +93,18 @@ export function writeFlightCard(card: HTMLElement, aircraft: TrafficAircraft, tr
   if (route) route.hidden = !row;
   setMarkup(route, row ? routePlaceMarkup(row, { prefix: directionPrefix(row) }) : '');
   setMarkup(field('flight-state'), statusMarkup(row ?? {}, schedule));
-  if (row) offerTracking(card, row, schedule);
+  if (row) updateJourneyButton(card, row, schedule);
 }
 
-/** For which service the card's button is; an aircraft may go on as another flight while its card is open. */
-const trackedServices = new WeakMap<Element, string>();
+/** The flight for which each card's button was made. An aircraft can begin another flight while its card is open. */
+const buttonServices = new WeakMap<Element, string>();
 
-function offerTracking(card: HTMLElement, row: ScheduleRow, schedule: SchedulePayload | undefined): void {
+function updateJourneyButton(card: HTMLElement, row: ScheduleRow, schedule: SchedulePayload | undefined): void {
   const service = serviceIdOf(row);
   const old = card.querySelector('[data-app-track-flight]');
-  if (old && trackedServices.get(old) === service) return;
+  if (old && buttonServices.get(old) === service) return;
   old?.remove();
   card.insertAdjacentHTML('beforeend', journeyButton(row, schedule));
   const button = card.querySelector('[data-app-track-flight]');
-  if (button) trackedServices.set(button, service);
+  if (button) buttonServices.set(button, service);
 }

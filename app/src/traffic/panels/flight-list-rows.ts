@@ -8,7 +8,7 @@ import { type SchedulePayload, type ScheduleRow, UNKNOWN_AIRLINE } from '../../f
 import { drawnSpeed, type TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { ParkedAircraft } from '../stands/boarding-stands';
 import type { TrafficView } from '../traffic-view';
-import { altitudeText, clockText, NOTHING } from './flight-card-texts';
+import { altitudeText, clockText, NO_VALUE } from './flight-card-texts';
 import { directionPrefix, serviceIdOf, statusMarkup } from './row-markup';
 import {
   gateDisplay,
@@ -19,10 +19,10 @@ import {
 } from './schedule-texts';
 
 export type TrafficTab = 'positions' | 'stands' | 'schedule';
-/** Rows are written when they are drawn: of a day's flights only few ever are. */
+/** Rows are functions that return markup, because only few of a day's flights are ever drawn. */
 type ListContent = {
   rows: (() => string)[];
-  /** What to say where there are none. */
+  /** The text that is shown if there are no rows. */
   empty: string;
 };
 
@@ -37,11 +37,11 @@ export const TAB_CONTENTS: Record<TrafficTab, (traffic: TrafficView) => ListCont
 // ── Building blocks ──
 
 type Row = {
-  /** Names what a press selects. */
+  /** Data attribute that says what a press on the row selects. */
   attribute: string;
   id: string;
   badge: string;
-  /** The first one is the flight. Markup. */
+  /** Markup. The first line names the flight. */
   lines: readonly string[];
   state: string;
   stateNote?: string;
@@ -86,11 +86,11 @@ function positionRow(aircraft: TrafficAircraft, traffic: TrafficView): string {
     state: traffic.statusOf(aircraft).phase,
     stateNote: lost
       ? `最後觀測 ${clockText(observed_at)}`
-      : `${placeText(aircraft, traffic)} · ${speedText(aircraft, traffic)}`,
+      : `${altitudeOrSource(aircraft, traffic)} · ${speedText(aircraft, traffic)}`,
   });
 }
 
-function placeText(aircraft: TrafficAircraft, traffic: TrafficView): string {
+function altitudeOrSource(aircraft: TrafficAircraft, traffic: TrafficView): string {
   const { renderState } = aircraft;
   if (traffic.isContinued(aircraft)) return '模型估算';
   if (renderState?.modelLanding) return '落地模型模擬';
@@ -109,25 +109,25 @@ function speedText(aircraft: TrafficAircraft, traffic: TrafficView): string {
 function standsContent(traffic: TrafficView): ListContent {
   const shown = [...traffic.flights.values()].filter(traffic.isShown).sort(byLabel);
   const isInferred = ({ renderState }: TrafficAircraft) => renderState?.inferredArrival === true;
-  const isCarriedOn = (aircraft: TrafficAircraft) =>
+  const isSimulated = (aircraft: TrafficAircraft) =>
     traffic.isContinued(aircraft) || aircraft.renderState?.modelLanding === true;
-  const observed = shown.filter((aircraft) => aircraft.on_ground && !isInferred(aircraft) && !isCarriedOn(aircraft));
+  const observed = shown.filter((aircraft) => aircraft.on_ground && !isInferred(aircraft) && !isSimulated(aircraft));
   const arrived = shown.filter(
     (aircraft) =>
       isInferred(aircraft) &&
-      !isCarriedOn(aircraft) &&
+      !isSimulated(aircraft) &&
       aircraft.arrivalPlan?.parkedAt &&
-      traffic.goesOnWithoutReports(aircraft),
+      traffic.continuesWithoutReports(aircraft),
   );
   const { hasSeparateGateNumbers } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
   const rows = [
     ...observed.map((aircraft) => () => observedGroundRow(aircraft, traffic)),
-    ...shown.filter(isCarriedOn).map((aircraft) => () => carriedOnRow(aircraft, traffic)),
+    ...shown.filter(isSimulated).map((aircraft) => () => simulatedRow(aircraft, traffic)),
     ...arrived.map((aircraft) => () => arrivedRow(aircraft)),
     ...[...traffic.parking.parked].map((entry) => () => parkedRow(...entry, hasSeparateGateNumbers)),
   ];
-  const none = traffic.capabilities.ground ? '目前沒有地面觀測或可用停靠推定' : '目前沒有可用的地面位置觀測';
-  return { rows, empty: rows.length ? '' : `${none}；接收器不一定涵蓋所有停機坪航機。` };
+  const emptyText = traffic.capabilities.ground ? '目前沒有地面觀測或可用停靠推定' : '目前沒有可用的地面位置觀測';
+  return { rows, empty: rows.length ? '' : `${emptyText}；接收器不一定涵蓋所有停機坪航機。` };
 }
 
 const groundRow = (aircraft: TrafficAircraft, place: string | undefined, state: string, stateNote: string): string =>
@@ -153,7 +153,7 @@ function observedGroundRow(aircraft: TrafficAircraft, traffic: TrafficView): str
   return groundRow(aircraft, schedule_gate, '地面已觀測', isMoving ? '滑行或地面移動' : '低速／靜止；停靠未確認');
 }
 
-const carriedOnRow = (aircraft: TrafficAircraft, traffic: TrafficView): string =>
+const simulatedRow = (aircraft: TrafficAircraft, traffic: TrafficView): string =>
   rowMarkup({
     attribute: 'data-arrived-flight',
     id: aircraft.id,
@@ -168,9 +168,9 @@ function arrivedRow(aircraft: TrafficAircraft): string {
   return groundRow(aircraft, place, '到站停靠推定', '缺少地面位置確認');
 }
 
-function parkedRow(key: string, parked: ParkedAircraft, hasGatesApart = false): string {
+function parkedRow(key: string, parked: ParkedAircraft, hasSeparateGates = false): string {
   const { flight, gate, model, equipmentLabel, groundPlan } = parked;
-  const place = hasGatesApart ? `停機位 ${gate.ref ?? NOTHING}` : flight.gate;
+  const place = hasSeparateGates ? `停機位 ${gate.ref ?? NO_VALUE}` : flight.gate;
   return rowMarkup({
     attribute: 'data-parked-key',
     id: key,
@@ -181,7 +181,7 @@ function parkedRow(key: string, parked: ParkedAircraft, hasGatesApart = false): 
       small(equipmentLabel || model || '機型未提供'),
     ],
     state: groundPlan?.phase ?? '停靠推定',
-    stateNote: hasGatesApart ? '依航線與機型示意' : '依登機門示意',
+    stateNote: hasSeparateGates ? '依航線與機型示意' : '依登機門示意',
   });
 }
 
@@ -200,14 +200,14 @@ function scheduleContent({ data, capabilities, getSchedule, now }: TrafficView):
   };
 }
 
-function scheduleRow(row: ScheduleRow, schedule: SchedulePayload | undefined, hasGatesApart = false): string {
+function scheduleRow(row: ScheduleRow, schedule: SchedulePayload | undefined, hasSeparateGates = false): string {
   const others = (row.aliases ?? []).filter((alias) => alias !== row.code);
   const serviceDate = serviceDateIfDifferent(row);
   const places = [
     routeClassLabel(row),
     row.kind === 'departure' ? '出境' : '入境',
     row.terminal || '航廈未提供',
-    hasGatesApart ? gateDisplay(row).compact : gateText(row),
+    hasSeparateGates ? gateDisplay(row).compact : gateText(row),
     row.check_in_counter && `報到櫃檯 ${row.check_in_counter}`,
   ];
   const lines = [
@@ -223,5 +223,5 @@ function scheduleRow(row: ScheduleRow, schedule: SchedulePayload | undefined, ha
 
 function gateText({ boarding_location_type: type, lounge, gate }: ScheduleRow): string {
   if (type === 'lounge' && lounge?.endsWith('候機室')) return lounge;
-  return `${type === 'lounge' ? '候機室' : '登機門'} ${lounge || gate || NOTHING}`;
+  return `${type === 'lounge' ? '候機室' : '登機門'} ${lounge || gate || NO_VALUE}`;
 }

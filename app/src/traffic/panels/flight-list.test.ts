@@ -29,7 +29,7 @@ const parked = {
   gate: { ref: 'C3' },
 } as never as ParkedAircraft;
 
-test('the list is drawn when it opens: the ground first, then by flight; a row selects and closes it', async () => {
+test('the list is drawn when it opens, aircraft on the ground first; pressing a row selects it and closes the list', async () => {
   const aircraft = [
     testAircraft({ id: 'a', flight_code: 'BR5', on_ground: false, altitude_m: 900, speed_kmh: 301.6 }),
     testAircraft({ id: 'b', flight_code: undefined, callsign: 'EVA9' }),
@@ -50,7 +50,7 @@ test('the list is drawn when it opens: the ground first, then by flight; a row s
   expect(byId('flight-list').hidden).toBe(true);
 });
 
-test('the schedule asks anew when it opens, and names its source', async () => {
+test('opening the schedule requests it again and names its source', async () => {
   const schedule = testSchedule([testService({ aliases: ['CI100', 'JL9'] })], { source_url: 'https://example.org/' });
   const { panel, pollSchedule } = open({ schedule });
   await show();
@@ -64,7 +64,7 @@ test('the schedule asks anew when it opens, and names its source', async () => {
   expect(panel.selectScheduleService).toHaveBeenCalledWith('S1');
 });
 
-test("the official board's tab is left alone", async () => {
+test('does not draw over the tab of the official board', async () => {
   const { list } = open({ aircraft: [testAircraft()] });
   byId('flight-list').classList.add('flight-board-active');
   byId('traffic-source').hidden = true;
@@ -73,7 +73,7 @@ test("the official board's tab is left alone", async () => {
   expect(byId('traffic-source').hidden).toBe(true);
 });
 
-test('while nothing changes, ten draws change nothing in the document', async () => {
+test('ten draws without new data do not change the document', async () => {
   const aircraft = [testAircraft(), testAircraft({ id: 'b', renderState: { predicted: true } })];
   const { list, traffic } = open({ aircraft, parked: [parked], schedule: testSchedule([testService()]) });
   traffic.known.snapshot = { serverTime: NOON, aircraft: [], last_seen: [], snapshot_at: NOON - 5, status: 'live' };
@@ -98,7 +98,7 @@ test.each([
   ['delayed', 5, '來源連線中斷 · 保留最近觀測', false],
   ['live', 60, '航機位置暫無資料', true],
   ['unavailable', 5, '航機位置暫無資料', true],
-] as const)('a feed that is %s and %d s old', (status, age, text, offline) => {
+] as const)('status of a feed that is %s and %d s old', (status, age, text, offline) => {
   const lost = testAircraft({ id: 'b', observed_at: NOON - 90 });
   const { list, traffic } = open({ aircraft: [testAircraft(), lost] });
   traffic.known.snapshot = { serverTime: NOON, aircraft: [], last_seen: [], snapshot_at: NOON - age, status };

@@ -14,11 +14,11 @@ import type { FlightPanel } from './flight-panel';
 import { scheduleStatusLine } from './schedule-texts';
 
 type FlightList = {
-  /** Counts, status and times; once a second and after every request for positions. */
+  /** Updates counts, status and times. Called once a second and after every request for positions. */
   refreshStatus(): void;
-  /** The open tab. */
+  /** Draws the open tab. */
   render(): void;
-  /** The same, but only while the tab of ground and stands is open. */
+  /** Draws the tab of ground and stands if it is open. */
   renderStands(): void;
 };
 
@@ -31,7 +31,7 @@ type FlightListOptions = {
 
 const byId = (id: string) => document.getElementById(id);
 
-/** The panel of flights: a tab for positions, one for the ground and the stands, one for the schedule. */
+/** The flight list, with tabs for positions, for ground and stands, and for the schedule. */
 export function createFlightList({ traffic, panel, selectEntity, pollSchedule }: FlightListOptions): FlightList {
   const { capabilities, flights, getSchedule } = traffic;
   const frame = byId('flight-list');
@@ -39,9 +39,9 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
   const coverage = byId('traffic-coverage');
   const draw = content && createLongList<() => string>(content, frame ?? content);
   let tab: TrafficTab = 'positions';
-  let signature = '';
+  let drawnAircraft = '';
 
-  /** A closed list costs nothing; opening it draws it. Nor does it show anything on the official board's tab. */
+  /** Draws nothing while the list is closed or shows the official board. It is drawn when it opens. */
   function render(): void {
     if (!draw || frame?.matches('[hidden], .flight-board-active')) return;
     showSource();
@@ -53,7 +53,7 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
 
   // ── Status ──
 
-  function signatureOfShown(): string {
+  function describeVisibleAircraft(): string {
     let text = '';
     for (const aircraft of flights.values()) {
       if (traffic.isShown(aircraft)) text += `${aircraft.id}${traffic.statusOf(aircraft).phase}|`;
@@ -65,10 +65,10 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
     if (capabilities.receivedDisplay) return;
     const note = writeTrafficStatus(traffic);
     if (tab !== 'stands') setText(coverage, note);
-    if (frame?.hidden || tab === 'schedule') return; // no aircraft stands in the schedule's rows
-    const next = signatureOfShown();
-    if (next === signature) return;
-    signature = next;
+    if (frame?.hidden || tab === 'schedule') return; // rows of the schedule do not depend on aircraft
+    const next = describeVisibleAircraft();
+    if (next === drawnAircraft) return;
+    drawnAircraft = next;
     render();
   }
 
@@ -100,7 +100,7 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
   }
 
   for (const name of Object.keys(TAB_CONTENTS) as TrafficTab[]) {
-    if (name === 'schedule' && !capabilities.schedule) continue; // another feature may have such a tab
+    if (name === 'schedule' && !capabilities.schedule) continue; // another feature may own this tab
     document.querySelector(`[data-traffic-tab="${name}"]`)?.addEventListener('click', () => openTab(name));
   }
 
@@ -135,7 +135,7 @@ function standsNote({ capabilities, hasContinuation }: TrafficView): string {
   return 'ADS-B 地面位置觀測；地面動畫尚未接入，未推定停機位。';
 }
 
-/** Where the rows of a tab come from. */
+/** Returns the source of a tab's rows. */
 function sourceOf(
   tab: TrafficTab,
   { capabilities, data, getSchedule, getSnapshot }: FlightListOptions['traffic'],
@@ -147,6 +147,6 @@ function sourceOf(
   }
   const snapshot = getSnapshot();
   const isLinked = AIRPORT_FACTS[data.meta.icao].traffic.linksToPositionSource || capabilities.observedOnly;
-  const own = isLinked ? snapshot?.source_url : undefined;
-  return { text: positionSourceLine(snapshot), url: own || POSITION_SOURCES.aggregator.url };
+  const sourceUrl = isLinked ? snapshot?.source_url : undefined;
+  return { text: positionSourceLine(snapshot), url: sourceUrl || POSITION_SOURCES.aggregator.url };
 }

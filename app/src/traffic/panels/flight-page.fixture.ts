@@ -18,7 +18,7 @@ import type { TrafficView } from '../traffic-view';
 export const NOON = Date.parse('2026-03-20T12:00:00+08:00') / 1000;
 const BEARING = 90; // +x is east
 
-/** One runway from west to east, 3000 m long; its first point lies at the end of the second designator. */
+/** A runway from west to east, 3000 m long. Its first point is the end with the second designator. */
 export const testAirport = (icao: AirportCode = 'RCTP'): AirportSceneData =>
   ({
     meta: { icao, name: '測試機場', short_name: '測試', bearing: BEARING },
@@ -40,7 +40,7 @@ export const testAirport = (icao: AirportCode = 'RCTP'): AirportSceneData =>
 
 type Change = Omit<Partial<TrafficAircraft>, 'renderState'> & { renderState?: Partial<AircraftPose> };
 
-/** Stands 500 m south of the runway and was heard ten seconds before noon. */
+/** An aircraft that stands 500 m south of the runway and was reported ten seconds before noon. */
 export function testAircraft({ renderState, ...change }: Change = {}): TrafficAircraft {
   const position = change.position ?? [900, 5.2, 500];
   const object = new Group() as never as TrafficAircraft['object'];
@@ -87,14 +87,14 @@ export const testSchedule = (services: ScheduleRow[], change: Partial<SchedulePa
 
 export type TestTraffic = TrafficView & {
   now(): number;
-  /** What the page knows; a test changes it. */
+  /** Time and data of the page, which tests change. */
   known: { now: number; schedule?: SchedulePayload; snapshot?: TrafficSnapshot };
   flights: Map<string, TrafficAircraft>;
 };
 
 type Open = { icao?: AirportCode; aircraft?: TrafficAircraft[]; schedule?: SchedulePayload; parked?: ParkedAircraft[] };
 
-/** The whole page of an airport, and its traffic without scene or server. */
+/** Opens the page of an airport, with traffic data but without a scene or server. */
 export function openFlightPage({ icao = 'RCTP', aircraft = [], schedule, parked = [] }: Open = {}): TestTraffic {
   document.body.innerHTML = /<body[^>]*>(.*?)<script/s.exec(renderAirportPage(icao))![1]!;
   const known: TestTraffic['known'] = { now: NOON, schedule };

@@ -25,7 +25,7 @@ beforeEach(() => {
   document.body.innerHTML = '';
 });
 
-test('the card of an aircraft opens, follows, keeps itself up to date, and closes with the aircraft', () => {
+test('the card of an aircraft opens, is updated, and closes when the aircraft is gone', () => {
   const aircraft = testAircraft();
   const { traffic, selection, refresh } = open({ aircraft: [aircraft] });
   selection.selectEntity('flight', '899001');
@@ -51,13 +51,13 @@ test('the card of an aircraft opens, follows, keeps itself up to date, and close
   expect([card().hidden, selection.followedName(), selection.session.selection]).toEqual([true, undefined, null]);
 });
 
-test('an aircraft that has faded out cannot be chosen', () => {
+test('an aircraft that has faded out cannot be selected', () => {
   const { selection } = open({ aircraft: [testAircraft({ observed_at: NOON - 300 })] });
   selection.selectEntity('flight', '899001');
   expect([selection.session.selection, card().hidden]).toEqual([null, true]);
 });
 
-test('a service opens the one aircraft that flies it; of two it cannot choose', () => {
+test('a scheduled flight selects its aircraft, unless there are two of them', () => {
   const row = testService();
   const first = testAircraft({ matchedService: row });
   const second = testAircraft({ id: '899002', matchedRows: [row] });
@@ -74,10 +74,10 @@ test('a service opens the one aircraft that flies it; of two it cannot choose', 
   expect(page.selection.session.selection).toEqual({ kind: 'flight', id: '899001' });
   page.traffic.known.schedule = testSchedule([testService({ gate: 'B7' })]);
   page.refresh();
-  expect(card().querySelector('#selected-phase')).not.toBeNull(); // still the aircraft's card
+  expect(card().querySelector('#selected-phase')).not.toBeNull(); // the card still shows the aircraft
 });
 
-test('the card of a service leaves out what is not known, and follows the schedule', () => {
+test('the card of a scheduled flight leaves out unknown values and follows the schedule', () => {
   const row = testService({
     terminal: '—',
     gate: ' N/A ',
@@ -99,7 +99,7 @@ test('the card of a service leaves out what is not known, and follows the schedu
   expect(labels()).toContain('登機門（班表）');
 });
 
-test('a flight of a board without dates says how old its feed is, and when it is gone', () => {
+test('if the schedule has no dates, the card shows the age of its feed, and says when the flight is gone', () => {
   const row: Parameters<typeof testService>[0] = { date: '', scheduled_clock: '12:20', source_feed: 'INTDEP' };
   const clocks = { service_date_verified: false, feeds: [{ feed: 'INTDEP', status: 'stale', age_seconds: 90 }] };
   const { panel, traffic, refresh } = open({ schedule: testSchedule([testService(row)], clocks) });

@@ -14,11 +14,11 @@ import { scheduleCardMarkup } from './schedule-card';
 import { feedStatusLine } from './schedule-texts';
 
 export type FlightPanel = {
-  /** An aircraft that is shown, or "SCHEDULE-" and the id of a service. */
+  /** Returns a visible aircraft by its id, or a scheduled flight by "SCHEDULE-" and its id. */
   find(id: string): SceneEntity | undefined;
-  /** Chooses the aircraft that flies it, or else the service itself. */
+  /** Selects the aircraft of a scheduled flight. If there is none, selects the flight itself. */
   selectScheduleService(serviceId: string): void;
-  /** What a boarding notice or a boarding stand points to. */
+  /** Selects what belongs to a boarding notice: an aircraft, a scheduled flight or a gate. */
   selectBoarding(key: string, row?: ScheduleRow): void;
 };
 
@@ -31,7 +31,7 @@ type FlightPanelOptions = {
 const CAMERA_M = 500;
 const CARD = { className: 'flight-detail' };
 
-/** The flights as things that can be chosen: aircraft, and services that only the schedule knows. */
+/** Makes flights selectable: aircraft in the scene, and flights that are only in the schedule. */
 export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanelOptions): FlightPanel {
   const { flights, parking, data, now, getSchedule, isShown } = traffic;
 
@@ -54,13 +54,16 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
     };
   }
 
-  // ── Services of the schedule ──
+  // ── Flights in the schedule ──
 
-  const thingIdOf = (serviceId: string) => `SCHEDULE-${serviceId}`;
+  const entityIdOf = (serviceId: string) => `SCHEDULE-${serviceId}`;
   const serviceOf = (id: string): ScheduleRow | undefined =>
-    getSchedule()?.services?.find((row) => thingIdOf(serviceIdOf(row)) === id);
+    getSchedule()?.services?.find((row) => entityIdOf(serviceIdOf(row)) === id);
 
-  /** A new schedule may have another gate or time; a service that it no longer holds keeps its last card. */
+  /**
+   * Its card follows the schedule, where gate and time may change. When the schedule drops the flight, the last card
+   * stays.
+   */
   function findService(id: string): SceneEntity | undefined {
     const first = serviceOf(id);
     if (!first) return undefined;
@@ -90,15 +93,16 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
   }
 
   function selectScheduleService(serviceId: string): void {
-    const isThis = (row: ScheduleRow | undefined) => row !== undefined && serviceIdOf(row) === serviceId;
-    const id = thingIdOf(serviceId);
+    const isSelected = (row: ScheduleRow | undefined) => row !== undefined && serviceIdOf(row) === serviceId;
+    const id = entityIdOf(serviceId);
     if (!serviceOf(id)) return;
-    const flying = [...flights.values()].filter(
-      (aircraft) => (isThis(aircraft.matchedService) || aircraft.matchedRows?.some(isThis)) && isShown(aircraft),
+    const reportedAircraft = [...flights.values()].filter(
+      (aircraft) =>
+        (isSelected(aircraft.matchedService) || aircraft.matchedRows?.some(isSelected)) && isShown(aircraft),
     );
-    const standing = [...parking.parked].find(([, { flight }]) => isThis(flight));
-    if (flying.length === 1) selectEntity('flight', flying[0].id);
-    else if (standing) selectEntity('parked', standing[0]);
+    const parkedEntry = [...parking.parked].find(([, { flight }]) => isSelected(flight));
+    if (reportedAircraft.length === 1) selectEntity('flight', reportedAircraft[0].id);
+    else if (parkedEntry) selectEntity('parked', parkedEntry[0]);
     else selectEntity('flight', id);
   }
 
@@ -111,8 +115,8 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
     const { boards } = freshBoardingNotices(getSchedule(), now());
     const notice = boards.find((board) => board.key === key);
     const isParked = parking.parked.has(key);
-    const standsNowhere = hasSeparateGateNumbers && !state?.flightId && !isParked;
-    if (notice && (!traffic.capabilities.ground || standsNowhere)) selectScheduleService(serviceIdOf(notice));
+    const hasNoAircraft = hasSeparateGateNumbers && !state?.flightId && !isParked;
+    if (notice && (!traffic.capabilities.ground || hasNoAircraft)) selectScheduleService(serviceIdOf(notice));
     else if (state?.flightId) selectEntity('flight', state.flightId);
     else if (isParked) selectEntity('parked', key);
     else if (state?.gate) onGate(state.gate);

@@ -5,7 +5,7 @@ import type { TrafficView } from '../traffic-view';
 
 type SearchedTraffic = Pick<TrafficView, 'flights' | 'isShown' | 'parking'>;
 
-/** The aircraft of the scene, found by what is known of them; a ticket may bear a partner's code. */
+/** Returns all aircraft in the scene for the search. Keywords include codeshares, because tickets may show those. */
 export const flightSearchItems = ({ flights, isShown, parking }: SearchedTraffic): SearchItem[] => [
   ...[...flights.values()].filter(isShown).map((aircraft) => ({
     id: aircraft.id,

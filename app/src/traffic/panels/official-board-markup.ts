@@ -13,10 +13,10 @@ import type { OfficialDisplayRow, OfficialDisplaySchedule } from '../../flights/
 import { pageNow } from '../../runtime/requests/page-clock';
 import { detailCloseButton, detailGrid } from '../../scene/selection/detail-card';
 
-/** A board of one direction or route type may leave these out of its rows. */
+/** If all rows have the same direction or route type, the board may state it instead of the rows. */
 type Board = OfficialDisplaySchedule & Partial<Pick<OfficialDisplayRow, 'direction' | 'route_type'>>;
 
-const WITHOUT_ROWS: Partial<Record<string, string>> = {
+const EMPTY_TEXTS: Partial<Record<string, string>> = {
   loading: '正在讀取班表，稍後自動更新。',
   empty: '目前沒有公告航班。',
 };
@@ -28,7 +28,7 @@ export function boardMarkup(board: Board): string {
   const today = rows.flatMap((row, index) => (isOnTodaysList(row, now) ? [rowMarkup(row, index, now)] : []));
   const meta = metaLine(board, today.length);
   if (today.length === 0) {
-    const text = message || WITHOUT_ROWS[status] || '班表更新失敗，請按更新重試。';
+    const text = message || EMPTY_TEXTS[status] || '班表更新失敗，請按更新重試。';
     return `${meta}<p class="live-empty">${escapeHtml(text)}</p>`;
   }
   const notice = message ? `<p class="board-notice" role="status">${escapeHtml(message)}</p>` : '';
@@ -59,7 +59,7 @@ function rowMarkup(row: OfficialDisplayRow, index: number, now: number): string 
 
 type Fact = [label: string, value: string];
 
-/** How a flight stands and when it goes; `more` comes between the two. */
+/** Returns status and times of a flight, with the facts of `more` in between. */
 export const boardFacts = (row: OfficialDisplayRow, date: string | undefined, more: Fact[] = []): Fact[] => [
   ['航班狀態', row.status_display || row.remark || '—'],
   ...optionalFact('登機門', row.boarding_gate_display),

@@ -20,7 +20,7 @@ async function openBoard(clock: string, first: object) {
   return { server, board };
 }
 
-test('the board lists its rows as text, stays when an answer is foreign, and opens a card', async () => {
+test('the board escapes its rows, ignores an invalid response, and opens a card', async () => {
   const good = boardOf([boardRow({ status_display: '<img src=x>', baggage_claim: '3' })], unixTimeAt('11:59:30'));
   const { server, board } = await openBoard('12:00:00', good);
   expect(findElement('.board-content').textContent).toMatch(/1 筆航班更新於 11:59:30.*AE761.*<img src=x>/s);
@@ -40,7 +40,7 @@ test('the board lists its rows as text, stays when an answer is foreign, and ope
   expect([server.asked, panelsOwn.mock.calls.length]).toEqual([2, 1]);
 });
 
-test('it refreshes as the board says but within limits, and when it is opened on a new day', async () => {
+test('the board is requested again after the interval that it states, within limits, and on a new day', async () => {
   const { server, board } = await openBoard(
     '23:50:00',
     boardOf([], unixTimeAt('23:50:00'), { refresh_after_seconds: 900 }),
@@ -52,5 +52,5 @@ test('it refreshes as the board says but within limits, and when it is opened on
   await vi.advanceTimersByTimeAsync(20_000);
   board.open();
   await vi.advanceTimersByTimeAsync(20_000);
-  expect(server.asked).toBe(4); // once, although the answer is still yesterday's
+  expect(server.asked).toBe(4); // only once, although the response still has yesterday's date
 });

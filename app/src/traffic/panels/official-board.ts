@@ -17,10 +17,10 @@ import { onRowPressed } from '../../transit/kit/cards/live-card';
 import { boardDetailMarkup, boardMarkup } from './official-board-markup';
 
 export type FlightBoard = {
-  /** Refreshes when that is due, and keeps the timer. */
+  /** Requests the board if it is due, and schedules the next request. */
   open(): void;
   load(): Promise<void>;
-  /** The last good board. */
+  /** Returns the last valid board. */
   snapshot(): OfficialDisplaySchedule | undefined;
 };
 
@@ -32,20 +32,20 @@ type FlightBoardOptions = {
 };
 
 const STYLE_SHEET = '/static/airports/RCMQ/flight-board.css?v=2.11.147';
-const LIMIT_MS = 15_000;
+const MAX_REQUEST_MS = 15_000;
 const REFRESH_S = { min: 2, max: 300, afterFailure: 60 };
-const OTHER_PARTS = '.traffic-meta, #flights-content, #traffic-coverage, #schedule-status, #traffic-source';
+const OTHER_TABS_PARTS = '.traffic-meta, #flights-content, #traffic-coverage, #schedule-status, #traffic-source';
 const FEED_STATES: Partial<Record<string, string>> = {
   loading: '正在連接官方當日班表…',
   unavailable: '班表更新失敗，稍後自動重試。',
 };
 
-const SECTION = `<div class="board-content" aria-live="polite"></div>
+const SECTION_MARKUP = `<div class="board-content" aria-live="polite"></div>
   <p class="note">聯營航班同列顯示。時間依當日班表更新。</p>
   <a class="source-line board-source" target="_blank" rel="noopener noreferrer"></a>
   <a class="source-line" href="/#more/sources">資料來源說明 ↗</a>`;
 
-/** The tab of Taichung's flight list that shows the official board as it is published. */
+/** Adds a tab to Taichung's flight list that shows the official board as published. */
 export function bindFlightBoard({
   panel,
   fetcher = appFetch,
@@ -56,7 +56,7 @@ export function bindFlightBoard({
   tab.dataset['trafficTab'] = 'schedule';
   panel.querySelector('.traffic-tabs')?.append(tab);
   const section = Object.assign(page.createElement('section'), { id: 'taichung-flight-board', hidden: true });
-  section.innerHTML = SECTION;
+  section.innerHTML = SECTION_MARKUP;
   panel.append(section);
   const content = section.querySelector('.board-content')!;
   const refreshButton = panel.querySelector<HTMLButtonElement>('#traffic-refresh');
@@ -67,13 +67,16 @@ export function bindFlightBoard({
   const listening = new AbortController();
   const { signal } = listening;
   let active = false;
-  let good: OfficialDisplaySchedule | undefined;
-  let shown: OfficialDisplaySchedule | undefined;
+  let lastValidBoard: OfficialDisplaySchedule | undefined;
+  let shownBoard: OfficialDisplaySchedule | undefined;
   let request: TimedRequest | undefined;
-  let abortedByHiding = false;
-  let dueMs = 0;
-  /** The Taipei date on which it asked last: a board of another day is asked for again at midnight, not in a loop. */
-  let askedOn = '';
+  let isAbortedByHiding = false;
+  let nextRequestAt = 0;
+  /**
+   * Taipei date of the last request. At midnight the board is requested again, but only once, even if it still has the
+   * old date.
+   */
+  let requestedOn = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function writeSource(isExchange: boolean, source?: OfficialDisplaySchedule['source']): void {
@@ -88,18 +91,18 @@ export function bindFlightBoard({
 
   function render(board: OfficialDisplaySchedule): void {
     morphHTML(content, boardMarkup(board));
-    shown = board;
+    shownBoard = board;
     writeSource(isExchangeBoard(board), board.source);
     setText(page.getElementById('boarding-feed-status'), FEED_STATES[board.status ?? ''] ?? '班表已更新。');
   }
 
   function showFailure(): void {
-    if (!shown) {
+    if (!shownBoard) {
       content.innerHTML = '<p role="status">班表更新失敗，稍後自動重試；也可按更新。</p>';
       return;
     }
-    const rows = shown.rows.map((row) => ({ ...row, source_status: 'stale' }));
-    render({ ...shown, rows, message: '班表更新延遲，保留上次公告。' });
+    const rows = shownBoard.rows.map((row) => ({ ...row, source_status: 'stale' }));
+    render({ ...shownBoard, rows, message: '班表更新延遲，保留上次公告。' });
   }
 
   function syncRefreshButton(): void {
@@ -108,84 +111,86 @@ export function bindFlightBoard({
 
   async function load(): Promise<void> {
     if (request || signal.aborted || !isPageVisible(page)) return;
-    request = startTimedRequest(fetcher, OFFICIAL_DISPLAY_URL, LIMIT_MS);
-    abortedByHiding = false;
-    askedOn = taipeiDate(pageNow());
+    request = startTimedRequest(fetcher, OFFICIAL_DISPLAY_URL, MAX_REQUEST_MS);
+    isAbortedByHiding = false;
+    requestedOn = taipeiDate(pageNow());
     syncRefreshButton();
-    if (!shown) {
+    if (!shownBoard) {
       content.innerHTML =
         currentRuntime()?.loadingPlaceholder?.('list', 3, '正在讀取班表') ?? '<p role="status">讀取官方班表…</p>';
     }
     try {
       const board = readOfficialDisplay(await request.body);
       render(board);
-      good = board;
-      dueMs = deviceClock.now() + refreshSecondsOf(board) * 1000;
+      lastValidBoard = board;
+      nextRequestAt = deviceClock.now() + refreshSecondsOf(board) * 1000;
     } catch (cause) {
       if (signal.aborted) return;
-      dueMs = abortedByHiding ? 0 : deviceClock.now() + REFRESH_S.afterFailure * 1000;
-      if (!abortedByHiding) {
+      nextRequestAt = isAbortedByHiding ? 0 : deviceClock.now() + REFRESH_S.afterFailure * 1000;
+      if (!isAbortedByHiding) {
         console.warn('No official board', cause);
         showFailure();
       }
     }
     request = undefined;
     syncRefreshButton();
-    schedule();
+    scheduleNextTick();
   }
 
-  const isInView = () => active && !panel.hidden && isPageVisible(page) && !signal.aborted;
+  const isBoardVisible = () => active && !panel.hidden && isPageVisible(page) && !signal.aborted;
 
-  function schedule(): void {
+  function scheduleNextTick(): void {
     clearTimeout(timer);
-    if (isInView()) timer = setTimeout(tick, Math.max(REFRESH_S.min * 1000, dueMs - deviceClock.now()));
+    if (isBoardVisible())
+      timer = setTimeout(loadIfDue, Math.max(REFRESH_S.min * 1000, nextRequestAt - deviceClock.now()));
   }
 
-  function tick(): void {
+  function loadIfDue(): void {
     const today = taipeiDate(pageNow());
-    const isDue = deviceClock.now() >= dueMs || (good?.service_date !== today && askedOn !== today);
-    if (isInView() && !request && isDue) void load();
-    else schedule();
+    const isDue =
+      deviceClock.now() >= nextRequestAt || (lastValidBoard?.service_date !== today && requestedOn !== today);
+    if (isBoardVisible() && !request && isDue) void load();
+    else scheduleNextTick();
   }
 
   function setActive(next: boolean): void {
     active = next;
     panel.classList.toggle('flight-board-active', active);
     section.hidden = !active;
-    for (const part of panel.querySelectorAll<HTMLElement>(OTHER_PARTS)) {
+    for (const part of panel.querySelectorAll<HTMLElement>(OTHER_TABS_PARTS)) {
       part.hidden = active || part.id === 'schedule-status';
     }
     for (const other of active ? tabs : [tab]) other.classList.toggle('active', active && other === tab);
     syncRefreshButton();
-    if (isInView() && shown) render(shown);
-    tick();
+    if (isBoardVisible() && shownBoard) render(shownBoard);
+    loadIfDue();
   }
 
   function openCard(index: string): void {
-    const row = shown?.rows[Number(index)];
+    const row = shownBoard?.rows[Number(index)];
     const detail = page.getElementById('detail');
-    if (!row || !shown || !detail) return;
-    fillDetail(boardDetailMarkup(row, shown), { 'close-detail': () => detail.toggleAttribute('hidden', true) });
+    if (!row || !shownBoard || !detail) return;
+    fillDetail(boardDetailMarkup(row, shownBoard), { 'close-detail': () => detail.toggleAttribute('hidden', true) });
     detail.classList.add('flight-detail');
     panel.hidden = true;
     detail.hidden = false;
   }
 
-  function takeRefreshClick(event: Event): void {
+  function onRefreshClick(event: Event): void {
     if (!active || !(event.target as Element).closest('#traffic-refresh')) return;
     event.stopImmediatePropagation();
     void load();
   }
 
-  function followVisibility(): void {
+  function onVisibility(): void {
     if (!isPageVisible(page) && request) {
-      abortedByHiding = true;
+      isAbortedByHiding = true;
       request.abort();
     }
-    tick();
+    loadIfDue();
   }
 
-  function leave(event: Event): void {
+  function onPageHide(event: Event): void {
     if ((event as PageTransitionEvent).persisted) return;
     listening.abort();
     clearTimeout(timer);
@@ -194,16 +199,16 @@ export function bindFlightBoard({
 
   for (const one of tabs) one.addEventListener('click', () => setActive(one === tab), { signal });
   onRowPressed(content, 'data-board-row', openCard);
-  panel.addEventListener('click', takeRefreshClick, { capture: true, signal });
-  onVisibilityChange(followVisibility, signal, page);
-  events.addEventListener('airport-brands-updated', () => active && shown && render(shown), { signal });
-  events.addEventListener('pageshow', followVisibility, { signal });
-  events.addEventListener('pagehide', leave, { signal });
+  panel.addEventListener('click', onRefreshClick, { capture: true, signal });
+  onVisibilityChange(onVisibility, signal, page);
+  events.addEventListener('airport-brands-updated', () => active && shownBoard && render(shownBoard), { signal });
+  events.addEventListener('pageshow', onVisibility, { signal });
+  events.addEventListener('pagehide', onPageHide, { signal });
 
-  return { open: tick, load, snapshot: () => good };
+  return { open: loadIfDue, load, snapshot: () => lastValidBoard };
 }
 
 function refreshSecondsOf({ refresh_after_seconds, refresh_seconds, status }: OfficialDisplaySchedule): number {
-  const usual = status === 'unavailable' ? REFRESH_S.afterFailure : REFRESH_S.max;
-  return Math.min(REFRESH_S.max, Math.max(REFRESH_S.min, refresh_after_seconds ?? refresh_seconds ?? usual));
+  const defaultSeconds = status === 'unavailable' ? REFRESH_S.afterFailure : REFRESH_S.max;
+  return Math.min(REFRESH_S.max, Math.max(REFRESH_S.min, refresh_after_seconds ?? refresh_seconds ?? defaultSeconds));
 }

@@ -45,7 +45,7 @@ const codes = (kind: string) =>
 
 // ── Boarding calls ──
 
-test('a call is due when its notice changes while the page is open, and once for each phase', () => {
+test('a boarding call is due when its notice changes while the page is open, once for each phase', () => {
   const schedule = testSchedule([]);
   const calls = (bar: ReturnType<typeof open>, ...stages: BoardingNotice['stage'][]) =>
     stages.map((stage) => {
@@ -63,7 +63,7 @@ test('a call is due when its notice changes while the page is open, and once for
     later.draw([], schedule, NOON);
     return later;
   };
-  expect(calls(openLater(), 'thirty', 'final')).toEqual([0, 0]); // the page was loaded anew
+  expect(calls(openLater(), 'thirty', 'final')).toEqual([0, 0]); // the page was reloaded
   sessionStorage.clear();
   expect(calls(openLater(), 'thirty', 'final')).toEqual([1, 1]);
 });
@@ -74,7 +74,7 @@ test.each([
   ['late', { status: 'stale' }, 10, false],
   ['without a day', { service_date_verified: false }, 10, false],
   ['not meant for boarding', { boarding_eligible: false }, 10, false],
-] as const)('a schedule that is %s', (_case, change, age, active) => {
+] as const)('whether flights are announced and listed by a schedule that is %s', (_case, change, age, active) => {
   const bar = open();
   const schedule = testSchedule([testService()], { fetched_at: '2026-03-20T12:00:00+08:00', ...change });
   bar.draw([], schedule, NOON + age - 5);
@@ -85,7 +85,7 @@ test.each([
   expect(codes('departure')).toEqual(active ? ['CI100'] : []);
 });
 
-test('what became current while reminders rested is no news', () => {
+test('notices that became due while reminders were paused are not announced', () => {
   const bar = open();
   bar.draw([], testSchedule([]), NOON);
   bar.draw([], testSchedule([], { status: 'stale' }), NOON);
@@ -107,7 +107,7 @@ const fast = testAircraft({
   speed_kmh: 250,
 });
 
-test('the schedule fills a list only while no aircraft is observed for it', () => {
+test('scheduled flights are listed only if no aircraft is observed', () => {
   const services = [
     testService({ service_id: 'late', code: 'BR2', estimated: '2026-03-20T12:30:00' }),
     testService({ service_id: 'soon', code: 'BR1', scheduled: '2026-03-20T12:05:00' }),
@@ -133,7 +133,7 @@ test('the schedule fills a list only while no aircraft is observed for it', () =
   expect(onFlight).toHaveBeenCalledWith('up');
 });
 
-test('while nothing changes, ten draws change nothing in the document', () => {
+test('ten draws without new data do not change the document', () => {
   boards = [notice('thirty')];
   const { draw } = open();
   const schedule = testSchedule([testService({ kind: 'arrival' })]);
@@ -148,9 +148,9 @@ test('while nothing changes, ten draws change nothing in the document', () => {
   expect(byId('operation-boarding-K')).toBe(card);
 });
 
-// ── The frame, and simulated activity ──
+// ── Frame of the bar, and simulated activity ──
 
-test('the bar unfolds, and the arrow keys walk its tabs', () => {
+test('the bar unfolds, and the arrow keys switch its tabs', () => {
   open();
   expect(byId('operations-content').hidden).toBe(true);
   byId('operations-toggle').click();
@@ -169,7 +169,7 @@ test('the bar unfolds, and the arrow keys walk its tabs', () => {
   expect(panels()).toEqual([true, false, false]);
 });
 
-test('on a phone on its side the open bar and the card make room for each other', () => {
+test('in landscape on a phone, opening the bar closes the card, and the other way round', () => {
   vi.spyOn(window, 'matchMedia').mockImplementation((query) =>
     Object.assign(new EventTarget(), { matches: query.includes('max-height') } as MediaQueryList),
   );
@@ -182,7 +182,7 @@ test('on a phone on its side the open bar and the card make room for each other'
   expect(isOpen()).toEqual([true, false]);
 });
 
-test('Taichung shows the activity of its timetable, and says that it is a model', () => {
+test('Taichung shows the flights of its simulated timetable, and says that they are simulated', () => {
   const snapshot: OperationsSnapshot = {
     departure: [
       {

@@ -20,7 +20,7 @@ export type OperationsEntry = {
   location?: string;
   route?: string;
   model?: string;
-  /** It is in the scene now, and not only the next to come. */
+  /** Whether the aircraft is in the scene now. Otherwise it is the next one to appear. */
   active?: boolean;
   observed?: boolean;
   estimated?: boolean;
@@ -31,7 +31,7 @@ export type OperationsSnapshot = {
   departure: OperationsEntry[];
   arrival: OperationsEntry[];
   ground: OperationsEntry[];
-  /** Shown under an empty list. */
+  /** Explains why a list is empty. */
   message: string;
   timetable?: boolean;
 };
@@ -42,7 +42,7 @@ export type OperationsSimulation = {
 };
 
 type OperationsBar = {
-  /** `now` on the page clock. Nothing changes on the page while nothing has changed here. */
+  /** Updates the cards that have changed. `now` is on the page clock, in seconds. */
   draw(aircraft: readonly TrafficAircraft[], schedule: SchedulePayload | undefined, now: number): void;
 };
 
@@ -61,7 +61,7 @@ type ByKind<Value> = Record<OperationKind, Value>;
 
 const LIVE_LABELS: ByKind<string> = { departure: '即將起飛', arrival: '即將降落', boarding: '登機通知' };
 
-/** The bar at the page's edge: what happens on the runways and at the gates. */
+/** The bar at the edge of the page, which lists departures, arrivals and boarding flights. */
 export function createOperationsBar(options: OperationsBarOptions): OperationsBar {
   const bar = document.getElementById('operations-bar');
   if (!bar) return { draw() {} };
@@ -70,14 +70,14 @@ export function createOperationsBar(options: OperationsBarOptions): OperationsBa
   return simulation && activity ? createActivityBar(bar, simulation, activity) : createLiveBar(bar, options);
 }
 
-/** Shows how much a list holds, wherever the bar says it. */
-function writeCount(bar: HTMLElement, kind: OperationKind, text: string): void {
+/** Shows the number of entries of a list in all places of the bar. */
+function showCount(bar: HTMLElement, kind: OperationKind, text: string): void {
   for (const selector of [`#${kind}-count`, `#${kind}-summary`, `[data-operation-count="${kind}"]`]) {
     setText(bar.querySelector(selector), text);
   }
 }
 
-/** Cards stay the same elements from draw to draw, and so does who listens to them. */
+/** Reacts to presses on cards. `openers` maps the cards' data attributes to functions that open what they name. */
 function bindCards({ lists }: OperationsFrame, openers: Readonly<Record<string, (id: string) => void>>): void {
   for (const list of Object.values(lists)) {
     list.addEventListener('click', ({ target }) => {
@@ -147,7 +147,7 @@ function createActivityBar(bar: HTMLElement, simulation: OperationsSimulation, a
         const cards = entries[kind].map((entry) => activityCard(entry, kind, name === 'timetable'));
         const none = () => emptyMarkup(`目前沒有${labels[kind]}航機`, message || '等待場景模擬');
         morphHTML(frame.lists[kind], cards.join('') || none());
-        writeCount(bar, kind, `${cards.length} 架`);
+        showCount(bar, kind, `${cards.length} 架`);
       }
       frame.refreshScrolling();
     },
@@ -161,7 +161,7 @@ function createLiveBar(
   { data, scheduleReady = true, announcementsReady = true, onFlight, onSchedule, onBoarding }: OperationsBarOptions,
 ): OperationsBar {
   const { traffic } = AIRPORT_FACTS[data.meta.icao];
-  const policy = traffic.boardsByScheduledTime ? '表訂起飛前30／10分鐘分階段登機廣播' : '官方狀態＋30／10 分鐘提醒';
+  const policyText = traffic.boardsByScheduledTime ? '表訂起飛前30／10分鐘分階段登機廣播' : '官方狀態＋30／10 分鐘提醒';
   const announcer = scheduleReady && announcementsReady ? createBoardingAnnouncer({ onSelect: onBoarding }) : undefined;
   const events = createBoardingEvents();
   const frame = bindOperationsFrame({ bar, labels: LIVE_LABELS, hasAnnouncer: announcer !== undefined });
@@ -170,7 +170,7 @@ function createLiveBar(
     operationSchedule: onSchedule,
     operationBoarding: (key) => onBoarding(key),
   });
-  let drawn: Partial<ByKind<string>> = {};
+  let drawnMarkup: Partial<ByKind<string>> = {};
 
   function draw(aircraft: readonly TrafficAircraft[], received: SchedulePayload | undefined, now: number): void {
     if (data.capabilities.received_display === true) return;
@@ -193,20 +193,20 @@ function createLiveBar(
         notices.map((notice) => boardingCard(notice, traffic)).join('') ||
         emptyMarkup(...noBoardingTexts(schedule, active, unknownDate)),
     });
-    writeCount(bar, 'departure', movementCount(movements.departure));
-    writeCount(bar, 'arrival', movementCount(movements.arrival));
-    writeCount(bar, 'boarding', notices.length ? `${notices.length} 組` : '—');
+    showCount(bar, 'departure', movementCount(movements.departure));
+    showCount(bar, 'arrival', movementCount(movements.arrival));
+    showCount(bar, 'boarding', notices.length ? `${notices.length} 組` : '—');
     announcer?.sync(notices, active);
 
-    const known = unknownDate ? '服務日期未知，提醒停用' : policy;
+    const known = unknownDate ? '服務日期未知，提醒停用' : policyText;
     setText(bar.querySelector('#boarding-policy'), scheduleReady ? known : '暫無班表');
     setText(bar.querySelector('#boarding-feed-status'), feedText(schedule, active, unknownDate));
   }
 
   function showCards(markup: ByKind<string>): void {
-    const changed = OPERATION_KINDS.filter((kind) => markup[kind] !== drawn[kind]);
+    const changed = OPERATION_KINDS.filter((kind) => markup[kind] !== drawnMarkup[kind]);
     if (changed.length === 0) return;
-    drawn = markup;
+    drawnMarkup = markup;
     for (const kind of changed) morphHTML(frame.lists[kind], markup[kind]);
     frame.refreshScrolling();
   }
@@ -233,7 +233,7 @@ function createLiveBar(
     if (unknownDate) return '服務日期未知 · 暫停登機提醒';
     const fetched = parseTaipeiTime(schedule?.fetched_at);
     if (!Number.isFinite(fetched)) return '航班資料連接中';
-    const reminders = active ? (announcer ? policy : '文字登機通知 · 語音尚未啟用') : '暫停提醒';
+    const reminders = active ? (announcer ? policyText : '文字登機通知 · 語音尚未啟用') : '暫停提醒';
     return `更新於 ${taipeiTimeFormat.format(fetched * 1000)} · ${reminders}`;
   }
 

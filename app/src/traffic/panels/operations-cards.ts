@@ -14,11 +14,11 @@ import { gateDisplay } from './schedule-texts';
 
 type Card = {
   id: string;
-  /** Names what a press opens. */
+  /** Data attributes that say what a press on the card opens. */
   data: Readonly<Record<string, string>>;
   title: string;
   code: string;
-  /** Markup, as are body and foot. */
+  /** `badge`, `body` and `foot` are markup. */
   badge: string;
   body: string;
   foot: string;
@@ -99,7 +99,7 @@ export function boardingCard(
 
 // ── Simulated activity ──
 
-/** `isTimetable`: the activity follows a timetable, not the cycle of a scene. */
+/** `isTimetable` says that the simulation follows a timetable instead of repeating a scene. */
 export function activityCard(entry: OperationsEntry, kind: OperationKind, isTimetable: boolean): string {
   const { key, code, row, state, location = '', route = '', model = '', observed, estimated, cancelled } = entry;
   const isEstimate = observed && estimated;

@@ -12,10 +12,10 @@ export type ObservedMovement = { aircraft: TrafficAircraft; state: string; runwa
 export type ScheduledMovement = { row: ScheduleRow; state: string };
 export type RunwayMovement = ObservedMovement | ScheduledMovement;
 
-const OBSERVED_S = 45;
-const AHEAD_S = 1800;
+const MAX_REPORT_AGE_S = 45;
+const MAX_AHEAD_S = 1800;
 
-/** Whether the schedule is good enough to call people, and whether it says for which day it is. */
+/** Returns whether the schedule is fresh enough for boarding calls, and whether its date is unknown. */
 export function reminderState(
   schedule: SchedulePayload | undefined,
   now: number,
@@ -26,13 +26,13 @@ export function reminderState(
 type RunwayMovementsOptions = {
   data: AirportSceneData;
   aircraft: readonly TrafficAircraft[];
-  /** Its flights fill a list for which nothing was observed. */
+  /** Its flights are listed if no aircraft were observed. */
   schedule: SchedulePayload | undefined;
   /** Page clock, seconds. */
   now: number;
 };
 
-/** Who is about to take off, and who to land. */
+/** Returns the next departures and arrivals. */
 export function runwayMovements({
   data,
   aircraft,
@@ -41,7 +41,7 @@ export function runwayMovements({
 }: RunwayMovementsOptions): Record<ScheduleKind, RunwayMovement[]> {
   const observed: Record<ScheduleKind | 'runway', ObservedMovement[]> = { departure: [], arrival: [], runway: [] };
   for (const one of aircraft) {
-    if (now - one.observed_at >= OBSERVED_S || one.renderState?.inferredArrival) continue;
+    if (now - one.observed_at >= MAX_REPORT_AGE_S || one.renderState?.inferredArrival) continue;
     if (isGoAroundActive(one)) {
       observed.arrival.push({ aircraft: one, state: goAroundLabel(one), order: 0 });
       continue;
@@ -49,11 +49,11 @@ export function runwayMovements({
     const activity = classifyRunwayActivity(data, one, now);
     if (activity) observed[activity.kind].push({ aircraft: one, ...activity });
   }
-  const listOf = (kind: ScheduleKind): RunwayMovement[] =>
+  const movementsOf = (kind: ScheduleKind): RunwayMovement[] =>
     observed[kind].length
       ? observed[kind].sort((left, right) => left.order - right.order)
       : scheduledMovements(schedule, kind, now);
-  return { departure: [...listOf('departure'), ...observed.runway], arrival: listOf('arrival') };
+  return { departure: [...movementsOf('departure'), ...observed.runway], arrival: movementsOf('arrival') };
 }
 
 function scheduledMovements(
@@ -64,7 +64,7 @@ function scheduledMovements(
   return (schedule?.services ?? [])
     .filter((row) => row.kind === kind && belongsToToday(row, now * 1000) && !row.completed && !isCancelled(row))
     .map((row) => ({ row, at: expectedTimeMs(row) / 1000 }))
-    .filter(({ at }) => at >= now && at <= now + AHEAD_S)
+    .filter(({ at }) => at >= now && at <= now + MAX_AHEAD_S)
     .sort((left, right) => left.at - right.at)
     .map(({ row, at }) => ({
       row,

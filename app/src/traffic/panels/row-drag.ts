@@ -1,47 +1,47 @@
 import { onVisibilityChange } from '../../runtime/page/page-visibility';
 
-const STARTS_PX = 5;
+const MIN_DRAG_PX = 5;
 const SCROLL = { px: 12, topPx: 50, bottomPx: 40 };
 
 type RowDragOptions = {
   list: HTMLElement;
-  /** What a row is held by. */
+  /** Selector of the handle in each row. */
   handle: string;
-  /** What scrolls when a row is held near its edge. */
+  /** Returns the element that scrolls while a row is dragged near its edge. */
   scroller(): HTMLElement;
   isOpen(): boolean;
-  /** `before` is none at the end of the list. */
+  /** `before` is null at the end of the list. */
   onDrop(row: HTMLElement, before: HTMLElement | null): void;
 };
 
-/** Lets the rows of a list be dragged to another place by their handles. Returns what gives up a drag. */
+/** Lets the user reorder the rows of a list by dragging their handles. Returns a function that cancels a drag. */
 export function bindRowDrag({ list, handle, scroller, isOpen, onDrop }: RowDragOptions): () => void {
   let drag: { row: HTMLElement; y: number; scrolled: number; moved: boolean; listening: AbortController } | undefined;
   let dropBefore: HTMLElement | null = null;
 
-  function mark(row: HTMLElement | null | undefined, name = ''): void {
+  function markDropPosition(row: HTMLElement | null | undefined, name = ''): void {
     for (const other of list.children) {
       for (const mark of ['drop-before', 'drop-after']) other.classList.toggle(mark, other === row && mark === name);
     }
   }
 
-  function abandon(): void {
+  function cancelDrag(): void {
     if (!drag) return;
     const { row, listening } = drag;
     drag = undefined;
     listening.abort();
     row.classList.remove('dragging');
     row.style.transform = '';
-    mark(null);
+    markDropPosition(null);
   }
 
-  function move({ clientY }: PointerEvent): void {
+  function onMove({ clientY }: PointerEvent): void {
     if (!drag) return;
     if (!isOpen()) {
-      abandon();
+      cancelDrag();
       return;
     }
-    if (!drag.moved && Math.abs(clientY - drag.y) < STARTS_PX) return;
+    if (!drag.moved && Math.abs(clientY - drag.y) < MIN_DRAG_PX) return;
     drag.moved = true;
     const { row } = drag;
     const area = scroller();
@@ -57,38 +57,38 @@ export function bindRowDrag({ list, handle, scroller, isOpen, onDrop }: RowDragO
         const box = other.getBoundingClientRect();
         return box.top + box.height / 2 > clientY;
       }) ?? null;
-    mark(dropBefore ?? others.at(-1), dropBefore ? 'drop-before' : 'drop-after');
+    markDropPosition(dropBefore ?? others.at(-1), dropBefore ? 'drop-before' : 'drop-after');
   }
 
-  function drop(): void {
+  function finishDrag(): void {
     const dropped = drag?.moved && isOpen() ? drag.row : undefined;
-    abandon();
+    cancelDrag();
     if (dropped) onDrop(dropped, dropBefore);
   }
 
   list.addEventListener('pointerdown', (event) => {
-    const held = (event.target as Element).closest<HTMLElement>(handle);
-    const row = held?.closest('li');
-    if (!held || !row || event.button !== 0 || !event.isPrimary) return;
-    abandon();
-    held.setPointerCapture(event.pointerId);
+    const pressedHandle = (event.target as Element).closest<HTMLElement>(handle);
+    const row = pressedHandle?.closest('li');
+    if (!pressedHandle || !row || event.button !== 0 || !event.isPrimary) return;
+    cancelDrag();
+    pressedHandle.setPointerCapture(event.pointerId);
     const listening = new AbortController();
     const { signal } = listening;
     drag = { row, y: event.clientY, scrolled: scroller().scrollTop, moved: false, listening };
-    held.addEventListener('pointermove', move, { signal });
-    held.addEventListener('pointerup', drop, { signal });
-    held.addEventListener('pointercancel', abandon, { signal });
-    held.addEventListener('lostpointercapture', abandon, { signal });
-    window.addEventListener('blur', abandon, { signal });
-    window.addEventListener('pagehide', abandon, { signal });
-    onVisibilityChange(abandon, signal);
-    const giveUp = (key: KeyboardEvent) => {
+    pressedHandle.addEventListener('pointermove', onMove, { signal });
+    pressedHandle.addEventListener('pointerup', finishDrag, { signal });
+    pressedHandle.addEventListener('pointercancel', cancelDrag, { signal });
+    pressedHandle.addEventListener('lostpointercapture', cancelDrag, { signal });
+    window.addEventListener('blur', cancelDrag, { signal });
+    window.addEventListener('pagehide', cancelDrag, { signal });
+    onVisibilityChange(cancelDrag, signal);
+    const cancelOnEscape = (key: KeyboardEvent) => {
       if (key.key !== 'Escape') return;
       key.preventDefault();
-      key.stopPropagation(); // it ends the drag, not the panel
-      abandon();
+      key.stopPropagation(); // so that Escape cancels the drag, but does not close the panel
+      cancelDrag();
     };
-    window.addEventListener('keydown', giveUp, { signal, capture: true });
+    window.addEventListener('keydown', cancelOnEscape, { signal, capture: true });
   });
-  return abandon;
+  return cancelDrag;
 }

@@ -3,9 +3,9 @@ import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payloa
 import { currentRuntime } from '../../runtime/runtime-object';
 import './row-markup.css';
 
-// What cards, lists and the bar of an airport page write of a schedule row.
+// Parts of a schedule row that cards, lists and the operations bar share.
 
-/** The id under which the rows of one service are joined. */
+/** Returns the id that all rows of a flight share. */
 export const serviceIdOf = ({ service_id, id }: ScheduleRow): string => service_id || id || '';
 
 export const directionPrefix = ({ kind }: ScheduleRow): string => (kind === 'arrival' ? '來自' : '前往');
@@ -13,6 +13,6 @@ export const directionPrefix = ({ kind }: ScheduleRow): string => (kind === 'arr
 export const statusMarkup = (row: ScheduleRow, schedule: SchedulePayload | undefined): string =>
   currentRuntime()?.flightStatusMarkup?.(row, { payload: schedule }) ?? flightStatusPill(row);
 
-/** The button that adds the flight to the user's trips; empty where the page has no trips. */
+/** Returns the button that adds the flight to the user's trips, or an empty text on pages without trips. */
 export const journeyButton = (row: ScheduleRow, schedule: Partial<SchedulePayload> = {}): string =>
   currentRuntime()?.journeySceneButton?.(row, schedule) ?? '';

@@ -4,9 +4,9 @@ import { hidePanels, type SCENE_PANEL_IDS, togglePanel } from '../../runtime/pag
 type SceneToolOptions = {
   panelId: (typeof SCENE_PANEL_IDS)[number];
   buttonId: string;
-  /** The first of these buttons that the page has is the neighbour. */
+  /** The new button is placed after the first of these buttons that exists. */
   after: readonly string[];
-  /** Of the button; the panel is called by its `heading`. */
+  /** Label of the button. The panel's title is `heading`. */
   name: string;
   heading: string;
   panelName: string;
@@ -23,7 +23,7 @@ type SceneTool = {
   dispose(): void;
 };
 
-/** Adds a button to the tool bar, and the panel that it opens; nothing where the page has no place for it. */
+/** Adds a button to the toolbar, and the panel that it opens. Returns undefined if the page has no toolbar for it. */
 export function addSceneTool(options: SceneToolOptions): SceneTool | undefined {
   const { panelId, buttonId, after, name, heading, panelName, icon, content, onOpen } = options;
   const neighbour = after.map((id) => document.getElementById(id)).find((found) => found !== null);
@@ -33,7 +33,7 @@ export function addSceneTool(options: SceneToolOptions): SceneTool | undefined {
   Object.assign(button, { type: 'button', id: buttonId, title: heading, innerHTML: icon });
   button.setAttribute('aria-label', name);
   button.setAttribute('aria-controls', panelId);
-  button.setAttribute('aria-expanded', 'false'); // the layout of the tool panels keeps it up to date
+  button.setAttribute('aria-expanded', 'false'); // updated by the module that opens and closes the tool panels
   neighbour.after(button);
 
   const panel = document.createElement('section');

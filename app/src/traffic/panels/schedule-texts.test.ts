@@ -22,7 +22,7 @@ const board = (services: ScheduleRow[], change: Partial<SchedulePayload> = {}): 
 });
 const CLOCK_ONLY = { service_date_verified: false } as const;
 
-test('lists the rows of this Taipei day, the delayed ones later, and none of a board that is unavailable', () => {
+test("lists today's flights by expected time, and none of an unavailable schedule", () => {
   const rows: ScheduleRow[] = [
     { code: 'CI1', date: '2026-03-20', scheduled: '2026-03-20T08:00', estimated: '2026-03-20T11:00' },
     { code: 'CI2', date: '2026-03-20', scheduled: '2026-03-20T10:00' },
@@ -44,7 +44,7 @@ test.each([
   ['7:05', '未提供'],
   ['24:00', '未提供'],
   [undefined, '未提供'],
-])('a clock of %s reads %s', (value, text) => {
+])('the clock time %s is shown as %s', (value, text) => {
   expect(scheduleClockText(value)).toBe(text);
 });
 
@@ -60,11 +60,11 @@ test.each<[string, ScheduleRow, Partial<SchedulePayload>, string]>([
     '08:00<small>表定</small><small>預計 08:10</small>',
   ],
   ['has not even clocks', {}, CLOCK_ONLY, ''],
-])('the time of a flight that %s', (_case, row, change, content) => {
+])('time cell of a flight that %s', (_case, row, change, content) => {
   expect(scheduleTimeCell(row, board([], change))).toBe(`<span class="flight-state">${content}</span>`);
 });
 
-test('a board without dates says how each of its feeds does, in escaped text', () => {
+test('if the schedule has no dates, its note shows the escaped status of each feed', () => {
   const feeds = [
     { feed: 'DOMDEP', status: 'stale', age_seconds: 12.7, last_attempt_ok: false, rows: 8 },
     { feed: '<b>', status: 'unavailable' },
@@ -79,13 +79,13 @@ test('a board without dates says how each of its feeds does, in escaped text', (
   expect(feedStatusLine({}, schedule)).toBe('班表：更新延遲');
 });
 
-test('the status line tells when the board was fetched, in Taipei time', () => {
+test('the status line says when the schedule was fetched, in Taipei time', () => {
   const schedule = board([], { fetched_at: '2026-03-19T16:05:09Z', coverage_note: '含貨運' });
   expect(scheduleStatusLine(schedule, '桃園機場')).toMatch(/^最後更新 03\/20\s00:05:09 · 含貨運$/);
   expect(scheduleStatusLine(undefined, '桃園機場')).toBe('桃園機場官方航班資訊 · 依機場公告更新');
 });
 
-test('the first gate that says something is shown', () => {
+test('shows the first gate that is not empty', () => {
   expect(gateDisplay({ gate: '  ', schedule_gate: ' A5 ' })).toMatchObject({
     display: 'A5 號',
     compact: '登機門 A5',

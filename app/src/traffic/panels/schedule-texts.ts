@@ -24,7 +24,7 @@ const feedStatusWords: Readonly<Record<string, string | undefined>> = {
 
 // ── Rows ──
 
-/** A board without dates lists what it has; any other only the rows of this Taipei day, and who is to come around it. */
+/** Returns the flights on today's list. If the schedule has no dates, returns all flights without one, by clock time. */
 export function scheduleRowsForToday(schedule: SchedulePayload | undefined, now: number): ScheduleRow[] {
   if (!schedule || schedule.status === 'unavailable' || !Array.isArray(schedule.services)) return [];
   if (isClockOnlySchedule(schedule)) {
@@ -71,7 +71,7 @@ export function scheduleTimesOf(row: ScheduleRow, schedule: SchedulePayload | un
 
 export const scheduleClockText = (value: unknown): string => (isClockText(value) ? value : NOT_PROVIDED);
 
-/** With the day when that is not today. */
+/** Includes the day if it is not today. */
 export function scheduleTimeText(time: string | undefined): string {
   const seconds = parseTaipeiTime(time);
   return Number.isFinite(seconds) ? formatDayAndTime(seconds * 1000, pageNow()) : NOT_PROVIDED;
@@ -90,7 +90,7 @@ function timeCellContent(row: ScheduleRow, { scheduled, estimated, unknownDate }
   return estimated === NOT_PROVIDED ? planned : `${planned}<small>預計 ${estimated}</small>`;
 }
 
-// ── Where the board comes from, and how old it is ──
+// ── Source and age of the schedule ──
 
 const ageText = ({ age_seconds }: Partial<ScheduleFeed> = {}): string =>
   typeof age_seconds === 'number' ? ` · ${Math.floor(age_seconds)} 秒前` : '';
@@ -139,10 +139,10 @@ export function feedStatusLine(row: ScheduleRow, schedule: SchedulePayload | und
 // ── Gates ──
 
 export type GateDisplay = { value: string; label: string; display: string; compact: string; note: string };
-type Gated = { gate?: string; source_gate?: string; schedule_gate?: string };
+type WithGate = { gate?: string; source_gate?: string; schedule_gate?: string };
 
-/** The gate of a schedule row or of an aircraft. */
-export function gateDisplay({ gate, source_gate, schedule_gate }: Gated): GateDisplay {
+/** Returns the texts for the gate of a schedule row or an aircraft. */
+export function gateDisplay({ gate, source_gate, schedule_gate }: WithGate): GateDisplay {
   const value = [gate, source_gate, schedule_gate].map((text) => text?.trim()).find(Boolean) ?? '';
   const label = '登機門';
   return value

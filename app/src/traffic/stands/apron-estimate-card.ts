@@ -8,15 +8,15 @@ import { cardHeader } from '../panels/flight-card';
 import { directionPrefix } from '../panels/row-markup';
 import type { ApronEstimateRow } from './apron-estimate-rows';
 
-function clockOf(time: string | undefined): string {
+function formatTime(time: string | undefined): string {
   const seconds = parseTaipeiTime(time);
   return Number.isFinite(seconds) ? formatDayAndTime(seconds * 1000, pageNow()) : '';
 }
 
-/** The gate that was announced and the stand that the model has taken are told apart. */
+/** Shows the announced gate and the model's stand separately, because the stand is only an estimate. */
 export function apronEstimateCard(row: ApronEstimateRow, model: string, standRef: string | undefined): string {
   const arrives = row.kind === 'arrival';
-  const [scheduled, estimated] = [clockOf(row.scheduled), clockOf(row.estimated)];
+  const [scheduled, estimated] = [formatTime(row.scheduled), formatTime(row.estimated)];
   const cells: [label: string, value: string | undefined][] = [
     ['航班狀態', row.status_display || row.state || row.remark || (arrives ? '抵達後停靠推估' : '離站前停靠推估')],
     ['公告登機門', row.gate],

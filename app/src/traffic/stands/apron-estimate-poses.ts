@@ -7,22 +7,22 @@ import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene
 export type EstimatePose = StandFit & { stand_id?: string };
 
 const BUILDING_KINDS = ['terminal', 'concourse', 'facility', 'hangar', 'building'];
-const AXES = [0, Math.PI / 2, Math.PI, -Math.PI / 2];
+const AXIS_ANGLES = [0, Math.PI / 2, Math.PI, -Math.PI / 2];
 
-/** How a type can stand at a stand while nobody else is there, found once: by the layout, or else by the map alone. */
+/** Finds and caches the poses in which an aircraft type fits an empty stand. Without a layout, the map alone decides. */
 export function createEstimatePoses(data: AirportSceneData, layout: StandPlacer | null) {
   const placer = layout ?? createStandPlacer({ ...data, bridges: data.bridges ?? [] });
-  const known = new Map<string, EstimatePose[]>();
+  const cachedPoses = new Map<string, EstimatePose[]>();
 
-  function byMap(model: string, stand: SceneFeature): EstimatePose[] {
+  function findPosesByMap(model: string, stand: SceneFeature): EstimatePose[] {
     const { span, length } = aircraftProfileFor(normalizeMaxAircraft(stand.max_aircraft));
     const [x, z] = stand.center;
     const [building] = data.features
       .filter(({ kind }) => BUILDING_KINDS.includes(kind))
       .map(({ center }) => center)
       .sort((one, other) => distance(stand.center, one) - distance(stand.center, other));
-    const towards = building ? Math.atan2(building[1] - z, building[0] - x) : 0;
-    return [towards, ...AXES].flatMap((angle) => {
+    const angleToBuilding = building ? Math.atan2(building[1] - z, building[0] - x) : 0;
+    return [angleToBuilding, ...AXIS_ANGLES].flatMap((angle) => {
       const limits = { placement: 'ins', max_span: span, max_length: length } as const;
       const fit = placer.place(model, { ...stand, ...limits, stand_heading: [Math.cos(angle), Math.sin(angle)] });
       return fit ? [{ ...fit, stand_id: stand.id }] : [];
@@ -31,12 +31,16 @@ export function createEstimatePoses(data: AirportSceneData, layout: StandPlacer 
 
   return {
     isClear: placer.clear,
-    at(model: string, stand: SceneFeature): readonly EstimatePose[] {
+    findPoses(model: string, stand: SceneFeature): readonly EstimatePose[] {
       const key = `${model}|${stand.id}`;
-      let poses = known.get(key);
-      if (!poses) known.set(key, (poses = layout ? [layout.place(model, stand) ?? []].flat() : byMap(model, stand)));
+      let poses = cachedPoses.get(key);
+      if (!poses)
+        cachedPoses.set(
+          key,
+          (poses = layout ? [layout.place(model, stand) ?? []].flat() : findPosesByMap(model, stand)),
+        );
       return poses;
     },
-    forget: () => known.clear(),
+    clearCache: () => cachedPoses.clear(),
   };
 }

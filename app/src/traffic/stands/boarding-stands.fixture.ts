@@ -16,11 +16,14 @@ import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import { NOON, openFlightPage, testSchedule, testService } from '../panels/flight-page.fixture';
 import { type BoardingStandsOptions, createBoardingStands } from './boarding-stands';
 
-/** The Taipei time so many seconds after noon. */
+/** Returns the Taipei time a number of seconds after noon. */
 export const clockAt = (seconds: number): string =>
   new Date((NOON + seconds + 8 * 3600) * 1000).toISOString().slice(0, 19);
 
-/** A departure so many seconds after noon, to a place of its own for each gate. */
+/**
+ * A departure a number of seconds after noon. Each gate has a destination of its own, so that rows of different gates
+ * are different departures.
+ */
 export const departure = (seconds: number, change: ScheduleRow = {}): ScheduleRow => {
   const gate = change.gate ?? 'A5';
   const id = `S-${gate}`;
@@ -30,7 +33,7 @@ export const departure = (seconds: number, change: ScheduleRow = {}): ScheduleRo
 export const boardAt = (now: number, services: ScheduleRow[], change: Partial<SchedulePayload> = {}): SchedulePayload =>
   testSchedule(services, { fetched_at: new Date(now * 1000).toISOString(), ...change });
 
-/** Noses point north, 100 m from gate to gate. */
+/** A gate whose aircraft points north. Neighbouring gates are 100 m apart. */
 export const gateAt = (ref: string, x: number, change: Partial<SceneFeature> = {}): SceneFeature => ({
   id: `GATE-${ref}`,
   kind: 'gate',
@@ -51,7 +54,7 @@ const APRON = [
 type Open = Partial<BoardingStandsOptions> & {
   icao?: AirportCode;
   features?: SceneFeature[];
-  /** Nothing fits there. */
+  /** Reference of a stand that is too small for every aircraft. */
   full?: string;
   route?: DepartureRoute | null;
 };
@@ -98,12 +101,12 @@ export function openStands({ icao = 'RCTP', features = GATES, full, route = null
 
   const selection = openTestSelection([{ kind: 'parked', find: stands.find }]);
 
-  /** A whole walk at once. */
+  /** Runs a whole stand allocation at once. */
   const sync = (schedule: SchedulePayload, flights: readonly TrafficAircraft[], at: number): void =>
     finishNow(stands.syncInSlices(schedule, flights, () => at));
 
   let now = NOON;
-  /** Goes on to so many seconds after noon, second by second, as the page does. */
+  /** Plays the scene second by second, until `until` seconds after noon. */
   function play(until: number, services: ScheduleRow[], blockers: readonly Footprint[] = []): void {
     for (; now < NOON + until; ) {
       now = Math.min(now + 1, NOON + until);

@@ -10,20 +10,20 @@ import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { distance, distanceToSegment, type PlanPoint } from '../../core/plan';
 
-/** `distance` is how far it has come, in metres. */
-type Swept = Pick<DeparturePlan, 'segments' | 'model'> & Partial<Pick<DeparturePlan, 'distance'>>;
+/** The route of a departing aircraft. `distance` is how far it has come, in metres. */
+type DepartingAircraft = Pick<DeparturePlan, 'segments' | 'model'> & Partial<Pick<DeparturePlan, 'distance'>>;
 
 const ENVELOPE_STEP_M = 4;
 
-/** The ground that an aircraft covers while it is pushed back. */
-export function buildManeuverEnvelope({ segments: [{ stations }], model }: Swept): Footprint {
+/** Returns the ground that an aircraft covers during its pushback. */
+export function buildManeuverEnvelope({ segments: [{ stations }], model }: DepartingAircraft): Footprint {
   let last = -Infinity;
-  const kept = stations.filter(({ distance }, index) => {
+  const spacedStations = stations.filter(({ distance }, index) => {
     if (distance - last < ENVELOPE_STEP_M && index !== stations.length - 1) return false;
     last = distance;
     return true;
   });
-  const parts = kept.flatMap(
+  const parts = spacedStations.flatMap(
     ({ point, yaw }) => aircraftFootprint(model, point, [Math.cos(yaw), -Math.sin(yaw)]).parts,
   );
   const bounds = boundsOfParts(parts);
@@ -31,115 +31,128 @@ export function buildManeuverEnvelope({ segments: [{ stations }], model }: Swept
   return { model, center, u: [1, 0], bounds, wheels: [], parts };
 }
 
-/** A stretch of a departure's way, which ends `endM` from its stand; `reverse` while it is pushed. */
-type SweepPiece = {
+/** A straight piece of a departure route. */
+type RoutePiece = {
   from: PlanPoint;
   to: PlanPoint;
   direction: PlanPoint;
   lengthM: number;
+  /** Whether the aircraft is pushed backwards here. */
   reverse: boolean;
+  /** Metres from the stand to the end of the piece, along the route. */
   endM: number;
 };
 
-const BEYOND_WINGS_M = 5;
+const CLEARANCE_M = 5;
 const radiusOf = (model: string): number => {
   const { length, span } = aircraftProfileFor(model);
   return Math.hypot(length, span) / 2;
 };
 
-/** Whether a departure, on the way that is still ahead of it, comes too close to an aircraft that stands there. */
-export function passesClosely({ segments, model, distance: driven = 0 }: Swept, standing: Footprint): boolean {
-  const place = inflateFootprint(standing);
+/** Whether the rest of a departure's route leads too close to a parked aircraft. */
+export function passesTooClose(
+  { segments, model, distance: travelledM = 0 }: DepartingAircraft,
+  parked: Footprint,
+): boolean {
+  const protectedArea = inflateFootprint(parked);
   const footprintAt = createMovingFootprint(model);
-  const reachM = radiusOf(model) + radiusOf(standing.model) + BEYOND_WINGS_M;
+  const reachM = radiusOf(model) + radiusOf(parked.model) + CLEARANCE_M;
   let startM = 0;
-  let farUntilM = driven;
+  let clearUntilM = travelledM;
   for (const { stations, length } of segments) {
     for (const { point, yaw, distance: along } of stations) {
-      if (startM + along < farUntilM) continue;
-      farUntilM = startM + along + distance(point, standing.center) - reachM;
-      if (footprintsOverlap(place, footprintAt(point[0], point[1], Math.cos(yaw), -Math.sin(yaw)))) return true;
+      if (startM + along < clearUntilM) continue;
+      clearUntilM = startM + along + distance(point, parked.center) - reachM;
+      if (footprintsOverlap(protectedArea, footprintAt(point[0], point[1], Math.cos(yaw), -Math.sin(yaw)))) return true;
     }
     startM += length;
   }
   return false;
 }
 
-const PIECE_M = 8;
-const NOTHING_M = 1e-6;
-/** By their segments: at Kaohsiung several aircraft have the same ones, each in a plan of its own. */
-const pieces = new WeakMap<Swept['segments'], SweepPiece[]>();
+const MIN_PIECE_M = 8;
+const ZERO_M = 1e-6;
+/** Keyed by segments, because at Kaohsiung several departure plans share the same ones. */
+const piecesOfSegments = new WeakMap<DepartingAircraft['segments'], RoutePiece[]>();
 
-export function departureSweepSegments({ segments }: Swept): readonly SweepPiece[] {
-  let known = pieces.get(segments);
-  if (!known) {
+/** Returns the route as straight pieces, which are at least 8 m long except at the end of a segment. */
+export function departureSweepSegments({ segments }: DepartingAircraft): readonly RoutePiece[] {
+  let routePieces = piecesOfSegments.get(segments);
+  if (!routePieces) {
     const pushM = segments[0].length;
-    known = segments.flatMap(({ stations }, index) => {
-      const found: SweepPiece[] = [];
+    routePieces = segments.flatMap(({ stations }, index) => {
+      const piecesOfSegment: RoutePiece[] = [];
       let from: PlanPoint = stations[0].point;
-      for (let at = 1; at < stations.length; at++) {
-        const to: PlanPoint = stations[at].point;
+      for (let stationIndex = 1; stationIndex < stations.length; stationIndex++) {
+        const to: PlanPoint = stations[stationIndex].point;
         const length = distance(to, from);
-        if (length < PIECE_M && at < stations.length - 1) continue;
+        if (length < MIN_PIECE_M && stationIndex < stations.length - 1) continue;
         const direction: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
         const reverse = index === 0;
-        const endM = stations[at].distance + (reverse ? 0 : pushM);
-        if (length >= NOTHING_M) found.push({ from, to, direction, lengthM: length, reverse, endM });
+        const endM = stations[stationIndex].distance + (reverse ? 0 : pushM);
+        if (length >= ZERO_M) piecesOfSegment.push({ from, to, direction, lengthM: length, reverse, endM });
         from = to;
       }
-      return found;
+      return piecesOfSegment;
     });
-    pieces.set(segments, known);
+    piecesOfSegments.set(segments, routePieces);
   }
-  return known;
+  return routePieces;
 }
 
-const BETWEEN_WINGS_M = 6;
-const SAME_WAY = -0.5; // aircraft that taxi on behind each other see each other
-const ends = new WeakMap<Swept, WeakMap<Swept, number>>();
+const WING_CLEARANCE_M = 6;
+/** Cosine of the angle between two taxiing aircraft. Above it they don't meet head-on, and can see and avoid each other. */
+const MIN_SIGHT_COS = -0.5;
+/** How far the other departure must have come before the first one may leave, as `conflictEndM` returns it. */
+const conflictEnds = new WeakMap<DepartingAircraft, WeakMap<DepartingAircraft, number>>();
 
-/** Whether a departure has to wait until another one is out of its way: at the runway, or past. */
-export function departurePlansConflict(plan: Swept, other: Swept): boolean {
-  let known = ends.get(plan);
-  if (!known) ends.set(plan, (known = new WeakMap()));
-  let endM = known.get(other);
-  if (endM === undefined) known.set(other, (endM = conflictEndM(plan, other)));
+/** Whether a departure must wait for another one, which has yet to pass the part of its route that conflicts. */
+export function departurePlansConflict(plan: DepartingAircraft, other: DepartingAircraft): boolean {
+  let knownEnds = conflictEnds.get(plan);
+  if (!knownEnds) conflictEnds.set(plan, (knownEnds = new WeakMap()));
+  let endM = knownEnds.get(other);
+  if (endM === undefined) knownEnds.set(other, (endM = conflictEndM(plan, other)));
   return (other.distance ?? 0) < endM;
 }
 
-/** How far the other has come when all of it is out of the way; 0 if it never is in the way. */
-function conflictEndM(plan: Swept, other: Swept): number {
+/**
+ * Returns how far along its route the other aircraft no longer conflicts, in metres. 0 if the routes never conflict.
+ */
+function conflictEndM(plan: DepartingAircraft, other: DepartingAircraft): number {
   const [own, their] = [aircraftProfileFor(plan.model), aircraftProfileFor(other.model)];
-  const clearance = (own.span + their.span) / 2 + BETWEEN_WINGS_M;
+  const clearance = (own.span + their.span) / 2 + WING_CLEARANCE_M;
   const pieces = departureSweepSegments(plan);
-  const last = departureSweepSegments(other).findLast((piece) => comesNear(pieces, piece, clearance));
+  const last = departureSweepSegments(other).findLast((piece) => isNearRoute(pieces, piece, clearance));
   return last ? last.endM + their.length / 2 : 0;
 }
 
-/** What is far from a point of the way is also far from as much of the way that follows: most of it is never looked at. */
-function comesNear(way: readonly SweepPiece[], piece: SweepPiece, clearance: number): boolean {
-  let wayM = 0;
-  let farUntilM = 0;
-  for (const mine of way) {
-    const startM = wayM;
-    wayM += mine.lengthM;
-    if (wayM <= farUntilM) continue;
-    farUntilM = startM + distance(mine.from, piece.from) - piece.lengthM - clearance;
-    if (wayM > farUntilM && piecesMeet(mine, piece, clearance)) return true;
+/**
+ * Whether the piece comes too close to the route. After a point that is far from the piece, it skips the part of the
+ * route that cannot be near it yet.
+ */
+function isNearRoute(route: readonly RoutePiece[], piece: RoutePiece, clearance: number): boolean {
+  let routeM = 0;
+  let clearUntilM = 0;
+  for (const routePiece of route) {
+    const startM = routeM;
+    routeM += routePiece.lengthM;
+    if (routeM <= clearUntilM) continue;
+    clearUntilM = startM + distance(routePiece.from, piece.from) - piece.lengthM - clearance;
+    if (routeM > clearUntilM && piecesConflict(routePiece, piece, clearance)) return true;
   }
   return false;
 }
 
-function piecesMeet(a: SweepPiece, b: SweepPiece, clearance: number): boolean {
-  const sameWay = a.direction[0] * b.direction[0] + a.direction[1] * b.direction[1] >= SAME_WAY;
-  if (!a.reverse && !b.reverse && sameWay) return false;
-  const isNear = ({ from, to }: SweepPiece, [x, z]: PlanPoint) => distanceToSegment(from, to, x, z) < clearance;
-  return cross(a, b) || isNear(a, b.from) || isNear(a, b.to) || isNear(b, a.from) || isNear(b, a.to);
+function piecesConflict(a: RoutePiece, b: RoutePiece, clearance: number): boolean {
+  const canSeeEachOther = a.direction[0] * b.direction[0] + a.direction[1] * b.direction[1] >= MIN_SIGHT_COS;
+  if (!a.reverse && !b.reverse && canSeeEachOther) return false;
+  const isNear = ({ from, to }: RoutePiece, [x, z]: PlanPoint) => distanceToSegment(from, to, x, z) < clearance;
+  return piecesCross(a, b) || isNear(a, b.from) || isNear(a, b.to) || isNear(b, a.from) || isNear(b, a.to);
 }
 
-/** Each one's ends lie on different sides of the other. */
-function cross(a: SweepPiece, b: SweepPiece): boolean {
-  const side = ({ from, to }: SweepPiece, [x, z]: PlanPoint) =>
+/** Whether two pieces cross: the ends of each lie on different sides of the other. */
+function piecesCross(a: RoutePiece, b: RoutePiece): boolean {
+  const side = ({ from, to }: RoutePiece, [x, z]: PlanPoint) =>
     (to[0] - from[0]) * (z - from[1]) - (to[1] - from[1]) * (x - from[0]);
   return side(a, b.from) * side(a, b.to) < 0 && side(b, a.from) * side(b, a.to) < 0;
 }

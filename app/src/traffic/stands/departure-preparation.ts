@@ -18,37 +18,37 @@ import type { Clock } from '../../ground/routing/search';
 import { isServicePoseClear } from '../../ground/services/service-clearance';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
-/** Finds none where no way can be driven. */
+/** A search for a departure route. Its value is null if there is none. */
 export type PreparationJob = RouteJob<DeparturePlan | null>;
 
-/** An aircraft that waits for its route. */
-type Preparing = { routePreparation?: PreparationJob | null };
+/** An aircraft that uses the result of a search. */
+type RouteUser = { routePreparation?: PreparationJob | null };
 
 type DeparturePreparationOptions = {
   data: AirportSceneData;
   standLayout: StandPlacer;
   routes: Pick<GroundPlanner, 'departureRouteSteps'>;
-  /** Who may still use a checked stand's route. */
-  aircraft(): Iterable<Preparing>;
-  /** As aircraft use the runways now, if any was seen. */
+  /** Returns the parked aircraft. The routes that they use are kept. */
+  aircraft(): Iterable<RouteUser>;
+  /** Yaw and runway of take-offs at present. The yaw may be derived from the wind. Null and undefined if unknown. */
   takeOffYaw?(): number | null;
   takeOffRunway?(): string | undefined;
   clock?: Clock;
 };
 export type DeparturePreparation = ReturnType<typeof createDeparturePreparation>;
 
-const MAX_CHECKS = 128;
+const MAX_STAND_CHECKS = 128;
 const CREW_STEP_S = 0.5;
-/** The ground services send them to whichever side is free: beside a lane there may be grass. */
+/** After a pushback, the crew leaves on the side that is free. There may be grass on the other one. */
 const EXIT_SIDES = [-1, 1] as const;
 const REVIEW_STEP = { phase: 'departure-review' };
 const CREW_STEP = { phase: 'KHH-service-withdrawal-clearance' };
-const NOBODY: readonly Footprint[] = [];
+const NO_OBSTACLES: readonly Footprint[] = [];
 
 export const preparationSignature = (model: string, { center, u }: Pick<StandFit, 'center' | 'u'>): string =>
   [model, ...center, ...u].join('|');
 
-/** Finds the ways of departing aircraft in the background, a little every frame. */
+/** Searches for the routes of departing aircraft in the background, for a short time in each frame. */
 export function createDeparturePreparation({
   data,
   standLayout,
@@ -59,13 +59,16 @@ export function createDeparturePreparation({
   clock,
 }: DeparturePreparationOptions) {
   const jobs = createRouteJobScheduler<DeparturePlan | null>({ clock });
-  const checks = new Map<string, PreparationJob>();
-  const asksPaving = data.meta.icao === 'RCKH';
-  /** The ground services send their people by this map, on which service roads and stands count too. */
-  const serviceLayout = asksPaving && { clear: standLayout.clear, servicePaved: pavementMapOf(data).point };
+  const standChecks = new Map<string, PreparationJob>();
+  const isKaohsiung = data.meta.icao === 'RCKH';
+  /** In this layout, service roads and stands count as paved, too. The ground services plan the crew's paths in it. */
+  const serviceLayout = isKaohsiung && { clear: standLayout.clear, servicePaved: pavementMapOf(data).point };
   const footprints = new Map<string, ReturnType<typeof createMovingFootprint>>();
 
-  /** Whether an aircraft can be there. Asked for every metre of its way, so it makes no footprint of its own. */
+  /**
+   * Whether an aircraft can be in this pose. Called for every metre of a route, so it reuses one footprint for each
+   * type.
+   */
   function isAircraftClear(model: string, [x, z]: PlanPoint, yaw: number, occupied: readonly Footprint[]): boolean {
     let footprintAt = footprints.get(model);
     if (!footprintAt) footprints.set(model, (footprintAt = createMovingFootprint(model)));
@@ -73,7 +76,7 @@ export function createDeparturePreparation({
   }
 
   function isActorClear({ kind, point, yaw, checked }: DispatchActorState, occupied: readonly Footprint[]): boolean {
-    // Who drew up the way knows the walls better: a second opinion on them held aircraft for good.
+    // A checked route avoids all buildings already. A second check by other rules blocked some aircraft forever.
     if (checked) {
       const footprint = serviceActorFootprint({ kind, point, yaw });
       return !occupied.some((other) => footprintsOverlap(footprint, other));
@@ -99,7 +102,7 @@ export function createDeparturePreparation({
     return segments && { ...route, segments, model };
   }
 
-  /** A stand is of use only when its aircraft and its ground crew can leave it. */
+  /** Returns a departure route from a stand, or null if the aircraft or its ground crew cannot leave it. */
   function* checkStand(
     layout: StandFit,
     model: string,
@@ -112,12 +115,16 @@ export function createDeparturePreparation({
     return null;
   }
 
-  function* canCrewLeave(pushed: GroundPose, model: string, exitSide: -1 | 1): Generator<{ phase: string }, boolean> {
-    const crew = planGroundDispatch(pushed, aircraftProfileFor(model), { exitSide });
-    for (let time = 0; time <= crew.duration + CREW_STEP_S; time += CREW_STEP_S) {
-      const { actors } = sampleGroundDispatch(crew, Math.min(time, crew.duration));
+  function* canCrewLeave(
+    pushedBackPose: GroundPose,
+    model: string,
+    exitSide: -1 | 1,
+  ): Generator<{ phase: string }, boolean> {
+    const dispatch = planGroundDispatch(pushedBackPose, aircraftProfileFor(model), { exitSide });
+    for (let time = 0; time <= dispatch.duration + CREW_STEP_S; time += CREW_STEP_S) {
+      const { actors } = sampleGroundDispatch(dispatch, Math.min(time, dispatch.duration));
       for (const actor of Object.values(actors)) {
-        const clear = isActorClear(actor, NOBODY);
+        const clear = isActorClear(actor, NO_OBSTACLES);
         yield CREW_STEP;
         if (!clear) return false;
       }
@@ -125,29 +132,32 @@ export function createDeparturePreparation({
     return true;
   }
 
-  function makeRoom(): boolean {
-    if (checks.size < MAX_CHECKS) return true;
+  /**
+   * Deletes a stored result that is no longer used if there are too many. Returns whether another one can be stored.
+   */
+  function makeRoomForCheck(): boolean {
+    if (standChecks.size < MAX_STAND_CHECKS) return true;
     const used = new Set([...aircraft()].map(({ routePreparation }) => routePreparation));
-    for (const [key, job] of checks) {
+    for (const [key, job] of standChecks) {
       if (job.status === 'pending' || used.has(job)) continue;
       jobs.cancel(key);
-      checks.delete(key);
+      standChecks.delete(key);
       return true;
     }
     return false;
   }
 
-  function checkedStand(model: string, layout: StandFit, yaw = takeOffYaw()): PreparationJob | false | null {
+  function findStandCheck(model: string, layout: StandFit, yaw = takeOffYaw()): PreparationJob | false | null {
     const key = `stand:${preparationSignature(model, layout)}|${yaw}`;
-    let job = checks.get(key);
+    let job = standChecks.get(key);
     if (!job) {
-      if (!makeRoom()) return null;
+      if (!makeRoomForCheck()) return null;
       job = jobs.request(key, checkStand(layout, model, yaw));
-      checks.set(key, job);
+      standChecks.set(key, job);
     }
     if (job.status === 'pending') return null;
     if (job.value) return job;
-    return yaw !== null && checkedStand(model, layout, null); // better to the other end than no aircraft
+    return yaw !== null && findStandCheck(model, layout, null); // rather the opposite direction than no aircraft
   }
 
   return {
@@ -155,10 +165,13 @@ export function createDeparturePreparation({
     isActorClear,
     advance: jobs.advance,
     cancel: jobs.cancel,
-    /** Looks for the route of one aircraft, under its own key. */
+    /** Starts to search for the route of one aircraft. `key` is the aircraft's own. */
     request: (key: string, layout: StandFit, model: string): PreparationJob =>
       jobs.request(key, planDeparture(layout, model, takeOffYaw(), takeOffRunway())),
-    /** The job of a stand that can be left; false when it can't, and null while that isn't known. */
-    checkedStand: (model: string, layout: StandFit) => checkedStand(model, layout),
+    /**
+     * Returns the finished search for a stand that can be left. False if the stand can't be left, null while the search
+     * runs.
+     */
+    checkedStand: (model: string, layout: StandFit) => findStandCheck(model, layout),
   };
 }

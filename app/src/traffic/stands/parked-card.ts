@@ -21,7 +21,10 @@ function placeNote({ boardingLounge }: ParkedAircraft, byStand: boolean): string
   return byStand ? '位置依航線、機型與停機位模型配置，並非候機室的實際配位' : '位置依登機門與空橋模型配置';
 }
 
-/** The card of an aircraft that the schedule puts at its stand. `byStand`: its stand was chosen by type and route. */
+/**
+ * Card of an aircraft that is parked by the schedule. `byStand` says that its stand was chosen by type and destination,
+ * not by gate.
+ */
 export function parkedCardMarkup(
   parked: ParkedAircraft,
   byStand: boolean,
@@ -55,6 +58,6 @@ export function parkedCardMarkup(
   ${journeyButton(flight, { ...schedule, fetched_at: flight.updated_at ?? schedule?.fetched_at })}`;
 }
 
-/** The phase is given as it stands on the label. */
+/** `phase` is the text that the label shows. */
 export const parkedLabelMarkup = ({ flight }: ParkedAircraft, phase: string): string =>
   `${ctaIcon('plane')}<span>${escapeHtml(flight.code)} · ${escapeHtml(phase)}</span>`;

@@ -20,7 +20,7 @@ const station = (x: number, z: number, distance: number, yaw = Math.PI / 2): Rou
   yaw,
   limit: 2,
 });
-/** Back from gate A5 to the taxiway, then east past gate A6. */
+/** Pushback from gate A5 to the taxiway, then eastwards past gate A6. */
 const pushed = [station(0, 30, 0), station(0, 130, 100)];
 const taxied = [station(0, 130, 0, 0), station(500, 130, 500, 0)];
 const segments: DepartureSegments = [
@@ -52,7 +52,7 @@ beforeEach(() => {
 
 const first = ({ parked }: ReturnType<typeof openStands>) => [...parked.values()][0];
 
-test('bridge, crew and tug are waited for, then the aircraft is pushed back and taxis out', () => {
+test('an aircraft waits for its bridge, crew and tug, is pushed back, and taxies to the runway', () => {
   const stands = openStands({ route });
   const row = departure(200);
   stands.play(10, [row]);
@@ -95,7 +95,7 @@ test('bridge, crew and tug are waited for, then the aircraft is pushed back and 
   expect(parked.groundPlan?.holding).toBe(true);
 });
 
-test('a departure that is held for long is not left by its crew, and so never goes without one', () => {
+test('a delayed departure keeps its tug and crew', () => {
   const stands = openStands({ route });
   const row = departure(10);
   stands.play(5, [row]);
@@ -104,12 +104,13 @@ test('a departure that is held for long is not left by its crew, and so never go
   expect(first(stands).groundPlan).toMatchObject({ phase: '牽引車派遣中（推估）', tug: true, marshal: true });
 });
 
-test('who is awaited until the board says that he has left waits for a tug and a crew before he is pushed back', () => {
+test('an aircraft that the board expected until now waits for a tug and a crew before its pushback', () => {
   const stands = openStands({ route });
   const row = departure(10, { remark: '準時ON TIME' });
   stands.play(600, [row]);
   const { userData } = first(stands).object;
-  Object.assign(userData, { serviceFleetPushReady: true, serviceCrewReady: true }); // none is wanted yet
+  // left over from before a crew was needed
+  Object.assign(userData, { serviceFleetPushReady: true, serviceCrewReady: true });
   const gone = { ...row, remark: '出發DEPARTED', completed: true, actual: clockAt(600) };
   const phaseAt = (second: number) => {
     stands.play(second, [gone]);
@@ -121,12 +122,12 @@ test('who is awaited until the board says that he has left waits for a tug and a
 });
 
 const ON_ITS_WAY = { ...sample, distance: 200, reverse: false };
-/** Seconds after the board says that the aircraft has left its gate. */
+/** Times are in seconds after the board says that the aircraft has left its gate. */
 test.each([
   ['reaches the runway after a long wait for its tug', 1300, 1900, atRunway, 1910],
   ['is stuck on the taxiway for 20 minutes', 100, 1299, ON_ITS_WAY, 1310],
   ['cannot leave its gate within half an hour', Infinity, 1799, ON_ITS_WAY, 1810],
-])('an aircraft that has left by the board stays until it %s', (_case, tugAt, lastSeenAt, end, goneAt) => {
+])('after the board says that it has left, an aircraft stays until it %s', (_case, tugAt, lastSeenAt, end, goneAt) => {
   const stands = openStands({ route });
   const row = departure(10, { remark: '準時ON TIME' });
   stands.play(20, [row]);
@@ -146,7 +147,7 @@ test.each([
 test.each([
   ['close by', 3, ['A5', 'A6']],
   ['over its stand', 20, ['A5']],
-])('whoever stands at his gate while a neighbour is pushed back %s', (_way, aside, seen) => {
+])('a parked aircraft is hidden only by a pushback across its stand, not by one %s', (_way, aside, seen) => {
   const stations = [station(0, 30, 0), station(aside, 31, 4), station(aside, 130, 100)];
   const near: DepartureSegments = [{ ...segments[0], stations }, segments[1]];
   vi.mocked(buildDepartureSegments).mockReturnValue({ segments: near, reason: null, station: null });
@@ -156,7 +157,7 @@ test.each([
   expect(visible.map(({ flight }) => flight.gate)).toEqual(seen);
 });
 
-test('an aircraft on the taxiway stays in sight where a reported one may come, until that touches it', () => {
+test('an aircraft on the taxiway stays visible in the path of a reported one until they touch', () => {
   const occupancy = createGroundOccupancy({ clear: () => true, clock: () => NOON });
   const ahead = { owner: 'flight:1', layout: aircraftFootprint('A320', [0, 60], [0, -1]) };
   const stands = openStands({ route, occupancy });
@@ -169,7 +170,7 @@ test('an aircraft on the taxiway stays in sight where a reported one may come, u
   expect(first(stands).object.visible).toBe(false);
 });
 
-test('the second of two departures that cross waits until the first is at the runway', () => {
+test('of two departures with crossing routes, the second waits until the first has reached the runway', () => {
   const stands = openStands({ route });
   const rows = [departure(5), departure(8, { gate: 'A6' })];
   stands.play(12, rows);
@@ -180,7 +181,7 @@ test('the second of two departures that cross waits until the first is at the ru
   expect(phases()).toEqual(['跑道前等待推估', '跑道前等待推估']);
 });
 
-test('of two departures that wait for the taxiway the one that was due earlier leaves first', () => {
+test('the taxiway is cleared first for the departure that was due earlier', () => {
   let isFree = false;
   vi.mocked(createDepartureMotion).mockReturnValueOnce({ sample: () => (isFree ? atRunway : sample) });
   const stands = openStands({ route, features: [0, 100, 200].map((x) => gateAt(`A${5 + x / 100}`, x)) });
@@ -197,7 +198,7 @@ test('of two departures that wait for the taxiway the one that was due earlier l
   ]);
 });
 
-test('while a departure fades away at the runway, who stands where it was pushed back stays in sight', () => {
+test('a departure that fades out at the runway does not hide aircraft where it was pushed back', () => {
   const stands = openStands({ route, features: [gateAt('A5', 0), gateAt('A7', 0, { stand: [0, 110] })] });
   const left = departure(5);
   const stays = departure(1200, { gate: 'A7' });
@@ -216,7 +217,7 @@ test.each([
   ['crossing its way, both in sight', [250, 400], [250, -400], 300, false],
   ['pushed into its way', [200, 0], [900, 0], 30, true],
   ['far away', [900, 900], [200, 900], 300, false],
-] as const)('two departures, one %s', (_case, from, to, pushedTo, conflict) => {
+] as const)('route conflict of two departures, one %s', (_case, from, to, pushedTo, conflict) => {
   const plan = (from: readonly [number, number], to: readonly [number, number], pushedTo: number) => {
     const way = (a: readonly [number, number], b: readonly [number, number]) => [station(...a, 0), station(...b, 100)];
     const back = way([from[0], pushedTo + 50], [from[0], pushedTo]);
@@ -230,10 +231,10 @@ test.each([
   };
   const [own, other] = [plan([0, 0], [500, 0], 500), plan(from, to, pushedTo)];
   expect(departurePlansConflict(own, other)).toBe(conflict);
-  expect(departurePlansConflict(own, { ...other, distance: 250 })).toBe(false); // it is past
+  expect(departurePlansConflict(own, { ...other, distance: 250 })).toBe(false); // it has passed the conflict
 });
 
-test('frames come while new models are built, and those that move meanwhile move no faster', () => {
+test('aircraft keep their speed while models for new ones are built between frames', () => {
   const features = ['A5', 'A6', 'A7', 'A8'].map((ref, index) => gateAt(ref, 100 * index));
   const stands = openStands({ route, features });
   stands.play(8, [departure(5)]);
@@ -257,7 +258,7 @@ test('frames come while new models are built, and those that move meanwhile move
 const songshan = { airport: 'RCSS', gate: '2', route_type: 'domestic', model: 'AT76' } as const;
 const features = [{ id: 'STAND-2', kind: 'stand', ref: '2', center: [0, 0], route_types: ['domestic'] }] as never;
 
-test('without a route an aircraft is pushed straight back as far as there is room', () => {
+test('without a route, an aircraft is pushed straight back as far as there is room', () => {
   vi.mocked(buildDepartureSegments).mockReturnValue({
     segments: null,
     reason: 'invalid-route-envelope',
@@ -267,7 +268,7 @@ test('without a route an aircraft is pushed straight back as far as there is roo
   const row = departure(10, songshan);
   stands.play(55, [row]);
   const parked = first(stands);
-  expect(parked.pushDistance).toBe(16); // of an ATR 72
+  expect(parked.pushDistance).toBe(16); // for an ATR 72
   expect(parked.object.position.z).toBeCloseTo(8);
 
   const wall = { ...parked.layout, bounds: { minX: -50, maxX: 50, minZ: 26, maxZ: 30 } } as Footprint;
@@ -288,7 +289,7 @@ test('without a route an aircraft is pushed straight back as far as there is roo
   expect(parked.groundPlan?.phase).toBe('後推空間待確認（推估）');
 });
 
-test('at Kaohsiung a stand that cannot be left stays empty, and an estimate that stands still ends', () => {
+test('at Kaohsiung, a stand without a departure route stays empty, and an estimate without progress ends', () => {
   const kaohsiung = {
     icao: 'RCKH',
     features: [{ ...(features[0] as object), max_aircraft: 'A321' }] as never,
@@ -320,7 +321,7 @@ test('at Kaohsiung a stand that cannot be left stays empty, and an estimate that
   expect(stands.parked.size).toBe(0);
 });
 
-test('at Kaohsiung a stand is left towards where others take off now, or to the other end where no way leads there', () => {
+test('at Kaohsiung, departures use the current take-off direction, or the opposite one if no route leads there', () => {
   const { data } = openStands({ icao: 'RCKH' });
   const [nearest, west] = [
     { ...route, runway: 'nearest' },
@@ -353,7 +354,7 @@ test('at Kaohsiung a stand is left towards where others take off now, or to the 
   expect(routeFrom(200)).toBe('nearest');
 });
 
-test('an estimate leaves to where aircraft take off into the wind, until one is seen to take off elsewhere', () => {
+test('departures use the runway direction into the wind until a take-off in another direction is observed', () => {
   const asked: unknown[] = [];
   const runway = {
     id: 'R',
@@ -390,7 +391,7 @@ test('an estimate leaves to where aircraft take off into the wind, until one is 
   ]);
 });
 
-test('at Kaohsiung the best stand is waited for while the check of its way out takes longer than that of another', () => {
+test('at Kaohsiung, an aircraft waits until its best stand is checked, even if another one is checked earlier', () => {
   const stand = { ...(features[0] as object), max_aircraft: 'A321' };
   const stands = openStands({
     icao: 'RCKH',
@@ -410,7 +411,7 @@ test('at Kaohsiung the best stand is waited for while the check of its way out t
   expect(first(stands).gate.ref).toBe('1');
 });
 
-test('at Kaohsiung nobody is put where an aircraft that stands already will come by on its way out', () => {
+test('at Kaohsiung, no aircraft is parked beside the departure route of another one', () => {
   const standAt = (ref: string, center: readonly [number, number]) => ({
     ...(features[0] as object),
     max_aircraft: 'A321',
@@ -428,13 +429,13 @@ test('at Kaohsiung nobody is put where an aircraft that stands already will come
   expect([...stands.parked.values()].map(({ gate }) => gate.ref)).toEqual(['1', '3']);
 });
 
-test('at Songshan an estimate off its stand ends where an aircraft comes that was really seen', () => {
+test('at Songshan, an estimate that has left its stand ends where it touches a reported aircraft', () => {
   const stands = openStands({ icao: 'RCSS', features, route });
   const row = departure(10, songshan);
   stands.play(8, [row]);
   const parked = first(stands);
   stands.update(parked.syncedAt + 1, [parked.layout]);
-  expect(parked.estimateEnded).toBeUndefined(); // it stands, and keeps its place
+  expect(parked.estimateEnded).toBeUndefined(); // at its stand, it stays
   stands.play(12, [row]);
   expect(parked.groundPlan?.phase).toBe('後推轉向推估');
   stands.update(parked.syncedAt + 1, [aircraftFootprint('AT76', [0, 60], [0, -1])]);

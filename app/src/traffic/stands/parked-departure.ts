@@ -16,25 +16,33 @@ import type { ParkedAircraft, ParkedGroundPlan } from './boarding-stands';
 import { buildManeuverEnvelope, departurePlansConflict, departureSweepSegments } from './departure-conflicts';
 import { type DeparturePreparation, preparationSignature } from './departure-preparation';
 
-const hooksOf = ({ object }: ParkedAircraft) => object.userData as Partial<BoardingBridgeHooks> & ServiceDispatchFlags;
+const serviceHooksOf = ({ object }: ParkedAircraft) =>
+  object.userData as Partial<BoardingBridgeHooks> & ServiceDispatchFlags;
 export const ownerOf = ({ flight }: Pick<ParkedAircraft, 'flight'>): string => `parked:${flight.key}`;
 
-const FADE_S = 3;
-const RESERVED_S = 3;
-const RENEWED_S = 1;
-const RESTING_S = 1;
-/** Others move less than the distance kept from them within this time. */
-const LOOK_AGAIN_S = 0.25;
-const SLICE_S = 0.1;
-const MAX_STEP_S = 1;
+/** How long an aircraft takes to fade out. */
+const FADE_OUT_S = 3;
+/** A reservation of a stand expires after this time. It is renewed more often. */
+const RESERVATION_S = 3;
+const RENEW_RESERVATION_S = 1;
+/** Aircraft that stand at a gate, or wait at the runway, are updated only this often. */
+const RESTING_UPDATE_S = 1;
+/** Obstacles are collected again after this time. Until then, others move less than the clearance kept from them. */
+const MAX_BLOCKERS_AGE_S = 0.25;
+/** Maximum time step of a moving aircraft. */
+const MAX_MOTION_STEP_S = 0.1;
+/** Maximum time that an aircraft catches up in one frame. */
+const MAX_CATCH_UP_S = 1;
 const PUSH_STEP_M = 2;
 /** Maximum from the pushback to the runway. An aircraft that takes longer is stuck. */
 const MAX_TAXI_S = 1200;
-/** Where estimates must not stand around: after this long they end. */
-const STALLED_S = 90;
-const PROGRESS_M = 0.25;
+/**
+ * At Kaohsiung, an estimate ends when its aircraft has waited at the runway, or has made no progress, for this long.
+ */
+const MAX_STALL_S = 90;
+const MIN_PROGRESS_M = 0.25;
 export type EstimateEnd = 'runway-hold-ended' | 'taxi-no-progress' | 'in-the-way';
-const IDLE = { fuel: false, baggage: false, tug: false, marshal: false, push: 0, speed: 0 };
+export const NO_SERVICES = { fuel: false, baggage: false, tug: false, marshal: false, push: 0, speed: 0 };
 
 type ParkedDeparturesOptions = {
   isKaohsiung: boolean;
@@ -43,14 +51,17 @@ type ParkedDeparturesOptions = {
   routes: Pick<GroundPlanner, 'locate'>;
   preparation: DeparturePreparation;
   parked: ReadonlyMap<string, ParkedAircraft>;
-  /** What reported aircraft cover, and without a registry also what they are about to. */
-  onGround(): readonly Footprint[];
+  /**
+   * The ground that reported aircraft cover. At airports without an occupancy registry, also the ground just ahead of
+   * them.
+   */
+  reportedGround(): readonly Footprint[];
   serviceObstacles(owner: string): readonly Footprint[];
-  /** The estimate is over before anybody has seen the aircraft. */
-  onEnd(aircraft: ParkedAircraft): void;
+  /** Called when an estimate ends although no source confirmed the departure. */
+  onEstimateEnd(aircraft: ParkedAircraft): void;
 };
 
-/** Takes parked aircraft through their turnaround and out to the runway. */
+/** Takes parked aircraft through their turnaround, pushback and taxiing to the runway. */
 export function createParkedDepartures({
   isKaohsiung,
   standLayout,
@@ -58,50 +69,52 @@ export function createParkedDepartures({
   routes,
   preparation,
   parked,
-  onGround,
+  reportedGround,
   serviceObstacles,
-  onEnd,
+  onEstimateEnd,
 }: ParkedDeparturesOptions) {
-  // ── What is in the way ──
+  // ── Obstacles and reservations ──
 
   const footprintOf = ({ object, model }: ParkedAircraft): Footprint => aircraftFootprintOf(object, model);
 
-  const blockers: Footprint[] = []; // of the departure that moves
-  const looks = new WeakMap<ParkedAircraft, { at: number; blockers: readonly Footprint[] }>();
+  /** Obstacles of the aircraft that is being moved. Reused, so that a frame allocates nothing. */
+  const motionBlockers: Footprint[] = [];
+  const recentBlockers = new WeakMap<ParkedAircraft, { at: number; blockers: readonly Footprint[] }>();
 
-  /** What the aircraft must not touch, as it was a moment ago. */
-  function lookAround(aircraft: ParkedAircraft, now: number) {
-    let look = looks.get(aircraft);
-    if (!look || !(Math.abs(now - look.at) < LOOK_AGAIN_S)) {
-      looks.set(aircraft, (look = { at: now, blockers: blockersOf(aircraft, now) }));
+  /** Returns the footprints that the aircraft must not touch, and when they were collected. */
+  function findRecentBlockers(aircraft: ParkedAircraft, now: number) {
+    let recent = recentBlockers.get(aircraft);
+    if (!recent || !(Math.abs(now - recent.at) < MAX_BLOCKERS_AGE_S)) {
+      recentBlockers.set(aircraft, (recent = { at: now, blockers: collectBlockers(aircraft, now) }));
     }
-    return look;
+    return recent;
   }
 
-  function blockersOf(aircraft: ParkedAircraft, now: number): readonly Footprint[] {
+  function collectBlockers(aircraft: ParkedAircraft, now: number): readonly Footprint[] {
     if (occupancy) return occupancy.blockers(ownerOf(aircraft), now);
     const others = [...parked.values()].filter((other) => other !== aircraft && other.object.visible);
-    return [...onGround(), ...others.map(footprintOf)];
+    return [...reportedGround(), ...others.map(footprintOf)];
   }
 
-  function hasVacated(aircraft: ParkedAircraft): boolean {
+  /** Whether the aircraft has left its stand so far that another one fits there. */
+  function hasVacatedStand(aircraft: ParkedAircraft): boolean {
     const { departurePlan, pushTravel = 0, layout } = aircraft;
     return (Boolean(departurePlan) || pushTravel > 0) && standLayout.clear(layout, [footprintOf(aircraft)]);
   }
 
-  function reserve(aircraft: Pick<ParkedAircraft, 'flight' | 'gate' | 'layout'>, now: number): boolean {
+  function reserveStand(aircraft: Pick<ParkedAircraft, 'flight' | 'gate' | 'layout'>, now: number): boolean {
     if (!occupancy) return true;
     const { gate, layout } = aircraft;
-    const reservation = { resource: `stand:${gate.id}`, layout, until: now + RESERVED_S, kind: 'stand' } as const;
+    const reservation = { resource: `stand:${gate.id}`, layout, until: now + RESERVATION_S, kind: 'stand' } as const;
     return occupancy.reserve(ownerOf(aircraft), reservation, now);
   }
 
   /**
-   * Whether an aircraft stays visible while others come near, on its stand or taxiing. Only a reported aircraft that
-   * touches it takes its place, or a neighbour that is pushed back over its stand. One that is being pushed gives way
-   * earlier, because its tug and crew need time to leave.
+   * Whether an aircraft stays visible although others are near. On its stand or on a taxiway, only a reported aircraft
+   * that touches it hides it, or a neighbour's pushback across its stand. During its own pushback it is hidden earlier,
+   * because its tug and crew need time to leave.
    */
-  function staysInSight(aircraft: ParkedAircraft): boolean {
+  function canStayVisible(aircraft: ParkedAircraft): boolean {
     const { departurePlan, pushTravel = 0 } = aircraft;
     if (pushTravel > 0 || isBeingPushed(aircraft)) return false;
     const own = footprintOf(aircraft);
@@ -109,95 +122,98 @@ export function createParkedDepartures({
       maneuverEnvelope !== undefined && footprintsOverlap(maneuverEnvelope, own);
     if (!departurePlan && [...parked.values()].some((other) => isBeingPushed(other) && isPushedOver(other)))
       return false;
-    return standLayout.clear(own, onGround());
+    return standLayout.clear(own, reportedGround());
   }
 
-  function keepGround(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
+  /** Hides the aircraft if others are too close, and renews or releases the reservation of its stand. */
+  function updateReservation(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
     const { object } = aircraft;
-    const { at, blockers } = lookAround(aircraft, now);
+    const { at, blockers } = findRecentBlockers(aircraft, now);
     if (at !== now) return;
-    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || staysInSight(aircraft);
-    if (!object.visible || hasVacated(aircraft)) {
+    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || canStayVisible(aircraft);
+    if (!object.visible || hasVacatedStand(aircraft)) {
       registry.release(ownerOf(aircraft));
       aircraft.reservedAt = undefined;
-    } else if (!(now - (aircraft.reservedAt ?? -Infinity) < RENEWED_S)) {
-      reserve(aircraft, now);
+    } else if (!(now - (aircraft.reservedAt ?? -Infinity) < RENEW_RESERVATION_S)) {
+      reserveStand(aircraft, now);
       aircraft.reservedAt = now;
     }
   }
 
-  /** Off its stand, where an aircraft that was really seen comes along: that one can't wait for an estimate. */
-  function isInTheWay(aircraft: ParkedAircraft): boolean {
+  /** Whether the aircraft has left its stand and touches a reported one, which cannot wait for an estimate. */
+  function blocksReported(aircraft: ParkedAircraft): boolean {
     const { departurePlan, pushTravel = 0 } = aircraft;
     if (!(pushTravel > 0 || departurePlan?.distance)) return false;
     const footprint = footprintOf(aircraft);
-    return onGround().some((other) => footprintsOverlap(footprint, other));
+    return reportedGround().some((other) => footprintsOverlap(footprint, other));
   }
 
-  // ── One step ──
+  // ── Turnaround ──
 
-  function place({ object }: ParkedAircraft, [x, z]: PlanPoint, yaw: number): void {
+  function setPose({ object }: ParkedAircraft, [x, z]: PlanPoint, yaw: number): void {
     object.position.set(x, 0, z);
     object.rotation.set(0, yaw, 0);
     settleAircraftOnGround(object);
   }
 
-  const secondsLeft = ({ flight, syncedAt }: ParkedAircraft, now: number): number =>
+  const secondsToLeave = ({ flight, syncedAt }: ParkedAircraft, now: number): number =>
     secondsToDeparture(flight, now - syncedAt);
 
-  function step(aircraft: ParkedAircraft, now: number): void {
+  function updateAircraft(aircraft: ParkedAircraft, now: number): void {
     aircraft.lastPoseTime = now;
     if (aircraft.dataFade) {
-      const faded = (now - (aircraft.dataEndAt ?? now)) / FADE_S;
-      aircraft.dataFade.set(Math.max(0, 1 - faded));
-      if (faded >= 1) {
+      const fadedShare = (now - (aircraft.dataEndAt ?? now)) / FADE_OUT_S;
+      aircraft.dataFade.set(Math.max(0, 1 - fadedShare));
+      if (fadedShare >= 1) {
         aircraft.retired = true;
         aircraft.object.visible = false;
         return;
       }
     } else {
-      aircraft.groundPlan = turnaround(aircraft, now);
-      if (!occupancy && isInTheWay(aircraft)) endEstimate(aircraft, 'in-the-way', now);
+      aircraft.groundPlan = advanceTurnaround(aircraft, now);
+      if (!occupancy && blocksReported(aircraft)) endEstimate(aircraft, 'in-the-way', now);
     }
-    if (occupancy) keepGround(aircraft, occupancy, now);
+    if (occupancy) updateReservation(aircraft, occupancy, now);
   }
 
-  function turnaround(aircraft: ParkedAircraft, now: number): ParkedGroundPlan {
-    const t = secondsLeft(aircraft, now);
-    const base = turnaroundPhase(t);
-    if (t < TURNAROUND_S.last && !aircraft.departurePlan)
+  function advanceTurnaround(aircraft: ParkedAircraft, now: number): ParkedGroundPlan {
+    const secondsLeft = secondsToLeave(aircraft, now);
+    const base = turnaroundPhase(secondsLeft);
+    if (secondsLeft < TURNAROUND_S.last && !aircraft.departurePlan)
       return { ...base, push: 0, phase: '班表時序待更新 · 原地等待（推估）' };
-    // However late it can go, its tug and crew stay: the timetable would call them off, and it would push back alone.
-    const crew = t <= LEAVING_S;
-    const waits = (phase: string) => ({ ...base, tug: crew, marshal: crew, push: 0, phase });
+    // A delayed aircraft keeps its tug and crew. By the timetable they would leave, and it would be pushed back without
+    // them.
+    const needsCrew = secondsLeft <= LEAVING_S;
+    const waitInPhase = (phase: string) => ({ ...base, tug: needsCrew, marshal: needsCrew, push: 0, phase });
 
-    const hooks = hooksOf(aircraft);
-    // Nobody is missing while nobody is wanted: until the services have answered for a tug and a crew, these are.
-    const isNewlyWanted = crew && !aircraft.groundPlan?.tug && !aircraft.departureAttempted;
-    if (isNewlyWanted && hooks.serviceCrewReady) hooks.serviceCrewReady = false;
-    if (t > LEAVING_S) hooks.allowBoardingBridge?.();
-    else if (hooks.releaseBoardingBridge?.() === false) return waits('空橋撤離中（推估）');
+    const hooks = serviceHooksOf(aircraft);
+    // `serviceCrewReady` may still be true from before a crew was needed. The ground services set it again when the
+    // crew is there.
+    const isCrewNewlyNeeded = needsCrew && !aircraft.groundPlan?.tug && !aircraft.departureAttempted;
+    if (isCrewNewlyNeeded && hooks.serviceCrewReady) hooks.serviceCrewReady = false;
+    if (secondsLeft > LEAVING_S) hooks.allowBoardingBridge?.();
+    else if (hooks.releaseBoardingBridge?.() === false) return waitInPhase('空橋撤離中（推估）');
 
-    if (t <= 0 && !aircraft.departurePlan) {
-      if (hooks.serviceCrewReady === false) return waits('地勤人員派遣中（推估）');
-      if (hooks.serviceFleetPushReady === false) return waits('牽引車派遣中（推估）');
+    if (secondsLeft <= 0 && !aircraft.departurePlan) {
+      if (hooks.serviceCrewReady === false) return waitInPhase('地勤人員派遣中（推估）');
+      if (hooks.serviceFleetPushReady === false) return waitInPhase('牽引車派遣中（推估）');
     }
-    if (t <= LEAVING_S && !aircraft.departurePlan && !aircraft.departureAttempted) {
-      const job = prepare(aircraft);
-      const isReady = job.status !== 'pending' && (!job.value || getReady(aircraft, job.value, now));
-      if (t <= 0 && !isReady) return waits('滑行路徑準備中（推估）');
-      if (t <= 0 && !depart(aircraft, now)) return waits('滑行通道待命（推估）');
+    if (secondsLeft <= LEAVING_S && !aircraft.departurePlan && !aircraft.departureAttempted) {
+      const job = requestRoute(aircraft);
+      const isReady = job.status !== 'pending' && (!job.value || continuePreparation(aircraft, job.value, now));
+      if (secondsLeft <= 0 && !isReady) return waitInPhase('滑行路徑準備中（推估）');
+      if (secondsLeft <= 0 && !startDeparture(aircraft, now)) return waitInPhase('滑行通道待命（推估）');
     }
-    if (aircraft.departurePlan) return taxi(aircraft, aircraft.departurePlan, now);
+    if (aircraft.departurePlan) return moveAlongRoute(aircraft, aircraft.departurePlan, now);
     if (occupancy && aircraft.departureAttempted) {
       return { ...base, tug: false, marshal: false, push: 0, phase: '滑行路徑待確認（推估）' };
     }
-    return pushStraight(aircraft, base, now);
+    return pushStraightBack(aircraft, base, now);
   }
 
   // ── Departure ──
 
-  function prepare(aircraft: ParkedAircraft) {
+  function requestRoute(aircraft: ParkedAircraft) {
     const { flight, layout, model } = aircraft;
     const signature = preparationSignature(model, layout);
     if (!aircraft.routePreparation || signature !== aircraft.preparationSignature) {
@@ -208,17 +224,21 @@ export function createParkedDepartures({
     return aircraft.routePreparation;
   }
 
-  /** False while another departure is in the way; the route is known by now, or that there is none. */
-  function depart(aircraft: ParkedAircraft, now: number): boolean {
+  /**
+   * Starts the pushback, or returns false while a conflicting departure has priority. Without a route there is no
+   * pushback to start, and the aircraft only counts as cleared.
+   */
+  function startDeparture(aircraft: ParkedAircraft, now: number): boolean {
     const { flight, routePreparation } = aircraft;
-    const found = routePreparation?.value;
-    if (found) {
+    const foundPlan = routePreparation?.value;
+    if (foundPlan) {
       aircraft.awaitsTaxiway = true;
-      if (isCrossed(aircraft, found, now)) return false;
-      // Here aircraft of one type share the route of a stand, and each writes its progress into its own plan.
-      const plan = isKaohsiung ? { ...found } : found;
+      if (hasConflict(aircraft, foundPlan, now)) return false;
+      // At Kaohsiung, aircraft of the same type share the route of a stand. Each needs a copy, because it writes its
+      // progress into it.
+      const plan = isKaohsiung ? { ...foundPlan } : foundPlan;
       aircraft.departurePlan = plan;
-      aircraft.departureMotion = startMotion(aircraft, plan);
+      aircraft.departureMotion = createMotion(aircraft, plan);
       aircraft.departureUpdated = aircraft.pushedBackAt = now;
     }
     aircraft.departureAttempted = true;
@@ -226,48 +246,61 @@ export function createParkedDepartures({
     return true;
   }
 
-  const isUnderWay = ({ departurePlan, retired, groundPlan }: ParkedAircraft) =>
+  const isDeparting = ({ departurePlan, retired, groundPlan }: ParkedAircraft) =>
     Boolean(departurePlan && !retired && !groundPlan?.holding);
-  /** False once it taxies, and also when it fades away on its taxi route. */
+  /**
+   * Whether the pushback is under way, until tug and crew have left. False for an aircraft that fades out on its taxi
+   * route.
+   */
   const isBeingPushed = (aircraft: ParkedAircraft) => {
     const { departurePlan: plan, groundPlan } = aircraft;
-    return isUnderWay(aircraft) && !groundPlan?.groundDispatch?.cleared && plan!.distance <= plan!.pushLength;
+    return isDeparting(aircraft) && !groundPlan?.groundDispatch?.cleared && plan!.distance <= plan!.pushLength;
   };
 
-  /** Whether an aircraft can still leave its stand, or is on its way to the runway. */
+  /**
+   * Whether an aircraft has yet to reach the runway and still can: it is not stuck, and not too late to leave its
+   * stand.
+   */
   function isBeforeRunway(aircraft: ParkedAircraft, now: number): boolean {
     const { groundHold, departurePlan, departureAttempted, groundPlan, pushedBackAt = now } = aircraft;
     if (groundHold) return false;
     if (departurePlan) return !groundPlan?.holding && now - pushedBackAt < MAX_TAXI_S;
-    return !departureAttempted && secondsLeft(aircraft, now) >= TURNAROUND_S.last;
+    return !departureAttempted && secondsToLeave(aircraft, now) >= TURNAROUND_S.last;
   }
 
-  /** The route of another departure if that is under way, or waits for the taxiway and was due to leave earlier. */
-  function routeAhead(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
+  /**
+   * Returns the route of another departure if that has priority: it is on its way to the runway, or waits for clearance
+   * and was due earlier. Otherwise null.
+   */
+  function findPriorRoute(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
     if (other === aircraft) return null;
-    if (other.departurePlan) return isUnderWay(other) ? other.departurePlan : null;
-    const isFirst = other.awaitsTaxiway && secondsLeft(other, now) < secondsLeft(aircraft, now);
-    return (isFirst && other.routePreparation?.value) || null;
+    if (other.departurePlan) return isDeparting(other) ? other.departurePlan : null;
+    const wasDueEarlier = other.awaitsTaxiway && secondsToLeave(other, now) < secondsToLeave(aircraft, now);
+    return (wasDueEarlier && other.routePreparation?.value) || null;
   }
 
-  function isCrossed(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
+  function hasConflict(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
     for (const other of parked.values()) {
-      const route = routeAhead(aircraft, other, now);
+      const route = findPriorRoute(aircraft, other, now);
       if (route && departurePlansConflict(plan, route)) return true;
     }
     return false;
   }
 
-  const readying = new WeakMap<ParkedAircraft, { plan: DeparturePlan; steps: Generator<unknown, void> }>();
+  const preparations = new WeakMap<ParkedAircraft, { plan: DeparturePlan; slices: Generator<unknown, void> }>();
 
-  /** Works out what leaving asks for, a part in each frame: all of it at once made the frame late. True when it is done. */
-  function getReady(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
-    let known = readying.get(aircraft);
+  /**
+   * Prepares a departure in parts, one in each frame, because all of them at once would delay a frame. Returns true
+   * when all are done.
+   */
+  function continuePreparation(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
+    let known = preparations.get(aircraft);
     if (known?.plan !== plan)
-      readying.set(aircraft, (known = { plan, steps: prepareDepartureInSlices(aircraft, plan, now) }));
-    return known.steps.next().done === true;
+      preparations.set(aircraft, (known = { plan, slices: prepareDepartureInSlices(aircraft, plan, now) }));
+    return known.slices.next().done === true;
   }
 
+  /** Each part fills a cache that the clearance check then reads. */
   function* prepareDepartureInSlices(
     aircraft: ParkedAircraft,
     plan: DeparturePlan,
@@ -276,30 +309,34 @@ export function createParkedDepartures({
     yield departureSweepSegments(plan);
     yield (aircraft.maneuverEnvelope = buildManeuverEnvelope(plan));
     for (const other of [...parked.values()]) {
-      const route = routeAhead(aircraft, other, now);
+      const route = findPriorRoute(aircraft, other, now);
       if (route) yield departurePlansConflict(plan, route);
     }
   }
 
-  const startMotion = (aircraft: ParkedAircraft, plan: DeparturePlan) =>
+  const createMotion = (aircraft: ParkedAircraft, plan: DeparturePlan) =>
     createDepartureMotion(plan, {
       locate: routes.locate,
       clear: preparation.isAircraftClear,
       serviceClear: preparation.isActorClear,
-      serviceReady: () => hooksOf(aircraft).dispatchServiceClear !== false,
+      serviceReady: () => serviceHooksOf(aircraft).dispatchServiceClear !== false,
       dispatchOptions(pose) {
-        const { serviceDispatchOptions, serviceFleetDispatchStart } = hooksOf(aircraft);
+        const { serviceDispatchOptions, serviceFleetDispatchStart } = serviceHooksOf(aircraft);
         return serviceDispatchOptions?.(pose) ?? { tugStart: serviceFleetDispatchStart?.(pose) ?? null };
       },
     });
 
-  function taxi(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): ParkedGroundPlan {
-    const since = now - (aircraft.departureUpdated ?? now);
+  function moveAlongRoute(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): ParkedGroundPlan {
+    const elapsedS = now - (aircraft.departureUpdated ?? now);
     aircraft.departureUpdated = now;
-    const sample = advance(aircraft, Math.min(Math.max(since, 0), occupancy ? MAX_STEP_S : SLICE_S), now);
+    const sample = advanceMotion(
+      aircraft,
+      Math.min(Math.max(elapsedS, 0), occupancy ? MAX_CATCH_UP_S : MAX_MOTION_STEP_S),
+      now,
+    );
     plan.distance = sample.distance;
     plan.speed = sample.speed;
-    place(aircraft, sample.point, sample.yaw);
+    setPose(aircraft, sample.point, sample.yaw);
 
     const { reverse, finished, groundDispatch } = sample;
     const groundPlan: ParkedGroundPlan = {
@@ -314,42 +351,43 @@ export function createParkedDepartures({
       departureTaxi: !reverse,
       groundDispatch,
     };
-    const reason = isKaohsiung && occupancy ? stallOf(aircraft, sample, now) : null;
+    const reason = isKaohsiung && occupancy ? findStallReason(aircraft, sample, now) : null;
     return reason ? endEstimate(aircraft, reason, now) : groundPlan;
   }
 
-  function advance(aircraft: ParkedAircraft, dt: number, now: number): DepartureSample {
+  function advanceMotion(aircraft: ParkedAircraft, dt: number, now: number): DepartureSample {
     const motion = aircraft.departureMotion!;
-    blockers.length = 0;
-    for (const other of lookAround(aircraft, now).blockers) blockers.push(other);
-    for (const actor of serviceObstacles(ownerOf(aircraft))) blockers.push(actor);
-    if (!occupancy) return motion.sample(dt, blockers);
-    let sample = motion.sample(0, blockers);
-    for (let left = dt; left > 1e-9; left -= SLICE_S) sample = motion.sample(Math.min(left, SLICE_S), blockers);
+    motionBlockers.length = 0;
+    for (const other of findRecentBlockers(aircraft, now).blockers) motionBlockers.push(other);
+    for (const vehicle of serviceObstacles(ownerOf(aircraft))) motionBlockers.push(vehicle);
+    if (!occupancy) return motion.sample(dt, motionBlockers);
+    let sample = motion.sample(0, motionBlockers);
+    for (let remainingS = dt; remainingS > 1e-9; remainingS -= MAX_MOTION_STEP_S)
+      sample = motion.sample(Math.min(remainingS, MAX_MOTION_STEP_S), motionBlockers);
     return sample;
   }
 
-  // ── Estimates that lead nowhere ──
+  // ── Estimates that end early ──
 
-  function stallOf(aircraft: ParkedAircraft, sample: DepartureSample, now: number) {
+  function findStallReason(aircraft: ParkedAircraft, sample: DepartureSample, now: number) {
     const { distance, reverse, pushStopped, finished } = sample;
     const progress = (aircraft.departureProgress ??= { distance, at: now });
-    if (distance - progress.distance >= PROGRESS_M || reverse || pushStopped) {
+    if (distance - progress.distance >= MIN_PROGRESS_M || reverse || pushStopped) {
       progress.distance = distance;
       progress.at = now;
     }
     aircraft.runwayHoldAt = finished ? (aircraft.runwayHoldAt ?? now) : undefined;
     if (aircraft.runwayHoldAt !== undefined) {
-      return now - aircraft.runwayHoldAt >= STALLED_S ? 'runway-hold-ended' : null;
+      return now - aircraft.runwayHoldAt >= MAX_STALL_S ? 'runway-hold-ended' : null;
     }
-    return now - progress.at >= STALLED_S ? 'taxi-no-progress' : null;
+    return now - progress.at >= MAX_STALL_S ? 'taxi-no-progress' : null;
   }
 
   function endEstimate(aircraft: ParkedAircraft, reason: EstimateEnd, now: number): ParkedGroundPlan {
     aircraft.estimateEnded = { at: now, reason };
-    aircraft.groundPlan = { ...IDLE, phase: '地面推估已結束 · 等待新位置資料' };
+    aircraft.groundPlan = { ...NO_SERVICES, phase: '地面推估已結束 · 等待新位置資料' };
     fadeOut(aircraft, now);
-    onEnd(aircraft);
+    onEstimateEnd(aircraft);
     return aircraft.groundPlan;
   }
 
@@ -359,56 +397,65 @@ export function createParkedDepartures({
     aircraft.dataEndAt = now;
   }
 
-  // ── Without a route ──
+  // ── Pushback without a taxi route ──
 
-  function pushStraight(
+  function pushStraightBack(
     aircraft: ParkedAircraft,
     base: ParkedGroundPlan & { push: number },
     now: number,
   ): ParkedGroundPlan {
     const { layout, pushDistance = 0, departureAttempted, pushTravel = 0 } = aircraft;
-    const target = Math.max(pushTravel, base.push * pushDistance);
-    const at = (travel: number): PlanPoint => [
+    const targetTravel = Math.max(pushTravel, base.push * pushDistance);
+    const positionAfter = (travel: number): PlanPoint => [
       layout.center[0] - layout.u[0] * travel,
       layout.center[1] - layout.u[1] * travel,
     ];
     let phase = departureAttempted ? '滑行路徑待確認（推估）' : base.phase;
     if (base.push > 0 && pushDistance === 0) phase = '後推空間待確認（推估）';
-    if (target > pushTravel) {
-      const { blockers } = lookAround(aircraft, now);
+    if (targetTravel > pushTravel) {
+      const { blockers } = findRecentBlockers(aircraft, now);
       let travel = pushTravel;
-      while (travel < target && preparation.isAircraftClear(aircraft.model, at(travel), layout.yaw, blockers)) {
-        travel = Math.min(target, travel + PUSH_STEP_M);
+      while (
+        travel < targetTravel &&
+        preparation.isAircraftClear(aircraft.model, positionAfter(travel), layout.yaw, blockers)
+      ) {
+        travel = Math.min(targetTravel, travel + PUSH_STEP_M);
       }
-      if (travel === target && preparation.isAircraftClear(aircraft.model, at(target), layout.yaw, blockers)) {
-        aircraft.pushTravel = target;
+      if (
+        travel === targetTravel &&
+        preparation.isAircraftClear(aircraft.model, positionAfter(targetTravel), layout.yaw, blockers)
+      ) {
+        aircraft.pushTravel = targetTravel;
       } else phase = '後推等待推估';
     }
-    place(aircraft, at(aircraft.pushTravel ?? 0), layout.yaw);
+    setPose(aircraft, positionAfter(aircraft.pushTravel ?? 0), layout.yaw);
     return phase === base.phase ? base : { ...base, phase };
   }
 
-  /** Nothing about it changes within a few frames: it stands at its gate, or waits at the runway. */
+  /**
+   * Whether the aircraft needs no update in this frame: it stands at its gate or waits at the runway, and was just
+   * updated.
+   */
   function isResting(aircraft: ParkedAircraft, now: number): boolean {
     const { dataFade, departurePlan, groundPlan, lastPoseTime = -Infinity } = aircraft;
-    const stands = departurePlan ? groundPlan?.holding === true : secondsLeft(aircraft, now) > LEAVING_S;
-    return !dataFade && stands && Math.abs(now - lastPoseTime) < RESTING_S;
+    const isStationary = departurePlan ? groundPlan?.holding === true : secondsToLeave(aircraft, now) > LEAVING_S;
+    return !dataFade && isStationary && Math.abs(now - lastPoseTime) < RESTING_UPDATE_S;
   }
 
   return {
-    /** Moves one aircraft on, whatever time has passed. */
-    step,
-    /** One frame of all of them. */
+    /** Updates one aircraft, even if it was just updated. */
+    updateAircraft,
+    /** Updates all aircraft for one frame. */
     update(now: number): void {
       preparation.advance();
-      for (const aircraft of parked.values()) if (!isResting(aircraft, now)) step(aircraft, now);
+      for (const aircraft of parked.values()) if (!isResting(aircraft, now)) updateAircraft(aircraft, now);
     },
-    place,
-    reserve,
-    staysInSight,
+    setPose,
+    reserveStand,
+    canStayVisible,
     isBeingPushed,
     isBeforeRunway,
-    hasVacated,
+    hasVacatedStand,
     fadeOut,
     footprintOf,
   };

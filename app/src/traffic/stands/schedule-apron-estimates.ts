@@ -34,7 +34,7 @@ type ScheduleApronEstimatesOptions = {
   getObserved?(): readonly RepresentedFlight[];
   getOccupied?(): readonly Footprint[];
   layout?: StandPlacer | null;
-  /** Bridges that place the aircraft themselves, and dock to them. */
+  /** Boarding bridges that work out the poses of aircraft, and dock to them. */
   boardingBridges?: StandPlacer & {
     configure(data: AirportSceneData): void;
     sync(entries: readonly ApronEstimate[]): void;
@@ -46,12 +46,14 @@ type ScheduleApronEstimatesOptions = {
 };
 
 const MAX_AIRCRAFT = 6;
-const EVERY_S = { update: 1, plan: 30 };
+const INTERVAL_S = { update: 1, plan: 30 };
 const FLOOR_M = 0.055;
 const LABEL_LIFT_M = 20;
 const VIEW = { viewDistanceM: 250, locateDistanceM: 220 };
 
-/** Model aircraft at the stands, for flights that are about to leave or have just come and that nobody observes. */
+/**
+ * Draws estimated aircraft at the stands, for flights that depart soon or have just arrived and that are not observed.
+ */
 export function createScheduleApronEstimates({
   data,
   group,
@@ -81,29 +83,31 @@ export function createScheduleApronEstimates({
 
   const syncBridges = () => boardingBridges?.sync([...aircraft.values()]);
 
-  function plan(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): PlannedEstimate[] {
+  function planEstimates(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): PlannedEstimate[] {
     const planned: PlannedEstimate[] = [];
-    const taken = [...occupied];
+    const occupiedOrPlanned = [...occupied];
     for (const row of rows) {
       if (planned.length === MAX_AIRCRAFT) break;
       const { apronKey: key } = row;
       const type = resolveAircraftType(row.model, row);
       const model = aircraftFamilyOf(type) === 'Unknown' ? 'A320' : type;
-      const own = aircraft.get(key)?.stand;
-      const suited = stands.filter((stand) => icao !== 'RCKH' || isStandFor(stand, isDomesticFlight(row)));
-      for (const stand of own && suited.includes(own) ? [own, ...suited] : suited) {
+      const currentStand = aircraft.get(key)?.stand;
+      const suitableStands = stands.filter((stand) => icao !== 'RCKH' || isStandFor(stand, isDomesticFlight(row)));
+      for (const stand of currentStand && suitableStands.includes(currentStand)
+        ? [currentStand, ...suitableStands]
+        : suitableStands) {
         if (planned.some((other) => other.stand === stand)) continue;
-        const pose = poses.at(model, stand).find((candidate) => poses.isClear(candidate, taken));
+        const pose = poses.findPoses(model, stand).find((candidate) => poses.isClear(candidate, occupiedOrPlanned));
         if (!pose) continue;
         planned.push({ key, row, model, pose, stand });
-        taken.push(pose);
+        occupiedOrPlanned.push(pose);
         break;
       }
     }
     return planned;
   }
 
-  function show(planned: PlannedEstimate): void {
+  function showEstimate(planned: PlannedEstimate): void {
     const { key, row, model, pose } = planned;
     const { object, label } = aircraft.get(key) ?? {
       object: buildAircraft(model, key),
@@ -117,37 +121,37 @@ export function createScheduleApronEstimates({
     setText(label, `${row.code} · 機坪推估`);
   }
 
-  function remove(estimate: ApronEstimate): void {
+  function removeAircraft(estimate: ApronEstimate): void {
     removeEstimate(estimate);
     aircraft.delete(estimate.key);
   }
 
   function update(): void {
     const time = now();
-    if (Math.abs(time - updatedAt) < EVERY_S.update) return;
+    if (Math.abs(time - updatedAt) < INTERVAL_S.update) return;
     updatedAt = time;
     const rows = apronEstimateRows(getSchedule(), icao, time, getObserved());
     const occupied = getOccupied();
     for (const estimate of aircraft.values()) {
       if (rows.some(({ apronKey }) => apronKey === estimate.key)) {
         estimate.object.visible = poses.isClear(estimate.pose, occupied);
-      } else remove(estimate);
+      } else removeAircraft(estimate);
     }
     syncBridges();
 
     const signature = rows.map(({ apronKey, model, gate }) => [apronKey, model, gate].join(':')).join('|');
-    if (signature === plannedFor && Math.abs(time - plannedAt) < EVERY_S.plan) return;
+    if (signature === plannedFor && Math.abs(time - plannedAt) < INTERVAL_S.plan) return;
     plannedFor = signature;
     plannedAt = time;
-    const planned = plan(rows, occupied);
+    const planned = planEstimates(rows, occupied);
     for (const estimate of aircraft.values()) {
-      if (!planned.some(({ key, model }) => key === estimate.key && model === estimate.model)) remove(estimate);
+      if (!planned.some(({ key, model }) => key === estimate.key && model === estimate.model)) removeAircraft(estimate);
     }
-    for (const estimate of planned) show(estimate);
+    for (const estimate of planned) showEstimate(estimate);
     syncBridges();
   }
 
-  const isSeen = ({ object }: ApronEstimate) => object.visible && root.visible && group.visible;
+  const isEstimateVisible = ({ object }: ApronEstimate) => object.visible && root.visible && group.visible;
 
   function find(id: string): SceneEntity | undefined {
     let estimate = aircraft.get(id);
@@ -158,7 +162,7 @@ export function createScheduleApronEstimates({
       id,
       ...VIEW,
       followName: () => latest().row.code || '航機',
-      position: () => (aircraft.has(id) && isSeen(latest()) ? latest().object.position : null),
+      position: () => (aircraft.has(id) && isEstimateVisible(latest()) ? latest().object.position : null),
       isGone: () => !aircraft.has(id),
       aircraft: () => aircraft.get(id)?.object ?? null,
       card() {
@@ -170,11 +174,11 @@ export function createScheduleApronEstimates({
     };
   }
 
-  const candidateOf = (estimate: ApronEstimate): FollowCandidate => ({
+  const toFollowCandidate = (estimate: ApronEstimate): FollowCandidate => ({
     kind: 'scheduled-apron',
     id: estimate.key,
     label: `${estimate.row.code || '航機'} · 機坪推估`,
-    available: isSeen(estimate),
+    available: isEstimateVisible(estimate),
     state: 'parked',
     ground: true,
     speed: 0,
@@ -191,13 +195,13 @@ export function createScheduleApronEstimates({
         idOf: ({ userData }) => (userData['scheduledApron'] ? userData['boardingKey'] : undefined),
       },
     ] satisfies EntitySource[],
-    followCandidates: () => Array.from(aircraft.values(), candidateOf),
+    followCandidates: () => Array.from(aircraft.values(), toFollowCandidate),
     updateLabels: (show: boolean) => labels.update(aircraft.values(), show),
     dispose(): void {
-      for (const estimate of aircraft.values()) remove(estimate);
+      for (const estimate of aircraft.values()) removeAircraft(estimate);
       syncBridges();
       root.removeFromParent();
-      poses.forget();
+      poses.clearCache();
     },
   };
 }

@@ -4,23 +4,23 @@ import { type ParkedDepartureRow, parkedDepartureRows } from '../../ground/servi
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { type BoardingNotice, freshBoardingNotices, noticeKeyOf } from '../boarding/notices';
 
-/** A departure that gets an aircraft at a stand, or the reason why not. */
+/** A departure that needs a stand. */
 export type StandEntry = (BoardingNotice | ParkedDepartureRow) & {
-  /** Under which others may ask for it as well. */
+  /** Further keys by which the departure's state can be looked up. */
   otherKeys?: readonly string[];
 };
-type Known = ScheduleRow & { key: string; aliases?: string[] };
+type FlightWithKey = ScheduleRow & { key: string; aliases?: string[] };
 
 const isOfficial = ({ official }: StandEntry) => Number(official);
 
 /**
- * The departures that prepare to leave, the most certain and nearest first. `standing` are the flights of the
- * aircraft that stand there already.
+ * Returns the departures that need a stand: announced ones first, then by time to departure. `standing` are the flights
+ * of the aircraft that are parked already.
  */
 export function* findStandEntriesInSlices(
   schedule: SchedulePayload | undefined,
   now: number,
-  standing: readonly Known[],
+  standing: readonly FlightWithKey[],
 ): SlicedBuild<StandEntry[]> {
   const rows = parkedDepartureRows(schedule, now, standing);
   yield;
@@ -28,33 +28,40 @@ export function* findStandEntriesInSlices(
   yield;
   const entries = new Map<string, StandEntry>();
   for (const entry of [...rows, ...boards]) {
-    if (!entry.code) continue; // it could not be told from an aircraft that is reported
-    if (schedule?.airport === 'RCSS') addOnce(entries, entry, standing);
-    else entries.set(entry.key, joined(entries.get(entry.key), entry));
+    if (!entry.code) continue; // without a code, a reported aircraft could not be matched to it
+    if (schedule?.airport === 'RCSS') addSongshanEntry(entries, entry, standing);
+    else entries.set(entry.key, mergeEntries(entries.get(entry.key), entry));
   }
   return [...entries.values()].sort(
     (left, right) => isOfficial(right) - isOfficial(left) || Math.abs(left.seconds) - Math.abs(right.seconds),
   );
 }
 
-/** A row and its call. The call may go by the planned time: the aircraft leaves when the row says. */
-const joined = (row: StandEntry | undefined, entry: StandEntry): StandEntry => ({
+/**
+ * Merges the boarding notice of a flight into its schedule row. The time to departure stays that of the row, because
+ * the notice may only know the planned time.
+ */
+const mergeEntries = (row: StandEntry | undefined, entry: StandEntry): StandEntry => ({
   ...row,
   ...entry,
   seconds: row?.seconds ?? entry.seconds,
 });
 
 /**
- * Songshan calls a flight by another key than its row has. Both are one aircraft, from before the call until long
- * after it: it has the call's key, whenever it came.
+ * Songshan's boarding notices have other keys than the schedule rows of the same flights. The flight keeps one key,
+ * that of its notice, from before boarding until after its departure. Otherwise its aircraft would be replaced.
  */
-function addOnce(entries: Map<string, StandEntry>, entry: StandEntry, standing: readonly Known[]): void {
-  const isThis = (other: Known) => isSameDeparture(other, entry);
-  const earlier = [...entries.values()].find(isThis);
-  const key = earlier?.key ?? standing.find(isThis)?.key ?? noticeKeyOf(entry);
-  const otherKeys = [...new Set([...(earlier?.otherKeys ?? []), entry.key])];
-  entries.set(key, { ...joined(earlier, entry), key, otherKeys });
+function addSongshanEntry(
+  entries: Map<string, StandEntry>,
+  entry: StandEntry,
+  standing: readonly FlightWithKey[],
+): void {
+  const matchesEntry = (other: FlightWithKey) => isSameDeparture(other, entry);
+  const knownEntry = [...entries.values()].find(matchesEntry);
+  const key = knownEntry?.key ?? standing.find(matchesEntry)?.key ?? noticeKeyOf(entry);
+  const otherKeys = [...new Set([...(knownEntry?.otherKeys ?? []), entry.key])];
+  entries.set(key, { ...mergeEntries(knownEntry, entry), key, otherKeys });
 }
 
-const isSameDeparture = (a: Known, b: Known): boolean =>
+const isSameDeparture = (a: FlightWithKey, b: FlightWithKey): boolean =>
   Boolean(a.scheduled) && a.scheduled === b.scheduled && isSameFlight(a, b);

@@ -3,10 +3,10 @@ import { addSceneTool } from '../panels/scene-tool';
 import { AIRCRAFT_VIEW_PRESETS, type AircraftViewMode } from './view-angles';
 import './aircraft-view-panel.css';
 
-const FRAME_AND_ARROW =
+const PANEL_ICON =
   '<svg class="cta-icon" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true" focusable="false"><path d="M4 8V4h4M16 4h4v4M20 16v4h-4M8 20H4v-4M12 16V8M9 11l3-3 3 3"/></svg>';
 const NAME = '航機視角';
-const NARROW = '(max-width:720px)';
+const NARROW_VIEWPORT = '(max-width:720px)';
 
 const CONTENT = `<div class="aircraft-view-presets" role="group" aria-label="航機觀看方向">${AIRCRAFT_VIEW_PRESETS.map(
   ({ id, label, description }) =>
@@ -21,7 +21,7 @@ type AircraftViewState = { mode: AircraftViewMode; following: boolean; stored: b
 
 type AircraftViewPanel = {
   show(state: AircraftViewState): void;
-  /** Phones have no room for the panel and the aircraft. */
+  /** On a phone, the open panel would cover the aircraft. */
   closeIfNarrow(): void;
   dispose(): void;
 };
@@ -40,7 +40,7 @@ export function addAircraftViewPanel({
     name: NAME,
     heading: NAME,
     panelName: '航機視角設定',
-    icon: FRAME_AND_ARROW,
+    icon: PANEL_ICON,
     content: CONTENT,
     onOpen,
   });
@@ -63,7 +63,7 @@ export function addAircraftViewPanel({
       setText(storage, stored ? '視角偏好儲存於本裝置' : '目前無法儲存，偏好僅保留於本次使用');
     },
     closeIfNarrow() {
-      if (tool.isOpen && matchMedia(NARROW).matches) tool.close();
+      if (tool.isOpen && matchMedia(NARROW_VIEWPORT).matches) tool.close();
     },
     dispose: tool.dispose,
   };

@@ -62,20 +62,21 @@ test.each<[mode: string, candidate: Partial<FollowCandidate>, turn: number, elev
   ['auto', { state: 'parked' }, 45, 30],
   ['auto', { state: 'departure', runwayPhase: 'climb' }, 135, 15],
   ['auto', { state: 'departure', ground: true, speed: 200 }, 135, 20],
-  ['sidewards', {}, 135, 40], // nobody's mode: the automatic one
-])('stored %s looks at %j from %i° at %i°', (mode, candidate, turn, elevation) => {
+  ['sidewards', {}, 135, 40], // an unknown mode, so the automatic one is used
+])('the stored mode %s shows %j from %i° beside the nose and %i° above', (mode, candidate, turn, elevation) => {
   localStorage.setItem(KEY, mode);
   const { look } = setUp();
   const { x, y, z } = look({ ...taxiing, ...candidate });
   expect(MathUtils.radToDeg(Math.asin(y))).toBeCloseTo(elevation);
-  expect(Math.abs(MathUtils.radToDeg(Math.atan2(-z, x)))).toBeCloseTo(turn); // -z is to the left of a nose along x
+  // -z is to the left of an aircraft that points along x
+  expect(Math.abs(MathUtils.radToDeg(Math.atan2(-z, x)))).toBeCloseTo(turn);
   expect(z).toBeLessThan(1e-6);
 });
 
-test('the camera swings with the nose, no faster than 20° a second, and keeps height and distance', () => {
+test('the camera turns with the nose by at most 20° a second, and keeps its height and distance', () => {
   const { aircraft, camera, controls, look, bearing, views } = setUp();
   const angle = look();
-  expect(look({ ...taxiing, state: 'parked' })).toEqual(angle); // kept as long as it is the same aircraft
+  expect(look({ ...taxiing, state: 'parked' })).toEqual(angle); // unchanged while the same aircraft is followed
   camera.position.copy(controls.target).addScaledVector(angle, 200);
   aircraft.rotation.y = Math.PI;
   const before = bearing();
@@ -89,7 +90,7 @@ test('the camera swings with the nose, no faster than 20° a second, and keeps h
   expect([camera.position.y, camera.position.distanceTo(controls.target)]).toEqual([y, expect.closeTo(200)]);
 });
 
-test('a hand on the camera keeps the picture, and the next visit too; a preset takes over again', () => {
+test('moving the camera by hand keeps the present view and is stored, until a preset is chosen', () => {
   const { look, views, onFree, apply } = setUp();
   expect(document.querySelector('#flights-button + #aircraft-view-button')).not.toBeNull();
   look();
@@ -103,7 +104,7 @@ test('a hand on the camera keeps the picture, and the next visit too; a preset t
   expect([apply.mock.calls.length, views.top, localStorage.getItem(KEY)]).toEqual([1, true, 'top']);
 });
 
-test('facing the airport, the camera stands behind the aircraft; the limits come back with the aircraft gone', () => {
+test('the view towards the airport is behind the aircraft, and its limits end when no aircraft is followed', () => {
   const { aircraft, camera, controls, state, views, applyAirport } = setUp();
   choose('airport');
   expect(applyAirport).toHaveBeenCalledOnce();
@@ -117,7 +118,7 @@ test('facing the airport, the camera stands behind the aircraft; the limits come
   controls.update();
   expect(camera.position.y).toBeCloseTo(6.8);
 
-  views.manual(); // from here on round the aircraft, and no leap
+  views.manual(); // the controls now turn around the aircraft, without a jump
   expect(controls.target.z).toBeCloseTo(2000, 0);
   const place = camera.position.clone();
   controls.update();
@@ -128,7 +129,7 @@ test('facing the airport, the camera stands behind the aircraft; the limits come
   expect(status()).toBe('目前未追蹤航機，下次追蹤套用「自由視角」');
 });
 
-test('a device that keeps nothing says so', () => {
+test('the panel says when the device cannot store the choice', () => {
   const { views } = setUp({ followed: false });
   const note = () => document.querySelector('.aircraft-view-storage')?.textContent;
   expect(note()).toBe('視角偏好儲存於本裝置');

@@ -17,17 +17,20 @@ import {
 type ViewPose = { position: Vector3; target: Vector3 };
 
 export type AircraftViewPresets = {
-  /** From the aircraft towards the camera. */
+  /** Returns the direction from the aircraft to the camera. `fallback` is the present one. */
   direction(
     aircraft: Object3D,
     options: { candidate?: FollowCandidate | undefined; fallback: Vector3; key: string },
   ): Vector3;
-  /** The user moved the camera. */
+  /** Call this when the user has moved the camera. */
   manual(): void;
   update(dt: number, state: { busy: boolean }): void;
   sync(): void;
   dispose(): void;
-  /** The view across the aircraft to the airport, while something is followed; valid until the next question. */
+  /**
+   * Returns the camera's pose for the view across the followed aircraft to the airport, or null without such an
+   * aircraft. The next call overwrites it.
+   */
   airportPose(): ViewPose | null;
   readonly top: boolean;
   readonly free: boolean;
@@ -47,27 +50,32 @@ type AircraftViewOptions = {
   onFree(change: { manual: boolean }): void;
 };
 
-const KEY = 'airport-aircraft-view-v1';
-const TURN_PER_S = MathUtils.degToRad(20);
+const STORAGE_KEY = 'airport-aircraft-view-v1';
+const MAX_TURN_PER_S = MathUtils.degToRad(20);
 const MAX_STEP_S = 0.1;
 const MIN_TURN = 1e-8; // radians
 const AIRPORT_VIEW = {
-  fill: 0.45, // of the view's shorter side
+  fill: 0.45, // of the viewport's shorter side
   minDistanceM: 12,
   maxPolarAngle: Math.PI / 2 - 0.0001, // just above the horizon
-  maxDistance: 1.2, // of the camera's distance from the airport's centre
+  maxDistance: 1.2, // times the camera's distance from the airport's centre
   far: 2.5,
 };
-/** What an unknown aircraft measures, metres. */
-const USUAL_M = { length: 40, span: 40, height: 12 };
-/** A fitted distance holds while the aircraft is seen from nearly the same side. */
-const SAME_SIDE = { directionDot: 0.999, turn: 0.045 };
+/** Assumed size of an unknown aircraft, metres. */
+const DEFAULT_SIZE_M = { length: 40, span: 40, height: 12 };
+/**
+ * The camera's distance is worked out again when the aircraft is seen from another direction. Smaller changes than these
+ * do not count: the cosine of the angle between both directions, and the aircraft's rotation in radians.
+ */
+const MAX_CHANGE = { directionDot: 0.999, turn: 0.045 };
 const UP = new Vector3(0, 1, 0);
 
 const isMode = (value: string | null): value is AircraftViewMode =>
   AIRCRAFT_VIEW_PRESETS.some(({ id }) => id === value);
 
-/** From which side the camera watches the aircraft that it follows. The choice is kept on the device. */
+/**
+ * Manages the direction from which the camera watches the followed aircraft. The user's choice is stored on the device.
+ */
 export function createAircraftViewPresets({
   camera,
   controls,
@@ -80,26 +88,26 @@ export function createAircraftViewPresets({
   onFree,
 }: AircraftViewOptions): AircraftViewPresets {
   const centre = new Vector3(...airportCentre);
-  const kept = readStored(KEY);
-  let mode: AircraftViewMode = isMode(kept) ? kept : 'auto';
-  let stored = isStorageReadable();
+  const storedMode = readStored(STORAGE_KEY);
+  let mode: AircraftViewMode = isMode(storedMode) ? storedMode : 'auto';
+  let isStored = isStorageReadable();
   let disposed = false;
 
-  /** The angles in use, and for whom they were chosen. */
-  let chosen: { angles: ViewAngles; key: string; aircraft: Object3D } | null = null;
-  /** What the panel last told of. */
-  const told = { kind: '', id: '', mode: '' };
-  /** Limits of the controls as they were before the view towards the airport. */
-  let limits: { minDistance: number; maxPolarAngle: number } | null = null;
+  /** The angles in use, and the aircraft for which they were chosen. */
+  let angleChoice: { angles: ViewAngles; key: string; aircraft: Object3D } | null = null;
+  /** The followed target and mode that the panel shows. */
+  const shownState = { kind: '', id: '', mode: '' };
+  /** Limits of the controls before the view towards the airport changed them. */
+  let previousLimits: { minDistance: number; maxPolarAngle: number } | null = null;
 
-  const panel = addAircraftViewPanel({ onChoose: choose, onOpen: sync });
+  const panel = addAircraftViewPanel({ onChoose: chooseMode, onOpen: sync });
 
   function sync(): void {
-    panel.show({ mode, stored, following: getAircraft() !== null });
+    panel.show({ mode, stored: isStored, following: getAircraft() !== null });
   }
 
-  function store(): void {
-    stored = writeStored(KEY, mode);
+  function storeMode(): void {
+    isStored = writeStored(STORAGE_KEY, mode);
   }
 
   function direction(
@@ -107,18 +115,18 @@ export function createAircraftViewPresets({
     { candidate, fallback, key }: { candidate?: FollowCandidate | undefined; fallback: Vector3; key: string },
   ): Vector3 {
     if (mode === 'free' || mode === 'airport') return fallback;
-    if (chosen?.key !== key || chosen.aircraft !== aircraft) {
-      chosen = { angles: PRESET_VIEW_ANGLES[mode] ?? autoViewAngles(candidate), key, aircraft };
+    if (angleChoice?.key !== key || angleChoice.aircraft !== aircraft) {
+      angleChoice = { angles: PRESET_VIEW_ANGLES[mode] ?? autoViewAngles(candidate), key, aircraft };
       sync();
     }
-    return writeViewDirection(aircraft, chosen.angles, new Vector3());
+    return writeViewDirection(aircraft, angleChoice.angles, new Vector3());
   }
 
-  function choose(next: AircraftViewMode): void {
+  function chooseMode(next: AircraftViewMode): void {
     if (next !== 'airport') restoreLimits({ keepPose: next === 'free' });
     mode = next;
-    chosen = null;
-    store();
+    angleChoice = null;
+    storeMode();
     if (mode === 'free' || mode === 'airport') onFree({ manual: false });
     if (mode === 'airport') {
       const pose = airportPose();
@@ -132,9 +140,9 @@ export function createAircraftViewPresets({
     if (disposed || mode === 'free' || !getAircraft()) return;
     restoreLimits({ keepPose: true });
     mode = 'free';
-    chosen = null;
+    angleChoice = null;
     onFree({ manual: true });
-    store();
+    storeMode();
     sync();
   }
 
@@ -148,14 +156,14 @@ export function createAircraftViewPresets({
     const target = getTarget();
     const kind = target?.kind ?? '';
     const id = target?.id ?? '';
-    if (kind !== told.kind || id !== told.id || mode !== told.mode) {
-      Object.assign(told, { kind, id, mode });
+    if (kind !== shownState.kind || id !== shownState.id || mode !== shownState.mode) {
+      Object.assign(shownState, { kind, id, mode });
       sync();
     }
     const aircraft = target && getAircraft();
     if (!aircraft) {
-      if (limits) restoreLimits({ keepPose: false });
-      chosen = null;
+      if (previousLimits) restoreLimits({ keepPose: false });
+      angleChoice = null;
       return;
     }
     if (busy) return;
@@ -163,18 +171,18 @@ export function createAircraftViewPresets({
       const { position, target: viewed } = airportPose()!;
       camera.position.copy(position);
       controls.target.copy(viewed);
-    } else if (chosen?.aircraft === aircraft) followNose(aircraft, chosen.angles, dt);
+    } else if (angleChoice?.aircraft === aircraft) turnWithNose(aircraft, angleChoice.angles, dt);
   }
 
-  /** Only the bearing: height and distance stay the user's. */
-  function followNose(aircraft: Object3D, [turn]: ViewAngles, dt: number): void {
+  /** Turns the camera with the aircraft's nose. Its height and distance stay as the user has set them. */
+  function turnWithNose(aircraft: Object3D, [turn]: ViewAngles, dt: number): void {
     offset.subVectors(camera.position, controls.target);
     if (Math.hypot(offset.x, offset.z) < 1e-4) return;
     writeNoseDirection(aircraft, nose);
-    const missing = Math.atan2(-nose.z, nose.x) + MathUtils.degToRad(turn) - Math.atan2(-offset.z, offset.x);
+    const remainingTurn = Math.atan2(-nose.z, nose.x) + MathUtils.degToRad(turn) - Math.atan2(-offset.z, offset.x);
     const step = MathUtils.clamp(dt, 0, MAX_STEP_S);
-    const eased = Math.atan2(Math.sin(missing), Math.cos(missing)) * (1 - Math.exp(-step));
-    const angle = MathUtils.clamp(eased, -TURN_PER_S * step, TURN_PER_S * step);
+    const eased = Math.atan2(Math.sin(remainingTurn), Math.cos(remainingTurn)) * (1 - Math.exp(-step));
+    const angle = MathUtils.clamp(eased, -MAX_TURN_PER_S * step, MAX_TURN_PER_S * step);
     if (Math.abs(angle) < MIN_TURN) return;
     camera.position.copy(controls.target).add(offset.applyAxisAngle(UP, angle));
   }
@@ -183,9 +191,9 @@ export function createAircraftViewPresets({
 
   const pose: ViewPose = { position: new Vector3(), target: new Vector3() };
   const outwards = new Vector3();
-  const place = new Vector3();
+  const aircraftPosition = new Vector3();
   const orientation = new Quaternion();
-  const fitted = {
+  const lastFit = {
     aircraft: null as Object3D | null,
     width: 0,
     height: 0,
@@ -198,43 +206,52 @@ export function createAircraftViewPresets({
   function airportPose(): ViewPose | null {
     const aircraft = getAircraft();
     if (!aircraft) return null;
-    aircraft.getWorldPosition(place);
-    outwards.subVectors(place, centre);
+    aircraft.getWorldPosition(aircraftPosition);
+    outwards.subVectors(aircraftPosition, centre);
     if (outwards.length() < 1) writeNoseDirection(aircraft, outwards);
     outwards.normalize();
 
-    const { height = USUAL_M.height, span = USUAL_M.span } = findAircraftProfile(aircraft) ?? {};
-    pose.position.copy(place).addScaledVector(outwards, fittingDistance(aircraft));
+    const { height = DEFAULT_SIZE_M.height, span = DEFAULT_SIZE_M.span } = findAircraftProfile(aircraft) ?? {};
+    pose.position.copy(aircraftPosition).addScaledVector(outwards, fitDistance(aircraft));
     pose.position.y += Math.max(4, 0.5 * height, 0.2 * span);
     pose.target.copy(centre);
-    allowAirportView(pose.position.distanceTo(centre));
+    widenLimits(pose.position.distanceTo(centre));
     return pose;
   }
 
-  /** From `outwards`; measured anew only when the aircraft shows another side. */
-  function fittingDistance(aircraft: Object3D): number {
+  /**
+   * Returns the distance, along `outwards`, at which the aircraft fills its part of the view. Worked out again only
+   * when another side of the aircraft is visible.
+   */
+  function fitDistance(aircraft: Object3D): number {
     const { width, height } = viewport();
-    const fov = camera.getEffectiveFOV(); // with the zoom
+    const fov = camera.getEffectiveFOV(); // includes the zoom
     aircraft.getWorldQuaternion(orientation);
     const isSame =
-      fitted.aircraft === aircraft &&
-      fitted.width === width &&
-      fitted.height === height &&
-      fitted.fov === fov &&
-      fitted.direction.dot(outwards) >= SAME_SIDE.directionDot &&
-      fitted.orientation.angleTo(orientation) <= SAME_SIDE.turn;
-    if (isSame) return fitted.distance;
-    Object.assign(fitted, { aircraft, width, height, fov });
-    fitted.direction.copy(outwards);
-    fitted.orientation.copy(orientation);
-    const seen = { direction: outwards, target: place, viewport: { width, height }, fraction: AIRPORT_VIEW.fill, fov };
-    const { length, span } = findAircraftProfile(aircraft) ?? USUAL_M;
-    fitted.distance = fitCameraDistance(aircraft, seen) ?? Math.max(length, span) * 4;
-    return fitted.distance;
+      lastFit.aircraft === aircraft &&
+      lastFit.width === width &&
+      lastFit.height === height &&
+      lastFit.fov === fov &&
+      lastFit.direction.dot(outwards) >= MAX_CHANGE.directionDot &&
+      lastFit.orientation.angleTo(orientation) <= MAX_CHANGE.turn;
+    if (isSame) return lastFit.distance;
+    Object.assign(lastFit, { aircraft, width, height, fov });
+    lastFit.direction.copy(outwards);
+    lastFit.orientation.copy(orientation);
+    const view = {
+      direction: outwards,
+      target: aircraftPosition,
+      viewport: { width, height },
+      fraction: AIRPORT_VIEW.fill,
+      fov,
+    };
+    const { length, span } = findAircraftProfile(aircraft) ?? DEFAULT_SIZE_M;
+    lastFit.distance = fitCameraDistance(aircraft, view) ?? Math.max(length, span) * 4;
+    return lastFit.distance;
   }
 
-  function allowAirportView(distance: number): void {
-    limits ??= { minDistance: controls.minDistance, maxPolarAngle: controls.maxPolarAngle };
+  function widenLimits(distance: number): void {
+    previousLimits ??= { minDistance: controls.minDistance, maxPolarAngle: controls.maxPolarAngle };
     controls.minDistance = AIRPORT_VIEW.minDistanceM;
     controls.maxPolarAngle = AIRPORT_VIEW.maxPolarAngle;
     controls.maxDistance = Math.max(controls.maxDistance, distance * AIRPORT_VIEW.maxDistance);
@@ -244,27 +261,30 @@ export function createAircraftViewPresets({
     camera.updateProjectionMatrix();
   }
 
-  /** With `keepPose` the picture stays as it is; the limits come back when the aircraft is lost. */
+  /**
+   * Restores the limits of the controls. With `keepPose` they stay wide enough for the present view, and are fully
+   * restored when no aircraft is followed.
+   */
   function restoreLimits({ keepPose }: { keepPose: boolean }): void {
-    if (!limits) return;
+    if (!previousLimits) return;
     if (!keepPose) {
-      Object.assign(controls, limits);
-      limits = null;
+      Object.assign(controls, previousLimits);
+      previousLimits = null;
       return;
     }
     if (mode === 'airport') aimAtAircraft();
     offset.subVectors(camera.position, controls.target);
     const distance = offset.length();
     const polarAngle = Math.acos(MathUtils.clamp(offset.y / (distance || 1), -1, 1));
-    controls.minDistance = Math.min(limits.minDistance, distance);
-    controls.maxPolarAngle = Math.max(limits.maxPolarAngle, polarAngle);
+    controls.minDistance = Math.min(previousLimits.minDistance, distance);
+    controls.maxPolarAngle = Math.max(previousLimits.maxPolarAngle, polarAngle);
   }
 
-  /** Turning and zooming are to work round the aircraft, not round the airport behind it. */
+  /** Makes the controls turn and zoom around the aircraft instead of the airport behind it. */
   function aimAtAircraft(): void {
     const aircraft = getAircraft();
     offset.subVectors(controls.target, camera.position).normalize();
-    const depth = aircraft ? aircraft.getWorldPosition(place).sub(camera.position).dot(offset) : 0;
+    const depth = aircraft ? aircraft.getWorldPosition(aircraftPosition).sub(camera.position).dot(offset) : 0;
     if (depth > 0) controls.target.copy(camera.position).addScaledVector(offset, depth);
     controls.clearMotion();
   }

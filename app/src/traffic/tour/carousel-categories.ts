@@ -1,6 +1,6 @@
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 
-/** What a tour shows, in the order that it starts with. */
+/** What the tour can show, in its default order. */
 export const CAROUSEL_CATEGORIES = [
   { id: 'critical', label: '接地／抬輪' },
   { id: 'runway', label: '進場／滑跑' },
@@ -18,7 +18,7 @@ const STANDING_KMH = 4;
 
 type Rule = { category: CarouselCategory; runwayPhases?: string[]; states?: string[]; words?: RegExp };
 
-/** The first that fits decides. */
+/** The first rule that matches decides. */
 const RULES: readonly Rule[] = [
   { category: 'critical', runwayPhases: ['rotation', 'touchdown', 'flare'], words: /抬輪|主輪觸地|平飄/ },
   {

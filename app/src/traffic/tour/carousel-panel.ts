@@ -7,7 +7,7 @@ import type { CarouselState } from './carousel-scheduler';
 import { type CarouselSettings, DWELL_SECONDS } from './carousel-settings';
 import './carousel-panel.css';
 
-const ROUND_AND_PLAY =
+const PANEL_ICON =
   '<svg class="cta-icon" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true" focusable="false"><path d="M4.5 9.5A8 8 0 0 1 19 8M19 4v4h-4M19.5 14.5A8 8 0 0 1 5 16M5 20v-4h4"/><path d="M10.3 9.2v5.6l4.6-2.8z" fill="currentColor" stroke="none"/></svg>';
 const NAME = '飛機輪播';
 
@@ -61,7 +61,7 @@ export function addCarouselPanel(options: CarouselPanelOptions): CarouselPanel |
     name: '飛機輪播設定',
     heading: NAME,
     panelName: '飛機輪播設定',
-    icon: ROUND_AND_PLAY,
+    icon: PANEL_ICON,
     content: CONTENT,
     onOpen: options.onOpen,
   });
@@ -73,14 +73,14 @@ export function addCarouselPanel(options: CarouselPanelOptions): CarouselPanel |
   const pause = find<HTMLButtonElement>('[data-carousel="pause"]');
   const next = find<HTMLButtonElement>('[data-carousel="next"]');
   const list = find('.carousel-order');
-  const news = find('.carousel-news');
+  const announcement = find('.carousel-news');
 
-  // ── Order ──
+  // ── Order of the categories ──
 
   const rows = () => [...list.children] as HTMLElement[];
   const categoryOf = (row: HTMLElement) => row.dataset['carouselCategory'] as CarouselCategory;
 
-  function number(): void {
+  function updateRanks(): void {
     const all = rows();
     all.forEach((row, index) => {
       setText(row.querySelector('.carousel-rank'), String(index + 1));
@@ -93,39 +93,39 @@ export function addCarouselPanel(options: CarouselPanelOptions): CarouselPanel |
 
   function showOrder(order: readonly CarouselCategory[]): void {
     list.innerHTML = order.map(rowMarkup).join('');
-    number();
+    updateRanks();
   }
 
-  function place(row: HTMLElement, before: Element | null): void {
+  function moveRow(row: HTMLElement, before: Element | null): void {
     list.insertBefore(row, before);
-    number();
+    updateRanks();
     options.onOrder(rows().map(categoryOf));
     row.querySelector<HTMLElement>('.carousel-handle')?.focus();
-    news.textContent = `${LABELS[categoryOf(row)]}已移至第 ${rows().indexOf(row) + 1} 順位`;
+    announcement.textContent = `${LABELS[categoryOf(row)]}已移至第 ${rows().indexOf(row) + 1} 順位`;
   }
 
-  function step(row: HTMLElement, by: number): void {
+  function moveRowBy(row: HTMLElement, by: number): void {
     const neighbour = by < 0 ? row.previousElementSibling : row.nextElementSibling;
-    if (neighbour) place(row, by < 0 ? neighbour : neighbour.nextElementSibling);
+    if (neighbour) moveRow(row, by < 0 ? neighbour : neighbour.nextElementSibling);
   }
 
   list.addEventListener('click', ({ target }) => {
     const mover = (target as Element).closest<HTMLElement>('[data-move]');
-    if (mover) step(mover.closest('li')!, Number(mover.dataset['move']));
+    if (mover) moveRowBy(mover.closest('li')!, Number(mover.dataset['move']));
   });
   list.addEventListener('keydown', (event) => {
     const by = { ArrowUp: -1, ArrowDown: 1 }[event.key];
     const handle = (event.target as Element).closest('.carousel-handle');
     if (!by || !handle) return;
     event.preventDefault();
-    step(handle.closest('li')!, by);
+    moveRowBy(handle.closest('li')!, by);
   });
-  const giveUpDrag = bindRowDrag({
+  const unbindDrag = bindRowDrag({
     list,
     handle: '.carousel-handle',
     scroller: () => list.closest<HTMLElement>('.app-scene-tool-body') ?? panel,
     isOpen: () => tool.isOpen,
-    onDrop: place,
+    onDrop: moveRow,
   });
 
   // ── The other controls ──
@@ -136,7 +136,7 @@ export function addCarouselPanel(options: CarouselPanelOptions): CarouselPanel |
   next.onclick = options.onNext;
   find('[data-carousel="reset"]').onclick = () => {
     options.onReset();
-    news.textContent = '已還原預設順序';
+    announcement.textContent = '已還原預設順序';
   };
   showOrder(options.settings.order);
 
@@ -145,13 +145,13 @@ export function addCarouselPanel(options: CarouselPanelOptions): CarouselPanel |
       return tool.isOpen;
     },
     show(state) {
-      const runs = state.enabled && !state.paused;
+      const isRunning = state.enabled && !state.paused;
       enabled.checked = state.enabled;
       seconds.value = String(state.settings.seconds);
       pause.disabled = !state.enabled;
       setText(pause, state.paused ? '繼續輪播' : '暫停輪播');
-      next.disabled = !runs || state.reason !== 'following';
-      button.classList.toggle('active', runs);
+      next.disabled = !isRunning || state.reason !== 'following';
+      button.classList.toggle('active', isRunning);
       const text = statusText(state);
       setText(find('.carousel-status'), text);
       button.title = state.enabled ? text : NAME;
@@ -173,7 +173,7 @@ export function addCarouselPanel(options: CarouselPanelOptions): CarouselPanel |
     },
     showOrder,
     dispose() {
-      giveUpDrag();
+      unbindDrag();
       tool.dispose();
     },
   };

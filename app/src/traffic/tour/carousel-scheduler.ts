@@ -5,7 +5,7 @@ import { type CarouselSettings, normaliseCarouselSettings } from './carousel-set
 export type CarouselState = {
   enabled: boolean;
   paused: boolean;
-  /** What the camera shows for the tour. */
+  /** The candidate that the camera shows as part of the tour. */
   current: FollowCandidate | null;
   reason: 'off' | 'waiting' | 'following' | 'manual';
   settings: CarouselSettings;
@@ -13,7 +13,7 @@ export type CarouselState = {
 
 type CarouselSchedulerOptions = {
   candidates(): readonly FollowCandidate[];
-  /** False makes the tour try the next one. */
+  /** Returns false if the candidate cannot be shown. The tour then tries the next one. */
   select(candidate: FollowCandidate): boolean;
   release(candidate: FollowCandidate): void;
   onChange(state: CarouselState): void;
@@ -38,7 +38,7 @@ export function createCarouselScheduler({
   const state: CarouselState = { enabled: false, paused: false, current: null, reason: 'off', settings };
   let shownAt = -Infinity;
   const lastShown = new Map<string, number>();
-  /** Keys of one round. It is filled anew only when it is empty, so newcomers wait for the next round. */
+  /** Keys of the candidates that are still to be shown in this round. New candidates wait for the next round. */
   let queue: string[] = [];
 
   function releaseCurrent(): void {
@@ -47,15 +47,15 @@ export function createCarouselScheduler({
     if (current) release(current);
   }
 
-  function begin(): void {
+  function startRound(): void {
     state.paused = false;
     shownAt = -Infinity;
     queue = [];
   }
 
-  /** The user's order of the categories; within one, whoever was shown longest ago. */
-  function inOrder(rows: readonly FollowCandidate[]): Map<string, FollowCandidate> {
-    const places = rows.map((candidate) => {
+  /** Sorts candidates by the user's order of categories, and within a category by when they were last shown. */
+  function sortCandidates(rows: readonly FollowCandidate[]): Map<string, FollowCandidate> {
+    const ranked = rows.map((candidate) => {
       const key = keyOf(candidate);
       return {
         key,
@@ -65,34 +65,34 @@ export function createCarouselScheduler({
         order: candidate.order ?? Number.MAX_VALUE,
       };
     });
-    places.sort(
+    ranked.sort(
       (left, right) =>
         left.rank - right.rank ||
         left.seen - right.seen ||
         left.order - right.order ||
         (left.key < right.key ? -1 : Number(left.key > right.key)),
     );
-    return new Map(places.map(({ key, candidate }) => [key, candidate]));
+    return new Map(ranked.map(({ key, candidate }) => [key, candidate]));
   }
 
-  function wait(): void {
-    const isNews = state.current !== null || state.reason !== 'waiting';
+  function waitForCandidates(): void {
+    const hasChanged = state.current !== null || state.reason !== 'waiting';
     releaseCurrent();
     queue = [];
     state.reason = 'waiting';
-    if (isNews) onChange(state);
+    if (hasChanged) onChange(state);
   }
 
-  function fillQueue(present: ReadonlyMap<string, FollowCandidate>, currentKey: string): void {
-    queue = queue.filter((key) => present.has(key));
+  function fillQueue(available: ReadonlyMap<string, FollowCandidate>, currentKey: string): void {
+    queue = queue.filter((key) => available.has(key));
     if (queue.length > 0) return;
-    queue = [...present.keys()];
+    queue = [...available.keys()];
     if (queue.length > 1 && queue[0] === currentKey) queue.push(queue.shift()!);
   }
 
   return {
     state: state as Readonly<CarouselState>,
-    /** Asked every frame. */
+    /** Whether the tour has selected this target. Called in every frame. */
     owns: (target: Target | null): boolean => {
       const { enabled, paused, current } = state;
       return enabled && !paused && !!target && target.kind === current?.kind && target.id === current.id;
@@ -104,32 +104,35 @@ export function createCarouselScheduler({
       onChange(state);
     },
     enable(on = true): void {
-      begin();
+      startRound();
       state.enabled = on;
       state.reason = on ? 'waiting' : 'off';
       if (!on) releaseCurrent();
       onChange(state);
     },
-    /** The camera is the user's from now on. */
+    /** Call this when the user takes over the camera. */
     pause(): void {
       if (!state.enabled || state.paused) return;
       Object.assign(state, { paused: true, current: null, reason: 'manual' });
       onChange(state);
     },
     resume(): void {
-      begin();
+      startRound();
       Object.assign(state, { enabled: true, current: null, reason: 'waiting' });
       onChange(state);
     },
-    /** `next` doesn't wait for the dwell time; `rows` are the candidates where the caller has them already. */
+    /**
+     * Shows the next candidate if it is time. `next` skips the remaining time of the current one. `rows` are the
+     * candidates, if the caller has them.
+     */
     update({ next = false, rows }: { next?: boolean; rows?: readonly FollowCandidate[] } = {}): void {
       if (!state.enabled || state.paused) return;
       const listed = rows ?? candidates();
       const keys = new Set(listed.map(keyOf));
       for (const key of lastShown.keys()) if (!keys.has(key)) lastShown.delete(key);
-      const present = inOrder(listed.filter(({ available }) => available));
+      const present = sortCandidates(listed.filter(({ available }) => available));
       if (present.size === 0) {
-        wait();
+        waitForCandidates();
         return;
       }
 

@@ -5,26 +5,26 @@ export const DWELL_SECONDS = [15, 30, 45, 60] as const;
 
 export type CarouselSettings = { order: CarouselCategory[]; seconds: (typeof DWELL_SECONDS)[number] };
 
-const KEY = 'airport-flight-carousel-v1';
-const USUAL_SECONDS = 30;
+const STORAGE_KEY = 'airport-flight-carousel-v1';
+const DEFAULT_SECONDS = 30;
 export const DEFAULT_ORDER: readonly CarouselCategory[] = CAROUSEL_CATEGORIES.map(({ id }) => id);
 
-/** Whatever was stored, every category is there once. */
+/** Returns valid settings for any stored value. Each category is contained exactly once. */
 export function normaliseCarouselSettings(value: unknown): CarouselSettings {
   const { order, seconds } = (value ?? {}) as { order?: unknown; seconds?: unknown };
-  const wanted: unknown[] = Array.isArray(order) ? order : [];
-  const known = wanted.filter((id): id is CarouselCategory => DEFAULT_ORDER.includes(id as CarouselCategory));
+  const storedOrder: unknown[] = Array.isArray(order) ? order : [];
+  const known = storedOrder.filter((id): id is CarouselCategory => DEFAULT_ORDER.includes(id as CarouselCategory));
   return {
     order: [...new Set([...known, ...DEFAULT_ORDER])],
-    seconds: DWELL_SECONDS.find((choice) => choice === seconds) ?? USUAL_SECONDS,
+    seconds: DWELL_SECONDS.find((choice) => choice === seconds) ?? DEFAULT_SECONDS,
   };
 }
 
 export const readCarouselSettings = (): { settings: CarouselSettings; stored: boolean } => ({
-  settings: normaliseCarouselSettings(readStoredJson(KEY)),
+  settings: normaliseCarouselSettings(readStoredJson(STORAGE_KEY)),
   stored: isStorageReadable(),
 });
 
-/** False when the device keeps nothing. */
+/** Returns false if the device cannot store the settings. */
 export const storeCarouselSettings = ({ order, seconds }: CarouselSettings): boolean =>
-  writeStored(KEY, JSON.stringify({ order, seconds }));
+  writeStored(STORAGE_KEY, JSON.stringify({ order, seconds }));

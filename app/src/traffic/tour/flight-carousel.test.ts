@@ -75,7 +75,7 @@ test.each<[string, Partial<FollowCandidate>]>([
   ['airborne', { state: 'departure' }],
   ['runway', { state: 'departure', ground: true, speed: 200 }],
   ['overview-top', { kind: 'airport-overview', view: 'top' }],
-])('%s: %j', (category, candidate) => {
+])('category "%s": %j', (category, candidate) => {
   expect(carouselCategoryOf(candidate)).toBe(category);
 });
 
@@ -84,11 +84,11 @@ test.each([
   [{ order: 'parked', seconds: 45 }, ORDER, 45],
   ['nothing', ORDER, 30],
   [null, ORDER, 30],
-])('stored %j gives every category once and a known time', (stored, expected, seconds) => {
+])('stored settings %j are completed with every category and a valid duration', (stored, expected, seconds) => {
   expect(normaliseCarouselSettings(stored)).toEqual({ order: expected, seconds });
 });
 
-test('the tour goes round category by category, and a newcomer waits for the next round', () => {
+test('the tour shows one category after the other, and new candidates wait for the next round', () => {
   const { rows, shown, run, enable } = setUp([aircraft('T2', { order: 2 }), aircraft('T1', { order: 1 })]);
   rows.push(aircraft('C', { runwayPhase: 'flare' }), aircraft('gone', { available: false }));
   run(60);
@@ -107,7 +107,7 @@ test('the tour goes round category by category, and a newcomer waits for the nex
   expect(shown.slice(5)).toEqual(['C', 'new', 'T1', 'T2']);
 });
 
-test('what cannot be followed is passed over; "next" does not wait; a hand on the choice pauses', () => {
+test('the tour skips unavailable aircraft, "next" does not wait, and a selection by the user pauses it', () => {
   const { shown, refused, release, run, enable, carousel } = setUp([aircraft('A'), aircraft('B'), aircraft('C')]);
   refused.add('A');
   enable();
@@ -116,7 +116,8 @@ test('what cannot be followed is passed over; "next" does not wait; a hand on th
   expect([carousel.owns({ kind: 'flight', id: 'C' }), carousel.owns(null)]).toEqual([true, false]);
   carousel.pause();
   run(100);
-  expect([shown.length, release.mock.calls.length]).toEqual([2, 0]); // the user's follow goes on
+  // the aircraft that the user follows is not released
+  expect([shown.length, release.mock.calls.length]).toEqual([2, 0]);
   expect(text('.carousel-status')).toBe('輪播已暫停，可按「繼續輪播」恢復');
   control('pause').click();
   expect([shown.length, control('pause').textContent]).toEqual([3, '暫停輪播']);
@@ -124,7 +125,7 @@ test('what cannot be followed is passed over; "next" does not wait; a hand on th
   expect(release).toHaveBeenCalledOnce();
 });
 
-test('it looks round twice a second at most, and never while off with its panel closed', () => {
+test('the tour checks candidates at most twice a second, and not while it is off and its panel closed', () => {
   const { candidates, run, enable } = setUp([aircraft('A')]);
   run(10);
   expect(candidates).not.toHaveBeenCalled();
@@ -138,7 +139,7 @@ test('it looks round twice a second at most, and never while off with its panel 
   expect(row('overview').querySelector('.carousel-count')?.textContent).toBe('1 景');
 });
 
-test('rows move by button, key and pointer; each move is announced and kept', () => {
+test('categories are moved by button, key and pointer; each move is announced and stored', () => {
   setUp();
   row('taxi').querySelector<HTMLElement>('[data-move="-1"]')!.click();
   expect(text('.carousel-news')).toBe('滑行／跑道對齊已移至第 2 順位');
@@ -159,7 +160,7 @@ test('rows move by button, key and pointer; each move is announced and kept', ()
   point('pointerup', 110);
   expect(order()[0]).toBe('taxi');
   point('pointerdown', 20);
-  point('pointermove', 110); // over the middle of the third
+  point('pointermove', 110); // past the middle of the third row
   expect(row('pushback').className).toBe('drop-before');
   point('pointerup', 110);
   expect(order().slice(0, 4)).toEqual(['critical', 'runway', 'taxi', 'pushback']);
@@ -177,7 +178,7 @@ test('rows move by button, key and pointer; each move is announced and kept', ()
   expect([order(), JSON.parse(localStorage.getItem(KEY)!).order]).toEqual([ORDER, ORDER]);
 });
 
-test('a device that keeps nothing says so', () => {
+test('the panel says when the device cannot store the settings', () => {
   vi.stubGlobal('localStorage', undefined);
   setUp();
   expect([text('.carousel-storage'), order()]).toEqual(['目前無法儲存，設定僅保留於本次使用', ORDER]);

@@ -5,9 +5,9 @@ import { type CarouselState, createCarouselScheduler } from './carousel-schedule
 import { DEFAULT_ORDER, readCarouselSettings, storeCarouselSettings } from './carousel-settings';
 
 export type FlightCarousel = {
-  /** Runs every frame and looks round at most twice a second, unless forced. */
+  /** Call this in every frame. Unless forced, it checks at most twice a second what to show. */
   update(force?: boolean): void;
-  /** The user took over. */
+  /** Call this when the user takes over the camera. */
   pause(): void;
   owns(target: { kind: string; id: string } | null): boolean;
   readonly overview: boolean;
@@ -17,18 +17,21 @@ export type FlightCarousel = {
 
 type FlightCarouselOptions = {
   candidates(): FollowCandidate[];
-  /** False makes the tour try the next one. */
+  /** Returns false if the candidate cannot be shown. The tour then tries the next one. */
   select(candidate: FollowCandidate): boolean;
   release(candidate: FollowCandidate): void;
   onChange(state: CarouselState): void;
 };
 
-const PERIOD_MS = 500;
+const MIN_UPDATE_MS = 500;
 
-/** A tour of the camera from flight to flight, with two views of the whole airport. It is off on every new page. */
+/**
+ * Moves the camera from flight to flight, with two views of the whole airport in between. Off whenever a page is
+ * opened.
+ */
 export function createFlightCarousel({ candidates, select, release, onChange }: FlightCarouselOptions): FlightCarousel {
   const { settings, stored } = readCarouselSettings();
-  const scheduler = createCarouselScheduler({ candidates, select, release, settings, onChange: show });
+  const scheduler = createCarouselScheduler({ candidates, select, release, settings, onChange: showState });
   const { state } = scheduler;
   let updatedAt = -Infinity;
   let disposed = false;
@@ -45,10 +48,10 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
       update(true);
     },
     onNext: () => update(true, true),
-    onSeconds: (seconds) => change({ ...state.settings, seconds }),
-    onOrder: (order) => change({ ...state.settings, order }),
+    onSeconds: (seconds) => changeSettings({ ...state.settings, seconds }),
+    onOrder: (order) => changeSettings({ ...state.settings, order }),
     onReset() {
-      change({ ...state.settings, order: DEFAULT_ORDER });
+      changeSettings({ ...state.settings, order: DEFAULT_ORDER });
       panel?.showOrder(state.settings.order);
     },
     onOpen: () => update(true),
@@ -56,12 +59,12 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
   panel?.show(state);
   panel?.showStored(stored);
 
-  function show(changed: CarouselState): void {
+  function showState(changed: CarouselState): void {
     panel?.show(changed);
     onChange(changed);
   }
 
-  function change(next: unknown): void {
+  function changeSettings(next: unknown): void {
     scheduler.configure(next);
     panel?.showStored(storeCarouselSettings(state.settings));
     update(true);
@@ -71,7 +74,7 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
     const isOpen = panel?.isOpen ?? false;
     if (disposed || !((state.enabled && !state.paused) || isOpen) || !isPageVisible()) return;
     const now = performance.now();
-    if (!force && now - updatedAt < PERIOD_MS) return;
+    if (!force && now - updatedAt < MIN_UPDATE_MS) return;
     updatedAt = now;
     const rows = candidates();
     scheduler.update({ next, rows });
@@ -92,13 +95,13 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
   function dispose(): void {
     if (disposed) return;
     disposed = true;
-    life.abort();
+    listeners.abort();
     window.removeEventListener('pagehide', onPageHide);
     scheduler.dispose();
     panel?.dispose();
   }
-  const life = new AbortController();
-  onVisibilityChange(onVisibility, life.signal);
+  const listeners = new AbortController();
+  onVisibilityChange(onVisibility, listeners.signal);
   window.addEventListener('pagehide', onPageHide);
 
   return {

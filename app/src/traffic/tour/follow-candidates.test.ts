@@ -11,7 +11,7 @@ const parked = {
   groundPlan: { phase: '後推推估', push: 0.5, speed: 5 },
 } as never as ParkedAircraft;
 
-test('reported and parked aircraft are offered; one behind a marker or far away is not available', () => {
+test('reported and parked aircraft are candidates, but unavailable if shown as a marker or far away', () => {
   const near = testAircraft({ position: [3000, 5.2, 400], renderState: { phase: '滑行', speed: 20 } });
   const marked = testAircraft({ id: 'b', position: [1500, 5.2, 0] });
   marked.object.userData = { modelOccluded: true } as never;

@@ -6,15 +6,18 @@ import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { drawnSpeed } from '../fleet/traffic-aircraft';
 import type { TrafficView } from '../traffic-view';
-import { type FollowRecord, followStateOf, isFollowable, isInSight, isParked } from './follow-state';
+import { type FollowRecord, followStateOf, isFollowable, isFullyVisible, isParked } from './follow-state';
 
-/** Farther out there is no land under an aircraft, and it is often on its way to another airport. */
-const VISITED_M = 15_000;
+/**
+ * Maximum distance of aircraft that the tour shows. Farther away the scene has no land, and many aircraft fly to other
+ * airports.
+ */
+const MAX_DISTANCE_M = 15_000;
 
-/** Where an aircraft is; null while it is not to be seen. Asked every frame. */
+/** Returns the aircraft's position, or null while it is not visible. Called in every frame. */
 export function followPosition({ flights, isShown }: TrafficView, id: string): Vector3 | null {
   const aircraft = flights.get(id);
-  return aircraft && isShown(aircraft) && isInSight(aircraft.object) ? aircraft.object.position : null;
+  return aircraft && isShown(aircraft) && isFullyVisible(aircraft.object) ? aircraft.object.position : null;
 }
 
 export type TrafficFollowing = {
@@ -55,7 +58,7 @@ function movementOf(record: FollowRecord, data: AirportSceneData, now: number) {
   const pose = isParked(record) ? undefined : record.renderState;
   return {
     state: followStateOf(record, data, now),
-    available: !isOccluded(record) && isFollowable(record, now) && isNear(record.object.position),
+    available: !isShownAsMarker(record) && isFollowable(record, now) && isWithinReach(record.object.position),
     order: metresToRunwayEnd(record.object.position, data),
     runwayPhase: pose?.runwayPhase,
     phase: pose?.phase,
@@ -64,10 +67,10 @@ function movementOf(record: FollowRecord, data: AirportSceneData, now: number) {
   };
 }
 
-/** A marker stands in its place. */
-const isOccluded = ({ object }: FollowRecord): boolean => object.userData['modelOccluded'] === true;
+/** Whether a marker is shown instead of the aircraft's model. */
+const isShownAsMarker = ({ object }: FollowRecord): boolean => object.userData['modelOccluded'] === true;
 
-const isNear = ({ x, z }: Vector3): boolean => Math.hypot(x, z) < VISITED_M;
+const isWithinReach = ({ x, z }: Vector3): boolean => Math.hypot(x, z) < MAX_DISTANCE_M;
 
 const metresToRunwayEnd = ({ x, z }: Vector3, data: AirportSceneData): number =>
   Math.min(...runwaysOf(data).flatMap(({ points }) => points.map((point) => Math.hypot(x - point[0], z - point[1]))));

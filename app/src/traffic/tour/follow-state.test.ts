@@ -19,7 +19,7 @@ test.each<[string, Change, string]>([
   ['is modelled on its way off a runway', { renderState: { runwayControlled: true, runwayPhase: 'exit' } }, 'taxi'],
   ['is modelled in its take-off run', { renderState: { runwayControlled: true, modelTakeoff: true } }, 'departure'],
   ['is thought to stand', { renderState: { inferredArrival: true, phase: '停靠推定' } }, 'parked'],
-])('an aircraft that %s', (_case, change, state) => {
+])('state of an aircraft that %s', (_case, change, state) => {
   expect(followStateOf(testAircraft(change), testAirport(), NOON)).toBe(state);
 });
 
@@ -28,7 +28,7 @@ test.each([
   ['pushback', { push: 0.2 }],
   ['taxi', { speed: 12 }],
   ['parked', { phase: '加油' }],
-])('the schedule has an aircraft in the state "%s"', (state, groundPlan) => {
+])('state "%s" of a parked aircraft', (state, groundPlan) => {
   const parked = { object: new Group(), flight: { key: 'K' }, groundPlan } as never;
   expect(followStateOf(parked, testAirport(), NOON)).toBe(state);
   expect(isFollowable(parked, NOON)).toBe(true);
@@ -41,7 +41,7 @@ test.each<[string, Change, boolean]>([
   ['waits for a report', { renderState: { waiting: true } }, false],
   ['is held where it was observed', { renderState: { waiting: true, observedGroundHold: true } }, true],
   ['lands in a model that has run out', { renderState: { modelLanding: true }, observed_at: NOON }, false],
-])('whether an aircraft that %s may be followed', (_case, change, expected) => {
+])('whether the camera can follow an aircraft that %s', (_case, change, expected) => {
   const aircraft = testAircraft(change);
   expect(isFollowable(aircraft, NOON)).toBe(expected);
   const hidden = new Group();

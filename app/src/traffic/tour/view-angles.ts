@@ -2,7 +2,7 @@ import { MathUtils, type Object3D, Vector3 } from 'three';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { type CarouselCategory, carouselCategoryOf } from './carousel-categories';
 
-/** In the order of the panel. */
+/** Presets in the order in which the panel shows them. */
 export const AIRCRAFT_VIEW_PRESETS = [
   { id: 'auto', label: '自動視角', description: '換機時依航機狀態選擇角度' },
   { id: 'front-quarter', label: '斜前方', description: '機頭前方偏側 45°，俯角 20°' },
@@ -16,7 +16,7 @@ export const AIRCRAFT_VIEW_PRESETS = [
 
 export type AircraftViewMode = (typeof AIRCRAFT_VIEW_PRESETS)[number]['id'];
 
-/** Degrees: `turn` from the nose towards the aircraft's left, `elevation` above the horizontal. */
+/** In degrees. `turn` is measured from the nose towards the aircraft's left, `elevation` from the horizontal plane. */
 export type ViewAngles = readonly [turn: number, elevation: number];
 
 export const PRESET_VIEW_ANGLES: Readonly<Partial<Record<AircraftViewMode, ViewAngles>>> = {
@@ -24,7 +24,7 @@ export const PRESET_VIEW_ANGLES: Readonly<Partial<Record<AircraftViewMode, ViewA
   front: [0, 10],
   'rear-quarter': [135, 25],
   side: [90, 15],
-  top: [180, 89.4], // not straight down: the nose is to point up the screen
+  top: [180, 89.4], // not quite vertical, so that the nose points up on the screen
 };
 
 const AUTO_ANGLES: Readonly<Partial<Record<CarouselCategory, ViewAngles>>> = {
@@ -33,14 +33,14 @@ const AUTO_ANGLES: Readonly<Partial<Record<CarouselCategory, ViewAngles>>> = {
   pushback: [135, 40],
   airborne: [135, 15],
 };
-const AUTO_ELSE: ViewAngles = [135, 20];
+const DEFAULT_AUTO_ANGLES: ViewAngles = [135, 20];
 
 export const autoViewAngles = (candidate: Partial<FollowCandidate> = {}): ViewAngles =>
-  AUTO_ANGLES[carouselCategoryOf(candidate)] ?? AUTO_ELSE;
+  AUTO_ANGLES[carouselCategoryOf(candidate)] ?? DEFAULT_AUTO_ANGLES;
 
 const UP = new Vector3(0, 1, 0);
 
-/** Writes where the nose points, seen from above. A model's nose is its x axis. */
+/** Writes the horizontal direction of the nose into `nose`. A model's nose points along its x axis. */
 export function writeNoseDirection(aircraft: Object3D, nose: Vector3): Vector3 {
   aircraft.updateWorldMatrix(true, false);
   nose.setFromMatrixColumn(aircraft.matrixWorld, 0).setY(0);
