@@ -20,10 +20,10 @@ export function findSiding(
     if (tips.some(([x, , z]) => Math.hypot(x - middle[0], z - middle[2]) > track.length)) return [];
     const ends = tips.map((tip) => nearestTrackPoint(path, tip));
     if (ends.some((end) => end.distance > SIDING.besideM)) return [];
-    const isReversed = ends[0].along > ends[1].along;
+    const isReversed = ends[0].at > ends[1].at;
     const [leaves, joins] = isReversed ? [ends[1], ends[0]] : ends;
-    const passesStation = leaves.along < center && joins.along > center;
-    const detour = Math.abs(track.length / (joins.along - leaves.along) - 1);
+    const passesStation = leaves.at < center && joins.at > center;
+    const detour = Math.abs(track.length / (joins.at - leaves.at) - 1);
     const besideM = leaves.distance + joins.distance;
     const besideOppositeM = tips.reduce((sum, tip) => sum + nearestTrackPoint(opposite.path, tip).distance, 0);
     if (!passesStation || detour > SIDING.maxDetour || besideOppositeM < besideM) return [];
@@ -32,8 +32,8 @@ export function findSiding(
   const [nearest] = found.sort((a, b) => a.besideM - b.besideM);
   if (!nearest) return undefined;
   const { points, leaves, joins } = nearest;
-  const before = path.points.filter((_, i) => path.distances[i] < leaves.along - TURNOUT * leaves.distance);
-  const after = path.points.filter((_, i) => path.distances[i] > joins.along + TURNOUT * joins.distance);
+  const before = path.points.filter((_, i) => path.distances[i] < leaves.at - TURNOUT * leaves.distance);
+  const after = path.points.filter((_, i) => path.distances[i] > joins.at + TURNOUT * joins.distance);
   const way = createTrackPath({ points: [...before, ...points, ...after] });
-  return { ...route, path: way, center: nearestTrackPoint(way, middle).along, projections: new Map() };
+  return { ...route, path: way, center: nearestTrackPoint(way, middle).at, projections: new Map() };
 }

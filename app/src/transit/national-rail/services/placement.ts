@@ -38,8 +38,8 @@ export function placeNearStation(
 
 function stationAlong(route: StationRoute, other: StationRoute): number | null {
   if (!route.projections.has(other)) {
-    const { along, distance } = nearestTrackPoint(route.path, other.path.sample(other.center));
-    route.projections.set(other, distance <= RUN.besideM ? along : null);
+    const { at, distance } = nearestTrackPoint(route.path, other.path.sample(other.center));
+    route.projections.set(other, distance <= RUN.besideM ? at : null);
   }
   return route.projections.get(other)!;
 }
