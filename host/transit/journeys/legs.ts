@@ -6,7 +6,7 @@ import { isoSecond, MINUTE } from '../../world/taipei';
 import { publicId, serviceOf } from '../metro/catalog';
 import { type Place, placeOf } from '../planner/places';
 import type { Ride, Way } from '../planner/search';
-import { callsOf } from '../planner/ways';
+import { callsOf, patternRangeOf } from '../planner/ways';
 import { AT_THE_DOOR_M, type Walk } from './walks';
 
 const OPERATORS: Record<string, string> = {
@@ -91,10 +91,11 @@ function identityOf(ride: Ride) {
     return { ...common, route_number: train.number, route_label: `${train.serviceClass ?? '高鐵'} ${train.number} 次` };
   }
   const service = serviceOf(train.pattern);
+  const [first, last] = patternRangeOf(train.pattern, ride);
   return {
     ...service,
     ...common,
     route_label: service.line_name,
-    stations: callsOf(ride).map(({ station }) => publicId(station)),
+    stations: train.pattern.stations.slice(first, last + 1).map(publicId),
   };
 }

@@ -6,7 +6,7 @@ import { DAY, MINUTE } from '../../world/taipei';
 import type { Change } from '../planner/changes';
 import { placeOf, platformOf, trackOf } from '../planner/places';
 import type { Ride, Step } from '../planner/search';
-import { callsOf } from '../planner/ways';
+import { patternRangeOf } from '../planner/ways';
 import { publicId, serviceOf } from './catalog';
 import { nextTrains } from './departures';
 
@@ -22,9 +22,9 @@ export function railLeg({ departure, arrival }: Step, ride: Ride, ready: number,
   const { train } = ride.vehicle;
   if (!train?.pattern) throw new Error('a plan rides only the metros');
   const { pattern } = train;
-  const stations = callsOf(ride).map(({ station }) => station);
+  const [first, last] = patternRangeOf(pattern, ride);
+  const stations = pattern.stations.slice(first, last + 1);
   const [from, to] = [stations[0], stations[stations.length - 1]];
-  const first = pattern.stations.indexOf(from);
   const leg = {
     id: `${publicId(pattern.id)}:${codeOf(from)}-${codeOf(to)}`,
     mode: 'rail' as const,
@@ -41,7 +41,7 @@ export function railLeg({ departure, arrival }: Step, ride: Ride, ready: number,
     travel_seconds: arrival - departure,
     estimated_departure_at: departure,
     estimated_arrival_at: arrival,
-    geometry: geometryOf(pattern, first, first + stations.length - 1, seconds),
+    geometry: geometryOf(pattern, first, last, seconds),
     ...nextTrains(pattern, from, to, ready, seconds),
   };
   return leg;

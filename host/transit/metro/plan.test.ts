@@ -35,6 +35,7 @@ test.each([
     'TYMC:A13',
     ['BL 10:01, TRTC:BL12 10 min, express 10:30 11:09', 'BL 10:01, TRTC:BL12 10 min, commuter 10:23 11:14'],
   ],
+  [at('05:30'), 'RCTP', 'TYMC:A22', 'TYMC:A12', ['commuter 05:33 06:06']], // does not stop at A18 and A14a
   [at('23:30'), 'RCTP', 'TYMC:A1', 'TYMC:A12', ['commuter 23:38 00:26']],
   [at('23:45'), 'RCTP', 'TYMC:A1', 'TYMC:A13', ['express 05:30 06:09']],
   [at('10:00'), 'RCKH', 'KRTC:R11', 'KRTC:R4', ['R 10:03 10:20']],

@@ -11,7 +11,7 @@ type RideMode = 'bus' | 'metro' | 'light_rail' | 'rail' | 'hsr';
 /** Seconds after midnight. */
 export type Call = { station: string; arrival: number; departure: number };
 
-/** A train or a bus, as far as it can be ridden in one piece. */
+/** A train or a bus with the stops at which it calls. */
 export type Vehicle = { calls: readonly Call[] } & ({ train: Trip; bus?: never } | { bus: BusTrip; train?: never });
 
 /** Vehicles that call at the same stops, the earliest first. `family` is what a passenger takes for one way to go. */
@@ -45,24 +45,12 @@ export function boardsOf(
   return boards;
 }
 
-/** The guidance counts the stops of a pattern, so a ride may not go on where its train passes some of them. */
-function piecesOf(train: Trip): Vehicle[] {
-  const { pattern, stops } = train;
-  const follows = (at: number) =>
-    !pattern || pattern.stations[pattern.stations.indexOf(stops[at - 1].station) + 1] === stops[at].station;
-  const cuts = [0, ...stops.flatMap((_, at) => (at && !follows(at) ? [at] : [])), stops.length];
-  return cuts
-    .slice(1)
-    .map((end, index) => ({ train, calls: stops.slice(cuts[index], end) }))
-    .filter(({ calls }) => calls.length > 1);
-}
-
 const railBoards = oncePer((system: RailSystem) =>
   oncePer((day: DayKind) =>
-    boardsOf(tripsOfKind(system, day).flatMap(piecesOf), ({ train }) => ({
-      family: `${system} ${train?.line} ${train?.service}`,
-      mode: RAIL_MODES[system] ?? 'metro',
-    })),
+    boardsOf(
+      tripsOfKind(system, day).map((train) => ({ train, calls: train.stops })),
+      ({ train }) => ({ family: `${system} ${train?.line} ${train?.service}`, mode: RAIL_MODES[system] ?? 'metro' }),
+    ),
   ),
 );
 

@@ -1,3 +1,4 @@
+import type { RailPattern } from '../../../data/rail/network';
 import { DAY, dateAt, HOUR, MINUTE, midnightOf } from '../../world/taipei';
 import { MAX_WAIT_S, type Ride, type Search, searchWays, type Way } from './search';
 import type { ServiceDay } from './services';
@@ -13,6 +14,16 @@ const OTHER_WAYS = { searches: 4, laterS: 25 * MINUTE };
 export const ridesOf = ({ steps }: Way): Ride[] => steps.flatMap(({ ride }) => ride ?? []);
 
 export const callsOf = ({ vehicle, from, to }: Ride) => vehicle.calls.slice(from, to + 1);
+
+/**
+ * Returns the indexes of the stations in a metro's pattern at which a ride begins and ends. All stations between them
+ * belong to the ride, because the guidance counts them on the way. A few trains pass some of them without stopping.
+ */
+export function patternRangeOf({ stations }: RailPattern, ride: Ride): [first: number, last: number] {
+  const calls = callsOf(ride);
+  const first = stations.indexOf(calls[0].station);
+  return [first, stations.indexOf(calls[calls.length - 1].station, first + 1)];
+}
 
 /** The same for two ways that differ only in the time at which they are taken. */
 export const courseOf = ({ steps }: Way): string =>
