@@ -14,8 +14,18 @@ export function createApi(clock: HostClock) {
     try {
       const sound = await answerSound({ method, path, query, body });
       if (sound) return sound;
-      const { weather, marked, unheard } = clock;
-      return await answerApi({ method, path, query, headers, body, now: clock.now(), weather, marked, unheard });
+      const { weather, marked: marksSimulated, unheard: hasNoTaichungReports } = clock;
+      return await answerApi({
+        method,
+        path,
+        query,
+        headers,
+        body,
+        now: clock.now(),
+        weather,
+        marksSimulated,
+        hasNoTaichungReports,
+      });
     } catch (error) {
       if (error instanceof Refusal) return error.answer;
       console.error(`${method} ${path}:`, error);

@@ -1,6 +1,6 @@
 import type { HostClock } from '../server/clock';
 import type { HostAnswer } from '../server/router';
-import { type ApiRequest, Refusal, sceneAirport } from '../world/responses/asked';
+import { type ApiRequest, Refusal, readSceneAirport } from '../world/responses/asked';
 import { musicCatalog, musicFile } from './music';
 import { planAnswer } from './plan';
 import { createLiveStream, readStreamChoice } from './stream';
@@ -27,7 +27,7 @@ export function createSoundAnswers(clock: HostClock) {
     const now = clock.now() / 1000;
     switch (asked) {
       case 'GET /api/airport-music':
-        return json(musicCatalog(sceneAirport(query)));
+        return json(musicCatalog(readSceneAirport(query)));
       case 'POST /api/app-audio/announcement-plan': {
         const plan = planAnswer(body);
         return plan ? json(plan) : { status: 204 }; // a rare name is no fault: the device asks for the voice

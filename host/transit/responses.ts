@@ -1,4 +1,4 @@
-import { type Handler, Refusal, sceneAirport } from '../world/responses/asked';
+import { type Handler, Refusal, readSceneAirport } from '../world/responses/asked';
 import { busRouteAnswer, busRoutesAnswer } from './bus-routes';
 import { journeyAnswer, journeyCapabilities } from './journeys/preview';
 import { airportMrtAnswer } from './live/airport-mrt';
@@ -25,9 +25,9 @@ export const TRANSIT_ANSWERS: Record<string, Handler> = {
     if (!answer) throw new Refusal('unknown airport');
     return answer(seconds);
   },
-  'GET /api/bus': ({ query, seconds }) => busAnswer(sceneAirport(query), seconds),
+  'GET /api/bus': ({ query, seconds }) => busAnswer(readSceneAirport(query), seconds),
   'GET /api/transit/national-rail': ({ query, seconds }) =>
-    railwayAnswer(sceneAirport(query), query.get('station') ?? '', seconds),
+    railwayAnswer(readSceneAirport(query), query.get('station') ?? '', seconds),
   'GET /api/transit/catalog': ({ query }) => catalogAnswer(askedMetro(query)),
   'GET /api/transit/stations': ({ query }) => stationsAnswer(askedMetro(query)),
   'GET /api/transit/status': ({ query, seconds }) => ({
@@ -40,6 +40,6 @@ export const TRANSIT_ANSWERS: Record<string, Handler> = {
   'POST /api/transit/journeys/preview': ({ body, seconds }) => journeyAnswer(body, seconds),
   'GET /api/transit/route-preview/capabilities': roadCapabilities,
   'POST /api/transit/route-preview': ({ body }) => roadRouteAnswer(body),
-  'GET /api/transit/bus-routes': ({ query }) => busRoutesAnswer(sceneAirport(query)),
-  'GET /api/transit/bus-route': ({ query }) => busRouteAnswer(sceneAirport(query), query),
+  'GET /api/transit/bus-routes': ({ query }) => busRoutesAnswer(readSceneAirport(query)),
+  'GET /api/transit/bus-route': ({ query }) => busRouteAnswer(readSceneAirport(query), query),
 };

@@ -6,11 +6,11 @@ import { type SchedulePayload, type ScheduleRow, uniqueServices } from '../../ap
 import { parkedDepartureRows } from '../../app/src/ground/services/turnaround';
 import type { Flight } from './flight';
 import { airfieldOf } from './movement/airfield';
-import { distanceToPiece } from './movement/ground-ways';
-import { fixesBefore, transponderOf } from './movement/reports';
-import { placeOnRunway } from './movement/taxi-network';
+import { distanceToSegment } from './movement/ground-ways';
+import { reportsBefore, transponderOf } from './movement/reports';
+import { runwayPositionOf } from './movement/taxi-network';
 import { createPose, type Pose, poseAt } from './movement/track';
-import { apart, moved, type RegionPoint } from './region';
+import { distanceBetween, offsetPoint, type RegionPoint } from './region';
 import { islandAnswer, sceneAnswer } from './responses/positions';
 import { scheduleAnswer } from './responses/schedules';
 import { HOUR, MINUTE, midnightOf } from './taipei';
@@ -50,15 +50,15 @@ function playGround(look: (icao: AirportCode, time: number, present: OnGround[])
 /** Metres between two aircraft, each seen as a cross of fuselage and wings. */
 function gapBetween(one: OnGround, other: OnGround): number {
   const near = crossOf(other);
-  return Math.min(...crossOf(one).flatMap((point) => near.map((there) => apart(point, there))));
+  return Math.min(...crossOf(one).flatMap((point) => near.map((there) => distanceBetween(point, there))));
 }
 
 function crossOf({ flight, pose }: OnGround): RegionPoint[] {
   const { length, span } = flight.performance;
   const shares = Array.from({ length: 13 }, (_, index) => index / 12 - 0.5);
   return shares.flatMap((share) => [
-    moved(placeOf(pose), pose.heading, share * length),
-    moved(placeOf(pose), pose.heading + 90, share * span),
+    offsetPoint(placeOf(pose), pose.heading, share * length),
+    offsetPoint(placeOf(pose), pose.heading + 90, share * span),
   ]);
 }
 
@@ -80,14 +80,14 @@ describe('a whole day at the four airports', () => {
       const hour = ((time - midnightOf(DATE)) / HOUR).toFixed(2);
       for (const [end] of airfieldOf(icao).runways) {
         const on = present.filter(({ pose }) => {
-          const { along, aside } = placeOnRunway(end, placeOf(pose));
+          const { along, aside } = runwayPositionOf(end, placeOf(pose));
           return aside < 30 && along > 0 && along < end.length;
         });
         if (on.length > 1) faults.add(`${icao} ${hour} runway ${end.name}: ${on.map(({ flight }) => codeOf(flight))}`);
       }
       for (const [index, one] of present.entries()) {
         for (const other of present.slice(index + 1)) {
-          if (apart(placeOf(one.pose), placeOf(other.pose)) < 90 && gapBetween(one, other) < 4.5)
+          if (distanceBetween(placeOf(one.pose), placeOf(other.pose)) < 90 && gapBetween(one, other) < 4.5)
             faults.add(
               `${icao} ${hour} too near: ${codeOf(one.flight)} and ${codeOf(other.flight)}, ${gapBetween(one, other).toFixed(1)} m`,
             );
@@ -171,8 +171,8 @@ describe('a whole day at the four airports', () => {
         moves.add(move);
         const transponder = transponderOf(flight);
         const [from, to] = flight.arrival ? [flight.landing, flight.end] : [flight.start, flight.takeOff];
-        for (const fix of fixesBefore(transponder, to, to - from)) {
-          if (!fix.wrong && !isPaved(fix.point))
+        for (const fix of reportsBefore(transponder, to, to - from)) {
+          if (!fix.isWrong && !isPaved(fix.point))
             faults.add(`${icao} ${codeOf(flight)} ${airfieldOf(icao).toScene(fix.point).map(Math.round)}`);
         }
       }
@@ -183,10 +183,13 @@ describe('a whole day at the four airports', () => {
   /** On a taxiway, a lead-in line or a runway, with a metre or two for the receiver's error. */
   function pavementOf(icao: AirportCode) {
     const { taxiways, stands, runways } = airfieldOf(icao);
-    const pieces = [...taxiways.pieces, ...stands.flatMap(({ axis, bends }) => [axis, ...bends].flatMap(piecesOf))];
+    const pieces = [
+      ...taxiways.pieces,
+      ...stands.flatMap(({ leadInLine, exitLines }) => [leadInLine, ...exitLines].flatMap(piecesOf)),
+    ];
     return (point: RegionPoint): boolean =>
-      runways.some(([end]) => placeOnRunway(end, point).aside < 30) ||
-      pieces.some(([start, finish]) => distanceToPiece(point, start, finish) < 13);
+      runways.some(([end]) => runwayPositionOf(end, point).aside < 30) ||
+      pieces.some(([start, finish]) => distanceToSegment(point, start, finish) < 13);
   }
 });
 

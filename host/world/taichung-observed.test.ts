@@ -17,7 +17,7 @@ import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { trueMovements } from '../../tools/watch/true-movements';
 import { findApart, type Look, takeLooks } from './looks.fixture';
 import { taichungAnswer } from './responses/positions';
-import { standPlacesOf } from './true-places';
+import { standMarksOf } from './true-places';
 
 const PLAYED_S = 2400;
 const STEP_S = 0.1;
@@ -103,7 +103,7 @@ test.each([
     const { preview, group, data, play } = openObservations(start, { isAnswered });
     const watch = createSceneWatch({
       group,
-      stands: standPlacesOf('RCMQ'),
+      stands: standMarksOf('RCMQ'),
       codeOf: ({ userData }) => preview.name(userData['flightId']),
     });
     const hits = new Set<string>();

@@ -7,7 +7,7 @@ import type { FollowTarget } from '../../app/src/scene/contracts/entity';
 import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 import { trueCoachOf } from '../../host/transit/live/coach-runs';
 import { chance, pick } from '../../host/world/random';
-import { truePlaceOf } from '../../host/world/true-places';
+import { truePositionOf } from '../../host/world/true-places';
 import type { openSession } from '../page-session';
 import { createLeapWatch } from './leaps';
 import { COACH_OFF_M, COMPARED_KINDS, findMisplaced, metresApart, SAME_PLACE_M, type TrueWay } from './misplaced';
@@ -324,7 +324,7 @@ function trueWayOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): 
   }
   if (kind !== 'flight' && kind !== 'observation') return undefined;
   const unsureS = kind === 'observation' ? UNSURE_S : 0;
-  const [from, to] = [-unsureS, unsureS].map((s) => truePlaceOf(icao, id, now - OBSERVATION_DISPLAY_DELAY + s));
+  const [from, to] = [-unsureS, unsureS].map((s) => truePositionOf(icao, id, now - OBSERVATION_DISPLAY_DELAY + s));
   return (
     from &&
     to && [

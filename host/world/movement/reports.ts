@@ -6,7 +6,7 @@ import { MINUTE } from '../taipei';
 import { SEEN_PARKED_S } from '../timetable/reservations';
 import { createPose, durationOf, poseAt, type Track } from './track';
 
-/** Anything that sends its position: a flight of the plan, or one that only passes by. */
+/** An aircraft that transmits its position: a flight of the simulated day, or one that only passes Taiwan. */
 export type Transponder = {
   address: string;
   callsign: string;
@@ -15,70 +15,84 @@ export type Transponder = {
   /** Unix seconds of the track's first pose. */
   start: number;
   track(): Track;
-  /** While it sends. */
+  /** Start and end of the transmission, Unix seconds. */
   from: number;
   to: number;
   takeOff: number;
   landing: number;
   flight?: Flight;
-  /** Nobody has told it yet which flight it will be. */
+  /**
+   * Whether the aircraft still transmits the call sign of its previous flight, because its next crew has not come yet.
+   */
   isIdle?: boolean;
 };
 
-/** One position as a receiver got it. */
-export type Fix = {
+/** One position of an aircraft as a receiver reports it. */
+export type PositionReport = {
   /** Unix seconds. */
   at: number;
   point: RegionPoint;
-  /** As the transponder says it, which may be wrong on the runway. */
+  /** The transponder's ground flag, which may be wrong on the runway. */
   onGround: boolean;
   /** Metres above the sea, in steps of 25 feet. */
   height: number;
   heading?: number;
   track?: number;
   speedKmh?: number;
-  /** Feet a minute, in steps of 64. */
+  /** Feet per minute, in steps of 64. */
   verticalRate?: number;
-  /** Degrees, right wing down; only in the air. */
+  /** Degrees, positive with the right wing down. Only set in the air. */
   roll?: number;
   source: string;
-  /** Far from where the aircraft is, or on the ground while it flies, as receivers now and then report. */
-  wrong?: boolean;
+  /**
+   * Whether the position is far off, or the ground flag is set in the air. Real receivers report such errors now and
+   * then.
+   */
+  isWrong?: boolean;
 };
 
-const SLOT_S = 8; // one fix in each, 5 to 11 s after the one before
+const SLOT_S = 8; // each slot has one report, 5 to 11 s after the previous one
 const FOOT_M = 0.3048;
-const OFFSET_M = 0.8; // error that an aircraft's receiver keeps, at most
-const JITTER_M = 0.6; // and one that comes and goes while it moves
-const BLOCK_S = 4 * MINUTE; // silences are drawn for such spans
+const OFFSET_M = 0.8; // maximum of the constant error of an aircraft's positions
+const JITTER_M = 0.6; // deviation of the error that changes while the aircraft moves
+const BLOCK_S = 4 * MINUTE; // each block may have one gap without reports
 const SILENT_SHARE = { ground: 0.12, air: 0.06 };
 const SILENCE_S = { min: 12, max: 30 };
-/** Many transponders go by their speed, not by their wheels: km/h above which they say that they fly. */
+/**
+ * Share of transponders that set the ground flag by speed and not by their wheels, and the speeds above which they
+ * clear it.
+ */
 const LATE_FLAG = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
-/** Of single fixes, and of aircraft that tell no speed while they stand. */
+/** Share of reports without this value. `standing` is the share of aircraft that report no speed while they stand. */
 const MISSING_SHARE = { speed: 0.03, course: 0.03, verticalRate: 0.03, standing: 0.15 };
-/** Of the spans in which the other receiver has an aircraft. */
+/** Share of the time spans in which the backup receiver reports an aircraft. */
 const BACKUP = { share: 0.1, spanS: 5 * MINUTE };
-const OUTLIER = { share: 0.0015, awayM: { air: 9000, ground: 1200 }, afterS: 2 }; // besides a true fix, so that leaving it out leaves no gap
-/** Of aircraft: those that repeat speed and course from the air until they park, and those that tell no speed on the ground. */
+// follows a correct report, so that pages can drop it without a gap
+const OUTLIER = { share: 0.0015, awayM: { air: 9000, ground: 1200 }, afterS: 2 };
+/**
+ * Share of aircraft that report speed and course of the landing until they park, and of those that report no speed on
+ * the ground.
+ */
 const GROUND_SHARE = { repeats: 0.08, noSpeed: 0.05 };
-/** Of landings: those with one ground flag on the approach, so long before the touchdown. */
+/** Share of landings with one wrong ground flag on the approach, and its time before touchdown. */
 const SLIP = { share: 0.1, beforeS: 40 };
 
 const transponders = new WeakMap<Flight, Transponder>();
 
-/** An aircraft at its stand, long before its flight. */
+/** Returns the transponder of a parked aircraft long before its flight, if it is on. */
 export const idleTransponderOf = (flight: Flight): Transponder | undefined =>
-  flight.stood && { ...transponderOf(flight), ...flight.stood, isIdle: true };
+  flight.idleSpan && { ...transponderOf(flight), ...flight.idleSpan, isIdle: true };
 
-/** A flight's transponder is on from shortly before the pushback until some time after it has parked. */
+/**
+ * Returns a flight's transponder. By default it is on from shortly before the pushback until some time after parking.
+ */
 export function transponderOf(flight: Flight): Transponder {
   let known = transponders.get(flight);
-  if (!known) transponders.set(flight, (known = newTransponder(flight)));
+  if (!known) transponders.set(flight, (known = createTransponder(flight)));
   return known;
 }
 
-function newTransponder(flight: Flight): Transponder {
+function createTransponder(flight: Flight): Transponder {
   return {
     address: flight.aircraft.address,
     callsign: flight.service.callsign,
@@ -86,8 +100,8 @@ function newTransponder(flight: Flight): Transponder {
     ...(flight.aircraft.registration && { registration: flight.aircraft.registration }),
     start: flight.start,
     track: flight.track,
-    from: flight.sendsFrom ?? flight.start - (flight.departure ? SEEN_PARKED_S.beforePushback : 0),
-    to: flight.sendsUntil ?? flight.end + (flight.arrival ? SEEN_PARKED_S.afterArrival : 0),
+    from: flight.transmitsFrom ?? flight.start - (flight.departure ? SEEN_PARKED_S.beforePushback : 0),
+    to: flight.transmitsUntil ?? flight.end + (flight.arrival ? SEEN_PARKED_S.afterArrival : 0),
     takeOff: flight.takeOff,
     landing: flight.landing,
     flight,
@@ -99,35 +113,36 @@ const soon = createPose();
 const GRAVITY = 9.81;
 const TURN_LOOK_S = 4;
 
-/** The bank that a level turn needs at this speed. */
-function rollAt(transponder: Transponder, at: number): number {
+/** Returns the bank angle that the aircraft's current turn needs at its speed, in degrees. */
+function bankAngleAt(transponder: Transponder, at: number): number {
   poseAt(transponder.track(), at + TURN_LOOK_S - transponder.start, soon);
   const turn = (turnBetween(pose.track, soon.track) * Math.PI) / 180 / TURN_LOOK_S;
   return Math.round((Math.atan((pose.speed * turn) / GRAVITY) * 1800) / Math.PI) / 10;
 }
 
-/** The fixes of the last `span` seconds that have reached the receivers by now, newest first. */
-export function fixesBefore(transponder: Transponder, now: number, span: number): Fix[] {
+/** Returns the reports of the last `span` seconds, newest first. */
+export function reportsBefore(transponder: Transponder, now: number, span: number): PositionReport[] {
   const seed = seedOf(transponder.address);
-  const fixes: Fix[] = [];
+  const fixes: PositionReport[] = [];
   for (let slot = Math.floor(now / SLOT_S); slot * SLOT_S > now - span - SLOT_S; slot--) {
     const at = slot * SLOT_S + Math.round(chance(seed, slot) * 30) / 10;
     if (at > now || at < now - span || at < transponder.from || at > transponder.to) continue;
-    const fix = fixAt(transponder, at, seed, slot);
+    const fix = createReportAt(transponder, at, seed, slot);
     if (!fix) continue;
     const moves = !fix.onGround || (fix.speedKmh ?? 0) > 0;
-    if (moves && at + OUTLIER.afterS <= now && chance(seed, slot + 31) < OUTLIER.share) fixes.push(outlierAfter(fix));
+    if (moves && at + OUTLIER.afterS <= now && chance(seed, slot + 31) < OUTLIER.share)
+      fixes.push(createOutlierAfter(fix));
     fixes.push(fix);
   }
   return fixes;
 }
 
-function outlierAfter(fix: Fix): Fix {
+function createOutlierAfter(fix: PositionReport): PositionReport {
   const awayM = OUTLIER.awayM[fix.onGround ? 'ground' : 'air'];
-  return { ...fix, at: fix.at + OUTLIER.afterS, point: [fix.point[0] + awayM, fix.point[1] + awayM], wrong: true };
+  return { ...fix, at: fix.at + OUTLIER.afterS, point: [fix.point[0] + awayM, fix.point[1] + awayM], isWrong: true };
 }
 
-function fixAt(transponder: Transponder, at: number, seed: number, slot: number): Fix | undefined {
+function createReportAt(transponder: Transponder, at: number, seed: number, slot: number): PositionReport | undefined {
   const isDown = at < transponder.takeOff || at >= transponder.landing;
   const block = Math.floor(at / BLOCK_S);
   const blockSeed = seed + block * 7919;
@@ -159,14 +174,14 @@ function fixAt(transponder: Transponder, at: number, seed: number, slot: number)
     point: [pose.east + error(7), pose.north + error(8)],
     onGround,
     height: Math.round(pose.height / (25 * FOOT_M)) * 25 * FOOT_M,
-    // some transponders leave out the nose's course in the air, others the track on the ground
+    // some transponders omit the heading in the air, others the track on the ground
     ...(tellsCourse && (onGround || chance(seed, 11) > 0.1) && { heading: Math.round(pose.heading * 10) / 10 }),
     ...(tellsCourse && (!onGround || moving) && { track: Math.round(told.track * 10) / 10 }),
     ...(tellsSpeed && { speedKmh: Math.round(told.speed / 0.514) * 1.852 }),
     ...(!onGround &&
       tells('verticalRate', 3) && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
-    ...(!onGround && { roll: rollAt(transponder, at) }),
-    ...(slips && { wrong: true }),
+    ...(!onGround && { roll: bankAngleAt(transponder, at) }),
+    ...(slips && { isWrong: true }),
     source: isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,
   };
 }

@@ -1,36 +1,36 @@
 import { popCheapest, pushByCost } from '../../../data/lib/cost-heap';
-import { apart, courseBetween, type RegionPoint, turnBetween } from '../region';
+import { courseBetween, distanceBetween, type RegionPoint, turnBetween } from '../region';
 import type { RunwayEnd } from './airfield';
 
 const SHARPEST_TURN_DEG = 100;
-const TURN_COST_M = 1; // a degree of turning is worth this detour
+const TURN_COST_M = 1; // detour that costs as much as a degree of turning
 const ON_RUNWAY_M = 3;
 
 export type TaxiRoute = { points: readonly RegionPoint[]; cost: number };
-type Place = { point: RegionPoint; near: Piece[]; runway?: string };
+type Node = { point: RegionPoint; near: Edge[]; runway?: string };
 
-/** A straight piece of taxiway in one direction; `number` is its own among all. */
-type Piece = { number: number; from: Place; to: Place; course: number; length: number };
+/** A straight piece of taxiway in one direction. */
+type Edge = { number: number; from: Node; to: Node; course: number; length: number };
 
-/** A search from one start. It goes on where it stopped, as many stands are sought from the same runway exit. */
+/** A search from one start. It can be continued, because many stands are searched from the same runway exit. */
 type Search = { open: Step[]; done: Uint8Array; reached: Step[] };
-type Step = { piece: Piece; cost: number; before: Step | undefined };
+type Step = { piece: Edge; cost: number; before: Step | undefined };
 
 /**
- * The taxiways as places joined by straight pieces. Aircraft neither turn on the spot nor use runways as taxiways, so
- * the shortest way is sought over pieces with a direction.
+ * Creates the network of the taxiways, as nodes joined by straight edges. Aircraft neither turn on the spot nor use
+ * runways as taxiways, so edges have a direction, and the search goes from edge to edge.
  */
 export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], runways: readonly RunwayEnd[]) {
-  const places = new Map<string, Place>();
+  const places = new Map<string, Node>();
   const pieces: (readonly [RegionPoint, RegionPoint])[] = [];
-  let count = 0; // of pieces, each way its own
+  let count = 0; // of edges, one for each direction
 
-  function placeAt(point: RegionPoint): Place {
+  function nodeAt(point: RegionPoint): Node {
     const key = keyOf(point);
     let place = places.get(key);
     if (!place) {
       const on = runways.find((runway) => {
-        const { along, aside } = placeOnRunway(runway, point);
+        const { along, aside } = runwayPositionOf(runway, point);
         return aside < ON_RUNWAY_M && along > -80 && along < runway.length + 80;
       });
       places.set(key, (place = { point, near: [], ...(on && { runway: on.runway }) }));
@@ -38,15 +38,15 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     return place;
   }
 
-  function connect(from: Place, to: Place): void {
+  function connect(from: Node, to: Node): void {
     const course = courseBetween(from.point, to.point);
-    from.near.push({ number: count++, from, to, course, length: apart(from.point, to.point) });
+    from.near.push({ number: count++, from, to, course, length: distanceBetween(from.point, to.point) });
   }
 
   for (const line of lines) {
     for (let index = 1; index < line.length; index++) {
-      const from = placeAt(line[index - 1]);
-      const to = placeAt(line[index]);
+      const from = nodeAt(line[index - 1]);
+      const to = nodeAt(line[index]);
       if (from === to || (from.runway && to.runway) || from.near.some((piece) => piece.to === to)) continue;
       pieces.push([from.point, to.point]);
       connect(from, to);
@@ -54,11 +54,11 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     }
   }
 
-  /** Places where taxiways meet a runway, with their distance from its start. */
+  /** Returns the points where taxiways meet a runway, with their distances from its start. */
   function junctions(end: RunwayEnd): { point: RegionPoint; along: number }[] {
     return [...places.values()]
       .filter(({ runway, near }) => runway === end.runway && near.length)
-      .map(({ point }) => ({ point, along: placeOnRunway(end, point).along }));
+      .map(({ point }) => ({ point, along: runwayPositionOf(end, point).along }));
   }
 
   const searches = new Map<string, Search>();
@@ -70,16 +70,16 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     let search = searches.get(key);
     if (!search) {
       searches.set(key, (search = { open: [], done: new Uint8Array(count), reached: [] }));
-      for (const next of first.near) push(search, next, course, 0);
+      for (const next of first.near) addStep(search, next, course, 0);
     }
     return search;
   }
 
   /**
-   * The cheapest way from a place, leaving it on the given course, to any place that the caller wants.
-   * `finish` says what it costs to end at a place when arriving on a course; infinite: not there.
+   * Returns the cheapest route from a point, which the aircraft leaves on the given course. `finish` returns the
+   * additional cost of ending at a point on a course, or infinity if the route cannot end there.
    */
-  function route(
+  function findRoute(
     start: RegionPoint,
     course: number,
     finish: (point: RegionPoint, course: number) => number,
@@ -88,7 +88,7 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     if (!search) return undefined;
     let best: { step: Step; cost: number } | undefined;
     for (let index = 0; ; index++) {
-      const step = search.reached[index] ?? advance(search);
+      const step = search.reached[index] ?? nextStep(search);
       if (!step || (best && step.cost >= best.cost)) break;
       const cost = step.cost + finish(step.piece.to.point, step.piece.course);
       if (cost < (best?.cost ?? Number.POSITIVE_INFINITY)) best = { step, cost };
@@ -102,26 +102,26 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     return { points: points.reverse(), cost: best.cost };
   }
 
-  return { junctions, route, pieces };
+  return { junctions, route: findRoute, pieces };
 }
 
-function push({ open, done }: Search, piece: Piece, arriving: number, cost: number, before?: Step): void {
+function addStep({ open, done }: Search, piece: Edge, arriving: number, cost: number, before?: Step): void {
   const turn = Math.abs(turnBetween(arriving, piece.course));
   if (turn > SHARPEST_TURN_DEG || done[piece.number]) return;
   pushByCost(open, { piece, cost: cost + piece.length + turn * TURN_COST_M, before });
 }
 
-/** The next cheapest piece that the search reaches. */
-function advance(search: Search): Step | undefined {
+/** Continues the search by its next cheapest edge. */
+function nextStep(search: Search): Step | undefined {
   while (search.open.length) {
     const step = popCheapest(search.open);
     const { piece, cost } = step;
     if (search.done[piece.number]) continue;
     search.done[piece.number] = 1;
     search.reached.push(step);
-    // a runway ends a route, it is never crossed
+    // runways end a route and are never crossed
     if (!piece.to.runway)
-      for (const next of piece.to.near) if (next.to !== piece.from) push(search, next, piece.course, cost, step);
+      for (const next of piece.to.near) if (next.to !== piece.from) addStep(search, next, piece.course, cost, step);
     return step;
   }
   return undefined;
@@ -129,9 +129,12 @@ function advance(search: Search): Step | undefined {
 
 const keyOf = ([east, north]: RegionPoint): string => `${Math.round(east * 2)},${Math.round(north * 2)}`;
 
-/** Metres past the runway's start and from its middle line. */
-export function placeOnRunway({ from, to, length }: RunwayEnd, [east, north]: RegionPoint) {
-  const u = [(to[0] - from[0]) / apart(from, to), (to[1] - from[1]) / apart(from, to)];
+/** Returns a point's distances from the start of a runway and from its centre line, metres. */
+export function runwayPositionOf({ from, to, length }: RunwayEnd, [east, north]: RegionPoint) {
+  const u = [(to[0] - from[0]) / distanceBetween(from, to), (to[1] - from[1]) / distanceBetween(from, to)];
   const [dx, dy] = [east - from[0], north - from[1]];
-  return { along: ((dx * u[0] + dy * u[1]) * length) / apart(from, to), aside: Math.abs(dx * u[1] - dy * u[0]) };
+  return {
+    along: ((dx * u[0] + dy * u[1]) * length) / distanceBetween(from, to),
+    aside: Math.abs(dx * u[1] - dy * u[0]),
+  };
 }

@@ -128,7 +128,7 @@ test('Taichung gets received positions as its page takes them, matched to its bo
 test('marks positions as simulated only when the host is told to', async () => {
   const plain = await ask('/api/flights?airport=RCTP');
   expect(plain.json['mode'] ?? plain.json['sample_kind']).toBeUndefined();
-  const marked = await ask('/api/flights?airport=RCTP', { marked: true });
+  const marked = await ask('/api/flights?airport=RCTP', { marksSimulated: true });
   expect(marked.json).toMatchObject({ mode: 'simulation', sample_kind: 'synthetic-fixture' });
 });
 

@@ -6,7 +6,7 @@ import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announc
 import { VOICE_ENGINE } from '../../speech/synthesiser';
 import { TRANSIT_ANSWERS } from '../../transit/responses';
 import { AIRLINES, placeByIcao } from '../places';
-import { type ApiRequest, type Handler, isSceneAirport, Refusal, sceneAirport } from './asked';
+import { type ApiRequest, type Handler, isSceneAirport, Refusal, readSceneAirport } from './asked';
 import { environmentAnswer } from './environment';
 import { islandAnswer, sceneAnswer, taichungAnswer } from './positions';
 import { lookupAnswer, scheduleAnswer } from './schedules';
@@ -22,7 +22,7 @@ type ApiAnswer = {
 
 const REGIONAL_AIRPORTS = ['RCKU', 'RCYU', 'RCBS', 'RCFG', 'RCMT', 'RCQC', 'RCNN', 'RCFN'];
 
-/** Tail colours, by eye, of airlines that fly here and that the app's own table lacks. */
+/** Estimated tail colours of airlines that fly here and are missing in the app's own table. */
 const OTHER_TAILS: Readonly<Record<string, string>> = {
   '3U': '#c8102e',
   FM: '#d7000f',
@@ -40,7 +40,9 @@ const otherBrands = [...AIRLINES.values()]
     return { iata, icao, name, tail: null, paint: null, ...(colour && { tail_colour: colour, colour }) };
   });
 
-/** With their Chinese names and the designators that they fly under here; the models wear the airlines' pictures too. */
+/**
+ * All airlines with their Chinese names and ICAO codes. `livery_mode` shows the tail picture also on aircraft models.
+ */
 const BRANDS = [...airlineBrands, ...otherBrands].map((brand) => ({
   ...brand,
   icao: AIRLINES.get(brand.iata)?.icao ?? brand.icao,
@@ -54,17 +56,17 @@ const ANSWERS: Record<string, Handler> = {
     const icao = query.get('airport') ?? '';
     if (!isSceneAirport(icao) && !REGIONAL_AIRPORTS.includes(icao)) throw new Refusal('unknown airport');
     const view = query.get('view');
-    if (view === 'lookup') return lookupAnswer(icao, flightCode(query), isoDate(query), seconds);
+    if (view === 'lookup') return lookupAnswer(icao, readFlightCode(query), readDate(query), seconds);
     if (view && view !== 'scene') throw new Refusal('unknown view');
     return scheduleAnswer(icao, seconds, view === 'scene');
   },
-  'GET /api/flights': ({ query, seconds, marked, unheard }) => {
-    const icao = sceneAirport(query);
-    const answer = icao === 'RCMQ' ? taichungAnswer(seconds, unheard) : sceneAnswer(icao, seconds);
-    return marked ? { ...answer, mode: 'simulation', sample_kind: 'synthetic-fixture' } : answer;
+  'GET /api/flights': ({ query, seconds, marksSimulated, hasNoTaichungReports }) => {
+    const icao = readSceneAirport(query);
+    const answer = icao === 'RCMQ' ? taichungAnswer(seconds, hasNoTaichungReports) : sceneAnswer(icao, seconds);
+    return marksSimulated ? { ...answer, mode: 'simulation', sample_kind: 'synthetic-fixture' } : answer;
   },
   'GET /api/island-flights': ({ seconds }) => islandAnswer(seconds),
-  'GET /api/environment': ({ query, seconds, weather }) => environmentAnswer(sceneAirport(query), seconds, weather),
+  'GET /api/environment': ({ query, seconds, weather }) => environmentAnswer(readSceneAirport(query), seconds, weather),
   'GET /api/flight-airports': () => ({
     airports: [...AIRPORT_CODES, ...REGIONAL_AIRPORTS].map((icao) => {
       const { iata, name } = placeByIcao.get(icao)!;
@@ -72,15 +74,15 @@ const ANSWERS: Record<string, Handler> = {
     }),
   }),
   'GET /api/airline-brands': () => ({ airlines: BRANDS }),
-  // accounts belong to the host's stand-in for the native member service; here everybody is a guest
+  // accounts belong to the host's simulation of the native member service; in a browser all users are guests
   'GET /api/member/state': () => ({ csrf: '', pending: false }),
   'GET /api/voice': ({ query }) => {
-    sceneAirport(query);
+    readSceneAirport(query);
     return voiceAnswer();
   },
 };
 
-/** POST /api/announcement. Without a voice the page plays its own chime and shows the text. */
+/** POST /api/announcement. If there is no voice, the page plays its own chime and shows the text. */
 async function announcement({ body }: ApiRequest): Promise<ApiAnswer> {
   const spec = body as AnnouncementSpec | null;
   if (typeof spec?.code !== 'string' || !isFlightCode(canonicalFlightCode(spec.code)))
@@ -103,13 +105,13 @@ export async function answerApi(request: ApiRequest): Promise<ApiAnswer> {
   }
 }
 
-function flightCode(query: URLSearchParams): string {
+function readFlightCode(query: URLSearchParams): string {
   const code = canonicalFlightCode(query.get('code'));
   if (!isFlightCode(code)) throw new Refusal('no flight code');
   return code;
 }
 
-function isoDate(query: URLSearchParams): string {
+function readDate(query: URLSearchParams): string {
   const date = query.get('date') ?? '';
   const known = /^\d{4}-\d{2}-\d{2}$/.test(date) && new Date(`${date}T00:00:00Z`).toJSON()?.startsWith(date);
   if (!known) throw new Refusal('no date');

@@ -4,7 +4,7 @@ import type { Service } from './timetable';
 
 type Planned = { service: Service; seed: number; from?: string };
 
-/** Seconds that a flight is later than planned, before anything else holds it up. */
+/** Returns the delay of a flight in seconds. Traffic at the airports may add to it. */
 export function delayOf({ service, seed, from }: Planned): number {
   const luck = chance(seed, 1);
   const spread = service.kind === 'domestic' ? 3 : from ? 4 : 9;

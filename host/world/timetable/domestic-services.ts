@@ -6,8 +6,8 @@ import type { Service } from './timetable';
 
 type Route = readonly [airline: string, from: string, to: string, perDay: number, first: number, last: number];
 
-// What flies from the islands to airports whose boards were not recorded: round trips a day and the hours of the first and
-// last departure. The call signs are real; how often and when they fly is an estimate.
+// Flights from the islands to airports whose boards were not recorded: round trips per day, and the hours of the first
+// and the last departure. The call signs are real. Number and times are estimates.
 const ROUTES: readonly Route[] = [
   ['UIA', 'RCNN', 'RCBS', 2, 8.4, 15.9],
   ['UIA', 'RCNN', 'RCQC', 3, 7.8, 16.8],
@@ -28,7 +28,7 @@ export function domesticServices(date: string): Service[] {
       .slice(0, perDay)
       .flatMap(([out, back], index) => {
         const hour = first + ((last - first) * index) / Math.max(1, perDay - 1);
-        // five-minute times, moved a little so that the routes do not all leave together
+        // in steps of five minutes, with a shift for each route, so that they do not all depart together
         const departs = midnight + Math.round((hour * 60 + (route % 3) * 5) / 5) * 5 * MINUTE;
         const returns = departs + block + TURNAROUND_S;
         return [
@@ -39,7 +39,7 @@ export function domesticServices(date: string): Service[] {
   });
 }
 
-/** Numbers of flights that go out and come back as the next even number. */
+/** Returns the flight numbers of round trips. The return flight has the next number. */
 function roundTrips(airline: string, from: string, to: string): [number, number][] {
   const numbers = (start: string, end: string) =>
     callsigns.filter((row) => row.airline === airline && row.from === start && row.to === end).map((row) => row.number);

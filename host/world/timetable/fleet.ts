@@ -6,15 +6,15 @@ import { FLEETS, FREIGHTERS, ISLAND_FLEETS, REGISTERS, USUAL_FLEET } from './fle
 import type { Service } from './timetable';
 
 export type Aircraft = {
-  /** Transponder code, six hexadecimal digits in lower case. */
+  /** Transponder address: six hexadecimal digits in lower case. */
   address: string;
   registration?: string;
-  /** ICAO designator, or a freighter's model. */
+  /** ICAO designator, or the model of a freighter. */
   type: string;
   airline: string;
 };
 
-/** How a type moves; metres and seconds. */
+/** How an aircraft type moves. In metres, seconds and m/s. */
 export type Performance = {
   turboprop: boolean;
   heavy: boolean;
@@ -51,19 +51,19 @@ export function performanceOf(type: string): Performance {
 }
 
 /**
- * The type that an airline sends on a route on a day, unless a board has told it. It is the same for all its flights between the two places, so an
- * aircraft that arrives can fly back.
+ * Returns the type that an airline uses on a route on a day, unless a recorded board names another one. It is the same
+ * for all its flights between the two places, so that an aircraft can fly back.
  */
-export function typeFor(service: Service, date: string, fits: (type: string) => boolean): string {
+export function chooseType(service: Service, date: string, fits: (type: string) => boolean): string {
   const places = [service.from, service.to].sort();
   const seed = seedOf(date, service.airline, ...places, service.kind);
   const distance = kilometresBetween(PLACES.get(places[0])!, PLACES.get(places[1])!);
-  const types = typesOf(service, distance);
+  const types = usualTypesOf(service, distance);
   const wanted = service.type ?? pick(types, seed);
   return [wanted, ...types, 'A333', 'A321', 'B738', 'AT76'].find(fits) ?? 'AT76';
 }
 
-function typesOf({ airline, kind }: Service, distance: number): readonly string[] {
+function usualTypesOf({ airline, kind }: Service, distance: number): readonly string[] {
   if (kind === 'cargo') return FREIGHTERS[airline] ?? ['B777F'];
   if (kind === 'domestic') return [ISLAND_FLEETS[airline] ?? 'AT76'];
   const row = (FLEETS[airline] ?? USUAL_FLEET).find(([reach]) => distance <= reach)!;
@@ -73,10 +73,10 @@ function typesOf({ airline, kind }: Service, distance: number): readonly string[
 const KNOWN_AIRCRAFT = readKnownAircraft();
 const KNOWN_MARKS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => registration));
 
-/** Gives out aircraft for one day: known ones first, then made-up marks from the airline's register. */
+/** Returns a function that provides the aircraft of one day: known ones first, then ones with made-up registrations. */
 export function createFleet(date: string) {
   const taken = new Set<string>();
-  // neighbouring days share no aircraft, so that none is in two places round the change of day
+  // neighbouring days use different aircraft, so that none is in two places when the day changes
   const parity = Math.round(Date.parse(date) / 86_400_000) % 2;
 
   return (airline: string, type: string): Aircraft => {

@@ -4,22 +4,23 @@ import { clockSeconds, DAY, HOUR, midnightOf, weekdayOf } from '../taipei';
 import { blockSeconds, isHomeAirline, isWithinTaiwan, roundTripSeconds, VISIT_S } from './round-trips';
 import type { Service } from './timetable';
 
-// These boards told their whole day. Taoyuan's only told the hours round noon, so its other flights are older ones.
+// Airports whose boards were recorded for the whole day. Taoyuan's covers only the hours around noon, so its other
+// flights come from the older timetable.
 const WHOLE_DAY = new Set(['TSA', 'KHH', 'RMQ']);
-const isOwn = (iata: string): boolean => iata === 'TPE' || WHOLE_DAY.has(iata);
-/** Foreign aircraft that leave those three in the morning have come the evening before. */
+const hasRecordedBoard = (iata: string): boolean => iata === 'TPE' || WHOLE_DAY.has(iata);
+/** Foreign aircraft that leave one of these three airports in the morning have arrived there the evening before. */
 const NIGHT_STOP = { leavesBefore: 10 * HOUR, comes: 21.75 * HOUR };
 
 type Named = Pick<RecordedFlight, 'code' | 'from' | 'to'>;
-/** Airlines whose flights out and back are an odd number and the one above it, whichever comes first. */
+/** Airlines that number a round trip with an odd number and the even one after it, in either order. */
 const NUMBERED_IN_PAIRS = new Set(['AE', 'B7', 'BR', 'DA']);
 
 type Trip = Pick<RecordedFlight, 'code' | 'from' | 'to' | 'type' | 'terminal' | 'partners'> & {
-  /** When it is on the ground in Taiwan, at its own airport: seconds after midnight there. */
+  /** Departure or arrival at the recorded airport, in seconds after midnight. */
   local: number;
 };
 
-function recordedOn(day: Parameters<typeof readBoards>[0]) {
+function readRecordedDay(day: Parameters<typeof readBoards>[0]) {
   const trips: readonly Trip[] = readBoards(day).map(({ departure, arrival, ...flight }) => {
     return { ...flight, local: clockSeconds(departure ?? arrival) };
   });
@@ -28,20 +29,20 @@ function recordedOn(day: Parameters<typeof readBoards>[0]) {
     keys: new Set(trips.map(keyOf)),
     codes: new Set(trips.map(codeKeyOf)),
     typesOfReturns: new Map(trips.flatMap((trip) => returnKeysOf(trip).map((key) => [key, trip.type]))),
-    noon: spanOf(trips.filter(({ from, to }) => from === 'TPE' || to === 'TPE')),
+    noon: timeSpanOf(trips.filter(({ from, to }) => from === 'TPE' || to === 'TPE')),
   };
 }
-const RECORDED = { monday: recordedOn('monday'), tuesday: recordedOn('tuesday') };
+const RECORDED = { monday: readRecordedDay('monday'), tuesday: readRecordedDay('tuesday') };
 
 /**
- * The passenger flights of a traffic day, which begins `dayStarts` seconds after midnight: those of the recorded boards,
- * and the older ones of which the boards could not tell. The Tuesday's stand for every day but Monday.
+ * Returns the passenger flights of a traffic day, which begins `dayStarts` seconds after midnight: those of the
+ * recorded boards, and older ones for what the boards do not cover. Tuesday's boards stand for every day but Monday.
  */
-export function withRecordedBoards(older: readonly Service[], date: string, dayStarts: number): Service[] {
+export function passengerServices(older: readonly Service[], date: string, dayStarts: number): Service[] {
   const { trips, keys, codes, typesOfReturns, noon } = RECORDED[weekdayOf(date) === 0 ? 'monday' : 'tuesday'];
   const midnight = midnightOf(date);
   const isTold = (service: Service) => {
-    const local = (isOwn(service.from) ? service.departs : service.arrives) - midnight;
+    const local = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
     const isNoon = local >= noon.from && local <= noon.to;
     return isNoon || WHOLE_DAY.has(service.from) || WHOLE_DAY.has(service.to) || codes.has(codeKeyOf(service));
   };
@@ -49,7 +50,7 @@ export function withRecordedBoards(older: readonly Service[], date: string, dayS
   const known = new Set([...keys, ...untold.map(keyOf)]);
   const returns = trips
     .filter((trip) => !WHOLE_DAY.has(trip.to) && !returnKeysOf(trip).some((key) => known.has(key)))
-    .map((trip) => returnOf(trip, trips));
+    .map((trip) => createReturnTrip(trip, trips));
   const taken = new Set(returns.map(codeKeyOf));
   const kept = untold.filter((service) => !taken.has(codeKeyOf(service)));
   const onDay = (local: number) => midnight + dayStarts + ((((local - dayStarts) % DAY) + DAY) % DAY);
@@ -58,14 +59,14 @@ export function withRecordedBoards(older: readonly Service[], date: string, dayS
       const type = typesOfReturns.get(keyOf(service));
       return type ? { ...service, type } : service;
     }),
-    ...[...trips, ...returns].map((trip) => serviceOf(trip, onDay(trip.local))),
+    ...[...trips, ...returns].map((trip) => createService(trip, onDay(trip.local))),
   ];
 }
 
-function serviceOf({ code, from, to, type, terminal, partners = [] }: Trip, local: number): Service {
+function createService({ code, from, to, type, terminal, partners = [] }: Trip, local: number): Service {
   const airline = AIRLINES.get(airlineOf(code))!;
   const flying = blockSeconds({ from, to });
-  const isOut = isOwn(from);
+  const isOut = hasRecordedBoard(from);
   return {
     code,
     airline: airline.iata,
@@ -81,14 +82,14 @@ function serviceOf({ code, from, to, type, terminal, partners = [] }: Trip, loca
   };
 }
 
-/** The other half of a round trip of which the boards tell one. Its number and time are estimates. */
-function returnOf(trip: Trip, trips: readonly Trip[]): Trip {
+/** Returns the other half of a round trip of which the boards list only one. Its number and time are estimates. */
+function createReturnTrip(trip: Trip, trips: readonly Trip[]): Trip {
   const { code, from, to, type, terminal, local } = trip;
-  const isOut = isOwn(from);
+  const isOut = hasRecordedBoard(from);
   const isHome = isHomeAirline(airlineOf(code));
-  // flights that stop in Taiwan and go on under their number come back the same way
-  const onward = isOut ? undefined : trips.find((other) => other.code === code && isOwn(other.from));
-  const isOnward = isOut && trips.some((other) => other.code === code && !isOwn(other.from));
+  // flights that stop in Taiwan and continue under their number return the same way
+  const onward = isOut ? undefined : trips.find((other) => other.code === code && hasRecordedBoard(other.from));
+  const isOnward = isOut && trips.some((other) => other.code === code && !hasRecordedBoard(other.from));
   const isFirst = isHome === isOut || isOnward || onward !== undefined;
   const gap = onward
     ? onward.local - local + roundTripSeconds(onward) + VISIT_S
@@ -99,7 +100,7 @@ function returnOf(trip: Trip, trips: readonly Trip[]): Trip {
   const number = numberOf(code);
   const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));
   return {
-    code: `${airlineOf(code)}${isInPair ? pairedWith(number) : isFirst ? number + 1 : number - 1}`,
+    code: `${airlineOf(code)}${isInPair ? pairedNumber(number) : isFirst ? number + 1 : number - 1}`,
     from: to,
     to: from,
     local: cameInTheEvening ? NIGHT_STOP.comes : isFirst ? local + gap : local - gap,
@@ -116,28 +117,28 @@ function numberOf(code: string): number {
   return Number.parseInt(code.slice(2), 10);
 }
 
-/** Timetable and boards write some numbers with zeros in front. */
+/** Identifies a flight. The timetable and the boards write some numbers with leading zeros, which do not count. */
 function keyOf({ code, from, to }: Named): string {
   return `${airlineOf(code)}${numberOf(code)} ${from} ${to}`;
 }
 
 function codeKeyOf({ code, from }: Named): string {
-  return `${airlineOf(code)}${numberOf(code)} ${isOwn(from)}`;
+  return `${airlineOf(code)}${numberOf(code)} ${hasRecordedBoard(from)}`;
 }
 
-/** What the other half of a round trip may be called. */
+/** Returns the keys that the other half of a round trip can have. */
 function returnKeysOf({ code, from, to }: Named): string[] {
   const number = numberOf(code);
   const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));
-  const numbers = isInPair ? [pairedWith(number)] : [number - 1, number + 1];
+  const numbers = isInPair ? [pairedNumber(number)] : [number - 1, number + 1];
   return numbers.map((other) => keyOf({ code: `${airlineOf(code)}${other}`, from: to, to: from }));
 }
 
-function pairedWith(number: number): number {
+function pairedNumber(number: number): number {
   return number % 2 ? number + 1 : number - 1;
 }
 
-function spanOf(trips: readonly Trip[]): { from: number; to: number } {
+function timeSpanOf(trips: readonly Trip[]): { from: number; to: number } {
   const times = trips.map(({ local }) => local);
   return { from: Math.min(...times), to: Math.max(...times) };
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { airfieldOf } from '../movement/airfield';
 import { HOUR, midnightOf } from '../taipei';
 import { performanceOf } from './fleet';
-import { createStandBook } from './stand-book';
+import { createStandReservations } from './stand-book';
 import type { Service } from './timetable';
 
 test('an aircraft that comes from an island and leaves for abroad stands where both flights may', () => {
@@ -11,7 +11,7 @@ test('an aircraft that comes from an island and leaves for abroad stands where b
   const home: Service = { ...trip, code: 'B78602', from: 'MZG', to: 'TSA', kind: 'domestic' };
   const abroad: Service = { ...trip, code: 'B7511', from: 'TSA', to: 'XMN', kind: 'international' };
 
-  const book = createStandBook(airfieldOf('RCSS'));
-  const [stand] = book.free(performanceOf('AT76'), home, noon, noon + HOUR, 1, abroad);
+  const book = createStandReservations(airfieldOf('RCSS'));
+  const [stand] = book.findFreeStands(performanceOf('AT76'), home, noon, noon + HOUR, 1, abroad);
   expect(stand.routes).toEqual(expect.arrayContaining(['domestic', 'international']));
 });
