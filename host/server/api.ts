@@ -1,6 +1,6 @@
 import { createSoundAnswers } from '../sound/responses';
-import { Refusal } from '../world/responses/asked';
-import { answerApi } from '../world/responses/responses';
+import { Refusal } from '../world/responses/api-request';
+import { handleApiRequest } from '../world/responses/responses';
 import type { HostClock } from './clock';
 import type { HostAnswer, HostRequest } from './router';
 
@@ -15,7 +15,7 @@ export function createApi(clock: HostClock) {
       const sound = await answerSound({ method, path, query, body });
       if (sound) return sound;
       const { weather, marked: marksSimulated, unheard: hasNoTaichungReports } = clock;
-      return await answerApi({
+      return await handleApiRequest({
         method,
         path,
         query,
@@ -27,7 +27,7 @@ export function createApi(clock: HostClock) {
         hasNoTaichungReports,
       });
     } catch (error) {
-      if (error instanceof Refusal) return error.answer;
+      if (error instanceof Refusal) return error.response;
       console.error(`${method} ${path}:`, error);
       return { status: 500, json: { status: 'unavailable', error: 'the host could not answer' } };
     }

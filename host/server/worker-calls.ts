@@ -1,4 +1,4 @@
-import { setImmediate as letOthersIn } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 
 /**
@@ -27,7 +27,7 @@ export function createWorkerCalls<Request, Result extends object>(script: URL, n
   return async (request: Request): Promise<Result> => {
     if (!worker) {
       worker = start();
-      await letOthersIn(); // a start alone takes as long as they should wait
+      await yieldToEventLoop(); // a start alone takes as long as they should wait
     }
     return new Promise((resolve, reject) => {
       worker ??= start();

@@ -1,4 +1,4 @@
-import { setImmediate as letOthersIn } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import {
   type AnnouncementSpec,
   announcementPhase,
@@ -51,7 +51,7 @@ export function createCallOrder(airport: string) {
       done = new Set(dueAt(last).keys());
     }
     while (last < turn) {
-      await letOthersIn();
+      await yieldToEventLoop();
       const due = dueAt(++last);
       const [key, notice] = [...due].find(([one]) => !done.has(one)) ?? [];
       done = new Set([...due.keys()].filter((one) => done.has(one) || one === key));

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setImmediate as letOthersIn } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import type { StreamChoice } from '../../app/src/audio/pov/stream';
 import { mixIn } from '../../data/art/sounds/samples';
 import { oncePer } from '../../data/lib/once';
@@ -38,7 +38,7 @@ export async function mixStream(
       if (at === loop.length) at = 0;
       mix[i] += gain * loop[at];
     }
-    await letOthersIn();
+    await yieldToEventLoop();
   }
   await addLoop('hall', GAINS.hall);
   if (ambience) await addLoop('murmur', GAINS.murmur + level * GAINS.murmurPerLevel);
@@ -46,7 +46,7 @@ export async function mixStream(
   for (let turn = turnAt(fromS); boarding && turn <= turnAt(toS); turn++) {
     const call = await callOf(turn);
     if (!call) continue;
-    await letOthersIn();
+    await yieldToEventLoop();
     const at = sampleAt(turn * TURN_S + VOICE_AFTER_S);
     mixIn(mix, await part('boarding-chime'), { at: sampleAt(turn * TURN_S) });
     if (at < length) mixIn(mix, await call.voice(), { at, step: WAVE.rateHz / STREAM_RATE_HZ });
@@ -54,12 +54,12 @@ export async function mixStream(
 
   if (metro && scope !== 'airport') {
     const tune = await part(ARRIVAL_TUNES[airport]);
-    await letOthersIn();
+    await yieldToEventLoop();
     const everyS = ARRIVAL_EVERY_S[scope.startsWith('apm:') ? 'apm' : 'metro'];
     const offsetS = Math.floor(chance(seedOf(scope), 0) * everyS);
     const latestS = Math.floor((toS - offsetS) / everyS) * everyS + offsetS;
     for (const atS of [latestS - everyS, latestS]) mixIn(mix, tune, { at: sampleAt(atS), gain: GAINS.tune });
   }
-  await letOthersIn();
+  await yieldToEventLoop();
   return mix;
 }

@@ -4,7 +4,7 @@ import type { AirportMusicCatalog } from '../../app/src/audio/music/catalog';
 import { once } from '../../data/lib/once';
 import { REPOSITORY } from '../../data/lib/sources';
 import { MUSIC_FOLDER, readMusicPieces } from '../../data/sounds/made-sounds';
-import { isSceneAirport, Refusal } from '../world/responses/asked';
+import { isSceneAirport, Refusal } from '../world/responses/api-request';
 
 const ARTIST = 'Quillbay 示範音樂';
 const pieces = once(readMusicPieces);

@@ -4,7 +4,7 @@ import { asRecord } from '../../app/src/core/readers';
 import type { AnnouncementSpec } from '../../app/src/traffic/boarding/announcement-text';
 import { once } from '../../data/lib/once';
 import { readSpeechClips } from '../../data/sounds/made-sounds';
-import { isSceneAirport, Refusal } from '../world/responses/asked';
+import { isSceneAirport, Refusal } from '../world/responses/api-request';
 import { wordsOfCall } from './call-words';
 
 const speechClips = once(readSpeechClips);

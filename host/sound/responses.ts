@@ -1,6 +1,6 @@
 import type { HostClock } from '../server/clock';
 import type { HostAnswer } from '../server/router';
-import { type ApiRequest, Refusal, readSceneAirport } from '../world/responses/asked';
+import { type ApiRequest, Refusal, readSceneAirport } from '../world/responses/api-request';
 import { musicCatalog, musicFile } from './music';
 import { planAnswer } from './plan';
 import { createLiveStream, readStreamChoice } from './stream';

@@ -1,4 +1,4 @@
-import { setImmediate as letOthersIn } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { toPcm } from '../../data/art/sounds/samples';
 import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
 import { createWorkerCalls } from '../server/worker-calls';
@@ -26,7 +26,7 @@ export async function encodeSegment(
     length: (SEGMENT_FRAMES + 2 * SPARE_FRAMES) * FRAME.samples,
   });
   const pcm = toPcm(samples);
-  await letOthersIn();
+  await yieldToEventLoop();
   const { mp3 } = await encode({ pcm, rateHz: STREAM_RATE_HZ, kbps: KBPS });
   const frames = mp3.subarray(SPARE_FRAMES * FRAME.bytes, (SPARE_FRAMES + SEGMENT_FRAMES) * FRAME.bytes);
   return Buffer.concat([timeStampTag(index * SEGMENT_S), frames]);

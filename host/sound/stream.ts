@@ -1,7 +1,7 @@
 import { type StreamChoice, streamPath } from '../../app/src/audio/pov/stream';
 import { oncePer } from '../../data/lib/once';
 import { WAVE } from '../speech/synthesiser';
-import { Refusal } from '../world/responses/asked';
+import { Refusal } from '../world/responses/api-request';
 import { CALLING_AIRPORTS } from './call-words';
 import { createCallOrder, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
 import { mixStream } from './mix';

@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { type BusLine, busLines, busLinesOf } from '../../data/bus/lines';
-import { Refusal } from '../world/responses/asked';
+import { Refusal } from '../world/responses/api-request';
 import { DEMONSTRATION } from '../world/responses/labels';
 
 const CITY_LISTS: Partial<Record<AirportCode, string>> = {

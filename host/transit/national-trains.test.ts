@@ -16,7 +16,7 @@ import {
   type NationalTrainLabelOptions,
 } from '../../app/src/transit/national-rail/train-labels';
 import type { NationalTrain } from '../../app/src/transit/national-rail/trains/train-pool';
-import { answerApi } from '../world/responses/responses';
+import { handleApiRequest } from '../world/responses/responses';
 
 const START = Date.parse('2026-12-30T07:00:00+08:00');
 const MAX_SPEED_MPS = 95;
@@ -27,7 +27,7 @@ const fileOf = (icao: string): NationalRailData =>
 async function askHost(url: unknown): Promise<Response> {
   const { pathname: path, searchParams: query } = new URL(String(url), 'http://host');
   const request = { method: 'GET', path, query, body: undefined, headers: {}, weather: 'day' as const };
-  return Response.json((await answerApi({ ...request, now: Date.now() })).json);
+  return Response.json((await handleApiRequest({ ...request, now: Date.now() })).json);
 }
 
 let leave = () => {};

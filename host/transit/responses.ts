@@ -1,4 +1,4 @@
-import { type Handler, Refusal, readSceneAirport } from '../world/responses/asked';
+import { type Handler, Refusal, readSceneAirport } from '../world/responses/api-request';
 import { busRouteAnswer, busRoutesAnswer } from './bus-routes';
 import { journeyAnswer, journeyCapabilities } from './journeys/preview';
 import { airportMrtAnswer } from './live/airport-mrt';

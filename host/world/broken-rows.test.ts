@@ -4,7 +4,7 @@ import { acceptSchedulePayload } from '../../app/src/flights/boards';
 import { flightRowMarkup, summarizeBoard } from '../../app/src/home/flights/rows';
 import { readIslandFlights } from '../../app/src/home/map/island-tracks';
 import { chance } from './random';
-import { answerApi } from './responses/responses';
+import { handleApiRequest } from './responses/responses';
 import { openTraffic } from './scene-traffic.fixture';
 
 const START = Date.parse('2026-12-23T10:00:00+08:00') / 1000;
@@ -26,7 +26,7 @@ function createSpoiler(seed: number) {
 async function ask(path: string, airport: string): Promise<unknown> {
   const query = new URLSearchParams({ airport });
   const request = { method: 'GET', path, query, body: undefined, headers: {}, weather: 'day' as const };
-  return (await answerApi({ ...request, now: START * 1000 })).json;
+  return (await handleApiRequest({ ...request, now: START * 1000 })).json;
 }
 
 afterEach(() => {

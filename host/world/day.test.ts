@@ -11,8 +11,8 @@ import { reportsBefore, transponderOf } from './movement/reports';
 import { runwayPositionOf } from './movement/taxi-network';
 import { createPose, type Pose, poseAt } from './movement/track';
 import { distanceBetween, offsetPoint, type RegionPoint } from './region';
-import { islandAnswer, sceneAnswer } from './responses/positions';
-import { scheduleAnswer } from './responses/schedules';
+import { createIslandResponse, createSceneResponse } from './responses/positions';
+import { createScheduleResponse } from './responses/schedules';
 import { HOUR, MINUTE, midnightOf } from './taipei';
 import { DAY_STARTS } from './timetable/timetable';
 import { flightsOf } from './world';
@@ -80,8 +80,8 @@ describe('a whole day at the four airports', () => {
       const hour = ((time - midnightOf(DATE)) / HOUR).toFixed(2);
       for (const [end] of airfieldOf(icao).runways) {
         const on = present.filter(({ pose }) => {
-          const { along, aside } = runwayPositionOf(end, placeOf(pose));
-          return aside < 30 && along > 0 && along < end.length;
+          const { along, across } = runwayPositionOf(end, placeOf(pose));
+          return across < 30 && along > 0 && along < end.length;
         });
         if (on.length > 1) faults.add(`${icao} ${hour} runway ${end.name}: ${on.map(({ flight }) => codeOf(flight))}`);
       }
@@ -188,7 +188,7 @@ describe('a whole day at the four airports', () => {
       ...stands.flatMap(({ leadInLine, exitLines }) => [leadInLine, ...exitLines].flatMap(piecesOf)),
     ];
     return (point: RegionPoint): boolean =>
-      runways.some(([end]) => runwayPositionOf(end, point).aside < 30) ||
+      runways.some(([end]) => runwayPositionOf(end, point).across < 30) ||
       pieces.some(([start, finish]) => distanceToSegment(point, start, finish) < 13);
   }
 });
@@ -198,11 +198,13 @@ const piecesOf = (line: readonly RegionPoint[]): [RegionPoint, RegionPoint][] =>
 
 type Heard = { id: string; on_ground: boolean; speed_kmh: number; position: number[] };
 const standingAt = (time: number) =>
-  (sceneAnswer('RCTP', time).aircraft as Heard[]).filter(({ on_ground, speed_kmh }) => on_ground && speed_kmh < 1);
+  (createSceneResponse('RCTP', time).aircraft as Heard[]).filter(
+    ({ on_ground, speed_kmh }) => on_ground && speed_kmh < 1,
+  );
 
 test('aircraft fill the stands at every hour, and stay where they are when one day becomes the next', () => {
   for (let time = START + HOUR / 2; time < START + 24 * HOUR; time += HOUR) {
-    const prepared = parkedDepartureRows(scheduleAnswer('RCTP', time, true) as SchedulePayload, time);
+    const prepared = parkedDepartureRows(createScheduleResponse('RCTP', time, true) as SchedulePayload, time);
     const hour = (time - midnightOf(DATE)) / HOUR;
     expect(standingAt(time).length + prepared.length, `at ${hour}`).toBeGreaterThan(hour > 5 && hour < 24 ? 24 : 14);
   }
@@ -231,7 +233,7 @@ test.each([DATE, '2026-12-27'])('%s: no flight and no aircraft is heard in two p
   const faults = new Set<string>();
   for (let hour = 0; hour < 24; hour += 0.05) {
     const time = midnightOf(date) + hour * HOUR;
-    const heard = [islandAnswer(time), ...AIRPORT_CODES.map((icao) => sceneAnswer(icao, time))].map(
+    const heard = [createIslandResponse(time), ...AIRPORT_CODES.map((icao) => createSceneResponse(icao, time))].map(
       ({ aircraft }) => aircraft,
     );
     const addresses = new Map<string, string>();
@@ -250,7 +252,7 @@ test('a board tells each flight in the order in which it happens, and only what 
   const at = (time?: string) => parseTaipeiTime(time);
   for (let time = START + HOUR; time < START + 20 * HOUR; time += HOUR / 2) {
     for (const icao of ['RCTP', 'RCSS', 'RCKH']) {
-      const payload = scheduleAnswer(icao, time, true);
+      const payload = createScheduleResponse(icao, time, true);
       acceptSchedulePayload(undefined, payload, icao, time * 1000);
       for (const row of uniqueServices(payload)) {
         const last = before.get(row.id!);

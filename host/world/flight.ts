@@ -56,23 +56,25 @@ export function createFlight(
 ): Flight {
   const { service, aircraft, performance, seed } = leg;
   const { departure, arrival } = visits;
-  const at = arrival?.runwayTime ?? departure?.runwayTime ?? visits.takeOff!;
+  const runwayTime = arrival?.runwayTime ?? departure?.runwayTime ?? visits.takeOff!;
   const from = departure
     ? { end: departure.end, point: departure.move.runwayPoint }
-    : minorRunwayPoint(service.from, at, 'to');
-  const to = arrival ? { end: arrival.end, point: arrival.move.runwayPoint } : minorRunwayPoint(service.to, at, 'from');
+    : minorRunwayPoint(service.from, runwayTime, 'to');
+  const to = arrival
+    ? { end: arrival.end, point: arrival.move.runwayPoint }
+    : minorRunwayPoint(service.to, runwayTime, 'from');
   const goAround = arrival !== undefined && !from && chance(seed, 5) < GO_AROUND_SHARE;
-  const air = (goAround ? createGoAroundTrack : createAirTrack)({
+  const airTrack = (goAround ? createGoAroundTrack : createAirTrack)({
     ...(from && { takeOff: from }),
     ...(to && { landing: { ...to, excessSpeedMps: variationOf(leg).slowsLateMps } }),
     ...(!from && { abroad: PLACES.get(service.from)! }),
     ...(!to && { abroad: PLACES.get(service.to)! }),
     performance,
   });
-  const flying = durationOf(air);
-  const takeOff = departure?.runwayTime ?? (arrival ? arrival.runwayTime - flying : visits.takeOff!);
+  const airTimeS = durationOf(airTrack);
+  const takeOff = departure?.runwayTime ?? (arrival ? arrival.runwayTime - airTimeS : visits.takeOff!);
   const start = departure?.blockTime ?? takeOff;
-  const landing = takeOff + flying;
+  const landing = takeOff + airTimeS;
   let track: Track | undefined;
   return {
     service,
@@ -87,7 +89,9 @@ export function createFlight(
     start,
     end: arrival?.blockTime ?? landing,
     track: () =>
-      (track ??= joinTracks(...[departure?.move.track, air, arrival?.move.track].filter((part) => part !== undefined))),
+      (track ??= joinTracks(
+        ...[departure?.move.track, airTrack, arrival?.move.track].filter((part) => part !== undefined),
+      )),
   };
 }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { observedGroundModels } from '../../app/src/ground/kaohsiung/hand-over/observed-ground';
 import { kaohsiungDepartureStands } from '../../app/src/ground/kaohsiung/routes/stand-joins';
-import { sceneAnswer } from './responses/positions';
+import { createSceneResponse } from './responses/positions';
 import { openTraffic } from './scene-traffic.fixture';
 import { midnightOf, nextDate } from './taipei';
 import { flightsOf } from './world';
@@ -49,7 +49,7 @@ function createSilence() {
 
 /** Some transponders tell no speed while they stand: nobody can know that their aircraft is pushed back from there. */
 const isHeardStanding = (address: string, now: number): boolean =>
-  sceneAnswer('RCKH', now).aircraft.some(({ id, speed_kmh }) => id === address && speed_kmh === 0);
+  createSceneResponse('RCKH', now).aircraft.some(({ id, speed_kmh }) => id === address && speed_kmh === 0);
 
 /** When a jet that is heard standing next leaves a stand that has a plan. The turboprops' stands are too near their lane for a gentle join. */
 function nextPlannedPushback(): number {

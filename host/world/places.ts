@@ -91,13 +91,13 @@ export const AIRLINES: ReadonlyMap<string, Airline> = new Map(
 const EARTH_RADIUS_KM = 6371;
 
 export function kilometresBetween(from: Place, to: Place): number {
-  const turn = Math.PI / 180;
-  const half =
-    Math.sin(((to.latitude - from.latitude) * turn) / 2) ** 2 +
-    Math.cos(from.latitude * turn) *
-      Math.cos(to.latitude * turn) *
-      Math.sin(((to.longitude - from.longitude) * turn) / 2) ** 2;
-  return 2 * EARTH_RADIUS_KM * Math.asin(Math.sqrt(half));
+  const radiansPerDegree = Math.PI / 180;
+  const haversine =
+    Math.sin(((to.latitude - from.latitude) * radiansPerDegree) / 2) ** 2 +
+    Math.cos(from.latitude * radiansPerDegree) *
+      Math.cos(to.latitude * radiansPerDegree) *
+      Math.sin(((to.longitude - from.longitude) * radiansPerDegree) / 2) ** 2;
+  return 2 * EARTH_RADIUS_KM * Math.asin(Math.sqrt(haversine));
 }
 
 /** Returns the Unix seconds of a time in a time zone, given as a date and the seconds after midnight. */

@@ -9,7 +9,7 @@ export function seedOf(...parts: readonly (string | number)[]): number {
 export const chance = (seed: number, n = 0): number => mix(seed + Math.imul(n, 0x9e3779b1)) / 2 ** 32;
 
 /** Returns the nth random number of a seed, normally distributed around 0 with a standard deviation of 1. */
-export function deviation(seed: number, n = 0): number {
+export function normalRandom(seed: number, n = 0): number {
   const first = 1 - chance(seed, 2 * n + 101);
   return Math.sqrt(-2 * Math.log(first)) * Math.cos(2 * Math.PI * chance(seed, 2 * n + 102));
 }

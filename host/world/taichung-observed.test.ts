@@ -16,7 +16,7 @@ import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { trueMovements } from '../../tools/watch/true-movements';
 import { findApart, type Look, takeLooks } from './looks.fixture';
-import { taichungAnswer } from './responses/positions';
+import { createTaichungResponse } from './responses/positions';
 import { standMarksOf } from './true-places';
 
 const PLAYED_S = 2400;
@@ -69,7 +69,7 @@ function openObservations(
     selectEntity() {},
     fetcher: async () => {
       const now = Date.now() / 1000;
-      const body = JSON.parse(JSON.stringify(taichungAnswer(Math.floor(now))), (key, value) =>
+      const body = JSON.parse(JSON.stringify(createTaichungResponse(Math.floor(now))), (key, value) =>
         key === 'samples' && !hasSamples ? undefined : value,
       );
       const answer = { ok: isAnswered(now), json: async () => body } as Response;
@@ -224,7 +224,7 @@ async function looksOf(start: number, { openedS = 0, frameMs = 100, awaysS, ...a
   const heardSince = new Map<string, number>();
   function see(): Look {
     const now = Date.now() / 1000;
-    const { rows } = taichungAnswer(Math.floor(now - ((now - opened) % POLL_S)));
+    const { rows } = createTaichungResponse(Math.floor(now - ((now - opened) % POLL_S)));
     const seen = preview.snapshot();
     for (const { row } of seen) if (!heardSince.has(row.id)) heardSince.set(row.id, row.observed_at);
     return {

@@ -29,8 +29,8 @@ export function truePositionOf(icao: AirportCode, address: string, seconds: numb
     const leaves = departure?.airport === icao && seconds < takeOff + CLIMB_OUT_S;
     if (!arrives && !leaves) return { x, z };
     if (arrives && seconds < landing) return { x, z, phase: 'final' };
-    const { aside } = runwayPositionOf((arrives ? arrival : departure!).end, [east, north]);
-    return { x, z, phase: aside < RUNWAY_ASIDE_M ? 'runway' : 'taxi' };
+    const { across } = runwayPositionOf((arrives ? arrival : departure!).end, [east, north]);
+    return { x, z, phase: across < RUNWAY_ASIDE_M ? 'runway' : 'taxi' };
   }
   return undefined;
 }

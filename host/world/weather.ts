@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { chance, deviation, seedOf } from './random';
+import { chance, normalRandom, seedOf } from './random';
 import { turnBetween } from './region';
 import { dateAt, HOUR, midnightOf } from './taipei';
 import { DAY_STARTS } from './timetable/timetable';
@@ -75,12 +75,12 @@ export function weatherReportAt(station: AirportCode, seconds: number, fixedSky?
   const observedAt = Math.floor((seconds - 120) / REPORT_S) * REPORT_S; // reports arrive two minutes late
   const climate = CLIMATE[station];
   const summer = summerShareAt(observedAt);
-  const sky = fixedSky ? SKIES[fixedSky] : changingSky(station, observedAt, summer);
+  const sky = fixedSky ? SKIES[fixedSky] : interpolateSky(station, observedAt, summer);
   const seed = seedOf(station, observedAt);
   const hour = (observedAt - midnightOf(dateAt(observedAt))) / HOUR;
   const warmth = Math.cos(((hour - 14) / 24) * 2 * Math.PI) * (4.2 - 2.5 * sky.cloud);
   const temperature = climate.winter + (climate.summer - climate.winter) * summer + warmth - 2 * sky.rain;
-  const windKmh = Math.max(3, 13 + 9 * (1 - summer) + deviation(seed) * 4 + sky.rain * 8);
+  const windKmh = Math.max(3, 13 + 9 * (1 - summer) + normalRandom(seed) * 4 + sky.rain * 8);
   return {
     ...sky,
     station,
@@ -88,25 +88,25 @@ export function weatherReportAt(station: AirportCode, seconds: number, fixedSky?
     temperature: Math.round(temperature),
     dewPoint: Math.round(temperature - 2 - 8 * (1 - sky.cloud) * (1 - sky.rain)),
     windFrom:
-      (Math.round((prevailingWind(station, observedAt) + deviation(seed, 2) * 14) / 10) * 10 + 360) % 360 || 360,
+      (Math.round((prevailingWind(station, observedAt) + normalRandom(seed, 2) * 14) / 10) * 10 + 360) % 360 || 360,
     windKmh: Math.round(windKmh),
     variable: windKmh < 6,
-    pressure: Math.round(1021 - 14 * summer + deviation(seedOf('pressure', Math.floor(observedAt / BLOCK_S))) * 2),
+    pressure: Math.round(1021 - 14 * summer + normalRandom(seedOf('pressure', Math.floor(observedAt / BLOCK_S))) * 2),
   };
 }
 
-function changingSky(station: AirportCode, seconds: number, summer: number): Sky {
+function interpolateSky(station: AirportCode, seconds: number, summer: number): Sky {
   const block = Math.floor(seconds / BLOCK_S);
   const share = seconds / BLOCK_S - block;
   const from = SKIES[skyKindIn(station, block, summer)];
   const to = SKIES[skyKindIn(station, block + 1, summer)];
-  const between = (a: number, b: number) => a + (b - a) * share;
-  const cloud = between(from.cloud, to.cloud);
-  const rain = cloud < RAIN_CLOUD ? 0 : between(from.rain, to.rain);
+  const lerp = (a: number, b: number) => a + (b - a) * share;
+  const cloud = lerp(from.cloud, to.cloud);
+  const rain = cloud < RAIN_CLOUD ? 0 : lerp(from.rain, to.rain);
   const sky = {
     cloud: Math.round(cloud * 100) / 100,
     rain: rain < MIN_RAIN ? 0 : Math.round(rain * 100) / 100,
-    visibilityM: Math.round(between(from.visibilityM, to.visibilityM) / 500) * 500,
+    visibilityM: Math.round(lerp(from.visibilityM, to.visibilityM) / 500) * 500,
   };
   return { ...sky, description: describe(sky) };
 }

@@ -1,4 +1,4 @@
-import { setImmediate as letOthersIn } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import type { Flight } from './flight';
 import { dateAt, HOUR, midnightOf, nextDate } from './taipei';
 import { planDay } from './timetable/day-plan';
@@ -44,7 +44,7 @@ export async function planAhead(seconds: number, daysBack = 2): Promise<void> {
     let sliceEnd = performance.now() + SLICE_MS;
     while (!continuePlan(date)) {
       if (performance.now() < sliceEnd) continue;
-      await letOthersIn();
+      await yieldToEventLoop();
       sliceEnd = performance.now() + SLICE_MS;
     }
   }
@@ -57,8 +57,8 @@ export async function planAhead(seconds: number, daysBack = 2): Promise<void> {
 export function flightsAround(seconds: number): readonly Flight[] {
   const date = trafficDateAt(seconds);
   const known = flightsOnDate(date);
-  const left = midnightOf(date) + DAY_STARTS + 24 * HOUR - seconds;
-  return left < OVERLAP_S ? [...known, ...flightsOf(nextDate(date))] : known;
+  const remainingS = midnightOf(date) + DAY_STARTS + 24 * HOUR - seconds;
+  return remainingS < OVERLAP_S ? [...known, ...flightsOf(nextDate(date))] : known;
 }
 
 /**

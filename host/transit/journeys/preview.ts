@@ -11,7 +11,7 @@ import { isValidJourneyRequest } from '../../../app/src/runtime/requests/request
 import { RAIL_SYSTEMS } from '../../../data/rail/network';
 import { timetableDate } from '../../../data/rail/timetable/published';
 import { seedOf } from '../../world/random';
-import { Refusal } from '../../world/responses/asked';
+import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR, isoSecond, MINUTE } from '../../world/taipei';
 import { rememberOffers } from '../offered';

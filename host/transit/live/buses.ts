@@ -6,7 +6,7 @@ import { FRAMES, unprojectorOf } from '../../../data/frames';
 import { readMade } from '../../../data/lib/made-files';
 import { oncePer } from '../../../data/lib/once';
 import { roundLonLat } from '../../../data/rail/lon-lat';
-import { chance, deviation, seedOf } from '../../world/random';
+import { chance, normalRandom, seedOf } from '../../world/random';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { isoSecond, MINUTE } from '../../world/taipei';
 import { type CoachRun, coachAt, coachRunsBetween, type Drive, drivesOf } from './coach-runs';
@@ -69,7 +69,7 @@ function reportOf(run: CoachRun, seconds: number) {
   if (!coach) return null;
   const { line } = run.drive;
   const seed = seedOf(run.id, observed);
-  const fix = coach.point.map((metres, axis) => metres + NOISE_M * deviation(seed, axis));
+  const fix = coach.point.map((metres, axis) => metres + NOISE_M * normalRandom(seed, axis));
   const [longitude, latitude] = roundLonLat(unprojectorOf(line.airport)(fix));
   const courseDeg = (Math.atan2(coach.ahead[1] - coach.behind[1], coach.ahead[0] - coach.behind[0]) * 180) / Math.PI;
   return {

@@ -3,7 +3,7 @@ import { stationOf } from '../../../data/rail/network';
 import { railwaySceneId, railwayStationsRound } from '../../../data/rail/scene/railways';
 import { type Departure, departuresAt, destinationOf } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
-import { Refusal } from '../../world/responses/asked';
+import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR, MINUTE } from '../../world/taipei';
 import { timetableNote } from './notes';

@@ -13,7 +13,7 @@ import { geoPointOf } from '../../../data/rail/lon-lat';
 import { type RailPattern, type RailSystem, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
 import { timetableDate } from '../../../data/rail/timetable/published';
 import { TERMINAL_AREAS_FILE } from '../../../data/streets/streets';
-import { Refusal } from '../../world/responses/asked';
+import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
 
 const SYSTEMS = new Map<string, RailSystem[]>([

@@ -2,7 +2,7 @@ import type { HeadwayReference, TransitDepartures } from '../../../app/src/journ
 import type { RailPattern } from '../../../data/rail/network';
 import { headwaysOf } from '../../../data/rail/timetable/headway-trips';
 import { type Departure, dayKindOf, departuresInTurn } from '../../../data/rail/timetable/timetable';
-import { Refusal } from '../../world/responses/asked';
+import { Refusal } from '../../world/responses/api-request';
 import { DAY, dateAt, MINUTE, midnightOf } from '../../world/taipei';
 import { askedStation, headOf, type Metro, publicId } from './catalog';
 

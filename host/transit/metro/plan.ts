@@ -1,6 +1,6 @@
 import type { TransitItinerary, TransitPlan } from '../../../app/src/journeys/transit/responses';
 import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
-import { Refusal } from '../../world/responses/asked';
+import { Refusal } from '../../world/responses/api-request';
 import { MINUTE } from '../../world/taipei';
 import { rememberOffers } from '../offered';
 import { changeSecondsAt, railChanges } from '../planner/changes';

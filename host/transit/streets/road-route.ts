@@ -10,7 +10,7 @@ import { oncePer } from '../../../data/lib/once';
 import { roundLonLat } from '../../../data/rail/lon-lat';
 import { STREETS_REACH_M, streetsOf } from '../../../data/streets/streets';
 import { seedOf } from '../../world/random';
-import { Refusal } from '../../world/responses/asked';
+import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { airportRound, COVERED_AIRPORTS, streetEndsAt, streetSearchOf } from './coverage';
 import { turnsOf } from './turns';

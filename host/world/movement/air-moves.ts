@@ -51,15 +51,15 @@ export function createAirTrack({ takeOff, landing, abroad, performance }: AirTra
  */
 export function createGoAroundTrack({ landing, abroad, performance }: AirTrackOptions): Track {
   const { end, point } = landing!;
-  const missedAt = offsetPoint(end.from, end.course + 180, MISSED.beforeThresholdM);
-  const over = {
+  const missedPoint = offsetPoint(end.from, end.course + 180, MISSED.beforeThresholdM);
+  const missedApproach = {
     end,
-    point: missedAt,
-    height: distanceBetween(missedAt, point) * GLIDE,
+    point: missedPoint,
+    height: distanceBetween(missedPoint, point) * GLIDE,
     speed: performance.approachSpeed,
   };
-  const first = createTrack(undefined, over, abroad, performance);
-  return joinTracks(first, createTrack(over, landing, abroad, performance, MISSED.ceilingM));
+  const firstApproach = createTrack(undefined, missedApproach, abroad, performance);
+  return joinTracks(firstApproach, createTrack(missedApproach, landing, abroad, performance, MISSED.ceilingM));
 }
 
 function createTrack(
@@ -67,36 +67,37 @@ function createTrack(
   landing: AirEnd | undefined,
   abroad: Place | undefined,
   performance: Performance,
-  highest = Number.POSITIVE_INFINITY,
+  maxHeight = Number.POSITIVE_INFINITY,
 ): Track {
-  const room = performance.turboprop ? TURBOPROP_DISTANCE_FACTOR : 1;
+  const distanceFactor = performance.turboprop ? TURBOPROP_DISTANCE_FACTOR : 1;
   const start = takeOff ? takeOff.point : borderPoint(runwayMiddle(landing!.end), abroad!, 'in');
   const finish = landing ? landing.point : borderPoint(runwayMiddle(takeOff!.end), abroad!, 'out');
   const onSameRunway = takeOff?.end === landing?.end;
-  const arrival = landing
+  const arrivalWaypoints = landing
     ? approachWaypoints(
         landing.end,
         takeOff ? (onSameRunway ? offsetPoint(start, landing.end.course + 10, 1e5) : runwayMiddle(takeOff.end)) : start,
-        room,
+        distanceFactor,
       )
     : [];
-  const fixes = [
+  const waypoints = [
     start,
-    ...(takeOff ? departureWaypoints(takeOff.end, arrival[0] ?? finish, room) : []),
-    ...arrival,
+    ...(takeOff ? departureWaypoints(takeOff.end, arrivalWaypoints[0] ?? finish, distanceFactor) : []),
+    ...arrivalWaypoints,
     finish,
   ];
-  const reach = (turn: number) => TURN_RADIUS_M * room * Math.tan((Math.min(turn, 150) * Math.PI) / 360);
-  const { points, along } = resampleLine(roundCorners(fixes, reach, 400), (at, total) =>
+  const cornerLength = (turn: number) =>
+    TURN_RADIUS_M * distanceFactor * Math.tan((Math.min(turn, 150) * Math.PI) / 360);
+  const { points, along } = resampleLine(roundCorners(waypoints, cornerLength, 400), (at, total) =>
     (takeOff && at < SAMPLES.departureM) || (landing && total - at < SAMPLES.arrivalM) ? SAMPLES.nearM : SAMPLES.farM,
   );
 
   const total = along[along.length - 1];
-  const ceiling = Math.min(performance.cruiseHeight, total * 0.045 + 900, highest);
+  const ceiling = Math.min(performance.cruiseHeight, total * 0.045 + 900, maxHeight);
   const heights = points.map(() => ceiling);
   const speeds = points.map(() => normalSpeedAt(ceiling, performance));
   if (takeOff) applyClimb(takeOff, along, heights, speeds, performance);
-  if (landing) applyDescent(landing, along, heights, speeds, performance, room);
+  if (landing) applyDescent(landing, along, heights, speeds, performance, distanceFactor);
 
   const writer = createTrackWriter();
   let time = 0;
@@ -118,7 +119,7 @@ function normalSpeedAt(height: number, { cruiseSpeed, cruiseHeight }: Performanc
 }
 
 function applyClimb(
-  { end, height: above = 0, speed: initial }: AirEnd,
+  { end, height: heightAboveRunway = 0, speed: initial }: AirEnd,
   along: readonly number[],
   heights: number[],
   speeds: number[],
@@ -126,45 +127,49 @@ function applyClimb(
 ): void {
   const ceiling = heights[0];
   const { liftOffSpeed, climbRate, cruiseHeight } = performance;
-  let height = end.elevation + above;
+  let height = end.elevation + heightAboveRunway;
   let speed = initial ?? liftOffSpeed;
   for (let index = 0; index < along.length; index++) {
     heights[index] = Math.min(height, ceiling);
     speeds[index] = speed;
     const seconds = ((along[index + 1] ?? 0) - along[index]) / speed;
-    const wanted = height < end.elevation + 600 ? liftOffSpeed + 8 : normalSpeedAt(heights[index], performance);
-    speed += Math.min(Math.max(wanted - speed, 0), 0.6 * seconds);
+    const targetSpeed = height < end.elevation + 600 ? liftOffSpeed + 8 : normalSpeedAt(heights[index], performance);
+    speed += Math.min(Math.max(targetSpeed - speed, 0), 0.6 * seconds);
     height += climbRate * (1 - (0.5 * height) / cruiseHeight) * seconds;
   }
 }
 
 function applyDescent(
-  { end, height: above = 0, excessSpeedMps = 0 }: AirEnd,
+  { end, height: heightAboveRunway = 0, excessSpeedMps = 0 }: AirEnd,
   along: readonly number[],
   heights: number[],
   speeds: number[],
   performance: Performance,
-  room: number,
+  distanceFactor: number,
 ): void {
-  const total = along[along.length - 1] + above / GLIDE; // to the touchdown, even if the track ends above the runway
+  const total = along[along.length - 1] + heightAboveRunway / GLIDE; // to the touchdown, even if the track ends above the runway
   for (let index = along.length - 1; index >= 0; index--) {
-    const left = total - along[index];
-    const late =
-      excessSpeedMps * Math.min(1, Math.max(0, (left - EXCESS_SPEED_M.to) / (EXCESS_SPEED_M.from - EXCESS_SPEED_M.to)));
-    heights[index] = Math.min(heights[index], end.elevation + approachHeightAt(left));
+    const remainingM = total - along[index];
+    const excessSpeed =
+      excessSpeedMps *
+      Math.min(1, Math.max(0, (remainingM - EXCESS_SPEED_M.to) / (EXCESS_SPEED_M.from - EXCESS_SPEED_M.to)));
+    heights[index] = Math.min(heights[index], end.elevation + approachHeightAt(remainingM));
     speeds[index] = Math.min(
       speeds[index],
-      Math.max(maxApproachSpeedAt(left, performance.approachSpeed, room), performance.approachSpeed - 2 + late),
+      Math.max(
+        maxApproachSpeedAt(remainingM, performance.approachSpeed, distanceFactor),
+        performance.approachSpeed - 2 + excessSpeed,
+      ),
       normalSpeedAt(heights[index], performance),
     );
   }
 }
 
 /** Returns the height above the runway at a distance before touchdown, both in metres. */
-function approachHeightAt(left: number): number {
-  const glide = LEVEL_M / GLIDE;
-  if (left < glide) return left * GLIDE;
-  return LEVEL_M + Math.max(0, left - glide - LEVEL_LENGTH_M) * DESCENT;
+function approachHeightAt(remainingM: number): number {
+  const glideLengthM = LEVEL_M / GLIDE;
+  if (remainingM < glideLengthM) return remainingM * GLIDE;
+  return LEVEL_M + Math.max(0, remainingM - glideLengthM - LEVEL_LENGTH_M) * DESCENT;
 }
 
 /** Distance to the touchdown in metres, and how much faster than its approach speed an aircraft may be there, m/s. */
@@ -177,10 +182,10 @@ const APPROACH_SPEEDS: readonly (readonly [left: number, faster: number])[] = [
   [60_000, 300],
 ];
 
-function maxApproachSpeedAt(left: number, approachSpeed: number, room: number): number {
-  const next = APPROACH_SPEEDS.findIndex(([at]) => at > left);
+function maxApproachSpeedAt(remainingM: number, approachSpeed: number, speedFactor: number): number {
+  const next = APPROACH_SPEEDS.findIndex(([at]) => at > remainingM);
   if (next < 1) return Number.POSITIVE_INFINITY;
   const [from, slow] = APPROACH_SPEEDS[next - 1];
   const [to, quick] = APPROACH_SPEEDS[next];
-  return approachSpeed + room * (slow + ((quick - slow) * (left - from)) / (to - from));
+  return approachSpeed + speedFactor * (slow + ((quick - slow) * (remainingM - from)) / (to - from));
 }

@@ -28,31 +28,36 @@ const LANE_M = 7000; // distance of the traffic from the middle of an airway, to
 /** Distances for jets. Slower aircraft need less room. */
 const STRAIGHT_AHEAD_M = 5500;
 const LAST_TURN_M = 19_500;
-const ASIDE_M = 10_500;
+const SIDE_OFFSET_M = 10_500;
 
 /**
  * Returns the waypoints after lift-off: one straight ahead, then a wide turn if the next waypoint lies behind the
  * aircraft.
  */
-export function departureWaypoints(end: RunwayEnd, next: RegionPoint, room: number): RegionPoint[] {
-  const ahead = offsetPoint(end.to, end.course, STRAIGHT_AHEAD_M * room);
+export function departureWaypoints(end: RunwayEnd, next: RegionPoint, distanceFactor: number): RegionPoint[] {
+  const ahead = offsetPoint(end.to, end.course, STRAIGHT_AHEAD_M * distanceFactor);
   const turn = turnBetween(end.course, courseBetween(ahead, next));
   if (Math.abs(turn) < 95) return [ahead];
-  return [ahead, offsetPoint(ahead, end.course + Math.sign(turn) * 90, ASIDE_M * room)];
+  return [ahead, offsetPoint(ahead, end.course + Math.sign(turn) * 90, SIDE_OFFSET_M * distanceFactor)];
 }
 
 /**
  * Returns the waypoints of an approach, from the side that the flight comes from to the last turn before the runway.
  */
-export function approachWaypoints(end: RunwayEnd, from: RegionPoint, room: number): RegionPoint[] {
-  const outwards = end.course + 180;
-  const lastTurn = offsetPoint(end.from, outwards, LAST_TURN_M * room);
-  const offset = turnBetween(outwards, courseBetween(end.from, from));
-  const side = outwards + (Math.sign(offset) || 1) * 90;
-  if (Math.abs(offset) < 50)
-    return [offsetPoint(lastTurn, outwards + Math.sign(offset) * 25, LAST_TURN_M * room * 0.65), lastTurn];
-  const base = offsetPoint(lastTurn, side, ASIDE_M * room);
-  return Math.abs(offset) < 105 ? [base, lastTurn] : [offsetPoint(end.from, side, ASIDE_M * room), base, lastTurn];
+export function approachWaypoints(end: RunwayEnd, from: RegionPoint, distanceFactor: number): RegionPoint[] {
+  const outboundCourse = end.course + 180;
+  const lastTurn = offsetPoint(end.from, outboundCourse, LAST_TURN_M * distanceFactor);
+  const arrivalAngle = turnBetween(outboundCourse, courseBetween(end.from, from));
+  const sideCourse = outboundCourse + (Math.sign(arrivalAngle) || 1) * 90;
+  if (Math.abs(arrivalAngle) < 50)
+    return [
+      offsetPoint(lastTurn, outboundCourse + Math.sign(arrivalAngle) * 25, LAST_TURN_M * distanceFactor * 0.65),
+      lastTurn,
+    ];
+  const beforeLastTurn = offsetPoint(lastTurn, sideCourse, SIDE_OFFSET_M * distanceFactor);
+  return Math.abs(arrivalAngle) < 105
+    ? [beforeLastTurn, lastTurn]
+    : [offsetPoint(end.from, sideCourse, SIDE_OFFSET_M * distanceFactor), beforeLastTurn, lastTurn];
 }
 
 /**
@@ -60,11 +65,11 @@ export function approachWaypoints(end: RunwayEnd, from: RegionPoint, room: numbe
  * separate lanes.
  */
 export function borderPoint(airport: RegionPoint, place: Place, direction: 'in' | 'out'): RegionPoint {
-  const wanted = greatCircleCourse(airport, place);
-  const off = (gate: RegionPoint) => Math.abs(turnBetween(wanted, courseBetween(airport, gate)));
-  const near = toRegion(place.latitude, place.longitude);
-  const gate = GATES.reduce((best, one) => (off(one) < off(best) ? one : best));
-  if (distanceBetween(airport, near) < distanceBetween(airport, gate)) return near;
+  const course = greatCircleCourse(airport, place);
+  const angleTo = (gate: RegionPoint) => Math.abs(turnBetween(course, courseBetween(airport, gate)));
+  const destination = toRegion(place.latitude, place.longitude);
+  const gate = GATES.reduce((best, one) => (angleTo(one) < angleTo(best) ? one : best));
+  if (distanceBetween(airport, destination) < distanceBetween(airport, gate)) return destination;
   return offsetPoint(gate, courseBetween(airport, gate) + (direction === 'out' ? 90 : -90), LANE_M);
 }
 

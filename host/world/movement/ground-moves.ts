@@ -72,21 +72,21 @@ export function createDepartureMove(
   { weightShare, lineUpWaitS }: FlightVariation,
 ): GroundMove | undefined {
   const startSpeed = lineUpWaitS ? 0 : ROLLING_START_MPS;
-  const finish = (point: RegionPoint, course: number): number => {
-    const { along, aside } = runwayPositionOf(end, point);
-    if (aside > 5 || along > LATEST_ENTRY_M || Math.abs(turnBetween(course, end.course)) > 130)
+  const costToEnd = (point: RegionPoint, course: number): number => {
+    const { along, across } = runwayPositionOf(end, point);
+    if (across > 5 || along > LATEST_ENTRY_M || Math.abs(turnBetween(course, end.course)) > 130)
       return Number.POSITIVE_INFINITY;
     return Math.max(0, along) / 2;
   };
-  const ways = stand.exitLines.flatMap((bend, index) => {
+  const options = stand.exitLines.flatMap((bend, index) => {
     const nose = courseBetween(bend[bend.length - 1], bend[bend.length - 2]);
     const route = memoize(routes, stand, `${end.name} from ${index}`, () =>
-      taxiways.route(bend[bend.length - 1], nose, finish),
+      taxiways.route(bend[bend.length - 1], nose, costToEnd),
     );
     return route ? [{ bend, route }] : [];
   });
-  if (!ways.length) return undefined;
-  const { bend, route } = ways.reduce((best, way) => (way.route.cost < best.route.cost ? way : best));
+  if (!options.length) return undefined;
+  const { bend, route } = options.reduce((best, way) => (way.route.cost < best.route.cost ? way : best));
 
   const backwards = roundCorners([parkedPoint(stand, performance), ...bend], () => 10, 3);
   const push = createDrivingTrack(backwards, {
@@ -107,9 +107,9 @@ export function createDepartureMove(
   );
   const speed = performance.liftOffSpeed;
   const { turboprop, heavy } = performance;
-  const thrust = TAKE_OFF_ACCELERATION[turboprop ? 'turboprop' : heavy ? 'heavy' : 'usual'] / weightShare;
-  const left = end.length - runwayPositionOf(end, linedUp).along - RUNWAY_RESERVE_M;
-  const acceleration = Math.max(thrust, speed ** 2 / (2 * left));
+  const fullAcceleration = TAKE_OFF_ACCELERATION[turboprop ? 'turboprop' : heavy ? 'heavy' : 'usual'] / weightShare;
+  const remainingM = end.length - runwayPositionOf(end, linedUp).along - RUNWAY_RESERVE_M;
+  const acceleration = Math.max(fullAcceleration, speed ** 2 / (2 * remainingM));
   const rollLength = (speed ** 2 - startSpeed ** 2) / (2 * acceleration);
   const liftOff = offsetPoint(linedUp, end.course, rollLength);
   const roll = createDrivingTrack([linedUp, liftOff], {
@@ -162,7 +162,7 @@ function createLandingMove(
     place: bend[bend.length - 1],
     course: courseBetween(bend[bend.length - 1], bend[bend.length - 2]),
   }));
-  const finish = (point: RegionPoint, course: number): number =>
+  const costToEnd = (point: RegionPoint, course: number): number =>
     entries.some(
       ({ place, course: into }) => distanceBetween(place, point) < 1 && Math.abs(turnBetween(course, into)) < 60,
     )
@@ -171,17 +171,19 @@ function createLandingMove(
 
   let best: { cost: number; points: readonly RegionPoint[]; along: number; speed: number } | undefined;
   const exits = taxiways.junctions(end).sort((left, right) => left.along - right.along);
-  let tried = 0;
+  let triedCount = 0;
   for (const { point, along } of exits) {
-    const free = along - touchdownAlong;
-    const reached = Math.sqrt(Math.max(0, touchdownSpeed ** 2 - 2 * braking * (free - FREE_ROLL_S * touchdownSpeed)));
-    if (free < 600 || reached > HIGH_SPEED_EXIT.speed || tried > 4) continue;
-    const route = memoize(routes, stand, `${end.name} at ${along}`, () => taxiways.route(point, end.course, finish));
+    const distanceM = along - touchdownAlong;
+    const exitSpeed = Math.sqrt(
+      Math.max(0, touchdownSpeed ** 2 - 2 * braking * (distanceM - FREE_ROLL_S * touchdownSpeed)),
+    );
+    if (distanceM < 600 || exitSpeed > HIGH_SPEED_EXIT.speed || triedCount > 4) continue;
+    const route = memoize(routes, stand, `${end.name} at ${along}`, () => taxiways.route(point, end.course, costToEnd));
     if (!route) continue;
     const turn = Math.abs(turnBetween(end.course, courseBetween(route.points[0], route.points[1])));
     const speed = turn < HIGH_SPEED_EXIT.turnDeg ? HIGH_SPEED_EXIT.speed : EXIT_SPEED;
-    if (reached > speed) continue;
-    tried++;
+    if (exitSpeed > speed) continue;
+    triedCount++;
     const cost = route.cost + along;
     if (!best || cost < best.cost) best = { cost, points: route.points, along, speed };
   }
@@ -244,10 +246,10 @@ function memoize<Key extends object, Value>(
   name: string,
   find: () => Value,
 ): Value {
-  let known = memory.get(key);
-  if (!known) memory.set(key, (known = new Map()));
-  if (!known.has(name)) known.set(name, find());
-  return known.get(name)!;
+  let values = memory.get(key);
+  if (!values) memory.set(key, (values = new Map()));
+  if (!values.has(name)) values.set(name, find());
+  return values.get(name)!;
 }
 
 type DrivingOptions = {
@@ -279,8 +281,8 @@ function createDrivingTrack(line: readonly RegionPoint[], options: DrivingOption
     const turn = turnBetween(before, onward);
     before = onward;
     const radius = step / Math.max(1e-4, Math.abs((turn * Math.PI) / 180));
-    const creeping = (count - 1 - index) * step < slowEnd ? STAND_SPEED : (options.limitAt?.(index * step) ?? limit);
-    return Math.max(1.2, Math.min(creeping, Math.sqrt(TURN_ACCELERATION * radius)));
+    const speedLimit = (count - 1 - index) * step < slowEnd ? STAND_SPEED : (options.limitAt?.(index * step) ?? limit);
+    return Math.max(1.2, Math.min(speedLimit, Math.sqrt(TURN_ACCELERATION * radius)));
   });
   for (let index = 1; index < count; index++)
     speeds[index] = Math.min(speeds[index], Math.sqrt(speeds[index - 1] ** 2 + 2 * acceleration * step));
@@ -308,7 +310,7 @@ function createWaitingTrack(point: RegionPoint, after: Track, seconds: number): 
 
 function runwayEntryTime({ times, values }: Track, end: RunwayEnd): number {
   for (let index = times.length - 1; index > 0; index--) {
-    if (runwayPositionOf(end, [values[4 * index], values[4 * index + 1]]).aside > CLEAR_OF_RUNWAY_M)
+    if (runwayPositionOf(end, [values[4 * index], values[4 * index + 1]]).across > CLEAR_OF_RUNWAY_M)
       return times[index];
   }
   return 0;
@@ -316,7 +318,7 @@ function runwayEntryTime({ times, values }: Track, end: RunwayEnd): number {
 
 function runwayExitTime({ times, values }: Track, end: RunwayEnd): number {
   for (let index = 0; index < times.length; index++) {
-    if (runwayPositionOf(end, [values[4 * index], values[4 * index + 1]]).aside > CLEAR_OF_RUNWAY_M)
+    if (runwayPositionOf(end, [values[4 * index], values[4 * index + 1]]).across > CLEAR_OF_RUNWAY_M)
       return times[index];
   }
   return times[times.length - 1];

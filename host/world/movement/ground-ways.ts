@@ -15,33 +15,33 @@ export type ParkingPose = {
   performance: Performance;
   point: RegionPoint;
   box: Box;
-  number: number;
+  index: number;
   moves: Map<string, GroundMove | undefined>;
 };
 
-const places = new Map<Stand, Map<Performance, ParkingPose>>();
+const poses = new Map<Stand, Map<Performance, ParkingPose>>();
 const MAX_POSES = 2 ** 20;
-let count = 0;
+let poseCount = 0;
 
 /** Returns the one record for an aircraft type on a stand. Planning a day needs the same ones again and again. */
 export function parkingPoseOn(stand: Stand, performance: Performance): ParkingPose {
-  let known = places.get(stand);
-  if (!known) places.set(stand, (known = new Map()));
-  let place = known.get(performance);
-  if (!place) {
+  let posesOnStand = poses.get(stand);
+  if (!posesOnStand) poses.set(stand, (posesOnStand = new Map()));
+  let pose = posesOnStand.get(performance);
+  if (!pose) {
     const { length, span } = performance;
     const course = (parkedCourse(stand) * Math.PI) / 180;
-    place = {
+    pose = {
       stand,
       performance,
       point: parkedPoint(stand, performance),
       box: { length, span, sin: Math.sin(course), cos: Math.cos(course) },
-      number: count++,
+      index: poseCount++,
       moves: new Map(),
     };
-    known.set(performance, place);
+    posesOnStand.set(performance, pose);
   }
-  return place;
+  return pose;
 }
 
 /** Returns an aircraft's movement between a stand and a runway end. Each is computed only once. */
@@ -70,21 +70,21 @@ export function runwaysInUse({ icao, runways }: Airfield, seconds: number, kind:
 
 const BEHIND_M = 90;
 const BESIDE_M = 24;
-const near = new Map<number, boolean>();
+const nearPairs = new Map<number, boolean>();
 
 /** Whether one aircraft is near the path behind the other. A quick check before the paths are computed. */
 function canMeet(one: ParkingPose, other: ParkingPose, key: number): boolean {
-  let may = near.get(key);
-  if (may === undefined) {
+  let areNear = nearPairs.get(key);
+  if (areNear === undefined) {
     const isBehind = ({ point, box }: ParkingPose, { point: own, box: ownBox }: ParkingPose) => {
       const lane = { ...ownBox, length: ownBox.length + BEHIND_M };
       const east = point[0] - own[0] + (ownBox.sin * BEHIND_M) / 2;
       const north = point[1] - own[1] + (ownBox.cos * BEHIND_M) / 2;
       return areBoxesClose(lane, box, east, north, 0, BESIDE_M);
     };
-    near.set(key, (may = isBehind(one, other) || isBehind(other, one)));
+    nearPairs.set(key, (areNear = isBehind(one, other) || isBehind(other, one)));
   }
-  return may;
+  return areNear;
 }
 
 const NEIGHBOUR_M = 220;
@@ -93,43 +93,43 @@ const NEIGHBOUR_M = 220;
 export const areNeighbours = (one: Stand, other: Stand): boolean =>
   distanceBetween(one.leadInLine[0], other.leadInLine[0]) <= NEIGHBOUR_M;
 
-const inTheWay = new Map<string, Map<number, boolean>>();
+const blockedPairs = new Map<string, Map<number, boolean>>();
 
 /**
  * Whether one of two parked neighbours could not come or go while the other is there, with the runways in use at that
  * time.
  */
 export function blockEachOther(icao: AirportCode, one: ParkingPose, other: ParkingPose, seconds: number): boolean {
-  const key = Math.min(one.number, other.number) * MAX_POSES + Math.max(one.number, other.number);
+  const key = Math.min(one.index, other.index) * MAX_POSES + Math.max(one.index, other.index);
   if (!canMeet(one, other, key)) return false;
   const airfield = airfieldOf(icao);
   const [arrival] = runwaysInUse(airfield, seconds, 'arrival');
   const [departure] = runwaysInUse(airfield, seconds, 'departure');
   const ends = { arrival, departure };
-  let known = inTheWay.get(arrival.name);
-  if (!known) inTheWay.set(arrival.name, (known = new Map()));
-  let blocks = known.get(key);
+  let pairs = blockedPairs.get(arrival.name);
+  if (!pairs) blockedPairs.set(arrival.name, (pairs = new Map()));
+  let blocks = pairs.get(key);
   if (blocks === undefined) {
-    const stops = (parked: ParkingPose, moving: ParkingPose) =>
+    const isPathBlocked = (parked: ParkingPose, moving: ParkingPose) =>
       (['arrival', 'departure'] as const).some((kind) => {
         const move = groundMoveFor(airfield, moving, ends[kind], kind);
         return move !== undefined && touchesParked(move, moving.performance, parked);
       });
-    known.set(key, (blocks = stops(one, other) || stops(other, one)));
+    pairs.set(key, (blocks = isPathBlocked(one, other) || isPathBlocked(other, one)));
   }
   return blocks;
 }
 
 const PASSING_M = 4.5;
 const WIDEST_WING_M = 32.4; // half the span of a 777-300ER
-const lanes = new Map<ParkingPose, boolean>();
+const freeLanes = new Map<ParkingPose, boolean>();
 
 /**
  * Whether other aircraft can pass an aircraft on a stand: behind its tail all types that fit on the stand, and before
  * its nose, where a taxiway runs past a remote stand, even the largest.
  */
 export function leavesTaxiwaysFree(icao: AirportCode, place: ParkingPose): boolean {
-  let isFree = lanes.get(place);
+  let isFree = freeLanes.get(place);
   if (isFree === undefined) {
     const { stand, point, performance } = place;
     const nose = offsetPoint(point, parkedCourse(stand), performance.length / 2);
@@ -139,7 +139,7 @@ export function leavesTaxiwaysFree(icao: AirportCode, place: ParkingPose): boole
         distanceToSegment(tail, from, to) > stand.span / 2 + PASSING_M &&
         distanceToSegment(nose, from, to) > WIDEST_WING_M + PASSING_M,
     );
-    lanes.set(place, isFree);
+    freeLanes.set(place, isFree);
   }
   return isFree;
 }

@@ -1,5 +1,5 @@
 import type { Flight } from '../flight';
-import { chance, deviation, seedOf } from '../random';
+import { chance, normalRandom, seedOf } from '../random';
 import { isCovered, type RegionPoint, turnBetween } from '../region';
 import { DEMONSTRATION } from '../responses/labels';
 import { MINUTE } from '../taipei';
@@ -56,8 +56,8 @@ const FOOT_M = 0.3048;
 const OFFSET_M = 0.8; // maximum of the constant error of an aircraft's positions
 const JITTER_M = 0.6; // deviation of the error that changes while the aircraft moves
 const BLOCK_S = 4 * MINUTE; // each block may have one gap without reports
-const SILENT_SHARE = { ground: 0.12, air: 0.06 };
-const SILENCE_S = { min: 12, max: 30 };
+const GAP_SHARE = { ground: 0.12, air: 0.06 };
+const GAP_S = { min: 12, max: 30 };
 /**
  * Share of transponders that set the ground flag by speed and not by their wheels, and the speeds above which they
  * clear it.
@@ -73,9 +73,9 @@ const OUTLIER = { share: 0.0015, awayM: { air: 9000, ground: 1200 }, afterS: 2 }
  * Share of aircraft that report speed and course of the landing until they park, and of those that report no speed on
  * the ground.
  */
-const GROUND_SHARE = { repeats: 0.08, noSpeed: 0.05 };
+const TRANSPONDER_FAULT_SHARE = { repeats: 0.08, noSpeed: 0.05 };
 /** Share of landings with one wrong ground flag on the approach, and its time before touchdown. */
-const SLIP = { share: 0.1, beforeS: 40 };
+const WRONG_FLAG = { share: 0.1, beforeS: 40 };
 
 const transponders = new WeakMap<Flight, Transponder>();
 
@@ -109,47 +109,52 @@ function createTransponder(flight: Flight): Transponder {
 }
 
 const pose = createPose();
-const soon = createPose();
+const laterPose = createPose();
 const GRAVITY = 9.81;
-const TURN_LOOK_S = 4;
+const TURN_SPAN_S = 4;
 
 /** Returns the bank angle that the aircraft's current turn needs at its speed, in degrees. */
 function bankAngleAt(transponder: Transponder, at: number): number {
-  poseAt(transponder.track(), at + TURN_LOOK_S - transponder.start, soon);
-  const turn = (turnBetween(pose.track, soon.track) * Math.PI) / 180 / TURN_LOOK_S;
+  poseAt(transponder.track(), at + TURN_SPAN_S - transponder.start, laterPose);
+  const turn = (turnBetween(pose.track, laterPose.track) * Math.PI) / 180 / TURN_SPAN_S;
   return Math.round((Math.atan((pose.speed * turn) / GRAVITY) * 1800) / Math.PI) / 10;
 }
 
 /** Returns the reports of the last `span` seconds, newest first. */
 export function reportsBefore(transponder: Transponder, now: number, span: number): PositionReport[] {
   const seed = seedOf(transponder.address);
-  const fixes: PositionReport[] = [];
+  const reports: PositionReport[] = [];
   for (let slot = Math.floor(now / SLOT_S); slot * SLOT_S > now - span - SLOT_S; slot--) {
     const at = slot * SLOT_S + Math.round(chance(seed, slot) * 30) / 10;
     if (at > now || at < now - span || at < transponder.from || at > transponder.to) continue;
-    const fix = createReportAt(transponder, at, seed, slot);
-    if (!fix) continue;
-    const moves = !fix.onGround || (fix.speedKmh ?? 0) > 0;
+    const report = createReportAt(transponder, at, seed, slot);
+    if (!report) continue;
+    const moves = !report.onGround || (report.speedKmh ?? 0) > 0;
     if (moves && at + OUTLIER.afterS <= now && chance(seed, slot + 31) < OUTLIER.share)
-      fixes.push(createOutlierAfter(fix));
-    fixes.push(fix);
+      reports.push(createOutlierAfter(report));
+    reports.push(report);
   }
-  return fixes;
+  return reports;
 }
 
-function createOutlierAfter(fix: PositionReport): PositionReport {
-  const awayM = OUTLIER.awayM[fix.onGround ? 'ground' : 'air'];
-  return { ...fix, at: fix.at + OUTLIER.afterS, point: [fix.point[0] + awayM, fix.point[1] + awayM], isWrong: true };
+function createOutlierAfter(report: PositionReport): PositionReport {
+  const awayM = OUTLIER.awayM[report.onGround ? 'ground' : 'air'];
+  return {
+    ...report,
+    at: report.at + OUTLIER.afterS,
+    point: [report.point[0] + awayM, report.point[1] + awayM],
+    isWrong: true,
+  };
 }
 
 function createReportAt(transponder: Transponder, at: number, seed: number, slot: number): PositionReport | undefined {
-  const isDown = at < transponder.takeOff || at >= transponder.landing;
+  const isOnGround = at < transponder.takeOff || at >= transponder.landing;
   const block = Math.floor(at / BLOCK_S);
   const blockSeed = seed + block * 7919;
-  const silenceS = SILENCE_S.min + chance(blockSeed, 3) * (SILENCE_S.max - SILENCE_S.min);
-  const silentFrom = block * BLOCK_S + chance(blockSeed, 1) * (BLOCK_S - silenceS);
-  const silent = chance(blockSeed, 2) < (isDown ? SILENT_SHARE.ground : SILENT_SHARE.air);
-  if (silent && at > silentFrom && at < silentFrom + silenceS) return undefined;
+  const gapS = GAP_S.min + chance(blockSeed, 3) * (GAP_S.max - GAP_S.min);
+  const gapStart = block * BLOCK_S + chance(blockSeed, 1) * (BLOCK_S - gapS);
+  const hasGap = chance(blockSeed, 2) < (isOnGround ? GAP_SHARE.ground : GAP_SHARE.air);
+  if (hasGap && at > gapStart && at < gapStart + gapS) return undefined;
 
   const track = transponder.track();
   poseAt(track, at - transponder.start, pose);
@@ -157,31 +162,32 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
   if (!isCovered([pose.east, pose.north])) return undefined;
   const moving = pose.speed > 1;
   const error = (axis: number) =>
-    (2 * chance(seed, axis) - 1) * OFFSET_M + (moving ? deviation(seed + slot, axis) * JITTER_M : 0);
+    (2 * chance(seed, axis) - 1) * OFFSET_M + (moving ? normalRandom(seed + slot, axis) * JITTER_M : 0);
   const isBackup = chance(seed, 12 + 31 * Math.floor(at / BACKUP.spanS + chance(seed, 13))) < BACKUP.share;
   const flagKmh = at < transponder.takeOff ? LATE_FLAG.takeOffKmh : LATE_FLAG.landingKmh;
-  const slips = chance(seed, 16) < SLIP.share && slot === Math.floor((transponder.landing - SLIP.beforeS) / SLOT_S);
-  const onGround = slips || (isDown && !(chance(seed, 14) < LATE_FLAG.share && pose.speed * 3.6 > flagKmh));
-  const tells = (field: keyof typeof MISSING_SHARE, n: number) =>
+  const hasWrongFlag =
+    chance(seed, 16) < WRONG_FLAG.share && slot === Math.floor((transponder.landing - WRONG_FLAG.beforeS) / SLOT_S);
+  const onGround = hasWrongFlag || (isOnGround && !(chance(seed, 14) < LATE_FLAG.share && pose.speed * 3.6 > flagKmh));
+  const hasField = (field: keyof typeof MISSING_SHARE, n: number) =>
     chance(seed + slot * 104_729, n) >= MISSING_SHARE[field];
-  const tellsCourse = !moving || tells('course', 1);
-  const isMute = onGround && chance(seed, 17) < GROUND_SHARE.noSpeed;
-  const tellsSpeed = moving ? !isMute && tells('speed', 2) : chance(seed, 15) >= MISSING_SHARE.standing;
-  const repeats = moving && at >= transponder.landing && chance(seed, 18) < GROUND_SHARE.repeats;
-  const told = repeats ? poseAt(track, transponder.landing - 1 - transponder.start, soon) : pose;
+  const hasCourse = !moving || hasField('course', 1);
+  const hidesSpeed = onGround && chance(seed, 17) < TRANSPONDER_FAULT_SHARE.noSpeed;
+  const hasSpeed = moving ? !hidesSpeed && hasField('speed', 2) : chance(seed, 15) >= MISSING_SHARE.standing;
+  const repeatsLanding = moving && at >= transponder.landing && chance(seed, 18) < TRANSPONDER_FAULT_SHARE.repeats;
+  const reportedPose = repeatsLanding ? poseAt(track, transponder.landing - 1 - transponder.start, laterPose) : pose;
   return {
     at,
     point: [pose.east + error(7), pose.north + error(8)],
     onGround,
     height: Math.round(pose.height / (25 * FOOT_M)) * 25 * FOOT_M,
     // some transponders omit the heading in the air, others the track on the ground
-    ...(tellsCourse && (onGround || chance(seed, 11) > 0.1) && { heading: Math.round(pose.heading * 10) / 10 }),
-    ...(tellsCourse && (!onGround || moving) && { track: Math.round(told.track * 10) / 10 }),
-    ...(tellsSpeed && { speedKmh: Math.round(told.speed / 0.514) * 1.852 }),
+    ...(hasCourse && (onGround || chance(seed, 11) > 0.1) && { heading: Math.round(pose.heading * 10) / 10 }),
+    ...(hasCourse && (!onGround || moving) && { track: Math.round(reportedPose.track * 10) / 10 }),
+    ...(hasSpeed && { speedKmh: Math.round(reportedPose.speed / 0.514) * 1.852 }),
     ...(!onGround &&
-      tells('verticalRate', 3) && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
+      hasField('verticalRate', 3) && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
     ...(!onGround && { roll: bankAngleAt(transponder, at) }),
-    ...(slips && { isWrong: true }),
+    ...(hasWrongFlag && { isWrong: true }),
     source: isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,
   };
 }

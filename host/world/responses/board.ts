@@ -143,19 +143,19 @@ function createConstantFields(
 function gateFieldsAt({ service, kind, flight, seed, constantFields }: BoardEntry, now: number): Partial<ScheduleRow> {
   if (service.kind === 'cargo') return {};
   const icao = constantFields.airport!;
-  const call = flight?.[kind];
-  const stand = call?.airport === icao ? call.stand : undefined;
+  const visit = flight?.[kind];
+  const stand = visit?.airport === icao ? visit.stand : undefined;
   const terminal = terminalAt(icao, service, stand?.terminal);
-  const large = icao === 'RCTP';
+  const isLargeAirport = icao === 'RCTP';
   if (kind === 'arrival') {
-    const soon = flight && flight.landing - now < HOUR / 2;
-    if (!soon) return { terminal };
-    const belt = String(1 + Math.floor(chance(seed, 21) * (large ? 8 : 4)));
-    return { terminal, baggage_claim: belt, ...(stand?.gate && { gate: stand.gate, parking_stand: stand.ref }) };
+    const isLandingSoon = flight && flight.landing - now < HOUR / 2;
+    if (!isLandingSoon) return { terminal };
+    const baggageBelt = String(1 + Math.floor(chance(seed, 21) * (isLargeAirport ? 8 : 4)));
+    return { terminal, baggage_claim: baggageBelt, ...(stand?.gate && { gate: stand.gate, parking_stand: stand.ref }) };
   }
   return {
     terminal,
-    check_in_counter: String(1 + Math.floor(chance(seed, 22) * (large ? 24 : 9))),
+    check_in_counter: String(1 + Math.floor(chance(seed, 22) * (isLargeAirport ? 24 : 9))),
     ...(stand &&
       service.departs - now < GATE_KNOWN_S &&
       (gateBeforeChange(service, stand, icao, seed, now) ?? gateFieldsOf(stand, terminal))),
@@ -173,8 +173,8 @@ const gateChangeTime = ({ departs }: Service, seed: number): number | undefined 
 
 /** Returns another gate of the same terminal until the gate changes, afterwards undefined. */
 function gateBeforeChange(service: Service, { gate, terminal }: Stand, icao: string, seed: number, now: number) {
-  const change = gate && gateChangeTime(service, seed);
-  if (!change || now >= change) return undefined;
+  const changesAt = gate && gateChangeTime(service, seed);
+  if (!changesAt || now >= changesAt) return undefined;
   const others = airfieldOf(icao as AirportCode).stands.filter(
     (one) => one.gate && one.gate !== gate && one.terminal === terminal,
   );
@@ -205,41 +205,45 @@ function terminalAt(icao: string, { terminal, kind }: Service, atStand = ''): st
 function statusAt({ service, kind, flight, scheduled, seed }: BoardEntry, now: number): BoardStatus {
   if (!flight) return { remark: '依班表SCHEDULED' };
   if (flight.cancelled) {
-    const known = scheduled - 4 * HOUR;
-    return now < known
+    const announcedAt = scheduled - 4 * HOUR;
+    return now < announcedAt
       ? { remark: '準時ON TIME' }
       : { remark: '取消CANCELLED', cancelled: true, status_code: 'cancelled' };
   }
   if (kind === 'arrival') return arrivalStatus(scheduled, flight, now);
   const state = departureStatus(scheduled, service, flight, now);
-  const change = flight.departure?.stand.gate && gateChangeTime(service, seed);
-  const isNews = change && now >= change && now < change + GATE_CHANGE.shown && state.remark!.startsWith('報到');
-  return isNews ? { ...state, remark: '登機門變更GATE CHANGE' } : state;
+  const gateChangesAt = flight.departure?.stand.gate && gateChangeTime(service, seed);
+  const showsGateChange =
+    gateChangesAt &&
+    now >= gateChangesAt &&
+    now < gateChangesAt + GATE_CHANGE.shown &&
+    state.remark!.startsWith('報到');
+  return showsGateChange ? { ...state, remark: '登機門變更GATE CHANGE' } : state;
 }
 
 function departureStatus(scheduled: number, service: Service, flight: Flight, now: number): BoardStatus {
-  const leaves = flight.departure?.blockTime ?? flight.takeOff - 6 * MINUTE;
-  const late = leaves - scheduled;
-  const before = leaves - now;
+  const leavesAt = flight.departure?.blockTime ?? flight.takeOff - 6 * MINUTE;
+  const delayS = leavesAt - scheduled;
+  const remainingS = leavesAt - now;
   const { checkIn, opens, lastCall, closes } = BOARDING[service.kind];
   if (now >= flight.takeOff + SEEN_AFTER_S)
     return {
       remark: '已飛DEPARTED',
-      estimated: isoMinute(leaves),
+      estimated: isoMinute(leavesAt),
       actual: isoMinute(flight.takeOff),
       completed: true,
       status_code: 'departed',
     };
   // airlines announce a delay an hour ahead, and at first in steps of five minutes
-  const known = scheduled - now < HOUR;
-  const estimate = before > 25 * MINUTE ? Math.round(leaves / (5 * MINUTE)) * 5 * MINUTE : leaves;
-  const estimated = isoMinute(known && late > MINUTE ? Math.max(estimate, scheduled) : scheduled);
-  if (before <= closes && service.kind !== 'cargo')
+  const showsDelay = scheduled - now < HOUR;
+  const estimate = remainingS > 25 * MINUTE ? Math.round(leavesAt / (5 * MINUTE)) * 5 * MINUTE : leavesAt;
+  const estimated = isoMinute(showsDelay && delayS > MINUTE ? Math.max(estimate, scheduled) : scheduled);
+  if (remainingS <= closes && service.kind !== 'cargo')
     return { remark: '登機結束BOARDING CLOSED', estimated, status_code: 'boarding_closed' };
-  if (before <= lastCall) return { remark: '最後召集FINAL CALL', estimated };
-  if (before <= opens) return { remark: '登機中BOARDING', estimated };
-  if (known && late >= DELAY_SHOWN_S) return { remark: '延誤DELAYED', estimated };
-  if (before <= checkIn) return { remark: '報到CHECK-IN', estimated };
+  if (remainingS <= lastCall) return { remark: '最後召集FINAL CALL', estimated };
+  if (remainingS <= opens) return { remark: '登機中BOARDING', estimated };
+  if (showsDelay && delayS >= DELAY_SHOWN_S) return { remark: '延誤DELAYED', estimated };
+  if (remainingS <= checkIn) return { remark: '報到CHECK-IN', estimated };
   return { remark: '準時ON TIME', estimated };
 }
 
@@ -254,8 +258,8 @@ function arrivalStatus(scheduled: number, flight: Flight, now: number): BoardSta
       status_code: 'arrived',
     };
   // from an hour before take-off the landing is estimated, at first in steps of five minutes
-  const known = now > takeOff - HOUR;
-  if (!known) return { remark: '準時ON TIME', estimated: isoMinute(scheduled) };
+  const isEstimated = now > takeOff - HOUR;
+  if (!isEstimated) return { remark: '準時ON TIME', estimated: isoMinute(scheduled) };
   const estimate = landing - now > HOUR / 2 ? Math.round(landing / (5 * MINUTE)) * 5 * MINUTE : landing;
   return {
     remark: landing - scheduled >= DELAY_SHOWN_S ? '延誤DELAYED' : '準時ON TIME',

@@ -5,7 +5,7 @@ import { metarOf, weatherReportAt } from '../weather';
 import { DEMONSTRATION } from './labels';
 
 /** GET /api/environment */
-export function environmentAnswer(airport: AirportCode, now: number, weather: Weather) {
+export function createEnvironmentResponse(airport: AirportCode, now: number, weather: Weather) {
   const { latitude, longitude } = placeByIcao.get(airport)!;
   const observation = weatherReportAt(airport, now, weather === 'day' ? undefined : weather);
   return {

@@ -11,7 +11,7 @@ import { matchFlightIndex } from '../../../app/src/journeys/flight-keys';
 import { scheduleRowsForToday } from '../../../app/src/traffic/panels/schedule-texts';
 import { midnightOf } from '../taipei';
 import { boardRowsAt } from './board';
-import { scheduleAnswer } from './schedules';
+import { createScheduleResponse } from './schedules';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -22,7 +22,7 @@ const dueOf = ({ actual, estimated, scheduled }: ScheduleRow) => parseTaipeiTime
 
 /** What each list of a page has of a flight that is about to leave or to land. */
 function listsAt(icao: string, now: number) {
-  const payload = readSchedulePayload(structuredClone(scheduleAnswer(icao, now, true)))!;
+  const payload = readSchedulePayload(structuredClone(createScheduleResponse(icao, now, true)))!;
   const state = { payload, failed: false, loading: false };
   const board = summarizeBoard(state, { now: now * 1000, source: { label: '', url: '' } });
   const { find } = createFlightFinder();

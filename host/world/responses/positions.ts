@@ -22,9 +22,9 @@ import { displayRow } from './schedules';
 const REPORT_HISTORY_S = 120; // how far back a response lists the reports of an aircraft
 const CURRENT_S = 45; // an aircraft without reports for longer is no longer current
 const LOST_S = 170; // after this time without reports, an aircraft is left out
-const SCENE_REACH_M = 45_000;
+const SCENE_RANGE_M = 45_000;
 const SCENE_CEILING_M = 6500;
-const FIELD_REACH_M = 6000; // an airport's receivers do not receive aircraft on the ground at other airports
+const GROUND_RANGE_M = 6000; // an airport's receivers do not receive aircraft on the ground at other airports
 const CREW_LEAVES_S = 40 * MINUTE; // after parking; the aircraft then still transmits, but not as this flight
 const GROUND_Y = 5.2; // height of an aircraft's reference point on the ground, in scene coordinates
 
@@ -33,19 +33,19 @@ const SOURCES = [
   { source: DEMONSTRATION.positionsBackup, status: 'live', collection_mode: 'demonstration' },
 ];
 
-type ReceivedAircraft = { transponder: Transponder; fixes: PositionReport[] };
+type ReceivedAircraft = { transponder: Transponder; reports: PositionReport[] };
 
 /**
  * Returns all aircraft with their latest reports. The feed of the map leaves out wrong ones; airport pages have to
  * detect them.
  */
 function receivedAircraftAt(now: number): ReceivedAircraft[] {
-  const heard: ReceivedAircraft[] = [];
+  const received: ReceivedAircraft[] = [];
   const add = (transponder: Transponder) => {
     if (now < transponder.from || now > transponder.to + LOST_S) return;
     const recent = reportsBefore(transponder, now, REPORT_HISTORY_S);
-    const fixes = recent.length ? recent : reportsBefore(transponder, now, LOST_S);
-    if (fixes.length) heard.push({ transponder, fixes });
+    const reports = recent.length ? recent : reportsBefore(transponder, now, LOST_S);
+    if (reports.length) received.push({ transponder, reports });
   };
   for (const flight of flightsAround(now)) {
     if (flight.cancelled) continue;
@@ -53,7 +53,7 @@ function receivedAircraftAt(now: number): ReceivedAircraft[] {
     add(isIdle ? idleTransponderOf(flight)! : transponderOf(flight));
   }
   for (const transponder of overflightsAt(now)) add(transponder);
-  return heard;
+  return received;
 }
 
 const rounded = (value: number, digits: number): number => Number(value.toFixed(digits));
@@ -63,10 +63,10 @@ const toLatLon = ({ point: [east, north] }: PositionReport) => ({
 });
 
 /** GET /api/island-flights */
-export function islandAnswer(now: number) {
-  const aircraft = receivedAircraftAt(now).flatMap(({ transponder, fixes: heard }) => {
-    const fixes = heard.filter(({ isWrong, onGround }) => !isWrong && !onGround);
-    const [latest] = fixes;
+export function createIslandResponse(now: number) {
+  const aircraft = receivedAircraftAt(now).flatMap(({ transponder, reports: heard }) => {
+    const airborneReports = heard.filter(({ isWrong, onGround }) => !isWrong && !onGround);
+    const [latest] = airborneReports;
     if (!latest || latest !== heard.find(({ isWrong }) => !isWrong) || now - latest.at > CURRENT_S) return [];
     const heading = (fix: PositionReport) => fix.track ?? fix.heading;
     const { flight } = transponder;
@@ -75,14 +75,14 @@ export function islandAnswer(now: number) {
         id: transponder.address,
         callsign: transponder.callsign,
         ...toLatLon(latest),
-        heading: fixes.map(heading).find((course) => course !== undefined), // the last reported one
+        heading: airborneReports.map(heading).find((course) => course !== undefined), // the last reported one
         altitude_m: Math.round(latest.height),
         speed_kmh: latest.speedKmh === undefined ? null : Math.round(latest.speedKmh),
         observed_at: latest.at,
         source: latest.source,
         model: transponder.type,
         ...(flight && { flight_code: flight.service.code }),
-        samples: fixes
+        samples: airborneReports
           .reverse()
           .map((fix) => ({ ...toLatLon(fix), heading: heading(fix), observed_at: fix.at, source: fix.source })),
       },
@@ -99,10 +99,10 @@ export function islandAnswer(now: number) {
 }
 
 /** GET /api/flights for an airport with its own position feed. */
-export function sceneAnswer(icao: AirportCode, now: number) {
+export function createSceneResponse(icao: AirportCode, now: number) {
   const near = aircraftNearAirport(icao, now);
-  const current = near.filter(({ fixes }) => now - fixes[0].at <= CURRENT_S);
-  const lost = near.filter(({ fixes }) => now - fixes[0].at > CURRENT_S);
+  const current = near.filter(({ reports }) => now - reports[0].at <= CURRENT_S);
+  const lost = near.filter(({ reports }) => now - reports[0].at > CURRENT_S);
   return {
     server_time: new Date(Math.floor(now) * 1000).toISOString(),
     airport: icao,
@@ -118,29 +118,29 @@ export function sceneAnswer(icao: AirportCode, now: number) {
 
 function aircraftNearAirport(icao: AirportCode, now: number): ReceivedAircraft[] {
   const { origin } = airfieldOf(icao);
-  return receivedAircraftAt(now).filter(({ fixes }) => {
-    const { point, onGround, height } = fixes.find(({ isWrong }) => !isWrong) ?? fixes[0];
-    return distanceBetween(point, origin) < (onGround ? FIELD_REACH_M : SCENE_REACH_M) && height < SCENE_CEILING_M;
+  return receivedAircraftAt(now).filter(({ reports }) => {
+    const { point, onGround, height } = reports.find(({ isWrong }) => !isWrong) ?? reports[0];
+    return distanceBetween(point, origin) < (onGround ? GROUND_RANGE_M : SCENE_RANGE_M) && height < SCENE_CEILING_M;
   });
 }
 
-function scenePosition(icao: AirportCode, fix: PositionReport): [number, number, number] {
+function scenePosition(icao: AirportCode, report: PositionReport): [number, number, number] {
   const { toScene, elevation } = airfieldOf(icao);
-  const [x, z] = toScene(fix.point);
-  const y = fix.onGround ? GROUND_Y : GROUND_Y + Math.max(0, fix.height - elevation);
+  const [x, z] = toScene(report.point);
+  const y = report.onGround ? GROUND_Y : GROUND_Y + Math.max(0, report.height - elevation);
   return [rounded(x, 2), rounded(y, 2), rounded(z, 2)];
 }
 
-function describeMotion(fix: PositionReport) {
+function describeMotion(report: PositionReport) {
   return {
-    observed_at: fix.at,
-    on_ground: fix.onGround,
-    heading: fix.heading ?? null,
-    track: fix.track ?? null,
-    speed_kmh: fix.speedKmh === undefined ? null : rounded(fix.speedKmh, 1),
-    vertical_rate: fix.verticalRate ?? null,
-    ...(fix.roll !== undefined && { roll: fix.roll }),
-    source: fix.source,
+    observed_at: report.at,
+    on_ground: report.onGround,
+    heading: report.heading ?? null,
+    track: report.track ?? null,
+    speed_kmh: report.speedKmh === undefined ? null : rounded(report.speedKmh, 1),
+    vertical_rate: report.verticalRate ?? null,
+    ...(report.roll !== undefined && { roll: report.roll }),
+    source: report.source,
   };
 }
 
@@ -148,8 +148,8 @@ function describeMotion(fix: PositionReport) {
 const hasNotMoved = ({ point: [east, north] }: PositionReport, earlier: readonly PositionReport[]): boolean =>
   earlier.every(({ point }) => point[0] === east && point[1] === north);
 
-function describeAircraft(icao: AirportCode, { transponder, fixes }: ReceivedAircraft, now: number) {
-  const [latest, ...earlier] = fixes;
+function describeAircraft(icao: AirportCode, { transponder, reports }: ReceivedAircraft, now: number) {
+  const [latest, ...earlier] = reports;
   return {
     ...describeIdentity(transponder, now),
     position: scenePosition(icao, latest),
@@ -196,10 +196,10 @@ function scheduleRowsOf(icao: AirportCode, transponder: Transponder, now: number
 const TAICHUNG = { south: 24.05, north: 24.5, west: 120.35, east: 120.85, rows: 64 };
 
 /** GET /api/flights for Taichung, whose page shows only received positions. */
-export function taichungAnswer(now: number, unheard = false) {
+export function createTaichungResponse(now: number, unheard = false) {
   const { elevation } = airfieldOf('RCMQ');
   const rows = (unheard ? [] : aircraftNearAirport('RCMQ', now))
-    .filter(({ fixes: [latest] }) => {
+    .filter(({ reports: [latest] }) => {
       const { latitude, longitude } = toLatLon(latest);
       return (
         now - latest.at < CURRENT_S &&
@@ -210,7 +210,7 @@ export function taichungAnswer(now: number, unheard = false) {
       );
     })
     .slice(0, TAICHUNG.rows)
-    .map(({ transponder, fixes: [latest, ...earlier] }) => {
+    .map(({ transponder, reports: [latest, ...earlier] }) => {
       const position = scenePosition('RCMQ', latest);
       const [match] = scheduleRowsOf('RCMQ', transponder, now);
       return {

@@ -4,15 +4,15 @@ import type { ScheduleRow } from '../../../app/src/flights/schedule-payload';
 import { AIRLINES } from '../places';
 import { midnightOf } from '../taipei';
 import { flightsOnDate } from '../world';
-import type { ApiRequest } from './asked';
-import { answerApi } from './responses';
+import type { ApiRequest } from './api-request';
+import { handleApiRequest } from './responses';
 
 const DATE = '2026-03-20';
 const at = (hour: number) => (midnightOf(DATE) + hour * 3600) * 1000;
 
 async function ask(asked: string, more: Partial<ApiRequest> = {}) {
   const { pathname, searchParams } = new URL(asked, 'http://host');
-  const answer = await answerApi({
+  const answer = await handleApiRequest({
     method: 'GET',
     path: pathname,
     query: searchParams,

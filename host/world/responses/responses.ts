@@ -6,13 +6,13 @@ import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announc
 import { VOICE_ENGINE } from '../../speech/synthesiser';
 import { TRANSIT_ANSWERS } from '../../transit/responses';
 import { AIRLINES, placeByIcao } from '../places';
-import { type ApiRequest, type Handler, isSceneAirport, Refusal, readSceneAirport } from './asked';
-import { environmentAnswer } from './environment';
-import { islandAnswer, sceneAnswer, taichungAnswer } from './positions';
-import { lookupAnswer, scheduleAnswer } from './schedules';
-import { announcementAudio, voiceAnswer } from './voice';
+import { type ApiRequest, type Handler, isSceneAirport, Refusal, readSceneAirport } from './api-request';
+import { createEnvironmentResponse } from './environment';
+import { createIslandResponse, createSceneResponse, createTaichungResponse } from './positions';
+import { createLookupResponse, createScheduleResponse } from './schedules';
+import { announcementAudio, createVoiceResponse } from './voice';
 
-type ApiAnswer = {
+type ApiResponse = {
   status: number;
   json?: unknown;
   bytes?: Uint8Array;
@@ -50,23 +50,25 @@ const BRANDS = [...airlineBrands, ...otherBrands].map((brand) => ({
   ...(brand.tail && { livery_mode: 'image' }),
 }));
 
-const ANSWERS: Record<string, Handler> = {
+const HANDLERS: Record<string, Handler> = {
   ...TRANSIT_ANSWERS,
   'GET /api/schedule': ({ query, seconds }) => {
     const icao = query.get('airport') ?? '';
     if (!isSceneAirport(icao) && !REGIONAL_AIRPORTS.includes(icao)) throw new Refusal('unknown airport');
     const view = query.get('view');
-    if (view === 'lookup') return lookupAnswer(icao, readFlightCode(query), readDate(query), seconds);
+    if (view === 'lookup') return createLookupResponse(icao, readFlightCode(query), readDate(query), seconds);
     if (view && view !== 'scene') throw new Refusal('unknown view');
-    return scheduleAnswer(icao, seconds, view === 'scene');
+    return createScheduleResponse(icao, seconds, view === 'scene');
   },
   'GET /api/flights': ({ query, seconds, marksSimulated, hasNoTaichungReports }) => {
     const icao = readSceneAirport(query);
-    const answer = icao === 'RCMQ' ? taichungAnswer(seconds, hasNoTaichungReports) : sceneAnswer(icao, seconds);
+    const answer =
+      icao === 'RCMQ' ? createTaichungResponse(seconds, hasNoTaichungReports) : createSceneResponse(icao, seconds);
     return marksSimulated ? { ...answer, mode: 'simulation', sample_kind: 'synthetic-fixture' } : answer;
   },
-  'GET /api/island-flights': ({ seconds }) => islandAnswer(seconds),
-  'GET /api/environment': ({ query, seconds, weather }) => environmentAnswer(readSceneAirport(query), seconds, weather),
+  'GET /api/island-flights': ({ seconds }) => createIslandResponse(seconds),
+  'GET /api/environment': ({ query, seconds, weather }) =>
+    createEnvironmentResponse(readSceneAirport(query), seconds, weather),
   'GET /api/flight-airports': () => ({
     airports: [...AIRPORT_CODES, ...REGIONAL_AIRPORTS].map((icao) => {
       const { iata, name } = placeByIcao.get(icao)!;
@@ -78,12 +80,12 @@ const ANSWERS: Record<string, Handler> = {
   'GET /api/member/state': () => ({ csrf: '', pending: false }),
   'GET /api/voice': ({ query }) => {
     readSceneAirport(query);
-    return voiceAnswer();
+    return createVoiceResponse();
   },
 };
 
 /** POST /api/announcement. If there is no voice, the page plays its own chime and shows the text. */
-async function announcement({ body }: ApiRequest): Promise<ApiAnswer> {
+async function createAnnouncementResponse({ body }: ApiRequest): Promise<ApiResponse> {
   const spec = body as AnnouncementSpec | null;
   if (typeof spec?.code !== 'string' || !isFlightCode(canonicalFlightCode(spec.code)))
     throw new Refusal('no announcement');
@@ -92,15 +94,15 @@ async function announcement({ body }: ApiRequest): Promise<ApiAnswer> {
   return { status: 200, bytes, contentType: 'audio/wav', headers: { 'X-Voice-Engine': VOICE_ENGINE } };
 }
 
-export async function answerApi(request: ApiRequest): Promise<ApiAnswer> {
-  const asked = `${request.method} ${request.path}`;
+export async function handleApiRequest(request: ApiRequest): Promise<ApiResponse> {
+  const endpoint = `${request.method} ${request.path}`;
   try {
-    if (asked === 'POST /api/announcement') return await announcement(request);
-    const answer = ANSWERS[asked];
+    if (endpoint === 'POST /api/announcement') return await createAnnouncementResponse(request);
+    const answer = HANDLERS[endpoint];
     if (!answer) return { status: 404, json: { status: 'unavailable', error: `no answer at ${request.path}` } };
     return { status: 200, json: await answer({ ...request, seconds: Math.floor(request.now / 1000) }) };
   } catch (error) {
-    if (error instanceof Refusal) return error.answer;
+    if (error instanceof Refusal) return error.response;
     throw error;
   }
 }

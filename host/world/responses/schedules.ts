@@ -52,7 +52,7 @@ function rowsAround(icao: string, date: string, now: number): ScheduleRow[] {
 }
 
 /** Returns an airport's board for the whole day. */
-export function scheduleAnswer(
+export function createScheduleResponse(
   icao: string,
   now: number,
   withFeeds: boolean,
@@ -159,7 +159,7 @@ export function displayRow(row: ScheduleRow): OfficialDisplayRow {
 }
 
 /** Returns what the board or the timetable knows about a flight code on a date. */
-export function lookupAnswer(icao: string, code: string, date: string, now: number): FlightLookupResult {
+export function createLookupResponse(icao: string, code: string, date: string, now: number): FlightLookupResult {
   const today = dateAt(now);
   const days = Math.round((midnightOf(date) - midnightOf(today)) / 86_400);
   const covered = days >= -LOOKUP_DAYS.past && days <= LOOKUP_DAYS.ahead;

@@ -1,4 +1,4 @@
-import { setImmediate as letOthersIn } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { type AnnouncementSpec, announcementChineseText } from '../../../app/src/traffic/boarding/announcement-text';
 import { level, toPcm } from '../../../data/art/sounds/samples';
 import { readPcm } from '../../speech/pcm';
@@ -8,7 +8,7 @@ const HEADER_BYTES = WAVE.headerBytes;
 const PAUSE_S = 0.5;
 
 /** GET /api/voice */
-export function voiceAnswer() {
+export function createVoiceResponse() {
   return {
     available: true,
     languages: ['zh', 'en'],
@@ -25,7 +25,7 @@ export async function announcementAudio(spec: AnnouncementSpec): Promise<Uint8Ar
   const chinese = announcementChineseText(spec);
   if (!chinese) return undefined;
   const parts = [await speak(chinese, CHINESE), await speak(englishText(spec), ENGLISH)];
-  return joinWaves(parts.map(({ wave }) => wave));
+  return joinWavFiles(parts.map(({ wave }) => wave));
 }
 
 export function englishText(spec: AnnouncementSpec): string {
@@ -42,7 +42,7 @@ export function englishText(spec: AnnouncementSpec): string {
 async function adjustVolume(file: Buffer): Promise<Buffer> {
   const samples = await readPcm(file.subarray(HEADER_BYTES));
   const even = level(samples, WAVE.rateHz);
-  await letOthersIn();
+  await yieldToEventLoop();
   return Buffer.from(toPcm(even).buffer);
 }
 
@@ -50,7 +50,7 @@ async function adjustVolume(file: Buffer): Promise<Buffer> {
  * Joins WAV files. They all have the same rate, one channel and two bytes per sample, so the header of the first one is
  * reused.
  */
-async function joinWaves(files: readonly Buffer[]): Promise<Buffer> {
+async function joinWavFiles(files: readonly Buffer[]): Promise<Buffer> {
   const header = Buffer.from(files[0].subarray(0, HEADER_BYTES));
   const pause = Buffer.alloc(Math.round(header.readUInt32LE(24) * PAUSE_S) * 2);
   const sounds: Buffer[] = [];

@@ -21,13 +21,13 @@ export type Leg = {
   from?: AirportCode;
   to?: AirportCode;
   /** The aircraft's previous flight and its next one. */
-  before?: Leg;
+  previous?: Leg;
   next?: Leg;
   /** The flight that brought the aircraft the evening before. */
   lastNight?: Service;
   flight?: Flight;
   /** Legs with the same aircraft that can be planned only after this one. */
-  waiting?: Leg[];
+  dependents?: Leg[];
   /** The stand that the aircraft leaves, if it did not come there with `before`. */
   stand?: Stand;
   /** The time on its stand before the departure, and after the arrival. */
@@ -68,10 +68,10 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
     const before =
       stopping.get(service) ?? takeWaitingAircraft(leg, waiting.get(`${service.from} ${service.airline} ${type}`));
     if (before) {
-      leg.before = before;
+      leg.previous = before;
       before.next = leg;
     }
-    leg.aircraft = leg.before?.aircraft ?? newAircraft(service.airline, type);
+    leg.aircraft = leg.previous?.aircraft ?? newAircraft(service.airline, type);
     legs.push(leg);
     if (goesOn) stopping.set(goesOn, leg);
     else if (isTaiwan(service.to)) {
@@ -132,7 +132,7 @@ export const staysAtStand = (before: Leg, next: Leg): boolean =>
 
 /** Returns the arrival that brought the aircraft to the stand of its departure. */
 export function arrivalAtSameStand(leg: Leg): AirportVisit | undefined {
-  return leg.before && staysAtStand(leg.before, leg) ? leg.before.flight?.arrival : undefined;
+  return leg.previous && staysAtStand(leg.previous, leg) ? leg.previous.flight?.arrival : undefined;
 }
 
 const airportOf = (iata: string): AirportCode | undefined => {

@@ -17,12 +17,12 @@ import { DAY_STARTS, servicesOf } from './timetable';
 
 const AT_STAND_BEFORE_S = { domestic: 45 * MINUTE, international: 75 * MINUTE, cargo: 90 * MINUTE };
 const QUIET_TIME_S = { from: 10 * HOUR, to: 17 * HOUR, before: 4 * HOUR };
-const FREE_TO_WAIT = 3; // aircraft come early to their stands only while at least this many are free
+const MIN_FREE_STANDS = 3; // aircraft come early to their stands only while at least this many are free
 const TAXI_IN_S = 7 * MINUTE;
 const QUICK_BOARDING_S = 12 * MINUTE; // minimum time at the stand, for late flights
-const LATE_OUT_S = 20 * MINUTE; // a stand counts as free this long after the next scheduled departure
-const KEPT_BEFORE_S = 30 * MINUTE;
-const PATIENCE_S = 40 * MINUTE; // for the reserved night stand; then the aircraft takes another one
+const LATE_DEPARTURE_S = 20 * MINUTE; // a stand counts as free this long after the next scheduled departure
+const RESERVED_BEFORE_S = 30 * MINUTE;
+const MAX_STAND_WAIT_S = 40 * MINUTE; // for the reserved night stand; then the aircraft takes another one
 const SEARCH_S = 15;
 const LATEST_SEARCH_S = 90 * MINUTE;
 const QUIET_BEFORE_END_S = 14 * MINUTE;
@@ -50,25 +50,25 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   yield;
   const tonight = new Map(nightStopsBefore(nextDate(date)).map((stop) => [stop.arrival, stop]));
   for (const { airport, stand, performance, arrival } of tonight.values())
-    stands.get(airport)!.reserve(stand, performance, arrival.arrives - KEPT_BEFORE_S);
+    stands.get(airport)!.reserve(stand, performance, arrival.arrives - RESERVED_BEFORE_S);
 
   for (const leg of legs) {
-    const slept = lastNight.get(leg.service);
-    if (slept) {
-      leg.aircraft = slept.aircraft;
-      leg.stand = slept.stand;
-      leg.lastNight = slept.arrival;
-      stands.get(leg.from!)!.occupy(slept.stand, leg.performance, start, Number.POSITIVE_INFINITY);
+    const nightStop = lastNight.get(leg.service);
+    if (nightStop) {
+      leg.aircraft = nightStop.aircraft;
+      leg.stand = nightStop.stand;
+      leg.lastNight = nightStop.arrival;
+      stands.get(leg.from!)!.occupy(nightStop.stand, leg.performance, start, Number.POSITIVE_INFINITY);
       agenda.add(desiredStartOf(leg), () => planLeg(leg));
       continue;
     }
-    const isAlone = !leg.before && !leg.next && !tonight.has(leg.service);
+    const isAlone = !leg.previous && !leg.next && !tonight.has(leg.service);
     if (chance(leg.seed, 9) < CANCELLED_SHARE && isAlone) {
       flights.push(createCancelledFlight(leg));
       continue;
     }
-    if (leg.from && !(leg.before && staysAtStand(leg.before, leg)))
-      agenda.add(leg.service.departs - standTimeBefore(leg), () => towToStand(leg));
+    if (leg.from && !(leg.previous && staysAtStand(leg.previous, leg)))
+      agenda.add(leg.service.departs - standTimeBeforeDeparture(leg), () => towToStand(leg));
     agenda.add(desiredStartOf(leg), () => planLeg(leg));
   }
   while (agenda.runNext()) yield;
@@ -76,23 +76,23 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   return flights.sort((left, right) => left.start - right.start);
 
   function desiredStartOf(leg: Leg): number {
-    const late = delayOf(leg);
+    const delayS = delayOf(leg);
     const planned = leg.from ? leg.service.departs : leg.service.arrives - TAXI_IN_S;
-    return Math.max(start + 5 * MINUTE, Math.min(planned + late, Math.max(planned, end - QUIET_BEFORE_END_S)));
+    return Math.max(start + 5 * MINUTE, Math.min(planned + delayS, Math.max(planned, end - QUIET_BEFORE_END_S)));
   }
 
   /** Tows an aircraft to a free stand. If there is none, it waits elsewhere, and its departure tries again. */
-  function towToStand(leg: Leg, time = leg.service.departs - standTimeBefore(leg)): void {
+  function towToStand(leg: Leg, time = leg.service.departs - standTimeBeforeDeparture(leg)): void {
     const book = stands.get(leg.from!)!;
     const free = book.findFreeStands(
       leg.performance,
       leg.service,
       time,
-      leg.service.departs + LATE_OUT_S,
-      FREE_TO_WAIT,
+      leg.service.departs + LATE_DEPARTURE_S,
+      MIN_FREE_STANDS,
     );
     const usual = leg.service.departs - AT_STAND_BEFORE_S[leg.service.kind];
-    if (time < usual && free.length < FREE_TO_WAIT) {
+    if (time < usual && free.length < MIN_FREE_STANDS) {
       agenda.add(usual, () => towToStand(leg, usual));
       return;
     }
@@ -101,26 +101,27 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   }
 
   function planLeg(leg: Leg, notBefore = 0): void {
-    const { before } = leg;
-    if (before && !before.flight) {
-      (before.waiting ??= []).push(leg);
+    const { previous } = leg;
+    if (previous && !previous.flight) {
+      (previous.dependents ??= []).push(leg);
       return;
     }
-    const ready = before ? before.flight!.end + turnaroundOf(leg) : Number.NEGATIVE_INFINITY;
-    const earliest = Math.ceil(Math.max(desiredStartOf(leg), leg.from ? ready : 0, notBefore) / GRID_S) * GRID_S;
-    const hasNoAircraft = before?.flight?.cancelled && !leg.from; // the aircraft never got there
+    const aircraftReadyAt = previous ? previous.flight!.end + turnaroundOf(leg) : Number.NEGATIVE_INFINITY;
+    const earliest =
+      Math.ceil(Math.max(desiredStartOf(leg), leg.from ? aircraftReadyAt : 0, notBefore) / GRID_S) * GRID_S;
+    const hasNoAircraft = previous?.flight?.cancelled && !leg.from; // the aircraft never got there
     const flight = hasNoAircraft
       ? createCancelledFlight(leg)
       : leg.from
         ? planDeparture(leg, earliest)
-        : planArrival(leg, earliest, ready);
+        : planArrival(leg, earliest, aircraftReadyAt);
     if (!flight) {
       agenda.add(earliest + 5 * MINUTE, () => planLeg(leg, earliest + 5 * MINUTE));
       return;
     }
     leg.flight = flight;
     flights.push(flight);
-    for (const waiting of leg.waiting ?? [])
+    for (const waiting of leg.dependents ?? [])
       agenda.add(Math.max(desiredStartOf(waiting), flight.end), () => planLeg(waiting));
   }
 
@@ -128,10 +129,10 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   function planDeparture(leg: Leg, earliest: number): Flight | undefined {
     const airfield = airfieldOf(leg.from!);
     const { performance } = leg;
-    const stay = arrivalAtSameStand(leg)?.stand;
-    if (!stay && !leg.stand) towToStand(leg, earliest);
+    const arrivalStand = arrivalAtSameStand(leg)?.stand;
+    if (!arrivalStand && !leg.stand) towToStand(leg, earliest);
     if (leg.stayBeforeDeparture && earliest < leg.stayBeforeDeparture.from + QUICK_BOARDING_S) return undefined;
-    const stand = stay ?? leg.stand;
+    const stand = arrivalStand ?? leg.stand;
     if (!stand) {
       if (earliest > leg.service.departs + LATEST_SEARCH_S) return createCancelledFlight(leg);
       return undefined;
@@ -141,19 +142,19 @@ export function* planDay(date: string): Generator<void, Flight[]> {
       const move = groundMoveFor(airfield, parkingPoseOn(stand, performance), runwayEnd, 'departure', variationOf(leg));
       return move ? [{ runwayEnd, move }] : [];
     });
-    for (let late = 0; late < LATEST_SEARCH_S; late += SEARCH_S) {
+    for (let delayS = 0; delayS < LATEST_SEARCH_S; delayS += SEARCH_S) {
       for (const [index, { runwayEnd, move }] of options.entries()) {
-        const begin = earliest + late - index * OTHER_RUNWAY_PENALTY_S;
-        if (begin < earliest) continue;
+        const startsAt = earliest + delayS - index * OTHER_RUNWAY_PENALTY_S;
+        if (startsAt < earliest) continue;
         const wake = performance.heavy ? HEAVY_WAKE_S : 0;
-        if (!runways.isFree(runwayEnd, begin + move.runwayFrom, begin + move.runwayTo + wake)) continue;
-        if (!book.isClear(move, begin, performance)) continue;
-        runways.take(runwayEnd, begin + move.runwayFrom, begin + move.runwayTo + wake);
-        book.take(move, begin, performance);
-        stands.get(leg.from!)!.endStay(stand, begin + 2 * MINUTE);
-        const takeOff = begin + durationOf(move.track);
+        if (!runways.isFree(runwayEnd, startsAt + move.runwayFrom, startsAt + move.runwayTo + wake)) continue;
+        if (!book.isClear(move, startsAt, performance)) continue;
+        runways.take(runwayEnd, startsAt + move.runwayFrom, startsAt + move.runwayTo + wake);
+        book.take(move, startsAt, performance);
+        stands.get(leg.from!)!.endStay(stand, startsAt + 2 * MINUTE);
+        const takeOff = startsAt + durationOf(move.track);
         return createFlight(leg, {
-          departure: { airport: leg.from!, stand, end: runwayEnd, move, runwayTime: takeOff, blockTime: begin },
+          departure: { airport: leg.from!, stand, end: runwayEnd, move, runwayTime: takeOff, blockTime: startsAt },
         });
       }
     }
@@ -165,27 +166,28 @@ export function* planDay(date: string): Generator<void, Flight[]> {
    * Returns undefined while all stands are taken, or while another aircraft is on the stand that is reserved for the
    * night.
    */
-  function planArrival(leg: Leg, earliest: number, ready: number): Flight | undefined {
-    if (!leg.to) return createFlight(leg, { takeOff: Math.max(earliest, ready) });
+  function planArrival(leg: Leg, earliest: number, aircraftReadyAt: number): Flight | undefined {
+    if (!leg.to) return createFlight(leg, { takeOff: Math.max(earliest, aircraftReadyAt) });
     const airfield = airfieldOf(leg.to);
     const { performance, service } = leg;
-    const flying = leg.before ? airTimeFromMinorAirport(leg, runwaysInUse(airfield, earliest, 'arrival')[0]) : 0;
-    const first = Math.ceil(Math.max(earliest, ready + flying) / GRID_S) * GRID_S;
+    const airTimeS = leg.previous ? airTimeFromMinorAirport(leg, runwaysInUse(airfield, earliest, 'arrival')[0]) : 0;
+    const first = Math.ceil(Math.max(earliest, aircraftReadyAt + airTimeS) / GRID_S) * GRID_S;
     const book = ground.get(leg.to)!;
     const standBook = stands.get(leg.to)!;
     const next = leg.next && staysAtStand(leg, leg.next) ? leg.next : undefined;
-    const own = tonight.get(service)?.stand;
-    const hasOwn = own !== undefined && standBook.claimReserved(own, performance, first + 2 * MINUTE);
-    if (own && !hasOwn) {
-      if (earliest < desiredStartOf(leg) + PATIENCE_S) return undefined;
-      standBook.cancelReservation(own);
+    const reservedStand = tonight.get(service)?.stand;
+    const hasReservedStand =
+      reservedStand !== undefined && standBook.claimReserved(reservedStand, performance, first + 2 * MINUTE);
+    if (reservedStand && !hasReservedStand) {
+      if (earliest < desiredStartOf(leg) + MAX_STAND_WAIT_S) return undefined;
+      standBook.cancelReservation(reservedStand);
     }
-    for (let late = 0; late < LATEST_SEARCH_S; late += SEARCH_S) {
-      const touchdown = first + late;
+    for (let delayS = 0; delayS < LATEST_SEARCH_S; delayS += SEARCH_S) {
+      const touchdown = first + delayS;
       const from = touchdown + 2 * MINUTE;
-      const until = next ? next.service.departs + LATE_OUT_S : from + TOWED_AFTER_S;
-      for (const stand of hasOwn
-        ? [own]
+      const until = next ? next.service.departs + LATE_DEPARTURE_S : from + TOWED_AFTER_S;
+      for (const stand of hasReservedStand
+        ? [reservedStand]
         : standBook.findFreeStands(performance, service, from, until, 4, next?.service)) {
         for (const runwayEnd of runwaysInUse(airfield, touchdown, 'arrival')) {
           const move = groundMoveFor(
@@ -200,8 +202,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
           runways.take(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayTo);
           book.take(move, touchdown, performance);
           const blockTime = touchdown + durationOf(move.track);
-          const leaves = next || hasOwn ? Number.POSITIVE_INFINITY : blockTime + TOWED_AFTER_S;
-          leg.stayAfterArrival = standBook.occupy(stand, performance, touchdown, leaves);
+          const leavesAt = next || hasReservedStand ? Number.POSITIVE_INFINITY : blockTime + TOWED_AFTER_S;
+          leg.stayAfterArrival = standBook.occupy(stand, performance, touchdown, leavesAt);
           return createFlight(leg, {
             arrival: { airport: leg.to, stand, end: runwayEnd, move, runwayTime: touchdown, blockTime },
           });
@@ -216,8 +218,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
  * Returns how long before the departure an aircraft comes to its stand. Between the morning and the evening rush it may
  * come early.
  */
-function standTimeBefore({ before, service: { kind, departs } }: Leg): number {
+function standTimeBeforeDeparture({ previous, service: { kind, departs } }: Leg): number {
   const clock = (departs + 8 * HOUR) % DAY;
-  const isQuiet = kind === 'international' && !before && clock > QUIET_TIME_S.from && clock < QUIET_TIME_S.to;
+  const isQuiet = kind === 'international' && !previous && clock > QUIET_TIME_S.from && clock < QUIET_TIME_S.to;
   return isQuiet ? QUIET_TIME_S.before : AT_STAND_BEFORE_S[kind];
 }

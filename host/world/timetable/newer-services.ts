@@ -78,19 +78,19 @@ export const newerFreighters = (date: string, dayStarts: number): Service[] =>
 
 function createRoundTrip([out, back, iata, clock]: RoundTrip, kind: Service['kind'], date: string, dayStarts: number) {
   const start = midnightOf(date) + dayStarts;
-  const onDay = (seconds: number) => start + ((((seconds - start) % DAY) + DAY) % DAY);
-  const hop = { from: 'TPE', to: iata };
-  const flying = blockSeconds(hop);
-  const departs = onDay(midnightOf(date) + clockSeconds(clock));
+  const toTrafficDay = (seconds: number) => start + ((((seconds - start) % DAY) + DAY) % DAY);
+  const route = { from: 'TPE', to: iata };
+  const blockS = blockSeconds(route);
+  const departs = toTrafficDay(midnightOf(date) + clockSeconds(clock));
   const isHome = isHomeAirline(out.slice(0, 2));
-  const arrives = onDay(isHome ? departs + roundTripSeconds(hop) : departs - VISIT_S);
-  const service = (code: string, more: Pick<Service, 'from' | 'to' | 'departs' | 'arrives'>): Service => {
+  const arrives = toTrafficDay(isHome ? departs + roundTripSeconds(route) : departs - VISIT_S);
+  const createService = (code: string, more: Pick<Service, 'from' | 'to' | 'departs' | 'arrives'>): Service => {
     const airline = AIRLINES.get(code.slice(0, 2))!;
     const callsign = `${airline.icao}${Number.parseInt(code.slice(2), 10)}`;
     return { code, airline: airline.iata, callsign, partners: [], kind, ...more };
   };
   return [
-    service(out, { ...hop, departs, arrives: departs + flying }),
-    service(back, { from: iata, to: 'TPE', departs: arrives - flying, arrives }),
+    createService(out, { ...route, departs, arrives: departs + blockS }),
+    createService(back, { from: iata, to: 'TPE', departs: arrives - blockS, arrives }),
   ];
 }

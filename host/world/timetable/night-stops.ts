@@ -19,8 +19,8 @@ export type NightStop = {
 
 const EVENING_S = 12 * HOUR; // before the traffic day ends
 const MORNING_S = 9 * HOUR; // after it begins
-const SHARE = 0.46; // maximum share of the suitable stands; the others are for aircraft that come and go
-const GATES_NEEDED_S = 5 * HOUR; // aircraft that leave later than this after the day begins stand away from the gates
+const MAX_NIGHT_SHARE = 0.46; // maximum share of the suitable stands; the others are for aircraft that come and go
+const LATE_DEPARTURE_S = 5 * HOUR; // aircraft that leave later than this after the day begins stand away from the gates
 const FEW_STANDS = 8; // airports with fewer suitable stands need them all until the evening rush is over
 const AFTER_RUSH_S = 7 * HOUR;
 const KEPT_NIGHTS = 8;
@@ -41,16 +41,16 @@ export function nightStopsBefore(date: string): readonly NightStop[] {
 }
 
 function planNight(date: string): NightStop[] {
-  const before = nextDate(date, -1);
+  const previousDate = nextDate(date, -1);
   const start = midnightOf(date) + DAY_STARTS;
   // Small aircraft fly back and forth all day, so their last flights would depend on the whole previous day. Freighters
   // fly at night.
-  const isAbroad = ({ service }: Leg) => service.kind === 'international';
-  const evening = linkAircraft(before, servicesOf(before)).filter(
-    (leg) => leg.to && !leg.next && isAbroad(leg) && leg.service.arrives > start - EVENING_S,
+  const isInternational = ({ service }: Leg) => service.kind === 'international';
+  const evening = linkAircraft(previousDate, servicesOf(previousDate)).filter(
+    (leg) => leg.to && !leg.next && isInternational(leg) && leg.service.arrives > start - EVENING_S,
   );
   const morning = linkAircraft(date, servicesOf(date)).filter(
-    (leg) => leg.from && !leg.before && isAbroad(leg) && leg.service.departs < start + MORNING_S,
+    (leg) => leg.from && !leg.previous && isInternational(leg) && leg.service.departs < start + MORNING_S,
   );
   return AIRPORT_CODES.flatMap((airport) => {
     const { stands } = airfieldOf(airport);
@@ -64,13 +64,14 @@ function planNight(date: string): NightStop[] {
           from === airport && airline === aircraft.airline && type === aircraft.type && kind === service.kind,
       );
       const fitting = stands.filter((stand) => fitsOn(stand, performance, service));
-      if (index < 0 || fitting.filter((stand) => taken.has(stand)).length + 1 > SHARE * fitting.length - 1) return [];
+      if (index < 0 || fitting.filter((stand) => taken.has(stand)).length + 1 > MAX_NIGHT_SHARE * fitting.length - 1)
+        return [];
       if (fitting.length < FEW_STANDS && service.arrives < start - AFTER_RUSH_S) return [];
       const { service: departure } = morning[index];
       const free = book.findFreeStands(performance, departure, start, Number.POSITIVE_INFINITY, stands.length);
-      const standsWell = free.filter((one) => leavesTaxiwaysFree(airport, parkingPoseOn(one, performance)));
-      const isLate = departure.departs > start + GATES_NEEDED_S;
-      const stand = (isLate && standsWell.find(({ gate }) => !gate)) || standsWell[0];
+      const passable = free.filter((one) => leavesTaxiwaysFree(airport, parkingPoseOn(one, performance)));
+      const isLate = departure.departs > start + LATE_DEPARTURE_S;
+      const stand = (isLate && passable.find(({ gate }) => !gate)) || passable[0];
       if (!stand) return [];
       book.occupy(stand, performance, start, Number.POSITIVE_INFINITY);
       morning.splice(index, 1);

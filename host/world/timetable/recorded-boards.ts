@@ -9,7 +9,7 @@ import type { Service } from './timetable';
 const WHOLE_DAY = new Set(['TSA', 'KHH', 'RMQ']);
 const hasRecordedBoard = (iata: string): boolean => iata === 'TPE' || WHOLE_DAY.has(iata);
 /** Foreign aircraft that leave one of these three airports in the morning have arrived there the evening before. */
-const NIGHT_STOP = { leavesBefore: 10 * HOUR, comes: 21.75 * HOUR };
+const NIGHT_STOP = { leavesBefore: 10 * HOUR, arrivesAt: 21.75 * HOUR };
 
 type Named = Pick<RecordedFlight, 'code' | 'from' | 'to'>;
 /** Airlines that number a round trip with an odd number and the even one after it, in either order. */
@@ -41,32 +41,32 @@ const RECORDED = { monday: readRecordedDay('monday'), tuesday: readRecordedDay('
 export function passengerServices(older: readonly Service[], date: string, dayStarts: number): Service[] {
   const { trips, keys, codes, typesOfReturns, noon } = RECORDED[weekdayOf(date) === 0 ? 'monday' : 'tuesday'];
   const midnight = midnightOf(date);
-  const isTold = (service: Service) => {
+  const isOnBoard = (service: Service) => {
     const local = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
     const isNoon = local >= noon.from && local <= noon.to;
     return isNoon || WHOLE_DAY.has(service.from) || WHOLE_DAY.has(service.to) || codes.has(codeKeyOf(service));
   };
-  const untold = older.filter((service) => !isTold(service));
-  const known = new Set([...keys, ...untold.map(keyOf)]);
+  const missing = older.filter((service) => !isOnBoard(service));
+  const known = new Set([...keys, ...missing.map(keyOf)]);
   const returns = trips
     .filter((trip) => !WHOLE_DAY.has(trip.to) && !returnKeysOf(trip).some((key) => known.has(key)))
     .map((trip) => createReturnTrip(trip, trips));
-  const taken = new Set(returns.map(codeKeyOf));
-  const kept = untold.filter((service) => !taken.has(codeKeyOf(service)));
-  const onDay = (local: number) => midnight + dayStarts + ((((local - dayStarts) % DAY) + DAY) % DAY);
+  const returnKeys = new Set(returns.map(codeKeyOf));
+  const kept = missing.filter((service) => !returnKeys.has(codeKeyOf(service)));
+  const toTrafficDay = (local: number) => midnight + dayStarts + ((((local - dayStarts) % DAY) + DAY) % DAY);
   return [
     ...kept.map((service) => {
       const type = typesOfReturns.get(keyOf(service));
       return type ? { ...service, type } : service;
     }),
-    ...[...trips, ...returns].map((trip) => createService(trip, onDay(trip.local))),
+    ...[...trips, ...returns].map((trip) => createService(trip, toTrafficDay(trip.local))),
   ];
 }
 
 function createService({ code, from, to, type, terminal, partners = [] }: Trip, local: number): Service {
   const airline = AIRLINES.get(airlineOf(code))!;
-  const flying = blockSeconds({ from, to });
-  const isOut = hasRecordedBoard(from);
+  const blockS = blockSeconds({ from, to });
+  const isOutbound = hasRecordedBoard(from);
   return {
     code,
     airline: airline.iata,
@@ -74,8 +74,8 @@ function createService({ code, from, to, type, terminal, partners = [] }: Trip, 
     partners,
     from,
     to,
-    departs: isOut ? local : local - flying,
-    arrives: isOut ? local + flying : local,
+    departs: isOutbound ? local : local - blockS,
+    arrives: isOutbound ? local + blockS : local,
     ...(terminal && { terminal }),
     ...(type && { type }),
     kind: isWithinTaiwan({ from, to }) ? 'domestic' : 'international',
@@ -85,25 +85,25 @@ function createService({ code, from, to, type, terminal, partners = [] }: Trip, 
 /** Returns the other half of a round trip of which the boards list only one. Its number and time are estimates. */
 function createReturnTrip(trip: Trip, trips: readonly Trip[]): Trip {
   const { code, from, to, type, terminal, local } = trip;
-  const isOut = hasRecordedBoard(from);
+  const isOutbound = hasRecordedBoard(from);
   const isHome = isHomeAirline(airlineOf(code));
   // flights that stop in Taiwan and continue under their number return the same way
-  const onward = isOut ? undefined : trips.find((other) => other.code === code && hasRecordedBoard(other.from));
-  const isOnward = isOut && trips.some((other) => other.code === code && !hasRecordedBoard(other.from));
-  const isFirst = isHome === isOut || isOnward || onward !== undefined;
+  const onward = isOutbound ? undefined : trips.find((other) => other.code === code && hasRecordedBoard(other.from));
+  const isOnward = isOutbound && trips.some((other) => other.code === code && !hasRecordedBoard(other.from));
+  const isFirst = isHome === isOutbound || isOnward || onward !== undefined;
   const gap = onward
     ? onward.local - local + roundTripSeconds(onward) + VISIT_S
     : isHome || isOnward
       ? roundTripSeconds(trip)
       : VISIT_S;
-  const cameInTheEvening = !isFirst && !isHome && WHOLE_DAY.has(from) && local < NIGHT_STOP.leavesBefore;
+  const arrivedTheEveningBefore = !isFirst && !isHome && WHOLE_DAY.has(from) && local < NIGHT_STOP.leavesBefore;
   const number = numberOf(code);
   const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));
   return {
     code: `${airlineOf(code)}${isInPair ? pairedNumber(number) : isFirst ? number + 1 : number - 1}`,
     from: to,
     to: from,
-    local: cameInTheEvening ? NIGHT_STOP.comes : isFirst ? local + gap : local - gap,
+    local: arrivedTheEveningBefore ? NIGHT_STOP.arrivesAt : isFirst ? local + gap : local - gap,
     ...(type && { type }),
     ...(terminal && { terminal }),
   };

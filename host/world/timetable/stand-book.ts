@@ -18,7 +18,7 @@ export type Stay = {
 
 const ROOM_M = 1;
 const KEPT_STAYS = 3;
-const WRONG_ROUTE = 20; // for stands that are meant for other kinds of flights, and used when all else is full
+const WRONG_ROUTE_PENALTY = 20; // for stands that are meant for other kinds of flights, and used when all else is full
 const CLEARANCE_M = 4.6; // with less, their wings seem to touch
 
 /**
@@ -28,9 +28,9 @@ const CLEARANCE_M = 4.6; // with less, their wings seem to touch
 export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' | 'stands'>) {
   /** By stand, in the order of their times. A late aircraft may get a stand while another one is still on it. */
   const stays = new Map<Stand, Stay[]>();
-  const kept = new Map<Stand, Stay[]>();
+  const reservations = new Map<Stand, Stay[]>();
   const neighbours = new Map<Stand, readonly Stand[]>();
-  const wanted = new Map<Service, readonly Stand[]>();
+  const rankedStands = new Map<Service, readonly Stand[]>();
   // Where aircraft are too close together, some are not reported. Taichung's receivers report all, so there they need
   // more room.
   const minRoomM = icao === 'RCMQ' ? CLEARANCE_M : ROOM_M;
@@ -44,13 +44,13 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
 
   /** Returns all stands that an aircraft could use, best first. If none is free, it asks again a little later. */
   function fittingStands(service: Service, performance: Performance, next?: Service): readonly Stand[] {
-    let fitting = wanted.get(service);
-    if (!fitting) wanted.set(service, (fitting = rankStands(stands, service, performance, next)));
+    let fitting = rankedStands.get(service);
+    if (!fitting) rankedStands.set(service, (fitting = rankStands(stands, service, performance, next)));
     return fitting;
   }
 
   /** Returns the stays on the same stand and its neighbours at the same time. */
-  const presentNear = (own: Stay, book: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
+  const overlappingStays = (own: Stay, book: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
     nearbyStands(own.place.stand).flatMap((stand) =>
       (book.get(stand) ?? []).filter((stay) => stay.until > own.from && stay.from < own.until),
     );
@@ -60,16 +60,16 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
    * small ones.
    */
   const hasRoom = (own: Stay): boolean =>
-    [stays, kept].every((book) =>
-      presentNear(own, book).every(
-        ({ place }) => place.stand !== own.place.stand && !comesWithin(minRoomM, own.place, place),
+    [stays, reservations].every((book) =>
+      overlappingStays(own, book).every(
+        ({ place }) => place.stand !== own.place.stand && !isWithin(minRoomM, own.place, place),
       ),
     );
 
   /** Returns the neighbours that an aircraft could not pass with enough room. */
   const tightNeighboursOf = (own: Stay, book = stays): Stay[] =>
-    presentNear(own, book).filter(
-      ({ place }) => comesWithin(CLEARANCE_M, own.place, place) || blockEachOther(icao, own.place, place, own.from),
+    overlappingStays(own, book).filter(
+      ({ place }) => isWithin(CLEARANCE_M, own.place, place) || blockEachOther(icao, own.place, place, own.from),
     );
 
   return {
@@ -91,7 +91,7 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
       for (const stand of fittingStands(service, performance, next)) {
         if ((stays.get(stand)?.at(-1)?.until ?? 0) > from) continue;
         const stay = createStay(stand, performance, from, until);
-        if (!hasRoom(stay) || tightNeighboursOf(stay, kept).length) continue;
+        if (!hasRoom(stay) || tightNeighboursOf(stay, reservations).length) continue;
         (tightNeighboursOf(stay).length ? tight : found).push(stand);
         if (found.length === max) break;
       }
@@ -112,19 +112,19 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
 
     /** Reserves a stand for an aircraft that arrives later and stays for the night. */
     reserve: (stand: Stand, performance: Performance, from: number): void =>
-      void kept.set(stand, [createStay(stand, performance, from, Number.POSITIVE_INFINITY)]),
+      void reservations.set(stand, [createStay(stand, performance, from, Number.POSITIVE_INFINITY)]),
 
     /** Ends the reservation of a stand if its aircraft can use it now. Returns whether it can. */
     claimReserved(stand: Stand, performance: Performance, from: number): boolean {
-      const own = kept.get(stand);
-      kept.delete(stand);
+      const own = reservations.get(stand);
+      reservations.delete(stand);
       const stay = createStay(stand, performance, from, Number.POSITIVE_INFINITY);
       const isFree = hasRoom(stay) && tightNeighboursOf(stay).length === 0;
-      if (own && !isFree) kept.set(stand, own);
+      if (own && !isFree) reservations.set(stand, own);
       return isFree;
     },
 
-    cancelReservation: (stand: Stand): void => void kept.delete(stand),
+    cancelReservation: (stand: Stand): void => void reservations.delete(stand),
   };
 }
 
@@ -132,7 +132,7 @@ const createStay = (stand: Stand, performance: Performance, from: number, until:
   return { place: parkingPoseOn(stand, performance), from, until, isTight: false };
 };
 
-function comesWithin(metres: number, { point, box }: ParkingPose, other: ParkingPose): boolean {
+function isWithin(metres: number, { point, box }: ParkingPose, other: ParkingPose): boolean {
   return areBoxesClose(box, other.box, other.point[0] - point[0], other.point[1] - point[1], metres, metres);
 }
 
@@ -146,7 +146,7 @@ function rankStands(
     .filter((stand) => fitsOn(stand, performance, service))
     .map((stand) => ({
       stand,
-      rank: rankOf(stand, service, performance.span) + (next && !acceptsService(stand, next) ? WRONG_ROUTE : 0),
+      rank: rankOf(stand, service, performance.span) + (next && !acceptsService(stand, next) ? WRONG_ROUTE_PENALTY : 0),
     }))
     .sort((left, right) => left.rank - right.rank)
     .map(({ stand }) => stand);
@@ -160,7 +160,7 @@ const acceptsService = ({ routes }: Stand, { kind }: Service): boolean => kind =
 function rankOf(stand: Stand, service: Service, span: number): number {
   const { kind, terminal, airline } = service;
   return (
-    (acceptsService(stand, service) ? 0 : WRONG_ROUTE) +
+    (acceptsService(stand, service) ? 0 : WRONG_ROUTE_PENALTY) +
     (stand.gate ? 0 : 4) +
     (stand.byBus ? 2 : 0) +
     (kind !== 'cargo' && terminal && !isReachableFrom(stand, terminal) ? 3 : 0) +

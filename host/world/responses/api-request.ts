@@ -33,7 +33,7 @@ export class Refusal extends Error {
     super(reason);
   }
 
-  get answer() {
+  get response() {
     return { status: this.status, json: { status: 'unavailable', error: this.message, reason: this.message } };
   }
 }
