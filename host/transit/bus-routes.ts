@@ -30,14 +30,16 @@ export const busRoutesAnswer = (icao: AirportCode) => ({
     ),
 });
 
-/** A coach between two airports has a record at each, with the stops there. */
+/** Returns all stops of a line. A coach between two airports has one record for each, with the stops there. */
 const stopsOf = ({ id, direction }: BusLine) =>
   busLines()
     .filter((line) => line.id === id && line.direction === direction)
     .flatMap(({ stops }) => stops)
     .sort((left, right) => left.sequence - right.sequence);
 
-/** The card calls a line official, so it gets only the authority's own shape, never one that we routed. */
+/**
+ * The card calls a line's shape official, so this returns only shapes of the authority, never ones that we computed.
+ */
 export function busRouteAnswer(icao: AirportCode, query: URLSearchParams) {
   const line = busLinesOf(icao).find(
     ({ routeId, id, direction }) =>
@@ -48,7 +50,7 @@ export function busRouteAnswer(icao: AirportCode, query: URLSearchParams) {
   if (!line) throw new Refusal('unknown route');
   const { shape, date } = line;
   const stops = stopsOf(line);
-  const beyondAirport = stops.filter(({ atAirport }) => !atAirport); // of some lists only the names are known
+  const beyondAirport = stops.filter(({ atAirport }) => !atAirport); // some lists contain only the names of these stops
   const hasAllStops = beyondAirport.length > 0;
   return {
     schema_version: 1,

@@ -11,14 +11,14 @@ import { departuresAnswer, timingOf } from './metro/departures';
 import { planAnswer } from './metro/plan';
 import { roadCapabilities, roadRouteAnswer } from './streets/road-route';
 
-// Songshan's page asks under its IATA code.
+// Songshan's page uses the IATA code.
 const METROS = new Map<string, (seconds: number) => unknown>([
   ['RCTP', airportMrtAnswer],
   ['TSA', taipeiMetroAnswer],
   ['RCKH', kaohsiungMetroAnswer],
 ]);
 
-/** Trains, buses and ways to the airports, all from the one timetable and at the host's time. */
+/** Handlers for trains, buses and routes to the airports. All use the same timetable and the host's time. */
 export const TRANSIT_ANSWERS: Record<string, Handler> = {
   'GET /api/metro': ({ query, seconds }) => {
     const answer = METROS.get(query.get('airport') ?? 'RCTP');

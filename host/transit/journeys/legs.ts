@@ -17,7 +17,7 @@ const OPERATORS: Record<string, string> = {
   THSR: '台灣高鐵',
   TRA: '臺灣鐵路',
 };
-// Who would wait longer than this for the first vehicle sets out later instead.
+// A passenger who would wait longer than this for the first vehicle sets out later.
 const FIRST_WAIT = { maxDurationS: 15 * MINUTE, spareS: 5 * MINUTE };
 
 function legOf(mode: JourneyLeg['mode'], from: Place, to: Place, departure: number, arrival: number): JourneyLeg {
@@ -37,10 +37,11 @@ function legOf(mode: JourneyLeg['mode'], from: Place, to: Place, departure: numb
 
 export const walkLeg = (from: Place, to: Place, start: number, { metres, seconds }: Walk): JourneyLeg => ({
   ...legOf('walk', from, to, start, start + seconds),
-  ...(metres >= AT_THE_DOOR_M && { distance_m: metres }), // below that nobody has measured the halls and stairs
+  // the length of shorter walks, mostly through halls and stairs, is not known
+  ...(metres >= AT_THE_DOOR_M && { distance_m: metres }),
 });
 
-/** From door to terminal, with every wait as a leg of its own. */
+/** Returns the legs from door to terminal. Each wait is a leg of its own. */
 export function legsOf(
   way: Way,
   ends: { origin: Place; access: Walk; terminal: Place; egress: Walk },

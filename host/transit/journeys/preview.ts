@@ -25,11 +25,11 @@ import { legsOf, walkLeg } from './legs';
 import { type Walk, walkBetween, walksToStops, walksToTerminal } from './walks';
 
 const VALID_S = 170;
-// The most that a request may ask for, and what it gets when it asks for nothing.
+// Upper limits for a request's preferences, and their defaults.
 const LIMITS = { max_alternatives: 3, max_walk_m: 5000, max_transfers: 4 };
-const WALK_BESIDE_RIDES_S = 15 * MINUTE; // a walk is offered when it arrives no later than this after the best ride
-const NEXT_DOOR_S = 10 * MINUTE; // nobody waits for a vehicle instead of so short a walk
-// With luggage, a way that arrives a little later is the better one if it saves a change or a walk.
+const WALK_BESIDE_RIDES_S = 15 * MINUTE; // a walk is offered if it arrives at most this much later than the best ride
+const NEXT_DOOR_S = 10 * MINUTE; // for a shorter walk, no rides are offered
+// A route that saves a change or a walk is better for passengers with luggage, even if it arrives a little later.
 const BOTHER = { rideS: 6 * MINUTE, walkShare: 0.7 };
 const FARTHEST_AHEAD_S = 366 * 24 * HOUR;
 
@@ -57,7 +57,7 @@ function preferencesOf(request: JourneyRequest) {
   };
 }
 
-/** Ways from a place to a terminal on foot, by bus, metro and train. */
+/** Returns routes from a place to a terminal on foot, by bus, metro and train. */
 export function journeyAnswer(body: unknown, seconds: number): JourneyPreview & { source: string; notice: string } {
   if (!isValidJourneyRequest(body)) throw new Refusal('invalid journey request');
   const request = body as JourneyRequest;

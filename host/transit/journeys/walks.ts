@@ -11,9 +11,9 @@ import { airportRound, streetEndsAt, streetSearchOf } from '../streets/coverage'
 
 export type Walk = { metres: number; seconds: number };
 
-const DETOUR = 1.3; // of a walk over its straight line, where no streets are mapped
-export const AT_THE_DOOR_M = 150; // so near, the way leads through halls that the map does not have
-const USUAL_WALK_M = 1300; // farther stops are tried only when they are the nearest
+const DETOUR = 1.3; // length of a walk relative to the straight line, where no streets are mapped
+export const AT_THE_DOOR_M = 150; // shorter walks lead through halls that are not on the map
+const USUAL_WALK_M = 1300; // stops farther away are considered only if they are the nearest ones
 const NEAREST_STOPS = 3;
 const MAX_BUS_STOPS = 24;
 const TO_THE_PLATFORM_S: Record<string, number> = { BUS: 0, THSR: 300, KLRT: 30 };
@@ -30,7 +30,10 @@ const walkOf = (metres: number, extraS = 0): Walk => ({
 const stairsAt = (stop: string): number =>
   TO_THE_PLATFORM_S[stop.slice(0, stop.indexOf(':'))] ?? TO_THE_PLATFORM_OTHERWISE_S;
 
-/** Metres on foot from one place to several: over the streets round an airport, elsewhere by the straight line. */
+/**
+ * Returns the walking distances from one point to several, metres. Around airports they follow the streets, elsewhere
+ * they are estimated from the straight line.
+ */
 function metresOnFoot(origin: GeoPoint, goals: readonly GeoPoint[], maxM: number): number[] {
   const straight = goals.map((goal) => haversineMeters(origin, goal));
   const icao = airportRound(origin);
@@ -47,7 +50,7 @@ function metresOnFoot(origin: GeoPoint, goals: readonly GeoPoint[], maxM: number
   });
 }
 
-/** The stops to which one would walk from a place. */
+/** Returns the walks to the stops within reach of a point. */
 export function walksToStops(origin: GeoPoint, maxM: number): Map<string, Walk> {
   const near = allStops()
     .map((stop) => ({ stop, straightM: haversineMeters(origin, placeOf(stop)) }))
@@ -65,7 +68,7 @@ export function walksToStops(origin: GeoPoint, maxM: number): Map<string, Walk> 
   );
 }
 
-/** The airport's own stations and stops from which one walks to a terminal, mostly indoors. */
+/** Returns the walks to a terminal from the airport's own stations and stops, mostly indoors. */
 export function walksToTerminal(airport: string, terminal: GeoPoint): Map<string, Walk> {
   const buses = [...busStops().values()].filter((stop) => stop.airport === airport).map(({ id }) => id);
   const metresFrom = (stop: string) => haversineMeters(placeOf(stop), terminal);
@@ -79,7 +82,7 @@ export function walksToTerminal(airport: string, terminal: GeoPoint): Map<string
   );
 }
 
-/** The whole way on foot; null when it is too long. */
+/** Returns the walk between two points, or null if it is longer than `maxM`. */
 export function walkBetween(origin: GeoPoint, goal: GeoPoint, maxM: number): Walk | null {
   const [metres] = haversineMeters(origin, goal) > maxM ? [Infinity] : metresOnFoot(origin, [goal], maxM);
   return metres <= maxM ? walkOf(metres) : null;

@@ -8,16 +8,19 @@ import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR } from '../../world/taipei';
 import { timetableNote } from './notes';
 
-const NEXT_POLL_S = 45; // trains that set out before it are in the answer already
+const NEXT_POLL_S = 45; // trains that depart before the next poll are already in the response
 const VALID_S = 180;
 const JUST_LEFT_S = 15;
-const LOOK_AHEAD_S = 8 * HOUR; // over the night to the first train
+const LOOK_AHEAD_S = 8 * HOUR; // long enough to find the first train of the morning
 const ROWS_A_DIRECTION = 6;
 
-/** S runs from Taipei towards the airport and 中壢. */
+/** S is the direction from Taipei to the airport and 中壢. */
 export const directionLetter = (trip: Trip): 'S' | 'N' => (trip.direction ? 'N' : 'S');
 
-/** /api/metro of Taoyuan: every train of the Airport MRT by its timetable, and the next ones at each station. */
+/**
+ * Response of /api/metro for Taoyuan: all trains of the Airport MRT by the timetable, and the next ones at each
+ * station.
+ */
 export function airportMrtAnswer(seconds: number) {
   return {
     status: 'timetable_estimated',
@@ -77,7 +80,7 @@ function nextTrainsAt(code: string, seconds: number) {
     }));
 }
 
-/** By rule, as the scene numbers them. */
+/** Returns the platform's name, by the same rule as in the scene. */
 function platformOf(code: string, trip: Trip): string {
   if (code === 'A1') return trip.service === 'express' ? '直達車月台' : '普通車月台';
   return `${(code === 'A11' ? 2 : 1) + Number(trip.direction)} 號月台`;

@@ -20,7 +20,7 @@ const packagedOf = oncePer(
   (icao: AirportCode) => JSON.parse(readMade(`build/packages/${icao}/bus.json`).toString()) as PackagedBusNetwork,
 );
 
-/** /api/bus: the package's stops, with coaches that run by rule and the arrivals that follow from them. */
+/** Response of /api/bus: the stops of the map package, with simulated coaches and their arrivals. */
 export function busAnswer(icao: AirportCode, seconds: number) {
   const { route_paths: paths, station_anchors: anchors, ...network } = packagedOf(icao);
   const drives = drivesOf(icao);
@@ -56,7 +56,7 @@ const namesOf = ({ name, routeId, id, direction, operator, origin, destination }
   destination,
 });
 
-/** The time of a coach's last report: each has its own beat. */
+/** Returns the time of a coach's last report. Each coach has its own interval. */
 function lastReportAt({ id, atAirport }: CoachRun, seconds: number): number {
   const { min, max } = REPORT_EVERY_S;
   const everyS = min + Math.floor(chance(seedOf(id)) * (max - min + 1));
@@ -83,7 +83,7 @@ function reportOf(run: CoachRun, seconds: number) {
   };
 }
 
-/** The next bus of a line at each of its stops at the airport. */
+/** Returns the next arrival of a line at each of its stops at the airport. */
 function arrivalsOf(drive: Drive, seconds: number) {
   return drive.halts.flatMap(({ stop, arrival }) => {
     if (!stop?.atAirport || !stop.position) return [];

@@ -12,13 +12,13 @@ const CRUISE_MPS = 30 / 3.6;
 const ACCELERATION_MPS2 = 0.8;
 const DWELL_S = { airport: 45, street: 15 };
 
-/** A place where the bus stands still: a stop, or an end of its way. Times count from its arrival at the airport. */
+/** A stop of the bus, or an end of its path. Times are seconds after its arrival at the airport. */
 type Halt = { along: number; arrival: number; departure: number; stop?: BusLineStop };
 
-/** How every bus of a line drives through the scene. */
+/** How all buses of a line drive through the scene. */
 export type Drive = { line: BusLine; shape: SceneShape; distances: number[]; halts: Halt[] };
 
-/** One bus: `atAirport` is when it reaches the line's first stop there, in Unix seconds. */
+/** One bus. `atAirport` is the time at which it reaches the line's first stop there, Unix seconds. */
 export type CoachRun = { id: string; drive: Drive; atAirport: number };
 
 export const drivesOf = oncePer((icao: AirportCode): Drive[] => {
@@ -52,7 +52,10 @@ function planDrive(line: BusLine, shape: SceneShape): Drive {
   };
 }
 
-/** From standing to standing: speeding up, cruising where there is room for it, and braking. */
+/**
+ * Returns maximum speed and duration of a drive between two stops: the bus accelerates, cruises if there is room, and
+ * brakes.
+ */
 function stretchOf(metres: number): { topMps: number; seconds: number } {
   const topMps = Math.min(CRUISE_MPS, Math.sqrt(Math.max(metres, 0) * ACCELERATION_MPS2));
   return { topMps, seconds: topMps && metres / topMps + topMps / ACCELERATION_MPS2 };
@@ -60,7 +63,7 @@ function stretchOf(metres: number): { topMps: number; seconds: number } {
 
 const runId = ({ line }: Drive, atAirport: number): string => `${line.id}-${line.direction}-${atAirport}`;
 
-/** The buses of a line that reach the airport between two instants. */
+/** Returns the buses of a line that reach the airport between two instants. */
 export function coachRunsBetween(drive: Drive, from: number, to: number): CoachRun[] {
   const runs: CoachRun[] = [];
   for (let midnight = midnightOf(dateAt(from)); midnight <= to; midnight += DAY) {
@@ -73,7 +76,7 @@ export function coachRunsBetween(drive: Drive, from: number, to: number): CoachR
   return runs;
 }
 
-/** Where a bus is on its shape; null before it has come and after it has gone. */
+/** Returns the position of a bus on its path, or null before it has come and after it has left. */
 export function coachAt({ drive: { shape, distances, halts }, atAirport }: CoachRun, seconds: number) {
   const elapsed = seconds - atAirport;
   const at = halts.findLastIndex(({ arrival }) => arrival <= elapsed);
@@ -88,7 +91,7 @@ export function coachAt({ drive: { shape, distances, halts }, atAirport }: Coach
   return { along, point, ahead: shape.points[segment + 1], behind: shape.points[segment], speedMps };
 }
 
-/** Where a reported bus really is, in scene metres; nothing before it has come and after it has gone. */
+/** Returns the true position of a reported bus in scene metres. Undefined before it has come and after it has left. */
 export function trueCoachOf(icao: AirportCode, id: string, seconds: number) {
   const atAirport = Number(id.slice(id.lastIndexOf('-') + 1));
   const drive = drivesOf(icao).find((known) => runId(known, atAirport) === id);

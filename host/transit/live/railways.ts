@@ -8,11 +8,11 @@ import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR, MINUTE } from '../../world/taipei';
 import { timetableNote } from './notes';
 
-const RECENT_S = 20 * MINUTE; // until a train that has left is at its next stop or out of the scene
+const RECENT_S = 20 * MINUTE; // after this time, a train has reached its next stop or left the scene
 const LOOK_AHEAD_S = 8 * HOUR;
 const ROWS_A_DIRECTION = 8;
 
-/** /api/transit/national-rail: the board of one station. No delay is known, so none is given. */
+/** Response of /api/transit/national-rail: the board of one station. Delays are not simulated. */
 export function railwayAnswer(icao: AirportCode, sceneId: string, seconds: number) {
   const station = railwayStationsRound(icao).find(({ id }) => railwaySceneId(id) === sceneId);
   if (!station) throw new Refusal('unknown station');
@@ -45,7 +45,7 @@ function rowOf({ trip, at, midnight, arrival, departure }: Departure) {
   };
 }
 
-/** 0 is northbound: towards 基隆, or round the north of the island. Even numbers run that way. */
+/** Returns 0 for northbound trains: towards 基隆, or around the north of the island. These have even numbers. */
 function conventionalDirection({ stops, number }: Trip, at: number): 0 | 1 {
   const [before, here, next] = [at - 1, at, at + 1].map(
     (index) => stops[index] && stationOf(stops[index].station).southing,

@@ -22,10 +22,13 @@ const SYSTEMS = new Map<string, RailSystem[]>([
   ['RCKH', ['KRTC', 'KLRT']],
 ]);
 
-/** The app knows three systems only, so the light rail stands under Kaohsiung's metro. */
+/**
+ * Converts the id of a system, station or pattern to the one that the app uses. The app knows only three systems, so
+ * the light rail counts as Kaohsiung's metro.
+ */
 export const publicId = (id: string): string => id.replace(/^KLRT/, 'KRTC');
 
-/** What the planner offers at one airport; stations and patterns by the ids that the app knows. */
+/** The stations and patterns that can be planned at one airport. The keys are ids as the app uses them. */
 export type Metro = {
   airport: string;
   systems: RailSystem[];
@@ -40,7 +43,8 @@ const metros = oncePer((airport: string): Metro => {
   const fromAirport = patterns.filter(({ stations }) =>
     airportMetroStations[airport].some((id) => stations.includes(id)),
   );
-  // Of two platforms with one name, the page's lists so offer first the one that needs no change.
+  // Of two platforms with the same name, the one without a change to the airport comes first, so that the page's lists
+  // offer it.
   const direct = new Set(fromAirport.flatMap(({ stations }) => stations));
   const stations = network.stations
     .filter(({ system }) => systems.includes(system))
@@ -59,14 +63,14 @@ export function askedMetro(query: URLSearchParams): Metro {
   return metros(airport);
 }
 
-/** The network's id of the station that a request names. */
+/** Reads a station from a request and returns its id in the rail network. */
 export function askedStation({ stations }: Metro, query: URLSearchParams, key: string): string {
   const id = stations.get(query.get(key) ?? '');
   if (!id) throw new Refusal('unknown station');
   return id;
 }
 
-/** How every answer begins. */
+/** Returns the fields with which all responses begin. */
 export const headOf = ({ airport }: Metro) => ({
   schema_version: 1 as const,
   airport,
@@ -74,7 +78,7 @@ export const headOf = ({ airport }: Metro) => ({
   source: DEMONSTRATION.routes,
 });
 
-/** Who runs a pattern's trains, on which line and where to. */
+/** Returns a pattern's operator, line and destination. */
 export function serviceOf(pattern: RailPattern) {
   const { id, system, line, service, stations } = pattern;
   return {

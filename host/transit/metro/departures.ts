@@ -6,17 +6,17 @@ import { Refusal } from '../../world/responses/api-request';
 import { DAY, dateAt, MINUTE, midnightOf } from '../../world/taipei';
 import { askedStation, headOf, type Metro, publicId } from './catalog';
 
-const FRESH_S = 180; // a board is refreshed every 90 s
+const FRESH_S = 180; // boards are refreshed every 90 s
 const DEPARTURES_LISTED = 4;
-const UNDER_WAY_S = 15 * MINUTE; // how far ahead the simulated trains are announced
+const UNDER_WAY_S = 15 * MINUTE; // trains that arrive within this time are reported as live
 
-/** When the times of an answer stop being good for a countdown. */
+/** Returns the fields that tell the app how long it may count down to the times of a response. */
 export const timingOf = (seconds: number, status: 'reference' | 'live') => ({
   server_time: seconds,
   transport_meta: { streams: { timing: { fresh_until: seconds + FRESH_S, source_status: status } } },
 });
 
-/** The published interval at an instant, on a line that has no timetable; else undefined. */
+/** Returns the published interval at an instant for a line without a timetable, otherwise undefined. */
 export function headwayAt(pattern: RailPattern, seconds: number): HeadwayReference | undefined {
   const date = dateAt(seconds);
   const periods = headwaysOf(pattern.id, dayKindOf(pattern.system, date))?.periods;
@@ -26,7 +26,9 @@ export function headwayAt(pattern: RailPattern, seconds: number): HeadwayReferen
   return { min_minutes: shortest, max_minutes: longest };
 }
 
-/** The next trains of a pattern that someone who is at the station from `ready` on can take to where they get off. */
+/**
+ * Returns the next trains of a pattern for a passenger who is on the platform at `ready` and travels to `alighting`.
+ */
 export function nextTrains(
   pattern: RailPattern,
   station: string,

@@ -17,7 +17,7 @@ const endsOf = (from: string, to: string) => ({
   alighting_name: shortNameOf(to),
 });
 
-/** `ready`: when the passenger is at the platform. */
+/** `ready` is the time at which the passenger is on the platform. */
 export function railLeg({ departure, arrival }: Step, ride: Ride, ready: number, seconds: number): TransitLeg {
   const { train } = ride.vehicle;
   if (!train?.pattern) throw new Error('a plan rides only the metros');
@@ -66,7 +66,7 @@ function geometryOf(pattern: RailPattern, from: number, to: number, seconds: num
 }
 
 export function transferLeg({ from, to, seconds, official }: Change): TransitLeg {
-  const minutes = Math.ceil(seconds / MINUTE); // as the pages round
+  const minutes = Math.ceil(seconds / MINUTE); // rounded as on the app's pages
   const goal = `${codeOf(to)} ${shortNameOf(to)}`;
   return {
     id: `walk:${publicId(from)}-${publicId(to)}`,

@@ -14,7 +14,7 @@ import { railLeg, transferLeg } from './legs';
 const MAX_RIDES = 5;
 const MAX_ITINERARIES = 4;
 
-/** Ways between two metro stations, starting now. */
+/** Returns routes between two metro stations that start now. */
 export function planAnswer(metro: Metro, query: URLSearchParams, seconds: number): TransitPlan {
   const mode = query.get('mode');
   if (mode !== 'to' && mode !== 'from') throw new Refusal('unknown mode');
@@ -59,7 +59,7 @@ function itineraryOf(way: Way, seconds: number): TransitItinerary {
     const before = way.steps[index - 1];
     const ready = before ? before.arrival + (before.ride ? changeSecondsAt(vehicle.calls[from].station) : 0) : seconds;
     const leg = railLeg(step, step.ride, ready, seconds);
-    // From a line without a timetable on, no single time can be promised.
+    // After a line without a timetable, no exact times can be given.
     const headway = vehicle.train?.pattern && headwayAt(vehicle.train.pattern, step.departure);
     if (headway) uncertainS += headway.max_minutes * MINUTE;
     return uncertainS ? { ...leg, estimated_departure_at: undefined, estimated_arrival_at: undefined } : leg;

@@ -9,15 +9,15 @@ import { boardsOf, type Call, type ServiceDay } from './services';
 
 export type BusTrip = { line: BusLine };
 
-/** `airport`: the airport to which the stop belongs. */
+/** `airport` is set for stops at an airport. */
 type BusStop = { id: string; name: string; position: LonLat; airport?: string };
 
-// Between two stops, by rule: a little longer than the straight line, and faster where they lie far apart.
+// Driving times between two stops are estimated from the straight line. Buses are faster where stops lie far apart.
 const RUNNING = { detour: 1.15, streetKmh: 28, openRoadKmh: 50, openRoadFromM: 1500, dwellS: 15 };
 
 const stopIdOf = (position: LonLat): string => `BUS:${position}`;
 
-/** The lines that a journey can use: all their stops have positions. */
+/** Lines that journeys can use: those whose stops all have positions. */
 const riddenLines = once(() =>
   busLines().filter(
     ({ stops }) =>
@@ -39,7 +39,7 @@ export const busStops = once(() => {
   return stops;
 });
 
-/** A line's calls in seconds from its arrival at the airport, which is the time that /api/bus plays. */
+/** Returns a line's stops with times in seconds after the arrival at the airport, because the times there are known. */
 function callsOf({ stops }: BusLine): Call[] {
   const positions = stops.map(({ position }) => position as LonLat);
   const arrivals = [0];
@@ -72,6 +72,6 @@ const busBoards = once(() =>
   ),
 );
 
-/** A bus that reaches the airport after midnight sets out on the day before. */
+/** Includes the next day, because a bus that reaches the airport after midnight departs on the day before. */
 export const busDays = (from: number, to: number): ServiceDay[] =>
   serviceDaysBetween(from, to + DAY / 8).map((date) => ({ midnight: midnightOf(date), boards: busBoards() }));

@@ -3,14 +3,14 @@ import { metresBetween } from '../../../data/rail/lon-lat';
 import { railNetwork } from '../../../data/rail/network';
 import { busStops } from './bus-trips';
 
-/** A walk from one stop to another. `official`: the operator names its time. */
+/** A walk from one stop to another. `official` means that the operator publishes its time. */
 export type Change = { from: string; to: string; seconds: number; metres: number; official: boolean };
 export type Changes = ReadonlyMap<string, readonly Change[]>;
 
-// Between operators only the straight distance is known. With stairs and gates, BL12 to A1 takes ten minutes.
+// Between operators, only the straight distance is known. From BL12 to A1 it takes ten minutes with stairs and gates.
 const BETWEEN_OPERATORS = { gatesS: 190, secondsPerMetre: 1 };
 const BUS_TO_STATION_M = 400;
-// Stations that are near each other, but not meant for changing.
+// Pairs of stations that are close to each other, but not meant for changing.
 const NEIGHBOURS = [
   'TRTC:O20 TYMC:A6',
   'KRTC:R21 TRA:楠梓',
@@ -18,7 +18,7 @@ const NEIGHBOURS = [
   'KLRT:C31 KRTC:O8',
   'KLRT:C31 TRA:科工館',
 ];
-// From one vehicle to the next at the same stop, where the operator names no time.
+// Time to change at the same stop, where the operator does not publish it.
 const SAME_STOP_S: Record<string, number> = { THSR: 300, TRA: 240, BUS: 120 };
 const SAME_PLATFORM_S = 60;
 
@@ -30,7 +30,7 @@ const estimated = (from: string, to: string, metres: number): Change => ({
   official: false,
 });
 
-/** Each change in both directions; where a pair is listed twice, the official time holds. */
+/** Returns the changes by their stop, in both directions. If a pair is listed twice, the official time counts. */
 function byOrigin(changes: readonly Change[]): Changes {
   const origins = new Map<string, Change[]>();
   for (const change of changes.toSorted((left, right) => Number(right.official) - Number(left.official))) {

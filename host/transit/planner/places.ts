@@ -14,19 +14,21 @@ const flatShapeOf = oncePer((pattern: RailPattern) => {
   return { line, distances: distancesAlong(line), toLonLat };
 });
 
-/** Where a pattern's train stands at its nth station. The station's own point can lie 100 m from the track. */
+/**
+ * Returns where trains stop at the nth station of a pattern. The station's own position can be 100 m from the track.
+ */
 export function platformOf(pattern: RailPattern, at: number): GeoPoint {
   const { line, distances, toLonLat } = flatShapeOf(pattern);
   return geoPointOf(toLonLat(pointAlongPolyline(line, pattern.metres[at], distances).point));
 }
 
-/** The track of a pattern from one of its stations to another. */
+/** Returns the track of a pattern between two of its stations. */
 export function trackOf(pattern: RailPattern, from: number, to: number): GeoPoint[] {
   const { line, toLonLat } = flatShapeOf(pattern);
   return cutLine(line, pattern.metres[from], pattern.metres[to]).map((point) => geoPointOf(toLonLat(point)));
 }
 
-/** A station or a bus stop, at the place where one gets on. */
+/** Returns the name and position of a station or bus stop. For metros this is the platform. */
 export const placeOf = oncePer((id: string): Place => {
   const stop = id.startsWith('BUS:') && busStops().get(id);
   if (stop) return { name: stop.name, ...geoPointOf(stop.position) };

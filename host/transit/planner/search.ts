@@ -2,7 +2,7 @@ import { MINUTE } from '../../world/taipei';
 import { type Change, type Changes, changeSecondsAt } from './changes';
 import type { Service, ServiceDay, Vehicle } from './services';
 
-/** `from` and `to` are places among the vehicle's calls. */
+/** `from` and `to` are indexes in the vehicle's calls. */
 export type Ride = { service: Service; vehicle: Vehicle; midnight: number; from: number; to: number };
 
 /** Times are Unix seconds. */
@@ -17,10 +17,10 @@ export type Way = { firstStop: string; lastStop: string; steps: Step[]; arrival:
 export type Search = {
   days: readonly ServiceDay[];
   changes: Changes;
-  /** The stops at which a way may begin and end, with the seconds that it takes to walk to or from each. */
+  /** Stops at which a route may begin and end, with the seconds that the walk there or from there takes. */
   origins: ReadonlyMap<string, number>;
   goals: ReadonlyMap<string, number>;
-  /** Whether a way may begin or end with a change of station. */
+  /** Whether a route may begin or end with a change of station. */
   changesAtEnds: boolean;
   start: number;
   latest: number;
@@ -29,11 +29,11 @@ export type Search = {
   isOffered(service: Service): boolean;
 };
 
-export const MAX_WAIT_S = 75 * MINUTE; // nobody sits out the night at a change
+export const MAX_WAIT_S = 75 * MINUTE; // nobody should wait for the first train of the morning during a change
 
 type Label = { stop: string; time: number; step?: Step; before?: Label };
 
-/** The earliest arrival with one ride, then with two if that is earlier, and so on. */
+/** Finds the route with the earliest arrival by one ride, then by two rides if that is earlier, and so on. */
 export function searchWays(search: Search): Way[] {
   const { days, changes, origins, goals, changesAtEnds, start, firstWaitS, maxRides, isOffered } = search;
   const earliest = new Map<string, number>();
@@ -73,7 +73,7 @@ export function searchWays(search: Search): Way[] {
         const vehicle = firstVehicle(service, from, ready - midnight);
         if (!vehicle || !isOffered(service)) continue;
         const departure = midnight + vehicle.calls[from].departure;
-        // From where it was boarded before, its stops have been reached already.
+        // If the vehicle was boarded before, all stops after that one have been reached.
         const until = boarded[day].get(vehicle) ?? vehicle.calls.length - 1;
         if (departure > ready + waitS || from >= until) continue;
         boarded[day].set(vehicle, from);
@@ -94,7 +94,7 @@ export function searchWays(search: Search): Way[] {
   keepBest(reached.values());
   for (let rides = 0; rides < maxRides && reached.size; rides++) {
     const alighted = new Map<string, Label>();
-    // Of two stops that give the same train, the one that is reached first is taken.
+    // If several stops have the same train, it is boarded at the one that is reached first.
     for (const label of [...reached.values()].sort((left, right) => left.time - right.time)) {
       rideFrom(label, rides ? MAX_WAIT_S : firstWaitS, alighted);
     }

@@ -8,16 +8,19 @@ import type { BusTrip } from './bus-trips';
 
 type RideMode = 'bus' | 'metro' | 'light_rail' | 'rail' | 'hsr';
 
-/** Seconds after midnight. */
+/** Times are seconds after midnight. */
 export type Call = { station: string; arrival: number; departure: number };
 
 /** A train or a bus with the stops at which it calls. */
 export type Vehicle = { calls: readonly Call[] } & ({ train: Trip; bus?: never } | { bus: BusTrip; train?: never });
 
-/** Vehicles that call at the same stops, the earliest first. `family` is what a passenger takes for one way to go. */
+/**
+ * Vehicles that call at the same stops, in the order of time. Services of the same `family` are the same choice for
+ * passengers.
+ */
 export type Service = { family: string; mode: RideMode; vehicles: Vehicle[] };
 
-/** The services at each stop, with the stop's place among their calls. */
+/** The services at each stop, with the index of the stop in their calls. */
 type Boards = ReadonlyMap<string, { service: Service; at: number }[]>;
 
 export type ServiceDay = { midnight: number; boards: Boards };
@@ -54,7 +57,7 @@ const railBoards = oncePer((system: RailSystem) =>
   ),
 );
 
-/** The trains of some operators that can run between two instants. */
+/** Returns the trains of some operators that may run between two instants, by day. */
 export function railDays(systems: readonly RailSystem[], from: number, to: number): ServiceDay[] {
   return serviceDaysBetween(from, to).flatMap((date) =>
     systems.map((system) => ({ midnight: midnightOf(date), boards: railBoards(system)(dayKindOf(system, date)) })),

@@ -25,7 +25,7 @@ export function patternRangeOf({ stations }: RailPattern, ride: Ride): [first: n
   return [first, stations.indexOf(calls[calls.length - 1].station, first + 1)];
 }
 
-/** The same for two ways that differ only in the time at which they are taken. */
+/** Identifies a route regardless of the times at which it is taken. */
 export const courseOf = ({ steps }: Way): string =>
   steps
     .map(({ ride, change }) =>
@@ -35,7 +35,9 @@ export const courseOf = ({ steps }: Way): string =>
     )
     .join(', ');
 
-/** A few different ways, the earliest arrival first. When nothing runs any more, those of the next morning. */
+/**
+ * Returns a few different routes, the earliest arrival first. If nothing runs any more, they begin the next morning.
+ */
 export function findWays(wish: Wish): Way[] {
   const midnight = midnightOf(dateAt(wish.start));
   const morning = midnight + MORNING.beginsS + (wish.start - midnight > DAY / 2 ? DAY : 0);
@@ -49,7 +51,7 @@ function findWaysAt(wish: Wish, start: number, firstWaitS: number): Way[] {
   const found = searchWays(search);
   const best = found.at(-1);
   if (!best) return [];
-  // The other ways are the best ones without one of its lines, such as the local train beside the express.
+  // The other routes are the best ones without one of its lines, such as a local train instead of the express.
   const latest = best.arrival + OTHER_WAYS.laterS;
   const families = [...new Set(ridesOf(best).map(({ service }) => service.family))].slice(0, OTHER_WAYS.searches);
   const others = families.flatMap((family) =>

@@ -13,24 +13,25 @@ import { trackOf } from '../planner/places';
 import { createTrackWriter, type TrackWriter } from './track-writer';
 import { tunnelTestOf } from './tunnels';
 
-/** The way of somebody who travels as the host has planned it, or makes one mistake on the way. */
+/** Computes the track of a traveller who follows a planned route, or makes one mistake on the way. */
 
-const WALK_UP_M = 200; // a rail plan leads from station to station, so the traveller comes and goes by a short walk
+const WALK_UP_M = 200; // a rail plan leads from station to station, so the track adds a short walk at both ends
 const WALK_MPS = { usual: 1.3, hurried: 1.9 };
 const MIN_DURATION_S = { stop: 20, run: 20, toTheTrain: 15 };
 const TO_THE_DOOR_S = 10;
-const STAY_S = 110; // at the end of it all
+const STAY_S = 110; // at the destination
 const STOPS_ASTRAY = 2;
-const SIGNAL_OF_THE_STATION_S = 45; // reaches this far into a tunnel, so the boarding can still be noticed
+// how long the phone still has a position after the train enters a tunnel, so that the boarding can be noticed
+const SIGNAL_OF_THE_STATION_S = 45;
 
-/** `departure` is in Unix seconds; a rail plan names none that must be kept. */
+/** A leg of the plan. `departure` is in Unix seconds and only set if the traveller has to be there on time. */
 type Stage = {
   isRide: boolean;
   from: GeoPoint;
   to: GeoPoint;
   seconds: number;
   departure?: number;
-  /** When it leaves the stops on its way, in seconds since its start. */
+  /** Departures from the stops on the way, in seconds after the start of the leg. */
   callsS: number[];
   metro?: { pattern: RailPattern; boarding: string; alighting: string };
 };
@@ -59,7 +60,7 @@ function stagesOf(offer: Offer): Stage[] {
   const stages = offer.legs.filter(({ mode }) => mode !== 'wait').map(stageOf);
   if ('summary' in offer) return stages;
   const aside = (station: GeoPoint, line: readonly GeoPoint[], otherwise: GeoPoint): GeoPoint => {
-    // Along the line, as the street above or below it mostly runs.
+    // The walk leads along the line, because a street mostly runs above or below it.
     const towards = line.find((point) => haversineMeters(point, station) > WALK_UP_M / 2) ?? otherwise;
     const share = WALK_UP_M / Math.max(1, haversineMeters(towards, station));
     return placeBetween(station, towards, share);
@@ -72,7 +73,7 @@ function stagesOf(offer: Offer): Stage[] {
   return [{ ...walk, from: home, to: first.from }, ...stages, { ...walk, from: last.to, to: goal }];
 }
 
-/** A train, and the index of the stop at which the traveller leaves it. */
+/** A train, and the index of the stop at which the traveller gets off. */
 type Ride = { train: Departure; last: number; isAstray: boolean };
 
 function rideOf({ pattern, boarding, alighting }: NonNullable<Stage['metro']>, ready: number, variant: ReplayVariant) {
@@ -101,7 +102,7 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
   for (let index = at; index < last; index++) {
     const [stop, next] = [trip.stops[index], trip.stops[index + 1]];
     const nextPlace = pattern.stations.indexOf(next.station, place + 1);
-    // Some timetables give one time for a stop, and the train must stand there all the same.
+    // Some timetables give only one time for a stop, but the train still has to stand there.
     const arrival = midnight + Math.min(next.arrival, next.departure - MIN_DURATION_S.stop);
     writer.standUntil(midnight + stop.departure);
     writer.run(trackOf(pattern, place, nextPlace), Math.max(MIN_DURATION_S.run, arrival - writer.time()), isSilent);
@@ -109,7 +110,7 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
   }
 }
 
-/** Plans do not tell where the stops on the way are: they lie where the vehicle is at their times. */
+/** Plans do not contain the positions of the stops on the way. These are estimated from the times. */
 function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: Stage): void {
   const began = writer.time();
   for (const leavesS of [...callsS, seconds + MIN_DURATION_S.stop]) {
@@ -120,14 +121,17 @@ function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: S
   }
 }
 
-/** Metros run along their mapped lines, by the timetable. Buses and railways run straight from stop to stop. */
+/**
+ * Returns the track of a traveller. Metros follow their mapped lines and the timetable. Buses and trains drive straight
+ * from stop to stop.
+ */
 export function replayTrackOf(offer: Offer, start: number, variant: ReplayVariant): TrackPoint[] {
   const stages = stagesOf(offer);
   const writer = createTrackWriter(stages[0].from, start);
   for (const stage of stages) {
     const { isRide, to, seconds, departure, metro } = stage;
     if (!isRide) {
-      // A planned walk has time for stairs and gates in it, which the traveller spends on the next platform.
+      // A planned walk includes time for stairs and gates. The traveller spends it on the next platform.
       const end = (departure ?? writer.time()) + seconds - MIN_DURATION_S.toTheTrain;
       writer.standUntil(departure ?? 0);
       const metres = haversineMeters(writer.here(), to);

@@ -42,7 +42,7 @@ function askedPoint(value: unknown): GeoPoint {
   return { latitude, longitude };
 }
 
-/** A walk or a taxi ride over the mapped streets round an airport. */
+/** Returns a walk or a taxi ride on the mapped streets around an airport. */
 export function roadRouteAnswer(body: unknown) {
   const request = asRecord(body);
   const { mode } = request;

@@ -2,17 +2,19 @@ import { distancesAlong, type PlanPoint, pointAlongPolyline } from '../../../app
 import { ON_FOOT, type Streets } from '../../../data/streets/graph';
 import { type StreetWay, turnBetween } from '../../../data/streets/street-search';
 
-/** `at`: the place of the junction among the way's points. */
+/** `at` is the index of the junction in the route's points. */
 type Turn = { at: number; kind: string };
 
-const LOOK_M = 12; // a turn is judged over this much way before and after it, not by the map's nearest corner
+// the angle of a turn is measured between the points this far before and after it, not between the map's nearest
+// corners
+const LOOK_M = 12;
 const ONE_JUNCTION_M = 10;
 const DEGREES = { slight: 28, turn: 55, sharp: 135, fork: 35 };
 
 const degreesOf = (radians: number): number => (radians * 180) / Math.PI;
 const headingOf = ([ax, az]: PlanPoint, [bx, bz]: PlanPoint): number => Math.atan2(bz - az, bx - ax);
 
-/** Where a walker has to choose. A bend of the street is no turn. */
+/** Returns the junctions at which a walker has to turn or choose. Bends of a street do not count. */
 export function turnsOf({ first, arcs, starts, uses, headings }: Streets, way: StreetWay): Turn[] {
   const { points } = way;
   const distances = distancesAlong(points);
@@ -37,7 +39,7 @@ export function turnsOf({ first, arcs, starts, uses, headings }: Streets, way: S
     return kind ? [{ at, kind, size: Math.abs(degrees) }] : [];
   });
 
-  // The corners of one crossing make one turn: the largest.
+  // All corners of one crossing are one turn: the largest.
   return junctions
     .filter(
       ({ at, size }) =>
@@ -50,7 +52,10 @@ export function turnsOf({ first, arcs, starts, uses, headings }: Streets, way: S
     .map(({ at, kind }) => ({ at, kind }));
 }
 
-/** Degrees count to the right. `fork`: the angle of another branch that goes nearly the same way. */
+/**
+ * Returns the kind of a turn to the right by `degrees`, or null if the route goes straight on. `fork` is the angle of
+ * another street in nearly the same direction.
+ */
 function kindOf(degrees: number, fork: number | undefined): string | null {
   const side = degrees > 0 ? 'right' : 'left';
   const size = Math.abs(degrees);
