@@ -1,7 +1,7 @@
 import { REPLAY_VARIANTS } from '../native/location/tracks';
 import type { HostRouter } from '../server/router';
 import { findOffer } from '../transit/offered';
-import { replayTrackOf } from '../transit/replay/replay';
+import { createReplayTrack } from '../transit/replay/replay';
 import { answering, Refusal } from './refusal';
 
 /** The track along a way that the host has offered, for somebody who sets out at `start` (epoch ms). */
@@ -15,7 +15,7 @@ export function mount(router: HostRouter): void {
       // A rail guidance puts its airport before the itinerary's id.
       const offer = findOffer(course) ?? findOffer(course.slice(course.indexOf(':') + 1));
       if (!offer) throw new Refusal(404, '桌面主機沒有規劃過這段行程，請重新規劃。');
-      return replayTrackOf(offer, start / 1000, variant.id);
+      return createReplayTrack(offer, start / 1000, variant.id);
     }),
   );
 }

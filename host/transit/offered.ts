@@ -3,7 +3,7 @@ import type { TransitItinerary } from '../../app/src/journeys/transit/responses'
 
 export type Offer = TransitItinerary | JourneyAlternative;
 
-const KEPT = 200;
+const MAX_OFFERS = 200;
 
 const offers = new Map<string, Offer>();
 
@@ -14,7 +14,7 @@ export function rememberOffers(latest: readonly Offer[], idOf = (offer: Offer, _
     offers.delete(id);
     offers.set(id, offer);
   }
-  for (const id of offers.keys()) if (offers.size > KEPT) offers.delete(id);
+  for (const id of offers.keys()) if (offers.size > MAX_OFFERS) offers.delete(id);
 }
 
 /** Returns the latest offer with this id, so that the host can replay it as a track. */

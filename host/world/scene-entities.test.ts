@@ -21,8 +21,8 @@ import { kaohsiungMetroNetwork, kaohsiungTransit } from '../../data/rail/scene/k
 import { kaohsiungTimetable } from '../../data/rail/scene/kaohsiung-timetable';
 import { songshanMetroNetwork } from '../../data/rail/scene/songshan';
 import { taoyuanMetroNetwork } from '../../data/rail/scene/taoyuan';
-import { airportMrtAnswer } from '../transit/live/airport-mrt';
-import { taipeiMetroAnswer } from '../transit/live/taipei-metro';
+import { createAirportMrtResponse } from '../transit/live/airport-mrt';
+import { createTaipeiMetroResponse } from '../transit/live/taipei-metro';
 
 // In a simulated page, a module's address is no file's.
 vi.mock('../../data/lib/sources', () => ({ REPOSITORY: process.cwd() }));
@@ -97,13 +97,13 @@ const WORLDS: Record<string, World> = {
   'a train of the airport line': {
     airport: 'RCTP',
     ...metro(taoyuanMetroNetwork()),
-    answer: () => airportMrtAnswer(seconds()),
+    answer: () => createAirportMrtResponse(seconds()),
     answerAfter: { status: 'live_estimated', observed_at: NOON, trains: [] },
   },
   'a train of Taipei': {
     airport: 'RCSS',
     ...metro(songshanMetroNetwork()),
-    answer: (url) => (url.endsWith('TSA') ? taipeiMetroAnswer(seconds()) : {}),
+    answer: (url) => (url.endsWith('TSA') ? createTaipeiMetroResponse(seconds()) : {}),
   },
   'a train of Kaohsiung': {
     airport: 'RCKH',

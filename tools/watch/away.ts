@@ -5,7 +5,7 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixture';
 import type { FollowTarget } from '../../app/src/scene/contracts/entity';
 import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
-import { trueCoachOf } from '../../host/transit/live/coach-runs';
+import { trueCoachPosition } from '../../host/transit/live/coach-runs';
 import { chance, pick } from '../../host/world/random';
 import { truePositionOf } from '../../host/world/true-places';
 import type { openSession } from '../page-session';
@@ -319,7 +319,7 @@ function compareKept(before: Sight, after: Sight, steady: Sight, note: (fault: s
 /** Where the host's world has what it reports, at the moment that a page shows. */
 function trueWayOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): TrueWay | undefined {
   if (kind === 'bus') {
-    const coach = trueCoachOf(icao, id, now);
+    const coach = trueCoachPosition(icao, id, now);
     return coach && [coach.point, coach.point];
   }
   if (kind !== 'flight' && kind !== 'observation') return undefined;
@@ -336,4 +336,4 @@ function trueWayOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): 
 
 /** Coaches are drawn near the airport's stops, and none can tell when exactly one comes or goes. */
 const isCoachAtEdge = (icao: AirportCode, { kind, id }: FollowTarget, now: number): boolean =>
-  kind === 'bus' && !((trueCoachOf(icao, id, now)?.toStopM ?? Infinity) < COACHES_WITHIN_M - COACH_OFF_M);
+  kind === 'bus' && !((trueCoachPosition(icao, id, now)?.toStopM ?? Infinity) < COACHES_WITHIN_M - COACH_OFF_M);

@@ -9,21 +9,21 @@ import { roundLonLat } from '../../../data/rail/lon-lat';
 import { chance, normalRandom, seedOf } from '../../world/random';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { isoSecond, MINUTE } from '../../world/taipei';
-import { type CoachRun, coachAt, coachRunsBetween, type Drive, drivesOf } from './coach-runs';
+import { type CoachRun, type CoachService, coachPositionAt, coachRunsBetween, coachServicesOf } from './coach-runs';
 
 const MAX_COACHES = 40;
-const REPORT_EVERY_S = { min: 20, max: 30 };
+const REPORT_INTERVAL_S = { min: 20, max: 30 };
 const NOISE_M = 2;
 const ANNOUNCED_S = 30 * MINUTE;
 
-const packagedOf = oncePer(
+const readPackagedNetwork = oncePer(
   (icao: AirportCode) => JSON.parse(readMade(`build/packages/${icao}/bus.json`).toString()) as PackagedBusNetwork,
 );
 
 /** Response of /api/bus: the stops of the map package, with simulated coaches and their arrivals. */
-export function busAnswer(icao: AirportCode, seconds: number) {
-  const { route_paths: paths, station_anchors: anchors, ...network } = packagedOf(icao);
-  const drives = drivesOf(icao);
+export function createBusResponse(icao: AirportCode, seconds: number) {
+  const { route_paths: paths, station_anchors: anchors, ...network } = readPackagedNetwork(icao);
+  const drives = coachServicesOf(icao);
   const underWay = drives.flatMap((drive) => {
     const { halts } = drive;
     return coachRunsBetween(drive, seconds - halts[halts.length - 1].arrival, seconds - halts[0].arrival);
@@ -37,16 +37,16 @@ export function busAnswer(icao: AirportCode, seconds: number) {
       fetched_at: isoSecond(seconds),
       calculated_at: seconds,
       services: drives
-        .flatMap((drive) => arrivalsOf(drive, seconds))
+        .flatMap((drive) => nextArrivalsOf(drive, seconds))
         .sort((left, right) => left.estimated_seconds - right.estimated_seconds),
-      vehicles: underWay.flatMap((run) => reportOf(run, seconds) ?? []).slice(0, MAX_COACHES),
+      vehicles: underWay.flatMap((run) => createReport(run, seconds) ?? []).slice(0, MAX_COACHES),
       paths,
       anchors,
     },
   };
 }
 
-const namesOf = ({ name, routeId, id, direction, operator, origin, destination }: BusLine) => ({
+const lineFieldsOf = ({ name, routeId, id, direction, operator, origin, destination }: BusLine) => ({
   route: name,
   route_uid: routeId,
   subroute_uid: id,
@@ -58,40 +58,40 @@ const namesOf = ({ name, routeId, id, direction, operator, origin, destination }
 
 /** Returns the time of a coach's last report. Each coach has its own interval. */
 function lastReportAt({ id, atAirport }: CoachRun, seconds: number): number {
-  const { min, max } = REPORT_EVERY_S;
+  const { min, max } = REPORT_INTERVAL_S;
   const everyS = min + Math.floor(chance(seedOf(id)) * (max - min + 1));
   return atAirport + Math.floor((seconds - atAirport) / everyS) * everyS;
 }
 
-function reportOf(run: CoachRun, seconds: number) {
-  const observed = lastReportAt(run, seconds);
-  const coach = coachAt(run, observed);
+function createReport(run: CoachRun, seconds: number) {
+  const observedAt = lastReportAt(run, seconds);
+  const coach = coachPositionAt(run, observedAt);
   if (!coach) return null;
   const { line } = run.drive;
-  const seed = seedOf(run.id, observed);
-  const fix = coach.point.map((metres, axis) => metres + NOISE_M * normalRandom(seed, axis));
-  const [longitude, latitude] = roundLonLat(unprojectorOf(line.airport)(fix));
+  const seed = seedOf(run.id, observedAt);
+  const reportedPoint = coach.point.map((metres, axis) => metres + NOISE_M * normalRandom(seed, axis));
+  const [longitude, latitude] = roundLonLat(unprojectorOf(line.airport)(reportedPoint));
   const courseDeg = (Math.atan2(coach.ahead[1] - coach.behind[1], coach.ahead[0] - coach.behind[0]) * 180) / Math.PI;
   return {
     id: run.id,
-    ...namesOf(line),
+    ...lineFieldsOf(line),
     latitude,
     longitude,
     heading: Math.round(FRAMES[line.airport].bearing + courseDeg + 360) % 360,
     speed_kmh: Math.round(coach.speedMps * 3.6),
-    observed_at: observed,
+    observed_at: observedAt,
   };
 }
 
 /** Returns the next arrival of a line at each of its stops at the airport. */
-function arrivalsOf(drive: Drive, seconds: number) {
+function nextArrivalsOf(drive: CoachService, seconds: number) {
   return drive.halts.flatMap(({ stop, arrival }) => {
     if (!stop?.atAirport || !stop.position) return [];
     const [run] = coachRunsBetween(drive, seconds - arrival + 1, seconds - arrival + ANNOUNCED_S);
     if (!run) return [];
     return [
       {
-        ...namesOf(drive.line),
+        ...lineFieldsOf(drive.line),
         stop_name: stopPlanAt(drive.line.airport, stop.position).name,
         observed_at: isoSecond(lastReportAt(run, seconds)),
         estimated_seconds: Math.round(run.atAirport + arrival - seconds),

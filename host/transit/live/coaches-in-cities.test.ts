@@ -27,8 +27,8 @@ import { openAirportPage } from '../../../app/src/transit/page.fixture';
 import { readMade } from '../../../data/lib/made-files';
 import { oncePer } from '../../../data/lib/once';
 import { HOUR } from '../../world/taipei';
-import { busAnswer } from './buses';
-import { coachAt, coachRunsBetween, drivesOf } from './coach-runs';
+import { createBusResponse } from './buses';
+import { coachPositionAt, coachRunsBetween, coachServicesOf } from './coach-runs';
 
 // In a simulated page, a module's address is no file's.
 vi.mock('../../../data/lib/sources', () => ({ REPOSITORY: process.cwd() }));
@@ -80,7 +80,7 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
   '%s: every route drives past its stop on the drawn roads, and hardly ever breaks off',
   (icao) => {
     const { frame, roads } = citySceneOf(icao);
-    const { paths, anchors: places = [] } = readBusNetwork(busAnswer(icao, NOON)).realtime!;
+    const { paths, anchors: places = [] } = readBusNetwork(createBusResponse(icao, NOON)).realtime!;
     const stops = places.map((place) => geoToScene(place, frame));
     const router = createCoachRoadRouter(roads(), { anchors: stops });
     const isNear = (metres: number) => (point: PlanPoint) => stops.some((stop) => distance(point, stop) < metres);
@@ -98,9 +98,9 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
 
 /** As from a feed that hears of each coach so seldom. */
 function seldomHeard(icao: keyof typeof BUILDERS, everyS: number) {
-  const last = new Map<string, ReturnType<typeof busAnswer>['realtime']['vehicles'][number]>();
+  const last = new Map<string, ReturnType<typeof createBusResponse>['realtime']['vehicles'][number]>();
   return (seconds: number) => {
-    const { realtime, ...answer } = busAnswer(icao, seconds);
+    const { realtime, ...answer } = createBusResponse(icao, seconds);
     for (const vehicle of realtime.vehicles) {
       const { observed_at = -Infinity } = last.get(vehicle.id) ?? {};
       if (vehicle.observed_at >= observed_at + everyS) last.set(vehicle.id, vehicle);
@@ -156,14 +156,14 @@ test.each([
 ] as const)('%s: no coach stands in another while many queue, from the first picture on', async (icao, time) => {
   const start = Date.parse(`2026-12-23T${time}Z`) / 1000;
   const { frame, features, roads } = citySceneOf(icao);
-  const network = readBusNetwork(busAnswer(icao, start));
+  const network = readBusNetwork(createBusResponse(icao, start));
   const traffic = createCoachTraffic({ network, frame, features, slices: { yieldControl: async () => {} } });
   await traffic.openRoads(roads());
   const faults = new Set<string>();
   let waited = 0;
   for (let passed = 0; passed < 1200; passed += 0.25) {
     if (passed % 30 === 0) {
-      readBusNetwork(busAnswer(icao, start + passed), network);
+      readBusNetwork(createBusResponse(icao, start + passed), network);
       await traffic.follow();
     }
     const standing = traffic.drive(start + passed).filter(({ motion }) => motion && motion.speed < 0.5);
@@ -204,7 +204,7 @@ async function coachesSeen(icao: keyof typeof BUILDERS, options: CoachPace) {
     toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
   });
   openAirportPage(icao);
-  const network = readBusNetwork(busAnswer(icao, NOON + openedS));
+  const network = readBusNetwork(createBusResponse(icao, NOON + openedS));
   const coaches = createCoachLayer({
     airport: { groups: { roads: roads(), bus: new Group() } as unknown as SceneModel['groups'] },
     frame,
@@ -212,7 +212,7 @@ async function coachesSeen(icao: keyof typeof BUILDERS, options: CoachPace) {
     network,
     features,
     async fetcher() {
-      const answer = busAnswer(icao, Math.floor(Date.now() / 1000));
+      const answer = createBusResponse(icao, Math.floor(Date.now() / 1000));
       if (answerS) await new Promise((done) => setTimeout(done, answerS * 1000));
       return Response.json(answer);
     },
@@ -271,9 +271,9 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)('%s: coaches are in the sam
 
 /** So far from their true places coaches are drawn on average. */
 function metresOff(icao: keyof typeof BUILDERS, places: Map<string, Vector3>, at: number): number {
-  const runs = drivesOf(icao).flatMap((drive) => coachRunsBetween(drive, at - HOUR, at + HOUR));
+  const runs = coachServicesOf(icao).flatMap((drive) => coachRunsBetween(drive, at - HOUR, at + HOUR));
   const metres = runs.flatMap((run) => {
-    const [place, truth] = [places.get(run.id), coachAt(run, at)];
+    const [place, truth] = [places.get(run.id), coachPositionAt(run, at)];
     return place && truth ? distance([place.x, place.z], truth.point) : [];
   });
   return metres.reduce((sum, off) => sum + off, 0) / metres.length;

@@ -10,7 +10,7 @@ import { readBusNetwork } from '../../../app/src/transit/buses/network';
 import { distancesOf } from '../../../app/src/transit/buses/roads/road-pose';
 import { createCoachRoadRouterInSlices } from '../../../app/src/transit/buses/roads/router';
 import { readMade } from '../../../data/lib/made-files';
-import { busAnswer } from './buses';
+import { createBusResponse } from './buses';
 
 /** Most routes begin where the lane does. */
 const BEGINS_WITHIN_M = 10;
@@ -21,8 +21,9 @@ const data: AirportSceneData = JSON.parse(readMade('build/packages/RCTP/airport.
 const model = buildTaoyuan(data);
 
 test("every route has 300 m of Taoyuan's real roads past a stop, and coaches dive into the lane of Terminal 1", () => {
-  const { paths, anchors: places = [] } = readBusNetwork(busAnswer('RCTP', Date.parse('2026-12-23T02:00Z') / 1000))
-    .realtime!;
+  const { paths, anchors: places = [] } = readBusNetwork(
+    createBusResponse('RCTP', Date.parse('2026-12-23T02:00Z') / 1000),
+  ).realtime!;
   const anchors = places.map((place) => geoToScene(place, data.meta));
   const router = createCoachRoadRouter(model.groups.roads, { anchors });
   const matched = paths.map((path) => ({

@@ -10,7 +10,7 @@ const TRAINS_SHOWN = 2;
 /**
  * Response of /api/metro for Kaohsiung: the displays at the airport's three stations, with a column for each direction.
  */
-export function kaohsiungMetroAnswer(seconds: number) {
+export function createKaohsiungMetroResponse(seconds: number) {
   return {
     airport: 'RCKH',
     mode: 'station-page-snapshot',

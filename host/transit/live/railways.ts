@@ -10,26 +10,26 @@ import { timetableNote } from './notes';
 
 const RECENT_S = 20 * MINUTE; // after this time, a train has reached its next stop or left the scene
 const LOOK_AHEAD_S = 8 * HOUR;
-const ROWS_A_DIRECTION = 8;
+const ROWS_PER_DIRECTION = 8;
 
 /** Response of /api/transit/national-rail: the board of one station. Delays are not simulated. */
-export function railwayAnswer(icao: AirportCode, sceneId: string, seconds: number) {
+export function createRailwayResponse(icao: AirportCode, sceneId: string, seconds: number) {
   const station = railwayStationsRound(icao).find(({ id }) => railwaySceneId(id) === sceneId);
   if (!station) throw new Refusal('unknown station');
-  const rows = departuresAt(station.id, seconds - RECENT_S, seconds + LOOK_AHEAD_S).map(rowOf);
+  const rows = departuresAt(station.id, seconds - RECENT_S, seconds + LOOK_AHEAD_S).map(createRow);
   const coming = rows.filter(({ expected }) => expected >= seconds);
   return {
     status: 'available',
     message: `${DEMONSTRATION.trains}：${timetableNote()}`,
     fetched_at: seconds,
     departures: [0, 1]
-      .flatMap((direction) => coming.filter((row) => row.direction === direction).slice(0, ROWS_A_DIRECTION))
+      .flatMap((direction) => coming.filter((row) => row.direction === direction).slice(0, ROWS_PER_DIRECTION))
       .sort((left, right) => left.expected - right.expected),
     recent_departures: rows.filter(({ expected }) => expected < seconds),
   };
 }
 
-function rowOf({ trip, at, midnight, arrival, departure }: Departure) {
+function createRow({ trip, at, midnight, arrival, departure }: Departure) {
   const [before, next] = [trip.stops[at - 1], trip.stops[at + 1]];
   return {
     train: trip.number,

@@ -13,10 +13,10 @@ const PAST_NEXT_POLL_S = 50;
  * Response of /api/metro for Songshan: for each train in the scene, the station that it has reached, and the run to the
  * next one.
  */
-export function taipeiMetroAnswer(seconds: number) {
+export function createTaipeiMetroResponse(seconds: number) {
   const isInScene = (code: string) => code.startsWith('BR') || taipeiSceneStations().has(code);
   const estimates = runsBetween('TRTC', seconds)
-    .map((run) => estimateOf(run, seconds))
+    .map((run) => describeTrain(run, seconds))
     .filter((estimate) => estimate !== null)
     .filter(({ station, next_station }) => isInScene(station) || isInScene(next_station));
   return {
@@ -32,9 +32,9 @@ export function taipeiMetroAnswer(seconds: number) {
   };
 }
 
-function estimateOf({ id, midnight, trip }: Run, seconds: number) {
-  const at = trip.stops.findLastIndex(({ arrival }) => midnight + arrival <= seconds);
-  const [stop, next] = trip.stops.slice(at, at + 2);
+function describeTrain({ id, midnight, trip }: Run, seconds: number) {
+  const stopIndex = trip.stops.findLastIndex(({ arrival }) => midnight + arrival <= seconds);
+  const [stop, next] = trip.stops.slice(stopIndex, stopIndex + 2);
   if (!next) return null; // the train is at its terminus
   return {
     id,

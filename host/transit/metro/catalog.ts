@@ -26,17 +26,17 @@ const SYSTEMS = new Map<string, RailSystem[]>([
  * Converts the id of a system, station or pattern to the one that the app uses. The app knows only three systems, so
  * the light rail counts as Kaohsiung's metro.
  */
-export const publicId = (id: string): string => id.replace(/^KLRT/, 'KRTC');
+export const toPublicId = (id: string): string => id.replace(/^KLRT/, 'KRTC');
 
 /** The stations and patterns that can be planned at one airport. The keys are ids as the app uses them. */
-export type Metro = {
+export type MetroCatalog = {
   airport: string;
   systems: RailSystem[];
   stations: ReadonlyMap<string, string>;
   patterns: ReadonlyMap<string, RailPattern>;
 };
 
-const metros = oncePer((airport: string): Metro => {
+const metroCatalogOf = oncePer((airport: string): MetroCatalog => {
   const systems = SYSTEMS.get(airport) ?? [];
   const network = railNetwork();
   const patterns = network.patterns.filter(({ system }) => systems.includes(system));
@@ -52,26 +52,26 @@ const metros = oncePer((airport: string): Metro => {
   return {
     airport,
     systems,
-    stations: new Map(stations.map(({ id }) => [publicId(id), id])),
-    patterns: new Map(patterns.map((one) => [publicId(one.id), one])),
+    stations: new Map(stations.map(({ id }) => [toPublicId(id), id])),
+    patterns: new Map(patterns.map((one) => [toPublicId(one.id), one])),
   };
 });
 
-export function askedMetro(query: URLSearchParams): Metro {
+export function readMetroCatalog(query: URLSearchParams): MetroCatalog {
   const airport = query.get('airport') ?? '';
   if (!SYSTEMS.has(airport)) throw new Refusal('unknown airport');
-  return metros(airport);
+  return metroCatalogOf(airport);
 }
 
 /** Reads a station from a request and returns its id in the rail network. */
-export function askedStation({ stations }: Metro, query: URLSearchParams, key: string): string {
+export function readStation({ stations }: MetroCatalog, query: URLSearchParams, key: string): string {
   const id = stations.get(query.get(key) ?? '');
   if (!id) throw new Refusal('unknown station');
   return id;
 }
 
 /** Returns the fields with which all responses begin. */
-export const headOf = ({ airport }: Metro) => ({
+export const commonFieldsOf = ({ airport }: MetroCatalog) => ({
   schema_version: 1 as const,
   airport,
   snapshot_id: `timetable-${timetableDate()}`,
@@ -79,11 +79,11 @@ export const headOf = ({ airport }: Metro) => ({
 });
 
 /** Returns a pattern's operator, line and destination. */
-export function serviceOf(pattern: RailPattern) {
+export function describeService(pattern: RailPattern) {
   const { id, system, line, service, stations } = pattern;
   return {
-    pattern_id: publicId(id),
-    system: publicId(system),
+    pattern_id: toPublicId(id),
+    system: toPublicId(system),
     line,
     route_id: line,
     line_name: railNetwork().lines.find((other) => other.system === system && other.line === line)?.name,
@@ -94,25 +94,25 @@ export function serviceOf(pattern: RailPattern) {
 
 function describeStation(id: string): TransitStation {
   const { nameEn, position } = stationOf(id);
-  return { id: publicId(id), name: shortNameOf(id), english: nameEn, ...geoPointOf(position) };
+  return { id: toPublicId(id), name: shortNameOf(id), english: nameEn, ...geoPointOf(position) };
 }
 
 function describePattern(pattern: RailPattern): TransitPattern {
-  const { pattern_id: id, ...service } = serviceOf(pattern);
-  return { id, ...service, direction: pattern.direction, stations: pattern.stations.map(publicId) };
+  const { pattern_id: id, ...service } = describeService(pattern);
+  return { id, ...service, direction: pattern.direction, stations: pattern.stations.map(toPublicId) };
 }
 
 const airportAreas = once(
   () => JSON.parse(readMade(`${HOST_FILES}/${TERMINAL_AREAS_FILE}`).toString()) as AirportAreas,
 );
 
-export const stationsAnswer = (metro: Metro): TransitStations => ({
-  ...headOf(metro),
+export const createStationsResponse = (metro: MetroCatalog): TransitStations => ({
+  ...commonFieldsOf(metro),
   stations: [...metro.stations.values()].map(describeStation),
 });
 
-export const catalogAnswer = (metro: Metro): TransitCatalog => ({
-  ...stationsAnswer(metro),
+export const createCatalogResponse = (metro: MetroCatalog): TransitCatalog => ({
+  ...createStationsResponse(metro),
   airport_stations: airportMetroStations[metro.airport].map(describeStation),
   patterns: [...metro.patterns.values()].map(describePattern),
   airport_areas: airportAreas(),

@@ -5,7 +5,7 @@ import { metresBetween } from '../../../data/rail/lon-lat';
 import type { LonLat } from '../../../data/rail/network';
 import { serviceDaysBetween } from '../../../data/rail/timetable/timetable';
 import { DAY, midnightOf } from '../../world/taipei';
-import { boardsOf, type Call, type ServiceDay } from './services';
+import { type Call, groupServicesByStop, type ServiceDay } from './services';
 
 export type BusTrip = { line: BusLine };
 
@@ -18,7 +18,7 @@ const RUNNING = { detour: 1.15, streetKmh: 28, openRoadKmh: 50, openRoadFromM: 1
 const stopIdOf = (position: LonLat): string => `BUS:${position}`;
 
 /** Lines that journeys can use: those whose stops all have positions. */
-const riddenLines = once(() =>
+const linesWithPositions = once(() =>
   busLines().filter(
     ({ stops }) =>
       stops.some(({ atAirport }) => atAirport) &&
@@ -29,7 +29,7 @@ const riddenLines = once(() =>
 
 export const busStops = once(() => {
   const stops = new Map<string, BusStop>();
-  for (const { airport, stops: own } of riddenLines()) {
+  for (const { airport, stops: own } of linesWithPositions()) {
     for (const { name, position, atAirport } of own) {
       if (!position) continue;
       const id = stopIdOf(position);
@@ -40,7 +40,7 @@ export const busStops = once(() => {
 });
 
 /** Returns a line's stops with times in seconds after the arrival at the airport, because the times there are known. */
-function callsOf({ stops }: BusLine): Call[] {
+function createCalls({ stops }: BusLine): Call[] {
   const positions = stops.map(({ position }) => position as LonLat);
   const arrivals = [0];
   for (let at = 1; at < stops.length; at++) {
@@ -48,17 +48,17 @@ function callsOf({ stops }: BusLine): Call[] {
     const kmh = metres > RUNNING.openRoadFromM ? RUNNING.openRoadKmh : RUNNING.streetKmh;
     arrivals.push(arrivals[at - 1] + RUNNING.dwellS + Math.round(metres / (kmh / 3.6)));
   }
-  const zero = arrivals[stops.findIndex(({ atAirport }) => atAirport)];
+  const airportArrival = arrivals[stops.findIndex(({ atAirport }) => atAirport)];
   return positions.map((position, at) => {
-    const arrival = arrivals[at] - zero;
+    const arrival = arrivals[at] - airportArrival;
     return { station: stopIdOf(position), arrival, departure: arrival + RUNNING.dwellS };
   });
 }
 
-const busBoards = once(() =>
-  boardsOf(
-    riddenLines().flatMap((line) => {
-      const calls = callsOf(line);
+const busServicesByStop = once(() =>
+  groupServicesByStop(
+    linesWithPositions().flatMap((line) => {
+      const calls = createCalls(line);
       return airportTimesOf(line).map((seconds) => ({
         bus: { line },
         calls: calls.map(({ station, arrival, departure }) => ({
@@ -73,5 +73,8 @@ const busBoards = once(() =>
 );
 
 /** Includes the next day, because a bus that reaches the airport after midnight departs on the day before. */
-export const busDays = (from: number, to: number): ServiceDay[] =>
-  serviceDaysBetween(from, to + DAY / 8).map((date) => ({ midnight: midnightOf(date), boards: busBoards() }));
+export const busServiceDays = (from: number, to: number): ServiceDay[] =>
+  serviceDaysBetween(from, to + DAY / 8).map((date) => ({
+    midnight: midnightOf(date),
+    servicesByStop: busServicesByStop(),
+  }));

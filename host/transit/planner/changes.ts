@@ -11,7 +11,7 @@ export type Changes = ReadonlyMap<string, readonly Change[]>;
 const BETWEEN_OPERATORS = { gatesS: 190, secondsPerMetre: 1 };
 const BUS_TO_STATION_M = 400;
 // Pairs of stations that are close to each other, but not meant for changing.
-const NEIGHBOURS = [
+const EXCLUDED_PAIRS = [
   'TRTC:O20 TYMC:A6',
   'KRTC:R21 TRA:楠梓',
   'KLRT:C21A TRA:美術館',
@@ -22,7 +22,7 @@ const NEIGHBOURS = [
 const SAME_STOP_S: Record<string, number> = { THSR: 300, TRA: 240, BUS: 120 };
 const SAME_PLATFORM_S = 60;
 
-const estimated = (from: string, to: string, metres: number): Change => ({
+const createEstimatedChange = (from: string, to: string, metres: number): Change => ({
   from,
   to,
   metres,
@@ -31,7 +31,7 @@ const estimated = (from: string, to: string, metres: number): Change => ({
 });
 
 /** Returns the changes by their stop, in both directions. If a pair is listed twice, the official time counts. */
-function byOrigin(changes: readonly Change[]): Changes {
+function groupByStop(changes: readonly Change[]): Changes {
   const origins = new Map<string, Change[]>();
   for (const change of changes.toSorted((left, right) => Number(right.official) - Number(left.official))) {
     for (const way of [change, { ...change, from: change.to, to: change.from }]) {
@@ -42,29 +42,31 @@ function byOrigin(changes: readonly Change[]): Changes {
   return origins;
 }
 
-const betweenStations = once(() =>
+const stationChanges = once(() =>
   railNetwork()
-    .transfers.filter(({ from, to }) => from !== to && !NEIGHBOURS.includes(`${from} ${to}`))
+    .transfers.filter(({ from, to }) => from !== to && !EXCLUDED_PAIRS.includes(`${from} ${to}`))
     .map(({ from, to, minutes, metres }) =>
-      minutes === null ? estimated(from, to, metres) : { from, to, metres, seconds: minutes * 60, official: true },
+      minutes === null
+        ? createEstimatedChange(from, to, metres)
+        : { from, to, metres, seconds: minutes * 60, official: true },
     ),
 );
 
-export const railChanges = once(() => byOrigin(betweenStations()));
+export const railChanges = once(() => groupByStop(stationChanges()));
 
 export const railAndBusChanges = once(() =>
-  byOrigin([
-    ...betweenStations(),
+  groupByStop([
+    ...stationChanges(),
     ...[...busStops().values()].flatMap((stop) =>
       railNetwork().stations.flatMap((station) => {
         const metres = Math.round(metresBetween(stop.position, station.position));
-        return metres < BUS_TO_STATION_M ? [estimated(stop.id, station.id, metres)] : [];
+        return metres < BUS_TO_STATION_M ? [createEstimatedChange(stop.id, station.id, metres)] : [];
       }),
     ),
   ]),
 );
 
-const withinStations = once(
+const changeSecondsByStation = once(
   () =>
     new Map(
       railNetwork().transfers.flatMap(({ from, to, minutes }) => (from === to ? [[from, Number(minutes) * 60]] : [])),
@@ -72,4 +74,4 @@ const withinStations = once(
 );
 
 export const changeSecondsAt = (stop: string): number =>
-  withinStations().get(stop) ?? SAME_STOP_S[stop.slice(0, stop.indexOf(':'))] ?? SAME_PLATFORM_S;
+  changeSecondsByStation().get(stop) ?? SAME_STOP_S[stop.slice(0, stop.indexOf(':'))] ?? SAME_PLATFORM_S;

@@ -8,7 +8,7 @@ import { busStops } from './bus-trips';
 
 export type Place = GeoPoint & { name: string };
 
-const flatShapeOf = oncePer((pattern: RailPattern) => {
+const patternShapeOf = oncePer((pattern: RailPattern) => {
   const { toPlan, toLonLat } = sheetAt(stationOf(pattern.stations[pattern.stations.length >> 1]).position);
   const line = pattern.shape.map(toPlan);
   return { line, distances: distancesAlong(line), toLonLat };
@@ -18,13 +18,13 @@ const flatShapeOf = oncePer((pattern: RailPattern) => {
  * Returns where trains stop at the nth station of a pattern. The station's own position can be 100 m from the track.
  */
 export function platformOf(pattern: RailPattern, at: number): GeoPoint {
-  const { line, distances, toLonLat } = flatShapeOf(pattern);
+  const { line, distances, toLonLat } = patternShapeOf(pattern);
   return geoPointOf(toLonLat(pointAlongPolyline(line, pattern.metres[at], distances).point));
 }
 
 /** Returns the track of a pattern between two of its stations. */
-export function trackOf(pattern: RailPattern, from: number, to: number): GeoPoint[] {
-  const { line, toLonLat } = flatShapeOf(pattern);
+export function trackBetween(pattern: RailPattern, from: number, to: number): GeoPoint[] {
+  const { line, toLonLat } = patternShapeOf(pattern);
   return cutLine(line, pattern.metres[from], pattern.metres[to]).map((point) => geoPointOf(toLonLat(point)));
 }
 

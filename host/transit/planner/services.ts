@@ -21,16 +21,16 @@ export type Vehicle = { calls: readonly Call[] } & ({ train: Trip; bus?: never }
 export type Service = { family: string; mode: RideMode; vehicles: Vehicle[] };
 
 /** The services at each stop, with the index of the stop in their calls. */
-type Boards = ReadonlyMap<string, { service: Service; at: number }[]>;
+type ServicesByStop = ReadonlyMap<string, { service: Service; at: number }[]>;
 
-export type ServiceDay = { midnight: number; boards: Boards };
+export type ServiceDay = { midnight: number; servicesByStop: ServicesByStop };
 
 const RAIL_MODES: Partial<Record<RailSystem, RideMode>> = { KLRT: 'light_rail', THSR: 'hsr', TRA: 'rail' };
 
-export function boardsOf(
+export function groupServicesByStop(
   vehicles: readonly Vehicle[],
   describe: (vehicle: Vehicle) => Omit<Service, 'vehicles'>,
-): Boards {
+): ServicesByStop {
   const services = new Map<string, Service>();
   for (const vehicle of vehicles.toSorted((left, right) => left.calls[0].departure - right.calls[0].departure)) {
     const { family, mode } = describe(vehicle);
@@ -48,9 +48,9 @@ export function boardsOf(
   return boards;
 }
 
-const railBoards = oncePer((system: RailSystem) =>
+const railServicesByStop = oncePer((system: RailSystem) =>
   oncePer((day: DayKind) =>
-    boardsOf(
+    groupServicesByStop(
       tripsOfKind(system, day).map((train) => ({ train, calls: train.stops })),
       ({ train }) => ({ family: `${system} ${train?.line} ${train?.service}`, mode: RAIL_MODES[system] ?? 'metro' }),
     ),
@@ -58,8 +58,11 @@ const railBoards = oncePer((system: RailSystem) =>
 );
 
 /** Returns the trains of some operators that may run between two instants, by day. */
-export function railDays(systems: readonly RailSystem[], from: number, to: number): ServiceDay[] {
+export function railServiceDays(systems: readonly RailSystem[], from: number, to: number): ServiceDay[] {
   return serviceDaysBetween(from, to).flatMap((date) =>
-    systems.map((system) => ({ midnight: midnightOf(date), boards: railBoards(system)(dayKindOf(system, date)) })),
+    systems.map((system) => ({
+      midnight: midnightOf(date),
+      servicesByStop: railServicesByStop(system)(dayKindOf(system, date)),
+    })),
   );
 }

@@ -3,7 +3,7 @@ import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
 import { geoPointOf, sheetAt } from '../../../data/rail/lon-lat';
 import type { TrackPoint } from '../../native/location/tracks';
 
-const SAMPLE_S = 2;
+const SAMPLE_INTERVAL_S = 2;
 const ACCELERATION_MPS2 = 1; // of a metro, both when starting and when braking
 
 /**
@@ -24,32 +24,32 @@ export type TrackWriter = ReturnType<typeof createTrackWriter>;
 /** Records a traveller's positions, one movement after the other. Times are Unix seconds. */
 export function createTrackWriter(origin: GeoPoint, start: number) {
   const points: TrackPoint[] = [];
-  const here = () => points[points.length - 1];
-  const time = () => start + here().atS;
+  const position = () => points[points.length - 1];
+  const time = () => start + position().atS;
   const add = ({ latitude, longitude }: GeoPoint, at: number) => points.push({ latitude, longitude, atS: at - start });
   add(origin, start);
 
   return {
     points,
-    here,
+    here: position,
     time,
-    standUntil(until: number): void {
-      if (until > time()) add(here(), until);
+    waitUntil(until: number): void {
+      if (until > time()) add(position(), until);
     },
     walkTo: (goal: GeoPoint, seconds: number) => void add(goal, time() + seconds),
     /**
      * Moves from stop to stop along a line. `isSilent` returns whether the phone has no position at a point and time.
      */
-    run(way: readonly GeoPoint[], seconds: number, isSilent?: (place: GeoPoint, at: number) => boolean): void {
+    rideAlong(way: readonly GeoPoint[], seconds: number, isSilent?: (place: GeoPoint, at: number) => boolean): void {
       const { toPlan, toLonLat } = sheetAt([way[0].longitude, way[0].latitude]);
       const line = way.map(({ longitude, latitude }) => toPlan([longitude, latitude]));
       const distances = distancesAlong(line);
-      const [began, steps] = [time(), Math.ceil(seconds / SAMPLE_S)];
+      const [began, steps] = [time(), Math.ceil(seconds / SAMPLE_INTERVAL_S)];
       for (let step = 1; step <= steps; step++) {
         const elapsedS = (seconds * step) / steps;
         const metres = metresAfter(elapsedS, distances[distances.length - 1], seconds);
         add(geoPointOf(toLonLat(pointAlongPolyline(line, metres, distances).point)), began + elapsedS);
-        if (isSilent?.(here(), time())) here().silent = true;
+        if (isSilent?.(position(), time())) position().silent = true;
       }
     },
   };

@@ -10,7 +10,7 @@ const BESIDE_M = 40; // the shape of a pattern runs between the two tubes
 /**
  * Returns a function that tells whether a point on a line is underground. Tunnels are known only on the airports' maps.
  */
-export function tunnelTestOf({ system, line }: RailPattern): (place: GeoPoint) => boolean {
+export function createTunnelTest({ system, line }: RailPattern): (place: GeoPoint) => boolean {
   const maps = (Object.keys(FRAMES) as AirportCode[]).map((icao) => ({
     project: projectorOf(icao),
     tunnels: mappedRailOf(icao).tracks.filter(

@@ -15,7 +15,7 @@ const STREET_REACH_M = 400;
 export const COVERED_AIRPORTS = Object.keys(FRAMES) as AirportCode[];
 
 /** Returns the airport whose mapped streets reach a point. */
-export function airportRound(point: GeoPoint): AirportCode | undefined {
+export function findNearbyAirport(point: GeoPoint): AirportCode | undefined {
   return COVERED_AIRPORTS.find((icao) => {
     const { lat: latitude, lon: longitude } = FRAMES[icao].origin;
     return haversineMeters(point, { latitude, longitude }) <= STREETS_REACH_M;
@@ -27,5 +27,5 @@ export const streetSearchOf = oncePer((icao: AirportCode) => ({
   taxi: createStreetSearch(streetsOf(icao), TAXI),
 }));
 
-export const streetEndsAt = (icao: AirportCode, mode: RoadMode, { latitude, longitude }: GeoPoint) =>
+export const findStreetEnds = (icao: AirportCode, mode: RoadMode, { latitude, longitude }: GeoPoint) =>
   streetSearchOf(icao)[mode].endsNear(projectorOf(icao)([longitude, latitude]), STREET_REACH_M);

@@ -13,7 +13,7 @@ import { openStreets, packGraph, unpackGraph } from '../../../data/streets/graph
 import { createStreetSearch } from '../../../data/streets/street-search';
 import { TAXI, type Traveller, WALKER } from '../../../data/streets/travellers';
 import { ask, at } from '../ask.fixture';
-import { turnsOf } from './turns';
+import { findTurns } from './turns';
 
 const road = (corners: string, more: Partial<CityRoad> = {}): CityRoad => ({
   kind: 'residential',
@@ -39,7 +39,7 @@ function wayOf(traveller: Traveller, from: PlanPoint, to: PlanPoint) {
   const [way] = waysTo(endsNear(from, 100).slice(0, 2), [endsNear(to, 100).slice(0, 2)]);
   if (!way) throw new Error('no way');
   const corners = way.points.map((point) => point.map(Math.round)).join(' ');
-  return { corners, turns: turnsOf(streets, way).map(({ kind }) => kind) };
+  return { corners, turns: findTurns(streets, way).map(({ kind }) => kind) };
 }
 
 test('a taxi keeps to one-way streets, and a walker need not', () => {

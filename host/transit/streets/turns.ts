@@ -7,34 +7,34 @@ type Turn = { at: number; kind: string };
 
 // the angle of a turn is measured between the points this far before and after it, not between the map's nearest
 // corners
-const LOOK_M = 12;
-const ONE_JUNCTION_M = 10;
+const MEASURE_M = 12;
+const SAME_JUNCTION_M = 10;
 const DEGREES = { slight: 28, turn: 55, sharp: 135, fork: 35 };
 
 const degreesOf = (radians: number): number => (radians * 180) / Math.PI;
 const headingOf = ([ax, az]: PlanPoint, [bx, bz]: PlanPoint): number => Math.atan2(bz - az, bx - ax);
 
 /** Returns the junctions at which a walker has to turn or choose. Bends of a street do not count. */
-export function turnsOf({ first, arcs, starts, uses, headings }: Streets, way: StreetWay): Turn[] {
-  const { points } = way;
+export function findTurns({ first, arcs, starts, uses, headings }: Streets, route: StreetWay): Turn[] {
+  const { points } = route;
   const distances = distancesAlong(points);
   const length = distances[distances.length - 1];
   const pointAt = (metres: number) =>
     pointAlongPolyline(points, Math.min(Math.max(metres, 0), length), distances).point;
 
-  const junctions = way.arcs.slice(1).flatMap((taken, index) => {
+  const junctions = route.arcs.slice(1).flatMap((nextArc, index) => {
     const at = index + 1;
-    const node = starts[taken];
+    const node = starts[nextArc];
     const others = [...arcs.subarray(first[node], first[node + 1])].filter(
-      (arc) => uses[arc] & ON_FOOT && arc !== taken && arc !== (way.arcs[index] ^ 1),
+      (arc) => uses[arc] & ON_FOOT && arc !== nextArc && arc !== (route.arcs[index] ^ 1),
     );
     if (!others.length || distances[at] < 1 || length - distances[at] < 1) return [];
-    const coming = headingOf(pointAt(distances[at] - LOOK_M), points[at]);
-    const degrees = degreesOf(turnBetween(coming, headingOf(points[at], pointAt(distances[at] + LOOK_M))));
-    const beside = others.map((arc) => degreesOf(turnBetween(headings[taken], headings[arc])));
-    const kind = kindOf(
+    const arrivalHeading = headingOf(pointAt(distances[at] - MEASURE_M), points[at]);
+    const degrees = degreesOf(turnBetween(arrivalHeading, headingOf(points[at], pointAt(distances[at] + MEASURE_M))));
+    const otherAngles = others.map((arc) => degreesOf(turnBetween(headings[nextArc], headings[arc])));
+    const kind = turnKindOf(
       degrees,
-      beside.find((angle) => Math.abs(angle) < DEGREES.fork),
+      otherAngles.find((angle) => Math.abs(angle) < DEGREES.fork),
     );
     return kind ? [{ at, kind, size: Math.abs(degrees) }] : [];
   });
@@ -45,7 +45,7 @@ export function turnsOf({ first, arcs, starts, uses, headings }: Streets, way: S
       ({ at, size }) =>
         !junctions.some(
           (other) =>
-            Math.abs(distances[other.at] - distances[at]) < ONE_JUNCTION_M &&
+            Math.abs(distances[other.at] - distances[at]) < SAME_JUNCTION_M &&
             (other.size > size || (other.size === size && other.at < at)),
         ),
     )
@@ -56,7 +56,7 @@ export function turnsOf({ first, arcs, starts, uses, headings }: Streets, way: S
  * Returns the kind of a turn to the right by `degrees`, or null if the route goes straight on. `fork` is the angle of
  * another street in nearly the same direction.
  */
-function kindOf(degrees: number, fork: number | undefined): string | null {
+function turnKindOf(degrees: number, fork: number | undefined): string | null {
   const side = degrees > 0 ? 'right' : 'left';
   const size = Math.abs(degrees);
   if (size >= DEGREES.sharp) return `sharp_${side}`;

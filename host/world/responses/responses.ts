@@ -4,7 +4,7 @@ import { airlineBrands } from '../../../app/src/flights/brand-table';
 import { canonicalFlightCode, isFlightCode } from '../../../app/src/flights/schedule-payload';
 import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announcement-text';
 import { VOICE_ENGINE } from '../../speech/synthesiser';
-import { TRANSIT_ANSWERS } from '../../transit/responses';
+import { TRANSIT_HANDLERS } from '../../transit/responses';
 import { AIRLINES, placeByIcao } from '../places';
 import { type ApiRequest, type Handler, isSceneAirport, Refusal, readSceneAirport } from './api-request';
 import { createEnvironmentResponse } from './environment';
@@ -51,7 +51,7 @@ const BRANDS = [...airlineBrands, ...otherBrands].map((brand) => ({
 }));
 
 const HANDLERS: Record<string, Handler> = {
-  ...TRANSIT_ANSWERS,
+  ...TRANSIT_HANDLERS,
   'GET /api/schedule': ({ query, seconds }) => {
     const icao = query.get('airport') ?? '';
     if (!isSceneAirport(icao) && !REGIONAL_AIRPORTS.includes(icao)) throw new Refusal('unknown airport');

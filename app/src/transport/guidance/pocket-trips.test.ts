@@ -158,7 +158,7 @@ function setOut(from: GeoPoint) {
   const way = createTrackWriter(from, Date.now() / 1000);
   return {
     way,
-    wait: (seconds: number) => way.standUntil(way.time() + seconds),
+    wait: (seconds: number) => way.waitUntil(way.time() + seconds),
     go: (to: GeoPoint, mps: number) => way.walkTo(to, haversineMeters(way.here(), to) / mps),
   };
 }
@@ -181,7 +181,7 @@ function queue({ from, to, leg }: Ride, rideS: number, heldS: number, stepM: num
   wait(30);
   const boarded = way.time();
   const line = (leg.geometry?.coordinates ?? [from]).filter((point) => haversineMeters(point, to) > QUEUE_M);
-  way.run([...line, between(to, line.at(-1)!, QUEUE_M)], rideS);
+  way.rideAlong([...line, between(to, line.at(-1)!, QUEUE_M)], rideS);
   for (let metres = QUEUE_M - stepM; metres >= 0; metres -= stepM) {
     wait(heldS);
     go(between(to, line.at(-1)!, metres), MPS.queue);

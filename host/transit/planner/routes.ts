@@ -1,17 +1,17 @@
 import type { RailPattern } from '../../../data/rail/network';
 import { DAY, dateAt, HOUR, MINUTE, midnightOf } from '../../world/taipei';
-import { MAX_WAIT_S, type Ride, type Search, searchWays, type Way } from './search';
+import { MAX_WAIT_S, type Ride, type Route, type Search, searchRoutes } from './search';
 import type { ServiceDay } from './services';
 
-type Wish = Omit<Search, 'days' | 'latest' | 'firstWaitS'> & {
+type RouteRequest = Omit<Search, 'days' | 'latest' | 'firstWaitS'> & {
   daysBetween(from: number, to: number): ServiceDay[];
 };
 
-const MAX_WAY_S = 12 * HOUR;
+const MAX_ROUTE_S = 12 * HOUR;
 const MORNING = { beginsS: 4 * HOUR, firstWaitS: 3.5 * HOUR };
-const OTHER_WAYS = { searches: 4, laterS: 25 * MINUTE };
+const ALTERNATIVES = { searches: 4, laterS: 25 * MINUTE };
 
-export const ridesOf = ({ steps }: Way): Ride[] => steps.flatMap(({ ride }) => ride ?? []);
+export const ridesOf = ({ steps }: Route): Ride[] => steps.flatMap(({ ride }) => ride ?? []);
 
 export const callsOf = ({ vehicle, from, to }: Ride) => vehicle.calls.slice(from, to + 1);
 
@@ -26,7 +26,7 @@ export function patternRangeOf({ stations }: RailPattern, ride: Ride): [first: n
 }
 
 /** Identifies a route regardless of the times at which it is taken. */
-export const courseOf = ({ steps }: Way): string =>
+export const routeKeyOf = ({ steps }: Route): string =>
   steps
     .map(({ ride, change }) =>
       ride
@@ -38,43 +38,43 @@ export const courseOf = ({ steps }: Way): string =>
 /**
  * Returns a few different routes, the earliest arrival first. If nothing runs any more, they begin the next morning.
  */
-export function findWays(wish: Wish): Way[] {
-  const midnight = midnightOf(dateAt(wish.start));
-  const morning = midnight + MORNING.beginsS + (wish.start - midnight > DAY / 2 ? DAY : 0);
-  const now = findWaysAt(wish, wish.start, MAX_WAIT_S);
-  return now.length ? now : findWaysAt(wish, Math.max(wish.start, morning), MORNING.firstWaitS);
+export function findRoutes(request: RouteRequest): Route[] {
+  const midnight = midnightOf(dateAt(request.start));
+  const morning = midnight + MORNING.beginsS + (request.start - midnight > DAY / 2 ? DAY : 0);
+  const now = findRoutesAt(request, request.start, MAX_WAIT_S);
+  return now.length ? now : findRoutesAt(request, Math.max(request.start, morning), MORNING.firstWaitS);
 }
 
-function findWaysAt(wish: Wish, start: number, firstWaitS: number): Way[] {
-  const days = wish.daysBetween(start, start + MAX_WAY_S);
-  const search: Search = { ...wish, days, start, firstWaitS, latest: start + MAX_WAY_S };
-  const found = searchWays(search);
+function findRoutesAt(request: RouteRequest, start: number, firstWaitS: number): Route[] {
+  const days = request.daysBetween(start, start + MAX_ROUTE_S);
+  const search: Search = { ...request, days, start, firstWaitS, latest: start + MAX_ROUTE_S };
+  const found = searchRoutes(search);
   const best = found.at(-1);
   if (!best) return [];
   // The other routes are the best ones without one of its lines, such as a local train instead of the express.
-  const latest = best.arrival + OTHER_WAYS.laterS;
-  const families = [...new Set(ridesOf(best).map(({ service }) => service.family))].slice(0, OTHER_WAYS.searches);
+  const latest = best.arrival + ALTERNATIVES.laterS;
+  const families = [...new Set(ridesOf(best).map(({ service }) => service.family))].slice(0, ALTERNATIVES.searches);
   const others = families.flatMap((family) =>
-    searchWays({
+    searchRoutes({
       ...search,
       latest,
       maxRides: Math.min(search.maxRides, ridesOf(best).length + 1),
-      isOffered: (service) => service.family !== family && wish.isOffered(service),
+      isOffered: (service) => service.family !== family && request.isOffered(service),
     }),
   );
-  const ways = [...found, ...others]
-    .filter((way) => way === best || (way.arrival <= latest && !doublesBack(way)))
+  const routes = [...found, ...others]
+    .filter((way) => way === best || (way.arrival <= latest && !visitsStopTwice(way)))
     .sort((left, right) => left.arrival - right.arrival || left.steps.length - right.steps.length);
-  return ways.filter((way, index) => ways.findIndex((other) => courseOf(other) === courseOf(way)) === index);
+  return routes.filter((way, index) => routes.findIndex((other) => routeKeyOf(other) === routeKeyOf(way)) === index);
 }
 
-function doublesBack(way: Way): boolean {
-  const stops = way.steps.flatMap(({ ride, change }) =>
+function visitsStopTwice(route: Route): boolean {
+  const stops = route.steps.flatMap(({ ride, change }) =>
     ride
       ? callsOf(ride)
           .slice(1)
           .map(({ station }) => station)
       : change.to,
   );
-  return new Set([way.firstStop, ...stops]).size <= stops.length;
+  return new Set([route.firstStop, ...stops]).size <= stops.length;
 }
