@@ -4,7 +4,7 @@ import { findOffer } from '../transit/offered';
 import { createReplayTrack } from '../transit/replay/replay';
 import { answering, Refusal } from './refusal';
 
-/** The track along a way that the host has offered, for somebody who sets out at `start` (epoch ms). */
+/** Mounts the tracks along planned routes. `start` is the time of the departure in epoch milliseconds. */
 export function mount(router: HostRouter): void {
   router.get(
     '/__host/guidance-replay',
@@ -12,7 +12,7 @@ export function mount(router: HostRouter): void {
       const [course, start] = [query.get('course') ?? '', Number(query.get('start') ?? Number.NaN)];
       const variant = REPLAY_VARIANTS.find(({ id }) => id === query.get('variant'));
       if (!variant || !Number.isFinite(start)) throw new Refusal(400, '請求格式不正確。', 'INVALID_REQUEST');
-      // A rail guidance puts its airport before the itinerary's id.
+      // The guidance for rail rides puts the airport before the id of the itinerary.
       const offer = findOffer(course) ?? findOffer(course.slice(course.indexOf(':') + 1));
       if (!offer) throw new Refusal(404, '桌面主機沒有規劃過這段行程，請重新規劃。');
       return createReplayTrack(offer, start / 1000, variant.id);

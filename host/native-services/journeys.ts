@@ -5,7 +5,9 @@ import { answering, Refusal, recordOf } from './refusal';
 
 type Revised = { revision?: unknown };
 
-/** Keeps the record of the trips plugin, which alone knows what is in it. Only the record read last can be replaced. */
+/**
+ * Mounts the record of the journeys plugin, which alone knows its content. Only the latest revision can be replaced.
+ */
 export function mount(router: HostRouter): void {
   const record = createDeviceRecord<Revised | null>(join(router.folders.state, 'journeys.json'), () => null);
   router.get(

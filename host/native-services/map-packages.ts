@@ -15,7 +15,7 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.png': 'image/png',
 };
 
-/** The offline map packages of the device: list, install in steps, remove, and their files. */
+/** Mounts the device's offline map packages: their list and files, the steps of an installation, and removal. */
 export function mount(router: HostRouter): void {
   const store = createPackageStore({
     published: router.folders.packages,
@@ -29,7 +29,10 @@ export function mount(router: HostRouter): void {
     return installed.isWhole ? 'ready' : 'corrupt';
   }
 
-  /** Only the deployment's own vehicles fit its pages. Where it has none, none can be missing from the device. */
+  /**
+   * Whether the vehicle models are installed. Pages need those of their own deployment. If it has none, none are
+   * missing.
+   */
   async function vehiclesReady(auto: boolean): Promise<boolean> {
     const [installed, offered] = await Promise.all([store.installed(VEHICLES, auto), store.offered(VEHICLES)]);
     const isSame = installed?.manifest.packageVersion === offered?.packageVersion;

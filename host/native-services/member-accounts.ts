@@ -6,7 +6,7 @@ import { Refusal } from './refusal';
 
 type MemberSettings = Readonly<Record<string, unknown>>;
 type Account = { salt: string; hash: string; settings: MemberSettings; version: number };
-/** Stored under the digest of its id, so that the file alone signs nobody in. */
+/** Stored under the digest of the session id, so that nobody can sign in with the file alone. */
 type Session = { email?: string; csrf: string; at: number };
 
 const SESSION_DAYS = 180;
@@ -17,7 +17,7 @@ const derive = promisify(scrypt) as (password: string, salt: Buffer, length: num
 const newId = () => randomBytes(32).toString('base64url');
 const digest = (id: string) => createHash('sha256').update(id).digest('hex');
 
-/** Accounts, their settings and who is signed in. */
+/** Creates the store for accounts, their settings and the sessions. */
 export function createMemberAccounts({ folder, now = Date.now }: { folder: string; now?: () => number }) {
   const accounts = createDeviceRecord<Record<string, Account>>(join(folder, 'accounts.json'), () => ({}));
   const sessions = createDeviceRecord<Record<string, Session>>(join(folder, 'sessions.json'), () => ({}));
@@ -44,7 +44,7 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
   const accountOf = (email: string | undefined): Account | undefined =>
     email && Object.hasOwn(accounts.read(), email) ? accounts.read()[email] : undefined;
 
-  /** What the pages see; the request token belongs to the session. */
+  /** Returns what the pages know about a session. They send the token `csrf` with every change. */
   function stateOf(id: string) {
     const session = find(id);
     const account = accountOf(session?.email);
@@ -88,7 +88,7 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
     return startSession(address);
   }
 
-  /** The settings win that were changed from the version they were made against. */
+  /** Saves the settings if they are based on the latest version. Otherwise returns the stored ones. */
   function savePreferences(session: Session, settings: unknown, version: unknown) {
     const account = accountOf(session.email);
     if (!account) throw new Refusal(401, '請先登入。', 'signed_out');

@@ -5,7 +5,7 @@ import { Refusal, recordOf } from './refusal';
 
 const COOKIE = 'host_member';
 
-/** The member service of this device. The session lies in a cookie that scripts cannot read. */
+/** Mounts the device's member service. The session id is in a cookie that scripts cannot read. */
 export function mount(router: HostRouter): void {
   const accounts = createMemberAccounts({ folder: join(router.folders.state, 'members') });
 
@@ -21,7 +21,7 @@ export function mount(router: HostRouter): void {
     headers: { 'Set-Cookie': `${COOKIE}=${id}; Path=/__host/members; HttpOnly; SameSite=Strict; Max-Age=15552000` },
   });
 
-  /** Refusals have the form that the member client of the pages reads: `message`, and `error` as a code. */
+  /** Sends refusals in the form that the pages' member client reads: `message`, and a code in `error`. */
   const handle = (work: (request: HostRequest) => Promise<HostAnswer>) => async (request: HostRequest) => {
     try {
       return await work(request);

@@ -7,17 +7,18 @@ import { AIRPORT_CODES } from '../../app/src/core/capabilities';
 import { MANIFEST, type PackageFile, type PackageManifest, readManifest, totalBytes } from './package-manifest';
 import { Refusal } from './refusal';
 
-/** The shared vehicle models come as a package of their own. */
+/** Name of the package with the vehicle models that all airports share. */
 export const VEHICLES = 'VEHICLES';
 
-/** `version` is installed; `opened` is the last one whose scene came up. */
+/** `version` is installed. `opened` is the last version whose scene has started. */
 type InstallRecord = { version?: string; opened?: string };
 
 export type Installed = { folder: string; manifest: PackageManifest; isWhole: boolean };
 
 /**
- * The packages on the device. `published` is what the deployment offers, `device` what is installed: for each
- * package a folder with `versions/`, `staged/` (downloaded, not installed) and a record of which version counts.
+ * Creates the store for the packages of a device. `published` is the folder of the packages on offer, `device` that of
+ * the installed ones. There, each package has a folder with `versions/`, `staged/` (downloaded but not installed) and a
+ * record of the current version.
  */
 export function createPackageStore({ published, device }: { published: string; device: string }) {
   function known(airport: string): string {
@@ -51,7 +52,7 @@ export function createPackageStore({ published, device }: { published: string; d
     return { folder, manifest, isWhole: !present.includes(false) };
   }
 
-  /** `auto` counts what the deployment offers as installed, whatever the device holds. */
+  /** Returns the installed package. With `auto`, the one on offer counts as installed. */
   async function installed(airport: string, auto = false): Promise<Installed | undefined> {
     if (auto) return open(join(published, known(airport)), airport);
     const { version } = await record(airport);
@@ -79,7 +80,7 @@ export function createPackageStore({ published, device }: { published: string; d
     );
   }
 
-  /** What an install of this version still has to fetch. */
+  /** Returns the files of this version, and which of them are already downloaded. */
   async function plan(airport: string, version?: string) {
     const manifest = version === undefined ? await offered(airport) : await requested(airport, version);
     if (!manifest) return null;
@@ -92,7 +93,7 @@ export function createPackageStore({ published, device }: { published: string; d
     };
   }
 
-  /** Copies one file into the staging folder, under its own name only when it has arrived whole. */
+  /** Copies one file to the staging folder. It gets its name only when it is complete. */
   async function fetchFile(airport: string, version: unknown, path: unknown): Promise<void> {
     const manifest = await requested(airport, version);
     const file = manifest.files.find((one) => one.path === path);
@@ -110,13 +111,16 @@ export function createPackageStore({ published, device }: { published: string; d
     }
   }
 
-  /** Compares every staged file with its digest. Only a checked folder gets its manifest, and only such is installed. */
+  /**
+   * Compares all downloaded files with their digests. Only then does the folder get its manifest, without which it
+   * cannot be installed.
+   */
   async function verify(airport: string, version: unknown): Promise<void> {
     const manifest = await requested(airport, version);
     const folder = staging(airport, manifest.packageVersion);
     for (const file of manifest.files) {
       if ((await digest(join(folder, file.path))) === file.sha256) continue;
-      await rm(join(folder, file.path), { force: true }); // the next attempt fetches it again
+      await rm(join(folder, file.path), { force: true }); // the next attempt downloads it again
       throw new Refusal(422, '檔案檢查未通過，請重試下載。', 'DIGEST_MISMATCH');
     }
     await mkdir(folder, { recursive: true });
@@ -145,12 +149,12 @@ export function createPackageStore({ published, device }: { published: string; d
 
   async function markOpened(airport: string): Promise<void> {
     const { version } = await record(airport);
-    if (!version) return; // opened from what the deployment offers
+    if (!version) return; // the page was opened from the package on offer
     await keep(airport, { version, opened: version });
     await forgetOthers(airport, [version]);
   }
 
-  /** Back to the last version that opened. Where none did, or it is this one, the package stays as it is. */
+  /** Returns to the last version that has opened. Does nothing if there is none, or if that is the current one. */
   async function rollback(airport: string): Promise<void> {
     const { version, opened } = await record(airport);
     if (!version || !opened || opened === version) return;
@@ -159,7 +163,7 @@ export function createPackageStore({ published, device }: { published: string; d
     await forgetOthers(airport, [opened]);
   }
 
-  /** The shared vehicles go with the last airport. */
+  /** Removes a package, and with the last airport also the shared vehicle models. */
   async function remove(airport: string): Promise<void> {
     await rm(home(airport), { recursive: true, force: true });
     const left = await Promise.all(AIRPORT_CODES.map((other) => installed(other)));

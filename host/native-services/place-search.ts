@@ -5,7 +5,10 @@ type Entry = Place & { words: string; rank: number };
 
 const MAX_RESULTS = 6;
 const TOWN_RANK = 2;
-/** Lines that meet list their station each; the parts of a building are listed, too. */
+/**
+ * Entries with the same name within this distance are one place: stations have an entry for each line, buildings for
+ * each part.
+ */
 const SAME_PLACE_DEG = 0.004;
 
 const OPERATORS: Readonly<Record<string, string>> = {
@@ -22,11 +25,14 @@ const OPERATORS: Readonly<Record<string, string>> = {
   NTALRT: '安坑輕軌',
 };
 
-/** Stations, towns and named buildings round the airports, found by any part of their name; an address gives its town. */
+/**
+ * Returns a search for stations, towns and named buildings near the airports by any part of their names. For an
+ * address, it finds the town.
+ */
 export function createPlaceSearch() {
   const entries = listEntries();
 
-  /** An address begins with it; what follows may be the name of a district elsewhere, too. */
+  /** Returns the town that an address begins with. Names of other towns may follow as street names. */
   const townOf = (address: string) =>
     entries
       .filter(({ rank, words }) => rank === TOWN_RANK && address.includes(words))
@@ -51,7 +57,10 @@ export function createPlaceSearch() {
   };
 }
 
-/** Airports first. Then the whole name, names that begin with the words, the rest; among equals stations, towns, buildings. */
+/**
+ * Returns a score by which results are sorted, the best ones first: airports, then exact names, then names that begin
+ * with the query, then all others. Of equally good names, stations come before towns and buildings.
+ */
 function scoreOf({ name, rank }: Entry, wanted: string): number {
   const own = normalise(name);
   if (rank === 0) return 0;
@@ -59,7 +68,7 @@ function scoreOf({ name, rank }: Entry, wanted: string): number {
   return match * 1000 + rank * 100 + Math.min(own.length, 99);
 }
 
-/** 台中車站, 臺中火車站 and 臺中站 are one. */
+/** Converts different spellings to one: 台中車站, 臺中火車站 and 臺中站. */
 const normalise = (text: string): string =>
   text
     .toLowerCase()
@@ -119,6 +128,6 @@ type Airport = [...Named, otherNames: string];
 type Station = [operator: string, code: string, name: string, english: string, longitude: number, latitude: number];
 type Position = { latitude: number; longitude: number };
 
-/** In degrees of latitude: good enough to compare. */
+/** Returns the distance in degrees of latitude, which is precise enough for comparisons. */
 const distance = (a: Position, b: Position): number =>
   Math.hypot((a.longitude - b.longitude) * Math.cos((a.latitude * Math.PI) / 180), a.latitude - b.latitude);

@@ -6,7 +6,10 @@ import type { HostAnswer, HostRequest } from './router';
 
 type ApiRequest = Omit<HostRequest, 'params'>;
 
-/** Answers below /api/ come from the simulated day, at the host's time and weather. Like any server's they are dated. */
+/**
+ * Creates the handler for /api/. Responses come from the simulated day at the host's time and weather, and have a Date
+ * header like those of any server.
+ */
 export function createApi(clock: HostClock) {
   const answerSound = createSoundAnswers(clock);
 

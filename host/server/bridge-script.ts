@@ -9,15 +9,15 @@ const OUTSIDE_THE_APP = resolve(import.meta.dirname, '../page/outside-the-app.ts
 
 export const BRIDGE_TAG = '<script src="/__host/bridge.js"></script>';
 
-/** `view` names a camera view that the airport scene starts with; `panel` shows the host's own strip. */
+/** `view` is the camera view with which an airport scene starts. `panel` shows the host's panel. */
 type PageSettings = { view?: string | undefined; panel: boolean };
 
-/** The script that comes first in every page: the host's settings, its clock, then the native bridge. */
+/** Creates the script that runs first in every page: the host's settings, its clock, and the native bridge. */
 export function createBridgeScript({ clock, page, fresh }: { clock: HostClock; page: PageSettings; fresh: boolean }) {
   const built = new Map<string, Promise<string>>();
 
   function bundle(entry: string, name: string): Promise<string> {
-    let code = fresh ? undefined : built.get(entry); // while developing, each page load sees the newest bridge
+    let code = fresh ? undefined : built.get(entry); // during development, each page load gets the newest bridge
     if (!code) {
       code = existsSync(entry) ? bundleClassicScript(entry, name) : Promise.resolve('');
       built.set(entry, code);

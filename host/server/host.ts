@@ -19,24 +19,27 @@ import { loadSigningKeys } from './signing-keys';
 import { LOCAL_TILES, streetTile } from './street-tiles';
 
 const ROOT = resolve(import.meta.dirname, '../..');
-const PLAN_EVERY_MS = 5000; // the host's clock may be fast, or set to another day
+const PLAN_EVERY_MS = 5000; // often, because the host's clock may run fast or be set to another day
 const STATIC_FOLDERS = [join(ROOT, 'build/static'), join(ROOT, 'public/static')];
 const PACKAGES = join(ROOT, 'build/packages');
 
 type HostOptions = {
-  /** "built" serves build/pages/; "source" needs no build; "reload" also reloads the pages when a source changes. */
+  /**
+   * "built" serves build/pages/. "source" serves the sources without a build. "reload" also reloads pages when a source
+   * changes.
+   */
   pages: 'built' | 'source' | 'reload';
-  /** The first port to try; 0 takes any that is free. */
+  /** First port to try. 0 takes any free one. */
   port?: number;
   clock?: ClockSettings;
-  /** The real time, by which that clock goes. */
+  /** Returns the real time, on which the host's clock is based. */
   now?: (() => number) | undefined;
   view?: string | undefined;
-  /** The host's own strip beside the page, for trying things out. */
+  /** Whether the host's panel is shown beside the page, for trials. */
   panel?: boolean;
-  /** The street map comes from the internet; otherwise the host draws plain tiles of its own. */
+  /** Whether the street map comes from the internet. By default the host draws simple tiles. */
   outsideTiles?: boolean;
-  /** What the native services keep. */
+  /** Folder for the data of the native services. */
   stateFolder?: string;
   cacheDir?: string;
 };
@@ -46,7 +49,7 @@ export async function startHost(options: HostOptions) {
   const clock = createHostClock(options.clock, options.now);
   const folders = { packages: PACKAGES, state: stateFolder };
   const fromSource = options.pages !== 'built';
-  const keys = loadSigningKeys(join(ROOT, 'build/keys')); // now: without them no page would ever load
+  const keys = loadSigningKeys(join(ROOT, 'build/keys')); // loaded at once, because no page can load without them
 
   const { router, answer: answerService } = createRouter({ folders, clock });
   await mountNativeServices(router);
@@ -58,7 +61,7 @@ export async function startHost(options: HostOptions) {
 
   const server = createServer((request, response) => {
     handle(request, response).catch((error: unknown) => {
-      if (error === request.errored) return; // whoever asked left in the middle of an upload
+      if (error === request.errored) return; // the client disconnected during an upload
       const known = error instanceof BodyError;
       if (!known) console.error(`${request.method} ${request.url}:`, error);
       if (response.headersSent) response.destroy();
@@ -122,14 +125,14 @@ export async function startHost(options: HostOptions) {
     send(response, refusal(404, `${path} does not exist`));
   }
 
-  // Nobody waits for a day to be planned: neither who asks first, nor who asks when the next one begins.
+  // Plans each day before it is needed, so that no request has to wait for that.
   let lastFault = '';
   const plan = (daysBack?: number) =>
     planAhead(clock.now() / 1000, daysBack).catch(({ message }: Error) => {
       if (message !== lastFault) console.error(`The simulated day has no plan: ${message}`); // once, not every 5 s
       lastFault = message;
     });
-  const firstScript = bridgeScript().catch(() => undefined); // the page that asks for it is told what is wrong
+  const firstScript = bridgeScript().catch(() => undefined); // the request of a page reports the error
   await plan(1);
   await firstScript;
   const planning = setInterval(plan, PLAN_EVERY_MS, undefined).unref();
@@ -152,18 +155,27 @@ const isHostFile = (path: string) => path === '/__host/bridge.js' || path.starts
 
 const refusal = (status: number, error: string): HostAnswer => ({ status, json: { error } });
 
-/** A foreign page must not reach the host, neither directly nor by a name that it points at this computer. */
+/**
+ * Whether a request comes from a page of this host. Checks the host name as well, because a foreign domain can point to
+ * this computer.
+ */
 function isOwnPage(host = '', origin?: string): boolean {
   const name = host.replace(/:\d+$/, '');
   const local = name === 'localhost' || name === '[::1]' || (isIP(name) === 4 && name.startsWith('127.'));
   return local && (!origin || origin === `http://${host}`);
 }
 
-/** A plain GET names no origin, but browsers say whose page sends it. Tools do not, and are let in. */
+/**
+ * Whether a page of another site sent the request. A GET request has no Origin header, but browsers add this one. Tools
+ * do not, and are allowed.
+ */
 const isFromOtherSite = ({ 'sec-fetch-site': site }: IncomingHttpHeaders) =>
-  site === 'cross-site' || site === 'same-site'; // another port of this computer is the same site
+  site === 'cross-site' || site === 'same-site'; // another port of this computer counts as the same site
 
-/** Other sites may lead to a page. An answer of a service can change who is signed in, even when nobody reads it. */
+/**
+ * Whether the request opens a page from a link, which other sites may do. They must not call services, which could sign
+ * a user in or out.
+ */
 const isLink = ({ 'sec-fetch-dest': target }: IncomingHttpHeaders, path: string) =>
   target === 'document' && !path.startsWith('/api/') && !path.startsWith('/__host/');
 

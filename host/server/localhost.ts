@@ -5,8 +5,8 @@ const MAX_TRIES = 100;
 const LAST_PORT = 65_535;
 
 /**
- * Opens `server` at both addresses that "localhost" has, as browsers ask either: at the first port from `port` on that
- * is free at both, or at any for 0. Another program at one of them would be shown in the host's place.
+ * Opens `server` at both addresses of "localhost", because browsers may use either. Takes the first port from `port` on
+ * that is free at both, or any free one for 0. Otherwise another program could answer at one of them.
  */
 export async function listenOnLocalhost(server: Server, port: number) {
   const second = createServer({ allowHalfOpen: true, noDelay: true }, (socket) => server.emit('connection', socket));
@@ -14,7 +14,7 @@ export async function listenOnLocalhost(server: Server, port: number) {
     try {
       const free = await open(second, next, '::1').catch((error: unknown) => {
         if (isTaken(error)) throw error;
-        return next; // this computer has no such address
+        return next; // this computer does not have this address
       });
       return { port: await open(server, free, '127.0.0.1'), close: () => second.close() };
     } catch (error) {

@@ -1,10 +1,10 @@
 import type { HostClock } from './clock';
 
-/** A request below /__host/, as a handler sees it. The body is parsed JSON, or bytes for any other content type. */
+/** A request below /__host/. The body is parsed JSON, or bytes for other content types. */
 export type HostRequest = {
   method: string;
   path: string;
-  /** The parts of the path that the route names, decoded: "/__host/members/:name" gives `name`. */
+  /** Decoded parts of the path that the route names: "/__host/members/:name" gives `name`. */
   params: Readonly<Record<string, string>>;
   query: URLSearchParams;
   headers: Readonly<Record<string, string | undefined>>;
@@ -22,15 +22,16 @@ export type HostAnswer = {
 export type HostHandler = (request: HostRequest) => HostAnswer | Promise<HostAnswer>;
 
 /**
- * What a module of host/native-services/ gets: it exports `mount(router)` and adds its paths there, each below
- * /__host/. A handler that throws answers 500 with the error's message, and its code if it has one: `{ error, code }`.
+ * Passed to each module of host/native-services/. The module exports `mount(router)`, which adds its paths below
+ * /__host/. If a handler throws an error, the response has the status 500 and the error's message, with its code if it
+ * has one: `{ error, code }`.
  */
 export type HostRouter = {
   get(path: string, handler: HostHandler): void;
   post(path: string, handler: HostHandler): void;
   put(path: string, handler: HostHandler): void;
   delete(path: string, handler: HostHandler): void;
-  /** `state` is where a service keeps what must outlive the host, in a folder or file of its own name. */
+  /** In `state`, services keep their data, each in a folder or file of its own name. */
   readonly folders: { readonly state: string; readonly packages: string };
   readonly clock: HostClock;
 };
@@ -72,7 +73,7 @@ export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'c
       : { status: 404, json: { error: `the host has no service at ${request.path}` } };
   }
 
-  /** Phones set their clocks by it. */
+  /** Adds the host's time, by which phones set their clocks. */
   async function answer(request: Omit<HostRequest, 'params'>): Promise<HostAnswer> {
     const answered = await answerUndated(request);
     return { ...answered, headers: { Date: new Date(clock.now()).toUTCString(), ...answered.headers } };

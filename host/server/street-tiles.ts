@@ -5,7 +5,10 @@ import { readCityRoads } from '../../data/lib/city-map';
 import { readIslands, readMainRoads } from '../../data/lib/island-map';
 import { once, oncePer } from '../../data/lib/once';
 
-/** Plain street tiles from the project's own map records, for checks and pictures that must not reach the internet. */
+/**
+ * Path of simple street tiles, which are drawn from the project's own map data for checks and pictures without internet
+ * access.
+ */
 
 export const LOCAL_TILES = '/__host/tiles/{z}/{x}/{y}.png';
 const TILE_PATH = /^\/__host\/tiles\/(\d{1,2})\/(\d+)\/(\d+)\.png$/;
@@ -13,9 +16,9 @@ const TILE_PATH = /^\/__host\/tiles\/(\d{1,2})\/(\d+)\/(\d+)\.png$/;
 const SIZE_PX = 256;
 const COLORS = { sea: '#aad3df', land: '#f2efe9', street: '#ffffff', motorway: '#e9a3ad', main: '#f6d3a0' };
 const FROM_ZOOM = { mainRoads: 8, streets: 13, beyond: 20 };
-const CITY_REACH = 0.0003; // of the world's width: about 11 km round an airport
+const CITY_REACH = 0.0003; // as a share of the world's width: about 11 km around an airport
 
-/** A place on the web map's square world, 0 to 1 from the north-west. */
+/** A point on the square web map of the world, from 0 to 1, starting in the north-west. */
 type WorldPoint = [number, number];
 type Figure = { points: WorldPoint[]; box: [number, number, number, number]; kind: string };
 
@@ -87,7 +90,7 @@ function drawTile(zoom: number, column: number, row: number): Promise<Buffer> {
   );
 }
 
-/** The picture for a path below /__host/tiles/; the open sea for whatever is not on the islands. */
+/** Returns the tile for a path below /__host/tiles/. Everywhere outside the islands it shows the sea. */
 export function streetTile(path: string): Promise<Buffer> {
   const [zoom, column, row] = TILE_PATH.exec(path)?.slice(1).map(Number) ?? [];
   return zoom === undefined ? blankTile() : drawTile(zoom, column!, row!);

@@ -2,8 +2,8 @@ import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 
 /**
- * Work that the host's other answers must not wait for. The worker starts with the first call, and answers in the
- * order in which it was asked: with its result, or with `{ error }`.
+ * Returns a function that runs requests in a worker thread, so that other requests do not have to wait. The worker
+ * starts with the first call. It handles requests in their order, and replies with the result or with `{ error }`.
  */
 export function createWorkerCalls<Request, Result extends object>(script: URL, name: string) {
   let worker: Worker | undefined;
@@ -13,7 +13,7 @@ export function createWorkerCalls<Request, Result extends object>(script: URL, n
     const started = new Worker(script, { execArgv: [] });
     started.on('message', (reply: Result | { error: string }) => {
       const { resolve, reject } = waiting.shift()!;
-      if (!waiting.length) started.unref(); // an idle worker keeps no program alive
+      if (!waiting.length) started.unref(); // an idle worker must not keep the process running
       if ('error' in reply) reject(new Error(`${name} failed: ${reply.error}`));
       else resolve(reply);
     });
@@ -27,7 +27,7 @@ export function createWorkerCalls<Request, Result extends object>(script: URL, n
   return async (request: Request): Promise<Result> => {
     if (!worker) {
       worker = start();
-      await yieldToEventLoop(); // a start alone takes as long as they should wait
+      await yieldToEventLoop(); // starting the worker alone blocks for some time
     }
     return new Promise((resolve, reject) => {
       worker ??= start();

@@ -12,26 +12,29 @@ import { boardRowsAt } from '../world/responses/board';
 import { announcementAudio } from '../world/responses/voice';
 import { dateAt } from '../world/taipei';
 
-/** The loudspeakers' time is cut into turns, each long enough for one call. Turn 0 began in 1970. */
+/** The time is divided into turns, each long enough for one call. Turn 0 began in 1970. */
 export const TURN_S = 36;
-export const VOICE_AFTER_S = 2.8; // the chime has nearly died away
-/** Before the first turn that is asked for, and as many are kept behind the last. */
+export const VOICE_AFTER_S = 2.8; // the chime has nearly ended
+/** Number of turns that are planned before the first requested one, and that are kept after the latest one. */
 const REMEMBERED_TURNS = 12;
 
 export type Call = {
   turn: number;
   notice: BoardingNotice;
   spec: AnnouncementSpec;
-  /** At the synthesiser's rate; spoken when first asked for. */
+  /** Returns the spoken call at the synthesiser's sample rate. It is synthesised at the first request. */
   voice(): Promise<Float32Array>;
 };
 
 export const turnAt = (seconds: number): number => Math.floor(seconds / TURN_S);
 
-/** An airport's boarding calls: a flight is called in the first free turn after it begins to board, and again at its last call. */
+/**
+ * Creates the order of an airport's boarding calls. A flight is called in the first free turn after its boarding
+ * begins, and again at its last call.
+ */
 export function createCallOrder(airport: string) {
   const calls = new Map<number, Call | undefined>();
-  /** Called already, or due since before anybody listened. */
+  /** Calls that were made already, or that were due before anyone listened. */
   let done = new Set<string>();
   let last = -Infinity;
   let work: Promise<unknown> = Promise.resolve();
@@ -62,7 +65,7 @@ export function createCallOrder(airport: string) {
 
   return function callOf(turn: number): Promise<Call | undefined> {
     const call = work.then(() => planUpTo(turn)).then(() => calls.get(turn));
-    work = call.catch(() => undefined); // whoever asked gets the failure
+    work = call.catch(() => undefined); // the caller gets the error, the next call starts normally
     return call;
   };
 }

@@ -12,16 +12,16 @@ import { WAVE } from '../speech/synthesiser';
 import { chance, seedOf } from '../world/random';
 import { type Call, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
 
-/** Of the common loudness; chosen so that a call stands well above them. */
+/** Relative to the common loudness of all parts. Calls are clearly louder. */
 const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
-/** A train comes in at every place so often, each at a moment of its own. */
+/** Interval between the arrivals at a station. Each station has its own offset. */
 const ARRIVAL_EVERY_S = { metro: 120, apm: 90 };
 
 const part = oncePer((name: StreamPart) => readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name))).then(readPcm));
 
 /**
- * What is heard at a place from sample `first` on, counted from 1970. Every part has its fixed place in time, so
- * stretches that are mixed apart fit together.
+ * Returns the sound at a place from sample `first` on, counted from 1970. All parts have fixed times, so that
+ * separately mixed segments fit together.
  */
 export async function mixStream(
   { airport, scope, level, boarding, metro, ambience }: StreamChoice,

@@ -10,8 +10,8 @@ import { wordsOfCall } from './call-words';
 const speechClips = once(readSpeechClips);
 
 /**
- * POST /api/app-audio/announcement-plan; none when a word has no clip. Each part names its clip's digest, by which a
- * device with an older package sees whether it has the same one.
+ * Returns the response of POST /api/app-audio/announcement-plan, or undefined if there is no clip for a word. By the
+ * digests, a device with an older package sees whether it has the same clips.
  */
 export function planAnswer(body: unknown): AnnouncementPlan | undefined {
   const texts = Object.entries(asRecord(body)).filter(([, value]) => typeof value === 'string');

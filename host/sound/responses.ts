@@ -11,10 +11,13 @@ const SEGMENT = /^GET \/api\/pov\/segments\/(\d+)\.mp3$/;
 const json = (body: unknown): HostAnswer => ({ status: 200, json: body });
 const mp3 = (bytes: Uint8Array): HostAnswer => ({ status: 200, bytes, contentType: 'audio/mpeg' });
 
-/** Music, plans of calls and the live stream. None for a request that asks for something else. */
+/**
+ * Creates the handler for music, the plans of boarding calls and the live stream. Returns undefined for all other
+ * requests.
+ */
 export function createSoundAnswers(clock: HostClock) {
   const stream = createLiveStream();
-  /** Sound cannot follow a clock that runs faster or slower. */
+  /** Whether the live sound is on. It cannot follow a clock that runs faster or slower. */
   const isOffered = () => clock.sound !== 'scene' && clock.start.speed === 1;
 
   function chosen(query: URLSearchParams) {
@@ -30,7 +33,8 @@ export function createSoundAnswers(clock: HostClock) {
         return json(musicCatalog(readSceneAirport(query)));
       case 'POST /api/app-audio/announcement-plan': {
         const plan = planAnswer(body);
-        return plan ? json(plan) : { status: 204 }; // a rare name is no fault: the device asks for the voice
+        // a name without a clip is not an error: the device then requests the synthesised voice
+        return plan ? json(plan) : { status: 204 };
       }
       case 'GET /api/pov/status':
         return json({ enabled: isOffered() });

@@ -3,11 +3,13 @@ import { toPcm } from '../../data/art/sounds/samples';
 import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
 import { createWorkerCalls } from '../server/worker-calls';
 
-const KBPS = 96; // at less, the encoder lowers the rate
+const KBPS = 96; // at lower rates, the encoder reduces the sample rate
 const FRAME = { samples: 1152, bytes: (144_000 * KBPS) / STREAM_RATE_HZ };
 const SEGMENT_FRAMES = 125;
 export const SEGMENT_S = (SEGMENT_FRAMES * FRAME.samples) / STREAM_RATE_HZ;
-/** A frame overlaps its neighbours: without these, encoded on both sides and dropped, every border clicks. */
+/**
+ * Frames overlap. So these additional ones are encoded on both sides and dropped, to avoid a click between segments.
+ */
 const SPARE_FRAMES = 4;
 const TIME_STAMP = { owner: 'com.apple.streaming.transportStreamTimestamp', ticksPerS: 90_000n, bits: 33 };
 
@@ -16,7 +18,10 @@ const encode = createWorkerCalls<{ pcm: Int16Array; rateHz: number; kbps: number
   'the MP3 encoder',
 );
 
-/** Segment `index` of a stream, counted from 1970, as packed MP3. The encoder lends no bits from frame to frame. */
+/**
+ * Returns segment `index` of a stream, counted from 1970, as MP3. Its frames do not depend on each other, because the
+ * encoder uses no bit reservoir.
+ */
 export async function encodeSegment(
   index: number,
   mix: (stretch: { first: number; length: number }) => Promise<Float32Array>,
@@ -32,7 +37,9 @@ export async function encodeSegment(
   return Buffer.concat([timeStampTag(index * SEGMENT_S), frames]);
 }
 
-/** The ID3 tag by which a player places packed audio in time (RFC 8216, 3.4). Both sizes fit into their last byte. */
+/**
+ * Returns the ID3 tag that tells players the time of a segment (RFC 8216, 3.4). Both sizes fit into their last byte.
+ */
 function timeStampTag(seconds: number): Buffer {
   const ticks = Buffer.alloc(8);
   ticks.writeBigUInt64BE(BigInt.asUintN(TIME_STAMP.bits, BigInt(seconds) * TIME_STAMP.ticksPerS));

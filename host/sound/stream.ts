@@ -8,7 +8,9 @@ import { mixStream } from './mix';
 import { encodeSegment, SEGMENT_S } from './segment';
 
 const LISTED_SEGMENTS = 8;
-/** A slow player still gets a segment for so long after the list has dropped it. */
+/**
+ * Segments stay available for this long, so that slow players can still load them after they have left the playlist.
+ */
 const SERVED_SEGMENTS = 40;
 const SCOPE = /^(?:airport|(?:metro|apm):[\w:.-]{1,60})$/;
 
@@ -28,7 +30,7 @@ export function readStreamChoice(query: URLSearchParams): StreamChoice {
   };
 }
 
-/** The live sound of the simulated day, as HLS. `now` is the host's time in Unix seconds. */
+/** Creates the live sound of the simulated day as an HLS stream. `now` is the host's time in Unix seconds. */
 export function createLiveStream() {
   const callOrder = oncePer(createCallOrder);
   const newestSegment = (now: number) => Math.floor(now / SEGMENT_S) - 1;
@@ -56,7 +58,7 @@ export function createLiveStream() {
     return encodeSegment(index, (stretch) => mixStream(choice, stretch, callOrder(choice.airport)));
   }
 
-  /** Of this turn and the one before, since a listener is some segments behind. */
+  /** Returns the calls of this turn and the previous one, because listeners are some segments behind. */
   async function captions({ airport, boarding }: StreamChoice, now: number) {
     const turns = boarding ? [turnAt(now) - 1, turnAt(now)] : [];
     const calls = (await Promise.all(turns.map(callOrder(airport)))).filter((call) => call !== undefined);
