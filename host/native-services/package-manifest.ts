@@ -35,12 +35,12 @@ export async function readManifest(folder: string, airport: string): Promise<Pac
     SAFE_NAME.test(manifest.packageVersion) &&
     typeof manifest.rendererContract === 'string' &&
     Array.isArray(manifest.files) &&
-    manifest.files.every(isFile);
+    manifest.files.every(isValidFile);
   return isWhole ? manifest : undefined;
 }
 
 /** Whether an entry is valid. Its path becomes a file name on this computer, so it must not lead out of the folder. */
-function isFile(file: PackageFile): boolean {
+function isValidFile(file: PackageFile): boolean {
   return (
     typeof file?.path === 'string' &&
     file.path !== MANIFEST &&

@@ -12,7 +12,7 @@ export class Refusal extends Error {
 }
 
 /** Wraps a handler so that a refusal becomes a response. */
-export const refusing =
+export const handleRefusals =
   (handler: HostHandler): HostHandler =>
   async (request) => {
     try {
@@ -24,14 +24,14 @@ export const refusing =
   };
 
 /** Creates a handler that responds with the result of `work` as JSON. */
-export const answering = (work: (request: HostRequest) => unknown): HostHandler =>
-  refusing(async (request) => ({ status: 200, json: (await work(request)) ?? null }));
+export const respondWithJson = (work: (request: HostRequest) => unknown): HostHandler =>
+  handleRefusals(async (request) => ({ status: 200, json: (await work(request)) ?? null }));
 
 /**
  * Returns the JSON object in a request's body. Requiring JSON keeps other web sites out, because browsers ask the host
  * before they send it from there.
  */
-export function recordOf(body: unknown): Readonly<Record<string, unknown>> {
+export function readJsonObject(body: unknown): Readonly<Record<string, unknown>> {
   if (typeof body !== 'object' || body === null || Array.isArray(body) || ArrayBuffer.isView(body))
     throw new Refusal(400, '請求格式不正確。', 'INVALID_REQUEST');
   return body as Record<string, unknown>;

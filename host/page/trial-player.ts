@@ -6,7 +6,7 @@ const HISS = { loopS: 2, centreHz: 1700, gain: 0.05 };
 /** Browsers that block sound do not report it, so this is how long the player waits. */
 const REFUSED_AFTER_MS = 1500;
 
-function createHiss() {
+function createRadioNoise() {
   const context = new AudioContext();
   const buffer = context.createBuffer(1, HISS.loopS * context.sampleRate, context.sampleRate);
   buffer.copyToChannel(
@@ -24,7 +24,7 @@ function createHiss() {
 class TrialPlayer implements EmbeddedPlayer {
   private readonly events: PlayerEvents;
   private readonly createdAt = performance.now();
-  private hiss: ReturnType<typeof createHiss> | undefined;
+  private hiss: ReturnType<typeof createRadioNoise> | undefined;
   private muted: boolean;
   private wantsToPlay = false;
 
@@ -41,7 +41,7 @@ class TrialPlayer implements EmbeddedPlayer {
   unMute = () => this.setMuted(false);
 
   playVideo(): void {
-    this.hiss ??= createHiss();
+    this.hiss ??= createRadioNoise();
     const { context } = this.hiss;
     this.wantsToPlay = true;
     this.setMuted(this.muted);

@@ -18,12 +18,14 @@ export function enterHostFrame(page: Window): void {
 /** Shows the page in a frame beside the host's panel, so that the panel does not change its layout. */
 export function fillHostFrame(page: Window): void {
   const { document, location, history } = page;
-  const asked = new URLSearchParams(location.search).get('page') ?? '/';
-  const wanted = URL.canParse(asked, location.origin) ? new URL(asked, location.origin) : undefined;
+  const requestedPage = new URLSearchParams(location.search).get('page') ?? '/';
+  const requestedUrl = URL.canParse(requestedPage, location.origin)
+    ? new URL(requestedPage, location.origin)
+    : undefined;
   const style = document.createElement('style');
   style.textContent = css;
   const frame = document.createElement('iframe');
-  frame.src = wanted?.origin === location.origin ? wanted.href : '/';
+  frame.src = requestedUrl?.origin === location.origin ? requestedUrl.href : '/';
   frame.title = 'Quillbay';
   const storage = openStorage(() => page.localStorage);
   const device = createDevice({ storage, events: page });

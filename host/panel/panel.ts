@@ -125,11 +125,11 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   }
   // In a narrow window, the open panel covers the page (panel.css), so it starts closed there.
   const narrow = document.defaultView!.matchMedia(`(width < ${NARROW_PX}px)`);
-  const start = () => showHidden(narrow.matches || storage.getItem(HIDDEN_KEY) === 'true');
-  narrow.addEventListener('change', start);
-  start();
+  const showInitially = () => showHidden(narrow.matches || storage.getItem(HIDDEN_KEY) === 'true');
+  narrow.addEventListener('change', showInitially);
+  showInitially();
 
-  const press = (command: Parameters<typeof sendPanelCommand>[1]) => () =>
+  const sendOnPress = (command: Parameters<typeof sendPanelCommand>[1]) => () =>
     frame.contentWindow && sendPanelCommand(frame.contentWindow, command);
 
   const platform = select('平台', PLATFORMS, (value) => {
@@ -162,7 +162,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   const notifications = select('通知權限', NOTIFICATIONS, (value) =>
     device.set({ notificationPermission: value as DeviceState['notificationPermission'] }),
   );
-  const tapNotification = button('點按行程通知', press('journey'));
+  const tapNotification = button('點按行程通知', sendOnPress('journey'));
   onPanelRequest(document.defaultView!, frame, {
     notifications() {
       showHidden(false);
@@ -203,18 +203,18 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   }
   /** Changes the host's clock on the server. Pages use it after they reload. */
   async function setClock(change: ClockSettings): Promise<void> {
-    const wanted = { ...clock, ...change }; // keeps the exact hour: a start at 21.5 is shown as 21
+    const nextClock = { ...clock, ...change }; // keeps the exact hour: a start at 21.5 is shown as 21
     const response = await fetcher('/__host/clock', {
       method: 'PUT',
       headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify(wanted),
+      body: JSON.stringify(nextClock),
     }).catch(() => undefined);
     if (!response?.ok) {
       message.textContent = '無法設定時間，請確認桌面主機仍在執行。';
       showClock(clock);
       return;
     }
-    showClock(wanted);
+    showClock(nextClock);
     frame.contentWindow?.location.reload();
   }
   fetcher('/__host/clock')
@@ -222,7 +222,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     .then(showClock, () => undefined); // without a response, the panel shows the real time, which is the host's default
 
   const report = document.createElement('output');
-  function show(state: Readonly<DeviceState>): void {
+  function showState(state: Readonly<DeviceState>): void {
     platform.input.value = state.platform;
     load.input.options[0]!.text = `自動（${LOAD_NAMES[state.ownLoad]}）`;
     load.input.value = String(state.chosenLoad ?? '');
@@ -239,13 +239,13 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     const bars = `狀態列 ${BAR_STYLES[state.statusBar]} · 導覽列 ${BAR_STYLES[state.navigationBar]}`;
     report.textContent = `${bars}\n震動 ${state.haptics} 次`;
   }
-  device.subscribe(show);
-  show(device.state);
+  device.subscribe(showState);
+  showState(device.state);
 
   strip.append(
     toggle,
     notice,
-    button('‹ 返回鍵', press('back')),
+    button('‹ 返回鍵', sendOnPress('back')),
     hour.label,
     weather.label,
     sound.label,

@@ -1,8 +1,8 @@
-import { createSoundAnswers } from '../sound/responses';
+import { createSoundHandler } from '../sound/responses';
 import { Refusal } from '../world/responses/api-request';
 import { handleApiRequest } from '../world/responses/responses';
 import type { HostClock } from './clock';
-import type { HostAnswer, HostRequest } from './router';
+import type { HostRequest, HostResponse } from './router';
 
 type ApiRequest = Omit<HostRequest, 'params'>;
 
@@ -10,12 +10,12 @@ type ApiRequest = Omit<HostRequest, 'params'>;
  * Creates the handler for /api/. Responses come from the simulated day at the host's time and weather, and have a Date
  * header like those of any server.
  */
-export function createApi(clock: HostClock) {
-  const answerSound = createSoundAnswers(clock);
+export function createApiHandler(clock: HostClock) {
+  const handleSound = createSoundHandler(clock);
 
-  async function answer({ method, path, query, headers, body }: ApiRequest): Promise<HostAnswer> {
+  async function answer({ method, path, query, headers, body }: ApiRequest): Promise<HostResponse> {
     try {
-      const sound = await answerSound({ method, path, query, body });
+      const sound = await handleSound({ method, path, query, body });
       if (sound) return sound;
       const { weather, marked: marksSimulated, unheard: hasNoTaichungReports } = clock;
       return await handleApiRequest({
@@ -36,7 +36,7 @@ export function createApi(clock: HostClock) {
     }
   }
 
-  return async (request: ApiRequest): Promise<HostAnswer> => {
+  return async (request: ApiRequest): Promise<HostResponse> => {
     const answered = await answer(request);
     return { ...answered, headers: { Date: new Date(clock.now()).toUTCString(), ...answered.headers } };
   };

@@ -39,7 +39,7 @@ export function buildAppConfig({ packages, keys, vehicles, streetMapTiles }: App
     centralTransitContract: 1,
     centralTransitWebVersion: '1',
     streetMapTiles,
-    vehicleAssets: describeVehicles(vehicles ? join(packages, 'VEHICLES/manifest.json') : undefined),
+    vehicleAssets: describeVehiclePackage(vehicles ? join(packages, 'VEHICLES/manifest.json') : undefined),
     mapBaseUrl: `${API_BASE_URL}/__host/packages/`,
     publicKey: trustedKeys[keyId],
     trustedKeys,
@@ -51,7 +51,7 @@ export function buildAppConfig({ packages, keys, vehicles, streetMapTiles }: App
 type VehicleManifest = { packageVersion: string; engineRevision: string; files: { bytes: number }[] };
 
 /** Returns the record of the vehicle package. If there is none, its version is one that cannot exist. */
-function describeVehicles(file: string | undefined) {
+function describeVehiclePackage(file: string | undefined) {
   const source = file && existsSync(file) ? readFileSync(file) : undefined;
   const manifest: VehicleManifest = source
     ? JSON.parse(source.toString('utf8'))

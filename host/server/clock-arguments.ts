@@ -15,7 +15,15 @@ type ClockArguments = Partial<Record<'hour' | 'date' | 'speed' | 'weather' | 'so
   Partial<Record<'marked' | 'unheard', boolean>>;
 
 /** Converts the options. Throws an error with the valid values if one is invalid. */
-export function readClock({ hour, date, speed, weather, sound, marked, unheard }: ClockArguments): ClockSettings {
+export function readClockSettings({
+  hour,
+  date,
+  speed,
+  weather,
+  sound,
+  marked,
+  unheard,
+}: ClockArguments): ClockSettings {
   const settings: ClockSettings = {
     hour: hour === undefined ? undefined : Number(hour),
     date,

@@ -54,7 +54,7 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
   function set(next: ClockSettings): void {
     const { hour, date, weather, sound, speed, marked, unheard } = next;
     const chosenMidnight = date === undefined ? undefined : midnightOf(date) * 1000;
-    if (date !== undefined && !isDate(date)) throw new Error(`a date is one such as 2028-01-01, not ${date}`);
+    if (date !== undefined && !isExistingDate(date)) throw new Error(`a date is one such as 2028-01-01, not ${date}`);
     if (hour !== undefined && !(hour >= 0 && hour <= 24)) throw new Error(`an hour lies between 0 and 24, not ${hour}`);
     if (speed !== undefined && !(speed > 0 && speed <= 600))
       throw new Error(`a speed lies between 0 and 600, not ${speed}`);
@@ -62,13 +62,13 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
       throw new Error(`weather is one of ${WEATHERS.join(', ')}, not ${weather}`);
     if (sound !== undefined && !SOUNDS.includes(sound))
       throw new Error(`sound is one of ${SOUNDS.join(', ')}, not ${sound}`);
-    const reached = now();
-    const goesOn = hour === settings.hour && date === settings.date && speed === settings.speed;
+    const currentTime = now();
+    const continues = hour === settings.hour && date === settings.date && speed === settings.speed;
     settings = { hour, date, weather, sound, speed, marked: marked === true, unheard: unheard === true };
     startReal = realNow();
     const taipeiMidnight = Math.floor((startReal + TAIPEI_OFFSET_MS) / DAY_MS) * DAY_MS - TAIPEI_OFFSET_MS;
     const sinceMidnight = hour === undefined ? startReal - taipeiMidnight : hour * HOUR_MS;
-    startHost = goesOn ? reached : (chosenMidnight ?? taipeiMidnight) + sinceMidnight;
+    startHost = continues ? currentTime : (chosenMidnight ?? taipeiMidnight) + sinceMidnight;
   }
 
   set(initial);
@@ -98,7 +98,7 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
 }
 
 /** Whether a date exists. 30 February would be read as 2 March. */
-const isDate = (text: string) => !Number.isNaN(midnightOf(text)) && dateAt(midnightOf(text)) === text;
+const isExistingDate = (text: string) => !Number.isNaN(midnightOf(text)) && dateAt(midnightOf(text)) === text;
 
 /** Mounts GET and PUT /__host/clock, for the host's panel. Pages follow a change after they reload. */
 export function mountClock({ get, put, clock }: HostRouter): void {

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { findFile, safePath, send, sendFile } from './http';
+import { findFile, readSafePath, sendFile, sendResponse } from './http';
 
 const folder = mkdtempSync(join(tmpdir(), 'quillbay-http-test-'));
 let server: Server;
@@ -17,8 +17,8 @@ beforeAll(async () => {
   writeFileSync(join(folder, 'board.json'), JSON.stringify(BOARD));
   writeFileSync(join(folder, 'plan.json.gz'), gzipSync('{"stops":[]}'));
   server = createServer((request, response) => {
-    if (request.url === '/board') return send(response, { status: 200, json: BOARD });
-    sendFile(request, response, findFile([folder], safePath(request.url!)!)!);
+    if (request.url === '/board') return sendResponse(response, { status: 200, json: BOARD });
+    sendFile(request, response, findFile([folder], readSafePath(request.url!)!)!);
   });
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;

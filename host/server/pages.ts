@@ -11,12 +11,12 @@ const BUILT = join(ROOT, 'build/pages');
 
 type Pages = {
   /** Returns true if it has handled the request. */
-  answer(request: IncomingMessage, response: ServerResponse, path: string): Promise<boolean>;
+  handle(request: IncomingMessage, response: ServerResponse, path: string): Promise<boolean>;
   close(): Promise<void>;
 };
 
 /** Returns the file of a page, or undefined for all other files. */
-function pageFile(path: string): string | undefined {
+function pageFileOf(path: string): string | undefined {
   if (path === '/' || path === '/index.html') return '/index.html';
   return /^\/airports\/[A-Z]{4}\.html$/.test(path) ? path : undefined;
 }
@@ -26,10 +26,10 @@ const withBridge = (html: string) => html.replace(/<head[^>]*>/i, (head) => `${h
 export function createBuiltPages(): Pages {
   if (!existsSync(join(BUILT, 'index.html'))) throw new Error('The pages are not built yet: run npm run pages');
   return {
-    async answer(request, response, path) {
-      const found = findFile([BUILT], pageFile(path) ?? path);
+    async handle(request, response, path) {
+      const found = findFile([BUILT], pageFileOf(path) ?? path);
       if (!found) return false;
-      if (pageFile(path)) sendText(response, '.html', withBridge(readFileSync(found.file, 'utf8')));
+      if (pageFileOf(path)) sendText(response, '.html', withBridge(readFileSync(found.file, 'utf8')));
       // the names of built modules change with their content
       else
         await sendFile(
@@ -80,8 +80,8 @@ export async function createSourcePages({ server, reload, cacheDir }: SourcePage
     optimizeDeps: { noDiscovery: true, include: Object.keys(dependencies) },
   });
   return {
-    async answer(request, response, path) {
-      const page = pageFile(path);
+    async handle(request, response, path) {
+      const page = pageFileOf(path);
       if (page) {
         const file = join(vite.config.root, page);
         if (!existsSync(file)) return false;

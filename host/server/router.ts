@@ -11,7 +11,7 @@ export type HostRequest = {
   body: unknown;
 };
 
-export type HostAnswer = {
+export type HostResponse = {
   status: number;
   json?: unknown;
   bytes?: Uint8Array;
@@ -19,7 +19,7 @@ export type HostAnswer = {
   headers?: Readonly<Record<string, string>>;
 };
 
-export type HostHandler = (request: HostRequest) => HostAnswer | Promise<HostAnswer>;
+export type HostHandler = (request: HostRequest) => HostResponse | Promise<HostResponse>;
 
 /**
  * Passed to each module of host/native-services/. The module exports `mount(router)`, which adds its paths below
@@ -40,24 +40,24 @@ type Route = { method: string; segments: string[]; handler: HostHandler };
 
 export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'clock'>) {
   const routes: Route[] = [];
-  const adder = (method: string) => (path: string, handler: HostHandler) => {
+  const addRoutesFor = (method: string) => (path: string, handler: HostHandler) => {
     if (!path.startsWith('/__host/')) throw new Error(`${path} is not below /__host/`);
     routes.push({ method, segments: path.split('/'), handler });
   };
   const router: HostRouter = {
-    get: adder('GET'),
-    post: adder('POST'),
-    put: adder('PUT'),
-    delete: adder('DELETE'),
+    get: addRoutesFor('GET'),
+    post: addRoutesFor('POST'),
+    put: addRoutesFor('PUT'),
+    delete: addRoutesFor('DELETE'),
     folders,
     clock,
   };
 
-  async function answerUndated(request: Omit<HostRequest, 'params'>): Promise<HostAnswer> {
+  async function handleRequest(request: Omit<HostRequest, 'params'>): Promise<HostResponse> {
     const segments = request.path.split('/');
     let pathExists = false;
     for (const route of routes) {
-      const params = match(route.segments, segments);
+      const params = matchRoute(route.segments, segments);
       if (!params) continue;
       pathExists = true;
       if (route.method !== request.method) continue;
@@ -74,15 +74,15 @@ export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'c
   }
 
   /** Adds the host's time, by which phones set their clocks. */
-  async function answer(request: Omit<HostRequest, 'params'>): Promise<HostAnswer> {
-    const answered = await answerUndated(request);
+  async function handleWithDate(request: Omit<HostRequest, 'params'>): Promise<HostResponse> {
+    const answered = await handleRequest(request);
     return { ...answered, headers: { Date: new Date(clock.now()).toUTCString(), ...answered.headers } };
   }
 
-  return { router, answer };
+  return { router, answer: handleWithDate };
 }
 
-function match(route: readonly string[], path: readonly string[]): Record<string, string> | undefined {
+function matchRoute(route: readonly string[], path: readonly string[]): Record<string, string> | undefined {
   if (route.length !== path.length) return undefined;
   const params: Record<string, string> = {};
   for (const [index, wanted] of route.entries()) {

@@ -10,7 +10,7 @@ const TITLES: Record<string, string> = {
 };
 
 /** Returns a page which says that the desktop host does not have this page. Undefined for all other paths. */
-export function serverPage(path: string): string | undefined {
+export function createServerPage(path: string): string | undefined {
   const title = TITLES[path];
   if (!title) return undefined;
   return `<!doctype html>

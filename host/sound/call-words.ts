@@ -31,7 +31,7 @@ export const COMMON_WORDS: readonly Word[] = [
 ];
 
 /** Returns the names of the airline and the destination, each in both languages. */
-export function namesOfCall(spec: AnnouncementSpec): Word[][] {
+export function callNames(spec: AnnouncementSpec): Word[][] {
   const both = (chinese: string, english = '') => [...inLanguage('zh', [chinese]), ...inLanguage('en', [english])];
   return [
     both(airlineName(spec).replace(/航空(?:公司)?$/, ''), spec.airline_en),
@@ -49,7 +49,7 @@ const withNumerals = (sentence: string): string =>
     .replace(/\d/g, (digit) => NUMERALS[Number(digit)]);
 
 /** Returns both sentences of a call as known words with the pauses after them, or undefined if a word is unknown. */
-export function wordsOfCall<Known extends Word>(spec: AnnouncementSpec, known: readonly Known[]) {
+export function splitIntoWords<Known extends Word>(spec: AnnouncementSpec, known: readonly Known[]) {
   const chinese = announcementChineseText(spec);
   if (!chinese || !spec.airline_en || !spec.destination_en) return undefined;
   const longestFirst = known.toSorted((left, right) => right.text.length - left.text.length);

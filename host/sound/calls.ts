@@ -32,14 +32,14 @@ export const turnAt = (seconds: number): number => Math.floor(seconds / TURN_S);
  * Creates the order of an airport's boarding calls. A flight is called in the first free turn after its boarding
  * begins, and again at its last call.
  */
-export function createCallOrder(airport: string) {
+export function createCallPlan(airport: string) {
   const calls = new Map<number, Call | undefined>();
   /** Calls that were made already, or that were due before anyone listened. */
-  let done = new Set<string>();
-  let last = -Infinity;
-  let work: Promise<unknown> = Promise.resolve();
+  let madeCalls = new Set<string>();
+  let lastTurn = -Infinity;
+  let planning: Promise<unknown> = Promise.resolve();
 
-  function dueAt(turn: number): Map<string, BoardingNotice> {
+  function findDueCalls(turn: number): Map<string, BoardingNotice> {
     const seconds = turn * TURN_S;
     const notices = boardingNotices(boardRowsAt(airport, dateAt(seconds), seconds), seconds);
     const eligible = notices.filter(isAnnouncementEligible);
@@ -48,29 +48,29 @@ export function createCallOrder(airport: string) {
 
   async function planUpTo(turn: number): Promise<void> {
     if (calls.has(turn)) return;
-    if (turn <= last || turn > last + REMEMBERED_TURNS) {
+    if (turn <= lastTurn || turn > lastTurn + REMEMBERED_TURNS) {
       calls.clear();
-      last = turn - REMEMBERED_TURNS;
-      done = new Set(dueAt(last).keys());
+      lastTurn = turn - REMEMBERED_TURNS;
+      madeCalls = new Set(findDueCalls(lastTurn).keys());
     }
-    while (last < turn) {
+    while (lastTurn < turn) {
       await yieldToEventLoop();
-      const due = dueAt(++last);
-      const [key, notice] = [...due].find(([one]) => !done.has(one)) ?? [];
-      done = new Set([...due.keys()].filter((one) => done.has(one) || one === key));
-      calls.set(last, notice && newCall(last, notice));
-      calls.delete(last - REMEMBERED_TURNS);
+      const due = findDueCalls(++lastTurn);
+      const [key, notice] = [...due].find(([one]) => !madeCalls.has(one)) ?? [];
+      madeCalls = new Set([...due.keys()].filter((one) => madeCalls.has(one) || one === key));
+      calls.set(lastTurn, notice && createCall(lastTurn, notice));
+      calls.delete(lastTurn - REMEMBERED_TURNS);
     }
   }
 
-  return function callOf(turn: number): Promise<Call | undefined> {
-    const call = work.then(() => planUpTo(turn)).then(() => calls.get(turn));
-    work = call.catch(() => undefined); // the caller gets the error, the next call starts normally
+  return function getCall(turn: number): Promise<Call | undefined> {
+    const call = planning.then(() => planUpTo(turn)).then(() => calls.get(turn));
+    planning = call.catch(() => undefined); // the caller gets the error, the next call starts normally
     return call;
   };
 }
 
-function newCall(turn: number, notice: BoardingNotice): Call {
+function createCall(turn: number, notice: BoardingNotice): Call {
   const { spec } = buildAnnouncement(notice);
   let voice: Promise<Float32Array> | undefined;
   async function speak(): Promise<Float32Array> {

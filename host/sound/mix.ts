@@ -17,7 +17,9 @@ const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
 /** Interval between the arrivals at a station. Each station has its own offset. */
 const ARRIVAL_EVERY_S = { metro: 120, apm: 90 };
 
-const part = oncePer((name: StreamPart) => readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name))).then(readPcm));
+const readPart = oncePer((name: StreamPart) =>
+  readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name))).then(readPcm),
+);
 
 /**
  * Returns the sound at a place from sample `first` on, counted from 1970. All parts have fixed times, so that
@@ -26,14 +28,14 @@ const part = oncePer((name: StreamPart) => readFile(join(REPOSITORY, HOST_FILES,
 export async function mixStream(
   { airport, scope, level, boarding, metro, ambience }: StreamChoice,
   { first, length }: { first: number; length: number },
-  callOf: (turn: number) => Promise<Call | undefined>,
+  getCall: (turn: number) => Promise<Call | undefined>,
 ): Promise<Float32Array> {
   const mix = new Float32Array(length);
   const [fromS, toS] = [first / STREAM_RATE_HZ, (first + length) / STREAM_RATE_HZ];
   const sampleAt = (seconds: number) => Math.round(seconds * STREAM_RATE_HZ) - first;
 
   async function addLoop(name: StreamPart, gain: number): Promise<void> {
-    const loop = await part(name);
+    const loop = await readPart(name);
     for (let i = 0, at = (first % loop.length) | 0; i < length; i++, at++) {
       if (at === loop.length) at = 0;
       mix[i] += gain * loop[at];
@@ -44,16 +46,16 @@ export async function mixStream(
   if (ambience) await addLoop('murmur', GAINS.murmur + level * GAINS.murmurPerLevel);
 
   for (let turn = turnAt(fromS); boarding && turn <= turnAt(toS); turn++) {
-    const call = await callOf(turn);
+    const call = await getCall(turn);
     if (!call) continue;
     await yieldToEventLoop();
     const at = sampleAt(turn * TURN_S + VOICE_AFTER_S);
-    mixIn(mix, await part('boarding-chime'), { at: sampleAt(turn * TURN_S) });
+    mixIn(mix, await readPart('boarding-chime'), { at: sampleAt(turn * TURN_S) });
     if (at < length) mixIn(mix, await call.voice(), { at, step: WAVE.rateHz / STREAM_RATE_HZ });
   }
 
   if (metro && scope !== 'airport') {
-    const tune = await part(ARRIVAL_TUNES[airport]);
+    const tune = await readPart(ARRIVAL_TUNES[airport]);
     await yieldToEventLoop();
     const everyS = ARRIVAL_EVERY_S[scope.startsWith('apm:') ? 'apm' : 'metro'];
     const offsetS = Math.floor(chance(seedOf(scope), 0) * everyS);

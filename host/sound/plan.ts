@@ -5,7 +5,7 @@ import type { AnnouncementSpec } from '../../app/src/traffic/boarding/announceme
 import { once } from '../../data/lib/once';
 import { readSpeechClips } from '../../data/sounds/made-sounds';
 import { isSceneAirport, Refusal } from '../world/responses/api-request';
-import { wordsOfCall } from './call-words';
+import { splitIntoWords } from './call-words';
 
 const speechClips = once(readSpeechClips);
 
@@ -13,12 +13,12 @@ const speechClips = once(readSpeechClips);
  * Returns the response of POST /api/app-audio/announcement-plan, or undefined if there is no clip for a word. By the
  * digests, a device with an older package sees whether it has the same clips.
  */
-export function planAnswer(body: unknown): AnnouncementPlan | undefined {
+export function createAnnouncementPlan(body: unknown): AnnouncementPlan | undefined {
   const texts = Object.entries(asRecord(body)).filter(([, value]) => typeof value === 'string');
   const spec = Object.fromEntries(texts) as AnnouncementSpec & { version?: string };
   const { airport, version } = spec;
   if (!isSceneAirport(airport) || !version) throw new Refusal('no airport or no version');
-  const words = wordsOfCall(spec, speechClips());
+  const words = splitIntoWords(spec, speechClips());
   if (!words) return undefined;
   const parts = words.map(({ word: { id, sha256 }, pauseS }) => ({
     id,

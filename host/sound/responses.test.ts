@@ -8,9 +8,9 @@ import { fromPcm, measure } from '../../data/art/sounds/samples';
 import { readMade } from '../../data/lib/made-files';
 import { readSpeechClips, SPEECH_FOLDER } from '../../data/sounds/made-sounds';
 import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
-import { createApi } from '../server/api';
+import { createApiHandler } from '../server/api';
 import { type ClockSettings, createHostClock } from '../server/clock';
-import { createCallOrder, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
+import { createCallPlan, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
 import { mixStream } from './mix';
 
 const MORNING = { date: '2026-12-30', hour: 8 };
@@ -19,7 +19,7 @@ const COMMON_DB = -20;
 const decibels = (samples: Float32Array, rateHz: number) => 20 * Math.log10(measure(samples, rateHz).loudness);
 
 function open(settings: ClockSettings = {}) {
-  const api = createApi(createHostClock({ ...MORNING, ...settings }, () => 0));
+  const api = createApiHandler(createHostClock({ ...MORNING, ...settings }, () => 0));
   return (address: string, body?: object) => {
     const { pathname: path, searchParams: query } = new URL(address, 'http://host/api/pov/');
     return api({ method: body ? 'POST' : 'GET', path, query, headers: {}, body });
@@ -133,7 +133,7 @@ test("the list ends at the host's time, and a segment is its time stamp and 125 
 });
 
 test('each flight is called once a stage, the voice lies inside its caption, and the switches leave parts out', async () => {
-  const callOf = createCallOrder('RCTP');
+  const callOf = createCallPlan('RCTP');
   const calls = [];
   for (let turn = turnAt(START_S); turn < turnAt(START_S + 1800); turn++) calls.push((await callOf(turn)) ?? []);
   const called = calls.flat().map(({ spec }) => spec.code + spec.stage);

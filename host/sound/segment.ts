@@ -10,7 +10,7 @@ export const SEGMENT_S = (SEGMENT_FRAMES * FRAME.samples) / STREAM_RATE_HZ;
 /**
  * Frames overlap. So these additional ones are encoded on both sides and dropped, to avoid a click between segments.
  */
-const SPARE_FRAMES = 4;
+const OVERLAP_FRAMES = 4;
 const TIME_STAMP = { owner: 'com.apple.streaming.transportStreamTimestamp', ticksPerS: 90_000n, bits: 33 };
 
 const encode = createWorkerCalls<{ pcm: Int16Array; rateHz: number; kbps: number }, { mp3: Uint8Array }>(
@@ -27,20 +27,20 @@ export async function encodeSegment(
   mix: (stretch: { first: number; length: number }) => Promise<Float32Array>,
 ): Promise<Buffer> {
   const samples = await mix({
-    first: (index * SEGMENT_FRAMES - SPARE_FRAMES) * FRAME.samples,
-    length: (SEGMENT_FRAMES + 2 * SPARE_FRAMES) * FRAME.samples,
+    first: (index * SEGMENT_FRAMES - OVERLAP_FRAMES) * FRAME.samples,
+    length: (SEGMENT_FRAMES + 2 * OVERLAP_FRAMES) * FRAME.samples,
   });
   const pcm = toPcm(samples);
   await yieldToEventLoop();
   const { mp3 } = await encode({ pcm, rateHz: STREAM_RATE_HZ, kbps: KBPS });
-  const frames = mp3.subarray(SPARE_FRAMES * FRAME.bytes, (SPARE_FRAMES + SEGMENT_FRAMES) * FRAME.bytes);
-  return Buffer.concat([timeStampTag(index * SEGMENT_S), frames]);
+  const frames = mp3.subarray(OVERLAP_FRAMES * FRAME.bytes, (OVERLAP_FRAMES + SEGMENT_FRAMES) * FRAME.bytes);
+  return Buffer.concat([createTimeStampTag(index * SEGMENT_S), frames]);
 }
 
 /**
  * Returns the ID3 tag that tells players the time of a segment (RFC 8216, 3.4). Both sizes fit into their last byte.
  */
-function timeStampTag(seconds: number): Buffer {
+function createTimeStampTag(seconds: number): Buffer {
   const ticks = Buffer.alloc(8);
   ticks.writeBigUInt64BE(BigInt.asUintN(TIME_STAMP.bits, BigInt(seconds) * TIME_STAMP.ticksPerS));
   const content = Buffer.concat([Buffer.from(`${TIME_STAMP.owner}\0`), ticks]);

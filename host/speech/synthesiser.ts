@@ -15,13 +15,13 @@ export const ENGLISH: Voice = { name: 'en-us', wordsPerMinute: 145 };
 export const WAVE = { headerBytes: 44, rateHz: 22_050 };
 type Speech = { wave: Buffer; phonemes: string };
 
-const ask = createWorkerCalls<Voice & { text: string }, { wave: Uint8Array; phonemes: string }>(
+const synthesise = createWorkerCalls<Voice & { text: string }, { wave: Uint8Array; phonemes: string }>(
   new URL('./synthesiser-worker.mjs', import.meta.url),
   VOICE_ENGINE,
 );
 
 /** Speaks a text in a worker thread, because a sentence takes a third of a second. */
 export async function speak(text: string, voice: Voice): Promise<Speech> {
-  const { wave, phonemes } = await ask({ text: text.slice(0, MAX_TEXT_LENGTH), ...voice });
+  const { wave, phonemes } = await synthesise({ text: text.slice(0, MAX_TEXT_LENGTH), ...voice });
   return { wave: Buffer.from(wave), phonemes };
 }

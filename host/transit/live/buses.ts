@@ -67,7 +67,7 @@ function createReport(run: CoachRun, seconds: number) {
   const observedAt = lastReportAt(run, seconds);
   const coach = coachPositionAt(run, observedAt);
   if (!coach) return null;
-  const { line } = run.drive;
+  const { line } = run.service;
   const seed = seedOf(run.id, observedAt);
   const reportedPoint = coach.point.map((metres, axis) => metres + NOISE_M * normalRandom(seed, axis));
   const [longitude, latitude] = roundLonLat(unprojectorOf(line.airport)(reportedPoint));

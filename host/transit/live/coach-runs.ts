@@ -19,7 +19,7 @@ type Halt = { along: number; arrival: number; departure: number; stop?: BusLineS
 export type CoachService = { line: BusLine; shape: SceneShape; distances: number[]; halts: Halt[] };
 
 /** One bus. `atAirport` is the time at which it reaches the line's first stop there, Unix seconds. */
-export type CoachRun = { id: string; drive: CoachService; atAirport: number };
+export type CoachRun = { id: string; service: CoachService; atAirport: number };
 
 export const coachServicesOf = oncePer((icao: AirportCode): CoachService[] => {
   const shapes = JSON.parse(readMade(`${HOST_FILES}/${shapesFile(icao)}`).toString()) as SceneShape[];
@@ -68,20 +68,20 @@ function driveBetweenStops(metres: number): { topMps: number; seconds: number } 
 const runId = ({ line }: CoachService, atAirport: number): string => `${line.id}-${line.direction}-${atAirport}`;
 
 /** Returns the buses of a line that reach the airport between two instants. */
-export function coachRunsBetween(drive: CoachService, from: number, to: number): CoachRun[] {
+export function coachRunsBetween(service: CoachService, from: number, to: number): CoachRun[] {
   const runs: CoachRun[] = [];
   for (let midnight = midnightOf(dateAt(from)); midnight <= to; midnight += DAY) {
-    for (const seconds of airportTimesOf(drive.line)) {
+    for (const seconds of airportTimesOf(service.line)) {
       const atAirport = midnight + seconds;
       if (atAirport < from || atAirport > to) continue;
-      runs.push({ id: runId(drive, atAirport), drive, atAirport });
+      runs.push({ id: runId(service, atAirport), service, atAirport });
     }
   }
   return runs;
 }
 
 /** Returns the position of a bus on its path, or null before it has come and after it has left. */
-export function coachPositionAt({ drive: { shape, distances, halts }, atAirport }: CoachRun, seconds: number) {
+export function coachPositionAt({ service: { shape, distances, halts }, atAirport }: CoachRun, seconds: number) {
   const elapsed = seconds - atAirport;
   const haltIndex = halts.findLastIndex(({ arrival }) => arrival <= elapsed);
   const [halt, next] = [halts[haltIndex], halts[haltIndex + 1]];
@@ -99,9 +99,9 @@ export function coachPositionAt({ drive: { shape, distances, halts }, atAirport 
 /** Returns the true position of a reported bus in scene metres. Undefined before it has come and after it has left. */
 export function trueCoachPosition(icao: AirportCode, id: string, seconds: number) {
   const atAirport = Number(id.slice(id.lastIndexOf('-') + 1));
-  const drive = coachServicesOf(icao).find((known) => runId(known, atAirport) === id);
-  const coach = drive && coachPositionAt({ id, drive, atAirport }, seconds);
+  const service = coachServicesOf(icao).find((known) => runId(known, atAirport) === id);
+  const coach = service && coachPositionAt({ id, service, atAirport }, seconds);
   if (!coach) return undefined;
-  const toStops = drive.halts.flatMap(({ stop, along }) => (stop?.atAirport ? Math.abs(along - coach.along) : []));
+  const toStops = service.halts.flatMap(({ stop, along }) => (stop?.atAirport ? Math.abs(along - coach.along) : []));
   return { point: coach.point, toStopM: Math.min(...toStops) };
 }

@@ -38,14 +38,14 @@ export function groupServicesByStop(
     if (!services.has(key)) services.set(key, { family, mode, vehicles: [] });
     services.get(key)?.vehicles.push(vehicle);
   }
-  const boards = new Map<string, { service: Service; at: number }[]>();
+  const servicesByStop = new Map<string, { service: Service; at: number }[]>();
   for (const service of services.values()) {
     for (const [at, { station }] of service.vehicles[0].calls.slice(0, -1).entries()) {
-      if (!boards.has(station)) boards.set(station, []);
-      boards.get(station)?.push({ service, at });
+      if (!servicesByStop.has(station)) servicesByStop.set(station, []);
+      servicesByStop.get(station)?.push({ service, at });
     }
   }
-  return boards;
+  return servicesByStop;
 }
 
 const railServicesByStop = oncePer((system: RailSystem) =>
