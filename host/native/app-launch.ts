@@ -2,7 +2,10 @@ import { nativeError, type StandIn } from './stand-in';
 
 const KEY = 'host:launch';
 
-/** A launch of the app is a browser tab: its first page that is ready ends the launch, later pages belong to it. */
+/**
+ * Each browser tab counts as one launch of the app. The launch ends when the first page is ready. Later pages belong to
+ * it.
+ */
 export function createAppLaunch(session: Storage): StandIn {
   type Launch = { generation: string; finished: boolean };
 
@@ -24,7 +27,7 @@ export function createAppLaunch(session: Storage): StandIn {
         if (accepted) session.setItem(KEY, JSON.stringify({ ...current, finished: true }));
         return { accepted };
       },
-      /** A phone's shell holds notices back while a page is blocked; a desktop shows none of its own. */
+      /** On phones, notices wait while a page is blocked. A desktop shows no such notices. */
       context({ blocked, sequence }) {
         if (typeof blocked !== 'boolean' || !Number.isInteger(sequence))
           throw nativeError('A launch context names "blocked" and "sequence"', 'INVALID_ARGUMENT');

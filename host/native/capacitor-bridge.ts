@@ -2,7 +2,7 @@ import { type Listener, nativeError, type Options, type StandIn } from './stand-
 
 type Header = { name: string; methods: { name: string; rtype: 'promise' | 'callback' }[] };
 
-/** What the native shell leaves in `window.Capacitor` before any module of the page runs. */
+/** What the native shell puts into `window.Capacitor` before any module of the page runs. */
 type NativeBridge = {
   PluginHeaders: Header[];
   nativePromise(plugin: string, method: string, options?: unknown): Promise<unknown>;
@@ -57,7 +57,7 @@ export function createNativeBridge(
   };
 }
 
-/** Only JSON crosses a native bridge: what a page passes is copied, and changes to it later change nothing here. */
+/** Copies the options as JSON, because only JSON crosses a native bridge. Later changes by the page have no effect. */
 function overTheBridge(options: unknown): Options {
   const copy: unknown = options === undefined ? {} : JSON.parse(JSON.stringify(options) ?? 'null');
   if (typeof copy !== 'object' || copy === null || Array.isArray(copy))

@@ -2,14 +2,20 @@ import { isDrawnInSoftware } from '../../app/src/runtime/page/software-drawing';
 import { type Device, loadLevelOf } from './device';
 import { createPluginEvents, nativeError, type StandIn } from './stand-in';
 
-/** What the device reports when it can draw no faster: the picture gets fewer pixels and keeps all else. */
+/**
+ * The load level that the device reports if it cannot draw fast enough. Pages then reduce the resolution and nothing
+ * else.
+ */
 const OVERLOADED = 1;
-/** It can't when frames take longer than this for so long. After a longer gap somebody has been away. */
+/**
+ * The device is overloaded if frames take longer than `frameMs` on average for `forMs`. After a gap of `awayMs` the
+ * page was hidden, and the measurement starts again.
+ */
 const SLOW = { frameMs: 100, forMs: 15_000, awayMs: 5_000 };
 
 type DeviceLoadOptions = { page: Window; device: Device; feelsLoad: boolean };
 
-/** How loaded the device is: as the host's panel sets it, else as it finds out by itself. */
+/** Reports the device's load: the level set in the host's panel, or else the measured one. */
 export function createDeviceLoad({ page, device, feelsLoad }: DeviceLoadOptions): StandIn {
   const events = createPluginEvents();
   const load = () => ({ level: loadLevelOf(device.state), lowPower: device.state.lowPower });
@@ -21,7 +27,7 @@ export function createDeviceLoad({ page, device, feelsLoad }: DeviceLoadOptions)
     events.emit('change', load());
   });
 
-  /** Once overloaded it stays so: the picture must not change every few seconds. */
+  /** An overload is final, so that the resolution does not change again and again. */
   const tellOverload = () => device.set({ ownLoad: OVERLOADED });
 
   function watchFrames(): void {
@@ -54,8 +60,8 @@ export function createDeviceLoad({ page, device, feelsLoad }: DeviceLoadOptions)
     methods: {
       getState: load,
       /**
-       * Samples help the makers of a phone app; on a desktop the browser's own tools show more. The first one tells that
-       * the page draws in 3D: an earlier look at the graphics card would hold it up.
+       * Phones collect these samples for their developers, which a desktop does not need. The first sample shows that
+       * the page draws in 3D. An earlier check of the graphics card would delay the page.
        */
       recordQuality({ sample }) {
         try {

@@ -1,7 +1,7 @@
 import type { Dialogs } from './dialogs';
 import type { StandIn } from './stand-in';
 
-/** The pages' questions, in the same dialog as the native side's own. */
+/** Shows the questions of web pages in the native dialogs. */
 export const createDialogPlugin = (dialogs: Dialogs): StandIn => ({
   name: 'Dialog',
   methods: {

@@ -4,7 +4,9 @@ export type Dialogs = ReturnType<typeof createDialogs>;
 export type DialogAction<Result> = {
   label: string;
   main?: boolean;
-  /** Keeps the dialog open while it runs; what it answers closes it, a failure is shown and leaves it open. */
+  /**
+   * The dialog stays open while this runs. A returned value closes it. An error is shown, and the dialog stays open.
+   */
   run: () => Result | undefined | Promise<Result | undefined>;
 };
 
@@ -25,7 +27,7 @@ function addLayer(document: Document): ShadowRoot {
   return root;
 }
 
-/** The native side's own dialogs, apart from the page's markup and styles. */
+/** Creates the native dialogs. They are separate from the page's markup and styles. */
 export function createDialogs(document: Document) {
   let root: ShadowRoot | undefined;
 
@@ -43,7 +45,7 @@ export function createDialogs(document: Document) {
 
   const isDark = () => document.documentElement.classList.contains('night');
 
-  /** Answers what an action gives, or undefined when the user backs out. */
+  /** Opens a dialog and resolves with the result of the pressed action, or with undefined if the user closes it. */
   function open<Result>({ title, text, parts = [], actions }: DialogContent<Result>): Promise<Result | undefined> {
     const dialog = element('dialog');
     dialog.classList.toggle('dark', isDark());
@@ -59,7 +61,8 @@ export function createDialogs(document: Document) {
     close.className = 'close';
     close.setAttribute('aria-label', '關閉');
     close.addEventListener('click', () => dialog.close());
-    // The form fills the dialog, so only the backdrop is the dialog itself. A drag out of a field is no press on it.
+    // The form fills the dialog, so only a press on the backdrop has the dialog as its target. A drag that starts in a
+    // field does not count.
     dialog.addEventListener('pointerdown', ({ target }) => {
       if (target === dialog) dialog.addEventListener('click', () => dialog.close(), { once: true });
     });
@@ -100,7 +103,7 @@ export function createDialogs(document: Document) {
     });
   }
 
-  /** A question; backing out means no. */
+  /** Asks a question. Closing the dialog means no. */
   async function ask(question: { title: string; text: string; accept: string; refuse?: string }): Promise<boolean> {
     const answer = await open({
       title: question.title,
@@ -115,7 +118,7 @@ export function createDialogs(document: Document) {
 
   const isOpen = () => Boolean(root?.querySelector('dialog[open]'));
 
-  /** What the back button does first; false when no dialog is open. */
+  /** Closes the topmost dialog, for the back button. Returns false if none is open. */
   function closeTopmost(): boolean {
     const topmost = [...(root?.querySelectorAll<HTMLDialogElement>('dialog[open]:has(> .close)') ?? [])].at(-1);
     topmost?.close();

@@ -2,8 +2,8 @@ import type { Dialogs } from './dialogs';
 import type { Options, PluginEvents } from './stand-in';
 
 /**
- * The native layer over a page that is on its way to an airport: a back button, and without `backOnly` a whole
- * screen. Its "entryLoadingAction" event says that the user backed out.
+ * Creates the native layer that covers a page while it opens an airport: a whole screen, or with `backOnly` only a back
+ * button. If the user cancels, it emits "entryLoadingAction".
  */
 export function createEntryOverlay({
   document,
@@ -17,7 +17,7 @@ export function createEntryOverlay({
   let shown: { dialog: HTMLDialogElement; token: unknown } | undefined;
 
   function hide(token?: unknown): void {
-    if (!shown || (token !== undefined && token !== shown.token)) return; // a late hide of an earlier entry
+    if (!shown || (token !== undefined && token !== shown.token)) return; // a late call for an earlier airport
     const { dialog } = shown;
     shown = undefined;
     dialog.close();
@@ -44,7 +44,8 @@ export function createEntryOverlay({
     dialog.append(back);
     dialogs.layer().append(dialog);
     shown = { dialog, token };
-    // under an open dialog of the page nothing else can be pressed: only there does the layer close the page off too
+    // While the page has an open dialog, nothing outside it can be pressed. So only then does this layer have to be a
+    // modal one, too.
     if (document.querySelector('dialog[open]')) dialog.showModal();
     else dialog.show();
   }

@@ -1,17 +1,17 @@
 import type { Device } from './device';
 import { nativeError, type Options, type StandIn } from './stand-in';
 
-/** What the platform takes when a call names no time-out. */
+/** The platform's time-out for calls without one. */
 const DEFAULT_TIMEOUT_MS = 600_000;
 
 type HttpBridgeOptions = {
   fetcher: typeof fetch;
   device: Device;
-  /** Origin of the API server in the app's configuration; this host answers in its place. */
+  /** Returns the origin of the API server in the app's configuration. The host handles its requests. */
   apiBaseUrl: () => Promise<string>;
 };
 
-/** The native HTTP client: not bound to the page's origin, with its own time-outs. */
+/** The native HTTP client. It is not limited to the page's origin and has its own time-outs. */
 export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOptions): StandIn {
   async function request(options: Options): Promise<unknown> {
     const { url, method = 'GET', headers = {}, data, responseType = 'text' } = options;
@@ -22,7 +22,7 @@ export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOpti
     const readMs = timeout(options['readTimeout']);
     const wait = createDeadline();
     try {
-      // a page cannot see the connection come up: the first byte may take both time-outs together
+      // a page cannot tell when the connection is made, so the first byte may take both time-outs together
       wait.within(timeout(options['connectTimeout']) + readMs);
       const response = await fetcher(path, {
         method: String(method).toUpperCase(),
@@ -59,7 +59,7 @@ export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOpti
   };
 }
 
-/** The host's own address for one of the API server. */
+/** Converts an address of the API server to one of the host. */
 export async function localPath(url: unknown, params: unknown, apiBaseUrl: string): Promise<string> {
   if (typeof url !== 'string' || !URL.canParse(url)) throw nativeError(`Invalid URL: ${url}`, 'MalformedURLException');
   const target = new URL(url);
@@ -97,7 +97,7 @@ async function readBytes(response: Response, beforeEach: () => void): Promise<Ui
   }
 }
 
-/** As on the phone: JSON is always parsed, whatever was asked for; an error answer is never base64. */
+/** Like phones, always parses JSON, whatever the call requested, and never returns errors as base64. */
 function decode(bytes: Uint8Array<ArrayBuffer>, response: Response, responseType: string): unknown {
   const isJson = /\bjson\b/.test(response.headers.get('content-type') ?? '');
   if (!isJson && response.ok && /^(arraybuffer|blob)$/.test(responseType)) return base64(bytes);
@@ -110,7 +110,7 @@ function decode(bytes: Uint8Array<ArrayBuffer>, response: Response, responseType
   }
 }
 
-/** New browsers do it by themselves in no time. */
+/** New browsers have a much faster method for this. */
 function base64(bytes: Uint8Array & { toBase64?(): string }): string {
   if (bytes.toBase64) return bytes.toBase64();
   let binary = '';
@@ -119,6 +119,6 @@ function base64(bytes: Uint8Array & { toBase64?(): string }): string {
   return btoa(binary);
 }
 
-/** The native side gives names as servers write them: "retry-after" arrives as "Retry-After". */
+/** Returns headers spelt as on servers, like the native client: "retry-after" becomes "Retry-After". */
 const headerMap = (headers: Headers): Record<string, string> =>
   Object.fromEntries([...headers].map(([name, value]) => [name.replace(/\b[a-z]/g, (c) => c.toUpperCase()), value]));

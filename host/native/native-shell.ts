@@ -32,11 +32,11 @@ type NativeShellOptions = {
   page: Window;
   fetcher: typeof fetch;
   autoInstall: boolean;
-  /** Whether the device finds out by itself how loaded it is. Pictures and checks want the same one everywhere. */
+  /** Whether the device measures its load. Screenshots and checks need the same level on every computer. */
   feelsLoad?: boolean;
 };
 
-/** Puts into a page what a native shell would: its bridge, with every plugin that the pages call. */
+/** Adds to a page what a native shell would: the bridge, with all plugins that the pages call. */
 export function installNativeShell({ page, fetcher, autoInstall, feelsLoad = false }: NativeShellOptions): void {
   const storage = openStorage(() => page.localStorage);
   const session = openStorage(() => page.sessionStorage);

@@ -1,4 +1,4 @@
-/** A browser that keeps nothing for this site refuses even to open its storage. The page then gets one of its own. */
+/** Opens a browser storage. If the browser blocks it for this site, returns one that lasts as long as the page. */
 export function openStorage(open: () => Storage): Storage {
   try {
     return open();

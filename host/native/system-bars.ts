@@ -3,7 +3,7 @@ import { nativeError, type StandIn } from './stand-in';
 
 const STYLES: readonly unknown[] = ['DARK', 'LIGHT', 'DEFAULT'] satisfies DeviceState['statusBar'][];
 
-/** A desktop window has no status or navigation bar: the host's panel shows the style that each would have. */
+/** A desktop window has no status or navigation bar, so the host's panel shows which style they would have. */
 export function createSystemBars(device: Device): StandIn {
   return {
     name: 'SystemBars',

@@ -21,7 +21,7 @@ type GuidanceMonitorOptions = {
   device: Device;
   source: Pick<LocationSource, 'watch'>;
   onNotice(notice: GuidanceNotice, owner: string): void;
-  /** `at` is when the train left, epoch ms. */
+  /** `at` is the time at which the train has left, epoch milliseconds. */
   onBoarding(reminder: BoardingReminder, at: number, owner: string): void;
 };
 
@@ -32,7 +32,7 @@ const walkNoticeOf = ({ purpose, name }: WalkTarget) =>
     'walk-arrival': noticeTexts.arrived(name),
   })[purpose];
 
-/** Judges positions for the page while that is in the background, and keeps what it found until the page asks. */
+/** Evaluates positions while the page is in the background, and keeps the result until the page requests it. */
 export function createGuidanceMonitor({ page, device, source, onNotice, onBoarding }: GuidanceMonitorOptions) {
   const detectors = {
     walk: createProgressDetector(),
@@ -44,17 +44,20 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   let found: { owner: string; progress: NativeGuidanceProgress } | undefined;
   let stop: (() => void) | undefined;
   let lastOnPlatform: number | undefined;
-  /** The ride that was boarded since the page went away. */
+  /** The ride that the traveller has boarded while the page was in the background. */
   let aboard: LaterRide | undefined;
 
-  /** The page may be away for several rides. */
+  /** Returns the next ride to board. There may be several while the page is in the background. */
   function nextRide(): LaterRide | undefined {
     const { boarding, boardingReminder = null, laterRides = [] } = request;
     const rides = boarding ? [{ ...boarding, reminder: boardingReminder }, ...laterRides] : laterRides;
     return rides[aboard ? rides.findIndex(({ key }) => key === aboard!.key) + 1 : 0];
   }
 
-  /** Some lines turn towards the next stop late, or in a tunnel. So far and so fast nobody walks. */
+  /**
+   * Whether the traveller must be on the train, because nobody walks so far and so fast. Needed where a line turns
+   * towards the next stop late, or in a tunnel.
+   */
   function isUnderWay({ from, to }: LaterRide, { coords, timestamp }: PositionFix): boolean {
     if (lastOnPlatform === undefined || haversineMeters(coords, to) >= haversineMeters(from, to)) return false;
     const metres = haversineMeters(from, coords);
@@ -78,10 +81,11 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     if (next) {
       const isSlow = (fix.coords.speed ?? 0) < ON_THE_PLATFORM.mps;
       const isNear = haversineMeters(fix.coords, next.from) < ON_THE_PLATFORM.metres;
-      if (isNear && (isSlow || lastOnPlatform === undefined)) lastOnPlatform = fix.timestamp; // it may be moving off
+      // the train may be starting
+      if (isNear && (isSlow || lastOnPlatform === undefined)) lastOnPlatform = fix.timestamp;
       const isSeenLeaving = detectors.boarding.observe(fix, { ...next, mode: 'wait' }).action !== null;
       if (isSeenLeaving || isUnderWay(next, fix)) {
-        const at = lastOnPlatform ?? fix.timestamp; // it is noticed half a minute later
+        const at = lastOnPlatform ?? fix.timestamp; // the departure is noticed half a minute later
         record({ action: 'board', at, ...((aboard || !boarding) && { ride: next.key }) });
         aboard = next;
         lastOnPlatform = undefined;
@@ -91,7 +95,8 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     const ride: Request['ride'] = aboard ? { ...aboard.to, key: aboard.key } : request.ride;
     if (!ride) return;
     const { overshot } = detectors.ride.observe(fix, { key: ride.key, mode: 'ride', from: ride, to: ride });
-    // Whoever leaves the station of a change sits in the next train or still in the old one: `isUnderWay` tells which.
+    // After leaving the station of a transfer, the traveller is on the next train or still on the old one, which
+    // `isUnderWay` decides.
     const mayBeNext = next && lastOnPlatform !== undefined && haversineMeters(next.from, fix.coords) < UNDER_WAY.metres;
     if (overshot && !mayBeNext) notices.emit('overshot', ride.key, noticeTexts.overshot(ride.name));
   }
@@ -100,7 +105,8 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     const isWanted = request.active === true && device.state.locationSession.enabled && isInBackground(page, device);
     if (isWanted === (stop !== undefined)) return;
     const running = stop;
-    stop = isWanted ? () => undefined : undefined; // a first fix may come at once, and change the device
+    // set first, because the first position may arrive at once and change the device
+    stop = isWanted ? () => undefined : undefined;
     running?.();
     if (isWanted) stop = source.watch((position) => 'coords' in position && judge(position));
   }
@@ -119,7 +125,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
       request = next;
       follow();
     },
-    /** It is handed back once. */
+    /** Returns the progress only once. */
     takeProgress(owner: unknown): Partial<NativeGuidanceProgress> {
       if (!found || found.owner !== owner) return {};
       const { progress } = found;

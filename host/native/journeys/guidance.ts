@@ -6,10 +6,10 @@ import type { Options, PluginEvents, StandIn } from '../stand-in';
 import { createGuidanceMonitor } from './guidance-monitor';
 import type { JourneyNotices } from './notices';
 
-/** What a notification of the guidance asks the app to open. */
+/** Value of `pending` in notifications of the guidance, which open the guidance when tapped. */
 export const GUIDANCE_PENDING = 'guidance:';
 
-const REMINDER_CHECK_MS = 1000; // by the clock and not by a timer, as the host's time may run faster
+const REMINDER_CHECK_MS = 1000; // compares clock times, because the host's time may run faster than a timer
 
 type GuidanceOptions = {
   page: Window;
@@ -22,9 +22,15 @@ type GuidanceOptions = {
 
 const textOf = ({ title, body }: Options): NoticeText => ({ title: String(title ?? ''), body: String(body ?? '') });
 
-/** The guidance half of the trips plugin: its notifications, the transfer reminder, and the watch in the background. */
+/**
+ * The guidance part of the journeys plugin: its notifications, the transfer reminder, and position checks in the
+ * background.
+ */
 export function createGuidanceServices({ page, device, source, events, notices, currentOwner }: GuidanceOptions) {
-  /** The page and the monitor may both know of one event, and the page's estimate may move past a reminder shown. */
+  /**
+   * Ids of the notifications that were shown. The page and the monitor may both report the same event, and the time of
+   * a reminder may change after it was shown.
+   */
   const shown = new Set<string>();
   let reminderTimer: number | undefined;
 
@@ -50,7 +56,7 @@ export function createGuidanceServices({ page, device, source, events, notices, 
     check();
   }
 
-  /** Also the reminder that the monitor has set, of which the page knows nothing. */
+  /** Removes all notifications of the guidance, including the reminder that only the monitor knows about. */
   function withdraw(): void {
     cancelReminder();
     shown.clear();
@@ -75,7 +81,8 @@ export function createGuidanceServices({ page, device, source, events, notices, 
     guidanceNotice: (request) =>
       request.cancel === true ? withdraw() : showOnce(String(request.id), textOf(request), request.owner),
     guidanceMonitoring(request) {
-      if (typeof request.key === 'string') source.followGuidance(request.key); // a page that leaves names none
+      // a page that is being closed sends no key
+      if (typeof request.key === 'string') source.followGuidance(request.key);
       monitor.monitor(request);
     },
     guidanceProgress: ({ owner }) => monitor.takeProgress(owner),

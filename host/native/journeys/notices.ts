@@ -9,12 +9,15 @@ const CHIME = '/static/audio/boarding-chime.mp3';
 
 type JourneyNoticesOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
 
-/** What a tap on the notification of a record asks the app to open. */
+/** Returns what the app opens when the notification of an event is tapped. */
 export const pendingOf = ({ key, airport }: JourneyEvent): string => key ?? `map:${airport}`;
 
 export type JourneyNotices = ReturnType<typeof createJourneyNotices>;
 
-/** The system notifications of trips: a banner over the page, and the latest one for the panel to tap. */
+/**
+ * Shows the system notifications of journeys: a banner over the page, and the latest one in the panel, where it can be
+ * tapped.
+ */
 export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNoticesOptions) {
   let banner: HTMLElement | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -27,7 +30,7 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
     banner = undefined;
   }
 
-  /** A browser plays nothing before the first touch of the page; the notification is then silent. */
+  /** Browsers block sound before the first gesture on the page. The notification is then silent. */
   const playChime = () => new Audio(CHIME).play();
 
   function show(event: JourneyEvent, owner: string): void {
@@ -38,7 +41,7 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
     showText(text, owner, pendingOf(event));
   }
 
-  /** `pending` is what a tap on it asks the app to open. */
+  /** Shows a notification. `pending` says what the app opens when it is tapped. */
   function showText({ title, body }: { title: string; body: string }, owner: string, pending: string): void {
     device.set({ notification: { title, body, owner, pending } });
     hide();
@@ -58,7 +61,7 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
     showText,
     playChime,
 
-    /** The latest notification, which leaves the screen with this. */
+    /** Returns the latest notification and removes it from the screen. */
     take() {
       const { notification } = device.state;
       hide();
@@ -66,7 +69,7 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
       return notification;
     },
 
-    /** The question that a phone asks once. */
+    /** Asks for the permission, once, as phones do. */
     async askPermission(): Promise<void> {
       if (device.state.notificationPermission !== 'ask') return;
       const accepted = await dialogs.ask({

@@ -29,7 +29,7 @@ const PLACES = [
   { field: 'gate', label: '登機門', nameOf: ({ gate }: JourneyFlight) => cleanPlaceholder(gate) },
 ] as const;
 
-/** What a traveller has to know of the change from one row to the next. */
+/** Returns the changes between two rows of a flight that travellers should know about. */
 function describeChange(before: JourneyFlight, after: JourneyFlight, toldTime: number): string[] {
   if (after.completed) return [];
   if (after.cancelled) return before.cancelled ? [] : ['航班取消'];
@@ -70,7 +70,7 @@ export function readBoard(given: unknown): SchedulePayload {
   return board?.airport ? board : refuse('班表沒有註明機場，行程維持原狀。');
 }
 
-/** Brings the trips to what a board says, unless they know newer data already. */
+/** Updates the journeys from a board, unless they already have newer data. */
 export function takeSchedule(change: Change, payload: SchedulePayload): void {
   const tracks = change.own.tracks.filter(({ flight }) => flight.airport === payload.airport);
   const fetched = instantOf(payload.fetched_at);
@@ -80,13 +80,13 @@ export function takeSchedule(change: Change, payload: SchedulePayload): void {
     if (fetched < instantOf(track.fetched_at)) continue;
     const flight = named[matchFlightIndex(track.flight, named)];
     if (!flight) continue;
-    // Without its time a trip has no reminder, and nobody would ask for its boards any more.
+    // Ignore a row without a time: the journey would lose its reminder, and its board would not be loaded any more.
     const isTimeLost = instantOf(track.flight.scheduled) > 0 && !(instantOf(flight.scheduled) > 0);
     if (!isTimeLost) updateTrack(change, track, flight, payload);
   }
 }
 
-/** One record for each newer map; it counts as done as soon as the map is up to date. */
+/** Adds an event for each newer map. It is resolved as soon as the map is up to date. */
 export function takeMapRows(change: Change, rows: unknown): void {
   if (!Array.isArray(rows)) refuse('地圖清單格式不正確，提醒維持原狀。');
   for (const { airport, name, version, updateAvailable } of rows as MapUpdateRow[]) {

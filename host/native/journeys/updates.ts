@@ -30,7 +30,7 @@ function readChoice(given: unknown): TransportChoice {
 
 type Update = (change: Change, data: Options) => void;
 
-/** Each thing that a page can change. A refusal's message is what the user reads. */
+/** All changes that a page can request. The user reads the messages of refusals. */
 export const journeyUpdates: Readonly<Record<string, Update>> = {
   recent({ own }, { airport }) {
     if (!isAirport(airport)) refuse('無法辨識這座機場。');
@@ -75,7 +75,10 @@ export const journeyUpdates: Readonly<Record<string, Update>> = {
     for (const event of own.events) event.read = true;
   },
 
-  /** The guest's trips move, and the wish to hear of them; a flight that both have keeps what the member chose. */
+  /**
+   * Moves the guest's journeys to the member, with the guest's notification settings. If both have a flight, the
+   * member's choices stay.
+   */
   'merge-guest'({ record, owner, own, answer }) {
     if (!owner) refuse('請先登入會員，再合併訪客行程。');
     const guest = ownerRecord(record, '');

@@ -2,12 +2,12 @@ import type { Device } from '../device';
 import { createPluginEvents, nativeError, type StandIn } from '../stand-in';
 import type { LocationSource } from './source';
 
-/** Turns the compass of a device that has one into degrees clockwise from north. */
+/** Event with the compass direction, in devices that have a compass. */
 const SENSOR_EVENT = 'deviceorientationabsolute';
 
 type AppHeadingOptions = { page: Window; device: Device; source: LocationSource; now?: () => number };
 
-/** Where the device points: its compass, or the direction of the track that is being played. */
+/** Reports the device's direction: from its compass, or that of the track which is being replayed. */
 export function createAppHeading({ page, device, source, now = Date.now }: AppHeadingOptions): StandIn {
   const events = createPluginEvents();
   let stop: (() => void) | undefined;
@@ -32,7 +32,7 @@ export function createAppHeading({ page, device, source, now = Date.now }: AppHe
     name: 'AppHeading',
     events,
     methods: {
-      /** A phone corrects magnetic north with the position; browsers and tracks already give true north. */
+      /** Phones need the position to correct magnetic north. Browsers and tracks already report true north. */
       reference: () => undefined,
       setEnabled({ enabled }) {
         if (typeof enabled !== 'boolean') throw nativeError('"enabled" is true or false', 'INVALID_ARGUMENT');

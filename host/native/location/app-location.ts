@@ -5,7 +5,7 @@ import type { LocationSource, PositionReport } from './source';
 
 type AppLocationOptions = { device: Device; source: LocationSource; now?: () => number };
 
-/** The location session that goes on while pages change, until the page or the system notice ends it. */
+/** The location session. It continues when the page changes, until the page or the system notification ends it. */
 export function createAppLocation({ device, source, now = Date.now }: AppLocationOptions): StandIn {
   const events = createPluginEvents();
   let last: PositionReport | undefined;
@@ -17,7 +17,7 @@ export function createAppLocation({ device, source, now = Date.now }: AppLocatio
     return JSON.stringify([locationSource, locationPermission, locationSession]);
   };
 
-  /** Follows the session and what the panel sets: a new source or permission starts the watch again. */
+  /** Starts or stops the position updates when the session or a setting in the panel has changed. */
   function follow(): void {
     if (settings() === following) return;
     const wasOn = stop !== undefined;
@@ -71,7 +71,7 @@ const PERMISSIONS: Readonly<Record<string, { location: Permission; coarseLocatio
   denied: { location: 'denied', coarseLocation: 'denied' },
 };
 
-/** The system's location permission, with the question that a phone asks. */
+/** The system's location permission, with the question that phones ask. */
 export function createLocationPermission({ device, dialogs }: { device: Device; dialogs: Dialogs }): StandIn {
   function current() {
     if (device.state.locationSource === 'off')

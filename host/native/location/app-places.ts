@@ -3,7 +3,7 @@ import type { Dialogs } from '../dialogs';
 import type { HostClient } from '../host-client';
 import { nativeError, type StandIn } from '../stand-in';
 
-/** Place search over the stations, towns and buildings that come with the app. */
+/** Searches the stations, towns and buildings that come with the app. */
 export function createAppPlaces({
   host,
   device,

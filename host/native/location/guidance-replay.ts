@@ -6,23 +6,29 @@ const KEY = 'host:guidance-replay';
 const NOISE_M = 2;
 const STANDING_MPS = 0.1;
 
-/** `course`: the guidance's key without its leg. */
+/** `course` is the key of the guidance without its leg. */
 type Outing = { course: string; start: number };
 
 export type GuidanceReplay = ReturnType<typeof createGuidanceReplay>;
 
-/** A receiver's error wanders; it does not jump. Two slow waves that never fall into step. */
+/** Returns the position error of a receiver. It changes slowly, as the sum of two waves with different periods. */
 const noiseDeg = (elapsedS: number, phase: number): number =>
   (NOISE_M * (Math.sin(elapsedS / 3.1 + phase) + Math.sin(elapsedS / 7.7 + 2 * phase))) / METRES_PER_DEGREE;
 
-/** A traveller who sets out when a guidance begins, and follows its plan. `storage` keeps them going over a reload. */
+/**
+ * Replays a traveller who departs when a guidance begins, and follows its plan. `storage` keeps the replay after a
+ * reload.
+ */
 export function createGuidanceReplay({ host, storage }: { host: HostClient; storage: Storage }) {
   let outing: Outing | undefined;
-  /** None while the host is being asked. */
+  /** Undefined while a track is being loaded. */
   const tracks = new Map<ReplayVariant, readonly TrackPoint[] | undefined>();
   let hasEnded = false;
 
-  /** Told the key of every monitoring request; it is empty without a guidance, also before one is restored. */
+  /**
+   * Starts or ends the replay. Called with the key of every monitoring request, which is empty without a guidance, or
+   * before one is restored.
+   */
   function follow(key: string): void {
     const course = key.slice(0, Math.max(0, key.lastIndexOf(':')));
     if (!course) {
@@ -46,7 +52,7 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
     );
   }
 
-  /** None before the first guidance, and where there is no signal. */
+  /** Returns the position at a time, or undefined before the first guidance and where there is no signal. */
   function placeAt(time: number, variant: ReplayVariant) {
     if (outing && !tracks.has(variant)) load(outing, variant);
     const points = tracks.get(variant);

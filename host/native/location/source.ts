@@ -13,7 +13,7 @@ export type PositionFix = {
   };
   timestamp: number;
 };
-/** Codes as browsers number them: 1 permission refused, 2 unavailable, 3 timed out. */
+/** Error codes as in browsers: 1 permission denied, 2 unavailable, 3 timed out. */
 export type PositionReport = PositionFix | { error: number };
 
 type Player = (time: number) => Omit<PositionFix['coords'], 'accuracy' | 'accuracyAuthorization'> | undefined;
@@ -24,7 +24,7 @@ export const RECORDED_TRACK_KEY = 'host:track';
 
 const PERIOD_MS = 1000;
 const REPLAY_ACCURACY_M = 8;
-/** What a phone gives an app that may know only roughly where it is. */
+/** Accuracy of positions if the app may know only the approximate location. */
 const APPROXIMATE = { accuracyM: 2000, gridDeg: 0.02 };
 
 type LocationSourceOptions = {
@@ -35,11 +35,14 @@ type LocationSourceOptions = {
   now?: () => number;
 };
 
-/** The device's position: the browser's own, a track played since the session began, or the running guidance's way. */
+/**
+ * Provides the device's position: from the browser, from a track that plays since the session began, or from the replay
+ * of the current guidance.
+ */
 export function createLocationSource({ page, device, storage, guidance, now = Date.now }: LocationSourceOptions) {
-  /** Set when the page lives at another time than the browser. */
+  /** Set if the page uses another time than the browser. */
   const { __hostClock: clock } = page as { __hostClock?: { speed: number } };
-  // The receiver keeps the host's pace: fixes that lie far apart in its time would be no evidence of anything.
+  // Positions come at the pace of the host's clock, because the guidance needs them at short intervals of its time.
   const periodMs = PERIOD_MS / (clock?.speed ?? 1);
 
   function findTrack(): Track | undefined {
@@ -66,7 +69,7 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
     };
   }
 
-  /** Where the chosen source is at a time; none for a source that is not played. */
+  /** Returns the function for the position at a time, or undefined if the source is not a track or a replay. */
   function findPlayer(): Player | undefined {
     const variant = REPLAY_VARIANTS.find(({ id }) => id === device.state.locationSource);
     if (variant) return (time) => guidance.placeAt(time, variant.id);
@@ -107,14 +110,15 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
       },
       { enableHighAccuracy: true },
     );
-    const timer = page.setInterval(tell, periodMs); // a browser tells a place only once, a phone as long as it is there
+    // browsers report a position once, phones repeat it while the device stays there
+    const timer = page.setInterval(tell, periodMs);
     return () => {
       geolocation.clearWatch(watch);
       page.clearInterval(timer);
     };
   }
 
-  /** Reports until the answer is called. */
+  /** Reports positions until the returned function is called. */
   function watch(report: (position: PositionReport) => void): () => void {
     const { locationSource, locationPermission } = device.state;
     const player = findPlayer();

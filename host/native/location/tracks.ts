@@ -1,8 +1,11 @@
-/** A place on the way, and when it is reached, in seconds from the start. `silent`: no fix until the next. */
+/**
+ * A point on a track, and when it is reached, in seconds after the start. `silent` means that there is no position
+ * until the next point.
+ */
 export type TrackPoint = { latitude: number; longitude: number; atS: number; silent?: true };
 export type Track = { id: string; label: string; points: readonly TrackPoint[] };
 
-/** The location sources that follow the running guidance along its plan. */
+/** Location sources that follow the plan of the current guidance. */
 export const REPLAY_VARIANTS = [
   { id: 'guidance', label: '跟隨乘車引導' },
   { id: 'tunnels', label: '跟隨乘車引導：隧道內無定位' },
@@ -12,12 +15,12 @@ export const REPLAY_VARIANTS = [
 export type ReplayVariant = (typeof REPLAY_VARIANTS)[number]['id'];
 
 const WALK_MPS = 1.3;
-const TRAIN_MPS = 18; // between stations, stops included: by the timetable about 65 km/h
+const TRAIN_MPS = 18; // average between stations with stops, about 65 km/h according to the timetable
 
-/** Longitude and latitude, as maps write them. */
+/** Longitude and latitude. */
 type Corner = readonly [number, number];
 
-/** Made by hand over the airports' maps, so that everything that follows a position can be tried at a desk. */
+/** Drawn by hand on the airports' maps, to try everything that depends on the position. */
 export const TRACKS: readonly Track[] = [
   track('rctp-walk', '桃園機場：第二航廈走到捷運站', WALK_MPS, [
     [121.233, 25.0782],
@@ -71,7 +74,7 @@ export const placeBetween = (from: Place, to: Place, share: number): Place => ({
   longitude: from.longitude + (to.longitude - from.longitude) * share,
 });
 
-/** Where the track is after some time: it runs to its end and back, for as long as one likes. */
+/** Returns the position after a time. The track is replayed forwards and backwards without end. */
 export function positionOn(
   { points }: Pick<Track, 'points'>,
   elapsedS: number,
@@ -95,7 +98,10 @@ export function positionOn(
   };
 }
 
-/** A track recorded by a phone or a sports watch. Throws on a file without at least two timed points. */
+/**
+ * Reads a track that was recorded by a phone or sports watch. Throws an error if it has fewer than two points with
+ * times.
+ */
 export function readGpx(text: string, label: string): Track {
   const document = new DOMParser().parseFromString(text, 'application/xml');
   const points = [...document.querySelectorAll('trkpt')].flatMap((point): TrackPoint[] => {

@@ -6,7 +6,7 @@ const PATHS = /^\/(state|preferences|logout)$/;
 const VIEWS = ['account', 'register', 'login'] as const;
 export type MemberView = (typeof VIEWS)[number];
 
-/** The member service of this host. Signing in happens on the native side's own screens, never in a page. */
+/** The host's member service. Users sign in on native screens, never in a web page. */
 export function createMembers({ host, screens }: { host: HostClient; screens: MemberScreens }): StandIn {
   return {
     name: 'Members',

@@ -35,7 +35,7 @@ const ENTRY = {
 function createMemberService(host: HostClient) {
   const state = () => host.call<State>('members/state');
 
-  /** Sends with the session's token; the service's own sentence becomes the error. */
+  /** Sends a request with the session's token. If it fails, throws an error with the service's message. */
   async function send(path: string, method: 'POST' | 'PUT', body: unknown): Promise<unknown> {
     const { csrf } = await state();
     const answer = await host.send(`members/${path}`, { method, body, headers: { 'X-Member-CSRF': csrf } });
@@ -55,7 +55,7 @@ function createField(dialogs: Dialogs, label: string, attributes: Readonly<Recor
   return { part, input };
 }
 
-/** The account screens that a phone shows over the app: sign in, register, and the member's own page. */
+/** Creates the account screens that phones show over the app: sign in, register, and the member's own page. */
 export function createMemberScreens({ host, dialogs, storage, onClose }: MemberScreensOptions) {
   const { state, send } = createMemberService(host);
 
@@ -86,9 +86,13 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     });
   }
 
-  /** Puts the profile on the device and, through the account page's sync, on the account. Throws what the sync says. */
+  /**
+   * Saves the profile on the device, and with the account page's sync also in the account. Throws an error with the
+   * sync's message.
+   */
   async function saveProfile(member: Member, profile: Profile): Promise<void> {
-    const events = new EventTarget(); // of this screen alone: the page below learns of the change from the account
+    // used only by this screen: the page below learns about the change from the account
+    const events = new EventTarget();
     const current = { ready: true, available: true, member };
     let isSaved = false;
     let said = '';
@@ -109,7 +113,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     writeMemberProfile(profile, storage, events);
     await sync.flush().finally(sync.dispose);
     if (isSaved) return;
-    Object.assign(member, (await state()).member); // the next try builds on what the account has now
+    Object.assign(member, (await state()).member); // the next attempt starts from the account's current data
     throw new Error(said);
   }
 
@@ -155,7 +159,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     }
   }
 
-  /** Answers when the page is up, and rejects when the service cannot be reached. */
+  /** Resolves when the screen is open. Rejects if the service cannot be reached. */
   async function open(view: MemberView): Promise<void> {
     const first = await state();
     follow(view, first)

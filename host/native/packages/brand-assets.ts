@@ -6,7 +6,7 @@ const STORE = 'host-brand-images';
 
 type BrandAssetsOptions = { caches: CacheStorage; fetcher: typeof fetch; device: Device; files: DeviceFiles };
 
-/** Airline images named by their SHA-256 digest. One that does not match its name is never kept. */
+/** Provides airline images by their SHA-256 digest. An image with another digest is never stored. */
 export function createBrandAssets({ caches, fetcher, device, files }: BrandAssetsOptions): StandIn {
   async function resolve({ hash, allowNetwork }: Options): Promise<{ uri: string }> {
     if (typeof hash !== 'string' || !/^[0-9a-f]{64}$/.test(hash))

@@ -23,7 +23,7 @@ type PackageStatus = {
   packageVersion: string;
   rendererContract: string;
   resources: Record<string, string>;
-  /** Every file of the package. */
+  /** Paths of all files in the package. */
   files: string[];
   vehicleAssetsReady: boolean;
 };
@@ -44,7 +44,7 @@ const CONSENTS = {
   },
 };
 
-/** Offline map packages: the store lies with the host, which keeps and checks the files. */
+/** Offline map packages. The host stores and checks their files. */
 export function createMapPackages(options: MapPackagesOptions): StandIn {
   const { page, host, device, dialogs, files, storage, apiBaseUrl } = options;
   const events = createPluginEvents();
@@ -62,7 +62,9 @@ export function createMapPackages(options: MapPackagesOptions): StandIn {
     return { uri: files.packageUri(String(airport), packageVersion, String(path)) };
   }
 
-  /** The list of the last time stays good while the device is offline, unless a new one is asked for. */
+  /**
+   * Returns the list of packages. While the device is offline, the previous list is used, unless `requireFresh` is set.
+   */
   async function catalog({ requireFresh = false }: Options) {
     const kept = storage.getItem(CATALOG_KEY);
     try {
@@ -76,7 +78,7 @@ export function createMapPackages(options: MapPackagesOptions): StandIn {
     }
   }
 
-  /** Pages of the API server's own origin are the host's pages here. */
+  /** Opens a link in a new tab. Addresses of the API server lead to this host. */
   async function openOutside({ url }: Options): Promise<void> {
     const target = typeof url === 'string' && URL.canParse(url) ? new URL(url) : undefined;
     if (!target || !/^https?:$/.test(target.protocol)) throw nativeError('無法開啟這個連結。', 'INVALID_URL');
@@ -120,8 +122,8 @@ export function createMapPackages(options: MapPackagesOptions): StandIn {
         return { uri: files.keep(`captures/scene-${++captures}.png`, await captureScene(page)) };
       },
       async copyAirportLink({ airport }) {
-        await inspect({ airport }); // an airport that nobody knows has no link
-        const link = new URL('/', page.location.origin); // the API server's origin is this host
+        await inspect({ airport }); // throws an error for unknown airports
+        const link = new URL('/', page.location.origin); // the host replaces the API server's origin
         link.searchParams.set('airport', String(airport));
         await page.navigator.clipboard.writeText(link.href).catch((cause) => {
           throw nativeError('瀏覽器不允許複製。', 'CLIPBOARD', cause);

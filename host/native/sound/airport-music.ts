@@ -8,7 +8,7 @@ export type SoundPluginOptions = { page: Window; device: Device; apiBaseUrl: () 
 type State = 'playing' | 'loading' | 'paused' | 'error' | 'stopped';
 type Playlist = { owner: unknown; paths: string[]; index: number; state: State };
 
-/** The native music player: one playlist at a time, played round and round. */
+/** The native music player. It repeats one playlist. */
 export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOptions): StandIn {
   const events = createPluginEvents();
   let audio: HTMLAudioElement | undefined;
@@ -16,7 +16,10 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
   let volume = 1;
   let ducked = false;
 
-  /** The volume is the one that was set, also while ducked: the page takes it for its own. */
+  /**
+   * Returns the state. `volume` is the chosen one even while the music is quieter, because the page shows it in its
+   * control.
+   */
   function status({ owner }: Options) {
     if (!list || !audio || list.owner !== owner) return { owner, state: 'stopped' };
     const duration = Number.isFinite(audio.duration) ? audio.duration : 0;
@@ -46,7 +49,7 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
   }
 
   function resume(): void {
-    // Any other refusal comes as an event of the element.
+    // All other errors are reported by an event of the element.
     audio?.play().catch(({ name }: Error) => name === 'NotAllowedError' && report('paused'));
   }
 
@@ -75,7 +78,7 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
     applyVolume();
   }
 
-  /** A call of another owner changes nothing. */
+  /** Creates a handler that ignores calls of other owners. */
   const owned = (act: (playlist: Playlist) => void) => (options: Options) => {
     if (list && list.owner === options['owner']) act(list);
   };
@@ -102,7 +105,7 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
       }),
       next: owned((playlist) => open(playlist, playlist.index + 1)),
       previous: owned((playlist) => open(playlist, playlist.index - 1)),
-      configure, // also before a playlist: a call may sound already when the music starts
+      configure, // also allowed before a playlist starts, because an announcement may already be playing
       status,
     },
   };

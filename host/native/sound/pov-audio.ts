@@ -5,15 +5,15 @@ import type { SoundPluginOptions } from './airport-music';
 
 const PLAYER_SCRIPT = '/__host/stream-player.js';
 const WATCH_MS = 500;
-/** A stream that is allowed to sound and stands still for so long is broken. */
+/** A stream that may play but does not advance for this time has failed. */
 const STALLED_MS = 20_000;
 const GESTURES = ['pointerup', 'keydown'];
 
 type State = 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
-/** `end` gives back whatever its playing holds. */
+/** `end` stops the stream and removes its player. */
 type Stream = { owner: unknown; url: unknown; state?: State; end?: (() => void) | undefined };
 
-/** The native player of the live stream. It says "playing" only while its clock advances. */
+/** The native player of the live stream. It reports "playing" only while the stream's time advances. */
 export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions): StandIn {
   const events = createPluginEvents();
   let current: Stream | undefined;
@@ -51,7 +51,7 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
     let lastTime: number | undefined;
     let stalledMs = 0;
 
-    // Before the first gesture a browser refuses: the stream then waits for one.
+    // Before the first gesture, browsers block sound. The stream then waits for one.
     const play = () => void (audio.paused && audio.play().catch(() => undefined));
     const watch = setInterval(() => {
       const time =
@@ -70,7 +70,7 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
     };
 
     for (const type of GESTURES) page.addEventListener(type, play, true);
-    audio.addEventListener('pause', () => current === stream && finish('paused')); // by the system's media keys
+    audio.addEventListener('pause', () => current === stream && finish('paused')); // paused by the system's media keys
     player.on(Player.Events.ERROR, (_, { fatal }) => fatal && finish('error'));
     page.document.body.append(audio);
     player.loadSource(path);

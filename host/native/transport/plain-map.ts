@@ -5,12 +5,15 @@ import { airportCentres } from '../../../app/src/transport/guide/airport-centres
 import type { NativeTransportMapState } from '../../../app/src/transport/native/records';
 
 const SIZE = { width: 400, height: 260, margin: 36 };
-const MIN_M_PER_UNIT = 6; // a lone point is shown with a good kilometre around it
+const MIN_M_PER_UNIT = 6; // a single point is shown with more than a kilometre around it
 const MIDDLE_OF_TAIWAN = { latitude: 23.7, longitude: 121 };
 
 type PlainMapView = { map: NativeTransportMapState; position: GeoPoint | null; heading: number | null };
 
-/** Lines and dots without streets, north up, fitted to all that it shows. `placeAt` takes units of the drawing. */
+/**
+ * Draws routes and points without streets, with north at the top and everything in view. `placeAt` converts units of
+ * the drawing to a position.
+ */
 export function drawPlainMap({ map, position, heading }: PlainMapView) {
   const stops = map.sections.flatMap((section) => section.stops);
   const ends = [map.target, map.origin].filter((end) => end != null);

@@ -2,7 +2,9 @@ import { asRecord } from '../../../app/src/core/readers';
 import { escapeHtml } from '../../../app/src/core/text';
 import type { NativeTransportRow as Row } from '../../../app/src/transport/native/records';
 
-/** The rows of a native transport page as markup. `data-kind` says which action a press on an element reports. */
+/**
+ * Converts the rows of a native transport page to markup. `data-kind` is the action that a press on an element reports.
+ */
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const tag = (name: string, text: unknown): string => (text ? `<${name}>${escapeHtml(text)}</${name}>` : '');
@@ -68,7 +70,7 @@ const timed = (row: Row) => line(row, row.text, row.time);
 const across = (row: Row) => box(row, icon(row.icon) + tag('strong', row.text) + rowsMarkup(row.children), 'line');
 const stacked = (row: Row) => box(row, tag('span', row.text) + rowsMarkup(row.children));
 
-/** A type that is not here is its text above its children. */
+/** Rows of other types are shown as their text with their children below. */
 const ROWS: Readonly<Record<string, (row: Row) => string>> = {
   button,
   select,

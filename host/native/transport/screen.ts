@@ -9,7 +9,7 @@ import css from './screen.css?inline';
 export type ScreenAction = Omit<TransportAction, 'session'>;
 export type Whereabouts = { position: GeoPoint | null; heading: number | null; status: string };
 
-/** The web page beneath must not take the screen's events for its own. */
+/** These events must not reach the web page below. */
 const OWN_EVENTS = ['click', 'input', 'change', 'keydown', 'pointerdown', 'pointerup', 'touchstart', 'touchend'];
 
 function screenMarkup(
@@ -26,7 +26,7 @@ function screenMarkup(
 <main>${rowsMarkup(rows.filter((row) => !row.stickyFooter))}</main><footer>${rowsMarkup(rows.filter((row) => row.stickyFooter))}</footer>${sheet}`;
 }
 
-/** Covers the page with a drawing of the record alone, and reports what the user does to it. */
+/** Creates a screen that covers the page and draws it from its record. Reports what the user does. */
 export function createTransportScreen(document: Document, report: (action: ScreenAction) => void) {
   const host = document.createElement('quillbay-transport');
   const root = host.attachShadow({ mode: 'open' });
@@ -54,7 +54,7 @@ export function createTransportScreen(document: Document, report: (action: Scree
   screen.addEventListener('change', onValue);
   screen.addEventListener('keydown', (event) => {
     const id = event.target instanceof HTMLInputElement && event.target.dataset.submit;
-    // Enter also ends the typing: that change must arrive first, or it would undo what the click begins.
+    // The "change" event of the field must come before the click, because it would undo what the click starts.
     if (event.key === 'Enter' && !event.isComposing && id) setTimeout(report, 0, { kind: 'click', id });
     if (event.key !== 'Escape') return;
     event.preventDefault();
@@ -71,7 +71,7 @@ export function createTransportScreen(document: Document, report: (action: Scree
       for (const [name, colour] of Object.entries(page.theme)) screen.style.setProperty(`--${name}`, colour);
       screen.style.colorScheme = page.dark ? 'dark' : 'light';
       if (!host.isConnected) document.documentElement.append(host);
-      // The web page's own dialog has just risen above this one.
+      // The web page has just opened its own dialog above this one.
       if (page.modal && page.modal.id !== shown?.modal?.id) screen.close();
       if (!screen.open) screen.showModal();
       if (page.stage !== shown?.stage) screen.querySelector('main')!.scrollTop = 0;

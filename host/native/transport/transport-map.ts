@@ -9,7 +9,7 @@ import { createTransportScreen, type ScreenAction, type Whereabouts } from './sc
 
 type TransportMapOptions = { page: Window; fetcher: typeof fetch; isAndroid: boolean };
 
-/** The transport page as the Android app draws it. On any other platform it presents nothing. */
+/** The transport page as the Android app draws it. On other platforms, the web page shows itself. */
 export function createNativeTransportMap({ page, fetcher, isAndroid }: TransportMapOptions): StandIn {
   const events = createPluginEvents();
   const where: Whereabouts = { position: null, heading: null, status: '' };
@@ -28,7 +28,7 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
     screen.show(record, where);
   }
 
-  /** From the position to the target, along the host's streets. */
+  /** Requests the walk from the position to the target along the streets. */
   async function measureWalk(): Promise<void> {
     const target = record?.map.target;
     const response = await fetcher('/api/transit/route-preview', {
@@ -41,7 +41,7 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
     emit({ kind: 'route-summary', summary: { mode: 'walking', distance, duration, target, computedAt: Date.now() } });
   }
 
-  /** False for a message that a newer one has overtaken. */
+  /** Returns false for a message that arrives after a newer one. */
   function takeStamp(options: Options): boolean {
     const { document, sequence } = options as DocumentStamp;
     if (newest?.document === document && sequence <= newest.sequence) return false;
