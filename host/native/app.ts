@@ -1,5 +1,5 @@
 import { type Device, isInBackground } from './device';
-import { createPluginEvents, type StandIn } from './stand-in';
+import { createPluginEvents, type NativePlugin } from './plugin';
 
 /** The app's state, the back button, and the app's version. */
 type AppServiceOptions = {
@@ -7,10 +7,10 @@ type AppServiceOptions = {
   device: Device;
   fetcher: typeof fetch;
   /** Whether one of the host's own dialogs is open. */
-  isCovered: () => boolean;
+  isDialogOpen: () => boolean;
 };
 
-export function createAppService({ page, device, fetcher, isCovered }: AppServiceOptions) {
+export function createAppService({ page, device, fetcher, isDialogOpen }: AppServiceOptions) {
   const events = createPluginEvents();
   const isActive = () => !isInBackground(page, device);
   const reportState = () => events.emit('appStateChange', { isActive: isActive() });
@@ -22,10 +22,10 @@ export function createAppService({ page, device, fetcher, isCovered }: AppServic
   }
 
   if (device.state.background) device.set({ background: false }); // a page that loads was opened by the user
-  let wasSentAway = false;
+  let wasInBackground = false;
   device.subscribe(({ background }) => {
-    if (background === wasSentAway) return;
-    wasSentAway = background;
+    if (background === wasInBackground) return;
+    wasInBackground = background;
     reportState();
   });
   page.document.addEventListener('visibilitychange', reportState);
@@ -36,10 +36,10 @@ export function createAppService({ page, device, fetcher, isCovered }: AppServic
     if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
     // browsers pass Escape to open dialogs, and text fields use it to undo the input
     const isField = event.target instanceof Element && event.target.matches('input, textarea, select');
-    if (!isField && !isCovered() && !page.document.querySelector('dialog[open]')) pressBack();
+    if (!isField && !isDialogOpen() && !page.document.querySelector('dialog[open]')) pressBack();
   });
 
-  const plugin: StandIn = {
+  const plugin: NativePlugin = {
     name: 'App',
     events,
     methods: {

@@ -1,4 +1,4 @@
-import { type Listener, nativeError, type Options, type StandIn } from './stand-in';
+import { type Listener, type NativePlugin, nativeError, type Options } from './plugin';
 
 type Header = { name: string; methods: { name: string; rtype: 'promise' | 'callback' }[] };
 
@@ -11,12 +11,12 @@ type NativeBridge = {
 };
 
 export function createNativeBridge(
-  standIns: readonly StandIn[],
+  standIns: readonly NativePlugin[],
   convertFileSrc: (uri: string) => string,
 ): NativeBridge {
   const byName = new Map(standIns.map((standIn) => [standIn.name, standIn]));
 
-  function find(plugin: string): StandIn {
+  function findPlugin(plugin: string): NativePlugin {
     const standIn = byName.get(plugin);
     if (!standIn) throw nativeError(`"${plugin}" is not implemented on this device`, 'UNIMPLEMENTED');
     return standIn;
@@ -37,17 +37,17 @@ export function createNativeBridge(
     })),
 
     async nativePromise(plugin, method, options) {
-      const { methods, events } = find(plugin);
-      const given = overTheBridge(options);
-      if (method === 'removeListener') return events?.remove(String(given['callbackId']));
+      const { methods, events } = findPlugin(plugin);
+      const copiedOptions = copyOptions(options);
+      if (method === 'removeListener') return events?.remove(String(copiedOptions['callbackId']));
       if (!Object.hasOwn(methods, method))
         throw nativeError(`"${plugin}.${method}()" is not implemented on this device`, 'UNIMPLEMENTED');
-      return methods[method]!(given);
+      return methods[method]!(copiedOptions);
     },
 
     async nativeCallback(plugin, method, options, callback) {
-      const { events } = find(plugin);
-      const { eventName } = overTheBridge(options);
+      const { events } = findPlugin(plugin);
+      const { eventName } = copyOptions(options);
       if (method !== 'addListener' || !events || typeof eventName !== 'string')
         throw nativeError(`"${plugin}.${method}()" is not implemented on this device`, 'UNIMPLEMENTED');
       return events.add(eventName, callback);
@@ -58,7 +58,7 @@ export function createNativeBridge(
 }
 
 /** Copies the options as JSON, because only JSON crosses a native bridge. Later changes by the page have no effect. */
-function overTheBridge(options: unknown): Options {
+function copyOptions(options: unknown): Options {
   const copy: unknown = options === undefined ? {} : JSON.parse(JSON.stringify(options) ?? 'null');
   if (typeof copy !== 'object' || copy === null || Array.isArray(copy))
     throw nativeError('A native call takes one record of options', 'INVALID_ARGUMENT');

@@ -16,7 +16,7 @@ function openScene(card: keyof typeof CARDS, frameMs: number) {
     document: { createElement: () => ({ getContext: () => context }) },
     requestAnimationFrame: (callback: FrameRequestCallback) => (next = callback),
   } as unknown as Window;
-  const { methods, events } = createDeviceLoad({ page, device, feelsLoad: true });
+  const { methods, events } = createDeviceLoad({ page, device, measuresLoad: true });
   const told: unknown[] = [];
   events!.add('change', (state) => told.push(state));
   let now = 0;

@@ -65,14 +65,14 @@ export function createDevice({ storage, events }: { storage: Storage; events: Ev
   }
   let state = read();
 
-  function changed(next: DeviceState): void {
+  function update(next: DeviceState): void {
     state = next;
     for (const listener of [...listeners]) listener(state);
   }
 
   const onStorage = (event: Event) => {
     const { key } = event as StorageEvent;
-    if (key === KEY || key === null) changed(read());
+    if (key === KEY || key === null) update(read());
   };
   events.addEventListener('storage', onStorage);
 
@@ -83,7 +83,7 @@ export function createDevice({ storage, events }: { storage: Storage; events: Ev
     set(patch: Partial<DeviceState>): void {
       const next = { ...read(), ...patch };
       storage.setItem(KEY, JSON.stringify(next));
-      changed(next);
+      update(next);
     },
     /** Calls `listener` after every change. Returns a function that removes it. */
     subscribe(listener: (state: DeviceState) => void): () => void {

@@ -31,33 +31,33 @@ function addLayer(document: Document): ShadowRoot {
 export function createDialogs(document: Document) {
   let root: ShadowRoot | undefined;
 
-  function layer(): ShadowRoot {
+  function getLayer(): ShadowRoot {
     if (root?.host.isConnected) return root;
     root = addLayer(document);
     return root;
   }
 
-  function element<Name extends keyof HTMLElementTagNameMap>(name: Name, text = ''): HTMLElementTagNameMap[Name] {
-    const made = document.createElement(name);
-    made.textContent = text;
-    return made;
+  function createElement<Name extends keyof HTMLElementTagNameMap>(name: Name, text = ''): HTMLElementTagNameMap[Name] {
+    const created = document.createElement(name);
+    created.textContent = text;
+    return created;
   }
 
   const isDark = () => document.documentElement.classList.contains('night');
 
   /** Opens a dialog and resolves with the result of the pressed action, or with undefined if the user closes it. */
   function open<Result>({ title, text, parts = [], actions }: DialogContent<Result>): Promise<Result | undefined> {
-    const dialog = element('dialog');
+    const dialog = createElement('dialog');
     dialog.classList.toggle('dark', isDark());
-    const heading = element('h2', title);
-    const form = element('form');
-    const status = element('p');
+    const heading = createElement('h2', title);
+    const form = createElement('form');
+    const status = createElement('p');
     status.setAttribute('role', 'status');
-    const row = element('div');
+    const row = createElement('div');
     row.className = 'actions';
     dialog.setAttribute('aria-label', title);
-    form.append(heading, ...(text ? [element('p', text)] : []), ...parts, status, row);
-    const close = element('button', '✕');
+    form.append(heading, ...(text ? [createElement('p', text)] : []), ...parts, status, row);
+    const close = createElement('button', '✕');
     close.className = 'close';
     close.setAttribute('aria-label', '關閉');
     close.addEventListener('click', () => dialog.close());
@@ -71,7 +71,7 @@ export function createDialogs(document: Document) {
     return new Promise((resolve) => {
       let result: Result | undefined;
       const buttons = actions.map(({ label, main = false, run }) => {
-        const button = element('button', label);
+        const button = createElement('button', label);
         button.type = main ? 'submit' : 'button';
         button.classList.toggle('main', main);
         const start = async () => {
@@ -98,7 +98,7 @@ export function createDialogs(document: Document) {
         dialog.remove();
         resolve(result);
       });
-      layer().append(dialog);
+      getLayer().append(dialog);
       dialog.showModal();
     });
   }
@@ -125,5 +125,5 @@ export function createDialogs(document: Document) {
     return topmost !== undefined;
   }
 
-  return { open, ask, isOpen, closeTopmost, layer, element, isDark };
+  return { open, ask, isOpen, closeTopmost, layer: getLayer, element: createElement, isDark };
 }

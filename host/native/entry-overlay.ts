@@ -1,5 +1,5 @@
 import type { Dialogs } from './dialogs';
-import type { Options, PluginEvents } from './stand-in';
+import type { Options, PluginEvents } from './plugin';
 
 /**
  * Creates the native layer that covers a page while it opens an airport: a whole screen, or with `backOnly` only a back
@@ -14,12 +14,12 @@ export function createEntryOverlay({
   dialogs: Dialogs;
   events: PluginEvents;
 }) {
-  let shown: { dialog: HTMLDialogElement; token: unknown } | undefined;
+  let current: { dialog: HTMLDialogElement; token: unknown } | undefined;
 
   function hide(token?: unknown): void {
-    if (!shown || (token !== undefined && token !== shown.token)) return; // a late call for an earlier airport
-    const { dialog } = shown;
-    shown = undefined;
+    if (!current || (token !== undefined && token !== current.token)) return; // a late call for an earlier airport
+    const { dialog } = current;
+    current = undefined;
     dialog.close();
     dialog.remove();
   }
@@ -35,7 +35,7 @@ export function createEntryOverlay({
     const back = dialogs.element('button', '‹ 返回');
     back.type = 'button';
     const cancel = () => {
-      if (shown?.dialog !== dialog) return;
+      if (current?.dialog !== dialog) return;
       hide();
       events.emit('entryLoadingAction', { cancelled: true, token });
     };
@@ -43,7 +43,7 @@ export function createEntryOverlay({
     dialog.addEventListener('cancel', cancel);
     dialog.append(back);
     dialogs.layer().append(dialog);
-    shown = { dialog, token };
+    current = { dialog, token };
     // While the page has an open dialog, nothing outside it can be pressed. So only then does this layer have to be a
     // modal one, too.
     if (document.querySelector('dialog[open]')) dialog.showModal();

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { installNativeShell } from './native-shell';
-import type { Options } from './stand-in';
+import type { Options } from './plugin';
 import { API, startTestHost } from './test-host.node';
 
 type Plugin = Record<string, (options?: Options) => Promise<never>> & {

@@ -2,9 +2,9 @@
 type PanelCommand = 'back' | 'journey';
 
 /** Settings of the device that the panel can show. */
-type PanelPlace = 'notifications';
+type PanelSetting = 'notifications';
 
-type Message = { hostCommand?: PanelCommand; hostPanel?: PanelPlace };
+type Message = { hostCommand?: PanelCommand; hostPanel?: PanelSetting };
 
 export function sendPanelCommand(frame: Window, command: PanelCommand): void {
   frame.postMessage({ hostCommand: command } satisfies Message, frame.location.origin);
@@ -20,14 +20,18 @@ export function onPanelCommand(page: Window, commands: Record<PanelCommand, () =
 }
 
 /** Requests that the panel shows one of its settings. Returns false if there is no panel. */
-export function askPanel(page: Window, place: PanelPlace): boolean {
+export function askPanel(page: Window, place: PanelSetting): boolean {
   if (page.parent === page) return false;
   page.parent.postMessage({ hostPanel: place } satisfies Message, page.location.origin);
   return true;
 }
 
 /** Listens to requests from the page. Ignores messages from other windows than the panel's frame. */
-export function onPanelRequest(panel: Window, frame: HTMLIFrameElement, places: Record<PanelPlace, () => void>): void {
+export function onPanelRequest(
+  panel: Window,
+  frame: HTMLIFrameElement,
+  places: Record<PanelSetting, () => void>,
+): void {
   panel.addEventListener('message', ({ data, origin, source }) => {
     const { hostPanel } = (data ?? {}) as Message;
     if (source !== frame.contentWindow || origin !== panel.location.origin) return;

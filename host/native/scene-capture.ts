@@ -1,4 +1,4 @@
-import { nativeError } from './stand-in';
+import { nativeError } from './plugin';
 
 /** A scene's canvas can be read only in the frame in which it is drawn, and that can take a second. */
 const MAX_WAIT_MS = 10_000;
@@ -19,20 +19,20 @@ export async function captureScene(page: Window): Promise<Blob> {
     // runs right after the scene's own callback in this frame
     await new Promise((painted) => page.requestAnimationFrame(painted));
     drawing.drawImage(scene, 0, 0);
-    if (hasPicture(drawing, copy)) return finish(copy, drawing);
+    if (isDrawn(drawing, copy)) return addLabel(copy, drawing);
   }
   throw nativeError('機場畫面沒有更新，請稍後重新截圖。', 'EMPTY_SCENE');
 }
 
 /** Whether the canvas was drawn. Before that it has only one colour. */
-function hasPicture(drawing: CanvasRenderingContext2D, { width, height }: HTMLCanvasElement): boolean {
+function isDrawn(drawing: CanvasRenderingContext2D, { width, height }: HTMLCanvasElement): boolean {
   const column = drawing.getImageData(width >> 1, 0, 1, height).data;
   for (let at = 4; at < column.length; at += 4)
     if (column[at] !== column[0] || column[at + 1] !== column[1] || column[at + 2] !== column[2]) return true;
   return false;
 }
 
-async function finish(copy: HTMLCanvasElement, drawing: CanvasRenderingContext2D): Promise<Blob> {
+async function addLabel(copy: HTMLCanvasElement, drawing: CanvasRenderingContext2D): Promise<Blob> {
   const size = Math.max(14, Math.round(copy.height * MARK.heightShare));
   const margin = Math.round(copy.height * MARK.marginShare);
   drawing.font = `600 ${size}px system-ui, sans-serif`;

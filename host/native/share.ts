@@ -1,6 +1,6 @@
 import type { DialogAction, Dialogs } from './dialogs';
 import type { DeviceFiles } from './packages/device-files';
-import { nativeError, type StandIn } from './stand-in';
+import { type NativePlugin, nativeError } from './plugin';
 
 type ShareOptions = {
   page: Window;
@@ -13,7 +13,7 @@ type ShareOptions = {
 const CANCELED = 'Share canceled';
 
 /** Opens the browser's share dialog, or a native one if there is none. Rejects if the user cancels. */
-export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: ShareOptions): StandIn {
+export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: ShareOptions): NativePlugin {
   async function readFile(uri: string, index: number): Promise<File> {
     const response = await fetcher(files.toPageUrl(uri));
     if (!response.ok) throw nativeError('找不到要分享的檔案。', 'FILE_NOT_FOUND');

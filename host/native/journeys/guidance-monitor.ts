@@ -11,8 +11,8 @@ import type {
 import { type Device, isInBackground } from '../device';
 import type { LocationSource, PositionFix } from '../location/source';
 
-const ON_THE_PLATFORM = { metres: 150, mps: 2.5 };
-const UNDER_WAY = { metres: 500, mps: 3 };
+const PLATFORM_LIMITS = { metres: 150, mps: 2.5 };
+const TRAIN_LIMITS = { metres: 500, mps: 3 };
 
 type Request = Partial<GuidanceMonitoringRequest>;
 
@@ -25,7 +25,7 @@ type GuidanceMonitorOptions = {
   onBoarding(reminder: BoardingReminder, at: number, owner: string): void;
 };
 
-const walkNoticeOf = ({ purpose, name }: WalkTarget) =>
+const createWalkNotice = ({ purpose, name }: WalkTarget) =>
   ({
     'walk-station': noticeTexts.nearStation(name),
     'walk-transfer': noticeTexts.changed(),
@@ -41,95 +41,96 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   };
   const notices = createGuidanceNotices((notice) => notice && onNotice(notice, request.owner ?? ''));
   let request: Request = {};
-  let found: { owner: string; progress: NativeGuidanceProgress } | undefined;
-  let stop: (() => void) | undefined;
+  let latestProgress: { owner: string; progress: NativeGuidanceProgress } | undefined;
+  let stopWatch: (() => void) | undefined;
   let lastOnPlatform: number | undefined;
   /** The ride that the traveller has boarded while the page was in the background. */
-  let aboard: LaterRide | undefined;
+  let boardedRide: LaterRide | undefined;
 
   /** Returns the next ride to board. There may be several while the page is in the background. */
-  function nextRide(): LaterRide | undefined {
+  function findNextRide(): LaterRide | undefined {
     const { boarding, boardingReminder = null, laterRides = [] } = request;
     const rides = boarding ? [{ ...boarding, reminder: boardingReminder }, ...laterRides] : laterRides;
-    return rides[aboard ? rides.findIndex(({ key }) => key === aboard!.key) + 1 : 0];
+    return rides[boardedRide ? rides.findIndex(({ key }) => key === boardedRide!.key) + 1 : 0];
   }
 
   /**
    * Whether the traveller must be on the train, because nobody walks so far and so fast. Needed where a line turns
    * towards the next stop late, or in a tunnel.
    */
-  function isUnderWay({ from, to }: LaterRide, { coords, timestamp }: PositionFix): boolean {
+  function isOnTrain({ from, to }: LaterRide, { coords, timestamp }: PositionFix): boolean {
     if (lastOnPlatform === undefined || haversineMeters(coords, to) >= haversineMeters(from, to)) return false;
     const metres = haversineMeters(from, coords);
-    return metres >= UNDER_WAY.metres && metres / ((timestamp - lastOnPlatform) / 1000) >= UNDER_WAY.mps;
+    return metres >= TRAIN_LIMITS.metres && metres / ((timestamp - lastOnPlatform) / 1000) >= TRAIN_LIMITS.mps;
   }
 
-  function judge(fix: PositionFix): void {
+  function evaluatePosition(fix: PositionFix): void {
     const { owner = '', key = '', revision = 0, walk, boarding } = request;
     const record = (progress: Pick<NativeGuidanceProgress, 'action' | 'at' | 'ride'>) => {
-      found = { owner, progress: { key, revision, ...progress } };
+      latestProgress = { owner, progress: { key, revision, ...progress } };
     };
 
-    if (walk && !aboard) {
+    if (walk && !boardedRide) {
       const mode = walk.purpose === 'walk-transfer' ? 'transfer' : 'walk';
       if (detectors.walk.observe(fix, { ...walk, mode, finalDestination: walk.purpose === 'walk-arrival' }).action) {
         record({ action: 'arrive', at: fix.timestamp });
-        notices.emit(walk.purpose, walk.key, walkNoticeOf(walk));
+        notices.emit(walk.purpose, walk.key, createWalkNotice(walk));
       }
     }
-    const next = nextRide();
+    const next = findNextRide();
     if (next) {
-      const isSlow = (fix.coords.speed ?? 0) < ON_THE_PLATFORM.mps;
-      const isNear = haversineMeters(fix.coords, next.from) < ON_THE_PLATFORM.metres;
+      const isSlow = (fix.coords.speed ?? 0) < PLATFORM_LIMITS.mps;
+      const isNear = haversineMeters(fix.coords, next.from) < PLATFORM_LIMITS.metres;
       // the train may be starting
       if (isNear && (isSlow || lastOnPlatform === undefined)) lastOnPlatform = fix.timestamp;
       const isSeenLeaving = detectors.boarding.observe(fix, { ...next, mode: 'wait' }).action !== null;
-      if (isSeenLeaving || isUnderWay(next, fix)) {
+      if (isSeenLeaving || isOnTrain(next, fix)) {
         const at = lastOnPlatform ?? fix.timestamp; // the departure is noticed half a minute later
-        record({ action: 'board', at, ...((aboard || !boarding) && { ride: next.key }) });
-        aboard = next;
+        record({ action: 'board', at, ...((boardedRide || !boarding) && { ride: next.key }) });
+        boardedRide = next;
         lastOnPlatform = undefined;
         if (next.reminder) onBoarding(next.reminder, at, owner);
       }
     }
-    const ride: Request['ride'] = aboard ? { ...aboard.to, key: aboard.key } : request.ride;
+    const ride: Request['ride'] = boardedRide ? { ...boardedRide.to, key: boardedRide.key } : request.ride;
     if (!ride) return;
     const { overshot } = detectors.ride.observe(fix, { key: ride.key, mode: 'ride', from: ride, to: ride });
     // After leaving the station of a transfer, the traveller is on the next train or still on the old one, which
-    // `isUnderWay` decides.
-    const mayBeNext = next && lastOnPlatform !== undefined && haversineMeters(next.from, fix.coords) < UNDER_WAY.metres;
-    if (overshot && !mayBeNext) notices.emit('overshot', ride.key, noticeTexts.overshot(ride.name));
+    // `isOnTrain` decides.
+    const canBeNextTrain =
+      next && lastOnPlatform !== undefined && haversineMeters(next.from, fix.coords) < TRAIN_LIMITS.metres;
+    if (overshot && !canBeNextTrain) notices.emit('overshot', ride.key, noticeTexts.overshot(ride.name));
   }
 
-  function follow(): void {
+  function updateWatch(): void {
     const isWanted = request.active === true && device.state.locationSession.enabled && isInBackground(page, device);
-    if (isWanted === (stop !== undefined)) return;
-    const running = stop;
+    if (isWanted === (stopWatch !== undefined)) return;
+    const running = stopWatch;
     // set first, because the first position may arrive at once and change the device
-    stop = isWanted ? () => undefined : undefined;
+    stopWatch = isWanted ? () => undefined : undefined;
     running?.();
-    if (isWanted) stop = source.watch((position) => 'coords' in position && judge(position));
+    if (isWanted) stopWatch = source.watch((position) => 'coords' in position && evaluatePosition(position));
   }
-  device.subscribe(follow);
-  page.document.addEventListener('visibilitychange', follow);
+  device.subscribe(updateWatch);
+  page.document.addEventListener('visibilitychange', updateWatch);
 
   return {
     monitor(next: Request): void {
       if (next.key !== request.key || next.revision !== request.revision || next.owner !== request.owner) {
         for (const detector of Object.values(detectors)) detector.reset();
         notices.reset();
-        found = undefined;
+        latestProgress = undefined;
         lastOnPlatform = undefined;
-        aboard = undefined;
+        boardedRide = undefined;
       }
       request = next;
-      follow();
+      updateWatch();
     },
     /** Returns the progress only once. */
     takeProgress(owner: unknown): Partial<NativeGuidanceProgress> {
-      if (!found || found.owner !== owner) return {};
-      const { progress } = found;
-      found = undefined;
+      if (!latestProgress || latestProgress.owner !== owner) return {};
+      const { progress } = latestProgress;
+      latestProgress = undefined;
       return progress;
     },
   };

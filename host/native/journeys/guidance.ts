@@ -2,7 +2,7 @@ import { isFiniteNumber } from '../../../app/src/core/readers';
 import { type NoticeText, reminderNoticeOf } from '../../../app/src/journeys/guidance/notices';
 import type { Device } from '../device';
 import type { LocationSource } from '../location/source';
-import type { Options, PluginEvents, StandIn } from '../stand-in';
+import type { NativePlugin, Options, PluginEvents } from '../plugin';
 import { createGuidanceMonitor } from './guidance-monitor';
 import type { JourneyNotices } from './notices';
 
@@ -20,7 +20,10 @@ type GuidanceOptions = {
   currentOwner(): string;
 };
 
-const textOf = ({ title, body }: Options): NoticeText => ({ title: String(title ?? ''), body: String(body ?? '') });
+const readNoticeText = ({ title, body }: Options): NoticeText => ({
+  title: String(title ?? ''),
+  body: String(body ?? ''),
+});
 
 /**
  * The guidance part of the journeys plugin: its notifications, the transfer reminder, and position checks in the
@@ -31,13 +34,13 @@ export function createGuidanceServices({ page, device, source, events, notices, 
    * Ids of the notifications that were shown. The page and the monitor may both report the same event, and the time of
    * a reminder may change after it was shown.
    */
-  const shown = new Set<string>();
+  const shownIds = new Set<string>();
   let reminderTimer: number | undefined;
 
   function showOnce(id: string, text: NoticeText, owner: unknown): void {
     const current = currentOwner();
-    if (owner !== current || shown.has(id)) return;
-    shown.add(id);
+    if (owner !== current || shownIds.has(id)) return;
+    shownIds.add(id);
     if (notices.isAllowed()) notices.showText(text, current, GUIDANCE_PENDING);
   }
 
@@ -50,17 +53,17 @@ export function createGuidanceServices({ page, device, source, events, notices, 
     const check = () => {
       if (Date.now() < at) return;
       cancelReminder();
-      showOnce(`${key}|reminder`, textOf(request), owner);
+      showOnce(`${key}|reminder`, readNoticeText(request), owner);
     };
     reminderTimer = page.setInterval(check, REMINDER_CHECK_MS);
     check();
   }
 
   /** Removes all notifications of the guidance, including the reminder that only the monitor knows about. */
-  function withdraw(): void {
+  function removeNotifications(): void {
     cancelReminder();
-    shown.clear();
-    if (device.state.notification?.pending === GUIDANCE_PENDING) notices.take();
+    shownIds.clear();
+    if (device.state.notification?.pending === GUIDANCE_PENDING) notices.takeLatest();
   }
 
   const monitor = createGuidanceMonitor({
@@ -76,10 +79,12 @@ export function createGuidanceServices({ page, device, source, events, notices, 
     },
   });
 
-  const methods: StandIn['methods'] = {
+  const methods: NativePlugin['methods'] = {
     transferReminder,
     guidanceNotice: (request) =>
-      request.cancel === true ? withdraw() : showOnce(String(request.id), textOf(request), request.owner),
+      request.cancel === true
+        ? removeNotifications()
+        : showOnce(String(request.id), readNoticeText(request), request.owner),
     guidanceMonitoring(request) {
       // a page that is being closed sends no key
       if (typeof request.key === 'string') source.followGuidance(request.key);
@@ -88,5 +93,5 @@ export function createGuidanceServices({ page, device, source, events, notices, 
     guidanceProgress: ({ owner }) => monitor.takeProgress(owner),
   };
 
-  return { methods, withdraw };
+  return { methods, withdraw: removeNotifications };
 }

@@ -10,7 +10,7 @@ const CHIME = '/static/audio/boarding-chime.mp3';
 type JourneyNoticesOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
 
 /** Returns what the app opens when the notification of an event is tapped. */
-export const pendingOf = ({ key, airport }: JourneyEvent): string => key ?? `map:${airport}`;
+export const pendingActionOf = ({ key, airport }: JourneyEvent): string => key ?? `map:${airport}`;
 
 export type JourneyNotices = ReturnType<typeof createJourneyNotices>;
 
@@ -38,7 +38,7 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
     const text = is_cargo
       ? { title: title.replaceAll('行程提醒', '貨運航班提醒'), body: cargoEventText(body) }
       : { title, body };
-    showText(text, owner, pendingOf(event));
+    showText(text, owner, pendingActionOf(event));
   }
 
   /** Shows a notification. `pending` says what the app opens when it is tapped. */
@@ -62,7 +62,7 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
     playChime,
 
     /** Returns the latest notification and removes it from the screen. */
-    take() {
+    takeLatest() {
       const { notification } = device.state;
       hide();
       if (notification) device.set({ notification: null });

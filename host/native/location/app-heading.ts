@@ -1,5 +1,5 @@
 import type { Device } from '../device';
-import { createPluginEvents, nativeError, type StandIn } from '../stand-in';
+import { createPluginEvents, type NativePlugin, nativeError } from '../plugin';
 import type { LocationSource } from './source';
 
 /** Event with the compass direction, in devices that have a compass. */
@@ -8,7 +8,7 @@ const SENSOR_EVENT = 'deviceorientationabsolute';
 type AppHeadingOptions = { page: Window; device: Device; source: LocationSource; now?: () => number };
 
 /** Reports the device's direction: from its compass, or that of the track which is being replayed. */
-export function createAppHeading({ page, device, source, now = Date.now }: AppHeadingOptions): StandIn {
+export function createAppHeading({ page, device, source, now = Date.now }: AppHeadingOptions): NativePlugin {
   const events = createPluginEvents();
   let stop: (() => void) | undefined;
 

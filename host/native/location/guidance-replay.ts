@@ -1,13 +1,13 @@
 import { METRES_PER_DEGREE } from '../../../app/src/flights/geo-helpers';
 import type { HostClient } from '../host-client';
-import { positionOn, type ReplayVariant, type TrackPoint } from './tracks';
+import { positionOnTrack, type ReplayVariant, type TrackPoint } from './tracks';
 
 const KEY = 'host:guidance-replay';
 const NOISE_M = 2;
 const STANDING_MPS = 0.1;
 
 /** `course` is the key of the guidance without its leg. */
-type Outing = { course: string; start: number };
+type Replay = { course: string; start: number };
 
 export type GuidanceReplay = ReturnType<typeof createGuidanceReplay>;
 
@@ -20,7 +20,7 @@ const noiseDeg = (elapsedS: number, phase: number): number =>
  * reload.
  */
 export function createGuidanceReplay({ host, storage }: { host: HostClient; storage: Storage }) {
-  let outing: Outing | undefined;
+  let replay: Replay | undefined;
   /** Undefined while a track is being loaded. */
   const tracks = new Map<ReplayVariant, readonly TrackPoint[] | undefined>();
   let hasEnded = false;
@@ -29,38 +29,38 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
    * Starts or ends the replay. Called with the key of every monitoring request, which is empty without a guidance, or
    * before one is restored.
    */
-  function follow(key: string): void {
+  function updateReplay(key: string): void {
     const course = key.slice(0, Math.max(0, key.lastIndexOf(':')));
     if (!course) {
-      if (outing) storage.removeItem(KEY);
+      if (replay) storage.removeItem(KEY);
       hasEnded = true;
-    } else if (hasEnded || course !== outing?.course) {
-      const kept: Outing | null = JSON.parse(storage.getItem(KEY) ?? 'null');
-      outing = kept?.course === course ? kept : { course, start: Date.now() };
-      storage.setItem(KEY, JSON.stringify(outing));
+    } else if (hasEnded || course !== replay?.course) {
+      const kept: Replay | null = JSON.parse(storage.getItem(KEY) ?? 'null');
+      replay = kept?.course === course ? kept : { course, start: Date.now() };
+      storage.setItem(KEY, JSON.stringify(replay));
       tracks.clear();
       hasEnded = false;
     }
   }
 
-  function load(asked: Outing, variant: ReplayVariant): void {
+  function loadTrack(asked: Replay, variant: ReplayVariant): void {
     tracks.set(variant, undefined);
     const query = new URLSearchParams({ course: asked.course, start: String(asked.start), variant });
     host.call<TrackPoint[]>(`guidance-replay?${query}`).then(
-      (points) => outing === asked && tracks.set(variant, points),
+      (points) => replay === asked && tracks.set(variant, points),
       (cause) => console.warn('The guidance cannot be replayed', cause),
     );
   }
 
   /** Returns the position at a time, or undefined before the first guidance and where there is no signal. */
-  function placeAt(time: number, variant: ReplayVariant) {
-    if (outing && !tracks.has(variant)) load(outing, variant);
+  function positionAt(time: number, variant: ReplayVariant) {
+    if (replay && !tracks.has(variant)) loadTrack(replay, variant);
     const points = tracks.get(variant);
-    if (!outing || !points) return undefined;
-    const sinceS = (time - outing.start) / 1000;
+    if (!replay || !points) return undefined;
+    const sinceS = (time - replay.start) / 1000;
     const elapsedS = Math.min(sinceS, points.at(-1)!.atS);
     if (points.findLast(({ atS }) => atS <= elapsedS)?.silent) return undefined;
-    const { latitude, longitude, speed, heading } = positionOn({ points }, elapsedS);
+    const { latitude, longitude, speed, heading } = positionOnTrack({ points }, elapsedS);
     return {
       latitude: latitude + noiseDeg(sinceS, 0),
       longitude: longitude + noiseDeg(sinceS, 1),
@@ -69,5 +69,5 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
     };
   }
 
-  return { follow, placeAt };
+  return { follow: updateReplay, placeAt: positionAt };
 }

@@ -1,5 +1,5 @@
 import type { HostClient } from '../host-client';
-import { nativeError, type StandIn } from '../stand-in';
+import { type NativePlugin, nativeError } from '../plugin';
 import type { MemberScreens } from './screens';
 
 const PATHS = /^\/(state|preferences|logout)$/;
@@ -7,7 +7,7 @@ const VIEWS = ['account', 'register', 'login'] as const;
 export type MemberView = (typeof VIEWS)[number];
 
 /** The host's member service. Users sign in on native screens, never in a web page. */
-export function createMembers({ host, screens }: { host: HostClient; screens: MemberScreens }): StandIn {
+export function createMembers({ host, screens }: { host: HostClient; screens: MemberScreens }): NativePlugin {
   return {
     name: 'Members',
     methods: {

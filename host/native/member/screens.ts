@@ -7,7 +7,7 @@ import type { MemberView } from './members';
 type Profile = { name?: string; avatar?: string };
 type Member = { email: string; settings: Record<string, unknown> & { profile?: Profile }; settings_version: number };
 type State = { csrf: string; member?: Member };
-type Next = MemberView | 'done';
+type NextView = MemberView | 'done';
 
 export type MemberScreens = ReturnType<typeof createMemberScreens>;
 type MemberScreensOptions = { host: HostClient; dialogs: Dialogs; storage: Storage; onClose: () => void };
@@ -59,7 +59,7 @@ function createField(dialogs: Dialogs, label: string, attributes: Readonly<Recor
 export function createMemberScreens({ host, dialogs, storage, onClose }: MemberScreensOptions) {
   const { state, send } = createMemberService(host);
 
-  async function showEntry(view: 'login' | 'register'): Promise<Next | undefined> {
+  async function showEntry(view: 'login' | 'register'): Promise<NextView | undefined> {
     const { title, text, action, other, password: purpose } = ENTRY[view];
     const email = createField(dialogs, '電子郵件', { type: 'email', autocomplete: 'username', required: '' });
     const password = createField(dialogs, '密碼', {
@@ -68,7 +68,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
       required: '',
       minlength: '8',
     });
-    return dialogs.open<Next>({
+    return dialogs.open<NextView>({
       title,
       text,
       parts: [email.part, password.part],
@@ -77,7 +77,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
         {
           label: action,
           main: true,
-          run: async (): Promise<Next> => {
+          run: async (): Promise<NextView> => {
             await send(view, 'POST', { email: email.input.value, password: password.input.value });
             return 'done';
           },
@@ -95,8 +95,8 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     const events = new EventTarget();
     const current = { ready: true, available: true, member };
     let isSaved = false;
-    let said = '';
-    events.addEventListener('airport-member-sync', (event) => (said = (event as CustomEvent).detail.text));
+    let syncMessage = '';
+    events.addEventListener('airport-member-sync', (event) => (syncMessage = (event as CustomEvent).detail.text));
     const sync = startAccountProfileSync({
       events,
       storage: () => storage,
@@ -114,23 +114,23 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     await sync.flush().finally(sync.dispose);
     if (isSaved) return;
     Object.assign(member, (await state()).member); // the next attempt starts from the account's current data
-    throw new Error(said);
+    throw new Error(syncMessage);
   }
 
-  async function showAccount(member: Member): Promise<Next | undefined> {
+  async function showAccount(member: Member): Promise<NextView | undefined> {
     const { email, settings } = member;
     const profile = settings.profile ?? {};
     const name = createField(dialogs, '顯示名稱', { maxlength: String(MAX_NAME_LENGTH), autocomplete: 'nickname' });
     name.input.value = profile.name ?? '';
     const picture = createField(dialogs, '大頭貼', { type: 'file', accept: 'image/*' });
-    return dialogs.open<Next>({
+    return dialogs.open<NextView>({
       title: '帳戶與安全',
       text: email,
       parts: [name.part, picture.part],
       actions: [
         {
           label: '登出此裝置',
-          run: async (): Promise<Next> => {
+          run: async (): Promise<NextView> => {
             await send('logout', 'POST', { all_devices: false });
             return 'done';
           },
@@ -138,9 +138,9 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
         {
           label: '儲存',
           main: true,
-          run: async (): Promise<Next> => {
+          run: async (): Promise<NextView> => {
             const file = picture.input.files?.[0];
-            const avatar = file ? await squareJpeg(file, dialogs.element('canvas')) : profile.avatar;
+            const avatar = file ? await createSquareJpeg(file, dialogs.element('canvas')) : profile.avatar;
             const next = { name: name.input.value.trim(), ...(avatar ? { avatar } : {}) };
             await saveProfile(member, next);
             return 'done';
@@ -150,8 +150,8 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     });
   }
 
-  async function follow(wanted: MemberView, first: State): Promise<void> {
-    let view: Next | undefined = wanted;
+  async function showScreens(wanted: MemberView, first: State): Promise<void> {
+    let view: NextView | undefined = wanted;
     let { member } = first;
     while (view && view !== 'done') {
       view = member ? await showAccount(member) : await showEntry(view === 'register' ? 'register' : 'login');
@@ -162,7 +162,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
   /** Resolves when the screen is open. Rejects if the service cannot be reached. */
   async function open(view: MemberView): Promise<void> {
     const first = await state();
-    follow(view, first)
+    showScreens(view, first)
       .catch((error: unknown) => console.error('The member page had to close', error))
       .finally(onClose);
   }
@@ -170,7 +170,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
   return { open };
 }
 
-async function squareJpeg(file: File, canvas: HTMLCanvasElement): Promise<string> {
+async function createSquareJpeg(file: File, canvas: HTMLCanvasElement): Promise<string> {
   const image = await createImageBitmap(file).catch((cause) => {
     throw new Error('無法讀取這張圖片。', { cause });
   });

@@ -12,7 +12,7 @@ export function createDeviceFiles() {
       PACKAGES + [airport, version, path].map(encodeURIComponent).join('/'),
 
     /** Stores a file until the page is closed, for example a screenshot. */
-    keep(name: string, content: Blob): string {
+    store(name: string, content: Blob): string {
       const uri = ROOT + name;
       if (!kept.has(uri)) kept.set(uri, URL.createObjectURL(content));
       return uri;

@@ -1,6 +1,6 @@
 import type { Device } from '../device';
 import type { HostClient } from '../host-client';
-import { nativeError } from '../stand-in';
+import { nativeError } from '../plugin';
 
 type PackageProgress = {
   airport: string;
@@ -17,7 +17,11 @@ type PackageInstallerOptions = {
 };
 
 /** The files of a version, and whether each is already downloaded. If `installed` is true, `files` is empty. */
-type Plan = { packageVersion: string; installed: boolean; files: { path: string; bytes: number; staged: boolean }[] };
+type DownloadPlan = {
+  packageVersion: string;
+  installed: boolean;
+  files: { path: string; bytes: number; staged: boolean }[];
+};
 
 /** Simulated speed of downloads. Copies on the same disk would be too fast for users to see and stop them. */
 const BYTES_PER_MS = 25_000;
@@ -27,9 +31,13 @@ const VEHICLES = 'VEHICLES';
 export function createPackageInstaller({ host, device, emit, wait = delay }: PackageInstallerOptions) {
   let running: { cancelled: boolean; canCancel: boolean } | undefined;
 
-  async function bring(airport: string, version: string | undefined, job: { cancelled: boolean; canCancel: boolean }) {
+  async function installPackage(
+    airport: string,
+    version: string | undefined,
+    job: { cancelled: boolean; canCancel: boolean },
+  ) {
     const address = `map-packages/${encodeURIComponent(airport)}`;
-    const plan = await host.call<Plan | null>(
+    const plan = await host.call<DownloadPlan | null>(
       `${address}/plan${version ? `?version=${encodeURIComponent(version)}` : ''}`,
     );
     if (!plan) return; // the deployment has no shared vehicle models
@@ -42,12 +50,12 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
       for (const { path, bytes, staged } of plan.files) {
         if (staged) continue; // from an earlier download that was stopped
         await wait(bytes / BYTES_PER_MS);
-        stopIfAsked(job);
+        checkCancelled(job);
         await host.call(`${address}/files`, { method: 'POST', body: { version: plan.packageVersion, path } });
         receivedBytes += bytes;
         report('downloading');
       }
-      stopIfAsked(job);
+      checkCancelled(job);
       job.canCancel = false;
       report('verifying');
       await host.call(`${address}/verify`, { method: 'POST', body: { version: plan.packageVersion } });
@@ -58,7 +66,7 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     report('ready');
   }
 
-  function stopIfAsked(job: { cancelled: boolean }): void {
+  function checkCancelled(job: { cancelled: boolean }): void {
     if (job.cancelled) throw nativeError('已取消下載，已下載的部分會保留。', 'CANCELLED');
     if (device.state.network === 'offline') throw nativeError('網路已中斷，連線後可繼續下載。', 'OFFLINE');
   }
@@ -71,13 +79,13 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     const job = { cancelled: false, canCancel: true };
     running = job;
     try {
-      stopIfAsked(job);
+      checkCancelled(job);
       if (airport !== VEHICLES) {
         // fails before any download if the airport or the version does not exist
         await host.call(`map-packages/${encodeURIComponent(airport)}/plan?version=${encodeURIComponent(version)}`);
-        await bring(VEHICLES, undefined, job);
+        await installPackage(VEHICLES, undefined, job);
       }
-      await bring(airport, version, job);
+      await installPackage(airport, version, job);
     } finally {
       running = undefined;
     }

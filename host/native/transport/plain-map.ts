@@ -11,7 +11,7 @@ const MIDDLE_OF_TAIWAN = { latitude: 23.7, longitude: 121 };
 type PlainMapView = { map: NativeTransportMapState; position: GeoPoint | null; heading: number | null };
 
 /**
- * Draws routes and points without streets, with north at the top and everything in view. `placeAt` converts units of
+ * Draws routes and points without streets, with north at the top and everything in view. `positionAt` converts units of
  * the drawing to a position.
  */
 export function drawPlainMap({ map, position, heading }: PlainMapView) {
@@ -37,16 +37,16 @@ export function drawPlainMap({ map, position, heading }: PlainMapView) {
     );
   }, MIN_M_PER_UNIT);
 
-  function at(point: GeoPoint): string {
+  function toDrawing(point: GeoPoint): string {
     const [east, north] = flatOffset(point, centre);
     return `${(east / scale).toFixed(1)} ${(-north / scale).toFixed(1)}`;
   }
   const dot = (point: GeoPoint, look: string, radius: number, more = '') =>
-    `<g class="${look}" transform="translate(${at(point)})"><circle r="${radius}"/>${more}</g>`;
+    `<g class="${look}" transform="translate(${toDrawing(point)})"><circle r="${radius}"/>${more}</g>`;
   const name = (text: string | undefined) => `<text y="-10">${escapeHtml(text)}</text>`;
   const arrow = heading === null ? '' : `<path d="M-6 -8L0 -18L6 -8Z" transform="rotate(${Math.round(heading)})"/>`;
   const shapes = [
-    ...map.sections.map(({ points }) => `<polyline points="${points.map(at).join(' ')}"/>`),
+    ...map.sections.map(({ points }) => `<polyline points="${points.map(toDrawing).join(' ')}"/>`),
     ...stops.map((stop) => dot(stop, 'place', 3)),
     airport && !route.length ? dot(airport, 'place', 5, name(map.airport)) : '',
     map.origin ? dot(map.origin, 'place', 5) : '',
@@ -57,7 +57,7 @@ export function drawPlainMap({ map, position, heading }: PlainMapView) {
 
   return {
     markup: `<svg class="map" data-kind="map-point" viewBox="${-width / 2} ${-height / 2} ${width} ${height}">${shapes.join('')}</svg>`,
-    placeAt: (x: number, y: number): GeoPoint => ({
+    positionAt: (x: number, y: number): GeoPoint => ({
       latitude: centre.latitude - (y * scale) / METRES_PER_DEGREE,
       longitude: centre.longitude + (x * scale) / METRES_PER_DEGREE / Math.cos((centre.latitude * Math.PI) / 180),
     }),

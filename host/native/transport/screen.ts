@@ -7,14 +7,14 @@ import { rowsMarkup } from './rows';
 import css from './screen.css?inline';
 
 export type ScreenAction = Omit<TransportAction, 'session'>;
-export type Whereabouts = { position: GeoPoint | null; heading: number | null; status: string };
+export type TravellerPosition = { position: GeoPoint | null; heading: number | null; status: string };
 
 /** These events must not reach the web page below. */
 const OWN_EVENTS = ['click', 'input', 'change', 'keydown', 'pointerdown', 'pointerup', 'touchstart', 'touchend'];
 
 function screenMarkup(
   { headerTitle, rows, modal, map }: NativeTransportPage,
-  where: Whereabouts,
+  where: TravellerPosition,
   drawing: string,
 ): string {
   const walk = map.target && where.position ? '<button data-kind="route-summary">步行時間</button>' : '';
@@ -39,7 +39,7 @@ export function createTransportScreen(document: Document, report: (action: Scree
     const pressed = (target as Element).closest<HTMLElement | SVGSVGElement>('[data-kind]');
     if (pressed instanceof SVGSVGElement) {
       const { x, y } = new DOMPoint(clientX, clientY).matrixTransform(pressed.getScreenCTM()!.inverse());
-      report({ kind: 'map-point', point: map!.placeAt(x, y) });
+      report({ kind: 'map-point', point: map!.positionAt(x, y) });
     } else if (pressed) report({ kind: pressed.dataset.kind as ScreenAction['kind'], id: pressed.id });
   }
 
@@ -63,7 +63,7 @@ export function createTransportScreen(document: Document, report: (action: Scree
   for (const name of OWN_EVENTS) host.addEventListener(name, (event) => event.stopPropagation());
 
   return {
-    show(page: NativeTransportPage, where: Whereabouts): void {
+    show(page: NativeTransportPage, where: TravellerPosition): void {
       map = drawPlainMap({ map: page.map, ...where });
       morphHTML(screen, screenMarkup(page, where, map.markup));
       for (const field of screen.querySelectorAll<HTMLInputElement>('[data-value]'))

@@ -4,22 +4,22 @@ import type {
   NativeTransportPage,
   TransportMapPosition,
 } from '../../../app/src/transport/native/records';
-import { createPluginEvents, type Options, type StandIn } from '../stand-in';
-import { createTransportScreen, type ScreenAction, type Whereabouts } from './screen';
+import { createPluginEvents, type NativePlugin, type Options } from '../plugin';
+import { createTransportScreen, type ScreenAction, type TravellerPosition } from './screen';
 
 type TransportMapOptions = { page: Window; fetcher: typeof fetch; isAndroid: boolean };
 
 /** The transport page as the Android app draws it. On other platforms, the web page shows itself. */
-export function createNativeTransportMap({ page, fetcher, isAndroid }: TransportMapOptions): StandIn {
+export function createNativeTransportMap({ page, fetcher, isAndroid }: TransportMapOptions): NativePlugin {
   const events = createPluginEvents();
-  const where: Whereabouts = { position: null, heading: null, status: '' };
+  const where: TravellerPosition = { position: null, heading: null, status: '' };
   let screen: ReturnType<typeof createTransportScreen> | undefined;
   let record: NativeTransportPage | undefined;
   let newest: DocumentStamp | undefined;
 
   const emit = (action: ScreenAction) => events.emit('transportAction', { ...action, session: record?.session });
 
-  function draw(change: Partial<Whereabouts> = {}): void {
+  function draw(change: Partial<TravellerPosition> = {}): void {
     Object.assign(where, change);
     if (!record) return;
     screen ??= createTransportScreen(page.document, (action) =>
@@ -42,7 +42,7 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
   }
 
   /** Returns false for a message that arrives after a newer one. */
-  function takeStamp(options: Options): boolean {
+  function acceptStamp(options: Options): boolean {
     const { document, sequence } = options as DocumentStamp;
     if (newest?.document === document && sequence <= newest.sequence) return false;
     newest = { document, sequence };
@@ -54,14 +54,14 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
     events,
     methods: {
       renderTransportPage(options) {
-        if (isAndroid && takeStamp(options)) {
+        if (isAndroid && acceptStamp(options)) {
           record = options as NativeTransportPage;
           draw();
         }
         return { presented: record !== undefined };
       },
       closeTransportPage(options) {
-        if (!takeStamp(options)) return;
+        if (!acceptStamp(options)) return;
         record = undefined;
         screen?.hide();
         draw({ position: null, heading: null, status: '' });

@@ -5,7 +5,7 @@ import { isRideLeg } from '../../../app/src/journeys/transit/identity';
 import type { TransitLeg } from '../../../app/src/journeys/transit/responses';
 import { type RailPattern, railNetwork } from '../../../data/rail/network';
 import { type Departure, departuresAt } from '../../../data/rail/timetable/timetable';
-import { placeBetween, type ReplayVariant, type TrackPoint } from '../../native/location/tracks';
+import { pointBetween, type ReplayVariant, type TrackPoint } from '../../native/location/tracks';
 import { DAY } from '../../world/taipei';
 import { toPublicId } from '../metro/catalog';
 import type { Offer } from '../offered';
@@ -63,7 +63,7 @@ function createStages(offer: Offer): Stage[] {
     // The walk leads along the line, because a street mostly runs above or below it.
     const towards = line.find((point) => haversineMeters(point, station) > STATION_WALK_M / 2) ?? otherwise;
     const share = STATION_WALK_M / Math.max(1, haversineMeters(towards, station));
-    return placeBetween(station, towards, share);
+    return pointBetween(station, towards, share);
   };
   const [first, last] = [stages[0], stages[stages.length - 1]];
   const lineOf = (leg: Offer['legs'][number]) => leg.geometry?.coordinates ?? [];
@@ -122,7 +122,7 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
 function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: Stage): void {
   const began = writer.time();
   for (const leavesS of [...callsS, seconds + MIN_DURATION_S.stop]) {
-    const place = placeBetween(from, to, Math.min(1, leavesS / seconds));
+    const place = pointBetween(from, to, Math.min(1, leavesS / seconds));
     const runS = began + leavesS - MIN_DURATION_S.stop - writer.time();
     writer.rideAlong([writer.here(), place], Math.max(MIN_DURATION_S.run, runS));
     if (leavesS < seconds) writer.waitUntil(began + leavesS);

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { closeHost, leavePage, startPhone } from '../../../../host/native/journeys/guided-phone.node';
-import { positionOn } from '../../../../host/native/location/tracks';
+import { positionOnTrack } from '../../../../host/native/location/tracks';
 import { createTrackWriter, type TrackWriter } from '../../../../host/transit/replay/track-writer';
 import { chance, seedOf } from '../../../../host/world/random';
 import type { GeoPoint } from '../../core/geo-frame';
@@ -226,7 +226,7 @@ test.each<[who: string, trip: Trip, outing: (ride: Ride) => Outing, press?: stri
   const faults: string[] = [];
   let tooFar = 0;
   for (let second = 1; second <= way.here().atS; second += 1) {
-    const place = positionOn({ points: way.points }, second);
+    const place = positionOnTrack({ points: way.points }, second);
     page.device.send(fixAt(offsetGeoPoint(3 * Math.sin(second / 3), 0, place), { speed: place.speed }));
     if (press && second === 5) await tap(press);
     await settle(1000);

@@ -5,7 +5,7 @@ export type Listener = (event: unknown) => void;
 export type PluginEvents = ReturnType<typeof createPluginEvents>;
 
 /** A simulated native plugin. The bridge adds the methods that register and remove listeners. */
-export type StandIn = {
+export type NativePlugin = {
   name: string;
   methods: Readonly<Record<string, (options: Options) => unknown>>;
   events?: PluginEvents;
