@@ -6,7 +6,7 @@ export const SUNDAY = '2026-12-20';
 
 export const at = (clock: string, date = WEDNESDAY): number => midnightOf(date) + clockSeconds(clock);
 
-/** Asks the host as a page would: with a body it posts, and the answer has been through JSON. */
+/** Sends a request to the host like a page: by POST if there is a body. The response is converted to JSON and back. */
 export async function ask<Answer>(path: string, query: Record<string, string>, seconds: number, body?: unknown) {
   const { status, json } = await handleApiRequest({
     method: body === undefined ? 'GET' : 'POST',

@@ -32,7 +32,7 @@ test.each<[string, Record<string, string>, unknown, number, string]>([
   ['transit/route-preview', {}, road('taxi', place(23.99, 121.6), SONGSHAN), 422, 'outside_coverage'],
   ['transit/route-preview', {}, road('taxi', TAOYUAN, SONGSHAN), 422, 'too_far'],
   ['transit/route-preview', {}, road('walking', place(25.13, 121.2), TAOYUAN), 422, 'no_route'], // at sea
-])('%s with %j and %j gets %i: %s', async (path, query, body, status, reason) => {
+])('%s with %j and %j gets the status %i: %s', async (path, query, body, status, reason) => {
   const answer = await ask<{ error: string }>(`${path}`, query, at('10:00'), body);
   expect([answer.status, answer.json.error]).toEqual([status, expect.stringContaining(reason)]);
 });

@@ -47,7 +47,7 @@ function openStands(icao: 'RCSS' | 'RCKH', now: () => number) {
 }
 
 test.each(['RCSS', 'RCKH'] as const)(
-  'each departure of %s stands where its type and route belong, or there is a reason why not',
+  'each departure of %s stands where its type and route belong, or there is a reason for another stand',
   (icao) => {
     let now = midnightOf('2026-03-20') + 9 * 3600;
     const stands = openStands(icao, () => now);
@@ -66,7 +66,7 @@ test.each(['RCSS', 'RCKH'] as const)(
         placed.add(key);
         const { gate, flight, model } = parked;
         const { span, length } = aircraftProfileFor(model);
-        if (icao === 'RCSS') expect(gate.route_types).toContain(flight.route_type); // Kaohsiung only prefers them
+        if (icao === 'RCSS') expect(gate.route_types).toContain(flight.route_type); // Kaohsiung only prefers such gates
         expect([span <= gate.max_span!, length <= gate.max_length!]).toEqual([true, true]);
       }
     }
@@ -74,7 +74,7 @@ test.each(['RCSS', 'RCKH'] as const)(
   },
 );
 
-test('through a day of Songshan its modelled aircraft keep their stands, are pushed back, and never touch', () => {
+test('for a day at Songshan, simulated aircraft keep their stands, are pushed back, and never touch each other', () => {
   const midnight = midnightOf('2026-03-20');
   let now = midnight + 5.5 * 3600;
   const { parked, sync, update } = openStands('RCSS', () => now);

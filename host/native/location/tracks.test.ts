@@ -5,7 +5,7 @@ import { positionOnTrack, readGpx } from './tracks';
 const point = (lat: number, time: string) => `<trkpt lat="${lat}" lon="121"><time>${time}</time></trkpt>`;
 const gpx = (...points: string[]) => `<gpx><trk><trkseg>${points.join('')}</trkseg></trk></gpx>`;
 
-test('a recorded track plays at its own pace, to its end and back', () => {
+test('replays a recorded track at its own pace, forwards and backwards', () => {
   const track = readGpx(
     gpx(
       point(25, '2026-05-01T08:00:00Z'),

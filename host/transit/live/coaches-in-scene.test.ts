@@ -12,7 +12,7 @@ import { createCoachRoadRouterInSlices } from '../../../app/src/transit/buses/ro
 import { readMade } from '../../../data/lib/made-files';
 import { createBusResponse } from './buses';
 
-/** Most routes begin where the lane does. */
+/** Most routes begin where the lane begins. */
 const BEGINS_WITHIN_M = 10;
 
 const createCoachRoadRouter = withoutPauses(createCoachRoadRouterInSlices);
@@ -20,7 +20,7 @@ const createCoachRoadRouter = withoutPauses(createCoachRoadRouterInSlices);
 const data: AirportSceneData = JSON.parse(readMade('build/packages/RCTP/airport.json').toString());
 const model = buildTaoyuan(data);
 
-test("every route has 300 m of Taoyuan's real roads past a stop, and coaches dive into the lane of Terminal 1", () => {
+test("every route follows Taoyuan's real roads for 300 m past a stop, and coaches use the underground lane of Terminal 1", () => {
   const { paths, anchors: places = [] } = readBusNetwork(
     createBusResponse('RCTP', Date.parse('2026-12-23T02:00Z') / 1000),
   ).realtime!;

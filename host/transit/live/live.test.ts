@@ -21,7 +21,7 @@ const clocksOf = (times: readonly number[]) => times.toSorted((left, right) => l
 test.each([
   [WEDNESDAY, 'weekday'],
   [SUNDAY, 'sunday'],
-])('on %s all four scenes get the departures of the one timetable', (date, kind) => {
+])('on %s all four scenes show the departures of the same timetable', (date, kind) => {
   const [from, to] = [at('10:00', date), at('10:59', date)];
   const timetable = (station: string) => clocksOf(departuresAt(station, from, to).map(({ departure }) => departure));
   const inTheHour = (times: number[]) => clocksOf(times.filter((time) => time >= from && time <= to));
@@ -56,7 +56,7 @@ test.each([
   expect(highSpeed).toEqual(['10:10', '10:11', '10:20', '10:20', '10:34', '10:38', '10:43']);
 });
 
-test('through a day every train of the Airport MRT keeps its id and only moves on', () => {
+test('for a whole day, every train of the Airport MRT keeps its id and never moves backwards', () => {
   const paths = new Map(taoyuanMetroNetwork().tracks.map((track) => [track.id, createTrackPath(track)]));
   const last = new Map<string, number>();
   const faults: string[] = [];
@@ -78,7 +78,7 @@ test('through a day every train of the Airport MRT keeps its id and only moves o
   expect(last.size).toBe(301);
 });
 
-test("each of Taipei's trains has one estimate, which lasts until the next poll takes it on", () => {
+test("each of Taipei's trains has one estimate, which is valid until the next poll", () => {
   let before = new Map<string, { observed_at: number }>();
   for (let seconds = at('07:00'); seconds < at('09:00'); seconds += 30) {
     const { estimates, regional_estimates } = createTaipeiMetroResponse(seconds);
@@ -107,7 +107,7 @@ test.each([
 });
 
 test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
-  "%s's coaches keep to their shapes and thin out at night",
+  "%s's coaches stay on their paths, and there are few at night",
   (icao) => {
     const project = projectorOf(icao);
     const shapeOf = (id: string, direction: number) =>
@@ -129,7 +129,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
   },
 );
 
-test('a coach drives without a jump, and stands at its stop when its arrival was announced', () => {
+test('a coach drives without a jump, and stands at its stop at the announced time', () => {
   const now = at('10:00');
   const { stops, realtime } = createBusResponse('RCTP', now);
   const [report] = realtime.services.filter(({ stop_name, route }) => stop_name === stops[0].name && route === '1819');
@@ -152,7 +152,7 @@ test('a coach drives without a jump, and stands at its stop when its arrival was
   expect([Math.min(...moves) > -1e-6, Math.max(...moves) < 9]).toEqual([true, true]);
 });
 
-test('every answer says that it is simulated, and is the same within a second', async () => {
+test('every response says that it is simulated, and is the same within a second', async () => {
   const requests: [string, Record<string, string>][] = [
     ['metro', {}],
     ['metro', { airport: 'TSA' }],

@@ -20,7 +20,7 @@ const AIRPORTS = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
 const nameOf = ({ airport, date, kind, code }: ScheduleRow) => [airport, date, kind, code].join(' ');
 const dueOf = ({ actual, estimated, scheduled }: ScheduleRow) => parseTaipeiTime(actual ?? estimated ?? scheduled);
 
-/** What each list of a page has of a flight that is about to leave or to land. */
+/** Returns what each list of a page contains of a flight that is about to depart or land. */
 function listsAt(icao: string, now: number) {
   const payload = readSchedulePayload(structuredClone(createScheduleResponse(icao, now, true)))!;
   const state = { payload, failed: false, loading: false };
@@ -55,7 +55,7 @@ function listsAt(icao: string, now: number) {
 }
 
 test.each([-30, -1, 1, 30, 75])(
-  '%i minutes after midnight nobody who leaves or lands is missing, and other days are told',
+  '%i minutes after midnight, no current flight is missing, and flights of other days are marked',
   (minutes) => {
     const now = MIDNIGHT + minutes * 60;
     vi.useFakeTimers({ now: now * 1000 });

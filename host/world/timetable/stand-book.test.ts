@@ -5,7 +5,7 @@ import { performanceOf } from './fleet';
 import { createStandReservations } from './stand-book';
 import type { Service } from './timetable';
 
-test('an aircraft that comes from an island and leaves for abroad stands where both flights may', () => {
+test('an aircraft that arrives from an island and departs for abroad gets a stand for both kinds of flights', () => {
   const noon = midnightOf('2026-12-23') + 12 * HOUR;
   const trip = { airline: 'B7', callsign: 'UIA', partners: [], departs: noon, arrives: noon };
   const home: Service = { ...trip, code: 'B78602', from: 'MZG', to: 'TSA', kind: 'domestic' };
