@@ -6,4 +6,4 @@ import { installNativeShell } from './native-shell';
 const { panel, autoInstall } = readHostSettings(window);
 if (isHostFrame(window)) fillHostFrame(window);
 else if (panel && window.parent === window) enterHostFrame(window);
-else installNativeShell({ page: window, fetcher: window.fetch.bind(window), autoInstall, feelsLoad: panel });
+else installNativeShell({ page: window, fetcher: window.fetch.bind(window), autoInstall, measuresLoad: panel });

@@ -11,19 +11,19 @@ type NativeBridge = {
 };
 
 export function createNativeBridge(
-  standIns: readonly NativePlugin[],
+  nativePlugins: readonly NativePlugin[],
   convertFileSrc: (uri: string) => string,
 ): NativeBridge {
-  const byName = new Map(standIns.map((standIn) => [standIn.name, standIn]));
+  const byName = new Map(nativePlugins.map((found) => [found.name, found]));
 
   function findPlugin(plugin: string): NativePlugin {
-    const standIn = byName.get(plugin);
-    if (!standIn) throw nativeError(`"${plugin}" is not implemented on this device`, 'UNIMPLEMENTED');
-    return standIn;
+    const found = byName.get(plugin);
+    if (!found) throw nativeError(`"${plugin}" is not implemented on this device`, 'UNIMPLEMENTED');
+    return found;
   }
 
   return {
-    PluginHeaders: standIns.map(({ name, methods, events }) => ({
+    PluginHeaders: nativePlugins.map(({ name, methods, events }) => ({
       name,
       methods: [
         ...Object.keys(methods).map((method) => ({ name: method, rtype: 'promise' as const })),

@@ -125,5 +125,5 @@ export function createDialogs(document: Document) {
     return topmost !== undefined;
   }
 
-  return { open, ask, isOpen, closeTopmost, layer: getLayer, element: createElement, isDark };
+  return { open, ask, isOpen, closeTopmost, getLayer, createElement, isDark };
 }

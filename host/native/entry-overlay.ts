@@ -26,13 +26,13 @@ export function createEntryOverlay({
 
   function show({ token, title, backOnly = false, dark = false }: Options): void {
     hide();
-    const dialog = dialogs.element('dialog');
+    const dialog = dialogs.createElement('dialog');
     dialog.className = 'entry';
     dialog.classList.toggle('whole', !backOnly);
     dialog.classList.toggle('dark', Boolean(dark));
     dialog.setAttribute('aria-label', String(title || '正在載入機場地圖'));
-    if (!backOnly && title) dialog.append(dialogs.element('h2', String(title)));
-    const back = dialogs.element('button', '‹ 返回');
+    if (!backOnly && title) dialog.append(dialogs.createElement('h2', String(title)));
+    const back = dialogs.createElement('button', '‹ 返回');
     back.type = 'button';
     const cancel = () => {
       if (current?.dialog !== dialog) return;
@@ -42,7 +42,7 @@ export function createEntryOverlay({
     back.addEventListener('click', cancel);
     dialog.addEventListener('cancel', cancel);
     dialog.append(back);
-    dialogs.layer().append(dialog);
+    dialogs.getLayer().append(dialog);
     current = { dialog, token };
     // While the page has an open dialog, nothing outside it can be pressed. So only then does this layer have to be a
     // modal one, too.

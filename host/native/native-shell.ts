@@ -33,16 +33,11 @@ type NativeShellOptions = {
   fetcher: typeof fetch;
   autoInstall: boolean;
   /** Whether the device measures its load. Screenshots and checks need the same level on every computer. */
-  feelsLoad?: boolean;
+  measuresLoad?: boolean;
 };
 
 /** Adds to a page what a native shell would: the bridge, with all plugins that the pages call. */
-export function installNativeShell({
-  page,
-  fetcher,
-  autoInstall,
-  feelsLoad: measuresLoad = false,
-}: NativeShellOptions): void {
+export function installNativeShell({ page, fetcher, autoInstall, measuresLoad = false }: NativeShellOptions): void {
   const storage = openStorage(() => page.localStorage);
   const session = openStorage(() => page.sessionStorage);
   const device = createDevice({ storage, events: page });

@@ -37,7 +37,7 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
   async function shareByDialog(title: string, { text = '', url = '', files: pictures = [] }: ShareData): Promise<void> {
     const words = [text, url].filter(Boolean).join('\n');
     const previews = pictures.map((picture) => {
-      const image = dialogs.element('img');
+      const image = dialogs.createElement('img');
       image.src = URL.createObjectURL(picture);
       image.alt = picture.name;
       return { image, picture };
@@ -45,7 +45,7 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
     const actions: DialogAction<string>[] = previews.map(({ image, picture }) => ({
       label: '儲存圖片',
       run: () => {
-        const link = dialogs.element('a');
+        const link = dialogs.createElement('a');
         link.href = image.src;
         link.download = picture.name;
         link.click();

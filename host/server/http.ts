@@ -118,7 +118,7 @@ export function sendResponse(response: ServerResponse, answer: HostResponse): vo
   };
   const isPacked = Boolean(answer.headers?.['Content-Encoding']);
   if (!body || isPacked || !shouldCompress(response.req, contentType, body.length)) finish(body);
-  else gzip(body, GZIP_OPTIONS, (error, packed) => (error ? finish(body) : finish(packed, GZIP_HEADERS)));
+  else gzip(body, GZIP_OPTIONS, (error, compressed) => (error ? finish(body) : finish(compressed, GZIP_HEADERS)));
 }
 
 export function sendText(response: ServerResponse, extension: '.html' | '.js', text: string): void {

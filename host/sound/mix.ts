@@ -9,13 +9,13 @@ import { HOST_FILES } from '../../data/lib/steps';
 import { ARRIVAL_TUNES, STREAM_RATE_HZ, type StreamPart, streamPartPath } from '../../data/sounds/stream-parts';
 import { readPcm } from '../speech/pcm';
 import { WAVE } from '../speech/synthesiser';
-import { chance, seedOf } from '../world/random';
+import { seededRandom, seedOf } from '../world/random';
 import { type Call, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
 
 /** Relative to the common loudness of all parts. Calls are clearly louder. */
 const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
 /** Interval between the arrivals at a station. Each station has its own offset. */
-const ARRIVAL_EVERY_S = { metro: 120, apm: 90 };
+const ARRIVAL_INTERVAL_S = { metro: 120, apm: 90 };
 
 const readPart = oncePer((name: StreamPart) =>
   readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name))).then(readPcm),
@@ -57,8 +57,8 @@ export async function mixStream(
   if (metro && scope !== 'airport') {
     const tune = await readPart(ARRIVAL_TUNES[airport]);
     await yieldToEventLoop();
-    const everyS = ARRIVAL_EVERY_S[scope.startsWith('apm:') ? 'apm' : 'metro'];
-    const offsetS = Math.floor(chance(seedOf(scope), 0) * everyS);
+    const everyS = ARRIVAL_INTERVAL_S[scope.startsWith('apm:') ? 'apm' : 'metro'];
+    const offsetS = Math.floor(seededRandom(seedOf(scope), 0) * everyS);
     const latestS = Math.floor((toS - offsetS) / everyS) * everyS + offsetS;
     for (const atS of [latestS - everyS, latestS]) mixIn(mix, tune, { at: sampleAt(atS), gain: GAINS.tune });
   }

@@ -3,7 +3,7 @@ import { isRecord } from '../../app/src/core/readers';
 import { acceptSchedulePayload } from '../../app/src/flights/boards';
 import { flightRowMarkup, summarizeBoard } from '../../app/src/home/flights/rows';
 import { readIslandFlights } from '../../app/src/home/map/island-tracks';
-import { chance } from './random';
+import { seededRandom } from './random';
 import { handleApiRequest } from './responses/responses';
 import { openTraffic } from './scene-traffic.fixture';
 
@@ -18,7 +18,7 @@ const WRONG = [null, 7, { a: null }, [null], 'x', 1e308, ENDLESS];
 function createSpoiler(seed: number) {
   let draws = 0;
   function spoil(value: unknown, isInRow: boolean): unknown {
-    if (isInRow && chance(seed, draws++) < 0.05) return WRONG[draws % WRONG.length];
+    if (isInRow && seededRandom(seed, draws++) < 0.05) return WRONG[draws % WRONG.length];
     if (Array.isArray(value)) return value.map((item) => spoil(item, true));
     if (!isRecord(value)) return value;
     return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, spoil(field, isInRow)]));

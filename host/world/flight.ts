@@ -5,7 +5,7 @@ import type { GroundMove } from './movement/ground-moves';
 import { variationOf } from './movement/manners';
 import { durationOf, joinTracks, type Track } from './movement/track';
 import { PLACES } from './places';
-import { chance } from './random';
+import { seededRandom } from './random';
 import type { Leg } from './timetable/aircraft-links';
 import type { Aircraft, Performance } from './timetable/fleet';
 import { MINOR_RUNWAYS } from './timetable/minor-airports';
@@ -63,7 +63,7 @@ export function createFlight(
   const to = arrival
     ? { end: arrival.end, point: arrival.move.runwayPoint }
     : minorRunwayPoint(service.to, runwayTime, 'from');
-  const goAround = arrival !== undefined && !from && chance(seed, 5) < GO_AROUND_SHARE;
+  const goAround = arrival !== undefined && !from && seededRandom(seed, 5) < GO_AROUND_SHARE;
   const airTrack = (goAround ? createGoAroundTrack : createAirTrack)({
     ...(from && { takeOff: from }),
     ...(to && { landing: { ...to, excessSpeedMps: variationOf(leg).slowsLateMps } }),

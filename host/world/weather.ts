@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { chance, normalRandom, seedOf } from './random';
+import { normalRandom, seededRandom, seedOf } from './random';
 import { turnBetween } from './region';
 import { dateAt, HOUR, midnightOf } from './taipei';
 import { DAY_STARTS } from './timetable/timetable';
@@ -64,7 +64,7 @@ function summerShareAt(seconds: number): number {
 export function prevailingWind(station: AirportCode, seconds: number): number {
   const { northEast, southWest } = CLIMATE[station];
   const half = Math.floor((seconds + 8 * HOUR - DAY_STARTS) / (12 * HOUR));
-  return chance(seedOf('wind', half)) < 0.12 + 0.76 * summerShareAt(seconds) ? southWest : northEast;
+  return seededRandom(seedOf('wind', half)) < 0.12 + 0.76 * summerShareAt(seconds) ? southWest : northEast;
 }
 
 /**
@@ -124,8 +124,8 @@ function skyKindIn(station: AirportCode, block: number, summer: number): SkyKind
   const north = station === 'RCTP' || station === 'RCSS' ? 'north' : station;
   const seed = seedOf('sky', north, block);
   const wet = CLIMATE[station].wetWinter * (1 - summer) + 0.22 * summer;
-  const number = chance(seed);
-  if (number < wet) return summer > 0.6 && chance(seed, 1) < 0.4 ? 'storm' : 'rain';
+  const number = seededRandom(seed);
+  if (number < wet) return summer > 0.6 && seededRandom(seed, 1) < 0.4 ? 'storm' : 'rain';
   return KINDS[Math.floor(((number - wet) / (1 - wet)) * 3)];
 }
 

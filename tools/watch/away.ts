@@ -6,7 +6,7 @@ import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixtu
 import type { FollowTarget } from '../../app/src/scene/contracts/entity';
 import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 import { trueCoachPosition } from '../../host/transit/live/coach-runs';
-import { chance, pick } from '../../host/world/random';
+import { pick, seededRandom } from '../../host/world/random';
 import { truePositionOf } from '../../host/world/true-places';
 import type { openSession } from '../page-session';
 import { createLeapWatch } from './leaps';
@@ -173,7 +173,7 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
 
   let known: PlacedEntity[] = [];
   for (let turn = 0; turn < turns; turn++) {
-    const draw = (n: number) => chance(seed, turn * 10 + n);
+    const draw = (n: number) => seededRandom(seed, turn * 10 + n);
     const spoil = draw(0) < 0.3 ? pick(Object.keys(SPOILS) as (keyof typeof SPOILS)[], seed, turn * 10 + 1) : undefined;
     const awayS = Math.round(2 * AWAY_S.shortest * (AWAY_S.longest / AWAY_S.shortest) ** draw(2)) / 2;
     const what = spoil ? `${spoil} answers` : `${awayS} s away`;

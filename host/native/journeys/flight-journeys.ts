@@ -139,12 +139,12 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     const tapped = notices.takeLatest();
     if (!tapped) return;
     const isGuidance = tapped.pending === GUIDANCE_PENDING;
-    const wish = isGuidance ? { pendingTransport: true as const } : { pending: tapped.pending };
+    const pendingFields = isGuidance ? { pendingTransport: true as const } : { pending: tapped.pending };
     await runInOrder(() =>
       changeRecord(({ record }) => {
         const own = readOwnerRecord(record, tapped.owner);
         for (const event of own.events) event.read ||= pendingActionOf(event) === tapped.pending;
-        record.owners = { ...record.owners, [tapped.owner]: { ...own, ...wish } };
+        record.owners = { ...record.owners, [tapped.owner]: { ...own, ...pendingFields } };
       }),
     );
     if (device.state.background) device.set({ background: false });
@@ -171,7 +171,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
           if (typeof next !== 'string' || next.length > 320) return refuse('無法辨識行程的帳戶。');
           if (next !== owner) {
             notices.takeLatest(); // it belongs to another owner
-            guidance.withdraw();
+            guidance.removeNotifications();
             owner = next;
             device.set({ tripsOwner: owner });
           }

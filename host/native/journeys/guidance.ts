@@ -93,5 +93,5 @@ export function createGuidanceServices({ page, device, source, events, notices, 
     guidanceProgress: ({ owner }) => monitor.takeProgress(owner),
   };
 
-  return { methods, withdraw: removeNotifications };
+  return { methods, removeNotifications };
 }

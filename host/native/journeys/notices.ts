@@ -45,12 +45,12 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
   function showText({ title, body }: { title: string; body: string }, owner: string, pending: string): void {
     device.set({ notification: { title, body, owner, pending } });
     hide();
-    banner = dialogs.element('button');
+    banner = dialogs.createElement('button');
     banner.className = 'notice';
     banner.classList.toggle('dark', dialogs.isDark());
-    banner.append(dialogs.element('strong', title), dialogs.element('span', body));
+    banner.append(dialogs.createElement('strong', title), dialogs.createElement('span', body));
     banner.addEventListener('click', onTap);
-    dialogs.layer().append(banner);
+    dialogs.getLayer().append(banner);
     timer = setTimeout(hide, SHOWN_MS);
     playChime().catch((cause) => console.warn('The notification makes no sound', cause));
   }

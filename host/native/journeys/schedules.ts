@@ -52,15 +52,15 @@ function updateTrack(change: Change, track: StoredJourney, flight: JourneyFlight
   Object.assign(track, { flight, fetched_at: payload.fetched_at, source: payload.status });
   moveReminder(track, change.now);
   if (!dataFreshness({ payload }, change.now).fresh) return;
-  const news = describeChange(before, flight, track.toldTime ?? expectedTimeMs(before));
-  if (!news.length) return;
+  const changes = describeChange(before, flight, track.toldTime ?? expectedTimeMs(before));
+  if (!changes.length) return;
   track.toldTime = expectedTimeMs(flight);
   addEvent(change, {
     id: `change|${track.key}|${change.now}`,
     key: track.key,
     at: change.now,
     title: `${flightName(flight)} 航班異動`,
-    body: news.join(' · '),
+    body: changes.join(' · '),
     ...(isCargoFlight(flight) && { is_cargo: true }),
   });
 }

@@ -10,7 +10,7 @@ type AppHeadingOptions = { page: Window; device: Device; source: LocationSource;
 /** Reports the device's direction: from its compass, or that of the track which is being replayed. */
 export function createAppHeading({ page, device, source, now = Date.now }: AppHeadingOptions): NativePlugin {
   const events = createPluginEvents();
-  let stop: (() => void) | undefined;
+  let stopReports: (() => void) | undefined;
 
   const report = (heading: number, reliable: boolean) =>
     events.emit('heading', { heading: (heading + 360) % 360, reliable, reference: 'true', timestamp: now() });
@@ -36,8 +36,8 @@ export function createAppHeading({ page, device, source, now = Date.now }: AppHe
       reference: () => undefined,
       setEnabled({ enabled }) {
         if (typeof enabled !== 'boolean') throw nativeError('"enabled" is true or false', 'INVALID_ARGUMENT');
-        stop?.();
-        stop = enabled ? start() : undefined;
+        stopReports?.();
+        stopReports = enabled ? start() : undefined;
       },
     },
   };

@@ -35,19 +35,19 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
       if (replay) storage.removeItem(KEY);
       hasEnded = true;
     } else if (hasEnded || course !== replay?.course) {
-      const kept: Replay | null = JSON.parse(storage.getItem(KEY) ?? 'null');
-      replay = kept?.course === course ? kept : { course, start: Date.now() };
+      const storedReplay: Replay | null = JSON.parse(storage.getItem(KEY) ?? 'null');
+      replay = storedReplay?.course === course ? storedReplay : { course, start: Date.now() };
       storage.setItem(KEY, JSON.stringify(replay));
       tracks.clear();
       hasEnded = false;
     }
   }
 
-  function loadTrack(asked: Replay, variant: ReplayVariant): void {
+  function loadTrack(requested: Replay, variant: ReplayVariant): void {
     tracks.set(variant, undefined);
-    const query = new URLSearchParams({ course: asked.course, start: String(asked.start), variant });
+    const query = new URLSearchParams({ course: requested.course, start: String(requested.start), variant });
     host.call<TrackPoint[]>(`guidance-replay?${query}`).then(
-      (points) => replay === asked && tracks.set(variant, points),
+      (points) => replay === requested && tracks.set(variant, points),
       (cause) => console.warn('The guidance cannot be replayed', cause),
     );
   }

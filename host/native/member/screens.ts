@@ -48,9 +48,9 @@ function createMemberService(host: HostClient) {
 }
 
 function createField(dialogs: Dialogs, label: string, attributes: Readonly<Record<string, string>>) {
-  const input = dialogs.element('input');
+  const input = dialogs.createElement('input');
   for (const [name, value] of Object.entries(attributes)) input.setAttribute(name, value);
-  const part = dialogs.element('label', label);
+  const part = dialogs.createElement('label', label);
   part.append(input);
   return { part, input };
 }
@@ -140,7 +140,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
           main: true,
           run: async (): Promise<NextView> => {
             const file = picture.input.files?.[0];
-            const avatar = file ? await createSquareJpeg(file, dialogs.element('canvas')) : profile.avatar;
+            const avatar = file ? await createSquareJpeg(file, dialogs.createElement('canvas')) : profile.avatar;
             const next = { name: name.input.value.trim(), ...(avatar ? { avatar } : {}) };
             await saveProfile(member, next);
             return 'done';

@@ -13,8 +13,8 @@ export function createBrandAssets({ caches, fetcher, device, files }: BrandAsset
       throw nativeError('An image is named by 64 hexadecimal digits', 'INVALID_ARGUMENT');
     const address = `/media/airlines/${hash}`;
     const store = await caches.open(STORE);
-    const kept = await store.match(address);
-    if (kept) return { uri: files.store(`brands/${hash}`, await kept.blob()) };
+    const cachedImage = await store.match(address);
+    if (cachedImage) return { uri: files.store(`brands/${hash}`, await cachedImage.blob()) };
     if (allowNetwork !== true || device.state.network === 'offline')
       throw nativeError('這張圖片尚未下載。', 'NOT_ON_DEVICE');
 

@@ -6,7 +6,7 @@ export type DeviceFiles = ReturnType<typeof createDeviceFiles>;
 
 /** Creates native file addresses, and converts them to addresses that a page can load. */
 export function createDeviceFiles() {
-  const kept = new Map<string, string>();
+  const objectUrls = new Map<string, string>();
   return {
     packageUri: (airport: string, version: string, path: string) =>
       PACKAGES + [airport, version, path].map(encodeURIComponent).join('/'),
@@ -14,7 +14,7 @@ export function createDeviceFiles() {
     /** Stores a file until the page is closed, for example a screenshot. */
     store(name: string, content: Blob): string {
       const uri = ROOT + name;
-      if (!kept.has(uri)) kept.set(uri, URL.createObjectURL(content));
+      if (!objectUrls.has(uri)) objectUrls.set(uri, URL.createObjectURL(content));
       return uri;
     },
 
@@ -26,7 +26,7 @@ export function createDeviceFiles() {
       if (!/^(file|content):/.test(uri)) return uri;
       const [airport, version, path] = uri.startsWith(PACKAGES) ? uri.slice(PACKAGES.length).split('/') : [];
       if (path) return `/__host/map-package-files/${airport}/${version}?path=${path}`;
-      return kept.get(uri) ?? '/__host/no-such-file';
+      return objectUrls.get(uri) ?? '/__host/no-such-file';
     },
   };
 }

@@ -66,15 +66,15 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
    * Returns the list of packages. While the device is offline, the previous list is used, unless `requireFresh` is set.
    */
   async function readCatalog({ requireFresh = false }: Options) {
-    const kept = storage.getItem(CATALOG_KEY);
+    const storedCatalog = storage.getItem(CATALOG_KEY);
     try {
       if (device.state.network === 'offline') throw nativeError('目前沒有可用網路。', 'OFFLINE');
       const fresh = await host.call('map-packages/catalog');
       storage.setItem(CATALOG_KEY, JSON.stringify(fresh));
       return fresh;
     } catch (error) {
-      if (requireFresh || !kept) throw error;
-      return JSON.parse(kept);
+      if (requireFresh || !storedCatalog) throw error;
+      return JSON.parse(storedCatalog);
     }
   }
 

@@ -119,12 +119,12 @@ function findAlternatives(request: JourneyRequest, start: number): { course: str
     maxRides: Math.floor(transfers) + 1,
     isOffered: ({ mode }) => modes.includes(mode),
   })
-    .map((way) => {
-      const [access, egress] = [accesses.get(way.firstStop), egresses.get(way.lastStop)] as Walk[];
+    .map((route) => {
+      const [access, egress] = [accesses.get(route.firstStop), egresses.get(route.lastStop)] as Walk[];
       return {
-        course: routeKeyOf(way),
-        arrival: way.arrival,
-        legs: createLegs(way, { origin, access, terminal, egress }, start),
+        course: routeKeyOf(route),
+        arrival: route.arrival,
+        legs: createLegs(route, { origin, access, terminal, egress }, start),
       };
     })
     .filter(({ legs }) => sumWalkingMetres(legs) <= Math.min(walkM, walk?.metres ?? Infinity));

@@ -32,7 +32,7 @@ export function createAirportMrtResponse(seconds: number) {
     station_names: Object.fromEntries(patternOf(AIRPORT_MRT_LINE).stations.map((id) => [codeOf(id), shortNameOf(id)])),
     trains: runsBetween('TYMC', seconds, seconds + NEXT_POLL_S).map((run) => describeTrain(run, seconds)),
     arrivals: Object.fromEntries(
-      [...TAIPEI_AIRPORT_LINE_STATIONS, ...TAOYUAN_SCENE_STATIONS].map((code) => [code, nextTrainsAt(code, seconds)]),
+      [...TAIPEI_AIRPORT_LINE_STATIONS, ...TAOYUAN_SCENE_STATIONS].map((code) => [code, findNextTrains(code, seconds)]),
     ),
   };
 }
@@ -64,7 +64,7 @@ function describeTrain({ id, midnight, trip }: Run, seconds: number) {
   };
 }
 
-function nextTrainsAt(code: string, seconds: number) {
+function findNextTrains(code: string, seconds: number) {
   const departures = departuresAt(`TYMC:${code}`, seconds - JUST_LEFT_S, seconds + LOOK_AHEAD_S);
   return [0, 1]
     .flatMap((direction) => departures.filter(({ trip }) => trip.direction === direction).slice(0, ROWS_PER_DIRECTION))

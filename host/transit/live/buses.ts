@@ -6,7 +6,7 @@ import { FRAMES, unprojectorOf } from '../../../data/frames';
 import { readMade } from '../../../data/lib/made-files';
 import { oncePer } from '../../../data/lib/once';
 import { roundLonLat } from '../../../data/rail/lon-lat';
-import { chance, normalRandom, seedOf } from '../../world/random';
+import { normalRandom, seededRandom, seedOf } from '../../world/random';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { isoSecond, MINUTE } from '../../world/taipei';
 import { type CoachRun, type CoachService, coachPositionAt, coachRunsBetween, coachServicesOf } from './coach-runs';
@@ -23,10 +23,10 @@ const readPackagedNetwork = oncePer(
 /** Response of /api/bus: the stops of the map package, with simulated coaches and their arrivals. */
 export function createBusResponse(icao: AirportCode, seconds: number) {
   const { route_paths: paths, station_anchors: anchors, ...network } = readPackagedNetwork(icao);
-  const drives = coachServicesOf(icao);
-  const underWay = drives.flatMap((drive) => {
-    const { halts } = drive;
-    return coachRunsBetween(drive, seconds - halts[halts.length - 1].arrival, seconds - halts[0].arrival);
+  const services = coachServicesOf(icao);
+  const runs = services.flatMap((service) => {
+    const { halts } = service;
+    return coachRunsBetween(service, seconds - halts[halts.length - 1].arrival, seconds - halts[0].arrival);
   });
   return {
     ...network,
@@ -36,10 +36,10 @@ export function createBusResponse(icao: AirportCode, seconds: number) {
       message: `${DEMONSTRATION.buses}：班距為估計，不是實際車輛或到站時間。`,
       fetched_at: isoSecond(seconds),
       calculated_at: seconds,
-      services: drives
-        .flatMap((drive) => nextArrivalsOf(drive, seconds))
+      services: services
+        .flatMap((service) => nextArrivalsOf(service, seconds))
         .sort((left, right) => left.estimated_seconds - right.estimated_seconds),
-      vehicles: underWay.flatMap((run) => createReport(run, seconds) ?? []).slice(0, MAX_COACHES),
+      vehicles: runs.flatMap((run) => createReport(run, seconds) ?? []).slice(0, MAX_COACHES),
       paths,
       anchors,
     },
@@ -59,7 +59,7 @@ const lineFieldsOf = ({ name, routeId, id, direction, operator, origin, destinat
 /** Returns the time of a coach's last report. Each coach has its own interval. */
 function lastReportAt({ id, atAirport }: CoachRun, seconds: number): number {
   const { min, max } = REPORT_INTERVAL_S;
-  const everyS = min + Math.floor(chance(seedOf(id)) * (max - min + 1));
+  const everyS = min + Math.floor(seededRandom(seedOf(id)) * (max - min + 1));
   return atAirport + Math.floor((seconds - atAirport) / everyS) * everyS;
 }
 
@@ -84,15 +84,15 @@ function createReport(run: CoachRun, seconds: number) {
 }
 
 /** Returns the next arrival of a line at each of its stops at the airport. */
-function nextArrivalsOf(drive: CoachService, seconds: number) {
-  return drive.halts.flatMap(({ stop, arrival }) => {
+function nextArrivalsOf(service: CoachService, seconds: number) {
+  return service.halts.flatMap(({ stop, arrival }) => {
     if (!stop?.atAirport || !stop.position) return [];
-    const [run] = coachRunsBetween(drive, seconds - arrival + 1, seconds - arrival + ANNOUNCED_S);
+    const [run] = coachRunsBetween(service, seconds - arrival + 1, seconds - arrival + ANNOUNCED_S);
     if (!run) return [];
     return [
       {
-        ...lineFieldsOf(drive.line),
-        stop_name: stopPlanAt(drive.line.airport, stop.position).name,
+        ...lineFieldsOf(service.line),
+        stop_name: stopPlanAt(service.line.airport, stop.position).name,
         observed_at: isoSecond(lastReportAt(run, seconds)),
         estimated_seconds: Math.round(run.atAirport + arrival - seconds),
         message: '模擬到站時間',

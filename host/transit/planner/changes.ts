@@ -34,9 +34,9 @@ const createEstimatedChange = (from: string, to: string, metres: number): Change
 function groupByStop(changes: readonly Change[]): Changes {
   const origins = new Map<string, Change[]>();
   for (const change of changes.toSorted((left, right) => Number(right.official) - Number(left.official))) {
-    for (const way of [change, { ...change, from: change.to, to: change.from }]) {
-      const known = origins.get(way.from) ?? [];
-      if (!known.some(({ to }) => to === way.to)) origins.set(way.from, [...known, way]);
+    for (const direction of [change, { ...change, from: change.to, to: change.from }]) {
+      const known = origins.get(direction.from) ?? [];
+      if (!known.some(({ to }) => to === direction.to)) origins.set(direction.from, [...known, direction]);
     }
   }
   return origins;

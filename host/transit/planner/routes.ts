@@ -63,9 +63,11 @@ function findRoutesAt(request: RouteRequest, start: number, firstWaitS: number):
     }),
   );
   const routes = [...found, ...others]
-    .filter((way) => way === best || (way.arrival <= latest && !visitsStopTwice(way)))
+    .filter((route) => route === best || (route.arrival <= latest && !visitsStopTwice(route)))
     .sort((left, right) => left.arrival - right.arrival || left.steps.length - right.steps.length);
-  return routes.filter((way, index) => routes.findIndex((other) => routeKeyOf(other) === routeKeyOf(way)) === index);
+  return routes.filter(
+    (route, index) => routes.findIndex((other) => routeKeyOf(other) === routeKeyOf(route)) === index,
+  );
 }
 
 function visitsStopTwice(route: Route): boolean {

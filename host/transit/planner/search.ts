@@ -67,15 +67,15 @@ export function searchRoutes(search: Search): Route[] {
   }
 
   function addRidesFrom(label: Label, waitS: number, alighted: Map<string, Label>): void {
-    const ready = label.time + (label.step?.ride ? changeSecondsAt(label.stop) : 0);
+    const readyAt = label.time + (label.step?.ride ? changeSecondsAt(label.stop) : 0);
     days.forEach(({ midnight, servicesByStop }, day) => {
       for (const { service, at: from } of servicesByStop.get(label.stop) ?? []) {
-        const vehicle = findFirstVehicle(service, from, ready - midnight);
+        const vehicle = findFirstVehicle(service, from, readyAt - midnight);
         if (!vehicle || !isOffered(service)) continue;
         const departure = midnight + vehicle.calls[from].departure;
         // If the vehicle was boarded before, all stops after that one have been reached.
         const until = boardedAt[day].get(vehicle) ?? vehicle.calls.length - 1;
-        if (departure > ready + waitS || from >= until) continue;
+        if (departure > readyAt + waitS || from >= until) continue;
         boardedAt[day].set(vehicle, from);
         for (let to = from + 1; to <= until; to++) {
           const stop = vehicle.calls[to].station;
@@ -106,11 +106,11 @@ export function searchRoutes(search: Search): Route[] {
   return routes;
 }
 
-function findFirstVehicle({ vehicles }: Service, at: number, ready: number): Vehicle | undefined {
+function findFirstVehicle({ vehicles }: Service, at: number, readyAt: number): Vehicle | undefined {
   let [low, high] = [0, vehicles.length];
   while (low < high) {
     const middle = (low + high) >> 1;
-    if (vehicles[middle].calls[at].departure < ready) low = middle + 1;
+    if (vehicles[middle].calls[at].departure < readyAt) low = middle + 1;
     else high = middle;
   }
   return vehicles[low];

@@ -40,9 +40,9 @@ export function createTrackWriter(origin: GeoPoint, start: number) {
     /**
      * Moves from stop to stop along a line. `isSilent` returns whether the phone has no position at a point and time.
      */
-    rideAlong(way: readonly GeoPoint[], seconds: number, isSilent?: (place: GeoPoint, at: number) => boolean): void {
-      const { toPlan, toLonLat } = sheetAt([way[0].longitude, way[0].latitude]);
-      const line = way.map(({ longitude, latitude }) => toPlan([longitude, latitude]));
+    rideAlong(route: readonly GeoPoint[], seconds: number, isSilent?: (place: GeoPoint, at: number) => boolean): void {
+      const { toPlan, toLonLat } = sheetAt([route[0].longitude, route[0].latitude]);
+      const line = route.map(({ longitude, latitude }) => toPlan([longitude, latitude]));
       const distances = distancesAlong(line);
       const [began, steps] = [time(), Math.ceil(seconds / SAMPLE_INTERVAL_S)];
       for (let step = 1; step <= steps; step++) {

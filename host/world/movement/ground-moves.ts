@@ -210,9 +210,9 @@ function createLandingMove(
       return Math.sqrt(Math.max(ROLLS_TO_EXIT_MPS ** 2, touchdownSpeed ** 2 - 2 * braking * braked));
     },
   });
-  const way = [beforeExit, ...points, ...bend.slice(0, -1).reverse(), parkedPoint(stand, performance)];
+  const line = [beforeExit, ...points, ...bend.slice(0, -1).reverse(), parkedPoint(stand, performance)];
   const taxi = createDrivingTrack(
-    roundCorners(way, (turn) => (turn > 30 ? CORNER_M * 1.6 : CORNER_M)),
+    roundCorners(line, (turn) => (turn > 30 ? CORNER_M * 1.6 : CORNER_M)),
     {
       height: elevation,
       limit: performance.turboprop ? TAXI_SPEED * 0.9 : TAXI_SPEED,

@@ -1,4 +1,4 @@
-import { chance, pick, seedOf } from '../random';
+import { pick, seededRandom, seedOf } from '../random';
 import { courseBetween, offsetPoint, type RegionPoint, toRegion } from '../region';
 import { DAY, HOUR, MINUTE } from '../taipei';
 import { performanceOf } from '../timetable/fleet';
@@ -85,11 +85,11 @@ export function overflightsAt(now: number): Transponder[] {
   for (const [airway, { points, perHour, airlines, types }] of AIRWAYS.entries()) {
     for (let slot = Math.floor(now / SLOT_S); slot * SLOT_S > now - 1.2 * HOUR; slot--) {
       const seed = seedOf('passing', airway, slot);
-      if (chance(seed) > ((perHour * SLOT_S) / HOUR) * trafficShareAt(slot * SLOT_S)) continue;
-      const start = slot * SLOT_S + Math.floor(chance(seed, 1) * 60);
+      if (seededRandom(seed) > ((perHour * SLOT_S) / HOUR) * trafficShareAt(slot * SLOT_S)) continue;
+      const start = slot * SLOT_S + Math.floor(seededRandom(seed, 1) * 60);
       const type = pick(types, seed, 2);
-      const lane = Math.floor(chance(seed, 3) * 3);
-      const track = createOverflightTrack(airway, points, type, lane, Math.floor(chance(seed, 4) * 4));
+      const lane = Math.floor(seededRandom(seed, 3) * 3);
+      const track = createOverflightTrack(airway, points, type, lane, Math.floor(seededRandom(seed, 4) * 4));
       const end = start + track.times[track.times.length - 1];
       if (start > now || end < now - SLOT_S) continue;
       const number = NUMBERS.first + (((slot * AIRWAYS.length + airway) * NUMBERS.stride) % NUMBERS.count);

@@ -1,5 +1,5 @@
 import type { Flight } from '../flight';
-import { chance, normalRandom, seedOf } from '../random';
+import { normalRandom, seededRandom, seedOf } from '../random';
 import { isCovered, type RegionPoint, turnBetween } from '../region';
 import { DEMONSTRATION } from '../responses/labels';
 import { MINUTE } from '../taipei';
@@ -125,12 +125,12 @@ export function reportsBefore(transponder: Transponder, now: number, span: numbe
   const seed = seedOf(transponder.address);
   const reports: PositionReport[] = [];
   for (let slot = Math.floor(now / SLOT_S); slot * SLOT_S > now - span - SLOT_S; slot--) {
-    const at = slot * SLOT_S + Math.round(chance(seed, slot) * 30) / 10;
+    const at = slot * SLOT_S + Math.round(seededRandom(seed, slot) * 30) / 10;
     if (at > now || at < now - span || at < transponder.from || at > transponder.to) continue;
     const report = createReportAt(transponder, at, seed, slot);
     if (!report) continue;
     const moves = !report.onGround || (report.speedKmh ?? 0) > 0;
-    if (moves && at + OUTLIER.afterS <= now && chance(seed, slot + 31) < OUTLIER.share)
+    if (moves && at + OUTLIER.afterS <= now && seededRandom(seed, slot + 31) < OUTLIER.share)
       reports.push(createOutlierAfter(report));
     reports.push(report);
   }
@@ -151,9 +151,9 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
   const isOnGround = at < transponder.takeOff || at >= transponder.landing;
   const block = Math.floor(at / BLOCK_S);
   const blockSeed = seed + block * 7919;
-  const gapS = GAP_S.min + chance(blockSeed, 3) * (GAP_S.max - GAP_S.min);
-  const gapStart = block * BLOCK_S + chance(blockSeed, 1) * (BLOCK_S - gapS);
-  const hasGap = chance(blockSeed, 2) < (isOnGround ? GAP_SHARE.ground : GAP_SHARE.air);
+  const gapS = GAP_S.min + seededRandom(blockSeed, 3) * (GAP_S.max - GAP_S.min);
+  const gapStart = block * BLOCK_S + seededRandom(blockSeed, 1) * (BLOCK_S - gapS);
+  const hasGap = seededRandom(blockSeed, 2) < (isOnGround ? GAP_SHARE.ground : GAP_SHARE.air);
   if (hasGap && at > gapStart && at < gapStart + gapS) return undefined;
 
   const track = transponder.track();
@@ -162,18 +162,21 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
   if (!isCovered([pose.east, pose.north])) return undefined;
   const moving = pose.speed > 1;
   const error = (axis: number) =>
-    (2 * chance(seed, axis) - 1) * OFFSET_M + (moving ? normalRandom(seed + slot, axis) * JITTER_M : 0);
-  const isBackup = chance(seed, 12 + 31 * Math.floor(at / BACKUP.spanS + chance(seed, 13))) < BACKUP.share;
+    (2 * seededRandom(seed, axis) - 1) * OFFSET_M + (moving ? normalRandom(seed + slot, axis) * JITTER_M : 0);
+  const isBackup = seededRandom(seed, 12 + 31 * Math.floor(at / BACKUP.spanS + seededRandom(seed, 13))) < BACKUP.share;
   const flagKmh = at < transponder.takeOff ? LATE_FLAG.takeOffKmh : LATE_FLAG.landingKmh;
   const hasWrongFlag =
-    chance(seed, 16) < WRONG_FLAG.share && slot === Math.floor((transponder.landing - WRONG_FLAG.beforeS) / SLOT_S);
-  const onGround = hasWrongFlag || (isOnGround && !(chance(seed, 14) < LATE_FLAG.share && pose.speed * 3.6 > flagKmh));
+    seededRandom(seed, 16) < WRONG_FLAG.share &&
+    slot === Math.floor((transponder.landing - WRONG_FLAG.beforeS) / SLOT_S);
+  const onGround =
+    hasWrongFlag || (isOnGround && !(seededRandom(seed, 14) < LATE_FLAG.share && pose.speed * 3.6 > flagKmh));
   const hasField = (field: keyof typeof MISSING_SHARE, n: number) =>
-    chance(seed + slot * 104_729, n) >= MISSING_SHARE[field];
+    seededRandom(seed + slot * 104_729, n) >= MISSING_SHARE[field];
   const hasCourse = !moving || hasField('course', 1);
-  const hidesSpeed = onGround && chance(seed, 17) < TRANSPONDER_FAULT_SHARE.noSpeed;
-  const hasSpeed = moving ? !hidesSpeed && hasField('speed', 2) : chance(seed, 15) >= MISSING_SHARE.standing;
-  const repeatsLanding = moving && at >= transponder.landing && chance(seed, 18) < TRANSPONDER_FAULT_SHARE.repeats;
+  const hidesSpeed = onGround && seededRandom(seed, 17) < TRANSPONDER_FAULT_SHARE.noSpeed;
+  const hasSpeed = moving ? !hidesSpeed && hasField('speed', 2) : seededRandom(seed, 15) >= MISSING_SHARE.standing;
+  const repeatsLanding =
+    moving && at >= transponder.landing && seededRandom(seed, 18) < TRANSPONDER_FAULT_SHARE.repeats;
   const reportedPose = repeatsLanding ? poseAt(track, transponder.landing - 1 - transponder.start, laterPose) : pose;
   return {
     at,
@@ -181,7 +184,7 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
     onGround,
     height: Math.round(pose.height / (25 * FOOT_M)) * 25 * FOOT_M,
     // some transponders omit the heading in the air, others the track on the ground
-    ...(hasCourse && (onGround || chance(seed, 11) > 0.1) && { heading: Math.round(pose.heading * 10) / 10 }),
+    ...(hasCourse && (onGround || seededRandom(seed, 11) > 0.1) && { heading: Math.round(pose.heading * 10) / 10 }),
     ...(hasCourse && (!onGround || moving) && { track: Math.round(reportedPose.track * 10) / 10 }),
     ...(hasSpeed && { speedKmh: Math.round(reportedPose.speed / 0.514) * 1.852 }),
     ...(!onGround &&

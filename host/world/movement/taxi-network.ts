@@ -47,7 +47,7 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     for (let index = 1; index < line.length; index++) {
       const from = nodeAt(line[index - 1]);
       const to = nodeAt(line[index]);
-      if (from === to || (from.runway && to.runway) || from.edges.some((piece) => piece.to === to)) continue;
+      if (from === to || (from.runway && to.runway) || from.edges.some((edge) => edge.to === to)) continue;
       segments.push([from.point, to.point]);
       connect(from, to);
       connect(to, from);

@@ -4,7 +4,7 @@ import type { ScheduleKind, ScheduleRow } from '../../../app/src/flights/schedul
 import type { Flight } from '../flight';
 import { airfieldOf, type Stand } from '../movement/airfield';
 import { AIRLINES, PLACES, placeByIcao } from '../places';
-import { chance, pick, seedOf } from '../random';
+import { pick, seededRandom, seedOf } from '../random';
 import { dateAt, HOUR, isoMinute, MINUTE } from '../taipei';
 import type { Service } from '../timetable/timetable';
 import { flightsOnDate } from '../world';
@@ -36,7 +36,7 @@ const BOARDING = {
 
 /** Returns the rows of an airport's board for a calendar date, as they read at an instant (Unix seconds). */
 export const boardRowsAt = (icao: string, date: string, now: number): ScheduleRow[] =>
-  boardOf(icao, date).map((entry) => rowOf(entry, now));
+  boardOf(icao, date).map((entry) => rowAt(entry, now));
 
 const boards = new Map<string, BoardEntry[]>();
 function boardOf(icao: string, date: string): readonly BoardEntry[] {
@@ -72,7 +72,7 @@ type ChangingFields = Partial<ScheduleRow>;
 const lastRows = new WeakMap<BoardEntry, { changing: ChangingFields; row: ScheduleRow }>();
 
 /** Returns an entry's row at an instant. While nothing changes, which is mostly for hours, it is the same object. */
-export function rowOf(entry: BoardEntry, now: number): ScheduleRow {
+export function rowAt(entry: BoardEntry, now: number): ScheduleRow {
   const changing: ChangingFields = { ...statusAt(entry, now), ...gateFieldsAt(entry, now) };
   const last = lastRows.get(entry);
   if (last && hasSameFields(last.changing, changing)) return last.row;
@@ -150,12 +150,12 @@ function gateFieldsAt({ service, kind, flight, seed, constantFields }: BoardEntr
   if (kind === 'arrival') {
     const isLandingSoon = flight && flight.landing - now < HOUR / 2;
     if (!isLandingSoon) return { terminal };
-    const baggageBelt = String(1 + Math.floor(chance(seed, 21) * (isLargeAirport ? 8 : 4)));
+    const baggageBelt = String(1 + Math.floor(seededRandom(seed, 21) * (isLargeAirport ? 8 : 4)));
     return { terminal, baggage_claim: baggageBelt, ...(stand?.gate && { gate: stand.gate, parking_stand: stand.ref }) };
   }
   return {
     terminal,
-    check_in_counter: String(1 + Math.floor(chance(seed, 22) * (isLargeAirport ? 24 : 9))),
+    check_in_counter: String(1 + Math.floor(seededRandom(seed, 22) * (isLargeAirport ? 24 : 9))),
     ...(stand &&
       service.departs - now < GATE_KNOWN_S &&
       (gateBeforeChange(service, stand, icao, seed, now) ?? gateFieldsOf(stand, terminal))),
@@ -167,8 +167,8 @@ const GATE_CHANGE = { share: 0.03, latest: 80 * MINUTE, earliest: 50 * MINUTE, s
 
 /** Returns when a flight's gate changes, Unix seconds. Most flights keep their gate. */
 const gateChangeTime = ({ departs }: Service, seed: number): number | undefined =>
-  chance(seed, 31) < GATE_CHANGE.share
-    ? departs - GATE_CHANGE.earliest - chance(seed, 32) * (GATE_CHANGE.latest - GATE_CHANGE.earliest)
+  seededRandom(seed, 31) < GATE_CHANGE.share
+    ? departs - GATE_CHANGE.earliest - seededRandom(seed, 32) * (GATE_CHANGE.latest - GATE_CHANGE.earliest)
     : undefined;
 
 /** Returns another gate of the same terminal until the gate changes, afterwards undefined. */

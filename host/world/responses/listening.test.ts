@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { transponderOf } from '../movement/reports';
 import { MINUTE } from '../taipei';
 import { flightsOnDate } from '../world';
-import { boardEntries, rowOf } from './board';
+import { boardEntries, rowAt } from './board';
 
 const departuresOf = (icao: string) =>
   flightsOnDate('2026-03-20').filter(({ departure }) => departure?.airport === icao);
@@ -22,7 +22,7 @@ test('at Taoyuan, the board names a lounge for a departure from a remote stand, 
   const remote = departuresOf('RCTP').filter(({ departure }) => /^[67]/.test(departure!.stand.ref));
   const lounges = new Set<string>();
   for (const flight of remote) {
-    const { gate, lounge, terminal } = rowOf(
+    const { gate, lounge, terminal } = rowAt(
       boardEntries('RCTP', flight.service, flight)[0],
       flight.start - 20 * MINUTE,
     );

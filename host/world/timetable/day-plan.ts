@@ -4,7 +4,7 @@ import { airfieldOf } from '../movement/airfield';
 import { groundMoveFor, parkingPoseOn, runwaysInUse } from '../movement/ground-ways';
 import { variationOf } from '../movement/manners';
 import { durationOf } from '../movement/track';
-import { chance } from '../random';
+import { seededRandom } from '../random';
 import { setTransmissionTimes, TOWED_AFTER_S } from '../responses/listening';
 import { DAY, HOUR, MINUTE, midnightOf, nextDate } from '../taipei';
 import { createTaskQueue } from './agenda';
@@ -63,7 +63,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
       continue;
     }
     const isAlone = !leg.previous && !leg.next && !tonight.has(leg.service);
-    if (chance(leg.seed, 9) < CANCELLED_SHARE && isAlone) {
+    if (seededRandom(leg.seed, 9) < CANCELLED_SHARE && isAlone) {
       flights.push(createCancelledFlight(leg));
       continue;
     }
@@ -83,8 +83,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
 
   /** Tows an aircraft to a free stand. If there is none, it waits elsewhere, and its departure tries again. */
   function towToStand(leg: Leg, time = leg.service.departs - standTimeBeforeDeparture(leg)): void {
-    const book = stands.get(leg.from!)!;
-    const free = book.findFreeStands(
+    const reservations = stands.get(leg.from!)!;
+    const free = reservations.findFreeStands(
       leg.performance,
       leg.service,
       time,
@@ -97,7 +97,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
       return;
     }
     [leg.stand] = free;
-    if (leg.stand) leg.stayBeforeDeparture = book.occupy(leg.stand, leg.performance, time, Number.POSITIVE_INFINITY);
+    if (leg.stand)
+      leg.stayBeforeDeparture = reservations.occupy(leg.stand, leg.performance, time, Number.POSITIVE_INFINITY);
   }
 
   function planLeg(leg: Leg, notBefore = 0): void {
@@ -137,7 +138,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
       if (earliest > leg.service.departs + LATEST_SEARCH_S) return createCancelledFlight(leg);
       return undefined;
     }
-    const book = ground.get(leg.from!)!;
+    const reservations = ground.get(leg.from!)!;
     const options = runwaysInUse(airfield, earliest, 'departure').flatMap((runwayEnd) => {
       const move = groundMoveFor(airfield, parkingPoseOn(stand, performance), runwayEnd, 'departure', variationOf(leg));
       return move ? [{ runwayEnd, move }] : [];
@@ -148,9 +149,9 @@ export function* planDay(date: string): Generator<void, Flight[]> {
         if (startsAt < earliest) continue;
         const wake = performance.heavy ? HEAVY_WAKE_S : 0;
         if (!runways.isFree(runwayEnd, startsAt + move.runwayFrom, startsAt + move.runwayTo + wake)) continue;
-        if (!book.isClear(move, startsAt, performance)) continue;
+        if (!reservations.isClear(move, startsAt, performance)) continue;
         runways.take(runwayEnd, startsAt + move.runwayFrom, startsAt + move.runwayTo + wake);
-        book.take(move, startsAt, performance);
+        reservations.take(move, startsAt, performance);
         stands.get(leg.from!)!.endStay(stand, startsAt + 2 * MINUTE);
         const takeOff = startsAt + durationOf(move.track);
         return createFlight(leg, {
@@ -172,7 +173,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     const { performance, service } = leg;
     const airTimeS = leg.previous ? airTimeFromMinorAirport(leg, runwaysInUse(airfield, earliest, 'arrival')[0]) : 0;
     const first = Math.ceil(Math.max(earliest, aircraftReadyAt + airTimeS) / GRID_S) * GRID_S;
-    const book = ground.get(leg.to)!;
+    const reservations = ground.get(leg.to)!;
     const standBook = stands.get(leg.to)!;
     const next = leg.next && staysAtStand(leg, leg.next) ? leg.next : undefined;
     const reservedStand = tonight.get(service)?.stand;
@@ -198,9 +199,9 @@ export function* planDay(date: string): Generator<void, Flight[]> {
             variationOf(leg),
           );
           if (!move || !runways.isFree(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayTo)) continue;
-          if (!book.isClear(move, touchdown, performance)) continue;
+          if (!reservations.isClear(move, touchdown, performance)) continue;
           runways.take(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayTo);
-          book.take(move, touchdown, performance);
+          reservations.take(move, touchdown, performance);
           const blockTime = touchdown + durationOf(move.track);
           const leavesAt = next || hasReservedStand ? Number.POSITIVE_INFINITY : blockTime + TOWED_AFTER_S;
           leg.stayAfterArrival = standBook.occupy(stand, performance, touchdown, leavesAt);

@@ -1,7 +1,7 @@
 import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
 import { readKnownAircraft } from '../../../data/lib/flight-tables';
 import { AIRLINES, kilometresBetween, PLACES } from '../places';
-import { chance, pick, seedOf } from '../random';
+import { pick, seededRandom, seedOf } from '../random';
 import { FLEETS, FREIGHTERS, ISLAND_FLEETS, REGISTERS, USUAL_FLEET } from './fleet-table';
 import type { Service } from './timetable';
 
@@ -75,27 +75,27 @@ const KNOWN_MARKS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => registratio
 
 /** Returns a function that provides the aircraft of one day: known ones first, then ones with made-up registrations. */
 export function createFleet(date: string) {
-  const taken = new Set<string>();
+  const usedIds = new Set<string>();
   // neighbouring days use different aircraft, so that none is in two places when the day changes
   const parity = Math.round(Date.parse(date) / 86_400_000) % 2;
 
   return (airline: string, type: string): Aircraft => {
     const icao = AIRLINES.get(airline)!.icao;
     const known = KNOWN_AIRCRAFT.find(
-      (row, index) => index % 2 === parity && row.airline === icao && row.type === type && !taken.has(row.address),
+      (row, index) => index % 2 === parity && row.airline === icao && row.type === type && !usedIds.has(row.address),
     );
     if (known) {
       const address = known.address;
-      taken.add(address);
+      usedIds.add(address);
       return { address, registration: known.registration, type, airline };
     }
     const [block, mark] = REGISTERS[airline] ?? [0x8f0000, ''];
     for (let attempt = 0; ; attempt++) {
       const seed = seedOf(date, airline, type, attempt);
-      const address = (block + 0x400 + 2 * Math.floor(chance(seed) * 0x580) + parity).toString(16);
-      const registration = mark && mark + String(2 * Math.floor(chance(seed, 1) * 500) + parity).padStart(3, '0');
-      if (taken.has(address) || (mark && (taken.has(registration) || KNOWN_MARKS.has(registration)))) continue;
-      taken.add(address).add(registration);
+      const address = (block + 0x400 + 2 * Math.floor(seededRandom(seed) * 0x580) + parity).toString(16);
+      const registration = mark && mark + String(2 * Math.floor(seededRandom(seed, 1) * 500) + parity).padStart(3, '0');
+      if (usedIds.has(address) || (mark && (usedIds.has(registration) || KNOWN_MARKS.has(registration)))) continue;
+      usedIds.add(address).add(registration);
       return { address, ...(mark && { registration }), type, airline };
     }
   };

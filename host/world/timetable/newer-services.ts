@@ -84,10 +84,10 @@ function createRoundTrip([out, back, iata, clock]: RoundTrip, kind: Service['kin
   const departs = toTrafficDay(midnightOf(date) + clockSeconds(clock));
   const isHome = isHomeAirline(out.slice(0, 2));
   const arrives = toTrafficDay(isHome ? departs + roundTripSeconds(route) : departs - VISIT_S);
-  const createService = (code: string, more: Pick<Service, 'from' | 'to' | 'departs' | 'arrives'>): Service => {
+  const createService = (code: string, times: Pick<Service, 'from' | 'to' | 'departs' | 'arrives'>): Service => {
     const airline = AIRLINES.get(code.slice(0, 2))!;
     const callsign = `${airline.icao}${Number.parseInt(code.slice(2), 10)}`;
-    return { code, airline: airline.iata, callsign, partners: [], kind, ...more };
+    return { code, airline: airline.iata, callsign, partners: [], kind, ...times };
   };
   return [
     createService(out, { ...route, departs, arrives: departs + blockS }),

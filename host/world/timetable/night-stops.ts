@@ -54,8 +54,8 @@ function planNight(date: string): NightStop[] {
   );
   return AIRPORT_CODES.flatMap((airport) => {
     const { stands } = airfieldOf(airport);
-    const book = createStandReservations({ icao: airport, stands });
-    const taken = new Set<Stand>();
+    const reservations = createStandReservations({ icao: airport, stands });
+    const usedStands = new Set<Stand>();
     return evening.flatMap((arrival): NightStop[] => {
       if (arrival.to !== airport) return [];
       const { aircraft, performance, service } = arrival;
@@ -64,18 +64,21 @@ function planNight(date: string): NightStop[] {
           from === airport && airline === aircraft.airline && type === aircraft.type && kind === service.kind,
       );
       const fitting = stands.filter((stand) => fitsOn(stand, performance, service));
-      if (index < 0 || fitting.filter((stand) => taken.has(stand)).length + 1 > MAX_NIGHT_SHARE * fitting.length - 1)
+      if (
+        index < 0 ||
+        fitting.filter((stand) => usedStands.has(stand)).length + 1 > MAX_NIGHT_SHARE * fitting.length - 1
+      )
         return [];
       if (fitting.length < FEW_STANDS && service.arrives < start - AFTER_RUSH_S) return [];
       const { service: departure } = morning[index];
-      const free = book.findFreeStands(performance, departure, start, Number.POSITIVE_INFINITY, stands.length);
+      const free = reservations.findFreeStands(performance, departure, start, Number.POSITIVE_INFINITY, stands.length);
       const passable = free.filter((one) => leavesTaxiwaysFree(airport, parkingPoseOn(one, performance)));
       const isLate = departure.departs > start + LATE_DEPARTURE_S;
       const stand = (isLate && passable.find(({ gate }) => !gate)) || passable[0];
       if (!stand) return [];
-      book.occupy(stand, performance, start, Number.POSITIVE_INFINITY);
+      reservations.occupy(stand, performance, start, Number.POSITIVE_INFINITY);
       morning.splice(index, 1);
-      taken.add(stand);
+      usedStands.add(stand);
       return [{ airport, arrival: service, departure, aircraft, performance, stand }];
     });
   });

@@ -52,10 +52,10 @@ export function passengerServices(older: readonly Service[], date: string, daySt
     .filter((trip) => !WHOLE_DAY.has(trip.to) && !returnKeysOf(trip).some((key) => known.has(key)))
     .map((trip) => createReturnTrip(trip, trips));
   const returnKeys = new Set(returns.map(codeKeyOf));
-  const kept = missing.filter((service) => !returnKeys.has(codeKeyOf(service)));
+  const olderServices = missing.filter((service) => !returnKeys.has(codeKeyOf(service)));
   const toTrafficDay = (local: number) => midnight + dayStarts + ((((local - dayStarts) % DAY) + DAY) % DAY);
   return [
-    ...kept.map((service) => {
+    ...olderServices.map((service) => {
       const type = typesOfReturns.get(keyOf(service));
       return type ? { ...service, type } : service;
     }),

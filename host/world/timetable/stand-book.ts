@@ -50,9 +50,9 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
   }
 
   /** Returns the stays on the same stand and its neighbours at the same time. */
-  const overlappingStays = (own: Stay, book: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
+  const overlappingStays = (own: Stay, staysByStand: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
     nearbyStands(own.place.stand).flatMap((stand) =>
-      (book.get(stand) ?? []).filter((stay) => stay.until > own.from && stay.from < own.until),
+      (staysByStand.get(stand) ?? []).filter((stay) => stay.until > own.from && stay.from < own.until),
     );
 
   /**
@@ -60,15 +60,15 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
    * small ones.
    */
   const hasRoom = (own: Stay): boolean =>
-    [stays, reservations].every((book) =>
-      overlappingStays(own, book).every(
+    [stays, reservations].every((staysByStand) =>
+      overlappingStays(own, staysByStand).every(
         ({ place }) => place.stand !== own.place.stand && !isWithin(minRoomM, own.place, place),
       ),
     );
 
   /** Returns the neighbours that an aircraft could not pass with enough room. */
-  const tightNeighboursOf = (own: Stay, book = stays): Stay[] =>
-    overlappingStays(own, book).filter(
+  const tightNeighboursOf = (own: Stay, staysByStand = stays): Stay[] =>
+    overlappingStays(own, staysByStand).filter(
       ({ place }) => isWithin(CLEARANCE_M, own.place, place) || blockEachOther(icao, own.place, place, own.from),
     );
 

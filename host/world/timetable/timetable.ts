@@ -47,7 +47,7 @@ export function servicesOf(date: string): readonly Service[] {
       ...newerFreighters(date, DAY_STARTS),
       ...domesticServices(date),
       ...cargoServices(date),
-    ].sort((left, right) => localTime(left) - localTime(right) || (left.code < right.code ? -1 : 1));
+    ].sort((left, right) => timeInTaiwan(left) - timeInTaiwan(right) || (left.code < right.code ? -1 : 1));
     timetables.set(date, services);
     for (const old of timetables.keys()) if (timetables.size > KEPT_DAYS) timetables.delete(old);
   }
@@ -58,7 +58,7 @@ const KEPT_DAYS = 20;
 const timetables = new Map<string, readonly Service[]>();
 
 /** Returns the time at which a service is on the ground in Taiwan: its departure there, or else its arrival. */
-const localTime = (service: Service): number => (isTaiwan(service.from) ? service.departs : service.arrives);
+const timeInTaiwan = (service: Service): number => (isTaiwan(service.from) ? service.departs : service.arrives);
 
 type Entry = {
   code: string;

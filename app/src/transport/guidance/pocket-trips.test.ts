@@ -3,7 +3,7 @@ import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { closeHost, leavePage, startPhone } from '../../../../host/native/journeys/guided-phone.node';
 import { positionOnTrack } from '../../../../host/native/location/tracks';
 import { createTrackWriter, type TrackWriter } from '../../../../host/transit/replay/track-writer';
-import { chance, seedOf } from '../../../../host/world/random';
+import { seededRandom, seedOf } from '../../../../host/world/random';
 import type { GeoPoint } from '../../core/geo-frame';
 import { taipeiTimeFormat } from '../../core/taipei-time';
 import { haversineMeters } from '../../flights/geo-helpers';
@@ -103,7 +103,7 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
   const faults: string[] = [];
   const seed = seedOf(airport, way, station);
   const periodMs = (turn: number, [min, max]: readonly [number, number]) =>
-    (min + chance(seed, turn) * (max - min)) * 1000;
+    (min + seededRandom(seed, turn) * (max - min)) * 1000;
   const fixes = vi.spyOn(page.device, 'send');
   let turn = 0;
   let stage = 0;
