@@ -1,12 +1,12 @@
 import { beforeAll, describe, expect, test } from 'vitest';
 import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
+import { distanceToSegment, segmentsOf } from '../../app/src/core/plan';
 import { parseTaipeiTime } from '../../app/src/core/taipei-time';
 import { acceptSchedulePayload } from '../../app/src/flights/boards';
 import { type SchedulePayload, type ScheduleRow, uniqueServices } from '../../app/src/flights/schedule-payload';
 import { parkedDepartureRows } from '../../app/src/ground/services/turnaround';
 import type { Flight } from './flight';
 import { airfieldOf } from './movement/airfield';
-import { distanceToSegment } from './movement/ground-ways';
 import { reportsBefore, transponderOf } from './movement/reports';
 import { runwayPositionOf } from './movement/taxi-network';
 import { createPose, type Pose, poseAt } from './movement/track';
@@ -185,16 +185,13 @@ describe('a whole day at the four airports', () => {
     const { taxiways, stands, runways } = airfieldOf(icao);
     const pieces = [
       ...taxiways.pieces,
-      ...stands.flatMap(({ leadInLine, exitLines }) => [leadInLine, ...exitLines].flatMap(piecesOf)),
+      ...stands.flatMap(({ leadInLine, exitLines }) => [leadInLine, ...exitLines].flatMap(segmentsOf)),
     ];
     return (point: RegionPoint): boolean =>
       runways.some(([end]) => runwayPositionOf(end, point).across < 30) ||
-      pieces.some(([start, finish]) => distanceToSegment(point, start, finish) < 13);
+      pieces.some(([start, finish]) => distanceToSegment(start, finish, ...point) < 13);
   }
 });
-
-const piecesOf = (line: readonly RegionPoint[]): [RegionPoint, RegionPoint][] =>
-  line.slice(1).map((point, index) => [line[index], point]);
 
 type Heard = { id: string; on_ground: boolean; speed_kmh: number; position: number[] };
 const standingAt = (time: number) =>

@@ -1,4 +1,5 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
+import { distanceToSegment } from '../../../app/src/core/plan';
 import { distanceBetween, offsetPoint, type RegionPoint } from '../region';
 import type { Performance } from '../timetable/fleet';
 import { areBoxesClose, type Box, touchesParked } from '../timetable/reservations';
@@ -136,17 +137,10 @@ export function leavesTaxiwaysFree(icao: AirportCode, place: ParkingPose): boole
     const tail = offsetPoint(point, parkedCourse(stand) + 180, performance.length / 2);
     isFree = airfieldOf(icao).taxiways.pieces.every(
       ([from, to]) =>
-        distanceToSegment(tail, from, to) > stand.span / 2 + PASSING_M &&
-        distanceToSegment(nose, from, to) > WIDEST_WING_M + PASSING_M,
+        distanceToSegment(from, to, ...tail) > stand.span / 2 + PASSING_M &&
+        distanceToSegment(from, to, ...nose) > WIDEST_WING_M + PASSING_M,
     );
     freeLanes.set(place, isFree);
   }
   return isFree;
-}
-
-export function distanceToSegment(point: RegionPoint, from: RegionPoint, to: RegionPoint): number {
-  const length = distanceBetween(from, to) || 1;
-  const along = ((point[0] - from[0]) * (to[0] - from[0]) + (point[1] - from[1]) * (to[1] - from[1])) / length;
-  const share = Math.min(1, Math.max(0, along / length));
-  return distanceBetween(point, [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share]);
 }
