@@ -13,7 +13,7 @@ type ApiRequest = Omit<HostRequest, 'params'>;
 export function createApiHandler(clock: HostClock) {
   const handleSound = createSoundHandler(clock);
 
-  async function answer({ method, path, query, headers, body }: ApiRequest): Promise<HostResponse> {
+  async function handleRequest({ method, path, query, headers, body }: ApiRequest): Promise<HostResponse> {
     try {
       const sound = await handleSound({ method, path, query, body });
       if (sound) return sound;
@@ -37,7 +37,7 @@ export function createApiHandler(clock: HostClock) {
   }
 
   return async (request: ApiRequest): Promise<HostResponse> => {
-    const answered = await answer(request);
+    const answered = await handleRequest(request);
     return { ...answered, headers: { Date: new Date(clock.now()).toUTCString(), ...answered.headers } };
   };
 }

@@ -102,14 +102,14 @@ const isExistingDate = (text: string) => !Number.isNaN(midnightOf(text)) && date
 
 /** Mounts GET and PUT /__host/clock, for the host's panel. Pages follow a change after they reload. */
 export function mountClock({ get, put, clock }: HostRouter): void {
-  const answer = () => ({ status: 200, json: { ...clock.settings, now: clock.now(), weathers: WEATHERS } });
-  get('/__host/clock', answer);
+  const createResponse = () => ({ status: 200, json: { ...clock.settings, now: clock.now(), weathers: WEATHERS } });
+  get('/__host/clock', createResponse);
   put('/__host/clock', ({ body }) => {
     try {
       clock.set((body ?? {}) as ClockSettings);
     } catch (error) {
       return { status: 400, json: { error: (error as Error).message } };
     }
-    return answer();
+    return createResponse();
   });
 }

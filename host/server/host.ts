@@ -168,8 +168,8 @@ const createErrorResponse = (status: number, error: string): HostResponse => ({ 
  */
 function isFromOwnPage(host = '', origin?: string): boolean {
   const name = host.replace(/:\d+$/, '');
-  const local = name === 'localhost' || name === '[::1]' || (isIP(name) === 4 && name.startsWith('127.'));
-  return local && (!origin || origin === `http://${host}`);
+  const isLocalName = name === 'localhost' || name === '[::1]' || (isIP(name) === 4 && name.startsWith('127.'));
+  return isLocalName && (!origin || origin === `http://${host}`);
 }
 
 /**

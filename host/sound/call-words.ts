@@ -32,10 +32,13 @@ export const COMMON_WORDS: readonly Word[] = [
 
 /** Returns the names of the airline and the destination, each in both languages. */
 export function callNames(spec: AnnouncementSpec): Word[][] {
-  const both = (chinese: string, english = '') => [...inLanguage('zh', [chinese]), ...inLanguage('en', [english])];
+  const inBothLanguages = (chinese: string, english = '') => [
+    ...inLanguage('zh', [chinese]),
+    ...inLanguage('en', [english]),
+  ];
   return [
-    both(airlineName(spec).replace(/航空(?:公司)?$/, ''), spec.airline_en),
-    both(spec.destination, spec.destination_en),
+    inBothLanguages(airlineName(spec).replace(/航空(?:公司)?$/, ''), spec.airline_en),
+    inBothLanguages(spec.destination, spec.destination_en),
   ];
 }
 

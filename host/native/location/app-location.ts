@@ -9,7 +9,7 @@ type AppLocationOptions = { device: Device; source: LocationSource; now?: () => 
 export function createAppLocation({ device, source, now = Date.now }: AppLocationOptions): NativePlugin {
   const events = createPluginEvents();
   let last: PositionReport | undefined;
-  let stop: (() => void) | undefined;
+  let stopReports: (() => void) | undefined;
   let watchedSettings = '';
 
   const readSettings = () => {
@@ -20,13 +20,13 @@ export function createAppLocation({ device, source, now = Date.now }: AppLocatio
   /** Starts or stops the position updates when the session or a setting in the panel has changed. */
   function updateWatch(): void {
     if (readSettings() === watchedSettings) return;
-    const wasOn = stop !== undefined;
+    const wasOn = stopReports !== undefined;
     watchedSettings = readSettings();
-    stop?.();
-    stop = undefined;
+    stopReports?.();
+    stopReports = undefined;
     last = undefined;
     if (device.state.locationSession.enabled)
-      stop = source.watch((position) => {
+      stopReports = source.watch((position) => {
         last = position;
         events.emit('position', position);
       });

@@ -33,18 +33,18 @@ const ENTRY = {
 } as const;
 
 function createMemberService(host: HostClient) {
-  const state = () => host.call<State>('members/state');
+  const readState = () => host.call<State>('members/state');
 
   /** Sends a request with the session's token. If it fails, throws an error with the service's message. */
   async function send(path: string, method: 'POST' | 'PUT', body: unknown): Promise<unknown> {
-    const { csrf } = await state();
+    const { csrf } = await readState();
     const answer = await host.send(`members/${path}`, { method, body, headers: { 'X-Member-CSRF': csrf } });
     const { conflict, message } = (answer.data ?? {}) as { conflict?: boolean; message?: string };
     if (answer.ok || conflict) return answer.data;
     throw new Error(message ?? '會員服務暫時無法使用。');
   }
 
-  return { state, send };
+  return { state: readState, send };
 }
 
 function createField(dialogs: Dialogs, label: string, attributes: Readonly<Record<string, string>>) {

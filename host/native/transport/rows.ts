@@ -8,7 +8,7 @@ import type { NativeTransportRow as Row } from '../../../app/src/transport/nativ
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const tag = (name: string, text: unknown): string => (text ? `<${name}>${escapeHtml(text)}</${name}>` : '');
-const setFlags = (row: Row, ...names: string[]): string => names.filter((name) => row[name]).join(' ');
+const enabledAttributes = (row: Row, ...names: string[]): string => names.filter((name) => row[name]).join(' ');
 const wrapRow = (row: Row, content: string, look = ''): string =>
   `<div class="${escapeHtml(row.type)} ${look}">${content}</div>`;
 const twoPartRow = (row: Row, main: unknown, aside?: unknown): string =>
@@ -20,8 +20,8 @@ function icon(paths: unknown): string {
 }
 
 function pressableRow(row: Row, content: string, kind = 'click'): string {
-  const look = `${row.type} ${setFlags(row, 'primary', 'link', 'routeCard')}`;
-  return `<button id="${escapeHtml(row.id)}" class="${escapeHtml(look)}" data-kind="${kind}" aria-pressed="${Boolean(row.selected || row.open)}" ${setFlags(row, 'disabled')}>${content}</button>`;
+  const look = `${row.type} ${enabledAttributes(row, 'primary', 'link', 'routeCard')}`;
+  return `<button id="${escapeHtml(row.id)}" class="${escapeHtml(look)}" data-kind="${kind}" aria-pressed="${Boolean(row.selected || row.open)}" ${enabledAttributes(row, 'disabled')}>${content}</button>`;
 }
 
 function buttonRow(row: Row): string {
@@ -34,7 +34,7 @@ function buttonRow(row: Row): string {
 
 const labelledControl = (row: Row, control: string): string => `<label>${tag('small', row.text)}${control}</label>`;
 const fieldAttributes = (row: Row): string =>
-  `id="${escapeHtml(row.id)}" aria-label="${escapeHtml(row.text)}" data-value="${escapeHtml(row.value)}" data-submit="${escapeHtml(row.submitId)}" ${setFlags(row, 'disabled', 'checked')}`;
+  `id="${escapeHtml(row.id)}" aria-label="${escapeHtml(row.text)}" data-value="${escapeHtml(row.value)}" data-submit="${escapeHtml(row.submitId)}" ${enabledAttributes(row, 'disabled', 'checked')}`;
 
 const inputRow = (type: string) => (row: Row) =>
   labelledControl(

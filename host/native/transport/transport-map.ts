@@ -12,7 +12,7 @@ type TransportMapOptions = { page: Window; fetcher: typeof fetch; isAndroid: boo
 /** The transport page as the Android app draws it. On other platforms, the web page shows itself. */
 export function createNativeTransportMap({ page, fetcher, isAndroid }: TransportMapOptions): NativePlugin {
   const events = createPluginEvents();
-  const where: TravellerPosition = { position: null, heading: null, status: '' };
+  const traveller: TravellerPosition = { position: null, heading: null, status: '' };
   let screen: ReturnType<typeof createTransportScreen> | undefined;
   let record: NativeTransportPage | undefined;
   let newest: DocumentStamp | undefined;
@@ -20,12 +20,12 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
   const emit = (action: ScreenAction) => events.emit('transportAction', { ...action, session: record?.session });
 
   function draw(change: Partial<TravellerPosition> = {}): void {
-    Object.assign(where, change);
+    Object.assign(traveller, change);
     if (!record) return;
     screen ??= createTransportScreen(page.document, (action) =>
       action.kind === 'route-summary' ? void measureWalk() : emit(action),
     );
-    screen.show(record, where);
+    screen.show(record, traveller);
   }
 
   /** Requests the walk from the position to the target along the streets. */
@@ -34,7 +34,7 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
     const response = await fetcher('/api/transit/route-preview', {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({ mode: 'walking', origin: where.position, destination: target }),
+      body: JSON.stringify({ mode: 'walking', origin: traveller.position, destination: target }),
     }).catch(() => undefined);
     if (!response?.ok || !target) return draw({ status: '找不到步行路線' });
     const { distance_m: distance, duration_seconds: duration }: RoutePreviewAnswer = await response.json();
@@ -68,7 +68,7 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
       },
       positionTransportMap(options) {
         const { status, clear, position } = options as TransportMapPosition;
-        draw({ status, position: clear ? null : (position ?? where.position) });
+        draw({ status, position: clear ? null : (position ?? traveller.position) });
       },
       headingTransportMap: ({ heading }) => draw({ heading: typeof heading === 'number' ? heading : null }),
     },

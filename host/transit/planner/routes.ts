@@ -3,7 +3,7 @@ import { DAY, dateAt, HOUR, MINUTE, midnightOf } from '../../world/taipei';
 import { MAX_WAIT_S, type Ride, type Route, type Search, searchRoutes } from './search';
 import type { ServiceDay } from './services';
 
-type RouteRequest = Omit<Search, 'days' | 'latest' | 'firstWaitS'> & {
+type RouteRequest = Omit<Search, 'days' | 'latestArrival' | 'firstWaitS'> & {
   daysBetween(from: number, to: number): ServiceDay[];
 };
 
@@ -47,23 +47,23 @@ export function findRoutes(request: RouteRequest): Route[] {
 
 function findRoutesAt(request: RouteRequest, start: number, firstWaitS: number): Route[] {
   const days = request.daysBetween(start, start + MAX_ROUTE_S);
-  const search: Search = { ...request, days, start, firstWaitS, latest: start + MAX_ROUTE_S };
+  const search: Search = { ...request, days, start, firstWaitS, latestArrival: start + MAX_ROUTE_S };
   const found = searchRoutes(search);
   const best = found.at(-1);
   if (!best) return [];
   // The other routes are the best ones without one of its lines, such as a local train instead of the express.
-  const latest = best.arrival + ALTERNATIVES.laterS;
+  const latestArrival = best.arrival + ALTERNATIVES.laterS;
   const families = [...new Set(ridesOf(best).map(({ service }) => service.family))].slice(0, ALTERNATIVES.searches);
   const others = families.flatMap((family) =>
     searchRoutes({
       ...search,
-      latest,
+      latestArrival,
       maxRides: Math.min(search.maxRides, ridesOf(best).length + 1),
       isOffered: (service) => service.family !== family && request.isOffered(service),
     }),
   );
   const routes = [...found, ...others]
-    .filter((route) => route === best || (route.arrival <= latest && !visitsStopTwice(route)))
+    .filter((route) => route === best || (route.arrival <= latestArrival && !visitsStopTwice(route)))
     .sort((left, right) => left.arrival - right.arrival || left.steps.length - right.steps.length);
   return routes.filter(
     (route, index) => routes.findIndex((other) => routeKeyOf(other) === routeKeyOf(route)) === index,

@@ -23,7 +23,7 @@ export type Search = {
   /** Whether a route may begin or end with a change of station. */
   changesAtEnds: boolean;
   start: number;
-  latest: number;
+  latestArrival: number;
   firstWaitS: number;
   maxRides: number;
   isOffered(service: Service): boolean;
@@ -40,7 +40,7 @@ export function searchRoutes(search: Search): Route[] {
   const earliestByRide = new Map<string, number>();
   const boardedAt = days.map(() => new Map<Vehicle, number>());
   const routes: Route[] = [];
-  let latest = search.latest;
+  let latest = search.latestArrival;
   let reached = new Map<string, Label>();
 
   function addLabel(label: Label): void {

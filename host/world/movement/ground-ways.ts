@@ -129,10 +129,10 @@ const freeLanes = new Map<ParkingPose, boolean>();
  * Whether other aircraft can pass an aircraft on a stand: behind its tail all types that fit on the stand, and before
  * its nose, where a taxiway runs past a remote stand, even the largest.
  */
-export function leavesTaxiwaysFree(icao: AirportCode, place: ParkingPose): boolean {
-  let isFree = freeLanes.get(place);
+export function leavesTaxiwaysFree(icao: AirportCode, pose: ParkingPose): boolean {
+  let isFree = freeLanes.get(pose);
   if (isFree === undefined) {
-    const { stand, point, performance } = place;
+    const { stand, point, performance } = pose;
     const nose = offsetPoint(point, parkedCourse(stand), performance.length / 2);
     const tail = offsetPoint(point, parkedCourse(stand) + 180, performance.length / 2);
     isFree = airfieldOf(icao).taxiways.pieces.every(
@@ -140,7 +140,7 @@ export function leavesTaxiwaysFree(icao: AirportCode, place: ParkingPose): boole
         distanceToSegment(from, to, ...tail) > stand.span / 2 + PASSING_M &&
         distanceToSegment(from, to, ...nose) > WIDEST_WING_M + PASSING_M,
     );
-    freeLanes.set(place, isFree);
+    freeLanes.set(pose, isFree);
   }
   return isFree;
 }

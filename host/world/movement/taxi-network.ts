@@ -55,7 +55,7 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
   }
 
   /** Returns the points where taxiways meet a runway, with their distances from its start. */
-  function junctions(end: RunwayEnd): { point: RegionPoint; along: number }[] {
+  function findJunctions(end: RunwayEnd): { point: RegionPoint; along: number }[] {
     return [...nodes.values()]
       .filter(({ runway, edges }) => runway === end.runway && edges.length)
       .map(({ point }) => ({ point, along: runwayPositionOf(end, point).along }));
@@ -102,7 +102,7 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     return { points: points.reverse(), cost: best.cost };
   }
 
-  return { junctions, route: findRoute, pieces: segments };
+  return { junctions: findJunctions, route: findRoute, pieces: segments };
 }
 
 function addStep({ open, done }: Search, edge: Edge, arrivalCourse: number, cost: number, before?: Step): void {

@@ -130,15 +130,15 @@ export function resampleLine(line: readonly RegionPoint[], stepAt: (along: numbe
   const points: RegionPoint[] = [line[0]];
   const along = [0];
   let index = 1;
-  let before = 0;
-  let piece = distanceBetween(line[0], line[1]);
+  let coveredM = 0;
+  let segmentM = distanceBetween(line[0], line[1]);
   for (let at = stepAt(0, total); at < total - 0.01; at += stepAt(at, total)) {
-    while (index < line.length - 1 && before + piece < at) {
-      before += piece;
+    while (index < line.length - 1 && coveredM + segmentM < at) {
+      coveredM += segmentM;
       index++;
-      piece = distanceBetween(line[index - 1], line[index]);
+      segmentM = distanceBetween(line[index - 1], line[index]);
     }
-    points.push(pointTowards(line[index - 1], line[index], at - before));
+    points.push(pointTowards(line[index - 1], line[index], at - coveredM));
     along.push(at);
   }
   points.push(line[line.length - 1]);

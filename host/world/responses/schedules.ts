@@ -162,10 +162,10 @@ export function displayRow(row: ScheduleRow): OfficialDisplayRow {
 export function createLookupResponse(icao: string, code: string, date: string, now: number): FlightLookupResult {
   const today = dateAt(now);
   const days = Math.round((midnightOf(date) - midnightOf(today)) / 86_400);
-  const covered = days >= -LOOKUP_DAYS.past && days <= LOOKUP_DAYS.ahead;
+  const isCovered = days >= -LOOKUP_DAYS.past && days <= LOOKUP_DAYS.ahead;
   const wanted = normalizeFlightCode(code) ?? canonicalFlightCode(code);
   const isWanted = (one: unknown) => normalizeFlightCode(one) === wanted;
-  const rows = !covered ? [] : days > 0 ? plannedRows(icao, date, now) : boardRowsAt(icao, date, now);
+  const rows = !isCovered ? [] : days > 0 ? plannedRows(icao, date, now) : boardRowsAt(icao, date, now);
   const found = rows.flatMap((service) =>
     flightCodes(service).some(isWanted) ? [rowsByCode(service).find((row) => isWanted(row.code)) ?? service] : [],
   );
@@ -178,7 +178,7 @@ export function createLookupResponse(icao: string, code: string, date: string, n
     identity_eligible: false,
     boarding_eligible: false,
     lookup_scope: { code: wanted, date },
-    lookup_status: !covered ? 'date_not_in_snapshot' : found.length ? 'matches' : 'no_match',
+    lookup_status: !isCovered ? 'date_not_in_snapshot' : found.length ? 'matches' : 'no_match',
     display_only: false,
     lookup_truncated: found.length > LOOKUP_ROWS,
     status: 'live',

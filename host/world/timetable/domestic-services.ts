@@ -24,7 +24,7 @@ export function domesticServices(date: string): Service[] {
     const from = placeByIcao.get(fromIcao)!;
     const to = placeByIcao.get(toIcao)!;
     const block = blockSeconds({ from: from.iata, to: to.iata });
-    return roundTrips(airline, fromIcao, toIcao)
+    return findRoundTrips(airline, fromIcao, toIcao)
       .slice(0, perDay)
       .flatMap(([out, back], index) => {
         const hour = first + ((last - first) * index) / Math.max(1, perDay - 1);
@@ -32,25 +32,32 @@ export function domesticServices(date: string): Service[] {
         const departs = midnight + Math.round((hour * 60 + (route % 3) * 5) / 5) * 5 * MINUTE;
         const returns = departs + block + TURNAROUND_S;
         return [
-          service(airline, out, from, to, departs, departs + block),
-          service(airline, back, to, from, returns, returns + block),
+          createService(airline, out, from, to, departs, departs + block),
+          createService(airline, back, to, from, returns, returns + block),
         ];
       });
   });
 }
 
 /** Returns the flight numbers of round trips. The return flight has the next number. */
-function roundTrips(airline: string, from: string, to: string): [number, number][] {
-  const numbers = (start: string, end: string) =>
+function findRoundTrips(airline: string, from: string, to: string): [number, number][] {
+  const findNumbers = (start: string, end: string) =>
     callsigns.filter((row) => row.airline === airline && row.from === start && row.to === end).map((row) => row.number);
-  const back = new Set(numbers(to, from));
-  return numbers(from, to)
+  const back = new Set(findNumbers(to, from));
+  return findNumbers(from, to)
     .filter((number) => back.has(number + 1))
     .sort((left, right) => left - right)
     .map((number) => [number, number + 1]);
 }
 
-function service(icao: string, number: number, from: Place, to: Place, departs: number, arrives: number): Service {
+function createService(
+  icao: string,
+  number: number,
+  from: Place,
+  to: Place,
+  departs: number,
+  arrives: number,
+): Service {
   const { iata } = [...AIRLINES.values()].find((airline) => airline.icao === icao)!;
   return {
     code: `${iata}${number}`,

@@ -123,9 +123,9 @@ const OWN_FLIGHTS_BELOW = 1000; // higher numbers are mostly sold on another air
  * are one flight, which the airline with the lowest number operates. Two numbers below `OWN_FLIGHTS_BELOW` are two
  * flights.
  */
-function mergeCodeshares(flying: readonly Entry[]): Entry[] {
+function mergeCodeshares(entries: readonly Entry[]): Entry[] {
   const groups = new Map<string, Entry[]>();
-  for (const entry of flying) {
+  for (const entry of entries) {
     const key = [entry.from, entry.to, entry.departure, entry.arrival].join(' ');
     const group = groups.get(key);
     if (group) group.push(entry);
@@ -133,10 +133,10 @@ function mergeCodeshares(flying: readonly Entry[]): Entry[] {
   }
   return [...groups.values()].flatMap((group) => {
     const [first, ...others] = group.sort((left, right) => numberOf(left.code) - numberOf(right.code));
-    const own = others.filter(({ code }) => numberOf(code) < OWN_FLIGHTS_BELOW && code !== first.code);
-    const sold = others.filter((entry) => !own.includes(entry)).map(({ code }) => code);
-    const partners = [...new Set([...first.partners, ...sold])].filter((code) => code !== first.code);
-    return [{ ...first, partners }, ...own];
+    const ownFlights = others.filter(({ code }) => numberOf(code) < OWN_FLIGHTS_BELOW && code !== first.code);
+    const soldCodes = others.filter((entry) => !ownFlights.includes(entry)).map(({ code }) => code);
+    const partners = [...new Set([...first.partners, ...soldCodes])].filter((code) => code !== first.code);
+    return [{ ...first, partners }, ...ownFlights];
   });
 }
 
