@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { ParseArgsConfig, parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
 import { SOUNDS, WEATHERS } from '../host/server/clock';
-import { CLOCK_OPTIONS, readClock } from '../host/server/clock-arguments';
+import { CLOCK_OPTIONS, readClockSettings } from '../host/server/clock-arguments';
 import { startHost } from '../host/server/host';
 import { accept, readArguments, readSize, refuse } from './arguments';
 import { chromiumPath, launchChromium } from './chromium';
@@ -71,7 +71,7 @@ function readPlace(name: string, values: SessionValues) {
     path: pagePath(name),
     size: readSize(values.size),
     theme,
-    clock: readClock(values),
+    clock: readClockSettings(values),
   } as const;
 }
 

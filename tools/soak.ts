@@ -12,7 +12,7 @@ ${SESSION_HELP}
 
 /** By then most kinds of trains, vehicles and aircraft have come by, whose shapes and programs are rightly kept. */
 const SETTLED_MIN = 30;
-/** In each half: a single look may fall on a moment when much or little traffic is there. */
+/** Number of counts in each half. */
 const LOOKS = 11;
 /** Traffic differs from hour to hour: so much more, and not everything that came has been kept. */
 const MAX_GROWTH = 0.15;
@@ -51,15 +51,18 @@ try {
   const wait = (minutes: number) => page.waitForTimeout((minutes * 60_000) / Number(values.speed));
   const halfMin = (Number(values.minutes) - SETTLED_MIN) / 2;
 
-  /** The middle value of each count in one half. */
+  /**
+   * Returns the lowest value of each count in one half. New aircraft that wait for a draw pool raise the counts for a
+   * moment, but only what the page never lets go raises the lowest ones.
+   */
   async function watchHalf(): Promise<Record<string, number>> {
     const looks: Record<string, number>[] = [];
     while (looks.length < LOOKS) {
       await wait(halfMin / LOOKS);
       looks.push(await count());
     }
-    const middle = (what: string) => looks.map((look) => look[what]).sort((a, b) => a - b)[(LOOKS - 1) / 2];
-    return Object.fromEntries(Object.keys(looks[0]).map((what) => [what, middle(what)]));
+    const lowest = (what: string) => Math.min(...looks.map((look) => look[what]));
+    return Object.fromEntries(Object.keys(looks[0]).map((what) => [what, lowest(what)]));
   }
 
   await wait(SETTLED_MIN);
@@ -67,7 +70,7 @@ try {
   const late = await watchHalf();
 
   let grown = 0;
-  console.log(`${name}: middle values of ${halfMin} minutes, and of the next ${halfMin}`);
+  console.log(`${name}: lowest values of ${halfMin} minutes, and of the next ${halfMin}`);
   for (const [what, before] of Object.entries(early)) {
     const after = late[what];
     const hasGrown = after - before > Math.max(before * MAX_GROWTH, FEW);

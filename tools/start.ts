@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { CLOCK_OPTIONS, readClock } from '../host/server/clock-arguments';
+import { CLOCK_OPTIONS, readClockSettings } from '../host/server/clock-arguments';
 import { accept, readArguments, refuse } from './arguments';
 import { buildPages, prepareData } from './prepare';
 
@@ -12,7 +12,7 @@ const { values } = readArguments({
     ...CLOCK_OPTIONS,
   },
 });
-const clock = accept(() => readClock(values));
+const clock = accept(() => readClockSettings(values));
 const port = Number(values.port);
 if (!Number.isInteger(port) || port < 0 || port > 65_535) refuse(`A port lies between 0 and 65535, not ${port}`);
 
@@ -30,7 +30,7 @@ function goOn({ message }: Error): void {
 
 const { startHost } = await import('../host/server/host'); // it reads what was prepared
 const host = await startHost({
-  outsideTiles: true,
+  usesInternetMap: true,
   pages: values.reload ? 'reload' : 'built',
   port,
   panel: true,

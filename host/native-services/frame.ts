@@ -1,6 +1,6 @@
 import type { HostRouter } from '../server/router';
 
-// The bridge script knows this page by its address and fills it: the host's strip, and a frame for the page.
+// The bridge script recognises this page by its address, and adds the host's panel and a frame for the app's page.
 const HTML = `<!doctype html>
 <html lang="zh-Hant">
 <head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>Quillbay</title></head>
@@ -8,7 +8,7 @@ const HTML = `<!doctype html>
 </html>
 `;
 
-/** The window in which the host shows the pages when its own strip is beside them. */
+/** Mounts the page that shows the app beside the host's panel. */
 export function mount(router: HostRouter): void {
   router.get('/__host/frame', () => ({
     status: 200,

@@ -4,7 +4,7 @@ import { AIRPORT_CODES } from '../../app/src/core/capabilities';
 import type { HostRequest, HostRouter } from '../server/router';
 import { totalBytes } from './package-manifest';
 import { createPackageStore, type Installed, VEHICLES } from './package-store';
-import { answering, Refusal, recordOf, refusing } from './refusal';
+import { handleRefusals, Refusal, readJsonObject, respondWithJson } from './refusal';
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.json': 'application/json; charset=utf-8',
@@ -15,28 +15,31 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.png': 'image/png',
 };
 
-/** The offline map packages of the device: list, install in steps, remove, and their files. */
+/** Mounts the device's offline map packages: their list and files, the steps of an installation, and removal. */
 export function mount(router: HostRouter): void {
   const store = createPackageStore({
     published: router.folders.packages,
     device: join(router.folders.state, 'map-packages'),
   });
   const isAuto = ({ query }: HostRequest) => query.get('auto') === '1';
-  const airportOf = ({ params }: HostRequest) => params['airport']!;
+  const airportParam = ({ params }: HostRequest) => params['airport']!;
 
   function statusOf(installed: Installed | undefined): string {
     if (!installed) return 'missing';
-    return installed.isWhole ? 'ready' : 'corrupt';
+    return installed.isComplete ? 'ready' : 'corrupt';
   }
 
-  /** Only the deployment's own vehicles fit its pages. Where it has none, none can be missing from the device. */
-  async function vehiclesReady(auto: boolean): Promise<boolean> {
+  /**
+   * Whether the vehicle models are installed. Pages need those of their own deployment. If it has none, none are
+   * missing.
+   */
+  async function areVehiclesReady(auto: boolean): Promise<boolean> {
     const [installed, offered] = await Promise.all([store.installed(VEHICLES, auto), store.offered(VEHICLES)]);
-    const isSame = installed?.manifest.packageVersion === offered?.packageVersion;
-    return !offered || (isSame && statusOf(installed) === 'ready');
+    const isCurrent = installed?.manifest.packageVersion === offered?.packageVersion;
+    return !offered || (isCurrent && statusOf(installed) === 'ready');
   }
 
-  async function audio(airport: string, auto: boolean) {
+  async function describeAudio(airport: string, auto: boolean) {
     const installed = await store.installed(airport, auto);
     const files = (installed?.manifest.files ?? []).flatMap(({ audio: sound, path, bytes, sha256 }) =>
       sound ? [{ ...sound, path, bytes, sha256 }] : [],
@@ -47,7 +50,7 @@ export function mount(router: HostRouter): void {
 
   router.get(
     '/__host/map-packages',
-    answering(async (request) => {
+    respondWithJson(async (request) => {
       const auto = isAuto(request);
       const airports = await Promise.all(
         AIRPORT_CODES.map(async (airport) => {
@@ -60,17 +63,20 @@ export function mount(router: HostRouter): void {
             storedBytes,
             stagedBytes,
             partialBytes: stagedBytes,
-            audioAssets: await audio(airport, auto),
+            audioAssets: await describeAudio(airport, auto),
           };
         }),
       );
-      return { airports, vehicleAssets: { compatible: await vehiclesReady(auto), ...(await store.usage(VEHICLES)) } };
+      return {
+        airports,
+        vehicleAssets: { compatible: await areVehiclesReady(auto), ...(await store.usage(VEHICLES)) },
+      };
     }),
   );
 
   router.get(
     '/__host/map-packages/catalog',
-    answering(async () => {
+    respondWithJson(async () => {
       const manifests = await Promise.all(AIRPORT_CODES.map((airport) => store.offered(airport)));
       const entries = manifests.flatMap((manifest) => {
         if (!manifest) return [];
@@ -84,9 +90,9 @@ export function mount(router: HostRouter): void {
 
   router.get(
     '/__host/map-packages/:airport',
-    answering(async (request) => {
+    respondWithJson(async (request) => {
       const auto = isAuto(request);
-      const installed = await store.installed(airportOf(request), auto);
+      const installed = await store.installed(airportParam(request), auto);
       const files = installed?.manifest.files ?? [];
       return {
         status: statusOf(installed),
@@ -94,53 +100,56 @@ export function mount(router: HostRouter): void {
         rendererContract: installed?.manifest.rendererContract ?? '',
         resources: Object.fromEntries(files.flatMap(({ apiPath, path }) => (apiPath ? [[apiPath, path]] : []))),
         files: files.map((file) => file.path),
-        vehicleAssetsReady: await vehiclesReady(auto),
+        vehicleAssetsReady: await areVehiclesReady(auto),
       };
     }),
   );
 
   router.get(
     '/__host/map-packages/:airport/audio',
-    answering((request) => audio(airportOf(request), isAuto(request))),
+    respondWithJson((request) => describeAudio(airportParam(request), isAuto(request))),
   );
 
   router.get(
     '/__host/map-packages/:airport/plan',
-    answering((request) => store.plan(airportOf(request), request.query.get('version') ?? undefined)),
+    respondWithJson((request) => store.plan(airportParam(request), request.query.get('version') ?? undefined)),
   );
 
   router.post(
     '/__host/map-packages/:airport/files',
-    answering((request) => {
-      const { version, path } = recordOf(request.body);
-      return store.fetchFile(airportOf(request), version, path);
+    respondWithJson((request) => {
+      const { version, path } = readJsonObject(request.body);
+      return store.fetchFile(airportParam(request), version, path);
     }),
   );
 
   for (const step of ['verify', 'install'] as const)
     router.post(
       `/__host/map-packages/:airport/${step}`,
-      answering((request) => store[step](airportOf(request), recordOf(request.body)['version'])),
+      respondWithJson((request) => store[step](airportParam(request), readJsonObject(request.body)['version'])),
     );
 
   router.post(
     '/__host/map-packages/:airport/opened',
-    answering((request) => store.markOpened(airportOf(request))),
+    respondWithJson((request) => store.markOpened(airportParam(request))),
   );
   router.post(
     '/__host/map-packages/:airport/rollback',
-    answering((request) => store.rollback(airportOf(request))),
+    respondWithJson((request) => store.rollback(airportParam(request))),
   );
   router.delete(
     '/__host/map-packages/:airport',
-    answering((request) => store.remove(airportOf(request))),
+    respondWithJson((request) => store.remove(airportParam(request))),
   );
 
   router.get(
     '/__host/map-package-files/:airport/:version',
-    refusing(async (request) => {
+    handleRefusals(async (request) => {
       const { version } = request.params;
-      const candidates = [await store.installed(airportOf(request)), await store.installed(airportOf(request), true)];
+      const candidates = [
+        await store.installed(airportParam(request)),
+        await store.installed(airportParam(request), true),
+      ];
       const installed = candidates.find((one) => one?.manifest.packageVersion === version);
       const file = installed?.manifest.files.find((one) => one.path === request.query.get('path'));
       if (!installed || !file) return { status: 404, json: { error: 'the package has no such file' } };

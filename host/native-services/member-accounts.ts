@@ -6,18 +6,18 @@ import { Refusal } from './refusal';
 
 type MemberSettings = Readonly<Record<string, unknown>>;
 type Account = { salt: string; hash: string; settings: MemberSettings; version: number };
-/** Stored under the digest of its id, so that the file alone signs nobody in. */
+/** Stored under the digest of the session id, so that nobody can sign in with the file alone. */
 type Session = { email?: string; csrf: string; at: number };
 
 const SESSION_DAYS = 180;
 const MIN_PASSWORD_LENGTH = 8;
 const MAX_SETTINGS_LENGTH = 512 * 1024;
 
-const derive = promisify(scrypt) as (password: string, salt: Buffer, length: number) => Promise<Buffer>;
+const hashPassword = promisify(scrypt) as (password: string, salt: Buffer, length: number) => Promise<Buffer>;
 const newId = () => randomBytes(32).toString('base64url');
 const digest = (id: string) => createHash('sha256').update(id).digest('hex');
 
-/** Accounts, their settings and who is signed in. */
+/** Creates the store for accounts, their settings and the sessions. */
 export function createMemberAccounts({ folder, now = Date.now }: { folder: string; now?: () => number }) {
   const accounts = createDeviceRecord<Record<string, Account>>(join(folder, 'accounts.json'), () => ({}));
   const sessions = createDeviceRecord<Record<string, Session>>(join(folder, 'sessions.json'), () => ({}));
@@ -25,29 +25,29 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
   function startSession(email?: string): string {
     const id = newId();
     const oldest = now() - SESSION_DAYS * 86_400_000;
-    const living = Object.entries(sessions.read()).filter(([, session]) => session.at > oldest);
+    const validSessions = Object.entries(sessions.read()).filter(([, session]) => session.at > oldest);
     sessions.write({
-      ...Object.fromEntries(living),
+      ...Object.fromEntries(validSessions),
       [digest(id)]: { csrf: newId(), at: now(), ...(email ? { email } : {}) },
     });
     return id;
   }
 
   function endSessions(isEnded: (key: string, session: Session) => boolean): void {
-    const left = Object.entries(sessions.read()).filter(([key, session]) => !isEnded(key, session));
-    sessions.write(Object.fromEntries(left));
+    const remaining = Object.entries(sessions.read()).filter(([key, session]) => !isEnded(key, session));
+    sessions.write(Object.fromEntries(remaining));
   }
 
-  const find = (id: string | undefined): Session | undefined =>
+  const findSession = (id: string | undefined): Session | undefined =>
     id && Object.hasOwn(sessions.read(), digest(id)) ? sessions.read()[digest(id)] : undefined;
 
-  const accountOf = (email: string | undefined): Account | undefined =>
+  const findAccount = (email: string | undefined): Account | undefined =>
     email && Object.hasOwn(accounts.read(), email) ? accounts.read()[email] : undefined;
 
-  /** What the pages see; the request token belongs to the session. */
-  function stateOf(id: string) {
-    const session = find(id);
-    const account = accountOf(session?.email);
+  /** Returns what the pages know about a session. They send the token `csrf` with every change. */
+  function describeSession(id: string) {
+    const session = findSession(id);
+    const account = findAccount(session?.email);
     return {
       csrf: session?.csrf ?? '',
       pending: false,
@@ -60,7 +60,7 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
   function checkToken(id: string | undefined, csrf: string | undefined): Session {
     if (!id)
       throw new Refusal(403, '瀏覽器沒有保存 Cookie，無法登入。請允許這個網站使用 Cookie，再試一次。', 'csrf_failed');
-    const session = find(id);
+    const session = findSession(id);
     if (!session || !csrf || digest(csrf) !== digest(session.csrf))
       throw new Refusal(403, '頁面已過期，請再試一次。', 'csrf_failed');
     return session;
@@ -71,8 +71,8 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
     if (typeof password !== 'string' || password.length < MIN_PASSWORD_LENGTH)
       throw new Refusal(400, `密碼至少需要 ${MIN_PASSWORD_LENGTH} 個字元。`, 'weak_password');
     const salt = randomBytes(16);
-    const hash = await derive(password, salt, 64);
-    if (accountOf(address)) throw new Refusal(409, '這個電子郵件已經註冊，請直接登入。', 'exists');
+    const hash = await hashPassword(password, salt, 64);
+    if (findAccount(address)) throw new Refusal(409, '這個電子郵件已經註冊，請直接登入。', 'exists');
     const account = { salt: salt.toString('hex'), hash: hash.toString('hex'), settings: {}, version: 0 };
     accounts.write({ ...accounts.read(), [address]: account });
     return startSession(address);
@@ -80,17 +80,17 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
 
   async function login(email: unknown, password: unknown): Promise<string> {
     const address = readEmail(email);
-    const account = accountOf(address);
+    const account = findAccount(address);
     const salt = Buffer.from(account?.salt ?? '00', 'hex');
-    const hash = await derive(String(password ?? ''), salt, 64);
+    const hash = await hashPassword(String(password ?? ''), salt, 64);
     if (!account || !timingSafeEqual(hash, Buffer.from(account.hash, 'hex')))
       throw new Refusal(401, '電子郵件或密碼不正確。', 'wrong_credentials');
     return startSession(address);
   }
 
-  /** The settings win that were changed from the version they were made against. */
+  /** Saves the settings if they are based on the latest version. Otherwise returns the stored ones. */
   function savePreferences(session: Session, settings: unknown, version: unknown) {
-    const account = accountOf(session.email);
+    const account = findAccount(session.email);
     if (!account) throw new Refusal(401, '請先登入。', 'signed_out');
     if (typeof settings !== 'object' || settings === null || Array.isArray(settings))
       throw new Refusal(400, '設定格式不正確。', 'invalid_settings');
@@ -106,7 +106,16 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
   const logout = (id: string, session: Session, allDevices: boolean) =>
     endSessions((key, other) => key === digest(id) || (allDevices && other.email === session.email));
 
-  return { find, startSession, stateOf, checkToken, register, login, savePreferences, logout };
+  return {
+    find: findSession,
+    startSession,
+    stateOf: describeSession,
+    checkToken,
+    register,
+    login,
+    savePreferences,
+    logout,
+  };
 }
 
 function readEmail(email: unknown): string {

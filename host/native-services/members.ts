@@ -1,28 +1,28 @@
 import { join } from 'node:path';
-import type { HostAnswer, HostRequest, HostRouter } from '../server/router';
+import type { HostRequest, HostResponse, HostRouter } from '../server/router';
 import { createMemberAccounts } from './member-accounts';
-import { Refusal, recordOf } from './refusal';
+import { Refusal, readJsonObject } from './refusal';
 
 const COOKIE = 'host_member';
 
-/** The member service of this device. The session lies in a cookie that scripts cannot read. */
+/** Mounts the device's member service. The session id is in a cookie that scripts cannot read. */
 export function mount(router: HostRouter): void {
   const accounts = createMemberAccounts({ folder: join(router.folders.state, 'members') });
 
-  const sessionId = ({ headers }: HostRequest) =>
+  const readSessionId = ({ headers }: HostRequest) =>
     (headers['cookie'] ?? '')
       .split(';')
       .map((pair) => pair.trim().split('='))
       .find(([name]) => name === COOKIE)?.[1];
 
-  const signedWith = (id: string): HostAnswer => ({
+  const respondWithSession = (id: string): HostResponse => ({
     status: 200,
     json: accounts.stateOf(id),
     headers: { 'Set-Cookie': `${COOKIE}=${id}; Path=/__host/members; HttpOnly; SameSite=Strict; Max-Age=15552000` },
   });
 
-  /** Refusals have the form that the member client of the pages reads: `message`, and `error` as a code. */
-  const handle = (work: (request: HostRequest) => Promise<HostAnswer>) => async (request: HostRequest) => {
+  /** Sends refusals in the form that the pages' member client reads: `message`, and a code in `error`. */
+  const handle = (work: (request: HostRequest) => Promise<HostResponse>) => async (request: HostRequest) => {
     try {
       return await work(request);
     } catch (error) {
@@ -31,9 +31,9 @@ export function mount(router: HostRouter): void {
     }
   };
 
-  const changing = (work: (request: HostRequest, id: string) => Promise<HostAnswer>) =>
+  const handleChange = (work: (request: HostRequest, id: string) => Promise<HostResponse>) =>
     handle((request) => {
-      const id = sessionId(request);
+      const id = readSessionId(request);
       accounts.checkToken(id, request.headers['x-member-csrf']);
       return work(request, id!);
     });
@@ -41,26 +41,26 @@ export function mount(router: HostRouter): void {
   router.get(
     '/__host/members/state',
     handle(async (request) => {
-      const id = sessionId(request);
+      const id = readSessionId(request);
       return id && accounts.find(id)
         ? { status: 200, json: accounts.stateOf(id) }
-        : signedWith(accounts.startSession());
+        : respondWithSession(accounts.startSession());
     }),
   );
 
-  for (const way of ['login', 'register'] as const)
+  for (const action of ['login', 'register'] as const)
     router.post(
-      `/__host/members/${way}`,
-      changing(async ({ body }) => {
-        const { email, password } = recordOf(body);
-        return signedWith(await accounts[way](email, password));
+      `/__host/members/${action}`,
+      handleChange(async ({ body }) => {
+        const { email, password } = readJsonObject(body);
+        return respondWithSession(await accounts[action](email, password));
       }),
     );
 
   router.put(
     '/__host/members/preferences',
-    changing(async ({ body }, id) => {
-      const { settings, version } = recordOf(body);
+    handleChange(async ({ body }, id) => {
+      const { settings, version } = readJsonObject(body);
       const answer = accounts.savePreferences(accounts.find(id)!, settings, version);
       return { status: answer.conflict ? 409 : 200, json: answer };
     }),
@@ -68,8 +68,8 @@ export function mount(router: HostRouter): void {
 
   router.post(
     '/__host/members/logout',
-    changing(async ({ body }, id) => {
-      accounts.logout(id, accounts.find(id)!, recordOf(body)['all_devices'] === true);
+    handleChange(async ({ body }, id) => {
+      accounts.logout(id, accounts.find(id)!, readJsonObject(body)['all_devices'] === true);
       return { status: 200, json: {} };
     }),
   );

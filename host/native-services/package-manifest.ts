@@ -3,11 +3,11 @@ import { join } from 'node:path';
 
 export type PackageFile = {
   path: string;
-  /** The request path that the file answers in the app. */
+  /** Path of the API request that this file answers in the app. */
   apiPath?: string;
   bytes: number;
   sha256: string;
-  /** A sound of the package: the static path that it stands for, if any, and its type. */
+  /** For sounds: the MIME type, and the static path that the file replaces, if any. */
   audio?: { id: string; resource?: string; mime: string };
 };
 
@@ -22,7 +22,7 @@ export const MANIFEST = 'manifest.json';
 
 const SAFE_NAME = /^[\w][\w.-]{0,79}$/;
 
-/** The manifest in a folder, or undefined when there is none or it cannot be trusted as a whole. */
+/** Returns the manifest in a folder, or undefined if there is none or any part of it is invalid. */
 export async function readManifest(folder: string, airport: string): Promise<PackageManifest | undefined> {
   let manifest: PackageManifest;
   try {
@@ -35,12 +35,12 @@ export async function readManifest(folder: string, airport: string): Promise<Pac
     SAFE_NAME.test(manifest.packageVersion) &&
     typeof manifest.rendererContract === 'string' &&
     Array.isArray(manifest.files) &&
-    manifest.files.every(isFile);
+    manifest.files.every(isValidFile);
   return isWhole ? manifest : undefined;
 }
 
-/** A path must stay in its folder: it becomes a file name on this disk. */
-function isFile(file: PackageFile): boolean {
+/** Whether an entry is valid. Its path becomes a file name on this computer, so it must not lead out of the folder. */
+function isValidFile(file: PackageFile): boolean {
   return (
     typeof file?.path === 'string' &&
     file.path !== MANIFEST &&

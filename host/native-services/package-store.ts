@@ -7,30 +7,31 @@ import { AIRPORT_CODES } from '../../app/src/core/capabilities';
 import { MANIFEST, type PackageFile, type PackageManifest, readManifest, totalBytes } from './package-manifest';
 import { Refusal } from './refusal';
 
-/** The shared vehicle models come as a package of their own. */
+/** Name of the package with the vehicle models that all airports share. */
 export const VEHICLES = 'VEHICLES';
 
-/** `version` is installed; `opened` is the last one whose scene came up. */
+/** `version` is installed. `opened` is the last version whose scene has started. */
 type InstallRecord = { version?: string; opened?: string };
 
-export type Installed = { folder: string; manifest: PackageManifest; isWhole: boolean };
+export type Installed = { folder: string; manifest: PackageManifest; isComplete: boolean };
 
 /**
- * The packages on the device. `published` is what the deployment offers, `device` what is installed: for each
- * package a folder with `versions/`, `staged/` (downloaded, not installed) and a record of which version counts.
+ * Creates the store for the packages of a device. `published` is the folder of the packages on offer, `device` that of
+ * the installed ones. There, each package has a folder with `versions/`, `staged/` (downloaded but not installed) and a
+ * record of the current version.
  */
 export function createPackageStore({ published, device }: { published: string; device: string }) {
-  function known(airport: string): string {
+  function checkAirport(airport: string): string {
     if (airport !== VEHICLES && !(AIRPORT_CODES as readonly string[]).includes(airport))
       throw new Refusal(404, '不支援的機場。', 'UNKNOWN_AIRPORT');
     return airport;
   }
 
-  const home = (airport: string) => join(device, known(airport));
-  const offered = (airport: string) => readManifest(join(published, known(airport)), airport);
+  const folderOf = (airport: string) => join(device, checkAirport(airport));
+  const readOffered = (airport: string) => readManifest(join(published, checkAirport(airport)), airport);
 
-  async function record(airport: string): Promise<InstallRecord> {
-    const file = join(home(airport), 'record.json');
+  async function readRecord(airport: string): Promise<InstallRecord> {
+    const file = join(folderOf(airport), 'record.json');
     try {
       return JSON.parse(await readFile(file, 'utf8'));
     } catch {
@@ -38,38 +39,38 @@ export function createPackageStore({ published, device }: { published: string; d
     }
   }
 
-  async function keep(airport: string, next: InstallRecord): Promise<void> {
-    const file = join(home(airport), 'record.json');
+  async function writeRecord(airport: string, next: InstallRecord): Promise<void> {
+    const file = join(folderOf(airport), 'record.json');
     await writeFile(`${file}.new`, JSON.stringify(next));
     await rename(`${file}.new`, file);
   }
 
-  async function open(folder: string, airport: string): Promise<Installed | undefined> {
+  async function openPackage(folder: string, airport: string): Promise<Installed | undefined> {
     const manifest = await readManifest(folder, airport);
     if (!manifest) return undefined;
     const present = await Promise.all(manifest.files.map((file) => hasSize(join(folder, file.path), file)));
-    return { folder, manifest, isWhole: !present.includes(false) };
+    return { folder, manifest, isComplete: !present.includes(false) };
   }
 
-  /** `auto` counts what the deployment offers as installed, whatever the device holds. */
-  async function installed(airport: string, auto = false): Promise<Installed | undefined> {
-    if (auto) return open(join(published, known(airport)), airport);
-    const { version } = await record(airport);
-    return version ? open(join(home(airport), 'versions', version), airport) : undefined;
+  /** Returns the installed package. With `auto`, the one on offer counts as installed. */
+  async function readInstalled(airport: string, auto = false): Promise<Installed | undefined> {
+    if (auto) return openPackage(join(published, checkAirport(airport)), airport);
+    const { version } = await readRecord(airport);
+    return version ? openPackage(join(folderOf(airport), 'versions', version), airport) : undefined;
   }
 
-  async function requested(airport: string, version: unknown): Promise<PackageManifest> {
-    const manifest = await offered(airport);
+  async function readRequested(airport: string, version: unknown): Promise<PackageManifest> {
+    const manifest = await readOffered(airport);
     if (!manifest) throw new Refusal(404, '目前沒有這座機場的下載資料，請稍後重試。', 'NOT_PUBLISHED');
     if (version !== manifest.packageVersion)
       throw new Refusal(409, '地圖版本已更新，請重新檢查更新後再下載。', 'OUTDATED_VERSION');
     return manifest;
   }
 
-  const staging = (airport: string, version: string) => join(home(airport), 'staged', version);
+  const stagingFolder = (airport: string, version: string) => join(folderOf(airport), 'staged', version);
 
-  async function stagedFiles(airport: string, manifest: PackageManifest) {
-    const folder = staging(airport, manifest.packageVersion);
+  async function listStagedFiles(airport: string, manifest: PackageManifest) {
+    const folder = stagingFolder(airport, manifest.packageVersion);
     return Promise.all(
       manifest.files.map(async (file) => ({
         path: file.path,
@@ -79,44 +80,47 @@ export function createPackageStore({ published, device }: { published: string; d
     );
   }
 
-  /** What an install of this version still has to fetch. */
-  async function plan(airport: string, version?: string) {
-    const manifest = version === undefined ? await offered(airport) : await requested(airport, version);
+  /** Returns the files of this version, and which of them are already downloaded. */
+  async function planDownload(airport: string, version?: string) {
+    const manifest = version === undefined ? await readOffered(airport) : await readRequested(airport, version);
     if (!manifest) return null;
-    const current = await installed(airport);
-    const isInstalled = Boolean(current?.isWhole) && sameContent(current?.manifest, manifest);
+    const current = await readInstalled(airport);
+    const isInstalled = Boolean(current?.isComplete) && sameContent(current?.manifest, manifest);
     return {
       packageVersion: manifest.packageVersion,
       installed: isInstalled,
-      files: isInstalled ? [] : await stagedFiles(airport, manifest),
+      files: isInstalled ? [] : await listStagedFiles(airport, manifest),
     };
   }
 
-  /** Copies one file into the staging folder, under its own name only when it has arrived whole. */
-  async function fetchFile(airport: string, version: unknown, path: unknown): Promise<void> {
-    const manifest = await requested(airport, version);
+  /** Copies one file to the staging folder. It gets its name only when it is complete. */
+  async function downloadFile(airport: string, version: unknown, path: unknown): Promise<void> {
+    const manifest = await readRequested(airport, version);
     const file = manifest.files.find((one) => one.path === path);
     if (!file) throw new Refusal(404, `地圖資料沒有這個檔案：${path}`, 'FILE_NOT_FOUND');
-    const target = join(staging(airport, manifest.packageVersion), file.path);
+    const target = join(stagingFolder(airport, manifest.packageVersion), file.path);
     await mkdir(dirname(target), { recursive: true });
-    const arriving = `${target}.part`;
+    const partialFile = `${target}.part`;
     try {
-      await copyFile(join(published, airport, file.path), arriving);
-      await rename(arriving, target);
+      await copyFile(join(published, airport, file.path), partialFile);
+      await rename(partialFile, target);
     } catch (error) {
-      await rm(arriving, { force: true });
+      await rm(partialFile, { force: true });
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
       throw new Refusal(502, '下載來源缺少檔案，請稍後重試。', 'SOURCE_INCOMPLETE');
     }
   }
 
-  /** Compares every staged file with its digest. Only a checked folder gets its manifest, and only such is installed. */
+  /**
+   * Compares all downloaded files with their digests. Only then does the folder get its manifest, without which it
+   * cannot be installed.
+   */
   async function verify(airport: string, version: unknown): Promise<void> {
-    const manifest = await requested(airport, version);
-    const folder = staging(airport, manifest.packageVersion);
+    const manifest = await readRequested(airport, version);
+    const folder = stagingFolder(airport, manifest.packageVersion);
     for (const file of manifest.files) {
       if ((await digest(join(folder, file.path))) === file.sha256) continue;
-      await rm(join(folder, file.path), { force: true }); // the next attempt fetches it again
+      await rm(join(folder, file.path), { force: true }); // the next attempt downloads it again
       throw new Refusal(422, '檔案檢查未通過，請重試下載。', 'DIGEST_MISMATCH');
     }
     await mkdir(folder, { recursive: true });
@@ -124,62 +128,74 @@ export function createPackageStore({ published, device }: { published: string; d
   }
 
   async function install(airport: string, version: unknown): Promise<void> {
-    const { packageVersion } = await requested(airport, version);
-    const folder = staging(airport, packageVersion);
-    if (!(await open(folder, airport))?.isWhole) throw new Refusal(409, '下載尚未完成，請繼續下載。', 'INCOMPLETE');
-    const target = join(home(airport), 'versions', packageVersion);
+    const { packageVersion } = await readRequested(airport, version);
+    const folder = stagingFolder(airport, packageVersion);
+    if (!(await openPackage(folder, airport))?.isComplete)
+      throw new Refusal(409, '下載尚未完成，請繼續下載。', 'INCOMPLETE');
+    const target = join(folderOf(airport), 'versions', packageVersion);
     await mkdir(dirname(target), { recursive: true });
     await rm(target, { recursive: true, force: true }); // a damaged copy of the same version
     await rename(folder, target);
-    const { opened } = await record(airport);
-    await keep(airport, { version: packageVersion, ...(opened ? { opened } : {}) });
-    await rm(join(home(airport), 'staged'), { recursive: true, force: true });
-    await forgetOthers(airport, [packageVersion, opened]);
+    const { opened } = await readRecord(airport);
+    await writeRecord(airport, { version: packageVersion, ...(opened ? { opened } : {}) });
+    await rm(join(folderOf(airport), 'staged'), { recursive: true, force: true });
+    await removeOtherVersions(airport, [packageVersion, opened]);
   }
 
-  async function forgetOthers(airport: string, wanted: readonly (string | undefined)[]): Promise<void> {
-    const folder = join(home(airport), 'versions');
+  async function removeOtherVersions(airport: string, wanted: readonly (string | undefined)[]): Promise<void> {
+    const folder = join(folderOf(airport), 'versions');
     for (const version of await readdir(folder))
       if (!wanted.includes(version)) await rm(join(folder, version), { recursive: true, force: true });
   }
 
   async function markOpened(airport: string): Promise<void> {
-    const { version } = await record(airport);
-    if (!version) return; // opened from what the deployment offers
-    await keep(airport, { version, opened: version });
-    await forgetOthers(airport, [version]);
+    const { version } = await readRecord(airport);
+    if (!version) return; // the page was opened from the package on offer
+    await writeRecord(airport, { version, opened: version });
+    await removeOtherVersions(airport, [version]);
   }
 
-  /** Back to the last version that opened. Where none did, or it is this one, the package stays as it is. */
+  /** Returns to the last version that has opened. Does nothing if there is none, or if that is the current one. */
   async function rollback(airport: string): Promise<void> {
-    const { version, opened } = await record(airport);
+    const { version, opened } = await readRecord(airport);
     if (!version || !opened || opened === version) return;
-    if (!(await open(join(home(airport), 'versions', opened), airport))?.isWhole) return;
-    await keep(airport, { version: opened, opened });
-    await forgetOthers(airport, [opened]);
+    if (!(await openPackage(join(folderOf(airport), 'versions', opened), airport))?.isComplete) return;
+    await writeRecord(airport, { version: opened, opened });
+    await removeOtherVersions(airport, [opened]);
   }
 
-  /** The shared vehicles go with the last airport. */
+  /** Removes a package, and with the last airport also the shared vehicle models. */
   async function remove(airport: string): Promise<void> {
-    await rm(home(airport), { recursive: true, force: true });
-    const left = await Promise.all(AIRPORT_CODES.map((other) => installed(other)));
-    if (!left.some(Boolean)) await rm(home(VEHICLES), { recursive: true, force: true });
+    await rm(folderOf(airport), { recursive: true, force: true });
+    const remaining = await Promise.all(AIRPORT_CODES.map((other) => readInstalled(other)));
+    if (!remaining.some(Boolean)) await rm(folderOf(VEHICLES), { recursive: true, force: true });
   }
 
-  async function usage(airport: string): Promise<{ storedBytes: number; stagedBytes: number }> {
-    const manifest = await offered(airport);
-    const waiting = manifest ? await stagedFiles(airport, manifest) : [];
-    const versions = await readdir(join(home(airport), 'versions')).catch(() => []);
-    const kept = await Promise.all(
-      versions.map((version) => readManifest(join(home(airport), 'versions', version), airport)),
+  async function measureUsage(airport: string): Promise<{ storedBytes: number; stagedBytes: number }> {
+    const manifest = await readOffered(airport);
+    const stagedFiles = manifest ? await listStagedFiles(airport, manifest) : [];
+    const versions = await readdir(join(folderOf(airport), 'versions')).catch(() => []);
+    const manifests = await Promise.all(
+      versions.map((version) => readManifest(join(folderOf(airport), 'versions', version), airport)),
     );
     return {
-      storedBytes: kept.reduce((sum, one) => sum + totalBytes(one), 0),
-      stagedBytes: waiting.reduce((sum, file) => sum + (file.staged ? file.bytes : 0), 0),
+      storedBytes: manifests.reduce((sum, one) => sum + totalBytes(one), 0),
+      stagedBytes: stagedFiles.reduce((sum, file) => sum + (file.staged ? file.bytes : 0), 0),
     };
   }
 
-  return { offered, installed, plan, fetchFile, verify, install, markOpened, rollback, remove, usage };
+  return {
+    offered: readOffered,
+    installed: readInstalled,
+    plan: planDownload,
+    fetchFile: downloadFile,
+    verify,
+    install,
+    markOpened,
+    rollback,
+    remove,
+    usage: measureUsage,
+  };
 }
 
 const hasSize = async (path: string, { bytes }: PackageFile): Promise<boolean> =>

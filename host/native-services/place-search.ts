@@ -1,11 +1,14 @@
 import placeList from './places.json';
 
 type Place = { id: string; name: string; address: string; latitude: number; longitude: number };
-type Entry = Place & { words: string; rank: number };
+type Entry = Place & { searchText: string; rank: number };
 
 const MAX_RESULTS = 6;
 const TOWN_RANK = 2;
-/** Lines that meet list their station each; the parts of a building are listed, too. */
+/**
+ * Entries with the same name within this distance are one place: stations have an entry for each line, buildings for
+ * each part.
+ */
 const SAME_PLACE_DEG = 0.004;
 
 const OPERATORS: Readonly<Record<string, string>> = {
@@ -22,27 +25,30 @@ const OPERATORS: Readonly<Record<string, string>> = {
   NTALRT: '安坑輕軌',
 };
 
-/** Stations, towns and named buildings round the airports, found by any part of their name; an address gives its town. */
+/**
+ * Returns a search for stations, towns and named buildings near the airports by any part of their names. For an
+ * address, it finds the town.
+ */
 export function createPlaceSearch() {
-  const entries = listEntries();
+  const entries = createEntries();
 
-  /** An address begins with it; what follows may be the name of a district elsewhere, too. */
+  /** Returns the town that an address begins with. Names of other towns may follow as street names. */
   const townOf = (address: string) =>
     entries
-      .filter(({ rank, words }) => rank === TOWN_RANK && address.includes(words))
-      .sort((a, b) => address.indexOf(a.words) - address.indexOf(b.words))
+      .filter(({ rank, searchText }) => rank === TOWN_RANK && address.includes(searchText))
+      .sort((a, b) => address.indexOf(a.searchText) - address.indexOf(b.searchText))
       .slice(0, 1);
 
   return (query: string): Place[] => {
-    const wanted = normalise(query);
-    if (!wanted) return [];
-    const named = entries.filter(({ words }) => words.includes(wanted));
-    const found = (named.length ? named : townOf(wanted))
-      .map((entry) => ({ entry, score: scoreOf(entry, wanted) }))
+    const searchWords = normalizeName(query);
+    if (!searchWords) return [];
+    const named = entries.filter(({ searchText }) => searchText.includes(searchWords));
+    const found = (named.length ? named : townOf(searchWords))
+      .map((entry) => ({ entry, score: scoreOf(entry, searchWords) }))
       .sort((a, b) => a.score - b.score);
     const results: Place[] = [];
     for (const { entry } of found) {
-      const { words, rank, ...place } = entry;
+      const { searchText, rank, ...place } = entry;
       const isListed = results.some((other) => other.name === place.name && distance(other, place) < SAME_PLACE_DEG);
       if (!isListed) results.push(place);
       if (results.length === MAX_RESULTS) break;
@@ -51,23 +57,26 @@ export function createPlaceSearch() {
   };
 }
 
-/** Airports first. Then the whole name, names that begin with the words, the rest; among equals stations, towns, buildings. */
+/**
+ * Returns a score by which results are sorted, the best ones first: airports, then exact names, then names that begin
+ * with the query, then all others. Of equally good names, stations come before towns and buildings.
+ */
 function scoreOf({ name, rank }: Entry, wanted: string): number {
-  const own = normalise(name);
+  const normalizedName = normalizeName(name);
   if (rank === 0) return 0;
-  const match = own === wanted ? 0 : own.startsWith(wanted) ? 1 : 2;
-  return match * 1000 + rank * 100 + Math.min(own.length, 99);
+  const match = normalizedName === wanted ? 0 : normalizedName.startsWith(wanted) ? 1 : 2;
+  return match * 1000 + rank * 100 + Math.min(normalizedName.length, 99);
 }
 
-/** 台中車站, 臺中火車站 and 臺中站 are one. */
-const normalise = (text: string): string =>
+/** Converts different spellings to one: 台中車站, 臺中火車站 and 臺中站. */
+const normalizeName = (text: string): string =>
   text
     .toLowerCase()
     .replaceAll('臺', '台')
     .replace(/\s+/g, '')
     .replace(/(火車|高鐵|捷運|車)站/g, '站');
 
-function listEntries(): Entry[] {
+function createEntries(): Entry[] {
   const towns = (placeList.towns as Named[]).map(([name, longitude, latitude]) => ({ name, longitude, latitude }));
   const townOf = (place: Position) =>
     towns.reduce((best, town) => (distance(town, place) < distance(best, place) ? town : best)).name;
@@ -81,7 +90,7 @@ function listEntries(): Entry[] {
         name: full,
         address: [OPERATORS[operator] ?? operator, code, townOf(place)].filter(Boolean).join(' · '),
         ...place,
-        words: normalise(`${OPERATORS[operator] ?? ''}${full} ${english} ${code}`),
+        searchText: normalizeName(`${OPERATORS[operator] ?? ''}${full} ${english} ${code}`),
         rank: 1,
       };
     },
@@ -90,7 +99,7 @@ function listEntries(): Entry[] {
     (town): Entry => ({
       id: `town:${town.name}`,
       address: '行政區',
-      words: normalise(town.name),
+      searchText: normalizeName(town.name),
       rank: TOWN_RANK,
       ...town,
     }),
@@ -98,7 +107,7 @@ function listEntries(): Entry[] {
   const buildings = (placeList.buildings as Named[]).map(([name, longitude, latitude]): Entry => {
     const place = { latitude, longitude };
     const id = `building:${latitude},${longitude}`;
-    return { id, name, address: townOf(place), ...place, words: normalise(name), rank: 3 };
+    return { id, name, address: townOf(place), ...place, searchText: normalizeName(name), rank: 3 };
   });
   const airports = (placeList.airports as Airport[]).map(([name, longitude, latitude, otherNames]): Entry => {
     const place = { latitude, longitude };
@@ -107,7 +116,7 @@ function listEntries(): Entry[] {
       name,
       address: townOf(place),
       ...place,
-      words: normalise(name + otherNames),
+      searchText: normalizeName(name + otherNames),
       rank: 0,
     };
   });
@@ -119,6 +128,6 @@ type Airport = [...Named, otherNames: string];
 type Station = [operator: string, code: string, name: string, english: string, longitude: number, latitude: number];
 type Position = { latitude: number; longitude: number };
 
-/** In degrees of latitude: good enough to compare. */
+/** Returns the distance in degrees of latitude, which is precise enough for comparisons. */
 const distance = (a: Position, b: Position): number =>
   Math.hypot((a.longitude - b.longitude) * Math.cos((a.latitude * Math.PI) / 180), a.latitude - b.latitude);

@@ -1,12 +1,12 @@
 import type { HostRouter } from '../server/router';
 import { createPlaceSearch } from './place-search';
-import { answering, Refusal } from './refusal';
+import { Refusal, respondWithJson } from './refusal';
 
 export function mount(router: HostRouter): void {
   const search = createPlaceSearch();
   router.get(
     '/__host/places',
-    answering(({ query }) => {
+    respondWithJson(({ query }) => {
       const words = query.get('query')?.trim() ?? '';
       if (words.length < 2 || words.length > 160)
         throw new Refusal(400, '請輸入至少兩個字的地址、地標或車站。', 'INVALID_REQUEST');

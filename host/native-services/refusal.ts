@@ -1,6 +1,6 @@
 import type { HostHandler, HostRequest } from '../server/router';
 
-/** A request that cannot be done: its message reaches the person in front of the page. */
+/** An error whose message is shown to the user. */
 export class Refusal extends Error {
   constructor(
     readonly status: number,
@@ -11,8 +11,8 @@ export class Refusal extends Error {
   }
 }
 
-/** Turns a refusal into its answer. */
-export const refusing =
+/** Wraps a handler so that a refusal becomes a response. */
+export const handleRefusals =
   (handler: HostHandler): HostHandler =>
   async (request) => {
     try {
@@ -23,12 +23,15 @@ export const refusing =
     }
   };
 
-/** Answers with what the work gives, as JSON. */
-export const answering = (work: (request: HostRequest) => unknown): HostHandler =>
-  refusing(async (request) => ({ status: 200, json: (await work(request)) ?? null }));
+/** Creates a handler that responds with the result of `work` as JSON. */
+export const respondWithJson = (work: (request: HostRequest) => unknown): HostHandler =>
+  handleRefusals(async (request) => ({ status: 200, json: (await work(request)) ?? null }));
 
-/** The JSON record that a request carries. Only our own pages can send one: a foreign page would need leave first. */
-export function recordOf(body: unknown): Readonly<Record<string, unknown>> {
+/**
+ * Returns the JSON object in a request's body. Requiring JSON keeps other web sites out, because browsers ask the host
+ * before they send it from there.
+ */
+export function readJsonObject(body: unknown): Readonly<Record<string, unknown>> {
   if (typeof body !== 'object' || body === null || Array.isArray(body) || ArrayBuffer.isView(body))
     throw new Refusal(400, '請求格式不正確。', 'INVALID_REQUEST');
   return body as Record<string, unknown>;

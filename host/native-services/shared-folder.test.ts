@@ -10,7 +10,7 @@ import { mount as mountMembers } from './members';
 const state = mkdtempSync(join(tmpdir(), 'quillbay-shared-folder-'));
 afterAll(() => rmSync(state, { recursive: true }));
 
-/** One of the hosts that keep their records in the same folder. */
+/** Starts one of the hosts that use the same folder. */
 function createHost() {
   const { router, answer } = createRouter({ folders: { state, packages: state }, clock: createHostClock() });
   mountJourneys(router);
@@ -22,7 +22,7 @@ function createHost() {
 }
 const hosts = [createHost(), createHost()] as const;
 
-test('two hosts save trips in turn, and an older revision is refused', async () => {
+test('two hosts save journeys one after the other, and refuse an older revision', async () => {
   const [one, two] = hosts;
   for (const host of hosts) expect(await host('GET', 'journeys')).toMatchObject({ json: null });
   const save = async (host: typeof one, revision: number) =>
@@ -33,7 +33,7 @@ test('two hosts save trips in turn, and an older revision is refused', async () 
   expect((await two('GET', 'journeys')).json).toEqual({ revision: 3, trips: 3 });
 });
 
-test('two hosts register accounts in turn, and both know them all', async () => {
+test('two hosts register accounts one after the other, and both know all of them', async () => {
   const emails = ['lin@example.tw', 'chen@example.tw', 'wang@example.tw'];
   const enter = async (host: (typeof hosts)[0], way: string, email: string) => {
     const { json, cookie } = await host('GET', 'members/state');
@@ -49,7 +49,7 @@ test('two hosts register accounts in turn, and both know them all', async () => 
   for (const host of hosts) for (const email of emails) expect((await enter(host, 'login', email)).status).toBe(200);
 });
 
-test('who signs in with a browser that refuses cookies learns the cause', async () => {
+test('explains a failed sign-in in a browser that blocks cookies', async () => {
   const { json } = await hosts[0]('GET', 'members/state');
   const headers = { 'x-member-csrf': (json as { csrf: string }).csrf };
   const answer = await hosts[0]('POST', 'members/login', { email: 'lin@example.tw', password: 'any' }, headers);

@@ -1,8 +1,8 @@
 import type { Device } from './device';
-import type { StandIn } from './stand-in';
+import type { NativePlugin } from './plugin';
 
-/** A desktop does not shake: the host's panel counts the ticks instead. */
-export const createAppHaptics = (device: Device): StandIn => ({
+/** A desktop computer cannot vibrate, so the host's panel counts the ticks. */
+export const createAppHaptics = (device: Device): NativePlugin => ({
   name: 'AppHaptics',
   methods: { selectionChanged: () => device.set({ haptics: device.state.haptics + 1 }) },
 });

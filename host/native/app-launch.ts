@@ -1,30 +1,33 @@
-import { nativeError, type StandIn } from './stand-in';
+import { type NativePlugin, nativeError } from './plugin';
 
 const KEY = 'host:launch';
 
-/** A launch of the app is a browser tab: its first page that is ready ends the launch, later pages belong to it. */
-export function createAppLaunch(session: Storage): StandIn {
+/**
+ * Each browser tab counts as one launch of the app. The launch ends when the first page is ready. Later pages belong to
+ * it.
+ */
+export function createAppLaunch(session: Storage): NativePlugin {
   type Launch = { generation: string; finished: boolean };
 
-  function launch(): Launch {
+  function currentLaunch(): Launch {
     const stored = session.getItem(KEY);
     if (stored) return JSON.parse(stored);
-    const fresh = { generation: crypto.randomUUID(), finished: false };
-    session.setItem(KEY, JSON.stringify(fresh));
-    return fresh;
+    const newLaunch = { generation: crypto.randomUUID(), finished: false };
+    session.setItem(KEY, JSON.stringify(newLaunch));
+    return newLaunch;
   }
 
   return {
     name: 'AppLaunch',
     methods: {
-      state: () => ({ generation: launch().generation }),
+      state: () => ({ generation: currentLaunch().generation }),
       ready({ generation }) {
-        const current = launch();
+        const current = currentLaunch();
         const accepted = generation === current.generation && !current.finished;
         if (accepted) session.setItem(KEY, JSON.stringify({ ...current, finished: true }));
         return { accepted };
       },
-      /** A phone's shell holds notices back while a page is blocked; a desktop shows none of its own. */
+      /** On phones, notices wait while a page is blocked. A desktop shows no such notices. */
       context({ blocked, sequence }) {
         if (typeof blocked !== 'boolean' || !Number.isInteger(sequence))
           throw nativeError('A launch context names "blocked" and "sequence"', 'INVALID_ARGUMENT');

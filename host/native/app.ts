@@ -1,45 +1,45 @@
 import { type Device, isInBackground } from './device';
-import { createPluginEvents, type StandIn } from './stand-in';
+import { createPluginEvents, type NativePlugin } from './plugin';
 
-/** App state, the back button and the app's own version. */
+/** The app's state, the back button, and the app's version. */
 type AppServiceOptions = {
   page: Window;
   device: Device;
   fetcher: typeof fetch;
   /** Whether one of the host's own dialogs is open. */
-  isCovered: () => boolean;
+  isDialogOpen: () => boolean;
 };
 
-export function createAppService({ page, device, fetcher, isCovered }: AppServiceOptions) {
+export function createAppService({ page, device, fetcher, isDialogOpen }: AppServiceOptions) {
   const events = createPluginEvents();
   const isActive = () => !isInBackground(page, device);
   const reportState = () => events.emit('appStateChange', { isActive: isActive() });
 
-  /** Without a listener the button does what the system does by itself: it goes back in the history. */
+  /** Reports the back button to the page. If the page has no listener, goes back in the history, like the system. */
   function pressBack(): void {
     if (events.has('backButton')) events.emit('backButton', { canGoBack: page.history.length > 1 });
     else page.history.back();
   }
 
-  if (device.state.background) device.set({ background: false }); // a page that loads has been opened
-  let wasSentAway = false;
+  if (device.state.background) device.set({ background: false }); // a page that loads was opened by the user
+  let wasInBackground = false;
   device.subscribe(({ background }) => {
-    if (background === wasSentAway) return;
-    wasSentAway = background;
+    if (background === wasInBackground) return;
+    wasInBackground = background;
     reportState();
   });
   page.document.addEventListener('visibilitychange', reportState);
-  // Coming back to the window counts as coming back to the app. Leaving it does not pause the app: on a desktop
-  // a window stays in view while another one has the focus.
+  // A click into the window counts as a return to the app. When the window loses the focus, the app stays active,
+  // because it is still visible.
   page.addEventListener('focus', reportState);
   page.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
-    // the browser itself sends Escape to an open dialog, and a field uses it to drop what was typed
+    // browsers pass Escape to open dialogs, and text fields use it to undo the input
     const isField = event.target instanceof Element && event.target.matches('input, textarea, select');
-    if (!isField && !isCovered() && !page.document.querySelector('dialog[open]')) pressBack();
+    if (!isField && !isDialogOpen() && !page.document.querySelector('dialog[open]')) pressBack();
   });
 
-  const plugin: StandIn = {
+  const plugin: NativePlugin = {
     name: 'App',
     events,
     methods: {

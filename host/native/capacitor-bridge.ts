@@ -1,8 +1,8 @@
-import { type Listener, nativeError, type Options, type StandIn } from './stand-in';
+import { type Listener, type NativePlugin, nativeError, type Options } from './plugin';
 
 type Header = { name: string; methods: { name: string; rtype: 'promise' | 'callback' }[] };
 
-/** What the native shell leaves in `window.Capacitor` before any module of the page runs. */
+/** What the native shell puts into `window.Capacitor` before any module of the page runs. */
 type NativeBridge = {
   PluginHeaders: Header[];
   nativePromise(plugin: string, method: string, options?: unknown): Promise<unknown>;
@@ -11,19 +11,19 @@ type NativeBridge = {
 };
 
 export function createNativeBridge(
-  standIns: readonly StandIn[],
+  nativePlugins: readonly NativePlugin[],
   convertFileSrc: (uri: string) => string,
 ): NativeBridge {
-  const byName = new Map(standIns.map((standIn) => [standIn.name, standIn]));
+  const byName = new Map(nativePlugins.map((found) => [found.name, found]));
 
-  function find(plugin: string): StandIn {
-    const standIn = byName.get(plugin);
-    if (!standIn) throw nativeError(`"${plugin}" is not implemented on this device`, 'UNIMPLEMENTED');
-    return standIn;
+  function findPlugin(plugin: string): NativePlugin {
+    const found = byName.get(plugin);
+    if (!found) throw nativeError(`"${plugin}" is not implemented on this device`, 'UNIMPLEMENTED');
+    return found;
   }
 
   return {
-    PluginHeaders: standIns.map(({ name, methods, events }) => ({
+    PluginHeaders: nativePlugins.map(({ name, methods, events }) => ({
       name,
       methods: [
         ...Object.keys(methods).map((method) => ({ name: method, rtype: 'promise' as const })),
@@ -37,17 +37,17 @@ export function createNativeBridge(
     })),
 
     async nativePromise(plugin, method, options) {
-      const { methods, events } = find(plugin);
-      const given = overTheBridge(options);
-      if (method === 'removeListener') return events?.remove(String(given['callbackId']));
+      const { methods, events } = findPlugin(plugin);
+      const copiedOptions = copyOptions(options);
+      if (method === 'removeListener') return events?.remove(String(copiedOptions['callbackId']));
       if (!Object.hasOwn(methods, method))
         throw nativeError(`"${plugin}.${method}()" is not implemented on this device`, 'UNIMPLEMENTED');
-      return methods[method]!(given);
+      return methods[method]!(copiedOptions);
     },
 
     async nativeCallback(plugin, method, options, callback) {
-      const { events } = find(plugin);
-      const { eventName } = overTheBridge(options);
+      const { events } = findPlugin(plugin);
+      const { eventName } = copyOptions(options);
       if (method !== 'addListener' || !events || typeof eventName !== 'string')
         throw nativeError(`"${plugin}.${method}()" is not implemented on this device`, 'UNIMPLEMENTED');
       return events.add(eventName, callback);
@@ -57,8 +57,8 @@ export function createNativeBridge(
   };
 }
 
-/** Only JSON crosses a native bridge: what a page passes is copied, and changes to it later change nothing here. */
-function overTheBridge(options: unknown): Options {
+/** Copies the options as JSON, because only JSON crosses a native bridge. Later changes by the page have no effect. */
+function copyOptions(options: unknown): Options {
   const copy: unknown = options === undefined ? {} : JSON.parse(JSON.stringify(options) ?? 'null');
   if (typeof copy !== 'object' || copy === null || Array.isArray(copy))
     throw nativeError('A native call takes one record of options', 'INVALID_ARGUMENT');

@@ -4,7 +4,7 @@ import { createDeviceLoad } from './device-load';
 
 const CARDS = { swiftshader: 'ANGLE (Google, SwiftShader driver)', adreno: 'Adreno (TM) 740', hidden: undefined };
 
-/** A page on a computer with such a card, which takes so long for each frame. */
+/** Opens a page on a computer with this graphics card, which takes `frameMs` for each frame. */
 function openScene(card: keyof typeof CARDS, frameMs: number) {
   const records = new Map<string, string>();
   const storage = { getItem: (key: string) => records.get(key) ?? null, setItem: records.set.bind(records) };
@@ -16,7 +16,7 @@ function openScene(card: keyof typeof CARDS, frameMs: number) {
     document: { createElement: () => ({ getContext: () => context }) },
     requestAnimationFrame: (callback: FrameRequestCallback) => (next = callback),
   } as unknown as Window;
-  const { methods, events } = createDeviceLoad({ page, device, feelsLoad: true });
+  const { methods, events } = createDeviceLoad({ page, device, measuresLoad: true });
   const told: unknown[] = [];
   events!.add('change', (state) => told.push(state));
   let now = 0;
@@ -45,13 +45,13 @@ test.each([
   const scene = openScene(card, frameMs);
   scene.draw();
   scene.run(10);
-  scene.leave(300); // no frame comes while nobody looks
+  scene.leave(300); // the page is hidden, so there are no frames
   scene.run(60);
   scene.draw();
   expect(scene.told).toEqual(level ? [{ level, lowPower: false }] : []);
 });
 
-test('what somebody has chosen holds until the choice is left to the device again', () => {
+test('the load level set in the panel applies until the device decides again', () => {
   const scene = openScene('swiftshader', 100);
   scene.device.set({ chosenLoad: 0 });
   scene.draw();

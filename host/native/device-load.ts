@@ -1,16 +1,22 @@
 import { isDrawnInSoftware } from '../../app/src/runtime/page/software-drawing';
 import { type Device, loadLevelOf } from './device';
-import { createPluginEvents, nativeError, type StandIn } from './stand-in';
+import { createPluginEvents, type NativePlugin, nativeError } from './plugin';
 
-/** What the device reports when it can draw no faster: the picture gets fewer pixels and keeps all else. */
+/**
+ * The load level that the device reports if it cannot draw fast enough. Pages then reduce the resolution and nothing
+ * else.
+ */
 const OVERLOADED = 1;
-/** It can't when frames take longer than this for so long. After a longer gap somebody has been away. */
-const SLOW = { frameMs: 100, forMs: 15_000, awayMs: 5_000 };
+/**
+ * The device is overloaded if frames take longer than `frameMs` on average for `durationMs`. After a gap of `awayMs` the
+ * page was hidden, and the measurement starts again.
+ */
+const SLOW_FRAMES = { frameMs: 100, durationMs: 15_000, awayMs: 5_000 };
 
-type DeviceLoadOptions = { page: Window; device: Device; feelsLoad: boolean };
+type DeviceLoadOptions = { page: Window; device: Device; measuresLoad: boolean };
 
-/** How loaded the device is: as the host's panel sets it, else as it finds out by itself. */
-export function createDeviceLoad({ page, device, feelsLoad }: DeviceLoadOptions): StandIn {
+/** Reports the device's load: the level set in the host's panel, or else the measured one. */
+export function createDeviceLoad({ page, device, measuresLoad }: DeviceLoadOptions): NativePlugin {
   const events = createPluginEvents();
   const load = () => ({ level: loadLevelOf(device.state), lowPower: device.state.lowPower });
   let last = JSON.stringify(load());
@@ -21,24 +27,24 @@ export function createDeviceLoad({ page, device, feelsLoad }: DeviceLoadOptions)
     events.emit('change', load());
   });
 
-  /** Once overloaded it stays so: the picture must not change every few seconds. */
-  const tellOverload = () => device.set({ ownLoad: OVERLOADED });
+  /** An overload is final, so that the resolution does not change again and again. */
+  const reportOverload = () => device.set({ ownLoad: OVERLOADED });
 
   function watchFrames(): void {
-    let since = 0;
-    let before = Number.NEGATIVE_INFINITY;
-    let frames = 0;
+    let startedAt = 0;
+    let previousFrameAt = Number.NEGATIVE_INFINITY;
+    let frameCount = 0;
     const restart = (now: number) => {
-      since = now;
-      frames = 0;
+      startedAt = now;
+      frameCount = 0;
     };
     page.requestAnimationFrame(function count(now) {
-      if (now - before > SLOW.awayMs) restart(now);
-      else frames++;
-      before = now;
-      if (now - since >= SLOW.forMs) {
-        if ((now - since) / frames > SLOW.frameMs) {
-          tellOverload();
+      if (now - previousFrameAt > SLOW_FRAMES.awayMs) restart(now);
+      else frameCount++;
+      previousFrameAt = now;
+      if (now - startedAt >= SLOW_FRAMES.durationMs) {
+        if ((now - startedAt) / frameCount > SLOW_FRAMES.frameMs) {
+          reportOverload();
           return;
         }
         restart(now);
@@ -47,15 +53,15 @@ export function createDeviceLoad({ page, device, feelsLoad }: DeviceLoadOptions)
     });
   }
 
-  let isFelt = !feelsLoad;
+  let hasStarted = !measuresLoad;
   return {
     name: 'DeviceLoad',
     events,
     methods: {
       getState: load,
       /**
-       * Samples help the makers of a phone app; on a desktop the browser's own tools show more. The first one tells that
-       * the page draws in 3D: an earlier look at the graphics card would hold it up.
+       * Phones collect these samples for their developers, which a desktop does not need. The first sample shows that
+       * the page draws in 3D. An earlier check of the graphics card would delay the page.
        */
       recordQuality({ sample }) {
         try {
@@ -63,9 +69,9 @@ export function createDeviceLoad({ page, device, feelsLoad }: DeviceLoadOptions)
         } catch (cause) {
           throw nativeError('A quality sample is JSON text', 'INVALID_ARGUMENT', cause);
         }
-        if (isFelt) return;
-        isFelt = true;
-        if (isDrawnInSoftware(page.document)) tellOverload();
+        if (hasStarted) return;
+        hasStarted = true;
+        if (isDrawnInSoftware(page.document)) reportOverload();
         else watchFrames();
       },
     },

@@ -1,24 +1,24 @@
-/** The device that the desktop plays: what a person sets in the host's panel, and what the panel shows of it. */
+/** The simulated device: the settings in the host's panel, and what the panel shows. */
 export type DeviceState = {
-  /** What pages are told when they load. As "android" the transport page is drawn natively. */
+  /** Reported to pages when they load. On "android", the transport page is drawn natively. */
   platform: 'desktop' | 'android';
-  /** 0 (cool and idle) to 3 (about to be throttled), as somebody has chosen it; null leaves it to the device. */
+  /** Load level from the panel, 0 (cool and idle) to 3 (about to be throttled). Null if the measured level counts. */
   chosenLoad: number | null;
-  /** The same as the device tells it by itself. */
+  /** Measured load level. */
   ownLoad: number;
   lowPower: boolean;
-  /** Another app is in front. */
+  /** Whether another app is in front. */
   background: boolean;
   network: 'online' | 'metered' | 'offline';
-  /** "browser", "off" (the device's location service is switched off), or the id of a track or a replay. */
+  /** "browser", "off" (location services are switched off), or the id of a track or a replay. */
   locationSource: string;
   locationPermission: 'ask' | 'precise' | 'approximate' | 'denied';
   notificationPermission: 'ask' | 'granted' | 'denied';
-  /** The latest notification of trips, until it is tapped. `pending` is what it asks the app to open. */
+  /** Latest notification of the journeys, until it is tapped. `pending` says what a tap opens in the app. */
   notification: { title: string; body: string; owner: string; pending: string } | null;
-  /** Whose trips a page of this device showed last: a member's e-mail, or "" for the guest. */
+  /** Owner of the journeys that the device's latest page has shown: a member's e-mail address, or "" for the guest. */
   tripsOwner: string;
-  /** The running location session, as the system notice shows it; survives changes of page. */
+  /** The location session, which continues when the page changes. `told` is true once the user has decided about it. */
   locationSession: { told: boolean; enabled: boolean; startedAt: number };
   statusBar: 'DARK' | 'LIGHT' | 'DEFAULT';
   navigationBar: 'DARK' | 'LIGHT' | 'DEFAULT';
@@ -52,7 +52,7 @@ export const loadLevelOf = ({ chosenLoad, ownLoad }: DeviceState): number => cho
 export const isInBackground = (page: Window, device: Device): boolean =>
   page.document.hidden || device.state.background;
 
-/** One device for the page and the panel beside it: they share it through local storage. */
+/** Creates the state that a page shares with the panel through local storage. */
 export function createDevice({ storage, events }: { storage: Storage; events: EventTarget }) {
   const listeners = new Set<(state: DeviceState) => void>();
 
@@ -60,19 +60,19 @@ export function createDevice({ storage, events }: { storage: Storage; events: Ev
     try {
       return { ...INITIAL, ...JSON.parse(storage.getItem(KEY) ?? '{}') };
     } catch {
-      return INITIAL; // a broken record is a new device
+      return INITIAL; // a broken record is replaced by a new device
     }
   }
   let state = read();
 
-  function changed(next: DeviceState): void {
+  function update(next: DeviceState): void {
     state = next;
     for (const listener of [...listeners]) listener(state);
   }
 
   const onStorage = (event: Event) => {
     const { key } = event as StorageEvent;
-    if (key === KEY || key === null) changed(read());
+    if (key === KEY || key === null) update(read());
   };
   events.addEventListener('storage', onStorage);
 
@@ -83,9 +83,9 @@ export function createDevice({ storage, events }: { storage: Storage; events: Ev
     set(patch: Partial<DeviceState>): void {
       const next = { ...read(), ...patch };
       storage.setItem(KEY, JSON.stringify(next));
-      changed(next);
+      update(next);
     },
-    /** Called on every change, not at once. */
+    /** Calls `listener` after every change. Returns a function that removes it. */
     subscribe(listener: (state: DeviceState) => void): () => void {
       listeners.add(listener);
       return () => listeners.delete(listener);

@@ -1,8 +1,8 @@
 import type { Dialogs } from './dialogs';
-import type { StandIn } from './stand-in';
+import type { NativePlugin } from './plugin';
 
-/** The pages' questions, in the same dialog as the native side's own. */
-export const createDialogPlugin = (dialogs: Dialogs): StandIn => ({
+/** Shows the questions of web pages in the native dialogs. */
+export const createDialogPlugin = (dialogs: Dialogs): NativePlugin => ({
   name: 'Dialog',
   methods: {
     confirm: async ({ message }) => ({

@@ -4,7 +4,9 @@ export type Dialogs = ReturnType<typeof createDialogs>;
 export type DialogAction<Result> = {
   label: string;
   main?: boolean;
-  /** Keeps the dialog open while it runs; what it answers closes it, a failure is shown and leaves it open. */
+  /**
+   * The dialog stays open while this runs. A returned value closes it. An error is shown, and the dialog stays open.
+   */
   run: () => Result | undefined | Promise<Result | undefined>;
 };
 
@@ -25,41 +27,42 @@ function addLayer(document: Document): ShadowRoot {
   return root;
 }
 
-/** The native side's own dialogs, apart from the page's markup and styles. */
+/** Creates the native dialogs. They are separate from the page's markup and styles. */
 export function createDialogs(document: Document) {
   let root: ShadowRoot | undefined;
 
-  function layer(): ShadowRoot {
+  function getLayer(): ShadowRoot {
     if (root?.host.isConnected) return root;
     root = addLayer(document);
     return root;
   }
 
-  function element<Name extends keyof HTMLElementTagNameMap>(name: Name, text = ''): HTMLElementTagNameMap[Name] {
-    const made = document.createElement(name);
-    made.textContent = text;
-    return made;
+  function createElement<Name extends keyof HTMLElementTagNameMap>(name: Name, text = ''): HTMLElementTagNameMap[Name] {
+    const created = document.createElement(name);
+    created.textContent = text;
+    return created;
   }
 
   const isDark = () => document.documentElement.classList.contains('night');
 
-  /** Answers what an action gives, or undefined when the user backs out. */
+  /** Opens a dialog and resolves with the result of the pressed action, or with undefined if the user closes it. */
   function open<Result>({ title, text, parts = [], actions }: DialogContent<Result>): Promise<Result | undefined> {
-    const dialog = element('dialog');
+    const dialog = createElement('dialog');
     dialog.classList.toggle('dark', isDark());
-    const heading = element('h2', title);
-    const form = element('form');
-    const status = element('p');
+    const heading = createElement('h2', title);
+    const form = createElement('form');
+    const status = createElement('p');
     status.setAttribute('role', 'status');
-    const row = element('div');
+    const row = createElement('div');
     row.className = 'actions';
     dialog.setAttribute('aria-label', title);
-    form.append(heading, ...(text ? [element('p', text)] : []), ...parts, status, row);
-    const close = element('button', '✕');
+    form.append(heading, ...(text ? [createElement('p', text)] : []), ...parts, status, row);
+    const close = createElement('button', '✕');
     close.className = 'close';
     close.setAttribute('aria-label', '關閉');
     close.addEventListener('click', () => dialog.close());
-    // The form fills the dialog, so only the backdrop is the dialog itself. A drag out of a field is no press on it.
+    // The form fills the dialog, so only a press on the backdrop has the dialog as its target. A drag that starts in a
+    // field does not count.
     dialog.addEventListener('pointerdown', ({ target }) => {
       if (target === dialog) dialog.addEventListener('click', () => dialog.close(), { once: true });
     });
@@ -68,7 +71,7 @@ export function createDialogs(document: Document) {
     return new Promise((resolve) => {
       let result: Result | undefined;
       const buttons = actions.map(({ label, main = false, run }) => {
-        const button = element('button', label);
+        const button = createElement('button', label);
         button.type = main ? 'submit' : 'button';
         button.classList.toggle('main', main);
         const start = async () => {
@@ -95,12 +98,12 @@ export function createDialogs(document: Document) {
         dialog.remove();
         resolve(result);
       });
-      layer().append(dialog);
+      getLayer().append(dialog);
       dialog.showModal();
     });
   }
 
-  /** A question; backing out means no. */
+  /** Asks a question. Closing the dialog means no. */
   async function ask(question: { title: string; text: string; accept: string; refuse?: string }): Promise<boolean> {
     const answer = await open({
       title: question.title,
@@ -115,12 +118,12 @@ export function createDialogs(document: Document) {
 
   const isOpen = () => Boolean(root?.querySelector('dialog[open]'));
 
-  /** What the back button does first; false when no dialog is open. */
+  /** Closes the topmost dialog, for the back button. Returns false if none is open. */
   function closeTopmost(): boolean {
     const topmost = [...(root?.querySelectorAll<HTMLDialogElement>('dialog[open]:has(> .close)') ?? [])].at(-1);
     topmost?.close();
     return topmost !== undefined;
   }
 
-  return { open, ask, isOpen, closeTopmost, layer, element, isDark };
+  return { open, ask, isOpen, closeTopmost, getLayer, createElement, isDark };
 }

@@ -1,9 +1,9 @@
 import type { Dialogs } from './dialogs';
-import type { Options, PluginEvents } from './stand-in';
+import type { Options, PluginEvents } from './plugin';
 
 /**
- * The native layer over a page that is on its way to an airport: a back button, and without `backOnly` a whole
- * screen. Its "entryLoadingAction" event says that the user backed out.
+ * Creates the native layer that covers a page while it opens an airport: a whole screen, or with `backOnly` only a back
+ * button. If the user cancels, it emits "entryLoadingAction".
  */
 export function createEntryOverlay({
   document,
@@ -14,37 +14,38 @@ export function createEntryOverlay({
   dialogs: Dialogs;
   events: PluginEvents;
 }) {
-  let shown: { dialog: HTMLDialogElement; token: unknown } | undefined;
+  let current: { dialog: HTMLDialogElement; token: unknown } | undefined;
 
   function hide(token?: unknown): void {
-    if (!shown || (token !== undefined && token !== shown.token)) return; // a late hide of an earlier entry
-    const { dialog } = shown;
-    shown = undefined;
+    if (!current || (token !== undefined && token !== current.token)) return; // a late call for an earlier airport
+    const { dialog } = current;
+    current = undefined;
     dialog.close();
     dialog.remove();
   }
 
   function show({ token, title, backOnly = false, dark = false }: Options): void {
     hide();
-    const dialog = dialogs.element('dialog');
+    const dialog = dialogs.createElement('dialog');
     dialog.className = 'entry';
     dialog.classList.toggle('whole', !backOnly);
     dialog.classList.toggle('dark', Boolean(dark));
     dialog.setAttribute('aria-label', String(title || '正在載入機場地圖'));
-    if (!backOnly && title) dialog.append(dialogs.element('h2', String(title)));
-    const back = dialogs.element('button', '‹ 返回');
+    if (!backOnly && title) dialog.append(dialogs.createElement('h2', String(title)));
+    const back = dialogs.createElement('button', '‹ 返回');
     back.type = 'button';
     const cancel = () => {
-      if (shown?.dialog !== dialog) return;
+      if (current?.dialog !== dialog) return;
       hide();
       events.emit('entryLoadingAction', { cancelled: true, token });
     };
     back.addEventListener('click', cancel);
     dialog.addEventListener('cancel', cancel);
     dialog.append(back);
-    dialogs.layer().append(dialog);
-    shown = { dialog, token };
-    // under an open dialog of the page nothing else can be pressed: only there does the layer close the page off too
+    dialogs.getLayer().append(dialog);
+    current = { dialog, token };
+    // While the page has an open dialog, nothing outside it can be pressed. So only then does this layer have to be a
+    // modal one, too.
     if (document.querySelector('dialog[open]')) dialog.showModal();
     else dialog.show();
   }

@@ -1,13 +1,13 @@
 type HostSettings = {
-  /** The host's own strip beside the page. */
+  /** Whether the host's panel is shown beside the page. */
   panel: boolean;
-  /** Every package of the deployment counts as installed: for pictures and checks, which come with an empty device. */
+  /** Whether all packages on offer count as installed. For screenshots and checks, which start with an empty device. */
   autoInstall: boolean;
 };
 
 type InjectedSettings = { __hostPanel?: boolean; __hostAutoInstall?: boolean };
 
-/** The server writes its settings before the bridge; the address may leave the strip out with "?host-panel=0". */
+/** Reads the settings that the server has written before the bridge. "?host-panel=0" in the address hides the panel. */
 export function readHostSettings(page: Window): HostSettings {
   const { __hostPanel: panel = false, __hostAutoInstall: autoInstall = !panel } = page as Window & InjectedSettings;
   return { panel: panel && new URLSearchParams(page.location.search).get('host-panel') !== '0', autoInstall };

@@ -1,51 +1,51 @@
 import type { Device } from './device';
-import { nativeError, type Options, type StandIn } from './stand-in';
+import { type NativePlugin, nativeError, type Options } from './plugin';
 
-/** What the platform takes when a call names no time-out. */
+/** The platform's time-out for calls without one. */
 const DEFAULT_TIMEOUT_MS = 600_000;
 
 type HttpBridgeOptions = {
   fetcher: typeof fetch;
   device: Device;
-  /** Origin of the API server in the app's configuration; this host answers in its place. */
+  /** Returns the origin of the API server in the app's configuration. The host handles its requests. */
   apiBaseUrl: () => Promise<string>;
 };
 
-/** The native HTTP client: not bound to the page's origin, with its own time-outs. */
-export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOptions): StandIn {
+/** The native HTTP client. It is not limited to the page's origin and has its own time-outs. */
+export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOptions): NativePlugin {
   async function request(options: Options): Promise<unknown> {
     const { url, method = 'GET', headers = {}, data, responseType = 'text' } = options;
-    const path = await localPath(url, options['params'], await apiBaseUrl());
+    const path = await toLocalPath(url, options['params'], await apiBaseUrl());
     if (device.state.network === 'offline')
       throw nativeError('Unable to resolve host: no network', 'UnknownHostException');
 
-    const readMs = timeout(options['readTimeout']);
-    const wait = createDeadline();
+    const readMs = readTimeoutMs(options['readTimeout']);
+    const deadline = createDeadline();
     try {
-      // a page cannot see the connection come up: the first byte may take both time-outs together
-      wait.within(timeout(options['connectTimeout']) + readMs);
+      // a page cannot tell when the connection is made, so the first byte may take both time-outs together
+      deadline.restart(readTimeoutMs(options['connectTimeout']) + readMs);
       const response = await fetcher(path, {
         method: String(method).toUpperCase(),
         headers: headers as Record<string, string>,
         redirect: 'error',
         cache: 'no-store',
-        signal: wait.signal,
+        signal: deadline.signal,
         ...(data === undefined || data === null
           ? {}
           : { body: typeof data === 'string' ? data : JSON.stringify(data) }),
       });
-      const bytes = await readBytes(response, () => wait.within(readMs));
+      const bytes = await readBytes(response, () => deadline.restart(readMs));
       return {
         status: response.status,
         url,
-        headers: headerMap(response.headers),
-        data: decode(bytes, response, String(responseType)),
+        headers: capitalizeHeaders(response.headers),
+        data: decodeBody(bytes, response, String(responseType)),
       };
     } catch (cause) {
-      if (wait.signal.aborted) throw nativeError('timeout', 'SocketTimeoutException', cause);
+      if (deadline.signal.aborted) throw nativeError('timeout', 'SocketTimeoutException', cause);
       throw nativeError(`Request to ${path} failed`, 'IOException', cause);
     } finally {
-      wait.end();
+      deadline.end();
     }
   }
 
@@ -59,8 +59,8 @@ export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOpti
   };
 }
 
-/** The host's own address for one of the API server. */
-export async function localPath(url: unknown, params: unknown, apiBaseUrl: string): Promise<string> {
+/** Converts an address of the API server to one of the host. */
+export async function toLocalPath(url: unknown, params: unknown, apiBaseUrl: string): Promise<string> {
   if (typeof url !== 'string' || !URL.canParse(url)) throw nativeError(`Invalid URL: ${url}`, 'MalformedURLException');
   const target = new URL(url);
   if (target.origin !== new URL(apiBaseUrl).origin)
@@ -70,7 +70,7 @@ export async function localPath(url: unknown, params: unknown, apiBaseUrl: strin
   return target.pathname + target.search;
 }
 
-const timeout = (value: unknown): number => (Number(value) > 0 ? Number(value) : DEFAULT_TIMEOUT_MS);
+const readTimeoutMs = (value: unknown): number => (Number(value) > 0 ? Number(value) : DEFAULT_TIMEOUT_MS);
 
 function createDeadline() {
   const control = new AbortController();
@@ -78,7 +78,7 @@ function createDeadline() {
   const end = () => clearTimeout(timer);
   return {
     signal: control.signal,
-    within(ms: number): void {
+    restart(ms: number): void {
       end();
       timer = setTimeout(() => control.abort(), ms);
     },
@@ -97,10 +97,10 @@ async function readBytes(response: Response, beforeEach: () => void): Promise<Ui
   }
 }
 
-/** As on the phone: JSON is always parsed, whatever was asked for; an error answer is never base64. */
-function decode(bytes: Uint8Array<ArrayBuffer>, response: Response, responseType: string): unknown {
+/** Like phones, always parses JSON, whatever the call requested, and never returns errors as base64. */
+function decodeBody(bytes: Uint8Array<ArrayBuffer>, response: Response, responseType: string): unknown {
   const isJson = /\bjson\b/.test(response.headers.get('content-type') ?? '');
-  if (!isJson && response.ok && /^(arraybuffer|blob)$/.test(responseType)) return base64(bytes);
+  if (!isJson && response.ok && /^(arraybuffer|blob)$/.test(responseType)) return toBase64Text(bytes);
   const text = new TextDecoder().decode(bytes);
   if (!isJson && responseType !== 'json') return text;
   try {
@@ -110,8 +110,8 @@ function decode(bytes: Uint8Array<ArrayBuffer>, response: Response, responseType
   }
 }
 
-/** New browsers do it by themselves in no time. */
-function base64(bytes: Uint8Array & { toBase64?(): string }): string {
+/** New browsers have a much faster method for this. */
+function toBase64Text(bytes: Uint8Array & { toBase64?(): string }): string {
   if (bytes.toBase64) return bytes.toBase64();
   let binary = '';
   for (let start = 0; start < bytes.length; start += 0x8000)
@@ -119,6 +119,6 @@ function base64(bytes: Uint8Array & { toBase64?(): string }): string {
   return btoa(binary);
 }
 
-/** The native side gives names as servers write them: "retry-after" arrives as "Retry-After". */
-const headerMap = (headers: Headers): Record<string, string> =>
+/** Returns headers spelt as on servers, like the native client: "retry-after" becomes "Retry-After". */
+const capitalizeHeaders = (headers: Headers): Record<string, string> =>
   Object.fromEntries([...headers].map(([name, value]) => [name.replace(/\b[a-z]/g, (c) => c.toUpperCase()), value]));

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { installNativeShell } from './native-shell';
-import type { Options } from './stand-in';
+import type { Options } from './plugin';
 import { API, startTestHost } from './test-host.node';
 
 type Plugin = Record<string, (options?: Options) => Promise<never>> & {
@@ -11,7 +11,7 @@ type Plugin = Record<string, (options?: Options) => Promise<never>> & {
 };
 
 const echo = ({ method, body }: { method: string; body: string }) => Response.json({ method, body });
-/** Each comes in time, all of them together would not. */
+/** Sends three bytes. Each arrives within the read time-out, but the whole response takes longer. */
 const pieces = (signal?: AbortSignal | null) =>
   new ReadableStream({
     async start(stream) {
@@ -43,7 +43,8 @@ beforeAll(async () => {
   const { Capacitor, registerPlugin } = await import('@capacitor/core');
   expect(Capacitor.isNativePlatform()).toBe(true);
   const { Plugins } = Capacitor as unknown as { Plugins: Record<string, Plugin> };
-  plugin = (name) => Plugins[name] ?? registerPlugin<Plugin>(name); // the bridge's core has registered some itself
+  // the bridge's core has registered some plugins itself
+  plugin = (name) => Plugins[name] ?? registerPlugin<Plugin>(name);
 });
 beforeEach(() => {
   device({});
@@ -55,7 +56,7 @@ afterAll(host.close);
 const http = (path: string, more = {}) => ({ url: API + path, connectTimeout: 1000, readTimeout: 1000, ...more });
 const ANY_TEXT = expect.any(String);
 
-// A rejection must say what is wrong; a code alone tells a person nothing.
+// Errors must have a message, because a code alone does not help users.
 describe.each<[name: string, method: string, options: Options | undefined, expected: unknown]>([
   ['App', 'getInfo', undefined, { name: 'Quillbay', version: '2.1', build: '7' }],
   ['AppLaunch', 'state', undefined, { generation: ANY_TEXT }],
@@ -115,7 +116,7 @@ describe.each<[name: string, method: string, options: Options | undefined, expec
   ['AirportMusic', 'play', { owner: 'a' }, /沒有可播放/],
   ['AirportMusic', 'status', { owner: 'a' }, { owner: 'a', state: 'stopped' }],
 ])('%s %s(%j)', (name, method, options, expected) => {
-  test(`answers ${JSON.stringify(expected) ?? expected}`, async () => {
+  test(`returns ${JSON.stringify(expected) ?? expected}`, async () => {
     const call = plugin(name)[method]!(options);
     if (expected instanceof RegExp) await expect(call).rejects.toThrow(expected);
     else expect(await call).toMatchObject(expected as object);
@@ -131,7 +132,7 @@ describe('map packages', () => {
   const version = async () =>
     (await maps().inspect!({ airport: 'RCTP' })) as { status: string; packageVersion: string };
 
-  test('an install reports its progress, serves checked files, and goes with its last airport', async () => {
+  test('an installation reports its progress, provides verified files, and is removed with the last airport', async () => {
     const seen: string[] = [];
     const listener = await maps().addListener('progress', ({ airport, phase }: { airport: string; phase: string }) =>
       seen.push(`${airport} ${phase}`),
@@ -150,10 +151,10 @@ describe('map packages', () => {
 
     await maps().remove!({ airport: 'RCTP' });
     expect(files()).toEqual([]);
-    expect(seen.length).toBeGreaterThan(7); // and nothing more after the listener was removed
+    expect(seen.length).toBeGreaterThan(7); // none after the listener was removed
   });
 
-  test('a stopped or broken download installs nothing, keeps no half file, and goes on later', async () => {
+  test('an interrupted or damaged download installs nothing, keeps no incomplete file, and can be continued', async () => {
     const listener = await maps().addListener(
       'progress',
       ({ airport, receivedBytes }: { airport: string; receivedBytes: number }) => {
@@ -178,7 +179,7 @@ describe('map packages', () => {
     expect(await version()).toMatchObject({ status: 'ready', packageVersion: 'v1' });
   });
 
-  test('a scene that fails goes back to the version that opened, and stays where none did', async () => {
+  test('after a failed start, the version that last opened returns; without one, the new version stays', async () => {
     await maps().rollback!({ airport: 'RCTP' });
     expect((await version()).packageVersion).toBe('v1');
     await maps().markOpened!({ airport: 'RCTP' });
@@ -189,7 +190,7 @@ describe('map packages', () => {
     expect(await version()).toMatchObject({ status: 'ready', packageVersion: 'v1' });
   });
 
-  test('after an update the old vehicles no longer fit, and come anew with any airport', async () => {
+  test('after an update, the old vehicle models are incompatible and are downloaded again with any airport', async () => {
     const fits = async () => [
       ((await maps().list!()) as { vehicleAssets: { compatible: boolean } }).vehicleAssets.compatible,
       ((await maps().inspect!({ airport: 'RCTP' })) as { vehicleAssetsReady: boolean }).vehicleAssetsReady,
@@ -201,19 +202,19 @@ describe('map packages', () => {
     expect(await fits()).toEqual([true, true]);
   });
 
-  test('without leave nothing is downloaded over a metered connection, and nothing at all offline', async () => {
+  test('downloads nothing over a metered connection without permission, and nothing while offline', async () => {
     device({ network: 'metered' });
     expect(await maps().connectionInfo!()).toEqual({ online: true, metered: true });
     await expect(maps().install!({ airport: 'RCTP', packageVersion: 'v1' })).rejects.toThrow('計量連線');
     device({ network: 'offline' });
     expect(navigator.onLine).toBe(false);
     await expect(plugin('CapacitorHttp').get!(http('/api/echo'))).rejects.toThrow('no network');
-    expect(await maps().catalog!({})).toHaveProperty('entries'); // the list of the last time
+    expect(await maps().catalog!({})).toHaveProperty('entries'); // the previously loaded list
     await expect(maps().catalog!({ requireFresh: true })).rejects.toThrow('沒有可用網路');
   });
 });
 
-test('a member signs in with a hashed password, and newer settings win over older ones', async () => {
+test('signs a member in with a hashed password, and keeps newer settings instead of older ones', async () => {
   type Answer = { status: number; data: { csrf: string; member?: { settings_version: number }; settings: unknown } };
   const request = (path: string, method = 'GET', csrf = '', data = {}) =>
     plugin('Members').request!({ path, method, csrf, data }) as Promise<Answer>;
@@ -241,7 +242,7 @@ test('a member signs in with a hashed password, and newer settings win over olde
   expect((await request('/state')).data.member).toBeUndefined();
 });
 
-test('a location session follows the chosen track until the system notice ends it', async () => {
+test('a location session follows the selected track until the system notification ends it', async () => {
   const seen: { coords?: { latitude: number; accuracyAuthorization: string }; session_enabled?: boolean }[] = [];
   const listener = await plugin('AppLocation').addListener('position', (event: never) => seen.push(event));
   device({ locationSource: 'rckh-ride', locationPermission: 'precise' });
@@ -272,7 +273,7 @@ test.each([
   expect(await answer).toEqual({ value });
 });
 
-test('a page whose browser refuses storage gets its bridge, and keeps things while it is open', async () => {
+test('a page whose browser blocks storage still gets the bridge, and keeps data while it is open', async () => {
   const refused = {
     get: () => {
       throw new DOMException('Access is denied for this document.', 'SecurityError');

@@ -32,12 +32,12 @@ type NativeShellOptions = {
   page: Window;
   fetcher: typeof fetch;
   autoInstall: boolean;
-  /** Whether the device finds out by itself how loaded it is. Pictures and checks want the same one everywhere. */
-  feelsLoad?: boolean;
+  /** Whether the device measures its load. Screenshots and checks need the same level on every computer. */
+  measuresLoad?: boolean;
 };
 
-/** Puts into a page what a native shell would: its bridge, with every plugin that the pages call. */
-export function installNativeShell({ page, fetcher, autoInstall, feelsLoad = false }: NativeShellOptions): void {
+/** Adds to a page what a native shell would: the bridge, with all plugins that the pages call. */
+export function installNativeShell({ page, fetcher, autoInstall, measuresLoad = false }: NativeShellOptions): void {
   const storage = openStorage(() => page.localStorage);
   const session = openStorage(() => page.sessionStorage);
   const device = createDevice({ storage, events: page });
@@ -46,7 +46,7 @@ export function installNativeShell({ page, fetcher, autoInstall, feelsLoad = fal
   const host = createHostClient(fetcher);
   const guidance = createGuidanceReplay({ host, storage: session });
   const source = createLocationSource({ page, device, storage, guidance });
-  const app = createAppService({ page, device, fetcher, isCovered: dialogs.isOpen });
+  const app = createAppService({ page, device, fetcher, isDialogOpen: dialogs.isOpen });
   const journeys = createFlightJourneys({ page, host, device, dialogs, source, fetcher });
   const screens = createMemberScreens({ host, dialogs, storage, onClose: app.reportState });
 
@@ -68,7 +68,7 @@ export function installNativeShell({ page, fetcher, autoInstall, feelsLoad = fal
       createAppPlaces({ host, device, dialogs }),
       createAirportMusic({ page, device, apiBaseUrl }),
       createBrandAssets({ caches: page.caches, fetcher, device, files }),
-      createDeviceLoad({ page, device, feelsLoad }),
+      createDeviceLoad({ page, device, measuresLoad }),
       createDialogPlugin(dialogs),
       createHttpBridge({ fetcher, device, apiBaseUrl }),
       createLocationPermission({ device, dialogs }),

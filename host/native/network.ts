@@ -1,6 +1,6 @@
 import type { Device } from './device';
 
-/** Makes the page see the device's network: `navigator.onLine` and the window's "online" and "offline" events. */
+/** Connects the page to the simulated network: `navigator.onLine` and the window's "online" and "offline" events. */
 export function followDeviceNetwork(page: Window, device: Device): void {
   const real = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(page.navigator), 'onLine');
   const isOnline = () => device.state.network !== 'offline' && real?.get?.call(page.navigator) !== false;

@@ -1,16 +1,16 @@
-/** What the panel can press on the device. */
+/** Buttons of the panel that act on the page. */
 type PanelCommand = 'back' | 'journey';
 
-/** What the device's own settings, which the panel plays, can show. */
-type PanelPlace = 'notifications';
+/** Settings of the device that the panel can show. */
+type PanelSetting = 'notifications';
 
-type Message = { hostCommand?: PanelCommand; hostPanel?: PanelPlace };
+type Message = { hostCommand?: PanelCommand; hostPanel?: PanelSetting };
 
 export function sendPanelCommand(frame: Window, command: PanelCommand): void {
   frame.postMessage({ hostCommand: command } satisfies Message, frame.location.origin);
 }
 
-/** Only the host's own frame around the page is heard. */
+/** Listens to commands from the panel. Ignores messages that do not come from the host's own page around this one. */
 export function onPanelCommand(page: Window, commands: Record<PanelCommand, () => void>): void {
   page.addEventListener('message', ({ data, origin, source }) => {
     const { hostCommand } = (data ?? {}) as Message;
@@ -19,15 +19,19 @@ export function onPanelCommand(page: Window, commands: Record<PanelCommand, () =
   });
 }
 
-/** Asks the panel to show one of its settings. Answers false when the page stands without a panel. */
-export function askPanel(page: Window, place: PanelPlace): boolean {
+/** Requests that the panel shows one of its settings. Returns false if there is no panel. */
+export function askPanel(page: Window, place: PanelSetting): boolean {
   if (page.parent === page) return false;
   page.parent.postMessage({ hostPanel: place } satisfies Message, page.location.origin);
   return true;
 }
 
-/** Only the page in the panel's own frame is heard. */
-export function onPanelRequest(panel: Window, frame: HTMLIFrameElement, places: Record<PanelPlace, () => void>): void {
+/** Listens to requests from the page. Ignores messages from other windows than the panel's frame. */
+export function onPanelRequest(
+  panel: Window,
+  frame: HTMLIFrameElement,
+  places: Record<PanelSetting, () => void>,
+): void {
   panel.addEventListener('message', ({ data, origin, source }) => {
     const { hostPanel } = (data ?? {}) as Message;
     if (source !== frame.contentWindow || origin !== panel.location.origin) return;

@@ -1,10 +1,10 @@
-import { nativeError } from './stand-in';
+import { nativeError } from './plugin';
 
-/** Between two of its pictures, which can be a second apart, a scene's canvas reads as empty. */
+/** A scene's canvas can be read only in the frame in which it is drawn, and that can take a second. */
 const MAX_WAIT_MS = 10_000;
 const MARK = { text: 'Quillbay', heightShare: 0.032, marginShare: 0.03 };
 
-/** A picture of the airport scene as it stands, with the app's name in a corner. */
+/** Returns a picture of the airport scene with the app's name in a corner. */
 export async function captureScene(page: Window): Promise<Blob> {
   const scene = page.document.querySelector<HTMLCanvasElement>('canvas#viewport, #viewport canvas');
   if (!scene?.width || !scene.height) throw nativeError('找不到機場畫面，請稍後重新截圖。', 'NO_SCENE');
@@ -16,22 +16,23 @@ export async function captureScene(page: Window): Promise<Blob> {
 
   const end = performance.now() + MAX_WAIT_MS;
   while (performance.now() < end) {
-    await new Promise((painted) => page.requestAnimationFrame(painted)); // right after the scene's own task of this frame
+    // runs right after the scene's own callback in this frame
+    await new Promise((painted) => page.requestAnimationFrame(painted));
     drawing.drawImage(scene, 0, 0);
-    if (hasPicture(drawing, copy)) return finish(copy, drawing);
+    if (isDrawn(drawing, copy)) return addLabel(copy, drawing);
   }
   throw nativeError('機場畫面沒有更新，請稍後重新截圖。', 'EMPTY_SCENE');
 }
 
-/** An unpainted canvas is one colour all over; a scene never is. */
-function hasPicture(drawing: CanvasRenderingContext2D, { width, height }: HTMLCanvasElement): boolean {
+/** Whether the canvas was drawn. Before that it has only one colour. */
+function isDrawn(drawing: CanvasRenderingContext2D, { width, height }: HTMLCanvasElement): boolean {
   const column = drawing.getImageData(width >> 1, 0, 1, height).data;
   for (let at = 4; at < column.length; at += 4)
     if (column[at] !== column[0] || column[at + 1] !== column[1] || column[at + 2] !== column[2]) return true;
   return false;
 }
 
-async function finish(copy: HTMLCanvasElement, drawing: CanvasRenderingContext2D): Promise<Blob> {
+async function addLabel(copy: HTMLCanvasElement, drawing: CanvasRenderingContext2D): Promise<Blob> {
   const size = Math.max(14, Math.round(copy.height * MARK.heightShare));
   const margin = Math.round(copy.height * MARK.marginShare);
   drawing.font = `600 ${size}px system-ui, sans-serif`;

@@ -1,6 +1,6 @@
 import type { DialogAction, Dialogs } from './dialogs';
 import type { DeviceFiles } from './packages/device-files';
-import { nativeError, type StandIn } from './stand-in';
+import { type NativePlugin, nativeError } from './plugin';
 
 type ShareOptions = {
   page: Window;
@@ -12,8 +12,8 @@ type ShareOptions = {
 
 const CANCELED = 'Share canceled';
 
-/** The browser's share sheet, or a dialog of our own where it has none. Backing out of either rejects. */
-export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: ShareOptions): StandIn {
+/** Opens the browser's share dialog, or a native one if there is none. Rejects if the user cancels. */
+export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: ShareOptions): NativePlugin {
   async function readFile(uri: string, index: number): Promise<File> {
     const response = await fetcher(files.toPageUrl(uri));
     if (!response.ok) throw nativeError('找不到要分享的檔案。', 'FILE_NOT_FOUND');
@@ -21,7 +21,7 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
     return new File([content], `quillbay-${index + 1}.${content.type.split('/')[1] ?? 'png'}`, { type: content.type });
   }
 
-  /** True when the browser took the request. */
+  /** Returns whether the browser has shared the data. */
   async function shareByBrowser(data: ShareData): Promise<boolean> {
     const { navigator } = page;
     if (!navigator.canShare?.(data)) return false;
@@ -30,14 +30,14 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
       return true;
     } catch (error) {
       if ((error as Error).name === 'AbortError') throw nativeError(CANCELED, 'CANCELED', error);
-      return false; // too long after the click, for one: our own dialog does not mind
+      return false; // for example too long after the click, in which case the native dialog still works
     }
   }
 
   async function shareByDialog(title: string, { text = '', url = '', files: pictures = [] }: ShareData): Promise<void> {
     const words = [text, url].filter(Boolean).join('\n');
     const previews = pictures.map((picture) => {
-      const image = dialogs.element('img');
+      const image = dialogs.createElement('img');
       image.src = URL.createObjectURL(picture);
       image.alt = picture.name;
       return { image, picture };
@@ -45,7 +45,7 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
     const actions: DialogAction<string>[] = previews.map(({ image, picture }) => ({
       label: '儲存圖片',
       run: () => {
-        const link = dialogs.element('a');
+        const link = dialogs.createElement('a');
         link.href = image.src;
         link.download = picture.name;
         link.click();
@@ -60,7 +60,8 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
     };
     if (words) actions.push({ label: url ? '複製文字與連結' : '複製文字', main: true, run: copy });
     const chosen = await dialogs.open({ title, text: words, parts: previews.map(({ image }) => image), actions });
-    for (const { image } of previews) setTimeout(() => URL.revokeObjectURL(image.src), 10_000); // a download still reads it
+    // a download may still read it
+    for (const { image } of previews) setTimeout(() => URL.revokeObjectURL(image.src), 10_000);
     if (!chosen) throw nativeError(CANCELED, 'CANCELED');
   }
 
@@ -71,7 +72,7 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
         if (!title && !text && !url && !(uris as unknown[]).length)
           throw nativeError('沒有可以分享的內容。', 'INVALID_ARGUMENT');
         const pictures = await Promise.all((uris as string[]).map(readFile));
-        // Nothing answers at the API server's origin but this host, under its own address.
+        // The API server's origin does not exist on the internet, so links get the host's address.
         const origin = await apiBaseUrl();
         const atHost = (words: unknown) => String(words).replaceAll(origin, page.location.origin);
         const data: ShareData = {

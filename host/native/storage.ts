@@ -1,4 +1,4 @@
-/** A browser that keeps nothing for this site refuses even to open its storage. The page then gets one of its own. */
+/** Opens a browser storage. If the browser blocks it for this site, returns one that lasts as long as the page. */
 export function openStorage(open: () => Storage): Storage {
   try {
     return open();
@@ -8,15 +8,15 @@ export function openStorage(open: () => Storage): Storage {
 }
 
 function createMemoryStorage(): Storage {
-  const kept = new Map<string, string>();
+  const values = new Map<string, string>();
   return {
     get length() {
-      return kept.size;
+      return values.size;
     },
-    key: (index) => [...kept.keys()][index] ?? null,
-    getItem: (key) => kept.get(key) ?? null,
-    setItem: (key, value) => void kept.set(key, String(value)),
-    removeItem: (key) => void kept.delete(key),
-    clear: () => kept.clear(),
+    key: (index) => [...values.keys()][index] ?? null,
+    getItem: (key) => values.get(key) ?? null,
+    setItem: (key, value) => void values.set(key, String(value)),
+    removeItem: (key) => void values.delete(key),
+    clear: () => values.clear(),
   };
 }

@@ -1,10 +1,10 @@
 import type { Device, DeviceState } from './device';
-import { nativeError, type StandIn } from './stand-in';
+import { type NativePlugin, nativeError } from './plugin';
 
 const STYLES: readonly unknown[] = ['DARK', 'LIGHT', 'DEFAULT'] satisfies DeviceState['statusBar'][];
 
-/** A desktop window has no status or navigation bar: the host's panel shows the style that each would have. */
-export function createSystemBars(device: Device): StandIn {
+/** A desktop window has no status or navigation bar, so the host's panel shows which style they would have. */
+export function createSystemBars(device: Device): NativePlugin {
   return {
     name: 'SystemBars',
     methods: {

@@ -11,7 +11,10 @@ export const API = 'https://api.test';
 type Request = { method: string; body: string; query: URLSearchParams; signal?: AbortSignal | null | undefined };
 type Fake = (request: Request) => Response | Promise<Response>;
 
-/** The host's real services on an empty device, without a network between them and the page. `now` is the host's time. */
+/**
+ * Starts the host's real services with an empty device. The page calls them without a network. `now` is the host's
+ * time.
+ */
 export async function startTestHost(answers: Record<string, Fake> = {}, now = () => Date.now()) {
   const root = mkdtempSync(join(tmpdir(), 'quillbay-host-'));
   const folders = { state: join(root, 'state'), packages: join(root, 'packages') };
@@ -47,7 +50,7 @@ export async function startTestHost(answers: Record<string, Fake> = {}, now = ()
     });
   };
 
-  /** Offers a package with these files; `broken` ones do not match their digest. */
+  /** Puts a package with these files on offer. Files in `broken` do not match their digest. */
   function publish(icao: string, packageVersion: string, files: Record<string, string>, broken: string[] = []): void {
     const entries = Object.entries(files).map(([path, content]) => {
       const file = join(folders.packages, icao, path);

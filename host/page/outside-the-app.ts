@@ -1,6 +1,6 @@
 import type { AirportAppRuntime } from '../../app/src/runtime/runtime-object';
 
-// As far as sound goes, an airport page's runtime then looks like that of a plain web page.
+// Makes the runtime of an airport page look like that of a plain web page, as far as sound is concerned.
 let runtime: AirportAppRuntime | undefined;
 Object.defineProperty(window, 'airportAppRuntime', {
   configurable: true,

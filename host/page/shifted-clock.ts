@@ -1,7 +1,7 @@
-/** Lets the page live at the host's time: a picture at 21:00, or a day that passes faster. Runs before any other script. */
+/** Makes the page use the host's time, which may be another hour or pass faster. Runs before all other scripts. */
 type ClockStart = { real: number; host: number; speed: number };
 
-/** Read anew each time: a tool may let the clock leap while the page is open. */
+/** The values are read at each call, because tools may change the time while the page is open. */
 const start = (window as unknown as { __hostClock: ClockStart }).__hostClock;
 const RealDate = Date;
 const realNow = Date.now;
@@ -12,5 +12,5 @@ window.Date = new Proxy(RealDate, {
   construct: (target, given, newTarget) => Reflect.construct(target, given.length ? given : [now()], newTarget),
   apply: () => new RealDate(now()).toString(),
 });
-// `new Date(0).constructor` and Date itself stay one and the same, as libraries expect
+// `new Date(0).constructor === Date` must stay true, because libraries rely on it.
 RealDate.prototype.constructor = window.Date;

@@ -1,12 +1,12 @@
 import type { EmbeddedPlayer, PlayerEvents } from '../../app/src/audio/tower/service';
 
-// In the place of the video service's player, for trying out the tower's card: it plays the hiss of an open radio.
+// Replaces the video service's player when the tower's card is tried out. Plays the noise of a radio.
 const REPORT = { playing: 1, paused: 2, buffering: 3 };
 const HISS = { loopS: 2, centreHz: 1700, gain: 0.05 };
-/** A browser that refuses sound never says so. */
+/** Browsers that block sound do not report it, so this is how long the player waits. */
 const REFUSED_AFTER_MS = 1500;
 
-function createHiss() {
+function createRadioNoise() {
   const context = new AudioContext();
   const buffer = context.createBuffer(1, HISS.loopS * context.sampleRate, context.sampleRate);
   buffer.copyToChannel(
@@ -24,7 +24,7 @@ function createHiss() {
 class TrialPlayer implements EmbeddedPlayer {
   private readonly events: PlayerEvents;
   private readonly createdAt = performance.now();
-  private hiss: ReturnType<typeof createHiss> | undefined;
+  private hiss: ReturnType<typeof createRadioNoise> | undefined;
   private muted: boolean;
   private wantsToPlay = false;
 
@@ -35,13 +35,13 @@ class TrialPlayer implements EmbeddedPlayer {
   }
 
   getDuration = () => (performance.now() - this.createdAt) / 1000;
-  seekTo(): void {} // one moment of a hiss is like any other
+  seekTo(): void {} // nothing to do: the noise is the same at any time
   isMuted = () => this.muted;
   mute = () => this.setMuted(true);
   unMute = () => this.setMuted(false);
 
   playVideo(): void {
-    this.hiss ??= createHiss();
+    this.hiss ??= createRadioNoise();
     const { context } = this.hiss;
     this.wantsToPlay = true;
     this.setMuted(this.muted);

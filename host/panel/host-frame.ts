@@ -8,31 +8,33 @@ const ADDRESS_CHECK_MS = 500;
 
 export const isHostFrame = ({ location }: Window): boolean => location.pathname === FRAME_PATH;
 
-/** Leaves the page for the host's own window, which shows the same page in a frame. */
+/** Replaces the page by the host's own one, which shows the same page in a frame. */
 export function enterHostFrame(page: Window): void {
   const { pathname, search, hash } = page.location;
   page.stop(); // nothing of this page needs to load
   page.location.replace(`${FRAME_PATH}?page=${encodeURIComponent(pathname + search + hash)}`);
 }
 
-/** Shows the page in a frame with the host's strip beside it, so that the strip takes nothing from its layout. */
+/** Shows the page in a frame beside the host's panel, so that the panel does not change its layout. */
 export function fillHostFrame(page: Window): void {
   const { document, location, history } = page;
-  const asked = new URLSearchParams(location.search).get('page') ?? '/';
-  const wanted = URL.canParse(asked, location.origin) ? new URL(asked, location.origin) : undefined;
+  const requestedPage = new URLSearchParams(location.search).get('page') ?? '/';
+  const requestedUrl = URL.canParse(requestedPage, location.origin)
+    ? new URL(requestedPage, location.origin)
+    : undefined;
   const style = document.createElement('style');
   style.textContent = css;
   const frame = document.createElement('iframe');
-  frame.src = wanted?.origin === location.origin ? wanted.href : '/';
+  frame.src = requestedUrl?.origin === location.origin ? requestedUrl.href : '/';
   frame.title = 'Quillbay';
   const storage = openStorage(() => page.localStorage);
   const device = createDevice({ storage, events: page });
-  device.set({ ownLoad: 0 }); // the computer may have a graphics card by now
+  device.set({ ownLoad: 0 }); // determine it again: the browser may use a graphics card by now
   document.head.append(style);
   document.body.append(frame, createPanel({ document, device, frame, storage, fetcher: page.fetch.bind(page) }));
   frame.focus();
 
-  // the window carries the address of the page that is shown: reloading or copying it leads back there
+  // The window's address follows that of the frame, so that it can be reloaded or copied.
   page.setInterval(() => {
     const shown = frame.contentWindow?.location.href;
     if (shown?.startsWith(location.origin) && shown !== location.href) history.replaceState(null, '', shown);

@@ -76,7 +76,10 @@ const RECEIVERS: Choices = [
 ];
 const BAR_STYLES = { DARK: '深色', LIGHT: '淺色', DEFAULT: '預設' } satisfies Record<DeviceState['statusBar'], string>;
 
-/** The strip beside the page: what a person does to a phone, and what the phone would show outside the page. */
+/**
+ * Creates the panel beside the page. It has controls for what users do with a phone, and shows what a phone would show
+ * outside the page.
+ */
 export function createPanel({ document, device, frame, storage, fetcher }: PanelOptions): HTMLElement {
   const strip = document.createElement('aside');
   strip.className = 'host-strip';
@@ -120,13 +123,13 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     toggle.setAttribute('aria-label', isHidden ? '顯示控制列' : '隱藏控制列');
     if (!narrow.matches) storage.setItem(HIDDEN_KEY, String(isHidden));
   }
-  // In a narrow window the open strip lies over the page (panel.css), so there it always starts closed.
+  // In a narrow window, the open panel covers the page (panel.css), so it starts closed there.
   const narrow = document.defaultView!.matchMedia(`(width < ${NARROW_PX}px)`);
-  const start = () => showHidden(narrow.matches || storage.getItem(HIDDEN_KEY) === 'true');
-  narrow.addEventListener('change', start);
-  start();
+  const showInitially = () => showHidden(narrow.matches || storage.getItem(HIDDEN_KEY) === 'true');
+  narrow.addEventListener('change', showInitially);
+  showInitially();
 
-  const press = (command: Parameters<typeof sendPanelCommand>[1]) => () =>
+  const sendOnPress = (command: Parameters<typeof sendPanelCommand>[1]) => () =>
     frame.contentWindow && sendPanelCommand(frame.contentWindow, command);
 
   const platform = select('平台', PLATFORMS, (value) => {
@@ -159,7 +162,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   const notifications = select('通知權限', NOTIFICATIONS, (value) =>
     device.set({ notificationPermission: value as DeviceState['notificationPermission'] }),
   );
-  const tapNotification = button('點按行程通知', press('journey'));
+  const tapNotification = button('點按行程通知', sendOnPress('journey'));
   onPanelRequest(document.defaultView!, frame, {
     notifications() {
       showHidden(false);
@@ -176,7 +179,8 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
       if (track.length > MAX_TRACK_LENGTH) throw new Error('這段軌跡太長，請先縮短。');
       storage.setItem(RECORDED_TRACK_KEY, track);
       const { locationSession } = device.state;
-      device.set({ locationSession: { ...locationSession, startedAt: Date.now() } }); // plays from its start
+      // start the track again from its beginning
+      device.set({ locationSession: { ...locationSession, startedAt: Date.now() } });
       message.textContent = `已載入 ${chosen.name}`;
     } catch (error) {
       message.textContent = (error as Error).message;
@@ -197,28 +201,28 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     mark.input.value = next.marked ? 'marked' : '';
     receivers.input.value = next.unheard ? 'unheard' : '';
   }
-  /** The host's clock belongs to its server; pages take it over when they load. */
+  /** Changes the host's clock on the server. Pages use it after they reload. */
   async function setClock(change: ClockSettings): Promise<void> {
-    const wanted = { ...clock, ...change }; // the hour as it was given: a start at 21.5 is shown as 21
+    const nextClock = { ...clock, ...change }; // keeps the exact hour: a start at 21.5 is shown as 21
     const response = await fetcher('/__host/clock', {
       method: 'PUT',
       headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify(wanted),
+      body: JSON.stringify(nextClock),
     }).catch(() => undefined);
     if (!response?.ok) {
       message.textContent = '無法設定時間，請確認桌面主機仍在執行。';
       showClock(clock);
       return;
     }
-    showClock(wanted);
+    showClock(nextClock);
     frame.contentWindow?.location.reload();
   }
   fetcher('/__host/clock')
     .then((response) => response.json())
-    .then(showClock, () => undefined); // the real time is shown, which is what a host without settings has
+    .then(showClock, () => undefined); // without a response, the panel shows the real time, which is the host's default
 
   const report = document.createElement('output');
-  function show(state: Readonly<DeviceState>): void {
+  function showState(state: Readonly<DeviceState>): void {
     platform.input.value = state.platform;
     load.input.options[0]!.text = `自動（${LOAD_NAMES[state.ownLoad]}）`;
     load.input.value = String(state.chosenLoad ?? '');
@@ -235,13 +239,13 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     const bars = `狀態列 ${BAR_STYLES[state.statusBar]} · 導覽列 ${BAR_STYLES[state.navigationBar]}`;
     report.textContent = `${bars}\n震動 ${state.haptics} 次`;
   }
-  device.subscribe(show);
-  show(device.state);
+  device.subscribe(showState);
+  showState(device.state);
 
   strip.append(
     toggle,
     notice,
-    button('‹ 返回鍵', press('back')),
+    button('‹ 返回鍵', sendOnPress('back')),
     hour.label,
     weather.label,
     sound.label,

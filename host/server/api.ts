@@ -1,30 +1,43 @@
-import { createSoundAnswers } from '../sound/responses';
-import { Refusal } from '../world/responses/asked';
-import { answerApi } from '../world/responses/responses';
+import { createSoundHandler } from '../sound/responses';
+import { Refusal } from '../world/responses/api-request';
+import { handleApiRequest } from '../world/responses/responses';
 import type { HostClock } from './clock';
-import type { HostAnswer, HostRequest } from './router';
+import type { HostRequest, HostResponse } from './router';
 
 type ApiRequest = Omit<HostRequest, 'params'>;
 
-/** Answers below /api/ come from the simulated day, at the host's time and weather. Like any server's they are dated. */
-export function createApi(clock: HostClock) {
-  const answerSound = createSoundAnswers(clock);
+/**
+ * Creates the handler for /api/. Responses come from the simulated day at the host's time and weather, and have a Date
+ * header like those of any server.
+ */
+export function createApiHandler(clock: HostClock) {
+  const handleSound = createSoundHandler(clock);
 
-  async function answer({ method, path, query, headers, body }: ApiRequest): Promise<HostAnswer> {
+  async function handleRequest({ method, path, query, headers, body }: ApiRequest): Promise<HostResponse> {
     try {
-      const sound = await answerSound({ method, path, query, body });
+      const sound = await handleSound({ method, path, query, body });
       if (sound) return sound;
-      const { weather, marked, unheard } = clock;
-      return await answerApi({ method, path, query, headers, body, now: clock.now(), weather, marked, unheard });
+      const { weather, marked: marksSimulated, unheard: hasNoTaichungReports } = clock;
+      return await handleApiRequest({
+        method,
+        path,
+        query,
+        headers,
+        body,
+        now: clock.now(),
+        weather,
+        marksSimulated,
+        hasNoTaichungReports,
+      });
     } catch (error) {
-      if (error instanceof Refusal) return error.answer;
+      if (error instanceof Refusal) return error.response;
       console.error(`${method} ${path}:`, error);
       return { status: 500, json: { status: 'unavailable', error: 'the host could not answer' } };
     }
   }
 
-  return async (request: ApiRequest): Promise<HostAnswer> => {
-    const answered = await answer(request);
+  return async (request: ApiRequest): Promise<HostResponse> => {
+    const answered = await handleRequest(request);
     return { ...answered, headers: { Date: new Date(clock.now()).toUTCString(), ...answered.headers } };
   };
 }

@@ -5,7 +5,7 @@ import { AIRPORT_PAGES } from '../../app/src/airports/facts';
 import { AIRPORT_CODES } from '../../app/src/core/capabilities';
 import type { SigningKeys } from './signing-keys';
 
-/** An https origin, since some features refuse anything else; the native bridge sends its requests to this host. */
+/** Some features require an https address. The native bridge sends requests for it to this host. */
 const API_BASE_URL = 'https://quillbay.localhost';
 
 const AIRPORTS = Object.fromEntries(
@@ -22,13 +22,13 @@ const VEHICLE_CONTRACT = 'airport-vehicles-v1';
 type AppConfigOptions = {
   packages: string;
   keys: SigningKeys;
-  /** Whether pages may wear stored vehicle shapes: pages from their sources can have models that are newer. */
+  /** Whether pages use the packaged vehicle models. Pages that run from their sources may need newer ones. */
   vehicles: boolean;
-  /** In the place of the app's own choice of street map. */
+  /** Replaces the app's own choice of a street map. */
   streetMapTiles?: string | undefined;
 };
 
-/** The record of /app-config.json for this deployment. */
+/** Returns the content of /app-config.json for this deployment. */
 export function buildAppConfig({ packages, keys, vehicles, streetMapTiles }: AppConfigOptions) {
   const { keyId, trustedKeys } = keys;
   return {
@@ -39,7 +39,7 @@ export function buildAppConfig({ packages, keys, vehicles, streetMapTiles }: App
     centralTransitContract: 1,
     centralTransitWebVersion: '1',
     streetMapTiles,
-    vehicleAssets: describeVehicles(vehicles ? join(packages, 'VEHICLES/manifest.json') : undefined),
+    vehicleAssets: describeVehiclePackage(vehicles ? join(packages, 'VEHICLES/manifest.json') : undefined),
     mapBaseUrl: `${API_BASE_URL}/__host/packages/`,
     publicKey: trustedKeys[keyId],
     trustedKeys,
@@ -50,8 +50,8 @@ export function buildAppConfig({ packages, keys, vehicles, streetMapTiles }: App
 
 type VehicleManifest = { packageVersion: string; engineRevision: string; files: { bytes: number }[] };
 
-/** Without a vehicle package the record names a version that no store can have. */
-function describeVehicles(file: string | undefined) {
+/** Returns the record of the vehicle package. If there is none, its version is one that cannot exist. */
+function describeVehiclePackage(file: string | undefined) {
   const source = file && existsSync(file) ? readFileSync(file) : undefined;
   const manifest: VehicleManifest = source
     ? JSON.parse(source.toString('utf8'))

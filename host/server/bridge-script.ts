@@ -9,15 +9,23 @@ const OUTSIDE_THE_APP = resolve(import.meta.dirname, '../page/outside-the-app.ts
 
 export const BRIDGE_TAG = '<script src="/__host/bridge.js"></script>';
 
-/** `view` names a camera view that the airport scene starts with; `panel` shows the host's own strip. */
+/** `view` is the camera view with which an airport scene starts. `panel` shows the host's panel. */
 type PageSettings = { view?: string | undefined; panel: boolean };
 
-/** The script that comes first in every page: the host's settings, its clock, then the native bridge. */
-export function createBridgeScript({ clock, page, fresh }: { clock: HostClock; page: PageSettings; fresh: boolean }) {
+/** Creates the script that runs first in every page: the host's settings, its clock, and the native bridge. */
+export function createBridgeScript({
+  clock,
+  page,
+  rebuildsScripts,
+}: {
+  clock: HostClock;
+  page: PageSettings;
+  rebuildsScripts: boolean;
+}) {
   const built = new Map<string, Promise<string>>();
 
   function bundle(entry: string, name: string): Promise<string> {
-    let code = fresh ? undefined : built.get(entry); // while developing, each page load sees the newest bridge
+    let code = rebuildsScripts ? undefined : built.get(entry); // during development, each page load gets the newest bridge
     if (!code) {
       code = existsSync(entry) ? bundleClassicScript(entry, name) : Promise.resolve('');
       built.set(entry, code);
@@ -28,14 +36,14 @@ export function createBridgeScript({ clock, page, fresh }: { clock: HostClock; p
 
   return async (): Promise<string> => {
     const { hour, date, speed } = clock.settings;
-    const ownClock = [hour, date, speed].some((setting) => setting !== undefined);
+    const isClockShifted = [hour, date, speed].some((setting) => setting !== undefined);
     const settings = {
       __hostView: page.view,
       __hostPanel: page.panel,
-      __hostClock: ownClock ? clock.start : undefined,
+      __hostClock: isClockShifted ? clock.start : undefined,
     };
     const scripts = await Promise.all([
-      ownClock ? bundle(SHIFTED_CLOCK, 'hostShiftedClock') : '',
+      isClockShifted ? bundle(SHIFTED_CLOCK, 'hostShiftedClock') : '',
       clock.sound === 'web' ? bundle(OUTSIDE_THE_APP, 'hostOutsideTheApp') : '',
       bundle(BRIDGE, 'hostBridge'),
     ]);

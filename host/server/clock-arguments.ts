@@ -1,21 +1,29 @@
 import { type ClockSettings, createHostClock, type Sound, type Weather } from './clock';
 
-/** The options of every command that starts a host. */
+/** Command-line options of all commands that start a host. */
 export const CLOCK_OPTIONS = {
   hour: { type: 'string' },
   date: { type: 'string' },
   speed: { type: 'string' },
   weather: { type: 'string' },
   sound: { type: 'string' },
-  marked: { type: 'boolean' }, // positions say that they are simulated, so that pages treat them as such
-  unheard: { type: 'boolean' }, // Taichung's receivers hear nothing
+  marked: { type: 'boolean' }, // mark positions as simulated, so that pages treat them accordingly
+  unheard: { type: 'boolean' }, // Taichung's receivers report nothing
 } as const;
 
 type ClockArguments = Partial<Record<'hour' | 'date' | 'speed' | 'weather' | 'sound', string>> &
   Partial<Record<'marked' | 'unheard', boolean>>;
 
-/** Throws on a value that makes no sense, with those that do. */
-export function readClock({ hour, date, speed, weather, sound, marked, unheard }: ClockArguments): ClockSettings {
+/** Converts the options. Throws an error with the valid values if one is invalid. */
+export function readClockSettings({
+  hour,
+  date,
+  speed,
+  weather,
+  sound,
+  marked,
+  unheard,
+}: ClockArguments): ClockSettings {
   const settings: ClockSettings = {
     hour: hour === undefined ? undefined : Number(hour),
     date,

@@ -18,6 +18,6 @@ test.each<[change: string, ClockSettings, taipeiTime: string]>([
   expect(new Date(clock.now() + 8 * 60 * MINUTE_MS).toISOString()).toContain(taipeiTime);
 });
 
-test.each(['2026-02-30', '2026-13-01', '2026-2-3', 'tomorrow', ''])('%j is no date', (date) => {
+test.each(['2026-02-30', '2026-13-01', '2026-2-3', 'tomorrow', ''])('%j is not a valid date', (date) => {
   expect(() => createHostClock({ date })).toThrow('a date is one such as 2028-01-01');
 });

@@ -24,7 +24,7 @@ afterAll(async () => {
 
 type Asked = { method?: string; headers?: Record<string, string>; body?: string };
 
-/** Sends the path exactly as it stands; fetch would tidy it up first. */
+/** Sends the path unchanged. `fetch` would normalise it. */
 function ask(path: string, { method = 'GET', headers = {}, body }: Asked = {}) {
   return new Promise<{ status: number; text: string }>((done, failed) => {
     const sent = request({ port: host.port, host: '127.0.0.1', path, method, headers }, (answer) => {
@@ -58,15 +58,15 @@ test.each([
   expect(text).toMatch(/^\{"error":/);
 });
 
-test('the private keys stay on this computer, also beside the sources', async () => {
-  await ask('/app-config.json'); // makes them at the latest
+test('never serves the private keys, even when pages run from their sources', async () => {
+  await ask('/app-config.json'); // creates the keys, if they do not exist yet
   const key = resolve(import.meta.dirname, '../../build/keys/desktop-a.pem');
   for (const query of ['', '?raw', '?url', '?import&raw']) {
     expect((await ask(`/@fs${key}${query}`)).text).not.toContain('PRIVATE KEY');
   }
 });
 
-test('only pages of this host reach it, and only with requests of a sensible size', async () => {
+test('accepts only requests from pages of this host and of a reasonable size', async () => {
   expect((await ask('/app-version.json', { headers: { host: 'quillbay.example' } })).status).toBe(403);
   const foreign = { origin: 'https://quillbay.example', 'content-type': 'application/json' };
   expect((await ask('/__host/clock', { method: 'PUT', headers: foreign, body: '{}' })).status).toBe(403);
@@ -76,7 +76,7 @@ test('only pages of this host reach it, and only with requests of a sensible siz
   expect((await ask('/api/transit/plan', { method: 'POST', headers: json, body: '{' })).status).toBe(400);
 });
 
-test('a client that leaves in the middle of an upload is no fault of the host', async () => {
+test('does not log an error when a client disconnects during an upload', async () => {
   const told = vi.spyOn(console, 'error').mockImplementation(() => {});
   const headers = { 'content-type': 'application/json', 'content-length': '1000' };
   const received = new Promise<IncomingMessage>((done) =>
@@ -88,7 +88,7 @@ test('a client that leaves in the middle of an upload is no fault of the host', 
   const upload = await received;
   sent.destroy();
   await new Promise((done) => upload.once('close', done));
-  await new Promise(setImmediate); // by then its reader has failed
+  await new Promise(setImmediate); // by now, reading the request has failed
   expect(told).not.toHaveBeenCalled();
   told.mockRestore();
 });
@@ -104,12 +104,12 @@ test.each([
   ['same-origin', 'empty', '/__host/members/state', 200],
   ['same-origin', 'iframe', '/', 200],
   ['none', 'document', '/__host/frame', 200],
-])('a %s request for a %s gets from %s %i', async (site, target, path, status) => {
+])('a %s request for a %s from %s gets the status %i', async (site, target, path, status) => {
   const headers = { 'sec-fetch-site': site, 'sec-fetch-dest': target };
   expect((await ask(path, { headers })).status).toBe(status);
 });
 
-test('every page starts with the native bridge, at the hour of the host', async () => {
+test("every page starts with the native bridge and the host's time", async () => {
   for (const path of ['/', '/airports/RCTP.html']) {
     const { text } = await ask(path);
     expect(text.match(/<script[^>]*>/)?.[0]).toBe('<script src="/__host/bridge.js">');
@@ -121,7 +121,7 @@ test('every page starts with the native bridge, at the hour of the host', async 
   expect(new Date(start.host + 8 * 3_600_000).toISOString()).toMatch(/T21:00:00/);
 });
 
-test('the configuration names keys of this deployment and its four airports', async () => {
+test("the configuration contains this deployment's keys and the four airports", async () => {
   const config = JSON.parse((await ask('/app-config.json')).text);
   expect(Object.keys(config.airports).sort()).toEqual(['RCKH', 'RCMQ', 'RCSS', 'RCTP']);
   expect(config.apiBaseUrl).toMatch(/^https:\/\/[^/]+$/);

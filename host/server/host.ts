@@ -5,38 +5,41 @@ import { join, resolve } from 'node:path';
 import { mountPlayers } from '../sound/players';
 import { timeZonesByAirport } from '../world/places';
 import { planAhead } from '../world/world';
-import { createApi } from './api';
+import { createApiHandler } from './api';
 import { buildAppConfig } from './app-config';
 import { createBridgeScript } from './bridge-script';
 import { type ClockSettings, createHostClock, mountClock } from './clock';
-import { BodyError, findFile, readBody, safePath, send, sendFile, sendText } from './http';
+import { BodyError, findFile, readBody, readSafePath, sendFile, sendResponse, sendText } from './http';
 import { listenOnLocalhost } from './localhost';
 import { mountNativeServices } from './native-services';
 import { createBuiltPages, createSourcePages } from './pages';
-import { createRouter, type HostAnswer } from './router';
-import { serverPage } from './server-pages';
+import { createRouter, type HostResponse } from './router';
+import { createServerPage } from './server-pages';
 import { loadSigningKeys } from './signing-keys';
-import { LOCAL_TILES, streetTile } from './street-tiles';
+import { createStreetTile, LOCAL_TILES } from './street-tiles';
 
 const ROOT = resolve(import.meta.dirname, '../..');
-const PLAN_EVERY_MS = 5000; // the host's clock may be fast, or set to another day
+const PLAN_INTERVAL_MS = 5000; // often, because the host's clock may run fast or be set to another day
 const STATIC_FOLDERS = [join(ROOT, 'build/static'), join(ROOT, 'public/static')];
 const PACKAGES = join(ROOT, 'build/packages');
 
 type HostOptions = {
-  /** "built" serves build/pages/; "source" needs no build; "reload" also reloads the pages when a source changes. */
+  /**
+   * "built" serves build/pages/. "source" serves the sources without a build. "reload" also reloads pages when a source
+   * changes.
+   */
   pages: 'built' | 'source' | 'reload';
-  /** The first port to try; 0 takes any that is free. */
+  /** First port to try. 0 takes any free one. */
   port?: number;
   clock?: ClockSettings;
-  /** The real time, by which that clock goes. */
+  /** Returns the real time, on which the host's clock is based. */
   now?: (() => number) | undefined;
   view?: string | undefined;
-  /** The host's own strip beside the page, for trying things out. */
+  /** Whether the host's panel is shown beside the page, for trials. */
   panel?: boolean;
-  /** The street map comes from the internet; otherwise the host draws plain tiles of its own. */
-  outsideTiles?: boolean;
-  /** What the native services keep. */
+  /** Whether the street map comes from the internet. By default the host draws simple tiles. */
+  usesInternetMap?: boolean;
+  /** Folder for the data of the native services. */
   stateFolder?: string;
   cacheDir?: string;
 };
@@ -46,23 +49,27 @@ export async function startHost(options: HostOptions) {
   const clock = createHostClock(options.clock, options.now);
   const folders = { packages: PACKAGES, state: stateFolder };
   const fromSource = options.pages !== 'built';
-  const keys = loadSigningKeys(join(ROOT, 'build/keys')); // now: without them no page would ever load
+  const keys = loadSigningKeys(join(ROOT, 'build/keys')); // loaded at once, because no page can load without them
 
-  const { router, answer: answerService } = createRouter({ folders, clock });
+  const { router, answer: handleService } = createRouter({ folders, clock });
   await mountNativeServices(router);
   mountClock(router);
   mountPlayers(router);
   router.get('/__host/packages', () => ({ status: 200, json: { packages: listPackages() } }));
-  const answerApi = createApi(clock);
-  const bridgeScript = createBridgeScript({ clock, page: { view: options.view, panel }, fresh: fromSource });
+  const handleApi = createApiHandler(clock);
+  const bridgeScript = createBridgeScript({ clock, page: { view: options.view, panel }, rebuildsScripts: fromSource });
 
   const server = createServer((request, response) => {
     handle(request, response).catch((error: unknown) => {
-      if (error === request.errored) return; // whoever asked left in the middle of an upload
+      if (error === request.errored) return; // the client disconnected during an upload
       const known = error instanceof BodyError;
       if (!known) console.error(`${request.method} ${request.url}:`, error);
       if (response.headersSent) response.destroy();
-      else send(response, refusal(known ? error.status : 500, known ? error.message : 'the host failed'));
+      else
+        sendResponse(
+          response,
+          createErrorResponse(known ? error.status : 500, known ? error.message : 'the host failed'),
+        );
     });
   });
   const pages = fromSource
@@ -75,35 +82,38 @@ export async function startHost(options: HostOptions) {
 
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = 'GET', headers } = request;
-    if (!isOwnPage(headers.host, headers.origin)) return send(response, refusal(403, 'only pages of this host'));
-    const path = safePath(request.url ?? '/');
-    if (!path) return send(response, refusal(400, 'no such path'));
-    if (isFromOtherSite(headers) && !isLink(headers, path)) return send(response, refusal(403, 'only by a link'));
+    if (!isFromOwnPage(headers.host, headers.origin))
+      return sendResponse(response, createErrorResponse(403, 'only pages of this host'));
+    const path = readSafePath(request.url ?? '/');
+    if (!path) return sendResponse(response, createErrorResponse(400, 'no such path'));
+    if (isFromOtherSite(headers) && !isOpenedByLink(headers, path))
+      return sendResponse(response, createErrorResponse(403, 'only by a link'));
 
     if (path.startsWith('/__host/tiles/')) {
-      const tile = await streetTile(path);
+      const tile = await createStreetTile(path);
       return void response.writeHead(200, { 'Content-Type': 'image/png', 'Cache-Control': 'max-age=3600' }).end(tile);
     }
     if (path.startsWith('/api/') || (path.startsWith('/__host/') && !isHostFile(path))) {
       const query = new URL(request.url!, 'http://host').searchParams;
       const asked = { method, path, query, headers: headers as Record<string, string>, body: await readBody(request) };
-      return send(response, await (path.startsWith('/api/') ? answerApi : answerService)(asked));
+      return sendResponse(response, await (path.startsWith('/api/') ? handleApi : handleService)(asked));
     }
-    if (method !== 'GET' && method !== 'HEAD') return send(response, refusal(405, `${path} is only read`));
+    if (method !== 'GET' && method !== 'HEAD')
+      return sendResponse(response, createErrorResponse(405, `${path} is only read`));
 
     if (path === '/__host/bridge.js') return sendText(response, '.js', await bridgeScript());
     if (path === '/app-config.json')
-      return send(response, {
+      return sendResponse(response, {
         status: 200,
         json: buildAppConfig({
           packages: PACKAGES,
           keys,
           vehicles: !fromSource,
-          streetMapTiles: options.outsideTiles ? undefined : LOCAL_TILES,
+          streetMapTiles: options.usesInternetMap ? undefined : LOCAL_TILES,
         }),
       });
     if (path === '/static/data/airport-timezones.json')
-      return send(response, { status: 200, json: timeZonesByAirport() });
+      return sendResponse(response, { status: 200, json: timeZonesByAirport() });
     const file =
       path === '/app-version.json'
         ? findFile([join(ROOT, 'public')], path)
@@ -115,24 +125,24 @@ export async function startHost(options: HostOptions) {
               ? findFile([PACKAGES], path.slice('/__host/packages/'.length))
               : undefined;
     if (file) return sendFile(request, response, file);
-    if (!path.startsWith('/static/') && (await pages.answer(request, response, path))) return;
-    const elsewhere = serverPage(path);
-    if (elsewhere) return sendText(response, '.html', elsewhere);
-    if (path === '/favicon.ico') return send(response, { status: 204 });
-    send(response, refusal(404, `${path} does not exist`));
+    if (!path.startsWith('/static/') && (await pages.handle(request, response, path))) return;
+    const serverPageHtml = createServerPage(path);
+    if (serverPageHtml) return sendText(response, '.html', serverPageHtml);
+    if (path === '/favicon.ico') return sendResponse(response, { status: 204 });
+    sendResponse(response, createErrorResponse(404, `${path} does not exist`));
   }
 
-  // Nobody waits for a day to be planned: neither who asks first, nor who asks when the next one begins.
+  // Plans each day before it is needed, so that no request has to wait for that.
   let lastFault = '';
-  const plan = (daysBack?: number) =>
+  const planDays = (daysBack?: number) =>
     planAhead(clock.now() / 1000, daysBack).catch(({ message }: Error) => {
       if (message !== lastFault) console.error(`The simulated day has no plan: ${message}`); // once, not every 5 s
       lastFault = message;
     });
-  const firstScript = bridgeScript().catch(() => undefined); // the page that asks for it is told what is wrong
-  await plan(1);
+  const firstScript = bridgeScript().catch(() => undefined); // the request of a page reports the error
+  await planDays(1);
   await firstScript;
-  const planning = setInterval(plan, PLAN_EVERY_MS, undefined).unref();
+  const planning = setInterval(planDays, PLAN_INTERVAL_MS, undefined).unref();
 
   const { port, close } = await listenOnLocalhost(server, firstPort);
   return {
@@ -150,21 +160,30 @@ export async function startHost(options: HostOptions) {
 
 const isHostFile = (path: string) => path === '/__host/bridge.js' || path.startsWith('/__host/packages/');
 
-const refusal = (status: number, error: string): HostAnswer => ({ status, json: { error } });
+const createErrorResponse = (status: number, error: string): HostResponse => ({ status, json: { error } });
 
-/** A foreign page must not reach the host, neither directly nor by a name that it points at this computer. */
-function isOwnPage(host = '', origin?: string): boolean {
+/**
+ * Whether a request comes from a page of this host. Checks the host name as well, because a foreign domain can point to
+ * this computer.
+ */
+function isFromOwnPage(host = '', origin?: string): boolean {
   const name = host.replace(/:\d+$/, '');
-  const local = name === 'localhost' || name === '[::1]' || (isIP(name) === 4 && name.startsWith('127.'));
-  return local && (!origin || origin === `http://${host}`);
+  const isLocalName = name === 'localhost' || name === '[::1]' || (isIP(name) === 4 && name.startsWith('127.'));
+  return isLocalName && (!origin || origin === `http://${host}`);
 }
 
-/** A plain GET names no origin, but browsers say whose page sends it. Tools do not, and are let in. */
+/**
+ * Whether a page of another site sent the request. A GET request has no Origin header, but browsers add this one. Tools
+ * do not, and are allowed.
+ */
 const isFromOtherSite = ({ 'sec-fetch-site': site }: IncomingHttpHeaders) =>
-  site === 'cross-site' || site === 'same-site'; // another port of this computer is the same site
+  site === 'cross-site' || site === 'same-site'; // another port of this computer counts as the same site
 
-/** Other sites may lead to a page. An answer of a service can change who is signed in, even when nobody reads it. */
-const isLink = ({ 'sec-fetch-dest': target }: IncomingHttpHeaders, path: string) =>
+/**
+ * Whether the request opens a page from a link, which other sites may do. They must not call services, which could sign
+ * a user in or out.
+ */
+const isOpenedByLink = ({ 'sec-fetch-dest': target }: IncomingHttpHeaders, path: string) =>
   target === 'document' && !path.startsWith('/api/') && !path.startsWith('/__host/');
 
 function listPackages(): unknown[] {

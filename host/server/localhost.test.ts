@@ -8,7 +8,7 @@ afterEach(() => {
   for (const one of open.splice(0)) one.close();
 });
 
-/** A server of another program at one address of this computer; undefined when there is no such address. */
+/** Opens another program's server at an address of this computer. Undefined if the address does not exist. */
 async function occupy(address: string): Promise<number | undefined> {
   const other = createServer((_, response) => response.end('another program'));
   open.push(other);
@@ -27,9 +27,9 @@ async function serve(port: number) {
 
 const read = async (address: string, port: number) => (await fetch(`http://${address}:${port}/`)).text();
 
-test.each(['127.0.0.1', '[::1]'])('a port that another program has at %s is left to it', async (address) => {
+test.each(['127.0.0.1', '[::1]'])('skips a port that another program uses at %s', async (address) => {
   const taken = await occupy(address.replace(/[[\]]/g, ''));
-  if (!taken) return; // a computer without this address has no such trouble
+  if (!taken) return; // this computer does not have this address
   const port = await serve(taken);
   expect(port).toBeGreaterThan(taken);
   expect(await read('127.0.0.1', port)).toBe('Quillbay');

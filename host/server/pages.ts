@@ -10,13 +10,13 @@ const ROOT = resolve(import.meta.dirname, '../..');
 const BUILT = join(ROOT, 'build/pages');
 
 type Pages = {
-  /** Answers true when it took the request. */
-  answer(request: IncomingMessage, response: ServerResponse, path: string): Promise<boolean>;
+  /** Returns true if it has handled the request. */
+  handle(request: IncomingMessage, response: ServerResponse, path: string): Promise<boolean>;
   close(): Promise<void>;
 };
 
-/** "/" and "/airports/RCTP.html" are pages; everything else is what they load. */
-function pageFile(path: string): string | undefined {
+/** Returns the file of a page, or undefined for all other files. */
+function pageFileOf(path: string): string | undefined {
   if (path === '/' || path === '/index.html') return '/index.html';
   return /^\/airports\/[A-Z]{4}\.html$/.test(path) ? path : undefined;
 }
@@ -26,10 +26,10 @@ const withBridge = (html: string) => html.replace(/<head[^>]*>/i, (head) => `${h
 export function createBuiltPages(): Pages {
   if (!existsSync(join(BUILT, 'index.html'))) throw new Error('The pages are not built yet: run npm run pages');
   return {
-    async answer(request, response, path) {
-      const found = findFile([BUILT], pageFile(path) ?? path);
+    async handle(request, response, path) {
+      const found = findFile([BUILT], pageFileOf(path) ?? path);
       if (!found) return false;
-      if (pageFile(path)) sendText(response, '.html', withBridge(readFileSync(found.file, 'utf8')));
+      if (pageFileOf(path)) sendText(response, '.html', withBridge(readFileSync(found.file, 'utf8')));
       // the names of built modules change with their content
       else
         await sendFile(
@@ -47,13 +47,13 @@ export function createBuiltPages(): Pages {
 type SourcePagesOptions = {
   /** Carries Vite's messages to the pages. */
   server: Server;
-  /** Pages reload when a source changes. */
+  /** Whether pages reload when a source changes. */
   reload: boolean;
-  /** Servers that run at the same time need a folder each. */
+  /** Servers that run at the same time need different folders. */
   cacheDir?: string | undefined;
 };
 
-/** Pages straight from their sources, with no build before. */
+/** Serves pages from their sources, without a build. */
 export async function createSourcePages({ server, reload, cacheDir }: SourcePagesOptions): Promise<Pages> {
   const [{ createServer }, { default: config }] = await Promise.all([import('vite'), import('../../vite.config')]);
   const { dependencies } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'));
@@ -76,12 +76,12 @@ export async function createSourcePages({ server, reload, cacheDir }: SourcePage
       hmr: { server },
       ...(reload ? {} : { watch: null }),
     },
-    // named in advance: a dependency found late would make the page load twice
+    // listed in advance, because a dependency that Vite finds later would make the page load twice
     optimizeDeps: { noDiscovery: true, include: Object.keys(dependencies) },
   });
   return {
-    async answer(request, response, path) {
-      const page = pageFile(path);
+    async handle(request, response, path) {
+      const page = pageFileOf(path);
       if (page) {
         const file = join(vite.config.root, page);
         if (!existsSync(file)) return false;

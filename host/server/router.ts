@@ -1,17 +1,17 @@
 import type { HostClock } from './clock';
 
-/** A request below /__host/, as a handler sees it. The body is parsed JSON, or bytes for any other content type. */
+/** A request below /__host/. The body is parsed JSON, or bytes for other content types. */
 export type HostRequest = {
   method: string;
   path: string;
-  /** The parts of the path that the route names, decoded: "/__host/members/:name" gives `name`. */
+  /** Decoded parts of the path that the route names: "/__host/members/:name" gives `name`. */
   params: Readonly<Record<string, string>>;
   query: URLSearchParams;
   headers: Readonly<Record<string, string | undefined>>;
   body: unknown;
 };
 
-export type HostAnswer = {
+export type HostResponse = {
   status: number;
   json?: unknown;
   bytes?: Uint8Array;
@@ -19,18 +19,19 @@ export type HostAnswer = {
   headers?: Readonly<Record<string, string>>;
 };
 
-export type HostHandler = (request: HostRequest) => HostAnswer | Promise<HostAnswer>;
+export type HostHandler = (request: HostRequest) => HostResponse | Promise<HostResponse>;
 
 /**
- * What a module of host/native-services/ gets: it exports `mount(router)` and adds its paths there, each below
- * /__host/. A handler that throws answers 500 with the error's message, and its code if it has one: `{ error, code }`.
+ * Passed to each module of host/native-services/. The module exports `mount(router)`, which adds its paths below
+ * /__host/. If a handler throws an error, the response has the status 500 and the error's message, with its code if it
+ * has one: `{ error, code }`.
  */
 export type HostRouter = {
   get(path: string, handler: HostHandler): void;
   post(path: string, handler: HostHandler): void;
   put(path: string, handler: HostHandler): void;
   delete(path: string, handler: HostHandler): void;
-  /** `state` is where a service keeps what must outlive the host, in a folder or file of its own name. */
+  /** In `state`, services keep their data, each in a folder or file of its own name. */
   readonly folders: { readonly state: string; readonly packages: string };
   readonly clock: HostClock;
 };
@@ -39,24 +40,24 @@ type Route = { method: string; segments: string[]; handler: HostHandler };
 
 export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'clock'>) {
   const routes: Route[] = [];
-  const adder = (method: string) => (path: string, handler: HostHandler) => {
+  const addRoutesFor = (method: string) => (path: string, handler: HostHandler) => {
     if (!path.startsWith('/__host/')) throw new Error(`${path} is not below /__host/`);
     routes.push({ method, segments: path.split('/'), handler });
   };
   const router: HostRouter = {
-    get: adder('GET'),
-    post: adder('POST'),
-    put: adder('PUT'),
-    delete: adder('DELETE'),
+    get: addRoutesFor('GET'),
+    post: addRoutesFor('POST'),
+    put: addRoutesFor('PUT'),
+    delete: addRoutesFor('DELETE'),
     folders,
     clock,
   };
 
-  async function answerUndated(request: Omit<HostRequest, 'params'>): Promise<HostAnswer> {
+  async function handleRequest(request: Omit<HostRequest, 'params'>): Promise<HostResponse> {
     const segments = request.path.split('/');
     let pathExists = false;
     for (const route of routes) {
-      const params = match(route.segments, segments);
+      const params = matchRoute(route.segments, segments);
       if (!params) continue;
       pathExists = true;
       if (route.method !== request.method) continue;
@@ -72,16 +73,16 @@ export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'c
       : { status: 404, json: { error: `the host has no service at ${request.path}` } };
   }
 
-  /** Phones set their clocks by it. */
-  async function answer(request: Omit<HostRequest, 'params'>): Promise<HostAnswer> {
-    const answered = await answerUndated(request);
+  /** Adds the host's time, by which phones set their clocks. */
+  async function handleWithDate(request: Omit<HostRequest, 'params'>): Promise<HostResponse> {
+    const answered = await handleRequest(request);
     return { ...answered, headers: { Date: new Date(clock.now()).toUTCString(), ...answered.headers } };
   }
 
-  return { router, answer };
+  return { router, answer: handleWithDate };
 }
 
-function match(route: readonly string[], path: readonly string[]): Record<string, string> | undefined {
+function matchRoute(route: readonly string[], path: readonly string[]): Record<string, string> | undefined {
   if (route.length !== path.length) return undefined;
   const params: Record<string, string> = {};
   for (const [index, wanted] of route.entries()) {

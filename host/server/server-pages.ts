@@ -1,4 +1,4 @@
-/** Pages that the app opens on its server's web site. */
+/** Pages of the server's web site to which the app links. */
 const TITLES: Record<string, string> = {
   '/feedback': '意見回饋',
   '/contribute': '一起完善機場',
@@ -9,8 +9,8 @@ const TITLES: Record<string, string> = {
   '/metro-models': '列車模型檢視',
 };
 
-/** A desktop has no such site: one plain page says so. Undefined for any other path. */
-export function serverPage(path: string): string | undefined {
+/** Returns a page which says that the desktop host does not have this page. Undefined for all other paths. */
+export function createServerPage(path: string): string | undefined {
   const title = TITLES[path];
   if (!title) return undefined;
   return `<!doctype html>

@@ -5,17 +5,20 @@ import { readCityRoads } from '../../data/lib/city-map';
 import { readIslands, readMainRoads } from '../../data/lib/island-map';
 import { memoize, once } from '../../data/lib/once';
 
-/** Plain street tiles from the project's own map records, for checks and pictures that must not reach the internet. */
+/**
+ * Path of simple street tiles, which are drawn from the project's own map data for checks and pictures without internet
+ * access.
+ */
 
 export const LOCAL_TILES = '/__host/tiles/{z}/{x}/{y}.png';
 const TILE_PATH = /^\/__host\/tiles\/(\d{1,2})\/(\d+)\/(\d+)\.png$/;
 
 const SIZE_PX = 256;
 const COLORS = { sea: '#aad3df', land: '#f2efe9', street: '#ffffff', motorway: '#e9a3ad', main: '#f6d3a0' };
-const FROM_ZOOM = { mainRoads: 8, streets: 13, beyond: 20 };
-const CITY_REACH = 0.0003; // of the world's width: about 11 km round an airport
+const MIN_ZOOM = { mainRoads: 8, streets: 13, tooClose: 20 };
+const CITY_REACH = 0.0003; // as a share of the world's width: about 11 km around an airport
 
-/** A place on the web map's square world, 0 to 1 from the north-west. */
+/** A point on the square web map of the world, from 0 to 1, starting in the north-west. */
 type WorldPoint = [number, number];
 type Figure = { points: WorldPoint[]; box: [number, number, number, number]; kind: string };
 
@@ -23,7 +26,7 @@ function toWorld([longitude, latitude]: readonly number[]): WorldPoint {
   return [longitude! / 360 + 0.5, 0.5 - Math.asinh(Math.tan((latitude! * Math.PI) / 180)) / (2 * Math.PI)];
 }
 
-function figureOf(positions: readonly (readonly number[])[], kind = ''): Figure {
+function createFigure(positions: readonly (readonly number[])[], kind = ''): Figure {
   const points = positions.map(toWorld);
   const box: Figure['box'] = [1, 1, 0, 0];
   for (const [x, y] of points)
@@ -31,14 +34,14 @@ function figureOf(positions: readonly (readonly number[])[], kind = ''): Figure 
   return { points, box, kind };
 }
 
-const islands = once(() => readIslands().map(({ points }) => figureOf(points)));
-const mainRoads = once(() => readMainRoads().map(({ points, kind }) => figureOf(points, kind)));
+const islands = once(() => readIslands().map(({ points }) => createFigure(points)));
+const mainRoads = once(() => readMainRoads().map(({ points, kind }) => createFigure(points, kind)));
 const streetsAt = memoize((icao: AirportCode) => {
   const unproject = unprojectorOf(icao);
-  return readCityRoads(icao).map(({ points }) => figureOf(points.map(unproject)));
+  return readCityRoads(icao).map(({ points }) => createFigure(points.map(unproject)));
 });
 
-const picture = (content: string): Promise<Buffer> =>
+const renderTile = (content: string): Promise<Buffer> =>
   sharp(
     Buffer.from(
       `<svg xmlns="http://www.w3.org/2000/svg" width="${SIZE_PX}" height="${SIZE_PX}"><rect width="100%" height="100%" fill="${COLORS.sea}"/>${content}</svg>`,
@@ -47,13 +50,13 @@ const picture = (content: string): Promise<Buffer> =>
     .png()
     .toBuffer();
 
-const blankTile = once(() => picture(''));
+const blankTile = once(() => renderTile(''));
 
 function drawTile(zoom: number, column: number, row: number): Promise<Buffer> {
   const count = 2 ** zoom;
   const [west, north, east, south] = [column / count, row / count, (column + 1) / count, (row + 1) / count];
   const touches = ({ box }: Figure) => box[0] <= east && box[2] >= west && box[1] <= south && box[3] >= north;
-  const land = zoom < FROM_ZOOM.beyond ? islands().filter(touches) : [];
+  const land = zoom < MIN_ZOOM.tooClose ? islands().filter(touches) : [];
   if (!land.length) return blankTile();
 
   const pathOf = ({ points }: Figure) => {
@@ -68,10 +71,10 @@ function drawTile(zoom: number, column: number, row: number): Promise<Buffer> {
     const [x, y] = toWorld(unprojectorOf(icao)([0, 0]));
     return Math.hypot(x - west, y - north) < CITY_REACH;
   };
-  const streets = zoom >= FROM_ZOOM.streets ? AIRPORT_CODES.filter(isNear).flatMap(streetsAt) : [];
-  const roads = zoom >= FROM_ZOOM.mainRoads ? mainRoads() : [];
+  const streets = zoom >= MIN_ZOOM.streets ? AIRPORT_CODES.filter(isNear).flatMap(streetsAt) : [];
+  const roads = zoom >= MIN_ZOOM.mainRoads ? mainRoads() : [];
   const width = Math.max(0.8, (zoom - 9) * 0.6);
-  return picture(
+  return renderTile(
     `<path d="${land.map((island) => `${pathOf(island)}Z`).join('')}" fill="${COLORS.land}"/>` +
       lines(streets, COLORS.street, Math.max(1.2, (zoom - 13) * 1.8)) +
       lines(
@@ -87,8 +90,8 @@ function drawTile(zoom: number, column: number, row: number): Promise<Buffer> {
   );
 }
 
-/** The picture for a path below /__host/tiles/; the open sea for whatever is not on the islands. */
-export function streetTile(path: string): Promise<Buffer> {
+/** Returns the tile for a path below /__host/tiles/. Everywhere outside the islands it shows the sea. */
+export function createStreetTile(path: string): Promise<Buffer> {
   const [zoom, column, row] = TILE_PATH.exec(path)?.slice(1).map(Number) ?? [];
   return zoom === undefined ? blankTile() : drawTile(zoom, column!, row!);
 }

@@ -24,22 +24,25 @@ const PAUSES_S = { word: 0.05, comma: 0.25, stop: 0.5 };
 
 const inLanguage = (language: Language, texts: readonly string[]): Word[] => texts.map((text) => ({ language, text }));
 
-/** What calls are made of, apart from names. Letters sound English in both languages. */
+/** All words of boarding calls except names. Letters are spoken in English in both languages. */
 export const COMMON_WORDS: readonly Word[] = [
   ...inLanguage('zh', [...PHRASES.zh, ...NUMERALS]),
   ...inLanguage('en', [...PHRASES.en, ...'0123456789', ...LETTERS]),
 ];
 
-/** The airline's name and the destination's, each in both languages. */
-export function namesOfCall(spec: AnnouncementSpec): Word[][] {
-  const both = (chinese: string, english = '') => [...inLanguage('zh', [chinese]), ...inLanguage('en', [english])];
+/** Returns the names of the airline and the destination, each in both languages. */
+export function callNames(spec: AnnouncementSpec): Word[][] {
+  const inBothLanguages = (chinese: string, english = '') => [
+    ...inLanguage('zh', [chinese]),
+    ...inLanguage('en', [english]),
+  ];
   return [
-    both(airlineName(spec).replace(/航空(?:公司)?$/, ''), spec.airline_en),
-    both(spec.destination, spec.destination_en),
+    inBothLanguages(airlineName(spec).replace(/航空(?:公司)?$/, ''), spec.airline_en),
+    inBothLanguages(spec.destination, spec.destination_en),
   ];
 }
 
-/** Gates, hours and minutes are said as numbers; a flight's number digit by digit. */
+/** Writes gates, hours and minutes as Chinese numbers, and flight numbers digit by digit. */
 const withNumerals = (sentence: string): string =>
   sentence
     .replace(
@@ -48,8 +51,8 @@ const withNumerals = (sentence: string): string =>
     )
     .replace(/\d/g, (digit) => NUMERALS[Number(digit)]);
 
-/** Both sentences of a call as known words, each with the pause after it; none when a word is not known. */
-export function wordsOfCall<Known extends Word>(spec: AnnouncementSpec, known: readonly Known[]) {
+/** Returns both sentences of a call as known words with the pauses after them, or undefined if a word is unknown. */
+export function splitIntoWords<Known extends Word>(spec: AnnouncementSpec, known: readonly Known[]) {
   const chinese = announcementChineseText(spec);
   if (!chinese || !spec.airline_en || !spec.destination_en) return undefined;
   const longestFirst = known.toSorted((left, right) => right.text.length - left.text.length);
@@ -58,7 +61,7 @@ export function wordsOfCall<Known extends Word>(spec: AnnouncementSpec, known: r
   for (const [language, sentence] of [['zh', withNumerals(chinese)] as const, ['en', englishText(spec)] as const]) {
     const words = longestFirst.filter((word) => word.language === language || LETTERS.includes(word.text));
     for (let rest = sentence.trim(); rest; ) {
-      // "to" is not the beginning of "town", nor "N" that of "Naha"
+      // "to" must not match the beginning of "town", nor "N" that of "Naha"
       const word = words.find(({ text }) => rest.startsWith(text) && !/^[a-z]/.test(rest.slice(text.length)));
       if (!word) return undefined;
       const [marks] = /^[\s，,。.-]*/.exec(rest.slice(word.text.length))!;

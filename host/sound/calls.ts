@@ -1,4 +1,4 @@
-import { setImmediate as letOthersIn } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import {
   type AnnouncementSpec,
   announcementPhase,
@@ -12,31 +12,34 @@ import { boardRowsAt } from '../world/responses/board';
 import { announcementAudio } from '../world/responses/voice';
 import { dateAt } from '../world/taipei';
 
-/** The loudspeakers' time is cut into turns, each long enough for one call. Turn 0 began in 1970. */
+/** The time is divided into turns, each long enough for one call. Turn 0 began in 1970. */
 export const TURN_S = 36;
-export const VOICE_AFTER_S = 2.8; // the chime has nearly died away
-/** Before the first turn that is asked for, and as many are kept behind the last. */
+export const VOICE_AFTER_S = 2.8; // the chime has nearly ended
+/** Number of turns that are planned before the first requested one, and that are kept after the latest one. */
 const REMEMBERED_TURNS = 12;
 
 export type Call = {
   turn: number;
   notice: BoardingNotice;
   spec: AnnouncementSpec;
-  /** At the synthesiser's rate; spoken when first asked for. */
+  /** Returns the spoken call at the synthesiser's sample rate. It is synthesised at the first request. */
   voice(): Promise<Float32Array>;
 };
 
 export const turnAt = (seconds: number): number => Math.floor(seconds / TURN_S);
 
-/** An airport's boarding calls: a flight is called in the first free turn after it begins to board, and again at its last call. */
-export function createCallOrder(airport: string) {
+/**
+ * Creates the order of an airport's boarding calls. A flight is called in the first free turn after its boarding
+ * begins, and again at its last call.
+ */
+export function createCallPlan(airport: string) {
   const calls = new Map<number, Call | undefined>();
-  /** Called already, or due since before anybody listened. */
-  let done = new Set<string>();
-  let last = -Infinity;
-  let work: Promise<unknown> = Promise.resolve();
+  /** Calls that were made already, or that were due before anyone listened. */
+  let madeCalls = new Set<string>();
+  let lastTurn = -Infinity;
+  let planning: Promise<unknown> = Promise.resolve();
 
-  function dueAt(turn: number): Map<string, BoardingNotice> {
+  function findDueCalls(turn: number): Map<string, BoardingNotice> {
     const seconds = turn * TURN_S;
     const notices = boardingNotices(boardRowsAt(airport, dateAt(seconds), seconds), seconds);
     const eligible = notices.filter(isAnnouncementEligible);
@@ -45,29 +48,29 @@ export function createCallOrder(airport: string) {
 
   async function planUpTo(turn: number): Promise<void> {
     if (calls.has(turn)) return;
-    if (turn <= last || turn > last + REMEMBERED_TURNS) {
+    if (turn <= lastTurn || turn > lastTurn + REMEMBERED_TURNS) {
       calls.clear();
-      last = turn - REMEMBERED_TURNS;
-      done = new Set(dueAt(last).keys());
+      lastTurn = turn - REMEMBERED_TURNS;
+      madeCalls = new Set(findDueCalls(lastTurn).keys());
     }
-    while (last < turn) {
-      await letOthersIn();
-      const due = dueAt(++last);
-      const [key, notice] = [...due].find(([one]) => !done.has(one)) ?? [];
-      done = new Set([...due.keys()].filter((one) => done.has(one) || one === key));
-      calls.set(last, notice && newCall(last, notice));
-      calls.delete(last - REMEMBERED_TURNS);
+    while (lastTurn < turn) {
+      await yieldToEventLoop();
+      const due = findDueCalls(++lastTurn);
+      const [key, notice] = [...due].find(([one]) => !madeCalls.has(one)) ?? [];
+      madeCalls = new Set([...due.keys()].filter((one) => madeCalls.has(one) || one === key));
+      calls.set(lastTurn, notice && createCall(lastTurn, notice));
+      calls.delete(lastTurn - REMEMBERED_TURNS);
     }
   }
 
-  return function callOf(turn: number): Promise<Call | undefined> {
-    const call = work.then(() => planUpTo(turn)).then(() => calls.get(turn));
-    work = call.catch(() => undefined); // whoever asked gets the failure
+  return function getCall(turn: number): Promise<Call | undefined> {
+    const call = planning.then(() => planUpTo(turn)).then(() => calls.get(turn));
+    planning = call.catch(() => undefined); // the caller gets the error, the next call starts normally
     return call;
   };
 }
 
-function newCall(turn: number, notice: BoardingNotice): Call {
+function createCall(turn: number, notice: BoardingNotice): Call {
   const { spec } = buildAnnouncement(notice);
   let voice: Promise<Float32Array> | undefined;
   async function speak(): Promise<Float32Array> {

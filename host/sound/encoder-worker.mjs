@@ -1,4 +1,4 @@
-// Plain JavaScript: a worker starts without the loader that reads TypeScript.
+// This is plain JavaScript, because workers start without the loader for TypeScript.
 import { parentPort } from 'node:worker_threads';
 import { Mp3Encoder } from '@breezystack/lamejs';
 

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setImmediate as letOthersIn } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import type { StreamChoice } from '../../app/src/audio/pov/stream';
 import { mixIn } from '../../data/art/sounds/samples';
 import { memoize } from '../../data/lib/once';
@@ -9,57 +9,59 @@ import { HOST_FILES } from '../../data/lib/steps';
 import { ARRIVAL_TUNES, STREAM_RATE_HZ, type StreamPart, streamPartPath } from '../../data/sounds/stream-parts';
 import { readPcm } from '../speech/pcm';
 import { WAVE } from '../speech/synthesiser';
-import { chance, seedOf } from '../world/random';
+import { seededRandom, seedOf } from '../world/random';
 import { type Call, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
 
-/** Of the common loudness; chosen so that a call stands well above them. */
+/** Relative to the common loudness of all parts. Calls are clearly louder. */
 const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
-/** A train comes in at every place so often, each at a moment of its own. */
-const ARRIVAL_EVERY_S = { metro: 120, apm: 90 };
+/** Interval between the arrivals at a station. Each station has its own offset. */
+const ARRIVAL_INTERVAL_S = { metro: 120, apm: 90 };
 
-const part = memoize((name: StreamPart) => readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name))).then(readPcm));
+const readPart = memoize((name: StreamPart) =>
+  readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name))).then(readPcm),
+);
 
 /**
- * What is heard at a place from sample `first` on, counted from 1970. Every part has its fixed place in time, so
- * stretches that are mixed apart fit together.
+ * Returns the sound at a place from sample `first` on, counted from 1970. All parts have fixed times, so that
+ * separately mixed segments fit together.
  */
 export async function mixStream(
   { airport, scope, level, boarding, metro, ambience }: StreamChoice,
   { first, length }: { first: number; length: number },
-  callOf: (turn: number) => Promise<Call | undefined>,
+  getCall: (turn: number) => Promise<Call | undefined>,
 ): Promise<Float32Array> {
   const mix = new Float32Array(length);
   const [fromS, toS] = [first / STREAM_RATE_HZ, (first + length) / STREAM_RATE_HZ];
   const sampleAt = (seconds: number) => Math.round(seconds * STREAM_RATE_HZ) - first;
 
   async function addLoop(name: StreamPart, gain: number): Promise<void> {
-    const loop = await part(name);
+    const loop = await readPart(name);
     for (let i = 0, at = (first % loop.length) | 0; i < length; i++, at++) {
       if (at === loop.length) at = 0;
       mix[i] += gain * loop[at];
     }
-    await letOthersIn();
+    await yieldToEventLoop();
   }
   await addLoop('hall', GAINS.hall);
   if (ambience) await addLoop('murmur', GAINS.murmur + level * GAINS.murmurPerLevel);
 
   for (let turn = turnAt(fromS); boarding && turn <= turnAt(toS); turn++) {
-    const call = await callOf(turn);
+    const call = await getCall(turn);
     if (!call) continue;
-    await letOthersIn();
+    await yieldToEventLoop();
     const at = sampleAt(turn * TURN_S + VOICE_AFTER_S);
-    mixIn(mix, await part('boarding-chime'), { at: sampleAt(turn * TURN_S) });
+    mixIn(mix, await readPart('boarding-chime'), { at: sampleAt(turn * TURN_S) });
     if (at < length) mixIn(mix, await call.voice(), { at, step: WAVE.rateHz / STREAM_RATE_HZ });
   }
 
   if (metro && scope !== 'airport') {
-    const tune = await part(ARRIVAL_TUNES[airport]);
-    await letOthersIn();
-    const everyS = ARRIVAL_EVERY_S[scope.startsWith('apm:') ? 'apm' : 'metro'];
-    const offsetS = Math.floor(chance(seedOf(scope), 0) * everyS);
+    const tune = await readPart(ARRIVAL_TUNES[airport]);
+    await yieldToEventLoop();
+    const everyS = ARRIVAL_INTERVAL_S[scope.startsWith('apm:') ? 'apm' : 'metro'];
+    const offsetS = Math.floor(seededRandom(seedOf(scope), 0) * everyS);
     const latestS = Math.floor((toS - offsetS) / everyS) * everyS + offsetS;
     for (const atS of [latestS - everyS, latestS]) mixIn(mix, tune, { at: sampleAt(atS), gain: GAINS.tune });
   }
-  await letOthersIn();
+  await yieldToEventLoop();
   return mix;
 }

@@ -4,12 +4,12 @@ import type { AirportMusicCatalog } from '../../app/src/audio/music/catalog';
 import { once } from '../../data/lib/once';
 import { REPOSITORY } from '../../data/lib/sources';
 import { MUSIC_FOLDER, readMusicPieces } from '../../data/sounds/made-sounds';
-import { isSceneAirport, Refusal } from '../world/responses/asked';
+import { isSceneAirport, Refusal } from '../world/responses/api-request';
 
 const ARTIST = 'Quillbay 示範音樂';
 const pieces = once(readMusicPieces);
 
-/** GET /api/airport-music: every airport has the same three pieces. */
+/** Returns the response of GET /api/airport-music. All airports have the same three pieces. */
 export function musicCatalog(airport: string): AirportMusicCatalog {
   const tracks = pieces().map(({ id, title, sha256 }) => ({
     id,

@@ -4,21 +4,21 @@ import { asRecord } from '../../app/src/core/readers';
 import type { AnnouncementSpec } from '../../app/src/traffic/boarding/announcement-text';
 import { once } from '../../data/lib/once';
 import { readSpeechClips } from '../../data/sounds/made-sounds';
-import { isSceneAirport, Refusal } from '../world/responses/asked';
-import { wordsOfCall } from './call-words';
+import { isSceneAirport, Refusal } from '../world/responses/api-request';
+import { splitIntoWords } from './call-words';
 
 const speechClips = once(readSpeechClips);
 
 /**
- * POST /api/app-audio/announcement-plan; none when a word has no clip. Each part names its clip's digest, by which a
- * device with an older package sees whether it has the same one.
+ * Returns the response of POST /api/app-audio/announcement-plan, or undefined if there is no clip for a word. By the
+ * digests, a device with an older package sees whether it has the same clips.
  */
-export function planAnswer(body: unknown): AnnouncementPlan | undefined {
+export function createAnnouncementPlan(body: unknown): AnnouncementPlan | undefined {
   const texts = Object.entries(asRecord(body)).filter(([, value]) => typeof value === 'string');
   const spec = Object.fromEntries(texts) as AnnouncementSpec & { version?: string };
   const { airport, version } = spec;
   if (!isSceneAirport(airport) || !version) throw new Refusal('no airport or no version');
-  const words = wordsOfCall(spec, speechClips());
+  const words = splitIntoWords(spec, speechClips());
   if (!words) return undefined;
   const parts = words.map(({ word: { id, sha256 }, pauseS }) => ({
     id,

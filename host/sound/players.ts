@@ -8,7 +8,7 @@ const TRIAL = { id: 'trial-tower', script: '/__host/trial-player.js', page: '/__
 const TRIAL_PAGE =
   '<!doctype html><meta charset="utf-8"><title>試用播放器</title><p>桌面主機的試用播放器：只有無線電雜訊。</p>';
 
-/** The build settings of pages from their sources: every tower has the trial player. The app itself never loads it. */
+/** Settings for pages that run from their sources: all towers use the trial player. The built app never loads it. */
 export const TRIAL_TOWER_SETTINGS = {
   VITE_ATC_VIDEO_RCTP: TRIAL.id,
   VITE_ATC_VIDEO_RCSS: TRIAL.id,
@@ -18,7 +18,7 @@ export const TRIAL_TOWER_SETTINGS = {
   VITE_ATC_API_URL: TRIAL.script,
 };
 
-/** The players that a page of the host loads when it first needs them. */
+/** Mounts the players that pages load when they need them. */
 export function mountPlayers({ get }: HostRouter): void {
   const text = (type: string, content: string | Buffer) => ({
     status: 200,

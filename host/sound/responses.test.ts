@@ -8,9 +8,9 @@ import { fromPcm, measure } from '../../data/art/sounds/samples';
 import { readGeneratedFile } from '../../data/lib/made-files';
 import { readSpeechClips, SPEECH_FOLDER } from '../../data/sounds/made-sounds';
 import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
-import { createApi } from '../server/api';
+import { createApiHandler } from '../server/api';
 import { type ClockSettings, createHostClock } from '../server/clock';
-import { createCallOrder, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
+import { createCallPlan, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
 import { mixStream } from './mix';
 
 const MORNING = { date: '2026-12-30', hour: 8 };
@@ -19,7 +19,7 @@ const COMMON_DB = -20;
 const decibels = (samples: Float32Array, rateHz: number) => 20 * Math.log10(measure(samples, rateHz).loudness);
 
 function open(settings: ClockSettings = {}) {
-  const api = createApi(createHostClock({ ...MORNING, ...settings }, () => 0));
+  const api = createApiHandler(createHostClock({ ...MORNING, ...settings }, () => 0));
   return (address: string, body?: object) => {
     const { pathname: path, searchParams: query } = new URL(address, 'http://host/api/pov/');
     return api({ method: body ? 'POST' : 'GET', path, query, headers: {}, body });
@@ -58,7 +58,7 @@ test.each([
     '最後登機廣播搭乘長榮航空公司八五一班機往香港旅客請立刻由C一零R候機室登機',
   ],
 ])(
-  "a call with %j is joined from its package's clips, as long as planned and as loud as the chimes",
+  "a call with %j is composed of the package's clips, with the planned length and the volume of the chimes",
   async (more, chinese, delay = '') => {
     const plan = (await open()('/api/app-audio/announcement-plan', { ...CALL, ...more })).json as AnnouncementPlan;
     const clips = new Map(readSpeechClips().map((clip) => [clip.id, clip]));
@@ -88,7 +88,7 @@ test.each([{ destination: '維也納' }, { destination_en: 'Toronto' }, { airlin
   },
 );
 
-test('the app accepts the music, and each piece lies under its digest', async () => {
+test('the app accepts the music catalogue, and each piece can be loaded by its digest', async () => {
   const ask = open();
   const { tracks } = parseAirportMusicCatalog(
     (await ask('/api/airport-music?airport=RCMQ')).json,
@@ -108,13 +108,13 @@ test.each<[ClockSettings, boolean]>([
   [{}, false],
   [{ sound: 'live' }, true],
   [{ sound: 'web', speed: 2 }, false],
-])('with %j the stream is offered: %s', async (settings, enabled) => {
+])('with %j, the live stream is available: %s', async (settings, enabled) => {
   const ask = open(settings);
   expect((await ask('status')).json).toEqual({ enabled });
   expect((await ask('live.m3u8?airport=RCTP')).status).toBe(enabled ? 200 : 503);
 });
 
-test("the list ends at the host's time, and a segment is its time stamp and 125 frames that stand alone", async () => {
+test("the playlist ends at the host's time, and each segment has a time stamp and 125 independent frames", async () => {
   const ask = open({ sound: 'live' });
   const [date, , address] = (await ask('live.m3u8?airport=RCKH&boarding=0'))
     .bytes!.toString()
@@ -126,14 +126,14 @@ test("the list ends at the host's time, and a segment is its time stamp and 125 
   const tagBytes = 10 + bytes[9];
   expect(bytes.readBigUInt64BE(tagBytes - 8)).toBe((BigInt(START_S - 3) * 90_000n) % 2n ** 33n);
   expect(bytes.length - tagBytes).toBe(125 * 288);
-  // 96 kbit/s at 48 kHz, and no bits lent from the frame before
+  // 96 kbit/s at 48 kHz, without a bit reservoir
   for (let at = tagBytes; at < bytes.length; at += 288)
     expect([...bytes.subarray(at, at + 3), bytes[at + 4]]).toEqual([0xff, 0xfb, 0x74, 0]);
   expect((await ask(`segments/${START_S / 3}.mp3?airport=RCKH`)).status).toBe(404);
 });
 
-test('each flight is called once a stage, the voice lies inside its caption, and the switches leave parts out', async () => {
-  const callOf = createCallOrder('RCTP');
+test('calls each flight once per stage, times the captions by the speech, and leaves out what is switched off', async () => {
+  const callOf = createCallPlan('RCTP');
   const calls = [];
   for (let turn = turnAt(START_S); turn < turnAt(START_S + 1800); turn++) calls.push((await callOf(turn)) ?? []);
   const called = calls.flat().map(({ spec }) => spec.code + spec.stage);

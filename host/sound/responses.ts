@@ -1,49 +1,53 @@
 import type { HostClock } from '../server/clock';
-import type { HostAnswer } from '../server/router';
-import { type ApiRequest, Refusal, sceneAirport } from '../world/responses/asked';
+import type { HostResponse } from '../server/router';
+import { type ApiRequest, Refusal, readSceneAirport } from '../world/responses/api-request';
 import { musicCatalog, musicFile } from './music';
-import { planAnswer } from './plan';
+import { createAnnouncementPlan } from './plan';
 import { createLiveStream, readStreamChoice } from './stream';
 
 const MUSIC_FILE = /^GET \/api\/airport-music\/(\w+)\/media\/(\w+)$/;
 const SEGMENT = /^GET \/api\/pov\/segments\/(\d+)\.mp3$/;
 
-const json = (body: unknown): HostAnswer => ({ status: 200, json: body });
-const mp3 = (bytes: Uint8Array): HostAnswer => ({ status: 200, bytes, contentType: 'audio/mpeg' });
+const json = (body: unknown): HostResponse => ({ status: 200, json: body });
+const mp3 = (bytes: Uint8Array): HostResponse => ({ status: 200, bytes, contentType: 'audio/mpeg' });
 
-/** Music, plans of calls and the live stream. None for a request that asks for something else. */
-export function createSoundAnswers(clock: HostClock) {
+/**
+ * Creates the handler for music, the plans of boarding calls and the live stream. Returns undefined for all other
+ * requests.
+ */
+export function createSoundHandler(clock: HostClock) {
   const stream = createLiveStream();
-  /** Sound cannot follow a clock that runs faster or slower. */
+  /** Whether the live sound is on. It cannot follow a clock that runs faster or slower. */
   const isOffered = () => clock.sound !== 'scene' && clock.start.speed === 1;
 
-  function chosen(query: URLSearchParams) {
+  function readChoice(query: URLSearchParams) {
     if (!isOffered()) throw new Refusal('the live sound is not offered', 503);
     return readStreamChoice(query);
   }
 
   return async ({ method, path, query, body }: Pick<ApiRequest, 'method' | 'path' | 'query' | 'body'>) => {
-    const asked = `${method} ${path}`;
+    const endpoint = `${method} ${path}`;
     const now = clock.now() / 1000;
-    switch (asked) {
+    switch (endpoint) {
       case 'GET /api/airport-music':
-        return json(musicCatalog(sceneAirport(query)));
+        return json(musicCatalog(readSceneAirport(query)));
       case 'POST /api/app-audio/announcement-plan': {
-        const plan = planAnswer(body);
-        return plan ? json(plan) : { status: 204 }; // a rare name is no fault: the device asks for the voice
+        const plan = createAnnouncementPlan(body);
+        // a name without a clip is not an error: the device then requests the synthesised voice
+        return plan ? json(plan) : { status: 204 };
       }
       case 'GET /api/pov/status':
         return json({ enabled: isOffered() });
       case 'GET /api/pov/captions':
-        return json({ generation: clock.start.real, captions: await stream.captions(chosen(query), now) });
+        return json({ generation: clock.start.real, captions: await stream.captions(readChoice(query), now) });
       case 'GET /api/pov/live.m3u8': {
-        const bytes = Buffer.from(stream.playlist(chosen(query), now));
+        const bytes = Buffer.from(stream.playlist(readChoice(query), now));
         return { status: 200, bytes, contentType: 'application/vnd.apple.mpegurl' };
       }
     }
-    const [, airport, digest] = MUSIC_FILE.exec(asked) ?? [];
+    const [, airport, digest] = MUSIC_FILE.exec(endpoint) ?? [];
     if (digest) return mp3(await musicFile(airport, digest));
-    const [, index] = SEGMENT.exec(asked) ?? [];
-    return index ? mp3(await stream.segment(chosen(query), Number(index), now)) : undefined;
+    const [, index] = SEGMENT.exec(endpoint) ?? [];
+    return index ? mp3(await stream.segment(readChoice(query), Number(index), now)) : undefined;
   };
 }

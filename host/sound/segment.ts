@@ -1,14 +1,16 @@
-import { setImmediate as letOthersIn } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { toPcm } from '../../data/art/sounds/samples';
 import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
 import { createWorkerCalls } from '../server/worker-calls';
 
-const KBPS = 96; // at less, the encoder lowers the rate
+const KBPS = 96; // at lower rates, the encoder reduces the sample rate
 const FRAME = { samples: 1152, bytes: (144_000 * KBPS) / STREAM_RATE_HZ };
 const SEGMENT_FRAMES = 125;
 export const SEGMENT_S = (SEGMENT_FRAMES * FRAME.samples) / STREAM_RATE_HZ;
-/** A frame overlaps its neighbours: without these, encoded on both sides and dropped, every border clicks. */
-const SPARE_FRAMES = 4;
+/**
+ * Frames overlap. So these additional ones are encoded on both sides and dropped, to avoid a click between segments.
+ */
+const OVERLAP_FRAMES = 4;
 const TIME_STAMP = { owner: 'com.apple.streaming.transportStreamTimestamp', ticksPerS: 90_000n, bits: 33 };
 
 const encode = createWorkerCalls<{ pcm: Int16Array; rateHz: number; kbps: number }, { mp3: Uint8Array }>(
@@ -16,24 +18,29 @@ const encode = createWorkerCalls<{ pcm: Int16Array; rateHz: number; kbps: number
   'the MP3 encoder',
 );
 
-/** Segment `index` of a stream, counted from 1970, as packed MP3. The encoder lends no bits from frame to frame. */
+/**
+ * Returns segment `index` of a stream, counted from 1970, as MP3. Its frames do not depend on each other, because the
+ * encoder uses no bit reservoir.
+ */
 export async function encodeSegment(
   index: number,
   mix: (stretch: { first: number; length: number }) => Promise<Float32Array>,
 ): Promise<Buffer> {
   const samples = await mix({
-    first: (index * SEGMENT_FRAMES - SPARE_FRAMES) * FRAME.samples,
-    length: (SEGMENT_FRAMES + 2 * SPARE_FRAMES) * FRAME.samples,
+    first: (index * SEGMENT_FRAMES - OVERLAP_FRAMES) * FRAME.samples,
+    length: (SEGMENT_FRAMES + 2 * OVERLAP_FRAMES) * FRAME.samples,
   });
   const pcm = toPcm(samples);
-  await letOthersIn();
+  await yieldToEventLoop();
   const { mp3 } = await encode({ pcm, rateHz: STREAM_RATE_HZ, kbps: KBPS });
-  const frames = mp3.subarray(SPARE_FRAMES * FRAME.bytes, (SPARE_FRAMES + SEGMENT_FRAMES) * FRAME.bytes);
-  return Buffer.concat([timeStampTag(index * SEGMENT_S), frames]);
+  const frames = mp3.subarray(OVERLAP_FRAMES * FRAME.bytes, (OVERLAP_FRAMES + SEGMENT_FRAMES) * FRAME.bytes);
+  return Buffer.concat([createTimeStampTag(index * SEGMENT_S), frames]);
 }
 
-/** The ID3 tag by which a player places packed audio in time (RFC 8216, 3.4). Both sizes fit into their last byte. */
-function timeStampTag(seconds: number): Buffer {
+/**
+ * Returns the ID3 tag that tells players the time of a segment (RFC 8216, 3.4). Both sizes fit into their last byte.
+ */
+function createTimeStampTag(seconds: number): Buffer {
   const ticks = Buffer.alloc(8);
   ticks.writeBigUInt64BE(BigInt.asUintN(TIME_STAMP.bits, BigInt(seconds) * TIME_STAMP.ticksPerS));
   const content = Buffer.concat([Buffer.from(`${TIME_STAMP.owner}\0`), ticks]);

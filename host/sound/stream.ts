@@ -1,15 +1,17 @@
 import { type StreamChoice, streamPath } from '../../app/src/audio/pov/stream';
 import { memoize } from '../../data/lib/once';
 import { WAVE } from '../speech/synthesiser';
-import { Refusal } from '../world/responses/asked';
+import { Refusal } from '../world/responses/api-request';
 import { CALLING_AIRPORTS } from './call-words';
-import { createCallOrder, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
+import { createCallPlan, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
 import { mixStream } from './mix';
 import { encodeSegment, SEGMENT_S } from './segment';
 
 const LISTED_SEGMENTS = 8;
-/** A slow player still gets a segment for so long after the list has dropped it. */
-const SERVED_SEGMENTS = 40;
+/**
+ * Segments stay available for this long, so that slow players can still load them after they have left the playlist.
+ */
+const AVAILABLE_SEGMENTS = 40;
 const SCOPE = /^(?:airport|(?:metro|apm):[\w:.-]{1,60})$/;
 
 export function readStreamChoice(query: URLSearchParams): StreamChoice {
@@ -28,12 +30,12 @@ export function readStreamChoice(query: URLSearchParams): StreamChoice {
   };
 }
 
-/** The live sound of the simulated day, as HLS. `now` is the host's time in Unix seconds. */
+/** Creates the live sound of the simulated day as an HLS stream. `now` is the host's time in Unix seconds. */
 export function createLiveStream() {
-  const callOrder = memoize(createCallOrder);
+  const callPlanOf = memoize(createCallPlan);
   const newestSegment = (now: number) => Math.floor(now / SEGMENT_S) - 1;
 
-  function playlist(choice: StreamChoice, now: number): string {
+  function createPlaylist(choice: StreamChoice, now: number): string {
     const first = newestSegment(now) - LISTED_SEGMENTS + 1;
     const [, query] = streamPath(choice).split('?');
     const entries = Array.from({ length: LISTED_SEGMENTS }, (_, offset) => [
@@ -50,16 +52,16 @@ export function createLiveStream() {
     return `${[...head, ...entries.flat()].join('\n')}\n`;
   }
 
-  function segment(choice: StreamChoice, index: number, now: number): Promise<Buffer> {
+  function createSegment(choice: StreamChoice, index: number, now: number): Promise<Buffer> {
     const age = newestSegment(now) - index;
-    if (age < 0 || age >= SERVED_SEGMENTS) throw new Refusal('the stream has no such segment now', 404);
-    return encodeSegment(index, (stretch) => mixStream(choice, stretch, callOrder(choice.airport)));
+    if (age < 0 || age >= AVAILABLE_SEGMENTS) throw new Refusal('the stream has no such segment now', 404);
+    return encodeSegment(index, (stretch) => mixStream(choice, stretch, callPlanOf(choice.airport)));
   }
 
-  /** Of this turn and the one before, since a listener is some segments behind. */
-  async function captions({ airport, boarding }: StreamChoice, now: number) {
+  /** Returns the calls of this turn and the previous one, because listeners are some segments behind. */
+  async function createCaptions({ airport, boarding }: StreamChoice, now: number) {
     const turns = boarding ? [turnAt(now) - 1, turnAt(now)] : [];
-    const calls = (await Promise.all(turns.map(callOrder(airport)))).filter((call) => call !== undefined);
+    const calls = (await Promise.all(turns.map(callPlanOf(airport)))).filter((call) => call !== undefined);
     return Promise.all(
       calls.map(async ({ turn, notice, spec, voice }) => ({
         id: `${airport}-${turn}`,
@@ -72,5 +74,5 @@ export function createLiveStream() {
     );
   }
 
-  return { playlist, segment, captions };
+  return { playlist: createPlaylist, segment: createSegment, captions: createCaptions };
 }

@@ -1,14 +1,14 @@
-import { setImmediate as letOthersIn } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { fromPcm } from '../../data/art/sounds/samples';
 
-const BYTES_AT_ONCE = 200_000;
+const CHUNK_BYTES = 200_000;
 
-/** The samples of a long sound, read in steps that the host's other answers can come between. */
+/** Converts a long sound to samples. Pauses regularly, so that the host can handle other requests. */
 export async function readPcm(bytes: Uint8Array): Promise<Float32Array> {
   const samples = new Float32Array(bytes.length >> 1);
-  for (let at = 0; at < bytes.length; at += BYTES_AT_ONCE) {
-    samples.set(fromPcm(bytes.subarray(at, at + BYTES_AT_ONCE)), at / 2);
-    await letOthersIn();
+  for (let at = 0; at < bytes.length; at += CHUNK_BYTES) {
+    samples.set(fromPcm(bytes.subarray(at, at + CHUNK_BYTES)), at / 2);
+    await yieldToEventLoop();
   }
   return samples;
 }

@@ -1,4 +1,4 @@
-// Plain JavaScript: a worker starts without the loader that reads TypeScript.
+// This is plain JavaScript, because workers start without the loader for TypeScript.
 import { parentPort } from 'node:worker_threads';
 import runSynthesiser from 'espeak-ng';
 
@@ -10,7 +10,7 @@ parentPort.on('message', (request) => {
     .then((reply) => parentPort.postMessage(reply));
 });
 
-/** The text goes in as a file in the program's own memory, so nothing in it can become an option. */
+/** Synthesises a text. It is passed as a file in the program's own memory, so that it cannot contain options. */
 async function speak({ text, name, wordsPerMinute }) {
   const { FS } = await runSynthesiser({
     preRun: [(program) => program.FS.writeFile('text', text)],

@@ -1,4 +1,4 @@
-import { answerApi } from '../world/responses/responses';
+import { handleApiRequest } from '../world/responses/responses';
 import { clockSeconds, midnightOf } from '../world/taipei';
 
 export const WEDNESDAY = '2026-12-23';
@@ -6,9 +6,9 @@ export const SUNDAY = '2026-12-20';
 
 export const at = (clock: string, date = WEDNESDAY): number => midnightOf(date) + clockSeconds(clock);
 
-/** Asks the host as a page would: with a body it posts, and the answer has been through JSON. */
+/** Sends a request to the host like a page: by POST if there is a body. The response is converted to JSON and back. */
 export async function ask<Answer>(path: string, query: Record<string, string>, seconds: number, body?: unknown) {
-  const { status, json } = await answerApi({
+  const { status, json } = await handleApiRequest({
     method: body === undefined ? 'GET' : 'POST',
     path: `/api/${path}`,
     query: new URLSearchParams(query),

@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { type BusLine, busLines, busLinesOf } from '../../data/bus/lines';
-import { Refusal } from '../world/responses/asked';
+import { Refusal } from '../world/responses/api-request';
 import { DEMONSTRATION } from '../world/responses/labels';
 
 const CITY_LISTS: Partial<Record<AirportCode, string>> = {
@@ -9,7 +9,7 @@ const CITY_LISTS: Partial<Record<AirportCode, string>> = {
   RCMQ: '臺中市市區公車站牌資料',
 };
 
-const keyOf = ({ routeId, id, direction, name, origin, destination }: BusLine) => ({
+const routeFieldsOf = ({ routeId, id, direction, name, origin, destination }: BusLine) => ({
   route_uid: routeId,
   subroute_uid: id,
   direction,
@@ -18,27 +18,29 @@ const keyOf = ({ routeId, id, direction, name, origin, destination }: BusLine) =
   destination,
 });
 
-export const busRoutesAnswer = (icao: AirportCode) => ({
+export const createBusRoutesResponse = (icao: AirportCode) => ({
   schema_version: 1,
   airport: icao,
   source: DEMONSTRATION.routes,
   routes: busLinesOf(icao)
-    .map(keyOf)
+    .map(routeFieldsOf)
     .sort(
       (left, right) =>
         left.route.localeCompare(right.route, 'en', { numeric: true }) || left.direction - right.direction,
     ),
 });
 
-/** A coach between two airports has a record at each, with the stops there. */
+/** Returns all stops of a line. A coach between two airports has one record for each, with the stops there. */
 const stopsOf = ({ id, direction }: BusLine) =>
   busLines()
     .filter((line) => line.id === id && line.direction === direction)
     .flatMap(({ stops }) => stops)
     .sort((left, right) => left.sequence - right.sequence);
 
-/** The card calls a line official, so it gets only the authority's own shape, never one that we routed. */
-export function busRouteAnswer(icao: AirportCode, query: URLSearchParams) {
+/**
+ * The card calls a line's shape official, so this returns only shapes of the authority, never ones that we computed.
+ */
+export function createBusRouteResponse(icao: AirportCode, query: URLSearchParams) {
   const line = busLinesOf(icao).find(
     ({ routeId, id, direction }) =>
       routeId === query.get('route_uid') &&
@@ -48,16 +50,16 @@ export function busRouteAnswer(icao: AirportCode, query: URLSearchParams) {
   if (!line) throw new Refusal('unknown route');
   const { shape, date } = line;
   const stops = stopsOf(line);
-  const beyondAirport = stops.filter(({ atAirport }) => !atAirport); // of some lists only the names are known
-  const hasAllStops = beyondAirport.length > 0;
+  const stopsOutsideAirport = stops.filter(({ atAirport }) => !atAirport); // some lists contain only the names of these stops
+  const hasAllStops = stopsOutsideAirport.length > 0;
   return {
     schema_version: 1,
     airport: icao,
-    ...keyOf(line),
+    ...routeFieldsOf(line),
     source: `TDX 運輸資料流通服務 · ${hasAllStops ? CITY_LISTS[icao] : '機場各站的停靠路線'} · ${DEMONSTRATION.routes}`,
     fetched_at: date,
     navigation: false,
-    scope: beyondAirport.some(({ position }) => position) ? 'full_route' : 'airport_stops',
+    scope: stopsOutsideAirport.some(({ position }) => position) ? 'full_route' : 'airport_stops',
     can_draw_full_route: shape !== undefined,
     shape_status: shape ? 'available' : 'unavailable',
     sequence_status: hasAllStops ? 'available' : 'partial',

@@ -16,7 +16,7 @@ import {
   type NationalTrainLabelOptions,
 } from '../../app/src/transit/national-rail/train-labels';
 import type { NationalTrain } from '../../app/src/transit/national-rail/trains/train-pool';
-import { answerApi } from '../world/responses/responses';
+import { handleApiRequest } from '../world/responses/responses';
 
 const START = Date.parse('2026-12-30T07:00:00+08:00');
 const MAX_SPEED_MPS = 95;
@@ -27,7 +27,7 @@ const fileOf = (icao: string): NationalRailData =>
 async function askHost(url: unknown): Promise<Response> {
   const { pathname: path, searchParams: query } = new URL(String(url), 'http://host');
   const request = { method: 'GET', path, query, body: undefined, headers: {}, weather: 'day' as const };
-  return Response.json((await answerApi({ ...request, now: Date.now() })).json);
+  return Response.json((await handleApiRequest({ ...request, now: Date.now() })).json);
 }
 
 let leave = () => {};
@@ -59,7 +59,7 @@ afterEach(() => {
 });
 
 test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
-  '%s: two morning hours of trains, each the way that it is bound',
+  '%s: for two hours of the morning, all trains run in their own direction',
   async (icao) => {
     const { data, layer, play } = open(icao);
     const drawServices = vi.spyOn(layer, 'drawServices');
@@ -84,7 +84,8 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
         const { lastRoute, lastCenter } = layer.activeTrains.get(key) ?? {};
         const drawn = lastRoute && new Vector3(...lastRoute.path.sample(lastCenter!));
         if (drawn && drawn.distanceTo(place) < CATCHING_UP_M) continue;
-        // Boards in whole minutes let a train catch up with the one ahead; an oncoming one must never be in its way.
+        // With times in whole minutes, a train may catch up with the one ahead. But an oncoming train must never block
+        // it.
         const isAhead = ({ serviceKey, serviceRow, labelPosition }: NationalTrain) =>
           serviceKey !== key && serviceRow!.direction === row.direction && labelPosition.distanceTo(place) < 600;
         if (![...layer.activeTrains.values()].some(isAhead)) faults.add(`${key} is refused at ${route.stop.name}`);
@@ -111,7 +112,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
   },
 );
 
-test('boards that come one by one leave no train where the first of them had it', async () => {
+test('boards that load one after the other do not leave trains at the positions of the first one', async () => {
   let asked = 0;
   const fetcher = async (url: unknown) => {
     const due = Date.now() + 500 * (asked++ % 5);
@@ -137,7 +138,7 @@ test('boards that come one by one leave no train where the first of them had it'
   expect(Math.max(...apart)).toBeLessThan(1);
 });
 
-test('boards that fail as the phone wakes are asked for again within seconds, and only these', async () => {
+test('boards that fail when the phone wakes up are requested again within seconds, without the others', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const asked: unknown[] = [];
   const fetcher = async (url: unknown) => {
@@ -150,7 +151,7 @@ test('boards that fail as the phone wakes are asked for again within seconds, an
   expect(asked.slice(data.stations.length).sort()).toEqual(asked.slice(0, 3).sort());
 });
 
-test('at Taoyuan a high-speed train goes under car by car, can be tapped there, and chimes once as it leaves', async () => {
+test('at Taoyuan a high-speed train enters the tunnel car by car, can be selected there, and chimes once when it departs', async () => {
   const sound = createTestSound();
   const { layer, play } = open('RCTP', { audibleStation: () => 'THSR-桃園', audio: sound.surroundings });
   const carsBelow = new Set<number>();
@@ -201,7 +202,7 @@ test.each<[string, unknown, string, number]>([
   ['another status', board({ status: 'loading' }), '目前無班次資料', 0],
   ['no list', board({ departures: 7 }), ' · 暫無接下來的班次', 0],
   ['broken rows', board({ departures: [null, { ...row, expected: 1e18 }, { ...row, train: null }] }), '往 <b>', 0],
-])('the board and the trains after %s', async (_, answer, text, trains) => {
+])('shows the board and the trains after %s', async (_, answer, text, trains) => {
   vi.spyOn(console, 'warn').mockReturnValue();
   let isDown = answer === undefined;
   const isAsked = (url: unknown) => String(url).endsWith(encodeURIComponent('TRA-清水'));
@@ -218,7 +219,7 @@ test.each<[string, unknown, string, number]>([
   expect([layer.activeTrains.size, document.body.textContent]).toEqual([0, '']);
 });
 
-test('a station with side platforms gets one outside each track, and a name is no node of the map', () => {
+test('a station with side platforms gets one outside each track, and its name is not an object in the scene', () => {
   const track = (z: number) => ({
     system: 'TRA' as const,
     level: 'tunnel' as const,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { readBusRouteList, validateBusRoute } from '../../app/src/journeys/routes/bus-responses';
 import { ask, at } from './ask.fixture';
-import type { busRoutesAnswer } from './bus-routes';
+import type { createBusRoutesResponse } from './bus-routes';
 
 const place = (latitude: number, longitude: number) => ({ latitude, longitude });
 const [SONGSHAN, TAOYUAN] = [place(25.0633, 121.552), place(25.0774, 121.2332)];
@@ -32,7 +32,7 @@ test.each<[string, Record<string, string>, unknown, number, string]>([
   ['transit/route-preview', {}, road('taxi', place(23.99, 121.6), SONGSHAN), 422, 'outside_coverage'],
   ['transit/route-preview', {}, road('taxi', TAOYUAN, SONGSHAN), 422, 'too_far'],
   ['transit/route-preview', {}, road('walking', place(25.13, 121.2), TAOYUAN), 422, 'no_route'], // at sea
-])('%s with %j and %j gets %i: %s', async (path, query, body, status, reason) => {
+])('%s with %j and %j gets the status %i: %s', async (path, query, body, status, reason) => {
   const answer = await ask<{ error: string }>(`${path}`, query, at('10:00'), body);
   expect([answer.status, answer.json.error]).toEqual([status, expect.stringContaining(reason)]);
 });
@@ -45,7 +45,7 @@ test.each([
 ])(
   'all bus routes of %s can be shown; %s has a line: %s, and %i stops on the map',
   async (airport, name, hasLine, count) => {
-    const { json: list } = await ask<ReturnType<typeof busRoutesAnswer>>('transit/bus-routes', { airport }, 0);
+    const { json: list } = await ask<ReturnType<typeof createBusRoutesResponse>>('transit/bus-routes', { airport }, 0);
     const { routes } = list;
     expect(readBusRouteList(list, airport)).toHaveLength(routes.length);
     for (const { route, route_uid, subroute_uid, direction } of routes) {

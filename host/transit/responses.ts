@@ -1,45 +1,46 @@
-import { type Handler, Refusal, sceneAirport } from '../world/responses/asked';
-import { busRouteAnswer, busRoutesAnswer } from './bus-routes';
-import { journeyAnswer, journeyCapabilities } from './journeys/preview';
-import { airportMrtAnswer } from './live/airport-mrt';
-import { busAnswer } from './live/buses';
-import { kaohsiungMetroAnswer } from './live/kaohsiung-metro';
-import { railwayAnswer } from './live/railways';
-import { taipeiMetroAnswer } from './live/taipei-metro';
-import { askedMetro, catalogAnswer, headOf, stationsAnswer } from './metro/catalog';
-import { departuresAnswer, timingOf } from './metro/departures';
-import { planAnswer } from './metro/plan';
-import { roadCapabilities, roadRouteAnswer } from './streets/road-route';
+import { type Handler, Refusal, readSceneAirport } from '../world/responses/api-request';
+import { createBusRouteResponse, createBusRoutesResponse } from './bus-routes';
+import { createJourneyResponse, journeyCapabilities } from './journeys/preview';
+import { createAirportMrtResponse } from './live/airport-mrt';
+import { createBusResponse } from './live/buses';
+import { createKaohsiungMetroResponse } from './live/kaohsiung-metro';
+import { createRailwayResponse } from './live/railways';
+import { createTaipeiMetroResponse } from './live/taipei-metro';
+import { commonFieldsOf, createCatalogResponse, createStationsResponse, readMetroCatalog } from './metro/catalog';
+import { createDeparturesResponse, createTimingFields } from './metro/departures';
+import { createPlanResponse } from './metro/plan';
+import { createRoadRouteResponse, roadCapabilities } from './streets/road-route';
 
-// Songshan's page asks under its IATA code.
-const METROS = new Map<string, (seconds: number) => unknown>([
-  ['RCTP', airportMrtAnswer],
-  ['TSA', taipeiMetroAnswer],
-  ['RCKH', kaohsiungMetroAnswer],
+// Songshan's page uses the IATA code.
+const METRO_RESPONSES = new Map<string, (seconds: number) => unknown>([
+  ['RCTP', createAirportMrtResponse],
+  ['TSA', createTaipeiMetroResponse],
+  ['RCKH', createKaohsiungMetroResponse],
 ]);
 
-/** Trains, buses and ways to the airports, all from the one timetable and at the host's time. */
-export const TRANSIT_ANSWERS: Record<string, Handler> = {
+/** Handlers for trains, buses and routes to the airports. All use the same timetable and the host's time. */
+export const TRANSIT_HANDLERS: Record<string, Handler> = {
   'GET /api/metro': ({ query, seconds }) => {
-    const answer = METROS.get(query.get('airport') ?? 'RCTP');
+    const answer = METRO_RESPONSES.get(query.get('airport') ?? 'RCTP');
     if (!answer) throw new Refusal('unknown airport');
     return answer(seconds);
   },
-  'GET /api/bus': ({ query, seconds }) => busAnswer(sceneAirport(query), seconds),
+  'GET /api/bus': ({ query, seconds }) => createBusResponse(readSceneAirport(query), seconds),
   'GET /api/transit/national-rail': ({ query, seconds }) =>
-    railwayAnswer(sceneAirport(query), query.get('station') ?? '', seconds),
-  'GET /api/transit/catalog': ({ query }) => catalogAnswer(askedMetro(query)),
-  'GET /api/transit/stations': ({ query }) => stationsAnswer(askedMetro(query)),
+    createRailwayResponse(readSceneAirport(query), query.get('station') ?? '', seconds),
+  'GET /api/transit/catalog': ({ query }) => createCatalogResponse(readMetroCatalog(query)),
+  'GET /api/transit/stations': ({ query }) => createStationsResponse(readMetroCatalog(query)),
   'GET /api/transit/status': ({ query, seconds }) => ({
-    ...headOf(askedMetro(query)),
-    ...timingOf(seconds, 'reference'),
+    ...commonFieldsOf(readMetroCatalog(query)),
+    ...createTimingFields(seconds, 'reference'),
   }),
-  'GET /api/transit/plan': ({ query, seconds }) => planAnswer(askedMetro(query), query, seconds),
-  'GET /api/transit/departures': ({ query, seconds }) => departuresAnswer(askedMetro(query), query, seconds),
+  'GET /api/transit/plan': ({ query, seconds }) => createPlanResponse(readMetroCatalog(query), query, seconds),
+  'GET /api/transit/departures': ({ query, seconds }) =>
+    createDeparturesResponse(readMetroCatalog(query), query, seconds),
   'GET /api/transit/journeys/capabilities': journeyCapabilities,
-  'POST /api/transit/journeys/preview': ({ body, seconds }) => journeyAnswer(body, seconds),
+  'POST /api/transit/journeys/preview': ({ body, seconds }) => createJourneyResponse(body, seconds),
   'GET /api/transit/route-preview/capabilities': roadCapabilities,
-  'POST /api/transit/route-preview': ({ body }) => roadRouteAnswer(body),
-  'GET /api/transit/bus-routes': ({ query }) => busRoutesAnswer(sceneAirport(query)),
-  'GET /api/transit/bus-route': ({ query }) => busRouteAnswer(sceneAirport(query), query),
+  'POST /api/transit/route-preview': ({ body }) => createRoadRouteResponse(body),
+  'GET /api/transit/bus-routes': ({ query }) => createBusRoutesResponse(readSceneAirport(query)),
+  'GET /api/transit/bus-route': ({ query }) => createBusRouteResponse(readSceneAirport(query), query),
 };

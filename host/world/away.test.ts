@@ -5,7 +5,7 @@ import { openTraffic } from './scene-traffic.fixture';
 const START = Date.parse('2026-12-27T17:10:00+08:00') / 1000;
 const STEP_S = 0.1;
 const SETTLED_S = 3;
-/** Seconds on the page, then seconds away. */
+/** Seconds for which the page is visible, then seconds for which it is hidden. */
 const VISITS = [
   [120, 10],
   [60, 40],
@@ -15,12 +15,12 @@ const VISITS = [
   [60, 120],
 ];
 const MAX_APART_M = 30;
-/** Of whoever is out of reach only the last place is known, and who was away knows an earlier one. */
+/** Only the last position is known of aircraft farther away, and a hidden page knows an older one. */
 const REACH_M = 35_000;
 
 type Seen = { at: Vector3; speed: number; phase: string };
 
-/** Every drawn aircraft, three seconds after each return. */
+/** Returns all drawn aircraft three seconds after each return to the page. */
 async function sightings(icao: string, leaves: boolean): Promise<Map<string, Seen>[]> {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const page = openTraffic(icao, { start: START });
@@ -46,7 +46,7 @@ async function sightings(icao: string, leaves: boolean): Promise<Map<string, See
   return seen;
 }
 
-test('who looks away and back finds every aircraft where a page that was never left draws it', async () => {
+test('after the page was hidden, every aircraft is where a page that stayed visible draws it', async () => {
   const steady = await sightings('RCTP', false);
   const left = await sightings('RCTP', true);
   const faults: string[] = [];
@@ -63,7 +63,7 @@ test('who looks away and back finds every aircraft where a page that was never l
   expect(faults).toEqual([]);
 });
 
-test('who looks away until the board is old finds the same aircraft at their stands', async () => {
+test('after the page was hidden until its board is outdated, the same aircraft are at their stands', async () => {
   const page = openTraffic('RCTP', { start: START });
   await page.play(20, STEP_S, () => {});
   const models = [...page.layer.parked.values()].map(({ object }) => object);
@@ -72,5 +72,5 @@ test('who looks away until the board is old finds the same aircraft at their sta
   const kept = models.filter((model) => model.parent);
   window.dispatchEvent(new window.Event('pagehide'));
   expect(models.length).toBeGreaterThan(5);
-  expect(kept.length).toBeGreaterThan(models.length - 3); // some have left meanwhile
+  expect(kept.length).toBeGreaterThan(models.length - 3); // some have departed in the meantime
 });

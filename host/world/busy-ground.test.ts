@@ -17,7 +17,7 @@ const FRAMES_PER_LOOK = 5;
 const isModelledOnGround = (pose: AircraftPose | undefined): pose is AircraftPose =>
   Boolean(pose?.ground && !pose.lastObserved && (pose.modelLanding || pose.modelTakeoff || pose.inferredArrival));
 
-/** How a modelled movement ended, as its aircraft is drawn afterwards. */
+/** Returns how a simulated movement has ended, judged by the pose that is drawn afterwards. */
 function endingOf({ kind, phase, route }: RunwayLifecycleState, pose: AircraftPose | undefined): string {
   if (pose?.landingHandoff || pose?.departureHandoff) return `${kind} handed back`;
   if (pose?.reanchored) return `${kind} seen again`;
@@ -25,12 +25,12 @@ function endingOf({ kind, phase, route }: RunwayLifecycleState, pose: AircraftPo
   return `${kind} ${pose?.lastObserved ? 'remembered' : 'lost'}`;
 }
 
-// At hours with landings and take-offs.
+// At hours with both landings and take-offs.
 test.each([
   { icao: 'RCTP', hour: 15 },
   { icao: 'RCSS', hour: 17 },
 ])(
-  '$icao: in half an hour of traffic no modelled aircraft touches anything, and every movement comes to its end',
+  '$icao: in half an hour of traffic, no simulated aircraft touches anything, and all movements are completed',
   async ({ icao, hour }) => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const isLostOnGround = (id: string) => Number.parseInt(id, 16) % 2 === 0;

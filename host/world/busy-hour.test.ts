@@ -3,26 +3,26 @@ import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { openTraffic } from './scene-traffic.fixture';
 import { HOUR, midnightOf } from './taipei';
-import { standPlacesOf } from './true-places';
+import { standMarksOf } from './true-places';
 import { flightsAround } from './world';
 
 const MIDNIGHT = midnightOf('2026-03-20');
 const PLAYED_S = HOUR / 2;
 const STEP_S = 0.25;
-/** A movement counts when the page has seen it begin and end. */
+/** Margin at both ends, so that the page sees a movement begin and end. */
 const MARGIN_S = 180;
 const PHASES = { arrival: 'flare touchdown rollout exit', departure: 'roll rotation climb' };
 
-/** With as many landings as take-offs. */
+/** Hours with as many landings as take-offs. */
 const BUSY = [15, 15.5];
 
 test.each(BUSY)(
-  'half an hour from %f o’clock on at Taoyuan: every landing and take-off goes through all its phases, where it truly is',
+  'half an hour from %f o’clock at Taoyuan: all landings and take-offs go through their phases at the true positions',
   async (hour) => {
     const start = MIDNIGHT + hour * HOUR;
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { layer, group, play } = openTraffic('RCTP', { start });
-    const watch = createSceneWatch({ group, stands: standPlacesOf('RCTP'), codeOf: () => undefined });
+    const watch = createSceneWatch({ group, stands: standMarksOf('RCTP'), codeOf: () => undefined });
     const seen = new Map<string, string[]>();
     await play(PLAYED_S, STEP_S, (time) => {
       watch.look(time);

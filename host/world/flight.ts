@@ -1,26 +1,26 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { airMove, airMoveWithGoAround } from './movement/air-moves';
+import { createAirTrack, createGoAroundTrack } from './movement/air-moves';
 import type { RunwayEnd, Stand } from './movement/airfield';
 import type { GroundMove } from './movement/ground-moves';
-import { mannerOf } from './movement/manners';
+import { variationOf } from './movement/manners';
 import { durationOf, joinTracks, type Track } from './movement/track';
 import { PLACES } from './places';
-import { chance } from './random';
+import { seededRandom } from './random';
 import type { Leg } from './timetable/aircraft-links';
 import type { Aircraft, Performance } from './timetable/fleet';
 import { MINOR_RUNWAYS } from './timetable/minor-airports';
 import type { Service } from './timetable/timetable';
 import { isHeadwind, prevailingWind } from './weather';
 
-/** What happens at one of the four airports. Unix seconds. */
-export type AirportCall = {
+/** A flight's departure from or arrival at one of the four airports. Times are Unix seconds. */
+export type AirportVisit = {
   airport: AirportCode;
   stand: Stand;
   end: RunwayEnd;
   move: GroundMove;
-  /** Lift-off or touchdown. */
+  /** Moment of lift-off or touchdown. */
   runwayTime: number;
-  /** Off the stand or on it. */
+  /** Moment at which the aircraft leaves its stand or reaches it. */
   blockTime: number;
 };
 
@@ -29,49 +29,52 @@ export type Flight = {
   aircraft: Aircraft;
   performance: Performance;
   cancelled: boolean;
-  departure?: AirportCall;
-  arrival?: AirportCall;
-  /** Lift-off and touchdown, also at other airports; none for a cancelled flight. */
+  departure?: AirportVisit;
+  arrival?: AirportVisit;
+  /** Moments of lift-off and touchdown, also at other airports. NaN for a cancelled flight. */
   takeOff: number;
   landing: number;
   goAround: boolean;
-  /** When its track begins and ends. */
+  /** Moments at which the track begins and ends. */
   start: number;
   end: number;
-  /** Since when and until when it is heard at its stands, if that is longer than usual. */
-  sendsFrom?: number;
-  /** When it was heard there before, without its crew. */
-  stood?: { from: number; to: number; callsign: string };
-  sendsUntil?: number;
+  /** First moment at which the aircraft is received at its stand, if that is not the usual one. */
+  transmitsFrom?: number;
+  /** An earlier time in which the parked aircraft is received under another call sign, before its crew has come. */
+  idleSpan?: { from: number; to: number; callsign: string };
+  /** Last moment at which the aircraft is received at its stand, if that is not the usual one. */
+  transmitsUntil?: number;
   track(): Track;
 };
 
 const GO_AROUND_SHARE = 0.006;
 
-/** The whole flight, once it is settled when and where it uses the airports that have stands. */
-export function flightOf(
+/** Creates a flight whose times and runways at the four airports are settled. */
+export function createFlight(
   leg: Leg,
-  known: { departure?: AirportCall; arrival?: AirportCall; takeOff?: number },
+  visits: { departure?: AirportVisit; arrival?: AirportVisit; takeOff?: number },
 ): Flight {
   const { service, aircraft, performance, seed } = leg;
-  const { departure, arrival } = known;
-  const at = arrival?.runwayTime ?? departure?.runwayTime ?? known.takeOff!;
+  const { departure, arrival } = visits;
+  const runwayTime = arrival?.runwayTime ?? departure?.runwayTime ?? visits.takeOff!;
   const from = departure
     ? { end: departure.end, point: departure.move.runwayPoint }
-    : minorPoint(service.from, at, 'to');
-  const to = arrival ? { end: arrival.end, point: arrival.move.runwayPoint } : minorPoint(service.to, at, 'from');
-  const goAround = arrival !== undefined && !from && chance(seed, 5) < GO_AROUND_SHARE;
-  const air = (goAround ? airMoveWithGoAround : airMove)({
+    : minorRunwayPoint(service.from, runwayTime, 'to');
+  const to = arrival
+    ? { end: arrival.end, point: arrival.move.runwayPoint }
+    : minorRunwayPoint(service.to, runwayTime, 'from');
+  const goAround = arrival !== undefined && !from && seededRandom(seed, 5) < GO_AROUND_SHARE;
+  const airTrack = (goAround ? createGoAroundTrack : createAirTrack)({
     ...(from && { takeOff: from }),
-    ...(to && { landing: { ...to, slowsLateMps: mannerOf(leg).slowsLateMps } }),
+    ...(to && { landing: { ...to, excessSpeedMps: variationOf(leg).slowsLateMps } }),
     ...(!from && { abroad: PLACES.get(service.from)! }),
     ...(!to && { abroad: PLACES.get(service.to)! }),
     performance,
   });
-  const flying = durationOf(air);
-  const takeOff = departure?.runwayTime ?? (arrival ? arrival.runwayTime - flying : known.takeOff!);
+  const airTimeS = durationOf(airTrack);
+  const takeOff = departure?.runwayTime ?? (arrival ? arrival.runwayTime - airTimeS : visits.takeOff!);
   const start = departure?.blockTime ?? takeOff;
-  const landing = takeOff + flying;
+  const landing = takeOff + airTimeS;
   let track: Track | undefined;
   return {
     service,
@@ -86,11 +89,13 @@ export function flightOf(
     start,
     end: arrival?.blockTime ?? landing,
     track: () =>
-      (track ??= joinTracks(...[departure?.move.track, air, arrival?.move.track].filter((part) => part !== undefined))),
+      (track ??= joinTracks(
+        ...[departure?.move.track, airTrack, arrival?.move.track].filter((part) => part !== undefined),
+      )),
   };
 }
 
-export function cancelledFlight({ service, aircraft, performance }: Leg): Flight {
+export function createCancelledFlight({ service, aircraft, performance }: Leg): Flight {
   return {
     service,
     aircraft,
@@ -105,14 +110,14 @@ export function cancelledFlight({ service, aircraft, performance }: Leg): Flight
   };
 }
 
-/** How long a domestic flight is in the air, as far as that is known before its runway is. */
-export function airTime({ service, performance, aircraft }: Leg, end: RunwayEnd): number {
+/** Returns how long a flight from one of Taiwan's other airports takes to a runway end, in seconds. */
+export function airTimeFromMinorAirport({ service, performance, aircraft }: Leg, end: RunwayEnd): number {
   const key = [service.from, service.to, end.name, aircraft.type].join(' ');
   let seconds = airTimes.get(key);
   if (seconds === undefined) {
-    const from = minorEnd(service.from, service.departs)!;
+    const from = minorRunwayEnd(service.from, service.departs)!;
     seconds = durationOf(
-      airMove({ takeOff: { end: from, point: from.to }, landing: { end, point: end.from }, performance }),
+      createAirTrack({ takeOff: { end: from, point: from.to }, landing: { end, point: end.from }, performance }),
     );
     airTimes.set(key, seconds);
   }
@@ -121,12 +126,12 @@ export function airTime({ service, performance, aircraft }: Leg, end: RunwayEnd)
 
 const airTimes = new Map<string, number>();
 
-function minorEnd(iata: string, seconds: number): RunwayEnd | undefined {
+function minorRunwayEnd(iata: string, seconds: number): RunwayEnd | undefined {
   const ends = MINOR_RUNWAYS.get(PLACES.get(iata)?.icao ?? '');
   return ends?.find(({ course }) => isHeadwind(course, prevailingWind('RCTP', seconds))) ?? ends?.[0];
 }
 
-function minorPoint(iata: string, seconds: number, side: 'from' | 'to') {
-  const end = minorEnd(iata, seconds);
+function minorRunwayPoint(iata: string, seconds: number, side: 'from' | 'to') {
+  const end = minorRunwayEnd(iata, seconds);
   return end && { end, point: end[side] };
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { observedGroundModels } from '../../app/src/ground/kaohsiung/hand-over/observed-ground';
 import { kaohsiungDepartureStands } from '../../app/src/ground/kaohsiung/routes/stand-joins';
-import { sceneAnswer } from './responses/positions';
+import { createSceneResponse } from './responses/positions';
 import { openTraffic } from './scene-traffic.fixture';
 import { midnightOf, nextDate } from './taipei';
 import { flightsOf } from './world';
@@ -19,7 +19,9 @@ type Fix = { observed_at: number; on_ground: boolean; speed_kmh: number | null; 
 type Report = Fix & { id: string; model: string; samples: Fix[] };
 type Snapshot = { aircraft?: Report[]; last_seen?: Report[]; snapshot_at: number };
 
-/** Ends an aircraft's reports with the first fix of its pushback, or the first of its taxi in beside the runway. */
+/**
+ * Ends an aircraft's reports with the first one of its pushback, or with the first of its taxiing in beside the runway.
+ */
 function createSilence() {
   const landed = new Set<string>();
   const silent = new Map<string, number>();
@@ -47,11 +49,14 @@ function createSilence() {
   };
 }
 
-/** Some transponders tell no speed while they stand: nobody can know that their aircraft is pushed back from there. */
+/** Some transponders report no speed while the aircraft stands, so pages cannot know that a pushback begins there. */
 const isHeardStanding = (address: string, now: number): boolean =>
-  sceneAnswer('RCKH', now).aircraft.some(({ id, speed_kmh }) => id === address && speed_kmh === 0);
+  createSceneResponse('RCKH', now).aircraft.some(({ id, speed_kmh }) => id === address && speed_kmh === 0);
 
-/** When a jet that is heard standing next leaves a stand that has a plan. The turboprops' stands are too near their lane for a gentle join. */
+/**
+ * Returns when the next jet that is reported at its stand leaves it with a departure plan. Turboprops stand too close
+ * to their lane for a gentle transition.
+ */
 function nextPlannedPushback(): number {
   for (let day = 0, date = FIRST_DATE; day < MAX_DAYS; day++, date = nextDate(date)) {
     for (const { aircraft, departure } of flightsOf(date)) {
@@ -65,7 +70,7 @@ function nextPlannedPushback(): number {
   throw new Error('No jet that is heard standing leaves a stand with a departure plan');
 }
 
-/** Counts what became of the silent aircraft, by status or reason. */
+/** Counts what has become of the aircraft without reports, by status or reason. */
 async function playSilences(start: number, seconds: number) {
   const { layer, apron, play } = openTraffic('RCKH', { start, preview: true, spoil: createSilence() });
   const outcomes = new Map<string, string>();
@@ -99,13 +104,13 @@ async function playSilences(start: number, seconds: number) {
   return { counts, faults: [...faults] };
 }
 
-test('aircraft that fall silent while they taxi in are parked, without a jump or a touch', async () => {
+test('aircraft whose reports end while they taxi in are parked without a jump or a collision', async () => {
   const { counts, faults } = await playSilences(midnightOf(FIRST_DATE) + 9 * 3600, 1.5 * 3600);
   expect(faults).toEqual([]);
   expect(counts).toHaveProperty(['arrival parked']);
 });
 
-test('an aircraft that falls silent in its pushback is taken to a hold, without a jump or a touch', async () => {
+test('an aircraft whose reports end during its pushback moves to a holding point without a jump or a collision', async () => {
   const { counts, faults } = await playSilences(nextPlannedPushback() - 180, 800);
   expect(faults).toEqual([]);
   expect(counts).toHaveProperty(['departure holding']);

@@ -9,7 +9,10 @@ const SAME_PLACE_M = 20;
 /** What a page shows at one moment. */
 export type Look = {
   places: Record<string, Vector3>;
-  /** Whom its last answer had, and who was heard by the time that is shown: nobody knows where the others are. */
+  /**
+   * Ids of the aircraft in the latest response that were received by the shown time. The positions of others are
+   * unknown.
+   */
   known: readonly string[];
 };
 
@@ -18,11 +21,11 @@ type LooksOptions = {
   frameMs: number;
   count: number;
   see(): Look;
-  /** For a page that doesn't ask by itself. */
+  /** Requests new data, for pages that do not do so by themselves. */
   ask?(): Promise<void>;
-  /** The page stands still for so long whenever it is about to ask. */
+  /** How long the page is blocked before each request. */
   haltS?: number;
-  /** Nobody looks for so long each, with 45 s between. */
+  /** For how long the page is hidden, each time after 45 s. */
   awaysS?: readonly number[];
 };
 
@@ -30,7 +33,7 @@ const EVERY_S = 5;
 const LOOKS_BETWEEN = 9;
 const LOOKS_A_POLL = 3;
 
-/** What a page shows every five seconds; nothing while nobody looks. */
+/** Returns what a page shows every five seconds, with empty entries while it is hidden. */
 export async function takeLooks({ loop, frameMs, count, see, ask, haltS = 0, awaysS = [] }: LooksOptions) {
   const looks: Look[] = [];
   const aways = [...awaysS];
@@ -49,13 +52,13 @@ export async function takeLooks({ loop, frameMs, count, see, ask, haltS = 0, awa
     if (asks) await vi.advanceTimersByTimeAsync(haltS * 1000);
     if (asks || awayS > 0) await ask?.();
     await playFrames(loop, { seconds: EVERY_S - (awayS % EVERY_S) - (asks ? haltS : 0), frameMs });
-    await vi.advanceTimersByTimeAsync(0); // for what comes between two frames
+    await vi.advanceTimersByTimeAsync(0); // runs what is due between two frames
     looks.push(see());
   }
   return looks;
 }
 
-/** Aircraft that both pages know, but do not show in the same place. */
+/** Returns the aircraft that both pages know but show in different places. */
 export const findApart = (steady: readonly Look[], other: readonly Look[]): string[] =>
   steady.flatMap(({ places, known }, look) =>
     known.flatMap((id) => {

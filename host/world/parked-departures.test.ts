@@ -14,7 +14,7 @@ import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data'
 import { createOccupancyFor } from '../../app/src/traffic/fleet/ground-traffic';
 import { createBoardingStands } from '../../app/src/traffic/stands/boarding-stands';
 import { REPOSITORY } from '../../data/lib/sources';
-import { scheduleAnswer } from './responses/schedules';
+import { createScheduleResponse } from './responses/schedules';
 import { midnightOf } from './taipei';
 
 const REASONS = ['暫無相容機位', '機位已占用或預約', '機型資料不一致'];
@@ -47,13 +47,13 @@ function openStands(icao: 'RCSS' | 'RCKH', now: () => number) {
 }
 
 test.each(['RCSS', 'RCKH'] as const)(
-  'each departure of %s stands where its type and route belong, or there is a reason why not',
+  'each departure of %s stands where its type and route belong, or there is a reason for another stand',
   (icao) => {
     let now = midnightOf('2026-03-20') + 9 * 3600;
     const stands = openStands(icao, () => now);
     const placed = new Set<string>();
     for (const end = now + 1200; now < end; now += 1) {
-      stands.sync(scheduleAnswer(icao, now, false) as SchedulePayload, now);
+      stands.sync(createScheduleResponse(icao, now, false) as SchedulePayload, now);
       for (let frame = 0; frame < 20; frame += 1) stands.update(now + frame / 20, []);
       const everyone = [...stands.parked.values()];
       for (const [key, { short, gate: place }] of stands.states) {
@@ -66,7 +66,7 @@ test.each(['RCSS', 'RCKH'] as const)(
         placed.add(key);
         const { gate, flight, model } = parked;
         const { span, length } = aircraftProfileFor(model);
-        if (icao === 'RCSS') expect(gate.route_types).toContain(flight.route_type); // Kaohsiung only prefers them
+        if (icao === 'RCSS') expect(gate.route_types).toContain(flight.route_type); // Kaohsiung only prefers such gates
         expect([span <= gate.max_span!, length <= gate.max_length!]).toEqual([true, true]);
       }
     }
@@ -74,7 +74,7 @@ test.each(['RCSS', 'RCKH'] as const)(
   },
 );
 
-test('through a day of Songshan its modelled aircraft keep their stands, are pushed back, and never touch', () => {
+test('for a day at Songshan, simulated aircraft keep their stands, are pushed back, and never touch each other', () => {
   const midnight = midnightOf('2026-03-20');
   let now = midnight + 5.5 * 3600;
   const { parked, sync, update } = openStands('RCSS', () => now);
@@ -85,7 +85,7 @@ test('through a day of Songshan its modelled aircraft keep their stands, are pus
   let schedule: SchedulePayload | undefined;
 
   for (; now < midnight + 23 * 3600; now += 1) {
-    if (now % 120 === 0) schedule = scheduleAnswer('RCSS', now, false) as SchedulePayload;
+    if (now % 120 === 0) schedule = createScheduleResponse('RCSS', now, false) as SchedulePayload;
     if (now % 10 === 0) sync(schedule, now);
     for (let frame = 0; frame < 10; frame += 1) update(now + frame / 10, []);
     for (const [key, aircraft] of parked) {

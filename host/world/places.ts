@@ -3,7 +3,7 @@ import { type Airline, readAirlines, readDestinations } from '../../data/lib/fli
 export type Place = {
   iata: string;
   icao: string;
-  /** Chinese, as boards write it. */
+  /** Chinese name, as on the boards of airports. */
   name: string;
   nameEn: string;
   city: string;
@@ -12,7 +12,7 @@ export type Place = {
   zone: string;
 };
 
-// IANA zones by country; where a country has several, the airport decides.
+// IANA time zones by country. `AIRPORT_ZONES` has the airports of countries with several.
 const COUNTRY_ZONES: Record<string, string> = {
   AE: 'Asia/Dubai',
   AT: 'Europe/Vienna',
@@ -70,11 +70,11 @@ export const placeByIcao: ReadonlyMap<string, Place> = new Map(
   [...PLACES.values()].map((place) => [place.icao, place]),
 );
 
-/** What the server publishes about the destinations' clocks. */
+/** Returns the time zones of all destinations by IATA code, which the server publishes. */
 export const timeZonesByAirport = (): Record<string, string> =>
   Object.fromEntries([...PLACES.values()].map(({ iata, zone }) => [iata, zone]));
 
-// Carriers that bring only freight; the passenger timetable has no names for them.
+// Airlines that carry only cargo. The passenger timetable does not name them.
 const FREIGHT_AIRLINES: readonly Airline[] = [
   { iata: '5X', icao: 'UPS', name: '優比速航空', nameEn: 'UPS Airlines' },
   { iata: 'CV', icao: 'CLX', name: '盧森堡貨運航空', nameEn: 'Cargolux' },
@@ -91,23 +91,23 @@ export const AIRLINES: ReadonlyMap<string, Airline> = new Map(
 const EARTH_RADIUS_KM = 6371;
 
 export function kilometresBetween(from: Place, to: Place): number {
-  const turn = Math.PI / 180;
-  const half =
-    Math.sin(((to.latitude - from.latitude) * turn) / 2) ** 2 +
-    Math.cos(from.latitude * turn) *
-      Math.cos(to.latitude * turn) *
-      Math.sin(((to.longitude - from.longitude) * turn) / 2) ** 2;
-  return 2 * EARTH_RADIUS_KM * Math.asin(Math.sqrt(half));
+  const radiansPerDegree = Math.PI / 180;
+  const haversine =
+    Math.sin(((to.latitude - from.latitude) * radiansPerDegree) / 2) ** 2 +
+    Math.cos(from.latitude * radiansPerDegree) *
+      Math.cos(to.latitude * radiansPerDegree) *
+      Math.sin(((to.longitude - from.longitude) * radiansPerDegree) / 2) ** 2;
+  return 2 * EARTH_RADIUS_KM * Math.asin(Math.sqrt(haversine));
 }
 
-/** Unix seconds of a clock time on a date in a zone. */
+/** Returns the Unix seconds of a time in a time zone, given as a date and the seconds after midnight. */
 export function instantIn(zone: string, date: string, seconds: number): number {
   const asUtc = Date.parse(`${date}T00:00:00Z`) / 1000 + seconds;
   return asUtc - zoneOffset(zone, asUtc);
 }
 
 const offsets = new Map<string, number>();
-/** Seconds that a zone's clocks are ahead of UTC on the day of an instant. */
+/** Returns by how many seconds a time zone is ahead of UTC on the day of an instant. */
 function zoneOffset(zone: string, seconds: number): number {
   const day = Math.floor(seconds / 86_400);
   const key = `${zone} ${day}`;

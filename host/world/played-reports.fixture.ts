@@ -5,9 +5,12 @@ import { airfieldOf } from './movement/airfield';
 import { openTraffic } from './scene-traffic.fixture';
 import { midnightOf } from './taipei';
 
-/** Where an aircraft is, from the threshold: metres along the runway, to its right and above it. */
+/** Position of an aircraft relative to the threshold: metres along the runway, to its right and above it. */
 export type RunwayPlace = { along: number; right?: number; height?: number };
-/** `time`: seconds of the movement. Courses in degrees from the runway's; null where a report leaves a field out. */
+/**
+ * `time` is in seconds of the movement. Directions are in degrees from the runway's. Null means that the report lacks
+ * the field.
+ */
 export type PlayedFix = RunwayPlace & {
   time: number;
   onGround: boolean;
@@ -18,9 +21,9 @@ export type PlayedFix = RunwayPlace & {
 };
 export type PlayedAircraft = {
   model?: string;
-  /** What the board knows it as. */
+  /** Kind of the flight on the board, if it is there. */
   scheduled?: 'arrival' | 'departure';
-  /** Whether the board lists it at a time of the movement: answers of the schedule come late, or fail. */
+  /** Whether the board lists the flight at a time of the movement. Responses may be late or fail. */
   isListed?(time: number): boolean;
   fixes: readonly PlayedFix[];
   truth(time: number): RunwayPlace;
@@ -31,7 +34,7 @@ const DELAY_S = 30;
 const HEARD_S = 120;
 const GROUND_Y = 5.2;
 
-/** Plays made-up reports on a real runway through the page's traffic layer, and notes what is drawn. */
+/** Plays invented reports on a real runway through the page's traffic layer, and records what it draws. */
 export function openRunway(icao: AirportCode, endName: string) {
   const { runways, toScene } = airfieldOf(icao);
   const end = runways.flat().find(({ name }) => name === endName)!;
@@ -56,7 +59,7 @@ export function openRunway(icao: AirportCode, endName: string) {
   const course = data.meta.bearing + (Math.atan2(uz, ux) * 180) / Math.PI;
   let addresses = 0x899000;
 
-  /** From the first fix until `until`, in seconds of the movement; one result for each aircraft. */
+  /** Plays from the first report until `until`, in seconds of the movement. Returns one result for each aircraft. */
   return async function playAircraft(aircraft: readonly PlayedAircraft[], until: number) {
     const first = Math.min(...aircraft.map(({ fixes }) => fixes[0].time));
     const zero = now - first;
@@ -112,7 +115,7 @@ export function openRunway(icao: AirportCode, endName: string) {
         [one.last, one.velocity] = [place, velocity];
       }
     });
-    // Those of this run leave the scene before the next.
+    // The aircraft of this run leave the scene before the next one.
     answer = () => [];
     for (const { id } of played) {
       const drawn = layer.flights.get(id);

@@ -1,20 +1,21 @@
-/** A whole number that only depends on the text: the same seed in every run. */
+/** Returns a whole number that depends on nothing but its arguments, so that it is the same in every run. */
 export function seedOf(...parts: readonly (string | number)[]): number {
   let hash = 0x811c9dc5;
   for (const character of parts.join('|')) hash = Math.imul(hash ^ character.charCodeAt(0), 0x01000193);
   return mix(hash);
 }
 
-/** The nth number of a seed, evenly spread in [0, 1). Any n can be asked for, in any order. */
-export const chance = (seed: number, n = 0): number => mix(seed + Math.imul(n, 0x9e3779b1)) / 2 ** 32;
+/** Returns the nth random number of a seed, evenly distributed in [0, 1). */
+export const seededRandom = (seed: number, n = 0): number => mix(seed + Math.imul(n, 0x9e3779b1)) / 2 ** 32;
 
-/** The nth number of a seed, normally spread round 0 with the deviation 1. */
-export function deviation(seed: number, n = 0): number {
-  const first = 1 - chance(seed, 2 * n + 101);
-  return Math.sqrt(-2 * Math.log(first)) * Math.cos(2 * Math.PI * chance(seed, 2 * n + 102));
+/** Returns the nth random number of a seed, normally distributed around 0 with a standard deviation of 1. */
+export function normalRandom(seed: number, n = 0): number {
+  const first = 1 - seededRandom(seed, 2 * n + 101);
+  return Math.sqrt(-2 * Math.log(first)) * Math.cos(2 * Math.PI * seededRandom(seed, 2 * n + 102));
 }
 
-export const pick = <T>(list: readonly T[], seed: number, n = 0): T => list[Math.floor(chance(seed, n) * list.length)];
+export const pick = <T>(list: readonly T[], seed: number, n = 0): T =>
+  list[Math.floor(seededRandom(seed, n) * list.length)];
 
 function mix(value: number): number {
   value = Math.imul(value ^ (value >>> 16), 0x21f0aaad);

@@ -1,6 +1,6 @@
 /**
- * The plane in which everything of the simulated day moves: metres [east, north] of a point in the middle of Taiwan.
- * Straight lines on it are straight in the airports' scenes too; distances differ by at most one per cent.
+ * A point on the plane in which all simulated traffic moves: metres east and north of a point in the middle of Taiwan.
+ * Lines that are straight here are also straight in the scenes of the airports. Distances are wrong by 1 % at most.
  */
 export type RegionPoint = readonly [east: number, north: number];
 
@@ -16,7 +16,7 @@ export const toRegion = (latitude: number, longitude: number): RegionPoint => [
 export const latitudeOf = (north: number): number => CENTRE.latitude + north / METRES_PER_DEGREE;
 export const longitudeOf = (east: number): number => CENTRE.longitude + east / EAST_PER_DEGREE;
 
-/** What the receivers hear of: beyond these borders an aircraft does not exist for them. */
+/** Area that the receivers cover. */
 const COVERAGE = { south: 20.9, north: 27, west: 117.4, east: 124 };
 
 export const isCovered = ([east, north]: RegionPoint): boolean => {
@@ -27,21 +27,21 @@ export const isCovered = ([east, north]: RegionPoint): boolean => {
   );
 };
 
-/** Asked millions of times for a day; `Math.hypot` takes several times as long. */
-export function apart(a: RegionPoint, b: RegionPoint): number {
+/** Called millions of times when a day is planned, so it avoids the slower `Math.hypot`. */
+export function distanceBetween(a: RegionPoint, b: RegionPoint): number {
   const east = b[0] - a[0];
   const north = b[1] - a[1];
   return Math.sqrt(east * east + north * north);
 }
 
-/** Degrees clockwise from north, 0 to 360. */
+/** Returns the direction in degrees, 0 to 360 clockwise from north. */
 export const courseBetween = (from: RegionPoint, to: RegionPoint): number =>
   ((Math.atan2(to[0] - from[0], to[1] - from[1]) * 180) / Math.PI + 360) % 360;
 
-export const moved = ([east, north]: RegionPoint, course: number, metres: number): RegionPoint => {
+export const offsetPoint = ([east, north]: RegionPoint, course: number, metres: number): RegionPoint => {
   const angle = (course * Math.PI) / 180;
   return [east + Math.sin(angle) * metres, north + Math.cos(angle) * metres];
 };
 
-/** The turn from one course to another, −180 to 180. */
+/** Returns the turn from one course to another, −180 to 180 degrees. */
 export const turnBetween = (from: number, to: number): number => ((((to - from + 540) % 360) + 360) % 360) - 180;

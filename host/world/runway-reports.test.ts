@@ -5,13 +5,13 @@ const GLIDE = Math.tan((3 * Math.PI) / 180);
 const TOUCHDOWN_M = 450;
 const EVERY_S = 10;
 const OFFSETS_S = [0, 2.5, 5, 7.5];
-const PARALLEL_M = 215.5; // from 05L to its taxiway
+const PARALLEL_M = 215.5; // distance between 05L and its taxiway
 const LANDS = ['final', 'flare', 'touchdown', 'rollout'];
 const TAKES_OFF = ['roll', 'rotation', 'climb'];
 
 type Truth = (time: number) => RunwayPlace;
 
-/** Metres covered by a time, where the speed changes evenly from each [seconds, m/s] to the next. */
+/** Returns the metres covered by a time. The speed changes evenly between the given pairs of seconds and m/s. */
 function covering(...speeds: (readonly [number, number])[]) {
   return (time: number): number =>
     speeds.slice(1).reduce((metres, [until, then], index) => {
@@ -30,7 +30,7 @@ function landing(...speeds: (readonly [number, number])[]): Truth {
   };
 }
 
-/** Lines up, stands for a while, and begins to roll at 0 s. */
+/** Lines up, waits, and begins to roll at 0 s. */
 function takeOff(waitS: number): Truth {
   const covered = covering([-waitS - 40, 5], [-waitS - 10, 5], [-waitS, 0], [0, 0], [36, 79.2], [100, 85]);
   return (time) => ({ along: 30 + covered(time), height: Math.max(0, time - 35) * 11 });
@@ -54,7 +54,9 @@ function report(truth: Truth, from: number, to: number, change: (fix: PlayedFix)
   return fixes;
 }
 
-/** A light twin that nobody knows: off the ground at 43 m/s after 17 s, and never faster than 55 m/s. */
+/**
+ * A light twin-engined aircraft of an unknown type. It takes off at 43 m/s after 17 s, and is never faster than 55 m/s.
+ */
 const lightTakeOff: Truth = (time) => ({
   along: 30 + covering([-40, 5], [-10, 5], [0, 0], [17, 43], [40, 55], [100, 55])(time),
   height: Math.max(0, time - 17) * 6,
@@ -174,7 +176,7 @@ beforeAll(() => {
 const worstOf = (looks: readonly { offM: number }[]) => Math.max(...looks.map(({ offM }) => offM));
 
 test.each(Object.entries(CASES))(
-  '%s is drawn where it was',
+  '%s is drawn at its true position',
   async (_name, { span: [from, to], change, phases, ...known }) => {
     for (const offset of OFFSETS_S) {
       const fixes = report(known.truth, from + offset, to + 45, change);
@@ -182,7 +184,7 @@ test.each(Object.entries(CASES))(
       expect(drawn.faults).toEqual([]);
       expect(worstOf(drawn.looks)).toBeLessThan(60);
       expect(drawn.phases.slice(-phases.length)).toEqual(phases);
-      // Its wheels are down for as long as they were, to some seconds, and surely while its reports say so.
+      // The wheels are on the ground for the true time, give or take some seconds, and always while the reports say so.
       const down = fixes.filter(({ onGround, time }) => onGround && !known.truth(time).height).map(({ time }) => time);
       for (const { time, ground } of drawn.looks) {
         const [before, after] = [-8, 8].map((seconds) => !known.truth(time + seconds).height);
@@ -193,10 +195,10 @@ test.each(Object.entries(CASES))(
   },
 );
 
-test('a take-off whose ground flag goes long before its wheels gathers speed evenly', async () => {
+test('an aircraft whose ground flag ends long before take-off accelerates evenly', async () => {
   const covered = covering([-60, 0], [-19, 0], [-14.5, 11.6], [0, 49.6], [15.5, 80], [100, 83]);
   const truth: Truth = (time) => ({ along: 90 + covered(time), height: Math.max(0, time - 15.5) * 12 });
-  const times = [-34, -19.1, -14.5, 0, 15.5, 31.6, 45.2, 60, 75]; // as a receiver heard a Boeing 737
+  const times = [-34, -19.1, -14.5, 0, 15.5, 31.6, 45.2, 60, 75]; // as reported for a Boeing 737
   const fixes = times.flatMap((time) => report(truth, time, time, () => ({ onGround: time < 0 })));
   const [{ looks, faults }] = await play([{ truth, fixes }], 40);
   const changes = looks.slice(2).map(({ speed }, index) => Math.abs(speed - looks[index + 1].speed));
@@ -204,8 +206,8 @@ test('a take-off whose ground flag goes long before its wheels gathers speed eve
   expect(Math.max(...changes)).toBeLessThan(3);
 });
 
-test('whoever follows an aircraft that leaves the mapped lines is not held up by it', async () => {
-  // Along the runway's parallel taxiway; the leader turns off over ground where the map has no line.
+test('an aircraft that leaves the mapped lines does not hold up the one behind it', async () => {
+  // Both taxi along the runway. The one ahead turns off over ground where the map has no line.
   const taxiing =
     (start: number, leavesAt: number): Truth =>
     (time) => ({
@@ -224,7 +226,7 @@ test('whoever follows an aircraft that leaves the mapped lines is not held up by
   }
 });
 
-test('an ATR whose reports end in its landing roll at Kaohsiung leaves the runway without swinging back', async () => {
+test('an ATR whose reports end during its landing roll at Kaohsiung leaves the runway without swinging back', async () => {
   const playKaohsiung = openRunway('RCKH', '09');
   const truth = landing([-120, 55], [2, 55], [19, 12], [200, 12]);
   for (const last of [-5, 4, 8, 12, 16, 22, 30]) {
@@ -234,7 +236,7 @@ test('an ATR whose reports end in its landing roll at Kaohsiung leaves the runwa
     );
     expect(faults).toEqual([]);
     expect(phases.slice(0, 6)).toEqual([...LANDS, 'exit', 'taxi']);
-    // The runway runs along +x, and its edge lies south of z = 20 at every exit.
+    // The runway runs along +x, and its edge is south of z = 20 at every exit.
     const onRunway = looks.filter(({ time, place }) => time > 0 && place.z < 20);
     expect(Math.min(...onRunway.map(({ yaw }) => Math.cos(yaw))), `last report at ${last} s`).toBeGreaterThan(-0.1);
   }

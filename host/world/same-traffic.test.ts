@@ -17,7 +17,10 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Where everything is, every ten seconds. `callMs`: so long the machine takes from one look at its clock to the next. */
+/**
+ * Returns the positions of everything, every ten seconds. `callMs` is the time that passes between two readings of the
+ * clock.
+ */
 async function placesSeen(icao: string, callMs: number): Promise<string[]> {
   let time = callMs * 1e6;
   vi.spyOn(performance, 'now').mockImplementation(() => (time += callMs));
@@ -35,7 +38,7 @@ async function placesSeen(icao: string, callMs: number): Promise<string[]> {
   return places;
 }
 
-test.each(['RCTP', 'RCSS', 'RCKH'])('%s: a slow machine plays the same traffic as a quick one', async (icao) => {
+test.each(['RCTP', 'RCSS', 'RCKH'])('%s: a slow computer shows the same traffic as a fast one', async (icao) => {
   const quick = await placesSeen(icao, 0);
   const slow = await placesSeen(icao, 50);
   expect(slow.find((place, index) => place !== quick[index])).toBeUndefined();
@@ -43,7 +46,7 @@ test.each(['RCTP', 'RCSS', 'RCKH'])('%s: a slow machine plays the same traffic a
   expect(slow.length).toBeGreaterThan(1000);
 });
 
-test('Songshan: a page that draws one picture a second shows the same traffic as one that draws ten', async () => {
+test('Songshan: a page that draws one frame per second shows the same traffic as one that draws ten', async () => {
   const start = midnightOf('2026-03-20') + clockSeconds('09:14');
   const seen: Record<string, Vector3>[][] = [];
   for (const pictureS of [0.1, 1]) {
@@ -66,11 +69,11 @@ test('Songshan: a page that draws one picture a second shows the same traffic as
   expect(often).toHaveLength(54);
 });
 
-/** Of each period between two polls, in turn. */
+/** One pace for each period between two polls, in turn. */
 const PACES: Record<string, Omit<Pace, 'seconds'>[]> = {
   steady: [{ frameMs: 50 }],
-  'two or three pictures a second': [{ frameMs: 375 }],
-  'a picture a second': [{ frameMs: 1000 }],
+  'two or three frames per second': [{ frameMs: 375 }],
+  'one frame per second': [{ frameMs: 1000 }],
   'long tasks': [0.3, 0.8, 2].map((haltS) => ({ frameMs: 50, haltsS: [haltS], everyS: 8 })),
 };
 
@@ -78,7 +81,7 @@ test.each([
   ['RCSS', false, 6],
   ['RCKH', true, 3],
 ])(
-  '%s: the same answers put aircraft in the same places at any pace (earlier fixes in each: %s)',
+  '%s: the same responses lead to the same positions at any frame rate (with earlier reports: %s)',
   async (icao, hasSamples, polls) => {
     const start = midnightOf('2026-12-23') + clockSeconds('17:31');
     const spoil = (answer: unknown) =>
@@ -142,8 +145,8 @@ async function looksOf(icao: string, start: number, { hasSamples = true, frameMs
   return looks;
 }
 
-const HALTED = 'asks two seconds late because the page stood still';
-const AWAY = 'looks away now and then';
+const HALTED = 'requests data two seconds late after a long task';
+const AWAY = 'is hidden now and then';
 
 test.each<[string, string, string, Page]>([
   ['RCTP', '2026-12-23T17:34:15', HALTED, { haltS: 2 }],
@@ -155,20 +158,20 @@ test.each<[string, string, string, Page]>([
   ['RCTP', '2026-12-23T17:31:00', AWAY, { awaysS: [0.5, 3, 10, 40], frameMs: 500 }],
   ['RCSS', '2026-12-23T09:10:00', AWAY, { awaysS: [0.5, 3, 10], hasSamples: false }],
   ['RCKH', '2026-12-23T17:31:00', AWAY, { awaysS: [0.5, 3, 10, 40], frameMs: 100 / 3 }],
-])('%s, %s: who %s has every aircraft in its place (%o)', async (icao, from, _what, page) => {
+])('%s, %s: a page that %s has every aircraft in its place (%o)', async (icao, from, _what, page) => {
   const start = Date.parse(`${from}+08:00`) / 1000;
   const steady = await looksOf(icao, start, { hasSamples: page.hasSamples, awaysS: page.awaysS && [] });
   expect(findApart(steady, await looksOf(icao, start, page))).toEqual([]);
   expect(new Set(steady.flatMap(({ known }) => known)).size).toBeGreaterThan(3);
 });
 
-test('a take-off goes on as it was after a look away of a moment', async () => {
+test('a take-off continues evenly after the page was hidden for a moment', async () => {
   const { takeOff } = flightsOf('2026-12-30').find(({ departure }) => departure?.airport === 'RCKH')!;
   const start = Math.round(takeOff);
   vi.useFakeTimers({ toFake: ['Date', 'performance'], now: start * 1000 });
   const { layer, ask } = openTraffic('RCKH', { start, byPageClocks: true });
   const { loop } = openFrameLoop({ traffic: layer }, { clock: () => performance.now() });
-  /** Metres that each aircraft on the runway covers in half a second. */
+  /** Returns the metres that each aircraft on the runway covers in half a second. */
   async function covered(awayS = 0): Promise<Map<string, number>> {
     const before = new Map([...layer.flights].map(([id, { object }]) => [id, object.position.clone()]));
     setPageVisible(awayS === 0);

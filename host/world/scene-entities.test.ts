@@ -21,10 +21,10 @@ import { kaohsiungMetroNetwork, kaohsiungTransit } from '../../data/rail/scene/k
 import { kaohsiungTimetable } from '../../data/rail/scene/kaohsiung-timetable';
 import { songshanMetroNetwork } from '../../data/rail/scene/songshan';
 import { taoyuanMetroNetwork } from '../../data/rail/scene/taoyuan';
-import { airportMrtAnswer } from '../transit/live/airport-mrt';
-import { taipeiMetroAnswer } from '../transit/live/taipei-metro';
+import { createAirportMrtResponse } from '../transit/live/airport-mrt';
+import { createTaipeiMetroResponse } from '../transit/live/taipei-metro';
 
-// In a simulated page, a module's address is no file's.
+// In the simulated page, the address of a module is not that of a file.
 vi.mock('../../data/lib/sources', () => ({ REPOSITORY: process.cwd() }));
 
 const NOON = Date.parse('2026-12-23T12:00:00+08:00') / 1000;
@@ -36,15 +36,15 @@ const isoNow = () => new Date().toISOString();
 type World = {
   airport: AirportCode;
   kind: EntityKind;
-  /** What the server tells while the thing is there, and when it is gone. Without an answer it fails. */
+  /** Responses of the server while the entity exists, and after that. If undefined, the request fails. */
   answer?(url: string): unknown;
   answerAfter?: unknown;
-  /** Adds the layer as the page does. */
+  /** Adds the layer like the page does. */
   add(context: SceneContext): Promise<void> | void;
   id(context: SceneContext): string;
-  /** How it ends, if not by the clock or the server alone. */
+  /** Removes the entity, if neither the time nor the server does. */
   end?(context: SceneContext): void;
-  /** What its card says then; else that closes. */
+  /** Text of the card afterwards. If not set, the card closes. */
   last?: string;
 };
 
@@ -82,7 +82,7 @@ const WORLDS: Record<string, World> = {
     kind: 'bus',
     answer: () => ({ stops: [], realtime: { anchors: [coach], vehicles: [{ ...coach, observed_at: seconds() }] } }),
     async add(context) {
-      const east = 100_900; // metres to a degree
+      const east = 100_900; // metres per degree
       addRoad(context.model.groups.roads!, [
         [-0.01 * east, 0],
         [0.01 * east, 0],
@@ -97,13 +97,13 @@ const WORLDS: Record<string, World> = {
   'a train of the airport line': {
     airport: 'RCTP',
     ...metro(taoyuanMetroNetwork()),
-    answer: () => airportMrtAnswer(seconds()),
+    answer: () => createAirportMrtResponse(seconds()),
     answerAfter: { status: 'live_estimated', observed_at: NOON, trains: [] },
   },
   'a train of Taipei': {
     airport: 'RCSS',
     ...metro(songshanMetroNetwork()),
-    answer: (url) => (url.endsWith('TSA') ? taipeiMetroAnswer(seconds()) : {}),
+    answer: (url) => (url.endsWith('TSA') ? createTaipeiMetroResponse(seconds()) : {}),
   },
   'a train of Kaohsiung': {
     airport: 'RCKH',
@@ -186,7 +186,7 @@ afterEach(() => {
 });
 
 test.each(Object.keys(WORLDS))(
-  '%s is followed until it is gone; then bar and card say so or close, and nothing names an id',
+  '%s is followed until it is gone; then the status bar and the card say so or close, and no text contains an id',
   async (name) => {
     const world = WORLDS[name]!;
     const { airport, kind } = world;
@@ -202,7 +202,7 @@ test.each(Object.keys(WORLDS))(
     });
     disableStyleSheets();
     const context = openTestScene([], airport);
-    document.getElementById('operations-bar')!.remove(); // the page's own comes with what it holds
+    document.getElementById('operations-bar')!.remove(); // the page's own element already has content
     document.body.insertAdjacentHTML('beforeend', /<body[^>]*>(.*?)<script/s.exec(renderAirportPage(airport))![1]!);
     Object.assign(context, { capabilities: { ...SCENE_CAPABILITIES[airport] } });
     Object.assign(context.data, {
@@ -225,7 +225,7 @@ test.each(Object.keys(WORLDS))(
     async function play(duration: number): Promise<void> {
       for (let second = 0; second < duration; second++) {
         await vi.advanceTimersByTimeAsync(1000);
-        for (let turn = 0; turn < 3; turn++) await nextTurn(); // answers arrive
+        for (let turn = 0; turn < 3; turn++) await nextTurn(); // waits for responses
         layers.coaches?.update(view);
         layers.traffic?.update(0.1);
         layers.metro?.update(0.25);

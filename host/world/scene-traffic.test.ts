@@ -5,29 +5,29 @@ import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { openTraffic } from './scene-traffic.fixture';
 import { clockSeconds, midnightOf } from './taipei';
-import { standPlacesOf } from './true-places';
+import { standMarksOf } from './true-places';
 
 const PLAYED_S = 600;
 const STEP_S = 0.1;
-/** From one frame to the next, also where a model takes an aircraft over or gives it back. */
+/** From one frame to the next, even when a simulated movement starts or ends. */
 const MAX_CHANGE_MPS = 6;
-const SILENT_S = 40; // whoever has flown out of reach is carried on for some seconds, and then stops
+const SILENT_S = 40; // an aircraft that has left the receivers' area is continued for some seconds, and then stops
 
 test.each<[AirportCode, string, string]>([
   ['RCTP', '2026-03-20', '09:00'],
-  // A departure falls silent just before it turns off, and at C3 the board takes over from an aircraft that was heard.
+  // Reports of a departure end just before it turns off, and at gate C3 the board replaces a received aircraft.
   ['RCTP', '2026-12-26', '10:29'],
   ['RCSS', '2026-03-20', '09:00'],
   ['RCKH', '2026-03-20', '09:00'],
 ])(
-  '%s on %s from %s shows ten minutes of the traffic that the host reports: it glides, and everybody has a place of his own',
+  '%s on %s from %s: for ten minutes, the reported traffic moves smoothly, and each aircraft has a place of its own',
   async (icao, date, clock) => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const start = midnightOf(date) + clockSeconds(clock);
     const { layer, group, play } = openTraffic(icao, { start });
     const watch = createSceneWatch({
       group,
-      stands: standPlacesOf(icao),
+      stands: standMarksOf(icao),
       codeOf: ({ userData: { flightId, boardingKey } }) =>
         layer.flights.get(flightId)?.flight_code ?? layer.parked.get(boardingKey)?.flight.code,
     });

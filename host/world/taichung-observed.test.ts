@@ -16,8 +16,8 @@ import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { trueMovements } from '../../tools/watch/true-movements';
 import { findApart, type Look, takeLooks } from './looks.fixture';
-import { taichungAnswer } from './responses/positions';
-import { standPlacesOf } from './true-places';
+import { createTaichungResponse } from './responses/positions';
+import { standMarksOf } from './true-places';
 
 const PLAYED_S = 2400;
 const STEP_S = 0.1;
@@ -26,7 +26,7 @@ const HEARD_S = 45;
 
 afterEach(() => void vi.useRealTimers());
 
-/** Where the nose or the tail of an aircraft on the ground is inside a building. */
+/** Returns the building that the nose or tail of an aircraft on the ground is in. */
 function buildingUnder({ position: { x, y, z }, rotation, userData }: Object3D, { features }: AirportSceneData) {
   const half = y < 9 ? userData['profile'].length / 2 : Number.NaN;
   const ends = [half, -half].map((ahead) => [x + ahead * Math.cos(rotation.y), z - ahead * Math.sin(rotation.y)]);
@@ -39,11 +39,11 @@ function buildingUnder({ position: { x, y, z }, rotation, userData }: Object3D, 
 type ObservationsOptions = {
   isAnswered?(now: number): boolean;
   hasSamples?: boolean;
-  /** One answer in four is so late. */
+  /** Delay of every fourth response. */
   lateS?: number;
 };
 
-/** The page's layer over the host's answers, in a simulated time that begins at `start`. */
+/** Opens the page's layer with the host's responses, in a simulated time that begins at `start`. */
 function openObservations(
   start: number,
   { isAnswered = () => true, hasSamples = true, lateS = 0 }: ObservationsOptions = {},
@@ -69,7 +69,7 @@ function openObservations(
     selectEntity() {},
     fetcher: async () => {
       const now = Date.now() / 1000;
-      const body = JSON.parse(JSON.stringify(taichungAnswer(Math.floor(now))), (key, value) =>
+      const body = JSON.parse(JSON.stringify(createTaichungResponse(Math.floor(now))), (key, value) =>
         key === 'samples' && !hasSamples ? undefined : value,
       );
       const answer = { ok: isAnswered(now), json: async () => body } as Response;
@@ -93,17 +93,17 @@ test.each([
   ['2026-07-15T09:15', 'runway 18', Number.NaN],
   ['2026-12-27T13:40', 'silence in a turn', Number.NaN],
   ['2026-12-27T20:05', 'silence in a turn', Number.NaN],
-  ['2026-12-27T20:05', 'answers that fail for 40 s', 385],
-  ['2026-12-27T20:55', 'answers that fail for 40 s', 450],
+  ['2026-12-27T20:05', 'requests that fail for 40 s', 385],
+  ['2026-12-27T20:55', 'requests that fail for 40 s', 450],
 ])(
-  'from %s (%s) the aircraft that the host reports at Taichung land, park and leave without a jump',
+  'from %s (%s) the reported aircraft at Taichung land, park and depart without a jump',
   async (from, _what, failsAfterS) => {
     const start = Date.parse(`${from}:00+08:00`) / 1000;
     const isAnswered = (now: number) => !(now - start > failsAfterS && now - start < failsAfterS + 40);
     const { preview, group, data, play } = openObservations(start, { isAnswered });
     const watch = createSceneWatch({
       group,
-      stands: standPlacesOf('RCMQ'),
+      stands: standMarksOf('RCMQ'),
       codeOf: ({ userData }) => preview.name(userData['flightId']),
     });
     const hits = new Set<string>();
@@ -124,9 +124,9 @@ test.each([
   },
 );
 
-type Pause = 'none' | 'nobody looks' | 'the picture stands still';
+type Pause = 'none' | 'hidden page' | 'no frames';
 
-/** Every heard aircraft three seconds after each pause. */
+/** Returns all received aircraft three seconds after each pause. */
 async function sightings(pause: Pause) {
   const { preview, play } = openObservations(Date.parse('2026-12-27T09:10:00+08:00') / 1000);
   const seen: Map<string, { name: string; at: Vector3; speedMps: number }>[] = [];
@@ -134,7 +134,7 @@ async function sightings(pause: Pause) {
     await play(60);
     if (pause === 'none') await play(awayS);
     else {
-      if (pause === 'nobody looks') setPageVisible(false);
+      if (pause === 'hidden page') setPageVisible(false);
       await vi.advanceTimersByTimeAsync(awayS * 1000);
       setPageVisible(true);
     }
@@ -153,15 +153,15 @@ async function sightings(pause: Pause) {
   return seen;
 }
 
-test("after a pause Taichung's aircraft are where a page that was never left draws them", async () => {
+test("after a pause, Taichung's aircraft are where a page without a pause draws them", async () => {
   const steady = await sightings('none');
   expect(Math.max(...steady.map(({ size }) => size))).toBeGreaterThan(2);
-  for (const pause of ['nobody looks', 'the picture stands still'] as const) {
+  for (const pause of ['hidden page', 'no frames'] as const) {
     const left = await sightings(pause);
     const faults = steady.flatMap((drawn, visit) =>
       [...drawn].flatMap(([id, { name, at, speedMps }]) => {
         const apart = left[visit].get(id)?.at.distanceTo(at) ?? Number.NaN;
-        // Each aircraft has a clock of its own, which takes minutes for its last second.
+        // Each aircraft has its own clock, which may take minutes to make up for the last second.
         return apart < Math.max(30, speedMps) ? [] : `${pause} for ${AWAY_S[visit]} s: ${name} ${Math.round(apart)} m`;
       }),
     );
@@ -171,13 +171,13 @@ test("after a pause Taichung's aircraft are where a page that was never left dra
 
 const PACES: Record<string, Omit<Pace, 'seconds'>> = {
   steady: { frameMs: 50 },
-  'two or three pictures a second': { frameMs: 400 },
-  'a picture a second': { frameMs: 1000 },
+  'two or three frames per second': { frameMs: 400 },
+  'one frame per second': { frameMs: 1000 },
   'long tasks': { frameMs: 50, haltsS: [0.3, 0.8, 2], everyS: 14 },
 };
 
 test.each([true, false])(
-  "Taichung's aircraft are in the same places at any pace (earlier fixes in each answer: %s)",
+  "Taichung's aircraft are in the same places at any frame rate (with earlier reports: %s)",
   async (hasSamples) => {
     const seen: Record<string, Vector3>[][] = [];
     for (const pace of Object.values(PACES)) {
@@ -210,7 +210,7 @@ test.each([true, false])(
 const POLL_S = 15;
 
 type Page = Pick<ObservationsOptions, 'hasSamples' | 'lateS'> & {
-  /** It is opened so much later. */
+  /** How much later the page is opened. */
   openedS?: number;
   frameMs?: number;
   awaysS?: readonly number[];
@@ -224,7 +224,7 @@ async function looksOf(start: number, { openedS = 0, frameMs = 100, awaysS, ...a
   const heardSince = new Map<string, number>();
   function see(): Look {
     const now = Date.now() / 1000;
-    const { rows } = taichungAnswer(Math.floor(now - ((now - opened) % POLL_S)));
+    const { rows } = createTaichungResponse(Math.floor(now - ((now - opened) % POLL_S)));
     const seen = preview.snapshot();
     for (const { row } of seen) if (!heardSince.has(row.id)) heardSince.set(row.id, row.observed_at);
     return {
@@ -241,14 +241,14 @@ async function looksOf(start: number, { openedS = 0, frameMs = 100, awaysS, ...a
 }
 
 test.each<[string, string, Page]>([
-  ['2026-12-23T17:31', 'asks two seconds later', { openedS: 2, frameMs: 1000 }],
-  ['2026-12-25T17:31', 'asks two seconds later', { openedS: 2, frameMs: 100 / 3, hasSamples: false }],
-  ['2026-12-25T20:25', 'asks two seconds later', { openedS: 2, frameMs: 500, hasSamples: false }],
-  ['2026-12-25T20:25', 'looks away', { awaysS: [0.5, 3, 10, 40], frameMs: 500 }],
-  ['2026-12-25T20:25', 'looks away', { awaysS: [0.5, 3, 10], frameMs: 100 / 3, hasSamples: false }],
-  ['2026-12-25T20:25', 'gets some answers 20 s late', { lateS: 20 }],
-  ['2026-12-23T17:40', 'gets some answers 29 s late', { lateS: 29, hasSamples: false }],
-])("from %s: who %s has Taichung's aircraft in the same places (%o)", async (from, _what, page) => {
+  ['2026-12-23T17:31', 'is opened two seconds later', { openedS: 2, frameMs: 1000 }],
+  ['2026-12-25T17:31', 'is opened two seconds later', { openedS: 2, frameMs: 100 / 3, hasSamples: false }],
+  ['2026-12-25T20:25', 'is opened two seconds later', { openedS: 2, frameMs: 500, hasSamples: false }],
+  ['2026-12-25T20:25', 'is hidden now and then', { awaysS: [0.5, 3, 10, 40], frameMs: 500 }],
+  ['2026-12-25T20:25', 'is hidden now and then', { awaysS: [0.5, 3, 10], frameMs: 100 / 3, hasSamples: false }],
+  ['2026-12-25T20:25', 'gets some responses 20 s late', { lateS: 20 }],
+  ['2026-12-23T17:40', 'gets some responses 29 s late', { lateS: 29, hasSamples: false }],
+])("from %s: a page that %s has Taichung's aircraft in the same places (%o)", async (from, _what, page) => {
   const start = Date.parse(`${from}:00+08:00`) / 1000;
   const steady = await looksOf(start, { hasSamples: page.hasSamples });
   expect(findApart(steady, await looksOf(start, page))).toEqual([]);

@@ -1,21 +1,24 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { airfieldOf } from './movement/airfield';
 import { transponderOf } from './movement/reports';
-import { placeOnRunway } from './movement/taxi-network';
+import { runwayPositionOf } from './movement/taxi-network';
 import { createPose, poseAt } from './movement/track';
 import { flightsAround } from './world';
 
-export type Stretch = 'final' | 'runway' | 'taxi';
-/** Scene metres, and the stretch at the airport in question. */
-type TruePlace = { x: number; z: number; stretch?: Stretch };
+export type MovementPhase = 'final' | 'runway' | 'taxi';
+/** Scene coordinates in metres, and the part of the arrival or departure at this airport. */
+type TruePosition = { x: number; z: number; phase?: MovementPhase };
 
 const FINAL_S = 90;
-const CLIMB_OUT_S = 15; // still over the runway
+const CLIMB_OUT_S = 15; // after lift-off, while the aircraft is still over the runway
 const RUNWAY_ASIDE_M = 35;
 const pose = createPose();
 
-/** Where an aircraft really is on its flight; nothing at other times, nor before it is heard, when a page can't know. */
-export function truePlaceOf(icao: AirportCode, address: string, seconds: number): TruePlace | undefined {
+/**
+ * Returns the true position of an aircraft during its flight. Undefined at other times, and until the aircraft is first
+ * received, because a page cannot know it before.
+ */
+export function truePositionOf(icao: AirportCode, address: string, seconds: number): TruePosition | undefined {
   for (const flight of flightsAround(seconds)) {
     if (flight.cancelled || flight.aircraft.address !== address) continue;
     const { arrival, departure, start, end, takeOff, landing } = flight;
@@ -25,15 +28,15 @@ export function truePlaceOf(icao: AirportCode, address: string, seconds: number)
     const arrives = arrival?.airport === icao && seconds > landing - FINAL_S;
     const leaves = departure?.airport === icao && seconds < takeOff + CLIMB_OUT_S;
     if (!arrives && !leaves) return { x, z };
-    if (arrives && seconds < landing) return { x, z, stretch: 'final' };
-    const { aside } = placeOnRunway((arrives ? arrival : departure!).end, [east, north]);
-    return { x, z, stretch: aside < RUNWAY_ASIDE_M ? 'runway' : 'taxi' };
+    if (arrives && seconds < landing) return { x, z, phase: 'final' };
+    const { across } = runwayPositionOf((arrives ? arrival : departure!).end, [east, north]);
+    return { x, z, phase: across < RUNWAY_ASIDE_M ? 'runway' : 'taxi' };
   }
   return undefined;
 }
 
-/** Where the nose wheels of parked aircraft stand, in scene metres. */
-export function standPlacesOf(icao: AirportCode): (readonly number[])[] {
+/** Returns the marks for the nose wheels of parked aircraft, in scene metres. */
+export function standMarksOf(icao: AirportCode): (readonly number[])[] {
   const { stands, toScene } = airfieldOf(icao);
-  return stands.map(({ axis }) => toScene(axis[0]));
+  return stands.map(({ leadInLine }) => toScene(leadInLine[0]));
 }

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { chance, deviation, seedOf } from './random';
+import { normalRandom, seededRandom, seedOf } from './random';
 import { turnBetween } from './region';
 import { dateAt, HOUR, midnightOf } from './taipei';
 import { DAY_STARTS } from './timetable/timetable';
@@ -15,7 +15,7 @@ type Sky = {
 
 type Observation = Sky & {
   station: AirportCode;
-  /** Unix seconds; airports report every half hour. */
+  /** Unix seconds. Airports report every half hour. */
   observedAt: number;
   temperature: number;
   dewPoint: number;
@@ -35,9 +35,10 @@ const SKIES: Record<SkyKind, Sky> = {
 };
 
 const REPORT_S = HOUR / 2;
-const BLOCK_S = 6 * HOUR; // one kind of weather goes over into the next in about this time
+const BLOCK_S = 6 * HOUR; // one kind of weather changes to the next over this time
 
-// Estimates from the islands' climate: monthly mean temperature, °C, and the monsoon's direction.
+// Estimates of the islands' climate: mean temperatures in °C, directions of the monsoon, and the share of wet days in
+// winter.
 const CLIMATE: Record<
   AirportCode,
   { winter: number; summer: number; northEast: number; southWest: number; wetWinter: number }
@@ -49,31 +50,37 @@ const CLIMATE: Record<
 };
 const KINDS: readonly SkyKind[] = ['clear', 'partial', 'cloudy', 'rain', 'storm'];
 
-/** 0 in the middle of winter, 1 in the middle of summer. */
-function summerAt(seconds: number): number {
+/** Returns 0 in the middle of winter and 1 in the middle of summer. */
+function summerShareAt(seconds: number): number {
   const date = new Date(seconds * 1000);
   const day = (date.getTime() - Date.UTC(date.getUTCFullYear(), 0, 1)) / 86_400_000;
   return (1 - Math.cos(((day - 20) / 365) * 2 * Math.PI)) / 2;
 }
 
-/** Where the wind mostly comes from in one half of a traffic day; it decides the runways, so it changes seldom. */
+/**
+ * Returns the direction from which the wind mostly blows in one half of a traffic day. It changes seldom, because it
+ * decides which runways are used.
+ */
 export function prevailingWind(station: AirportCode, seconds: number): number {
   const { northEast, southWest } = CLIMATE[station];
   const half = Math.floor((seconds + 8 * HOUR - DAY_STARTS) / (12 * HOUR));
-  return chance(seedOf('wind', half)) < 0.12 + 0.76 * summerAt(seconds) ? southWest : northEast;
+  return seededRandom(seedOf('wind', half)) < 0.12 + 0.76 * summerShareAt(seconds) ? southWest : northEast;
 }
 
-/** The latest report of an airport at an instant. `held` fixes the sky, for pictures and for trying things out. */
-export function observe(station: AirportCode, seconds: number, held?: SkyKind): Observation {
-  const observedAt = Math.floor((seconds - 120) / REPORT_S) * REPORT_S; // a report takes two minutes to come
+/**
+ * Returns the latest weather report of an airport at an instant. `fixedSky` sets the kind of weather, for pictures and
+ * trials.
+ */
+export function weatherReportAt(station: AirportCode, seconds: number, fixedSky?: SkyKind): Observation {
+  const observedAt = Math.floor((seconds - 120) / REPORT_S) * REPORT_S; // reports arrive two minutes late
   const climate = CLIMATE[station];
-  const summer = summerAt(observedAt);
-  const sky = held ? SKIES[held] : changingSky(station, observedAt, summer);
+  const summer = summerShareAt(observedAt);
+  const sky = fixedSky ? SKIES[fixedSky] : interpolateSky(station, observedAt, summer);
   const seed = seedOf(station, observedAt);
   const hour = (observedAt - midnightOf(dateAt(observedAt))) / HOUR;
   const warmth = Math.cos(((hour - 14) / 24) * 2 * Math.PI) * (4.2 - 2.5 * sky.cloud);
   const temperature = climate.winter + (climate.summer - climate.winter) * summer + warmth - 2 * sky.rain;
-  const windKmh = Math.max(3, 13 + 9 * (1 - summer) + deviation(seed) * 4 + sky.rain * 8);
+  const windKmh = Math.max(3, 13 + 9 * (1 - summer) + normalRandom(seed) * 4 + sky.rain * 8);
   return {
     ...sky,
     station,
@@ -81,30 +88,30 @@ export function observe(station: AirportCode, seconds: number, held?: SkyKind): 
     temperature: Math.round(temperature),
     dewPoint: Math.round(temperature - 2 - 8 * (1 - sky.cloud) * (1 - sky.rain)),
     windFrom:
-      (Math.round((prevailingWind(station, observedAt) + deviation(seed, 2) * 14) / 10) * 10 + 360) % 360 || 360,
+      (Math.round((prevailingWind(station, observedAt) + normalRandom(seed, 2) * 14) / 10) * 10 + 360) % 360 || 360,
     windKmh: Math.round(windKmh),
     variable: windKmh < 6,
-    pressure: Math.round(1021 - 14 * summer + deviation(seedOf('pressure', Math.floor(observedAt / BLOCK_S))) * 2),
+    pressure: Math.round(1021 - 14 * summer + normalRandom(seedOf('pressure', Math.floor(observedAt / BLOCK_S))) * 2),
   };
 }
 
-function changingSky(station: AirportCode, seconds: number, summer: number): Sky {
+function interpolateSky(station: AirportCode, seconds: number, summer: number): Sky {
   const block = Math.floor(seconds / BLOCK_S);
   const share = seconds / BLOCK_S - block;
-  const from = SKIES[kindIn(station, block, summer)];
-  const to = SKIES[kindIn(station, block + 1, summer)];
-  const between = (a: number, b: number) => a + (b - a) * share;
-  const cloud = between(from.cloud, to.cloud);
-  const rain = cloud < RAIN_CLOUD ? 0 : between(from.rain, to.rain);
+  const from = SKIES[skyKindIn(station, block, summer)];
+  const to = SKIES[skyKindIn(station, block + 1, summer)];
+  const lerp = (a: number, b: number) => a + (b - a) * share;
+  const cloud = lerp(from.cloud, to.cloud);
+  const rain = cloud < RAIN_CLOUD ? 0 : lerp(from.rain, to.rain);
   const sky = {
     cloud: Math.round(cloud * 100) / 100,
     rain: rain < MIN_RAIN ? 0 : Math.round(rain * 100) / 100,
-    visibilityM: Math.round(between(from.visibilityM, to.visibilityM) / 500) * 500,
+    visibilityM: Math.round(lerp(from.visibilityM, to.visibilityM) / 500) * 500,
   };
   return { ...sky, description: describe(sky) };
 }
 
-const RAIN_CLOUD = 0.6; // it does not rain out of less than this
+const RAIN_CLOUD = 0.6; // with less cloud there is no rain
 const MIN_RAIN = 0.15;
 
 function describe({ cloud, rain }: Pick<Sky, 'cloud' | 'rain'>): string {
@@ -113,16 +120,16 @@ function describe({ cloud, rain }: Pick<Sky, 'cloud' | 'rain'>): string {
   return (cloud < 0.2 ? SKIES.clear : cloud < 0.65 ? SKIES.partial : SKIES.cloudy).description;
 }
 
-function kindIn(station: AirportCode, block: number, summer: number): SkyKind {
+function skyKindIn(station: AirportCode, block: number, summer: number): SkyKind {
   const north = station === 'RCTP' || station === 'RCSS' ? 'north' : station;
   const seed = seedOf('sky', north, block);
   const wet = CLIMATE[station].wetWinter * (1 - summer) + 0.22 * summer;
-  const number = chance(seed);
-  if (number < wet) return summer > 0.6 && chance(seed, 1) < 0.4 ? 'storm' : 'rain';
+  const number = seededRandom(seed);
+  if (number < wet) return summer > 0.6 && seededRandom(seed, 1) < 0.4 ? 'storm' : 'rain';
   return KINDS[Math.floor(((number - wet) / (1 - wet)) * 3)];
 }
 
-/** The report in the form in which airports send it. */
+/** Returns the observation as a METAR report. */
 export function metarOf(observation: Observation): string {
   const {
     station,
@@ -148,5 +155,5 @@ export function metarOf(observation: Observation): string {
   return `METAR ${station} ${time} ${wind} ${seen}${weather} ${cover} ${degrees(temperature)}/${degrees(dewPoint)} Q${pressure}=`;
 }
 
-/** Whether a course meets the wind rather than running with it. */
+/** Whether a course leads against the wind. */
 export const isHeadwind = (course: number, windFrom: number): boolean => Math.abs(turnBetween(course, windFrom)) < 90;

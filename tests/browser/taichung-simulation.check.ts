@@ -1,5 +1,5 @@
 import type { SchedulePayload } from '../../app/src/flights/schedule-payload';
-import { scheduleAnswer } from '../../host/world/responses/schedules';
+import { createScheduleResponse } from '../../host/world/responses/schedules';
 import { clockSeconds, midnightOf } from '../../host/world/taipei';
 import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 
@@ -13,7 +13,7 @@ const LABEL = '.map-label.flight.inferred-arrival';
 
 /** After the day's last landing nothing else moves. */
 function lastArrival(): { code: string; hour: number } {
-  const { rows = [] } = scheduleAnswer(
+  const { rows = [] } = createScheduleResponse(
     'RCMQ',
     midnightOf(CHECKED_DATE) + clockSeconds('23:55'),
     false,

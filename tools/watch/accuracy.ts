@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { type Stretch, truePlaceOf } from '../../host/world/true-places';
+import { type MovementPhase, truePositionOf } from '../../host/world/true-places';
 import type { DrawnPlace } from './scene-watch';
 
 /** Metres between the drawn and the true place that no stretch may exceed. */
@@ -10,12 +10,12 @@ export function measureAccuracy(
   icao: AirportCode,
   drawn: readonly DrawnPlace[],
 ): { lines: string[]; faults: string[] } {
-  const errors: Record<Stretch, number[]> = { final: [], runway: [], taxi: [] };
+  const errors: Record<MovementPhase, number[]> = { final: [], runway: [], taxi: [] };
   let isAnyKnown = false;
   for (const { address, shownTime, x, z } of drawn) {
-    const truth = truePlaceOf(icao, address, shownTime);
+    const truth = truePositionOf(icao, address, shownTime);
     isAnyKnown ||= truth !== undefined;
-    if (truth?.stretch) errors[truth.stretch].push(Math.hypot(truth.x - x, truth.z - z));
+    if (truth?.phase) errors[truth.phase].push(Math.hypot(truth.x - x, truth.z - z));
   }
   const lines: string[] = [];
   const faults: string[] = [];

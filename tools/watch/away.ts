@@ -5,9 +5,9 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixture';
 import type { FollowTarget } from '../../app/src/scene/contracts/entity';
 import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics';
-import { trueCoachOf } from '../../host/transit/live/coach-runs';
-import { chance, pick } from '../../host/world/random';
-import { truePlaceOf } from '../../host/world/true-places';
+import { trueCoachPosition } from '../../host/transit/live/coach-runs';
+import { pick, seededRandom } from '../../host/world/random';
+import { truePositionOf } from '../../host/world/true-places';
 import type { openSession } from '../page-session';
 import { createLeapWatch } from './leaps';
 import { COACH_OFF_M, COMPARED_KINDS, findMisplaced, metresApart, SAME_PLACE_M, type TrueWay } from './misplaced';
@@ -173,7 +173,7 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
 
   let known: VisibleEntity[] = [];
   for (let turn = 0; turn < turns; turn++) {
-    const draw = (n: number) => chance(seed, turn * 10 + n);
+    const draw = (n: number) => seededRandom(seed, turn * 10 + n);
     const spoil = draw(0) < 0.3 ? pick(Object.keys(SPOILS) as (keyof typeof SPOILS)[], seed, turn * 10 + 1) : undefined;
     const awayS = Math.round(2 * AWAY_S.shortest * (AWAY_S.longest / AWAY_S.shortest) ** draw(2)) / 2;
     const what = spoil ? `${spoil} answers` : `${awayS} s away`;
@@ -319,12 +319,12 @@ function compareKept(before: Sight, after: Sight, steady: Sight, note: (fault: s
 /** Where the host's world has what it reports, at the moment that a page shows. */
 function trueWayOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): TrueWay | undefined {
   if (kind === 'bus') {
-    const coach = trueCoachOf(icao, id, now);
+    const coach = trueCoachPosition(icao, id, now);
     return coach && [coach.point, coach.point];
   }
   if (kind !== 'flight' && kind !== 'observation') return undefined;
   const unsureS = kind === 'observation' ? UNSURE_S : 0;
-  const [from, to] = [-unsureS, unsureS].map((s) => truePlaceOf(icao, id, now - OBSERVATION_DISPLAY_DELAY + s));
+  const [from, to] = [-unsureS, unsureS].map((s) => truePositionOf(icao, id, now - OBSERVATION_DISPLAY_DELAY + s));
   return (
     from &&
     to && [
@@ -336,4 +336,4 @@ function trueWayOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): 
 
 /** Coaches are drawn near the airport's stops, and none can tell when exactly one comes or goes. */
 const isCoachAtEdge = (icao: AirportCode, { kind, id }: FollowTarget, now: number): boolean =>
-  kind === 'bus' && !((trueCoachOf(icao, id, now)?.toStopM ?? Infinity) < COACHES_WITHIN_M - COACH_OFF_M);
+  kind === 'bus' && !((trueCoachPosition(icao, id, now)?.toStopM ?? Infinity) < COACHES_WITHIN_M - COACH_OFF_M);

@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import type { Page } from 'playwright-core';
 import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
 import { dateAt } from '../../host/world/taipei';
-import { standPlacesOf } from '../../host/world/true-places';
+import { standMarksOf } from '../../host/world/true-places';
 import { refuse } from '../arguments';
 import { openSession, readSession } from '../page-session';
 import { bundleClassicScript } from '../pages/classic-scripts';
@@ -56,7 +56,7 @@ async function prepare(page: Page): Promise<void> {
   if (values.away) return;
   const script = resolve(import.meta.dirname, 'scene-script.ts');
   await page.addInitScript({ content: await bundleClassicScript(script, 'sceneScript') });
-  await page.addInitScript({ content: `window.stands = ${JSON.stringify(standPlacesOf(icao!))};` });
+  await page.addInitScript({ content: `window.stands = ${JSON.stringify(standMarksOf(icao!))};` });
   await page.route('**/api/flights?*', async (route) => {
     const response = await route.fetch();
     const { aircraft = [], last_seen = [], rows = [] } = await response.json();

@@ -6,8 +6,8 @@ import { kaohsiungTimetable } from '../../../data/rail/scene/kaohsiung-timetable
 import { songshanMetroNetwork } from '../../../data/rail/scene/songshan';
 import { taipeiRegionalRail } from '../../../data/rail/scene/taipei-lines';
 import { taoyuanMetroNetwork } from '../../../data/rail/scene/taoyuan';
-import { airportMrtAnswer } from '../../../host/transit/live/airport-mrt';
-import { taipeiMetroAnswer } from '../../../host/transit/live/taipei-metro';
+import { createAirportMrtResponse } from '../../../host/transit/live/airport-mrt';
+import { createTaipeiMetroResponse } from '../../../host/transit/live/taipei-metro';
 import { frameNowS } from '../runtime/page/frame-time';
 import { advanceFrames } from '../runtime/page/frame-time.fixture';
 import { setPageVisible } from '../runtime/page/page-visibility.fixture';
@@ -42,7 +42,12 @@ const city = { meta: { airport: 'RCKH' }, transit: kaohsiungTransit(), sources: 
 type Opened = { page: MetroPage; create: (options: MetroLayerOptions) => Promise<MetroLayer> };
 const metros: Record<string, () => Opened> = {
   Taoyuan: () => ({
-    page: { icao: 'RCTP', data: taoyuanMetroNetwork(), now: NOON + TIGHT_S, answer: (_, now) => airportMrtAnswer(now) },
+    page: {
+      icao: 'RCTP',
+      data: taoyuanMetroNetwork(),
+      now: NOON + TIGHT_S,
+      answer: (_, now) => createAirportMrtResponse(now),
+    },
     create: (options) => createTaoyuanMetroLayer({ ...options, audio: quiet() }),
   }),
   Taipei: () => ({
@@ -50,7 +55,7 @@ const metros: Record<string, () => Opened> = {
       icao: 'RCSS',
       data: { ...wenhu, regional, stations: [...wenhu.stations, ...regional.stations] },
       now: NOON,
-      answer: (url, now) => (url.endsWith('TSA') ? taipeiMetroAnswer(now) : airportMrtAnswer(now)),
+      answer: (url, now) => (url.endsWith('TSA') ? createTaipeiMetroResponse(now) : createAirportMrtResponse(now)),
     },
     create: (options) => createWenhuMetroLayer({ ...options, players: { airportLine: quiet(), taipei: quiet() } }),
   }),

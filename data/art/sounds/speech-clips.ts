@@ -1,6 +1,6 @@
 import { SPEECH_FORMAT, writeSpeechWav } from '../../../app/src/audio/speech/wav';
 import { buildAnnouncement, isAnnouncementEligible } from '../../../app/src/traffic/boarding/announcement-text';
-import { CALLING_AIRPORTS, COMMON_WORDS, namesOfCall, type Word } from '../../../host/sound/call-words';
+import { CALLING_AIRPORTS, COMMON_WORDS, callNames, type Word } from '../../../host/sound/call-words';
 import { CHINESE, ENGLISH, speak } from '../../../host/speech/synthesiser';
 import { boardRowsAt } from '../../../host/world/responses/board';
 import { midnightOf, nextDate } from '../../../host/world/taipei';
@@ -45,7 +45,7 @@ function namesByFrequency(): Word[][] {
   const rows = CALLING_AIRPORTS.flatMap((icao) => boardRowsAt(icao, COUNTED_DATE, midnightOf(nextDate(COUNTED_DATE))));
   for (const row of rows) {
     if (row.kind !== 'departure' || !isAnnouncementEligible(row)) continue;
-    for (const words of namesOfCall(buildAnnouncement(row).spec)) {
+    for (const words of callNames(buildAnnouncement(row).spec)) {
       const key = words.map(idOf).join();
       counted.set(key, { words, calls: (counted.get(key)?.calls ?? 0) + 1 });
     }

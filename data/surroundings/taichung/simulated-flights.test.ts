@@ -28,7 +28,7 @@ import { apronJoinPolygons } from '../../../app/src/simulation/timetable/apron-j
 import { buildRunwayPaths } from '../../../app/src/simulation/timetable/runway-paths';
 import { PHASE } from '../../../app/src/simulation/timetable/simulation-state';
 import { createTaichungSimulationInSlices } from '../../../app/src/simulation/timetable/taichung-simulation';
-import { scheduleAnswer } from '../../../host/world/responses/schedules';
+import { createScheduleResponse } from '../../../host/world/responses/schedules';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { joinAprons } from './apron-join';
 import { buildTaichungSurroundingsData } from './step';
@@ -275,7 +275,7 @@ test.each([true, false])(
 );
 
 test('no aircraft disappears on its way, whenever the page is opened', () => {
-  const boardAt = (now: number) => (scheduleAnswer('RCMQ', now, false) as OfficialDisplaySchedule).rows;
+  const boardAt = (now: number) => (createScheduleResponse('RCMQ', now, false) as OfficialDisplaySchedule).rows;
   const faults: string[] = [];
   const phases = new Set<string>();
   for (let opening = 0; opening < 30; opening++) {

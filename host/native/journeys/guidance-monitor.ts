@@ -11,8 +11,8 @@ import type {
 import { type Device, isInBackground } from '../device';
 import type { LocationSource, PositionFix } from '../location/source';
 
-const ON_THE_PLATFORM = { metres: 150, mps: 2.5 };
-const UNDER_WAY = { metres: 500, mps: 3 };
+const PLATFORM_LIMITS = { metres: 150, mps: 2.5 };
+const TRAIN_LIMITS = { metres: 500, mps: 3 };
 
 type Request = Partial<GuidanceMonitoringRequest>;
 
@@ -21,18 +21,18 @@ type GuidanceMonitorOptions = {
   device: Device;
   source: Pick<LocationSource, 'watch'>;
   onNotice(notice: GuidanceNotice, owner: string): void;
-  /** `at` is when the train left, epoch ms. */
+  /** `at` is the time at which the train has left, epoch milliseconds. */
   onBoarding(reminder: BoardingReminder, at: number, owner: string): void;
 };
 
-const walkNoticeOf = ({ purpose, name }: WalkTarget) =>
+const createWalkNotice = ({ purpose, name }: WalkTarget) =>
   ({
     'walk-station': noticeTexts.nearStation(name),
     'walk-transfer': noticeTexts.changed(),
     'walk-arrival': noticeTexts.arrived(name),
   })[purpose];
 
-/** Judges positions for the page while that is in the background, and keeps what it found until the page asks. */
+/** Evaluates positions while the page is in the background, and keeps the result until the page requests it. */
 export function createGuidanceMonitor({ page, device, source, onNotice, onBoarding }: GuidanceMonitorOptions) {
   const detectors = {
     walk: createProgressDetector(),
@@ -41,89 +41,96 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   };
   const notices = createGuidanceNotices((notice) => notice && onNotice(notice, request.owner ?? ''));
   let request: Request = {};
-  let found: { owner: string; progress: NativeGuidanceProgress } | undefined;
-  let stop: (() => void) | undefined;
+  let latestProgress: { owner: string; progress: NativeGuidanceProgress } | undefined;
+  let stopWatch: (() => void) | undefined;
   let lastOnPlatform: number | undefined;
-  /** The ride that was boarded since the page went away. */
-  let aboard: LaterRide | undefined;
+  /** The ride that the traveller has boarded while the page was in the background. */
+  let boardedRide: LaterRide | undefined;
 
-  /** The page may be away for several rides. */
-  function nextRide(): LaterRide | undefined {
+  /** Returns the next ride to board. There may be several while the page is in the background. */
+  function findNextRide(): LaterRide | undefined {
     const { boarding, boardingReminder = null, laterRides = [] } = request;
     const rides = boarding ? [{ ...boarding, reminder: boardingReminder }, ...laterRides] : laterRides;
-    return rides[aboard ? rides.findIndex(({ key }) => key === aboard!.key) + 1 : 0];
+    return rides[boardedRide ? rides.findIndex(({ key }) => key === boardedRide!.key) + 1 : 0];
   }
 
-  /** Some lines turn towards the next stop late, or in a tunnel. So far and so fast nobody walks. */
-  function isUnderWay({ from, to }: LaterRide, { coords, timestamp }: PositionFix): boolean {
+  /**
+   * Whether the traveller must be on the train, because nobody walks so far and so fast. Needed where a line turns
+   * towards the next stop late, or in a tunnel.
+   */
+  function isOnTrain({ from, to }: LaterRide, { coords, timestamp }: PositionFix): boolean {
     if (lastOnPlatform === undefined || haversineMeters(coords, to) >= haversineMeters(from, to)) return false;
     const metres = haversineMeters(from, coords);
-    return metres >= UNDER_WAY.metres && metres / ((timestamp - lastOnPlatform) / 1000) >= UNDER_WAY.mps;
+    return metres >= TRAIN_LIMITS.metres && metres / ((timestamp - lastOnPlatform) / 1000) >= TRAIN_LIMITS.mps;
   }
 
-  function judge(fix: PositionFix): void {
+  function evaluatePosition(fix: PositionFix): void {
     const { owner = '', key = '', revision = 0, walk, boarding } = request;
     const record = (progress: Pick<NativeGuidanceProgress, 'action' | 'at' | 'ride'>) => {
-      found = { owner, progress: { key, revision, ...progress } };
+      latestProgress = { owner, progress: { key, revision, ...progress } };
     };
 
-    if (walk && !aboard) {
+    if (walk && !boardedRide) {
       const mode = walk.purpose === 'walk-transfer' ? 'transfer' : 'walk';
       if (detectors.walk.observe(fix, { ...walk, mode, finalDestination: walk.purpose === 'walk-arrival' }).action) {
         record({ action: 'arrive', at: fix.timestamp });
-        notices.emit(walk.purpose, walk.key, walkNoticeOf(walk));
+        notices.emit(walk.purpose, walk.key, createWalkNotice(walk));
       }
     }
-    const next = nextRide();
+    const next = findNextRide();
     if (next) {
-      const isSlow = (fix.coords.speed ?? 0) < ON_THE_PLATFORM.mps;
-      const isNear = haversineMeters(fix.coords, next.from) < ON_THE_PLATFORM.metres;
-      if (isNear && (isSlow || lastOnPlatform === undefined)) lastOnPlatform = fix.timestamp; // it may be moving off
+      const isSlow = (fix.coords.speed ?? 0) < PLATFORM_LIMITS.mps;
+      const isNear = haversineMeters(fix.coords, next.from) < PLATFORM_LIMITS.metres;
+      // the train may be starting
+      if (isNear && (isSlow || lastOnPlatform === undefined)) lastOnPlatform = fix.timestamp;
       const isSeenLeaving = detectors.boarding.observe(fix, { ...next, mode: 'wait' }).action !== null;
-      if (isSeenLeaving || isUnderWay(next, fix)) {
-        const at = lastOnPlatform ?? fix.timestamp; // it is noticed half a minute later
-        record({ action: 'board', at, ...((aboard || !boarding) && { ride: next.key }) });
-        aboard = next;
+      if (isSeenLeaving || isOnTrain(next, fix)) {
+        const at = lastOnPlatform ?? fix.timestamp; // the departure is noticed half a minute later
+        record({ action: 'board', at, ...((boardedRide || !boarding) && { ride: next.key }) });
+        boardedRide = next;
         lastOnPlatform = undefined;
         if (next.reminder) onBoarding(next.reminder, at, owner);
       }
     }
-    const ride: Request['ride'] = aboard ? { ...aboard.to, key: aboard.key } : request.ride;
+    const ride: Request['ride'] = boardedRide ? { ...boardedRide.to, key: boardedRide.key } : request.ride;
     if (!ride) return;
     const { overshot } = detectors.ride.observe(fix, { key: ride.key, mode: 'ride', from: ride, to: ride });
-    // Whoever leaves the station of a change sits in the next train or still in the old one: `isUnderWay` tells which.
-    const mayBeNext = next && lastOnPlatform !== undefined && haversineMeters(next.from, fix.coords) < UNDER_WAY.metres;
-    if (overshot && !mayBeNext) notices.emit('overshot', ride.key, noticeTexts.overshot(ride.name));
+    // After leaving the station of a transfer, the traveller is on the next train or still on the old one, which
+    // `isOnTrain` decides.
+    const canBeNextTrain =
+      next && lastOnPlatform !== undefined && haversineMeters(next.from, fix.coords) < TRAIN_LIMITS.metres;
+    if (overshot && !canBeNextTrain) notices.emit('overshot', ride.key, noticeTexts.overshot(ride.name));
   }
 
-  function follow(): void {
+  function updateWatch(): void {
     const isWanted = request.active === true && device.state.locationSession.enabled && isInBackground(page, device);
-    if (isWanted === (stop !== undefined)) return;
-    const running = stop;
-    stop = isWanted ? () => undefined : undefined; // a first fix may come at once, and change the device
+    if (isWanted === (stopWatch !== undefined)) return;
+    const running = stopWatch;
+    // set first, because the first position may arrive at once and change the device
+    stopWatch = isWanted ? () => undefined : undefined;
     running?.();
-    if (isWanted) stop = source.watch((position) => 'coords' in position && judge(position));
+    if (isWanted) stopWatch = source.watch((position) => 'coords' in position && evaluatePosition(position));
   }
-  device.subscribe(follow);
-  page.document.addEventListener('visibilitychange', follow);
+  device.subscribe(updateWatch);
+  page.document.addEventListener('visibilitychange', updateWatch);
 
   return {
     monitor(next: Request): void {
       if (next.key !== request.key || next.revision !== request.revision || next.owner !== request.owner) {
         for (const detector of Object.values(detectors)) detector.reset();
         notices.reset();
-        found = undefined;
+        latestProgress = undefined;
         lastOnPlatform = undefined;
-        aboard = undefined;
+        boardedRide = undefined;
       }
       request = next;
-      follow();
+      updateWatch();
     },
-    /** It is handed back once. */
+    /** Returns the progress only once. */
     takeProgress(owner: unknown): Partial<NativeGuidanceProgress> {
-      if (!found || found.owner !== owner) return {};
-      const { progress } = found;
-      found = undefined;
+      if (!latestProgress || latestProgress.owner !== owner) return {};
+      const { progress } = latestProgress;
+      latestProgress = undefined;
       return progress;
     },
   };

@@ -2,14 +2,14 @@ import { isFiniteNumber } from '../../../app/src/core/readers';
 import { type NoticeText, reminderNoticeOf } from '../../../app/src/journeys/guidance/notices';
 import type { Device } from '../device';
 import type { LocationSource } from '../location/source';
-import type { Options, PluginEvents, StandIn } from '../stand-in';
+import type { NativePlugin, Options, PluginEvents } from '../plugin';
 import { createGuidanceMonitor } from './guidance-monitor';
 import type { JourneyNotices } from './notices';
 
-/** What a notification of the guidance asks the app to open. */
+/** Value of `pending` in notifications of the guidance, which open the guidance when tapped. */
 export const GUIDANCE_PENDING = 'guidance:';
 
-const REMINDER_CHECK_MS = 1000; // by the clock and not by a timer, as the host's time may run faster
+const REMINDER_CHECK_MS = 1000; // compares clock times, because the host's time may run faster than a timer
 
 type GuidanceOptions = {
   page: Window;
@@ -20,18 +20,27 @@ type GuidanceOptions = {
   currentOwner(): string;
 };
 
-const textOf = ({ title, body }: Options): NoticeText => ({ title: String(title ?? ''), body: String(body ?? '') });
+const readNoticeText = ({ title, body }: Options): NoticeText => ({
+  title: String(title ?? ''),
+  body: String(body ?? ''),
+});
 
-/** The guidance half of the trips plugin: its notifications, the transfer reminder, and the watch in the background. */
+/**
+ * The guidance part of the journeys plugin: its notifications, the transfer reminder, and position checks in the
+ * background.
+ */
 export function createGuidanceServices({ page, device, source, events, notices, currentOwner }: GuidanceOptions) {
-  /** The page and the monitor may both know of one event, and the page's estimate may move past a reminder shown. */
-  const shown = new Set<string>();
+  /**
+   * Ids of the notifications that were shown. The page and the monitor may both report the same event, and the time of
+   * a reminder may change after it was shown.
+   */
+  const shownIds = new Set<string>();
   let reminderTimer: number | undefined;
 
   function showOnce(id: string, text: NoticeText, owner: unknown): void {
     const current = currentOwner();
-    if (owner !== current || shown.has(id)) return;
-    shown.add(id);
+    if (owner !== current || shownIds.has(id)) return;
+    shownIds.add(id);
     if (notices.isAllowed()) notices.showText(text, current, GUIDANCE_PENDING);
   }
 
@@ -44,17 +53,17 @@ export function createGuidanceServices({ page, device, source, events, notices, 
     const check = () => {
       if (Date.now() < at) return;
       cancelReminder();
-      showOnce(`${key}|reminder`, textOf(request), owner);
+      showOnce(`${key}|reminder`, readNoticeText(request), owner);
     };
     reminderTimer = page.setInterval(check, REMINDER_CHECK_MS);
     check();
   }
 
-  /** Also the reminder that the monitor has set, of which the page knows nothing. */
-  function withdraw(): void {
+  /** Removes all notifications of the guidance, including the reminder that only the monitor knows about. */
+  function removeNotifications(): void {
     cancelReminder();
-    shown.clear();
-    if (device.state.notification?.pending === GUIDANCE_PENDING) notices.take();
+    shownIds.clear();
+    if (device.state.notification?.pending === GUIDANCE_PENDING) notices.takeLatest();
   }
 
   const monitor = createGuidanceMonitor({
@@ -70,16 +79,19 @@ export function createGuidanceServices({ page, device, source, events, notices, 
     },
   });
 
-  const methods: StandIn['methods'] = {
+  const methods: NativePlugin['methods'] = {
     transferReminder,
     guidanceNotice: (request) =>
-      request.cancel === true ? withdraw() : showOnce(String(request.id), textOf(request), request.owner),
+      request.cancel === true
+        ? removeNotifications()
+        : showOnce(String(request.id), readNoticeText(request), request.owner),
     guidanceMonitoring(request) {
-      if (typeof request.key === 'string') source.followGuidance(request.key); // a page that leaves names none
+      // a page that is being closed sends no key
+      if (typeof request.key === 'string') source.followGuidance(request.key);
       monitor.monitor(request);
     },
     guidanceProgress: ({ owner }) => monitor.takeProgress(owner),
   };
 
-  return { methods, withdraw };
+  return { methods, removeNotifications };
 }

@@ -19,7 +19,10 @@ import type { TrackPoint } from '../location/tracks';
 import { startTestHost } from '../test-host.node';
 import { createFlightJourneys } from './flight-journeys';
 
-/** The transport page on the desktop's phone: the real bridge, the trips plugin's stand-in, and the host's replay. */
+/**
+ * Runs the transport page on a simulated phone: with the real bridge, the simulated journeys plugin, and the host's
+ * replay.
+ */
 
 const host = await startTestHost();
 export const closeHost = host.close;
@@ -29,7 +32,10 @@ export const cardText = (): string => find('.app-guidance')?.textContent ?? '';
 
 const AT_STOP_M = 60;
 
-/** When the train of each ride leaves its stop, and when it stands at the traveller's, in epoch ms. */
+/**
+ * Returns for each ride when its train leaves the first stop, and when it stands at the last one, in epoch
+ * milliseconds.
+ */
 async function trueRides(
   client: HostClient,
   variant: string,
@@ -46,14 +52,14 @@ async function trueRides(
   return rides.map(({ from, to }) => {
     const arrival = points.findIndex((point, index) => index > at && isAt(to)(point) && isStanding(point, index));
     const end = arrival < 0 ? points.length - 1 : arrival;
-    // The train before may have passed the stop as well, so it is the last time that counts.
+    // The previous train may also have passed the stop, so the last time counts.
     const departure = points.slice(0, end).findLastIndex(isAt(from)) + 1;
     at = end;
     return { boarded: timeOf(departure), left: timeOf(end) };
   });
 }
 
-/** `locationSource` "off" leaves the positions to the test. */
+/** With the `locationSource` "off", the test sends the positions. */
 export async function startPhone(parts: TransportPageOptions, locationSource = 'off') {
   vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue();
   const page = await startTransportPage(parts);
@@ -82,7 +88,7 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
   const { methods, events } = journeys.plugin;
   await methods.scope!({ owner: '' });
 
-  /** Every call of the bridge, as it crossed. */
+  /** All calls that crossed the bridge. */
   const calls: { name: string; request: Record<string, unknown> }[] = [];
   const operations = Object.keys(methods).map((name) => [
     name,
@@ -125,7 +131,7 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
     receiver,
     summary: () => page.runtime.transportGuidance!.summary,
     trueRides: (rides: readonly { from: GeoPoint; to: GeoPoint }[]) => trueRides(client, locationSource, rides),
-    /** Lets time pass, second by second, until it is so. */
+    /** Advances the time second by second until the condition is true. */
     async until(isSo: () => unknown, maxS = 7200): Promise<void> {
       for (let second = 0; !isSo(); second += 1) {
         if (second > maxS) throw new Error(`not so after ${maxS} s: ${isSo}\n${cardText()}`);
@@ -135,7 +141,7 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
   };
 }
 
-/** As a reload does: the session's storage stays. */
+/** Closes the page as for a reload, so the session storage stays. */
 export function leavePage(): void {
   leave?.();
   stopTransportPage();

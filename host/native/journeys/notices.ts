@@ -9,12 +9,15 @@ const CHIME = '/static/audio/boarding-chime.mp3';
 
 type JourneyNoticesOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
 
-/** What a tap on the notification of a record asks the app to open. */
-export const pendingOf = ({ key, airport }: JourneyEvent): string => key ?? `map:${airport}`;
+/** Returns what the app opens when the notification of an event is tapped. */
+export const pendingActionOf = ({ key, airport }: JourneyEvent): string => key ?? `map:${airport}`;
 
 export type JourneyNotices = ReturnType<typeof createJourneyNotices>;
 
-/** The system notifications of trips: a banner over the page, and the latest one for the panel to tap. */
+/**
+ * Shows the system notifications of journeys: a banner over the page, and the latest one in the panel, where it can be
+ * tapped.
+ */
 export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNoticesOptions) {
   let banner: HTMLElement | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -27,7 +30,7 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
     banner = undefined;
   }
 
-  /** A browser plays nothing before the first touch of the page; the notification is then silent. */
+  /** Browsers block sound before the first gesture on the page. The notification is then silent. */
   const playChime = () => new Audio(CHIME).play();
 
   function show(event: JourneyEvent, owner: string): void {
@@ -35,19 +38,19 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
     const text = is_cargo
       ? { title: title.replaceAll('行程提醒', '貨運航班提醒'), body: cargoEventText(body) }
       : { title, body };
-    showText(text, owner, pendingOf(event));
+    showText(text, owner, pendingActionOf(event));
   }
 
-  /** `pending` is what a tap on it asks the app to open. */
+  /** Shows a notification. `pending` says what the app opens when it is tapped. */
   function showText({ title, body }: { title: string; body: string }, owner: string, pending: string): void {
     device.set({ notification: { title, body, owner, pending } });
     hide();
-    banner = dialogs.element('button');
+    banner = dialogs.createElement('button');
     banner.className = 'notice';
     banner.classList.toggle('dark', dialogs.isDark());
-    banner.append(dialogs.element('strong', title), dialogs.element('span', body));
+    banner.append(dialogs.createElement('strong', title), dialogs.createElement('span', body));
     banner.addEventListener('click', onTap);
-    dialogs.layer().append(banner);
+    dialogs.getLayer().append(banner);
     timer = setTimeout(hide, SHOWN_MS);
     playChime().catch((cause) => console.warn('The notification makes no sound', cause));
   }
@@ -58,15 +61,15 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
     showText,
     playChime,
 
-    /** The latest notification, which leaves the screen with this. */
-    take() {
+    /** Returns the latest notification and removes it from the screen. */
+    takeLatest() {
       const { notification } = device.state;
       hide();
       if (notification) device.set({ notification: null });
       return notification;
     },
 
-    /** The question that a phone asks once. */
+    /** Asks for the permission, once, as phones do. */
     async askPermission(): Promise<void> {
       if (device.state.notificationPermission !== 'ask') return;
       const accepted = await dialogs.ask({

@@ -1,16 +1,16 @@
 import type { Device } from '../device';
-import { createPluginEvents, nativeError, type StandIn } from '../stand-in';
+import { createPluginEvents, type NativePlugin, nativeError } from '../plugin';
 import type { LocationSource } from './source';
 
-/** Turns the compass of a device that has one into degrees clockwise from north. */
+/** Event with the compass direction, in devices that have a compass. */
 const SENSOR_EVENT = 'deviceorientationabsolute';
 
 type AppHeadingOptions = { page: Window; device: Device; source: LocationSource; now?: () => number };
 
-/** Where the device points: its compass, or the direction of the track that is being played. */
-export function createAppHeading({ page, device, source, now = Date.now }: AppHeadingOptions): StandIn {
+/** Reports the device's direction: from its compass, or that of the track which is being replayed. */
+export function createAppHeading({ page, device, source, now = Date.now }: AppHeadingOptions): NativePlugin {
   const events = createPluginEvents();
-  let stop: (() => void) | undefined;
+  let stopReports: (() => void) | undefined;
 
   const report = (heading: number, reliable: boolean) =>
     events.emit('heading', { heading: (heading + 360) % 360, reliable, reference: 'true', timestamp: now() });
@@ -32,12 +32,12 @@ export function createAppHeading({ page, device, source, now = Date.now }: AppHe
     name: 'AppHeading',
     events,
     methods: {
-      /** A phone corrects magnetic north with the position; browsers and tracks already give true north. */
+      /** Phones need the position to correct magnetic north. Browsers and tracks already report true north. */
       reference: () => undefined,
       setEnabled({ enabled }) {
         if (typeof enabled !== 'boolean') throw nativeError('"enabled" is true or false', 'INVALID_ARGUMENT');
-        stop?.();
-        stop = enabled ? start() : undefined;
+        stopReports?.();
+        stopReports = enabled ? start() : undefined;
       },
     },
   };

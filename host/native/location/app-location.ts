@@ -1,39 +1,39 @@
 import type { Device } from '../device';
 import type { Dialogs } from '../dialogs';
-import { createPluginEvents, nativeError, type StandIn } from '../stand-in';
+import { createPluginEvents, type NativePlugin, nativeError } from '../plugin';
 import type { LocationSource, PositionReport } from './source';
 
 type AppLocationOptions = { device: Device; source: LocationSource; now?: () => number };
 
-/** The location session that goes on while pages change, until the page or the system notice ends it. */
-export function createAppLocation({ device, source, now = Date.now }: AppLocationOptions): StandIn {
+/** The location session. It continues when the page changes, until the page or the system notification ends it. */
+export function createAppLocation({ device, source, now = Date.now }: AppLocationOptions): NativePlugin {
   const events = createPluginEvents();
   let last: PositionReport | undefined;
-  let stop: (() => void) | undefined;
-  let following = '';
+  let stopReports: (() => void) | undefined;
+  let watchedSettings = '';
 
-  const settings = () => {
+  const readSettings = () => {
     const { locationSource, locationPermission, locationSession } = device.state;
     return JSON.stringify([locationSource, locationPermission, locationSession]);
   };
 
-  /** Follows the session and what the panel sets: a new source or permission starts the watch again. */
-  function follow(): void {
-    if (settings() === following) return;
-    const wasOn = stop !== undefined;
-    following = settings();
-    stop?.();
-    stop = undefined;
+  /** Starts or stops the position updates when the session or a setting in the panel has changed. */
+  function updateWatch(): void {
+    if (readSettings() === watchedSettings) return;
+    const wasOn = stopReports !== undefined;
+    watchedSettings = readSettings();
+    stopReports?.();
+    stopReports = undefined;
     last = undefined;
     if (device.state.locationSession.enabled)
-      stop = source.watch((position) => {
+      stopReports = source.watch((position) => {
         last = position;
         events.emit('position', position);
       });
     else if (wasOn) events.emit('position', { session_enabled: false });
   }
-  device.subscribe(follow);
-  follow();
+  device.subscribe(updateWatch);
+  updateWatch();
 
   return {
     name: 'AppLocation',
@@ -71,9 +71,9 @@ const PERMISSIONS: Readonly<Record<string, { location: Permission; coarseLocatio
   denied: { location: 'denied', coarseLocation: 'denied' },
 };
 
-/** The system's location permission, with the question that a phone asks. */
-export function createLocationPermission({ device, dialogs }: { device: Device; dialogs: Dialogs }): StandIn {
-  function current() {
+/** The system's location permission, with the question that phones ask. */
+export function createLocationPermission({ device, dialogs }: { device: Device; dialogs: Dialogs }): NativePlugin {
+  function readPermission() {
     if (device.state.locationSource === 'off')
       throw nativeError('Location services are not enabled.', 'OS-PLUG-GLOC-0007');
     return PERMISSIONS[device.state.locationPermission]!;
@@ -82,9 +82,10 @@ export function createLocationPermission({ device, dialogs }: { device: Device; 
   return {
     name: 'Geolocation',
     methods: {
-      checkPermissions: current,
+      checkPermissions: readPermission,
       async requestPermissions() {
-        if (current().location === 'granted' || device.state.locationPermission === 'denied') return current();
+        if (readPermission().location === 'granted' || device.state.locationPermission === 'denied')
+          return readPermission();
         const choice = await dialogs.open<'precise' | 'approximate' | 'denied'>({
           title: '允許 Quillbay 存取這台裝置的位置？',
           text: '位置來源可在桌面主機的控制列選擇：瀏覽器定位，或播放一段軌跡。',
@@ -95,7 +96,7 @@ export function createLocationPermission({ device, dialogs }: { device: Device; 
           ],
         });
         if (choice) device.set({ locationPermission: choice });
-        return current();
+        return readPermission();
       },
     },
   };

@@ -1,9 +1,9 @@
 import type { Device } from '../device';
 import type { Dialogs } from '../dialogs';
 import type { HostClient } from '../host-client';
-import { nativeError, type StandIn } from '../stand-in';
+import { type NativePlugin, nativeError } from '../plugin';
 
-/** Place search over the stations, towns and buildings that come with the app. */
+/** Searches the stations, towns and buildings that come with the app. */
 export function createAppPlaces({
   host,
   device,
@@ -12,7 +12,7 @@ export function createAppPlaces({
   host: HostClient;
   device: Device;
   dialogs: Dialogs;
-}): StandIn {
+}): NativePlugin {
   return {
     name: 'AppPlaces',
     methods: {

@@ -1,60 +1,66 @@
 import { METRES_PER_DEGREE } from '../../../app/src/flights/geo-helpers';
 import type { HostClient } from '../host-client';
-import { positionOn, type ReplayVariant, type TrackPoint } from './tracks';
+import { positionOnTrack, type ReplayVariant, type TrackPoint } from './tracks';
 
 const KEY = 'host:guidance-replay';
 const NOISE_M = 2;
 const STANDING_MPS = 0.1;
 
-/** `course`: the guidance's key without its leg. */
-type Outing = { course: string; start: number };
+/** `course` is the key of the guidance without its leg. */
+type Replay = { course: string; start: number };
 
 export type GuidanceReplay = ReturnType<typeof createGuidanceReplay>;
 
-/** A receiver's error wanders; it does not jump. Two slow waves that never fall into step. */
+/** Returns the position error of a receiver. It changes slowly, as the sum of two waves with different periods. */
 const noiseDeg = (elapsedS: number, phase: number): number =>
   (NOISE_M * (Math.sin(elapsedS / 3.1 + phase) + Math.sin(elapsedS / 7.7 + 2 * phase))) / METRES_PER_DEGREE;
 
-/** A traveller who sets out when a guidance begins, and follows its plan. `storage` keeps them going over a reload. */
+/**
+ * Replays a traveller who departs when a guidance begins, and follows its plan. `storage` keeps the replay after a
+ * reload.
+ */
 export function createGuidanceReplay({ host, storage }: { host: HostClient; storage: Storage }) {
-  let outing: Outing | undefined;
-  /** None while the host is being asked. */
+  let replay: Replay | undefined;
+  /** Undefined while a track is being loaded. */
   const tracks = new Map<ReplayVariant, readonly TrackPoint[] | undefined>();
   let hasEnded = false;
 
-  /** Told the key of every monitoring request; it is empty without a guidance, also before one is restored. */
-  function follow(key: string): void {
+  /**
+   * Starts or ends the replay. Called with the key of every monitoring request, which is empty without a guidance, or
+   * before one is restored.
+   */
+  function updateReplay(key: string): void {
     const course = key.slice(0, Math.max(0, key.lastIndexOf(':')));
     if (!course) {
-      if (outing) storage.removeItem(KEY);
+      if (replay) storage.removeItem(KEY);
       hasEnded = true;
-    } else if (hasEnded || course !== outing?.course) {
-      const kept: Outing | null = JSON.parse(storage.getItem(KEY) ?? 'null');
-      outing = kept?.course === course ? kept : { course, start: Date.now() };
-      storage.setItem(KEY, JSON.stringify(outing));
+    } else if (hasEnded || course !== replay?.course) {
+      const storedReplay: Replay | null = JSON.parse(storage.getItem(KEY) ?? 'null');
+      replay = storedReplay?.course === course ? storedReplay : { course, start: Date.now() };
+      storage.setItem(KEY, JSON.stringify(replay));
       tracks.clear();
       hasEnded = false;
     }
   }
 
-  function load(asked: Outing, variant: ReplayVariant): void {
+  function loadTrack(requested: Replay, variant: ReplayVariant): void {
     tracks.set(variant, undefined);
-    const query = new URLSearchParams({ course: asked.course, start: String(asked.start), variant });
+    const query = new URLSearchParams({ course: requested.course, start: String(requested.start), variant });
     host.call<TrackPoint[]>(`guidance-replay?${query}`).then(
-      (points) => outing === asked && tracks.set(variant, points),
+      (points) => replay === requested && tracks.set(variant, points),
       (cause) => console.warn('The guidance cannot be replayed', cause),
     );
   }
 
-  /** None before the first guidance, and where there is no signal. */
-  function placeAt(time: number, variant: ReplayVariant) {
-    if (outing && !tracks.has(variant)) load(outing, variant);
+  /** Returns the position at a time, or undefined before the first guidance and where there is no signal. */
+  function positionAt(time: number, variant: ReplayVariant) {
+    if (replay && !tracks.has(variant)) loadTrack(replay, variant);
     const points = tracks.get(variant);
-    if (!outing || !points) return undefined;
-    const sinceS = (time - outing.start) / 1000;
+    if (!replay || !points) return undefined;
+    const sinceS = (time - replay.start) / 1000;
     const elapsedS = Math.min(sinceS, points.at(-1)!.atS);
     if (points.findLast(({ atS }) => atS <= elapsedS)?.silent) return undefined;
-    const { latitude, longitude, speed, heading } = positionOn({ points }, elapsedS);
+    const { latitude, longitude, speed, heading } = positionOnTrack({ points }, elapsedS);
     return {
       latitude: latitude + noiseDeg(sinceS, 0),
       longitude: longitude + noiseDeg(sinceS, 1),
@@ -63,5 +69,5 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
     };
   }
 
-  return { follow, placeAt };
+  return { follow: updateReplay, placeAt: positionAt };
 }

@@ -5,7 +5,7 @@ import { createHostClient } from '../host-client';
 import { createGuidanceReplay } from './guidance-replay';
 import { createLocationSource } from './source';
 
-test("a browser's position is told as a phone tells it: again and again, at the host's time, until it is lost", () => {
+test("repeats a browser's position like a phone, with the host's time, until it is lost", () => {
   vi.useFakeTimers({ now: 900_000 });
   const storage = localStorage;
   const watchPosition = vi.fn<Geolocation['watchPosition']>();

@@ -1,6 +1,6 @@
 import type { Device } from '../device';
 import type { GuidanceReplay } from './guidance-replay';
-import { positionOn, REPLAY_VARIANTS, TRACKS, type Track } from './tracks';
+import { positionOnTrack, REPLAY_VARIANTS, TRACKS, type Track } from './tracks';
 
 export type PositionFix = {
   coords: {
@@ -13,18 +13,18 @@ export type PositionFix = {
   };
   timestamp: number;
 };
-/** Codes as browsers number them: 1 permission refused, 2 unavailable, 3 timed out. */
+/** Error codes as in browsers: 1 permission denied, 2 unavailable, 3 timed out. */
 export type PositionReport = PositionFix | { error: number };
 
-type Player = (time: number) => Omit<PositionFix['coords'], 'accuracy' | 'accuracyAuthorization'> | undefined;
+type PositionAt = (time: number) => Omit<PositionFix['coords'], 'accuracy' | 'accuracyAuthorization'> | undefined;
 
 export type LocationSource = ReturnType<typeof createLocationSource>;
 
 export const RECORDED_TRACK_KEY = 'host:track';
 
-const PERIOD_MS = 1000;
+const REPORT_INTERVAL_MS = 1000;
 const REPLAY_ACCURACY_M = 8;
-/** What a phone gives an app that may know only roughly where it is. */
+/** Accuracy of positions if the app may know only the approximate location. */
 const APPROXIMATE = { accuracyM: 2000, gridDeg: 0.02 };
 
 type LocationSourceOptions = {
@@ -35,12 +35,15 @@ type LocationSourceOptions = {
   now?: () => number;
 };
 
-/** The device's position: the browser's own, a track played since the session began, or the running guidance's way. */
+/**
+ * Provides the device's position: from the browser, from a track that plays since the session began, or from the replay
+ * of the current guidance.
+ */
 export function createLocationSource({ page, device, storage, guidance, now = Date.now }: LocationSourceOptions) {
-  /** Set when the page lives at another time than the browser. */
+  /** Set if the page uses another time than the browser. */
   const { __hostClock: clock } = page as { __hostClock?: { speed: number } };
-  // The receiver keeps the host's pace: fixes that lie far apart in its time would be no evidence of anything.
-  const periodMs = PERIOD_MS / (clock?.speed ?? 1);
+  // Positions come at the pace of the host's clock, because the guidance needs them at short intervals of its time.
+  const periodMs = REPORT_INTERVAL_MS / (clock?.speed ?? 1);
 
   function findTrack(): Track | undefined {
     const { locationSource: id } = device.state;
@@ -49,15 +52,15 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
     return recorded ? JSON.parse(recorded) : undefined;
   }
 
-  function allowed(fix: PositionFix): PositionFix {
+  function applyPermission(fix: PositionFix): PositionFix {
     if (device.state.locationPermission !== 'approximate') return fix;
-    const rough = (degrees: number) => Math.round(degrees / APPROXIMATE.gridDeg) * APPROXIMATE.gridDeg;
+    const roundToGrid = (degrees: number) => Math.round(degrees / APPROXIMATE.gridDeg) * APPROXIMATE.gridDeg;
     const { latitude, longitude } = fix.coords;
     return {
       timestamp: fix.timestamp,
       coords: {
-        latitude: rough(latitude),
-        longitude: rough(longitude),
+        latitude: roundToGrid(latitude),
+        longitude: roundToGrid(longitude),
         accuracy: APPROXIMATE.accuracyM,
         speed: null,
         heading: null,
@@ -66,21 +69,24 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
     };
   }
 
-  /** Where the chosen source is at a time; none for a source that is not played. */
-  function findPlayer(): Player | undefined {
+  /** Returns the function for the position at a time, or undefined if the source is not a track or a replay. */
+  function findPlayer(): PositionAt | undefined {
     const variant = REPLAY_VARIANTS.find(({ id }) => id === device.state.locationSource);
     if (variant) return (time) => guidance.placeAt(time, variant.id);
     const track = findTrack();
-    return track && ((time) => positionOn(track, (time - device.state.locationSession.startedAt) / 1000));
+    return track && ((time) => positionOnTrack(track, (time - device.state.locationSession.startedAt) / 1000));
   }
 
-  function replay(placeAt: Player, report: (position: PositionReport) => void): () => void {
+  function replayPositions(placeAt: PositionAt, report: (position: PositionReport) => void): () => void {
     const step = () => {
       const timestamp = now();
       const place = placeAt(timestamp);
       if (place)
         report(
-          allowed({ timestamp, coords: { ...place, accuracy: REPLAY_ACCURACY_M, accuracyAuthorization: 'full' } }),
+          applyPermission({
+            timestamp,
+            coords: { ...place, accuracy: REPLAY_ACCURACY_M, accuracyAuthorization: 'full' },
+          }),
         );
     };
     const timer = page.setInterval(step, periodMs);
@@ -88,18 +94,18 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
     return () => page.clearInterval(timer);
   }
 
-  function followBrowser(report: (position: PositionReport) => void): () => void {
+  function watchBrowser(report: (position: PositionReport) => void): () => void {
     const { geolocation } = page.navigator;
     if (!geolocation) {
       report({ error: 2 });
       return () => undefined;
     }
     let coords: PositionFix['coords'] | undefined;
-    const tell = () => coords && report(allowed({ timestamp: now(), coords }));
+    const repeatPosition = () => coords && report(applyPermission({ timestamp: now(), coords }));
     const watch = geolocation.watchPosition(
       ({ coords: { latitude, longitude, accuracy, speed, heading } }) => {
         coords = { latitude, longitude, accuracy, speed, heading, accuracyAuthorization: 'full' };
-        tell();
+        repeatPosition();
       },
       ({ code }) => {
         coords = undefined;
@@ -107,14 +113,15 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
       },
       { enableHighAccuracy: true },
     );
-    const timer = page.setInterval(tell, periodMs); // a browser tells a place only once, a phone as long as it is there
+    // browsers report a position once, phones repeat it while the device stays there
+    const timer = page.setInterval(repeatPosition, periodMs);
     return () => {
       geolocation.clearWatch(watch);
       page.clearInterval(timer);
     };
   }
 
-  /** Reports until the answer is called. */
+  /** Reports positions until the returned function is called. */
   function watch(report: (position: PositionReport) => void): () => void {
     const { locationSource, locationPermission } = device.state;
     const player = findPlayer();
@@ -123,7 +130,7 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
       report({ error: isRefused ? 1 : 2 });
       return () => undefined;
     }
-    return player ? replay(player, report) : followBrowser(report);
+    return player ? replayPositions(player, report) : watchBrowser(report);
   }
 
   return { watch, followGuidance: guidance.follow };

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import { positionOn, readGpx } from './tracks';
+import { positionOnTrack, readGpx } from './tracks';
 
 const point = (lat: number, time: string) => `<trkpt lat="${lat}" lon="121"><time>${time}</time></trkpt>`;
 const gpx = (...points: string[]) => `<gpx><trk><trkseg>${points.join('')}</trkseg></trk></gpx>`;
 
-test('a recorded track plays at its own pace, to its end and back', () => {
+test('replays a recorded track at its own pace, forwards and backwards', () => {
   const track = readGpx(
     gpx(
       point(25, '2026-05-01T08:00:00Z'),
@@ -22,11 +22,11 @@ test('a recorded track plays at its own pace, to its end and back', () => {
     [400, 25, 0],
   ];
   for (const [atS, latitude, heading] of expected) {
-    const position = positionOn(track, atS);
+    const position = positionOnTrack(track, atS);
     expect(position.latitude).toBeCloseTo(latitude, 6);
     expect(position.heading).toBeCloseTo(heading, 3);
   }
-  expect(positionOn(track, 50).speed).toBeCloseTo(1.113, 3);
+  expect(positionOnTrack(track, 50).speed).toBeCloseTo(1.113, 3);
 });
 
 test.each([

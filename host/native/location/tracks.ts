@@ -1,8 +1,11 @@
-/** A place on the way, and when it is reached, in seconds from the start. `silent`: no fix until the next. */
+/**
+ * A point on a track, and when it is reached, in seconds after the start. `silent` means that there is no position
+ * until the next point.
+ */
 export type TrackPoint = { latitude: number; longitude: number; atS: number; silent?: true };
 export type Track = { id: string; label: string; points: readonly TrackPoint[] };
 
-/** The location sources that follow the running guidance along its plan. */
+/** Location sources that follow the plan of the current guidance. */
 export const REPLAY_VARIANTS = [
   { id: 'guidance', label: '跟隨乘車引導' },
   { id: 'tunnels', label: '跟隨乘車引導：隧道內無定位' },
@@ -12,47 +15,47 @@ export const REPLAY_VARIANTS = [
 export type ReplayVariant = (typeof REPLAY_VARIANTS)[number]['id'];
 
 const WALK_MPS = 1.3;
-const TRAIN_MPS = 18; // between stations, stops included: by the timetable about 65 km/h
+const TRAIN_MPS = 18; // average between stations with stops, about 65 km/h according to the timetable
 
-/** Longitude and latitude, as maps write them. */
+/** Longitude and latitude. */
 type Corner = readonly [number, number];
 
-/** Made by hand over the airports' maps, so that everything that follows a position can be tried at a desk. */
+/** Drawn by hand on the airports' maps, to try everything that depends on the position. */
 export const TRACKS: readonly Track[] = [
-  track('rctp-walk', '桃園機場：第二航廈走到捷運站', WALK_MPS, [
+  createTrack('rctp-walk', '桃園機場：第二航廈走到捷運站', WALK_MPS, [
     [121.233, 25.0782],
     [121.2326, 25.0777],
     [121.23213, 25.07735],
   ]),
-  track('tymc-ride', '桃園機場捷運：第二航廈到山鼻', TRAIN_MPS, [
+  createTrack('tymc-ride', '桃園機場捷運：第二航廈到山鼻', TRAIN_MPS, [
     [121.23213, 25.07735],
     [121.23783, 25.0814],
     [121.26637, 25.08646],
     [121.28476, 25.0808],
   ]),
-  track('rcss-walk', '松山機場：捷運站走到航廈', WALK_MPS, [
+  createTrack('rcss-walk', '松山機場：捷運站走到航廈', WALK_MPS, [
     [121.55162, 25.06311],
     [121.5519, 25.0637],
     [121.5525, 25.0642],
   ]),
-  track('rckh-ride', '高雄捷運：高雄國際機場到前鎮高中', TRAIN_MPS, [
+  createTrack('rckh-ride', '高雄捷運：高雄國際機場到前鎮高中', TRAIN_MPS, [
     [120.341772, 22.570166],
     [120.328569, 22.580354],
     [120.321686, 22.588482],
   ]),
-  track('rcmq-walk', '臺中機場：國際線走到國內線航廈', WALK_MPS, [
+  createTrack('rcmq-walk', '臺中機場：國際線走到國內線航廈', WALK_MPS, [
     [120.5995, 24.254],
     [120.6, 24.2548],
     [120.6005, 24.2556],
   ]),
 ];
 
-function track(id: string, label: string, speedMps: number, corners: readonly Corner[]): Track {
+function createTrack(id: string, label: string, speedMps: number, corners: readonly Corner[]): Track {
   const points: TrackPoint[] = [];
   for (const [longitude, latitude] of corners) {
     const last = points.at(-1);
     const point = { latitude, longitude, atS: 0 };
-    if (last) point.atS = last.atS + offsetM(last, point).distance / speedMps;
+    if (last) point.atS = last.atS + distanceAndBearing(last, point).distance / speedMps;
     points.push(point);
   }
   return { id, label, points };
@@ -60,26 +63,26 @@ function track(id: string, label: string, speedMps: number, corners: readonly Co
 
 type Place = { latitude: number; longitude: number };
 
-function offsetM(from: Place, to: Place): { distance: number; bearing: number } {
+function distanceAndBearing(from: Place, to: Place): { distance: number; bearing: number } {
   const north = (to.latitude - from.latitude) * 111_320;
   const east = (to.longitude - from.longitude) * 111_320 * Math.cos((from.latitude * Math.PI) / 180);
   return { distance: Math.hypot(north, east), bearing: ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360 };
 }
 
-export const placeBetween = (from: Place, to: Place, share: number): Place => ({
+export const pointBetween = (from: Place, to: Place, share: number): Place => ({
   latitude: from.latitude + (to.latitude - from.latitude) * share,
   longitude: from.longitude + (to.longitude - from.longitude) * share,
 });
 
-/** Where the track is after some time: it runs to its end and back, for as long as one likes. */
-export function positionOn(
+/** Returns the position after a time. The track is replayed forwards and backwards without end. */
+export function positionOnTrack(
   { points }: Pick<Track, 'points'>,
   elapsedS: number,
 ): Place & { speed: number; heading: number } {
   const lengthS = points.at(-1)!.atS;
   const cycle = lengthS ? Math.max(0, elapsedS) % (2 * lengthS) : 0;
-  const isBack = cycle > lengthS;
-  const at = isBack ? 2 * lengthS - cycle : cycle;
+  const isReturning = cycle > lengthS;
+  const at = isReturning ? 2 * lengthS - cycle : cycle;
   const next = Math.max(
     1,
     points.findIndex((point) => point.atS >= at),
@@ -87,15 +90,18 @@ export function positionOn(
   const [from, to] = [points[next - 1]!, points[next] ?? points[next - 1]!];
   const span = to.atS - from.atS;
   const share = span ? (at - from.atS) / span : 0;
-  const { distance, bearing } = offsetM(from, to);
+  const { distance, bearing } = distanceAndBearing(from, to);
   return {
-    ...placeBetween(from, to, share),
+    ...pointBetween(from, to, share),
     speed: span ? distance / span : 0,
-    heading: isBack ? (bearing + 180) % 360 : bearing,
+    heading: isReturning ? (bearing + 180) % 360 : bearing,
   };
 }
 
-/** A track recorded by a phone or a sports watch. Throws on a file without at least two timed points. */
+/**
+ * Reads a track that was recorded by a phone or sports watch. Throws an error if it has fewer than two points with
+ * times.
+ */
 export function readGpx(text: string, label: string): Track {
   const document = new DOMParser().parseFromString(text, 'application/xml');
   const points = [...document.querySelectorAll('trkpt')].flatMap((point): TrackPoint[] => {

@@ -1,13 +1,13 @@
 import type { HostClient } from '../host-client';
-import { nativeError, type StandIn } from '../stand-in';
+import { type NativePlugin, nativeError } from '../plugin';
 import type { MemberScreens } from './screens';
 
 const PATHS = /^\/(state|preferences|logout)$/;
 const VIEWS = ['account', 'register', 'login'] as const;
 export type MemberView = (typeof VIEWS)[number];
 
-/** The member service of this host. Signing in happens on the native side's own screens, never in a page. */
-export function createMembers({ host, screens }: { host: HostClient; screens: MemberScreens }): StandIn {
+/** The host's member service. Users sign in on native screens, never in a web page. */
+export function createMembers({ host, screens }: { host: HostClient; screens: MemberScreens }): NativePlugin {
   return {
     name: 'Members',
     methods: {

@@ -7,7 +7,7 @@ import type { MemberView } from './members';
 type Profile = { name?: string; avatar?: string };
 type Member = { email: string; settings: Record<string, unknown> & { profile?: Profile }; settings_version: number };
 type State = { csrf: string; member?: Member };
-type Next = MemberView | 'done';
+type NextView = MemberView | 'done';
 
 export type MemberScreens = ReturnType<typeof createMemberScreens>;
 type MemberScreensOptions = { host: HostClient; dialogs: Dialogs; storage: Storage; onClose: () => void };
@@ -33,33 +33,33 @@ const ENTRY = {
 } as const;
 
 function createMemberService(host: HostClient) {
-  const state = () => host.call<State>('members/state');
+  const readState = () => host.call<State>('members/state');
 
-  /** Sends with the session's token; the service's own sentence becomes the error. */
+  /** Sends a request with the session's token. If it fails, throws an error with the service's message. */
   async function send(path: string, method: 'POST' | 'PUT', body: unknown): Promise<unknown> {
-    const { csrf } = await state();
+    const { csrf } = await readState();
     const answer = await host.send(`members/${path}`, { method, body, headers: { 'X-Member-CSRF': csrf } });
     const { conflict, message } = (answer.data ?? {}) as { conflict?: boolean; message?: string };
     if (answer.ok || conflict) return answer.data;
     throw new Error(message ?? '會員服務暫時無法使用。');
   }
 
-  return { state, send };
+  return { state: readState, send };
 }
 
 function createField(dialogs: Dialogs, label: string, attributes: Readonly<Record<string, string>>) {
-  const input = dialogs.element('input');
+  const input = dialogs.createElement('input');
   for (const [name, value] of Object.entries(attributes)) input.setAttribute(name, value);
-  const part = dialogs.element('label', label);
+  const part = dialogs.createElement('label', label);
   part.append(input);
   return { part, input };
 }
 
-/** The account screens that a phone shows over the app: sign in, register, and the member's own page. */
+/** Creates the account screens that phones show over the app: sign in, register, and the member's own page. */
 export function createMemberScreens({ host, dialogs, storage, onClose }: MemberScreensOptions) {
   const { state, send } = createMemberService(host);
 
-  async function showEntry(view: 'login' | 'register'): Promise<Next | undefined> {
+  async function showEntry(view: 'login' | 'register'): Promise<NextView | undefined> {
     const { title, text, action, other, password: purpose } = ENTRY[view];
     const email = createField(dialogs, '電子郵件', { type: 'email', autocomplete: 'username', required: '' });
     const password = createField(dialogs, '密碼', {
@@ -68,7 +68,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
       required: '',
       minlength: '8',
     });
-    return dialogs.open<Next>({
+    return dialogs.open<NextView>({
       title,
       text,
       parts: [email.part, password.part],
@@ -77,7 +77,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
         {
           label: action,
           main: true,
-          run: async (): Promise<Next> => {
+          run: async (): Promise<NextView> => {
             await send(view, 'POST', { email: email.input.value, password: password.input.value });
             return 'done';
           },
@@ -86,13 +86,17 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     });
   }
 
-  /** Puts the profile on the device and, through the account page's sync, on the account. Throws what the sync says. */
+  /**
+   * Saves the profile on the device, and with the account page's sync also in the account. Throws an error with the
+   * sync's message.
+   */
   async function saveProfile(member: Member, profile: Profile): Promise<void> {
-    const events = new EventTarget(); // of this screen alone: the page below learns of the change from the account
+    // used only by this screen: the page below learns about the change from the account
+    const events = new EventTarget();
     const current = { ready: true, available: true, member };
     let isSaved = false;
-    let said = '';
-    events.addEventListener('airport-member-sync', (event) => (said = (event as CustomEvent).detail.text));
+    let syncMessage = '';
+    events.addEventListener('airport-member-sync', (event) => (syncMessage = (event as CustomEvent).detail.text));
     const sync = startAccountProfileSync({
       events,
       storage: () => storage,
@@ -109,24 +113,24 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     writeMemberProfile(profile, storage, events);
     await sync.flush().finally(sync.dispose);
     if (isSaved) return;
-    Object.assign(member, (await state()).member); // the next try builds on what the account has now
-    throw new Error(said);
+    Object.assign(member, (await state()).member); // the next attempt starts from the account's current data
+    throw new Error(syncMessage);
   }
 
-  async function showAccount(member: Member): Promise<Next | undefined> {
+  async function showAccount(member: Member): Promise<NextView | undefined> {
     const { email, settings } = member;
     const profile = settings.profile ?? {};
     const name = createField(dialogs, '顯示名稱', { maxlength: String(MAX_NAME_LENGTH), autocomplete: 'nickname' });
     name.input.value = profile.name ?? '';
     const picture = createField(dialogs, '大頭貼', { type: 'file', accept: 'image/*' });
-    return dialogs.open<Next>({
+    return dialogs.open<NextView>({
       title: '帳戶與安全',
       text: email,
       parts: [name.part, picture.part],
       actions: [
         {
           label: '登出此裝置',
-          run: async (): Promise<Next> => {
+          run: async (): Promise<NextView> => {
             await send('logout', 'POST', { all_devices: false });
             return 'done';
           },
@@ -134,9 +138,9 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
         {
           label: '儲存',
           main: true,
-          run: async (): Promise<Next> => {
+          run: async (): Promise<NextView> => {
             const file = picture.input.files?.[0];
-            const avatar = file ? await squareJpeg(file, dialogs.element('canvas')) : profile.avatar;
+            const avatar = file ? await createSquareJpeg(file, dialogs.createElement('canvas')) : profile.avatar;
             const next = { name: name.input.value.trim(), ...(avatar ? { avatar } : {}) };
             await saveProfile(member, next);
             return 'done';
@@ -146,8 +150,8 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     });
   }
 
-  async function follow(wanted: MemberView, first: State): Promise<void> {
-    let view: Next | undefined = wanted;
+  async function showScreens(wanted: MemberView, first: State): Promise<void> {
+    let view: NextView | undefined = wanted;
     let { member } = first;
     while (view && view !== 'done') {
       view = member ? await showAccount(member) : await showEntry(view === 'register' ? 'register' : 'login');
@@ -155,10 +159,10 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     }
   }
 
-  /** Answers when the page is up, and rejects when the service cannot be reached. */
+  /** Resolves when the screen is open. Rejects if the service cannot be reached. */
   async function open(view: MemberView): Promise<void> {
     const first = await state();
-    follow(view, first)
+    showScreens(view, first)
       .catch((error: unknown) => console.error('The member page had to close', error))
       .finally(onClose);
   }
@@ -166,7 +170,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
   return { open };
 }
 
-async function squareJpeg(file: File, canvas: HTMLCanvasElement): Promise<string> {
+async function createSquareJpeg(file: File, canvas: HTMLCanvasElement): Promise<string> {
   const image = await createImageBitmap(file).catch((cause) => {
     throw new Error('無法讀取這張圖片。', { cause });
   });

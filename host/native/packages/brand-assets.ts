@@ -1,20 +1,20 @@
 import type { Device } from '../device';
-import { nativeError, type Options, type StandIn } from '../stand-in';
+import { type NativePlugin, nativeError, type Options } from '../plugin';
 import type { DeviceFiles } from './device-files';
 
 const STORE = 'host-brand-images';
 
 type BrandAssetsOptions = { caches: CacheStorage; fetcher: typeof fetch; device: Device; files: DeviceFiles };
 
-/** Airline images named by their SHA-256 digest. One that does not match its name is never kept. */
-export function createBrandAssets({ caches, fetcher, device, files }: BrandAssetsOptions): StandIn {
-  async function resolve({ hash, allowNetwork }: Options): Promise<{ uri: string }> {
+/** Provides airline images by their SHA-256 digest. An image with another digest is never stored. */
+export function createBrandAssets({ caches, fetcher, device, files }: BrandAssetsOptions): NativePlugin {
+  async function resolveImage({ hash, allowNetwork }: Options): Promise<{ uri: string }> {
     if (typeof hash !== 'string' || !/^[0-9a-f]{64}$/.test(hash))
       throw nativeError('An image is named by 64 hexadecimal digits', 'INVALID_ARGUMENT');
     const address = `/media/airlines/${hash}`;
     const store = await caches.open(STORE);
-    const kept = await store.match(address);
-    if (kept) return { uri: files.keep(`brands/${hash}`, await kept.blob()) };
+    const cachedImage = await store.match(address);
+    if (cachedImage) return { uri: files.store(`brands/${hash}`, await cachedImage.blob()) };
     if (allowNetwork !== true || device.state.network === 'offline')
       throw nativeError('這張圖片尚未下載。', 'NOT_ON_DEVICE');
 
@@ -23,10 +23,10 @@ export function createBrandAssets({ caches, fetcher, device, files }: BrandAsset
     const image = await response.blob();
     if ((await sha256(image)) !== hash) throw nativeError('下載的圖片與名稱不符。', 'DIGEST_MISMATCH');
     await store.put(address, new Response(image));
-    return { uri: files.keep(`brands/${hash}`, image) };
+    return { uri: files.store(`brands/${hash}`, image) };
   }
 
-  return { name: 'BrandAssets', methods: { resolve } };
+  return { name: 'BrandAssets', methods: { resolve: resolveImage } };
 }
 
 async function sha256(content: Blob): Promise<string> {

@@ -1,29 +1,32 @@
-/** Where the app's own files lie on the device that the host plays. */
+/** Folder of the app's files on the simulated device. */
 const ROOT = 'file:///data/quillbay/';
 const PACKAGES = `${ROOT}packages/`;
 
 export type DeviceFiles = ReturnType<typeof createDeviceFiles>;
 
-/** Native file addresses, and what a page fetches or shows in their place. */
+/** Creates native file addresses, and converts them to addresses that a page can load. */
 export function createDeviceFiles() {
-  const kept = new Map<string, string>();
+  const objectUrls = new Map<string, string>();
   return {
     packageUri: (airport: string, version: string, path: string) =>
       PACKAGES + [airport, version, path].map(encodeURIComponent).join('/'),
 
-    /** A file that lives as long as the page, such as a screenshot. */
-    keep(name: string, content: Blob): string {
+    /** Stores a file until the page is closed, for example a screenshot. */
+    store(name: string, content: Blob): string {
       const uri = ROOT + name;
-      if (!kept.has(uri)) kept.set(uri, URL.createObjectURL(content));
+      if (!objectUrls.has(uri)) objectUrls.set(uri, URL.createObjectURL(content));
       return uri;
     },
 
-    /** An address that is no file of this device leads to a plain "not found", not to the desktop's own disk. */
+    /**
+     * Converts a native file address. For unknown files, the result leads to a "not found" response and never to the
+     * computer's own disk.
+     */
     toPageUrl(uri: string): string {
       if (!/^(file|content):/.test(uri)) return uri;
       const [airport, version, path] = uri.startsWith(PACKAGES) ? uri.slice(PACKAGES.length).split('/') : [];
       if (path) return `/__host/map-package-files/${airport}/${version}?path=${path}`;
-      return kept.get(uri) ?? '/__host/no-such-file';
+      return objectUrls.get(uri) ?? '/__host/no-such-file';
     },
   };
 }

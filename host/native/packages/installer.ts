@@ -1,6 +1,6 @@
 import type { Device } from '../device';
 import type { HostClient } from '../host-client';
-import { nativeError } from '../stand-in';
+import { nativeError } from '../plugin';
 
 type PackageProgress = {
   airport: string;
@@ -16,10 +16,14 @@ type PackageInstallerOptions = {
   wait?: (ms: number) => Promise<void>;
 };
 
-/** What the service still has to fetch for a version; empty `files` with `installed` means that nothing is missing. */
-type Plan = { packageVersion: string; installed: boolean; files: { path: string; bytes: number; staged: boolean }[] };
+/** The files of a version, and whether each is already downloaded. If `installed` is true, `files` is empty. */
+type DownloadPlan = {
+  packageVersion: string;
+  installed: boolean;
+  files: { path: string; bytes: number; staged: boolean }[];
+};
 
-/** Copying from disk to disk takes no time; a download does, and people must be able to see and stop it. */
+/** Simulated speed of downloads. Copies on the same disk would be too fast for users to see and stop them. */
 const BYTES_PER_MS = 25_000;
 
 const VEHICLES = 'VEHICLES';
@@ -27,12 +31,16 @@ const VEHICLES = 'VEHICLES';
 export function createPackageInstaller({ host, device, emit, wait = delay }: PackageInstallerOptions) {
   let running: { cancelled: boolean; canCancel: boolean } | undefined;
 
-  async function bring(airport: string, version: string | undefined, job: { cancelled: boolean; canCancel: boolean }) {
+  async function installPackage(
+    airport: string,
+    version: string | undefined,
+    job: { cancelled: boolean; canCancel: boolean },
+  ) {
     const address = `map-packages/${encodeURIComponent(airport)}`;
-    const plan = await host.call<Plan | null>(
+    const plan = await host.call<DownloadPlan | null>(
       `${address}/plan${version ? `?version=${encodeURIComponent(version)}` : ''}`,
     );
-    if (!plan) return; // the deployment has no shared vehicles
+    if (!plan) return; // the deployment has no shared vehicle models
     const totalBytes = plan.files.reduce((sum, file) => sum + file.bytes, 0);
     let receivedBytes = plan.files.reduce((sum, file) => sum + (file.staged ? file.bytes : 0), 0);
     const report = (phase: PackageProgress['phase']) => emit({ airport, phase, receivedBytes, totalBytes });
@@ -40,14 +48,14 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     if (!plan.installed) {
       report('downloading');
       for (const { path, bytes, staged } of plan.files) {
-        if (staged) continue; // from a download that was stopped
+        if (staged) continue; // from an earlier download that was stopped
         await wait(bytes / BYTES_PER_MS);
-        stopIfAsked(job);
+        checkCancelled(job);
         await host.call(`${address}/files`, { method: 'POST', body: { version: plan.packageVersion, path } });
         receivedBytes += bytes;
         report('downloading');
       }
-      stopIfAsked(job);
+      checkCancelled(job);
       job.canCancel = false;
       report('verifying');
       await host.call(`${address}/verify`, { method: 'POST', body: { version: plan.packageVersion } });
@@ -58,12 +66,12 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     report('ready');
   }
 
-  function stopIfAsked(job: { cancelled: boolean }): void {
+  function checkCancelled(job: { cancelled: boolean }): void {
     if (job.cancelled) throw nativeError('已取消下載，已下載的部分會保留。', 'CANCELLED');
     if (device.state.network === 'offline') throw nativeError('網路已中斷，連線後可繼續下載。', 'OFFLINE');
   }
 
-  /** Brings the shared vehicles, then the package itself, up to date. One install runs at a time. */
+  /** Updates the shared vehicle models and then the package. Only one installation runs at a time. */
   async function install(airport: string, version: string, allowMetered: boolean): Promise<void> {
     if (running) throw nativeError('另一個下載正在進行，請稍後再試。', 'BUSY');
     if (device.state.network === 'metered' && !allowMetered)
@@ -71,13 +79,13 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     const job = { cancelled: false, canCancel: true };
     running = job;
     try {
-      stopIfAsked(job);
+      checkCancelled(job);
       if (airport !== VEHICLES) {
-        // an airport or a version that does not exist fails before anything is downloaded for it
+        // fails before any download if the airport or the version does not exist
         await host.call(`map-packages/${encodeURIComponent(airport)}/plan?version=${encodeURIComponent(version)}`);
-        await bring(VEHICLES, undefined, job);
+        await installPackage(VEHICLES, undefined, job);
       }
-      await bring(airport, version, job);
+      await installPackage(airport, version, job);
     } finally {
       running = undefined;
     }

@@ -2,8 +2,8 @@ import type { Device } from '../device';
 import type { Dialogs } from '../dialogs';
 import { createEntryOverlay } from '../entry-overlay';
 import type { HostClient } from '../host-client';
+import { createPluginEvents, type NativePlugin, nativeError, type Options } from '../plugin';
 import { captureScene } from '../scene-capture';
-import { createPluginEvents, nativeError, type Options, type StandIn } from '../stand-in';
 import type { DeviceFiles } from './device-files';
 import { createPackageInstaller } from './installer';
 
@@ -23,7 +23,7 @@ type PackageStatus = {
   packageVersion: string;
   rendererContract: string;
   resources: Record<string, string>;
-  /** Every file of the package. */
+  /** Paths of all files in the package. */
   files: string[];
   vehicleAssetsReady: boolean;
 };
@@ -44,40 +44,42 @@ const CONSENTS = {
   },
 };
 
-/** Offline map packages: the store lies with the host, which keeps and checks the files. */
-export function createMapPackages(options: MapPackagesOptions): StandIn {
+/** Offline map packages. The host stores and checks their files. */
+export function createMapPackages(options: MapPackagesOptions): NativePlugin {
   const { page, host, device, dialogs, files, storage, apiBaseUrl } = options;
   const events = createPluginEvents();
   const auto = options.autoInstall ? '?auto=1' : '';
-  const address = (airport: unknown) => `map-packages/${encodeURIComponent(String(airport ?? ''))}`;
+  const servicePath = (airport: unknown) => `map-packages/${encodeURIComponent(String(airport ?? ''))}`;
   const installer = createPackageInstaller({ host, device, emit: (progress) => events.emit('progress', progress) });
   let captures = 0;
 
-  const inspect = ({ airport }: Options) => host.call<PackageStatus>(address(airport) + auto);
+  const inspect = ({ airport }: Options) => host.call<PackageStatus>(servicePath(airport) + auto);
 
-  async function fileUri(airport: unknown, path: unknown): Promise<{ uri: string }> {
+  async function resolveFile(airport: unknown, path: unknown): Promise<{ uri: string }> {
     const { status, packageVersion, files: present } = await inspect({ airport });
     if (status !== 'ready') throw nativeError('地圖尚未完成安裝，請返回下載。', 'NOT_INSTALLED');
     if (!present.includes(String(path))) throw nativeError(`離線地圖缺少檔案：${path}`, 'FILE_NOT_FOUND');
     return { uri: files.packageUri(String(airport), packageVersion, String(path)) };
   }
 
-  /** The list of the last time stays good while the device is offline, unless a new one is asked for. */
-  async function catalog({ requireFresh = false }: Options) {
-    const kept = storage.getItem(CATALOG_KEY);
+  /**
+   * Returns the list of packages. While the device is offline, the previous list is used, unless `requireFresh` is set.
+   */
+  async function readCatalog({ requireFresh = false }: Options) {
+    const storedCatalog = storage.getItem(CATALOG_KEY);
     try {
       if (device.state.network === 'offline') throw nativeError('目前沒有可用網路。', 'OFFLINE');
       const fresh = await host.call('map-packages/catalog');
       storage.setItem(CATALOG_KEY, JSON.stringify(fresh));
       return fresh;
     } catch (error) {
-      if (requireFresh || !kept) throw error;
-      return JSON.parse(kept);
+      if (requireFresh || !storedCatalog) throw error;
+      return JSON.parse(storedCatalog);
     }
   }
 
-  /** Pages of the API server's own origin are the host's pages here. */
-  async function openOutside({ url }: Options): Promise<void> {
+  /** Opens a link in a new tab. Addresses of the API server lead to this host. */
+  async function openLink({ url }: Options): Promise<void> {
     const target = typeof url === 'string' && URL.canParse(url) ? new URL(url) : undefined;
     if (!target || !/^https?:$/.test(target.protocol)) throw nativeError('無法開啟這個連結。', 'INVALID_URL');
     const isOwn = target.origin === new URL(await apiBaseUrl()).origin;
@@ -92,43 +94,43 @@ export function createMapPackages(options: MapPackagesOptions): StandIn {
     methods: {
       inspect,
       list: () => host.call(`map-packages${auto}`),
-      catalog,
+      catalog: readCatalog,
       connectionInfo: () => ({ online: page.navigator.onLine, metered: device.state.network === 'metered' }),
       install: ({ airport, packageVersion, allowMetered }) =>
         installer.install(String(airport ?? ''), String(packageVersion ?? ''), allowMetered === true),
       cancel: installer.cancel,
       async remove({ airport }) {
         if (installer.isBusy()) throw nativeError('正在安裝地圖，請先停止下載。', 'BUSY');
-        await host.call(address(airport), { method: 'DELETE' });
+        await host.call(servicePath(airport), { method: 'DELETE' });
       },
-      resourceUrl: ({ airport, path }) => fileUri(airport, path),
+      resourceUrl: ({ airport, path }) => resolveFile(airport, path),
       vehicleAssets: async () => {
         const { status, packageVersion, resources } = await inspect({ airport: 'VEHICLES' });
         return { compatible: status === 'ready', packageVersion, resources };
       },
-      audioAssets: ({ airport }) => host.call(`${address(airport)}/audio${auto}`),
+      audioAssets: ({ airport }) => host.call(`${servicePath(airport)}/audio${auto}`),
       async audioResourceUrl({ airport, id }) {
-        const { catalog: sounds } = await host.call<AudioAssets>(`${address(airport)}/audio${auto}`);
+        const { catalog: sounds } = await host.call<AudioAssets>(`${servicePath(airport)}/audio${auto}`);
         const sound = sounds.files.find((file) => file.id === id);
         if (!sound) throw nativeError(`離線地圖沒有這個音檔：${id}`, 'FILE_NOT_FOUND');
-        return fileUri(airport, sound.path);
+        return resolveFile(airport, sound.path);
       },
-      markOpened: ({ airport }) => host.call(`${address(airport)}/opened`, { method: 'POST' }),
-      rollback: ({ airport }) => host.call(`${address(airport)}/rollback`, { method: 'POST' }),
+      markOpened: ({ airport }) => host.call(`${servicePath(airport)}/opened`, { method: 'POST' }),
+      rollback: ({ airport }) => host.call(`${servicePath(airport)}/rollback`, { method: 'POST' }),
       entryLoading: createEntryOverlay({ document: page.document, dialogs, events }),
       async captureScene() {
-        return { uri: files.keep(`captures/scene-${++captures}.png`, await captureScene(page)) };
+        return { uri: files.store(`captures/scene-${++captures}.png`, await captureScene(page)) };
       },
       async copyAirportLink({ airport }) {
-        await inspect({ airport }); // an airport that nobody knows has no link
-        const link = new URL('/', page.location.origin); // the API server's origin is this host
+        await inspect({ airport }); // throws an error for unknown airports
+        const link = new URL('/', page.location.origin); // the host replaces the API server's origin
         link.searchParams.set('airport', String(airport));
         await page.navigator.clipboard.writeText(link.href).catch((cause) => {
           throw nativeError('瀏覽器不允許複製。', 'CLIPBOARD', cause);
         });
       },
-      openExternal: openOutside,
-      openTransportLink: openOutside,
+      openExternal: openLink,
+      openTransportLink: openLink,
       confirmLocationTracking: async () => ({ confirmed: await dialogs.ask(CONSENTS.confirmLocationTracking) }),
       confirmRailGuidanceTracking: async () => ({ confirmed: await dialogs.ask(CONSENTS.confirmRailGuidanceTracking) }),
     },

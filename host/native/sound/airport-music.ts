@@ -1,66 +1,73 @@
 import type { Device } from '../device';
-import { localPath } from '../http-bridge';
-import { createPluginEvents, nativeError, type Options, type StandIn } from '../stand-in';
+import { toLocalPath } from '../http-bridge';
+import { createPluginEvents, type NativePlugin, nativeError, type Options } from '../plugin';
 
-const DUCKED_SHARE = 0.2;
+const DUCKED_VOLUME_SHARE = 0.2;
 
 export type SoundPluginOptions = { page: Window; device: Device; apiBaseUrl: () => Promise<string> };
 type State = 'playing' | 'loading' | 'paused' | 'error' | 'stopped';
 type Playlist = { owner: unknown; paths: string[]; index: number; state: State };
 
-/** The native music player: one playlist at a time, played round and round. */
-export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOptions): StandIn {
+/** The native music player. It repeats one playlist. */
+export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOptions): NativePlugin {
   const events = createPluginEvents();
   let audio: HTMLAudioElement | undefined;
   let list: Playlist | undefined;
   let volume = 1;
   let ducked = false;
 
-  /** The volume is the one that was set, also while ducked: the page takes it for its own. */
+  /**
+   * Returns the state. `volume` is the chosen one even while the music is quieter, because the page shows it in its
+   * control.
+   */
   function status({ owner }: Options) {
     if (!list || !audio || list.owner !== owner) return { owner, state: 'stopped' };
     const duration = Number.isFinite(audio.duration) ? audio.duration : 0;
     return { owner, state: list.state, index: list.index, position: audio.currentTime, duration, volume };
   }
 
-  function report(state: State): void {
+  function reportState(state: State): void {
     if (!list) return;
     list.state = state;
     events.emit('playback', status(list));
   }
 
   function createElement(): HTMLAudioElement {
-    const made = Object.assign(page.document.createElement('audio'), { id: 'host-airport-music', hidden: true });
-    const onProgress = () => !made.paused && made.readyState > made.HAVE_CURRENT_DATA && report('playing');
-    made.addEventListener('playing', onProgress);
-    made.addEventListener('timeupdate', onProgress);
-    made.addEventListener('waiting', () => !made.paused && report('loading'));
-    made.addEventListener('pause', () => made.paused && !made.ended && !made.error && report('paused'));
-    made.addEventListener('ended', () => list && open(list, list.index + 1));
-    made.addEventListener('error', () => report('error'));
-    return page.document.body.appendChild(made);
+    const created = Object.assign(page.document.createElement('audio'), { id: 'host-airport-music', hidden: true });
+    const onProgress = () =>
+      !created.paused && created.readyState > created.HAVE_CURRENT_DATA && reportState('playing');
+    created.addEventListener('playing', onProgress);
+    created.addEventListener('timeupdate', onProgress);
+    created.addEventListener('waiting', () => !created.paused && reportState('loading'));
+    created.addEventListener(
+      'pause',
+      () => created.paused && !created.ended && !created.error && reportState('paused'),
+    );
+    created.addEventListener('ended', () => list && openTrack(list, list.index + 1));
+    created.addEventListener('error', () => reportState('error'));
+    return page.document.body.appendChild(created);
   }
 
   function applyVolume(): void {
-    if (audio) audio.volume = volume * (ducked ? DUCKED_SHARE : 1);
+    if (audio) audio.volume = volume * (ducked ? DUCKED_VOLUME_SHARE : 1);
   }
 
   function resume(): void {
-    // Any other refusal comes as an event of the element.
-    audio?.play().catch(({ name }: Error) => name === 'NotAllowedError' && report('paused'));
+    // All other errors are reported by an event of the element.
+    audio?.play().catch(({ name }: Error) => name === 'NotAllowedError' && reportState('paused'));
   }
 
-  function open(playlist: Playlist, index: number): void {
+  function openTrack(playlist: Playlist, index: number): void {
     audio ??= createElement();
     playlist.index = (index + playlist.paths.length) % playlist.paths.length;
     if (device.state.network === 'offline') {
       unload();
-      report('error');
+      reportState('error');
       return;
     }
     audio.src = playlist.paths[playlist.index];
     applyVolume();
-    report('loading');
+    reportState('loading');
     resume();
   }
 
@@ -75,8 +82,8 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
     applyVolume();
   }
 
-  /** A call of another owner changes nothing. */
-  const owned = (act: (playlist: Playlist) => void) => (options: Options) => {
+  /** Creates a handler that ignores calls of other owners. */
+  const forOwner = (act: (playlist: Playlist) => void) => (options: Options) => {
     if (list && list.owner === options['owner']) act(list);
   };
 
@@ -89,20 +96,20 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
         if (!tracks && list && list.owner === owner) return resume();
         if (!Array.isArray(tracks) || !tracks.length) throw nativeError('沒有可播放的曲目。', 'INVALID_ARGUMENT');
         const origin = await apiBaseUrl();
-        const paths = await Promise.all(tracks.map((track) => localPath(track?.audio_url, undefined, origin)));
+        const paths = await Promise.all(tracks.map((track) => toLocalPath(track?.audio_url, undefined, origin)));
         list = { owner, paths, index: 0, state: 'loading' };
         configure(options);
-        return open(list, 0);
+        return openTrack(list, 0);
       },
-      pause: owned(() => audio?.pause()),
-      stop: owned(() => {
-        report('stopped');
+      pause: forOwner(() => audio?.pause()),
+      stop: forOwner(() => {
+        reportState('stopped');
         list = undefined;
         unload();
       }),
-      next: owned((playlist) => open(playlist, playlist.index + 1)),
-      previous: owned((playlist) => open(playlist, playlist.index - 1)),
-      configure, // also before a playlist: a call may sound already when the music starts
+      next: forOwner((playlist) => openTrack(playlist, playlist.index + 1)),
+      previous: forOwner((playlist) => openTrack(playlist, playlist.index - 1)),
+      configure, // also allowed before a playlist starts, because an announcement may already be playing
       status,
     },
   };

@@ -1,20 +1,20 @@
 import type Hls from 'hls.js';
-import { localPath } from '../http-bridge';
-import { createPluginEvents, nativeError, type Options, type StandIn } from '../stand-in';
+import { toLocalPath } from '../http-bridge';
+import { createPluginEvents, type NativePlugin, nativeError, type Options } from '../plugin';
 import type { SoundPluginOptions } from './airport-music';
 
 const PLAYER_SCRIPT = '/__host/stream-player.js';
 const WATCH_MS = 500;
-/** A stream that is allowed to sound and stands still for so long is broken. */
+/** A stream that may play but does not advance for this time has failed. */
 const STALLED_MS = 20_000;
 const GESTURES = ['pointerup', 'keydown'];
 
 type State = 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
-/** `end` gives back whatever its playing holds. */
+/** `end` stops the stream and removes its player. */
 type Stream = { owner: unknown; url: unknown; state?: State; end?: (() => void) | undefined };
 
-/** The native player of the live stream. It says "playing" only while its clock advances. */
-export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions): StandIn {
+/** The native player of the live stream. It reports "playing" only while the stream's time advances. */
+export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions): NativePlugin {
   const events = createPluginEvents();
   let current: Stream | undefined;
   let library: Promise<typeof Hls> | undefined;
@@ -32,26 +32,26 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
     return library;
   }
 
-  function report(stream: Stream, state: State, reason?: string): void {
+  function reportState(stream: Stream, state: State, reason?: string): void {
     if (stream.state === state) return;
     stream.state = state;
     events.emit('playback', { owner: stream.owner, url: stream.url, state, reason });
   }
 
-  function finish(state: State, reason?: string): void {
+  function endStream(state: State, reason?: string): void {
     const stream = current;
     current = undefined;
     stream?.end?.();
-    if (stream) report(stream, state, reason);
+    if (stream) reportState(stream, state, reason);
   }
 
-  function attach(stream: Stream, Player: typeof Hls, path: string): void {
+  function startStream(stream: Stream, Player: typeof Hls, path: string): void {
     const audio = Object.assign(page.document.createElement('audio'), { id: 'host-pov-audio', hidden: true });
     const player = new Player({ backBufferLength: 0, liveSyncDurationCount: 3, liveMaxLatencyDurationCount: 6 });
     let lastTime: number | undefined;
     let stalledMs = 0;
 
-    // Before the first gesture a browser refuses: the stream then waits for one.
+    // Before the first gesture, browsers block sound. The stream then waits for one.
     const play = () => void (audio.paused && audio.play().catch(() => undefined));
     const watch = setInterval(() => {
       const time =
@@ -59,8 +59,8 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
       const advances = time !== undefined && lastTime !== undefined && time > lastTime;
       lastTime = time;
       stalledMs = advances || audio.paused ? 0 : stalledMs + WATCH_MS;
-      if (stalledMs > STALLED_MS) finish('error');
-      else report(stream, advances ? 'playing' : 'starting');
+      if (stalledMs > STALLED_MS) endStream('error');
+      else reportState(stream, advances ? 'playing' : 'starting');
     }, WATCH_MS);
     stream.end = () => {
       clearInterval(watch);
@@ -70,15 +70,15 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
     };
 
     for (const type of GESTURES) page.addEventListener(type, play, true);
-    audio.addEventListener('pause', () => current === stream && finish('paused')); // by the system's media keys
-    player.on(Player.Events.ERROR, (_, { fatal }) => fatal && finish('error'));
+    audio.addEventListener('pause', () => current === stream && endStream('paused')); // paused by the system's media keys
+    player.on(Player.Events.ERROR, (_, { fatal }) => fatal && endStream('error'));
     page.document.body.append(audio);
     player.loadSource(path);
     player.attachMedia(audio);
     play();
   }
 
-  device.subscribe(({ network }) => network === 'offline' && finish('error'));
+  device.subscribe(({ network }) => network === 'offline' && endStream('error'));
   const isOwner = ({ owner }: Options) => current?.owner === owner;
 
   return {
@@ -90,14 +90,14 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
         const stream: Stream = { owner, url };
         current?.end?.();
         current = stream;
-        const path = await localPath(url, undefined, await apiBaseUrl());
+        const path = await toLocalPath(url, undefined, await apiBaseUrl());
         const Player = await loadPlayer();
         if (current !== stream) return;
-        report(stream, 'starting');
-        attach(stream, Player, path);
+        reportState(stream, 'starting');
+        startStream(stream, Player, path);
       },
-      pause: (options) => void (isOwner(options) && finish('paused', options['preview'] ? 'preview' : undefined)),
-      stop: (options) => void (isOwner(options) && finish('stopped')),
+      pause: (options) => void (isOwner(options) && endStream('paused', options['preview'] ? 'preview' : undefined)),
+      stop: (options) => void (isOwner(options) && endStream('stopped')),
     },
   };
 }

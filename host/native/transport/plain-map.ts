@@ -5,12 +5,15 @@ import { airportCentres } from '../../../app/src/transport/guide/airport-centres
 import type { NativeTransportMapState } from '../../../app/src/transport/native/records';
 
 const SIZE = { width: 400, height: 260, margin: 36 };
-const MIN_M_PER_UNIT = 6; // a lone point is shown with a good kilometre around it
+const MIN_M_PER_UNIT = 6; // a single point is shown with more than a kilometre around it
 const MIDDLE_OF_TAIWAN = { latitude: 23.7, longitude: 121 };
 
 type PlainMapView = { map: NativeTransportMapState; position: GeoPoint | null; heading: number | null };
 
-/** Lines and dots without streets, north up, fitted to all that it shows. `placeAt` takes units of the drawing. */
+/**
+ * Draws routes and points without streets, with north at the top and everything in view. `positionAt` converts units of
+ * the drawing to a position.
+ */
 export function drawPlainMap({ map, position, heading }: PlainMapView) {
   const stops = map.sections.flatMap((section) => section.stops);
   const ends = [map.target, map.origin].filter((end) => end != null);
@@ -34,16 +37,16 @@ export function drawPlainMap({ map, position, heading }: PlainMapView) {
     );
   }, MIN_M_PER_UNIT);
 
-  function at(point: GeoPoint): string {
+  function toDrawing(point: GeoPoint): string {
     const [east, north] = flatOffset(point, centre);
     return `${(east / scale).toFixed(1)} ${(-north / scale).toFixed(1)}`;
   }
   const dot = (point: GeoPoint, look: string, radius: number, more = '') =>
-    `<g class="${look}" transform="translate(${at(point)})"><circle r="${radius}"/>${more}</g>`;
+    `<g class="${look}" transform="translate(${toDrawing(point)})"><circle r="${radius}"/>${more}</g>`;
   const name = (text: string | undefined) => `<text y="-10">${escapeHtml(text)}</text>`;
   const arrow = heading === null ? '' : `<path d="M-6 -8L0 -18L6 -8Z" transform="rotate(${Math.round(heading)})"/>`;
   const shapes = [
-    ...map.sections.map(({ points }) => `<polyline points="${points.map(at).join(' ')}"/>`),
+    ...map.sections.map(({ points }) => `<polyline points="${points.map(toDrawing).join(' ')}"/>`),
     ...stops.map((stop) => dot(stop, 'place', 3)),
     airport && !route.length ? dot(airport, 'place', 5, name(map.airport)) : '',
     map.origin ? dot(map.origin, 'place', 5) : '',
@@ -54,7 +57,7 @@ export function drawPlainMap({ map, position, heading }: PlainMapView) {
 
   return {
     markup: `<svg class="map" data-kind="map-point" viewBox="${-width / 2} ${-height / 2} ${width} ${height}">${shapes.join('')}</svg>`,
-    placeAt: (x: number, y: number): GeoPoint => ({
+    positionAt: (x: number, y: number): GeoPoint => ({
       latitude: centre.latitude - (y * scale) / METRES_PER_DEGREE,
       longitude: centre.longitude + (x * scale) / METRES_PER_DEGREE / Math.cos((centre.latitude * Math.PI) / 180),
     }),

@@ -7,14 +7,14 @@ import { rowsMarkup } from './rows';
 import css from './screen.css?inline';
 
 export type ScreenAction = Omit<TransportAction, 'session'>;
-export type Whereabouts = { position: GeoPoint | null; heading: number | null; status: string };
+export type TravellerPosition = { position: GeoPoint | null; heading: number | null; status: string };
 
-/** The web page beneath must not take the screen's events for its own. */
+/** These events must not reach the web page below. */
 const OWN_EVENTS = ['click', 'input', 'change', 'keydown', 'pointerdown', 'pointerup', 'touchstart', 'touchend'];
 
 function screenMarkup(
   { headerTitle, rows, modal, map }: NativeTransportPage,
-  where: Whereabouts,
+  where: TravellerPosition,
   drawing: string,
 ): string {
   const walk = map.target && where.position ? '<button data-kind="route-summary">步行時間</button>' : '';
@@ -26,7 +26,7 @@ function screenMarkup(
 <main>${rowsMarkup(rows.filter((row) => !row.stickyFooter))}</main><footer>${rowsMarkup(rows.filter((row) => row.stickyFooter))}</footer>${sheet}`;
 }
 
-/** Covers the page with a drawing of the record alone, and reports what the user does to it. */
+/** Creates a screen that covers the page and draws it from its record. Reports what the user does. */
 export function createTransportScreen(document: Document, report: (action: ScreenAction) => void) {
   const host = document.createElement('quillbay-transport');
   const root = host.attachShadow({ mode: 'open' });
@@ -39,7 +39,7 @@ export function createTransportScreen(document: Document, report: (action: Scree
     const pressed = (target as Element).closest<HTMLElement | SVGSVGElement>('[data-kind]');
     if (pressed instanceof SVGSVGElement) {
       const { x, y } = new DOMPoint(clientX, clientY).matrixTransform(pressed.getScreenCTM()!.inverse());
-      report({ kind: 'map-point', point: map!.placeAt(x, y) });
+      report({ kind: 'map-point', point: map!.positionAt(x, y) });
     } else if (pressed) report({ kind: pressed.dataset.kind as ScreenAction['kind'], id: pressed.id });
   }
 
@@ -54,7 +54,7 @@ export function createTransportScreen(document: Document, report: (action: Scree
   screen.addEventListener('change', onValue);
   screen.addEventListener('keydown', (event) => {
     const id = event.target instanceof HTMLInputElement && event.target.dataset.submit;
-    // Enter also ends the typing: that change must arrive first, or it would undo what the click begins.
+    // The "change" event of the field must come before the click, because it would undo what the click starts.
     if (event.key === 'Enter' && !event.isComposing && id) setTimeout(report, 0, { kind: 'click', id });
     if (event.key !== 'Escape') return;
     event.preventDefault();
@@ -63,7 +63,7 @@ export function createTransportScreen(document: Document, report: (action: Scree
   for (const name of OWN_EVENTS) host.addEventListener(name, (event) => event.stopPropagation());
 
   return {
-    show(page: NativeTransportPage, where: Whereabouts): void {
+    show(page: NativeTransportPage, where: TravellerPosition): void {
       map = drawPlainMap({ map: page.map, ...where });
       morphHTML(screen, screenMarkup(page, where, map.markup));
       for (const field of screen.querySelectorAll<HTMLInputElement>('[data-value]'))
@@ -71,7 +71,7 @@ export function createTransportScreen(document: Document, report: (action: Scree
       for (const [name, colour] of Object.entries(page.theme)) screen.style.setProperty(`--${name}`, colour);
       screen.style.colorScheme = page.dark ? 'dark' : 'light';
       if (!host.isConnected) document.documentElement.append(host);
-      // The web page's own dialog has just risen above this one.
+      // The web page has just opened its own dialog above this one.
       if (page.modal && page.modal.id !== shown?.modal?.id) screen.close();
       if (!screen.open) screen.showModal();
       if (page.stage !== shown?.stage) screen.querySelector('main')!.scrollTop = 0;

@@ -38,7 +38,7 @@ test.each([
   ['Taichung HSR', 'RCMQ:INT', ['156 臺中國際機場']],
   ['Tainan', 'RCKH:INT', ['rail 高雄', 'metro 高雄國際機場']],
   ['next door', 'RCSS:T1', []],
-] as const)('from %s to %s one rides %j', async (from, terminal, expected) => {
+] as const)('from %s to %s the rides are %j', async (from, terminal, expected) => {
   const [{ legs }] = (await journey(from, terminal, at('10:00'))).alternatives;
   const rides = legs.filter(({ mode }) => !['walk', 'wait', 'transfer'].includes(mode));
   expect(rides.map((leg) => `${leg.mode === 'bus' ? leg.route_number : leg.mode} ${leg.to.name}`)).toEqual(expected);
@@ -46,16 +46,16 @@ test.each([
     expect(networkSegmentForLeg(leg, offlineMetroNetwork.fetched_at * 1000)).toBeTruthy();
 });
 
-test('nothing leads here from Kinmen', async () => {
+test('finds no route from Kinmen', async () => {
   expect(await journey('Kinmen', 'RCSS:T1', at('10:00'))).toMatchObject({ status: 'unavailable', alternatives: [] });
 });
 
-test('at two in the morning one sets out when the first train is about to leave', async () => {
+test('at two in the morning, the journey starts just before the first train', async () => {
   const [{ summary }] = (await journey('Taipei 101', 'RCTP:T1', at('02:00'))).alternatives;
   expect(summary.effective_departure_at).toMatch(/^2026-12-23T05:[45]/);
 });
 
-test('the preferences are kept', async () => {
+test('follows the preferences of the request', async () => {
   const ways = async (wishes: Partial<JourneyRequest['preferences']>) =>
     (await journey('Taipei 101', 'RCMQ:INT', at('10:00'), wishes)).alternatives;
   const slow = await ways({ allowed_modes: ['metro', 'rail', 'bus'], max_alternatives: 1 });

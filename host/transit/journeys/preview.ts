@@ -11,27 +11,27 @@ import { isValidJourneyRequest } from '../../../app/src/runtime/requests/request
 import { RAIL_SYSTEMS } from '../../../data/rail/network';
 import { timetableDate } from '../../../data/rail/timetable/published';
 import { seedOf } from '../../world/random';
-import { Refusal } from '../../world/responses/asked';
+import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR, isoSecond, MINUTE } from '../../world/taipei';
 import { rememberOffers } from '../offered';
-import { busDays } from '../planner/bus-trips';
+import { busServiceDays } from '../planner/bus-trips';
 import { railAndBusChanges } from '../planner/changes';
 import type { Place } from '../planner/places';
-import { railDays } from '../planner/services';
-import { courseOf, findWays } from '../planner/ways';
+import { findRoutes, routeKeyOf } from '../planner/routes';
+import { railServiceDays } from '../planner/services';
 import { COVERED_AIRPORTS } from '../streets/coverage';
-import { legsOf, walkLeg } from './legs';
-import { type Walk, walkBetween, walksToStops, walksToTerminal } from './walks';
+import { createLegs, createWalkLeg } from './legs';
+import { findWalk, findWalksToStops, findWalksToTerminal, type Walk } from './walks';
 
 const VALID_S = 170;
-// The most that a request may ask for, and what it gets when it asks for nothing.
+// Upper limits for a request's preferences, and their defaults.
 const LIMITS = { max_alternatives: 3, max_walk_m: 5000, max_transfers: 4 };
-const WALK_BESIDE_RIDES_S = 15 * MINUTE; // a walk is offered when it arrives no later than this after the best ride
-const NEXT_DOOR_S = 10 * MINUTE; // nobody waits for a vehicle instead of so short a walk
-// With luggage, a way that arrives a little later is the better one if it saves a change or a walk.
-const BOTHER = { rideS: 6 * MINUTE, walkShare: 0.7 };
-const FARTHEST_AHEAD_S = 366 * 24 * HOUR;
+const MAX_WALK_DELAY_S = 15 * MINUTE; // a walk is offered if it arrives at most this much later than the best ride
+const SHORT_WALK_S = 10 * MINUTE; // for a shorter walk, no rides are offered
+// A route that saves a change or a walk is better for passengers with luggage, even if it arrives a little later.
+const PENALTIES = { rideS: 6 * MINUTE, walkShare: 0.7 };
+const MAX_AHEAD_S = 366 * 24 * HOUR;
 
 export const journeyCapabilities = (): JourneyCapabilities & { source: string } => ({
   schema_version: 2,
@@ -42,32 +42,37 @@ export const journeyCapabilities = (): JourneyCapabilities & { source: string } 
   source: DEMONSTRATION.routes,
 });
 
-function preferencesOf(request: JourneyRequest) {
-  const asked = asRecord(request.preferences);
-  const limit = (key: keyof typeof LIMITS) => {
-    const value = asked[key];
+function readPreferences(request: JourneyRequest) {
+  const preferences = asRecord(request.preferences);
+  const readLimit = (key: keyof typeof LIMITS) => {
+    const value = preferences[key];
     return typeof value === 'number' && value >= 0 ? Math.min(value, LIMITS[key]) : LIMITS[key];
   };
-  const modes: readonly unknown[] = Array.isArray(asked.allowed_modes) ? asked.allowed_modes : journeyRideModes;
+  const modes: readonly unknown[] = Array.isArray(preferences.allowed_modes)
+    ? preferences.allowed_modes
+    : journeyRideModes;
   return {
     modes,
-    alternatives: limit('max_alternatives'),
-    walkM: limit('max_walk_m'),
-    transfers: limit('max_transfers'),
+    alternatives: readLimit('max_alternatives'),
+    walkM: readLimit('max_walk_m'),
+    transfers: readLimit('max_transfers'),
   };
 }
 
-/** Ways from a place to a terminal on foot, by bus, metro and train. */
-export function journeyAnswer(body: unknown, seconds: number): JourneyPreview & { source: string; notice: string } {
+/** Returns routes from a place to a terminal on foot, by bus, metro and train. */
+export function createJourneyResponse(
+  body: unknown,
+  seconds: number,
+): JourneyPreview & { source: string; notice: string } {
   if (!isValidJourneyRequest(body)) throw new Refusal('invalid journey request');
   const request = body as JourneyRequest;
-  const asked = Date.parse(request.departure_time) / 1000;
-  if (asked > seconds + FARTHEST_AHEAD_S) throw new Refusal('the departure lies more than a year ahead');
-  const alternatives = findAlternatives(request, Math.max(Math.ceil(asked), seconds)).map(({ course, legs }) =>
-    alternativeOf(
+  const requestedAt = Date.parse(request.departure_time) / 1000;
+  if (requestedAt > seconds + MAX_AHEAD_S) throw new Refusal('the departure lies more than a year ahead');
+  const alternatives = findAlternatives(request, Math.max(Math.ceil(requestedAt), seconds)).map(({ course, legs }) =>
+    createAlternative(
       `${request.airport}-${seedOf(JSON.stringify([request.origin, request.destination, course])).toString(36)}`,
       legs,
-      asked,
+      requestedAt,
     ),
   );
   rememberOffers(alternatives, (_, index) => `${request.request_id}:${index}`);
@@ -92,20 +97,20 @@ export function journeyAnswer(body: unknown, seconds: number): JourneyPreview & 
 }
 
 function findAlternatives(request: JourneyRequest, start: number): { course: string; legs: JourneyLeg[] }[] {
-  const { modes, alternatives, walkM, transfers } = preferencesOf(request);
+  const { modes, alternatives, walkM, transfers } = readPreferences(request);
   const [origin, terminal] = [request.origin, request.destination].map(
     ({ latitude, longitude, label }): Place => ({ name: String(label ?? '').slice(0, 240), latitude, longitude }),
   );
-  const walk = walkBetween(origin, terminal, walkM);
-  const onFoot = walk
-    ? [{ course: 'walk', arrival: start + walk.seconds, legs: [walkLeg(origin, terminal, start, walk)] }]
+  const walk = findWalk(origin, terminal, walkM);
+  const walkRoute = walk
+    ? [{ course: 'walk', arrival: start + walk.seconds, legs: [createWalkLeg(origin, terminal, start, walk)] }]
     : [];
-  if (walk && walk.seconds < NEXT_DOOR_S) return onFoot.slice(0, alternatives);
+  if (walk && walk.seconds < SHORT_WALK_S) return walkRoute.slice(0, alternatives);
 
-  const [accesses, egresses] = [walksToStops(origin, walkM), walksToTerminal(request.airport, terminal)];
+  const [accesses, egresses] = [findWalksToStops(origin, walkM), findWalksToTerminal(request.airport, terminal)];
   const secondsOf = (walks: Map<string, Walk>) => new Map([...walks].map(([stop, { seconds }]) => [stop, seconds]));
-  const ridden = findWays({
-    daysBetween: (from, to) => [...railDays(RAIL_SYSTEMS, from, to), ...busDays(from, to)],
+  const rideRoutes = findRoutes({
+    daysBetween: (from, to) => [...railServiceDays(RAIL_SYSTEMS, from, to), ...busServiceDays(from, to)],
     changes: railAndBusChanges(),
     origins: secondsOf(accesses),
     goals: secondsOf(egresses),
@@ -114,35 +119,38 @@ function findAlternatives(request: JourneyRequest, start: number): { course: str
     maxRides: Math.floor(transfers) + 1,
     isOffered: ({ mode }) => modes.includes(mode),
   })
-    .map((way) => {
-      const [access, egress] = [accesses.get(way.firstStop), egresses.get(way.lastStop)] as Walk[];
+    .map((route) => {
+      const [access, egress] = [accesses.get(route.firstStop), egresses.get(route.lastStop)] as Walk[];
       return {
-        course: courseOf(way),
-        arrival: way.arrival,
-        legs: legsOf(way, { origin, access, terminal, egress }, start),
+        course: routeKeyOf(route),
+        arrival: route.arrival,
+        legs: createLegs(route, { origin, access, terminal, egress }, start),
       };
     })
-    .filter(({ legs }) => metresWalked(legs) <= Math.min(walkM, walk?.metres ?? Infinity));
+    .filter(({ legs }) => sumWalkingMetres(legs) <= Math.min(walkM, walk?.metres ?? Infinity));
 
-  const all = [...ridden, ...onFoot].sort((left, right) => feltArrival(left) - feltArrival(right));
-  const isWorthIt = ({ course, arrival }: (typeof all)[number]) =>
-    arrival <= all[0].arrival + WALK_BESIDE_RIDES_S || (course !== 'walk' && all[0].course !== 'walk');
-  return all.filter(isWorthIt).slice(0, alternatives);
+  const all = [...rideRoutes, ...walkRoute].sort(
+    (left, right) => arrivalWithPenalties(left) - arrivalWithPenalties(right),
+  );
+  const isUseful = ({ course, arrival }: (typeof all)[number]) =>
+    arrival <= all[0].arrival + MAX_WALK_DELAY_S || (course !== 'walk' && all[0].course !== 'walk');
+  return all.filter(isUseful).slice(0, alternatives);
 }
 
-function feltArrival({ arrival, legs }: { arrival: number; legs: readonly JourneyLeg[] }): number {
-  return arrival + BOTHER.rideS * ridesIn(legs) + BOTHER.walkShare * secondsIn(legs, 'walk', 'transfer');
+function arrivalWithPenalties({ arrival, legs }: { arrival: number; legs: readonly JourneyLeg[] }): number {
+  return arrival + PENALTIES.rideS * countRides(legs) + PENALTIES.walkShare * sumSeconds(legs, 'walk', 'transfer');
 }
 
-const secondsIn = (legs: readonly JourneyLeg[], ...modes: string[]): number =>
+const sumSeconds = (legs: readonly JourneyLeg[], ...modes: string[]): number =>
   legs.filter(({ mode }) => modes.includes(mode)).reduce((sum, leg) => sum + leg.duration_seconds, 0);
 
-const ridesIn = (legs: readonly JourneyLeg[]): number =>
+const countRides = (legs: readonly JourneyLeg[]): number =>
   legs.filter(({ mode }) => (journeyRideModes as readonly string[]).includes(mode)).length;
 
-const metresWalked = (legs: readonly JourneyLeg[]): number => legs.reduce((sum, leg) => sum + (leg.distance_m ?? 0), 0);
+const sumWalkingMetres = (legs: readonly JourneyLeg[]): number =>
+  legs.reduce((sum, leg) => sum + (leg.distance_m ?? 0), 0);
 
-function alternativeOf(id: string, legs: readonly JourneyLeg[], asked: number): JourneyAlternative {
+function createAlternative(id: string, legs: readonly JourneyLeg[], requestedAt: number): JourneyAlternative {
   const arrival = legs[legs.length - 1].scheduled_arrival_at;
   return {
     id,
@@ -150,13 +158,13 @@ function alternativeOf(id: string, legs: readonly JourneyLeg[], asked: number): 
     manual_guidance_only: true,
     gps_progress_enabled: false,
     summary: {
-      walk_seconds: secondsIn(legs, 'walk', 'transfer'),
-      wait_seconds: secondsIn(legs, 'wait'),
-      transfer_count: Math.max(ridesIn(legs) - 1, 0),
+      walk_seconds: sumSeconds(legs, 'walk', 'transfer'),
+      wait_seconds: sumSeconds(legs, 'wait'),
+      transfer_count: Math.max(countRides(legs) - 1, 0),
       timing_basis: 'schedule_reference',
       effective_departure_at: legs[0].scheduled_departure_at,
       arrival_at: arrival,
-      duration_seconds: Math.round(Date.parse(arrival) / 1000 - asked),
+      duration_seconds: Math.round(Date.parse(arrival) / 1000 - requestedAt),
     },
     legs,
   };

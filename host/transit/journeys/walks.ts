@@ -7,48 +7,53 @@ import { railNetwork } from '../../../data/rail/network';
 import { WALKING_KMH } from '../../../data/streets/travellers';
 import { busStops } from '../planner/bus-trips';
 import { placeOf } from '../planner/places';
-import { airportRound, streetEndsAt, streetSearchOf } from '../streets/coverage';
+import { findNearbyAirport, findStreetEnds, streetSearchOf } from '../streets/coverage';
 
 export type Walk = { metres: number; seconds: number };
 
-const DETOUR = 1.3; // of a walk over its straight line, where no streets are mapped
-export const AT_THE_DOOR_M = 150; // so near, the way leads through halls that the map does not have
-const USUAL_WALK_M = 1300; // farther stops are tried only when they are the nearest
+const DETOUR = 1.3; // length of a walk relative to the straight line, where no streets are mapped
+export const SHORT_WALK_M = 150; // shorter walks lead through halls that are not on the map
+const USUAL_WALK_M = 1300; // stops farther away are considered only if they are the nearest ones
 const NEAREST_STOPS = 3;
 const MAX_BUS_STOPS = 24;
-const TO_THE_PLATFORM_S: Record<string, number> = { BUS: 0, THSR: 300, KLRT: 30 };
-const TO_THE_PLATFORM_OTHERWISE_S = 120;
+const PLATFORM_ACCESS_S: Record<string, number> = { BUS: 0, THSR: 300, KLRT: 30 };
+const DEFAULT_PLATFORM_ACCESS_S = 120;
 const SAME_TERMINAL_M = 350;
 
 const allStops = once(() => [...railNetwork().stations.map(({ id }) => id), ...busStops().keys()]);
 
-const walkOf = (metres: number, extraS = 0): Walk => ({
+const createWalk = (metres: number, extraS = 0): Walk => ({
   metres: Math.round(metres),
   seconds: Math.round(metres / (WALKING_KMH / 3.6)) + extraS,
 });
 
-const stairsAt = (stop: string): number =>
-  TO_THE_PLATFORM_S[stop.slice(0, stop.indexOf(':'))] ?? TO_THE_PLATFORM_OTHERWISE_S;
+const platformAccessSeconds = (stop: string): number =>
+  PLATFORM_ACCESS_S[stop.slice(0, stop.indexOf(':'))] ?? DEFAULT_PLATFORM_ACCESS_S;
 
-/** Metres on foot from one place to several: over the streets round an airport, elsewhere by the straight line. */
-function metresOnFoot(origin: GeoPoint, goals: readonly GeoPoint[], maxM: number): number[] {
-  const straight = goals.map((goal) => haversineMeters(origin, goal));
-  const icao = airportRound(origin);
-  const starts = icao ? streetEndsAt(icao, 'walking', origin) : [];
-  if (!icao || !starts.length) return straight.map((metres) => metres * DETOUR);
-  const ends = goals.map((goal, index) => (straight[index] < AT_THE_DOOR_M ? [] : streetEndsAt(icao, 'walking', goal)));
+/**
+ * Returns the walking distances from one point to several, metres. Around airports they follow the streets, elsewhere
+ * they are estimated from the straight line.
+ */
+function walkingDistances(origin: GeoPoint, goals: readonly GeoPoint[], maxM: number): number[] {
+  const straightDistances = goals.map((goal) => haversineMeters(origin, goal));
+  const icao = findNearbyAirport(origin);
+  const starts = icao ? findStreetEnds(icao, 'walking', origin) : [];
+  if (!icao || !starts.length) return straightDistances.map((metres) => metres * DETOUR);
+  const ends = goals.map((goal, index) =>
+    straightDistances[index] < SHORT_WALK_M ? [] : findStreetEnds(icao, 'walking', goal),
+  );
   const mapped = ends.filter(({ length }) => length);
-  const limitS = walkOf(Math.min(maxM, 2 * Math.max(...straight) + USUAL_WALK_M)).seconds;
-  const ways = mapped.length ? streetSearchOf(icao).walking.findRoutes(starts, mapped, limitS) : [];
-  return ends.map((own, index) => {
-    if (!own.length) return straight[index] * DETOUR;
-    const way = ways[mapped.indexOf(own)];
-    return way ? polylineLength(way.points) + way.start.awayM + way.end.awayM : Infinity;
+  const limitS = createWalk(Math.min(maxM, 2 * Math.max(...straightDistances) + USUAL_WALK_M)).seconds;
+  const walks = mapped.length ? streetSearchOf(icao).walking.findRoutes(starts, mapped, limitS) : [];
+  return ends.map((streetEnds, index) => {
+    if (!streetEnds.length) return straightDistances[index] * DETOUR;
+    const walk = walks[mapped.indexOf(streetEnds)];
+    return walk ? polylineLength(walk.points) + walk.start.awayM + walk.end.awayM : Infinity;
   });
 }
 
-/** The stops to which one would walk from a place. */
-export function walksToStops(origin: GeoPoint, maxM: number): Map<string, Walk> {
+/** Returns the walks to the stops within reach of a point. */
+export function findWalksToStops(origin: GeoPoint, maxM: number): Map<string, Walk> {
   const near = allStops()
     .map((stop) => ({ stop, straightM: haversineMeters(origin, placeOf(stop)) }))
     .filter(({ straightM }) => straightM < maxM)
@@ -59,14 +64,16 @@ export function walksToStops(origin: GeoPoint, maxM: number): Map<string, Walk> 
       .filter(({ straightM }, index) => index < NEAREST_STOPS || (straightM < USUAL_WALK_M && index < MAX_BUS_STOPS))
       .map(({ stop }) => stop),
   );
-  const metres = stops.length ? metresOnFoot(origin, stops.map(placeOf), maxM) : [];
+  const metres = stops.length ? walkingDistances(origin, stops.map(placeOf), maxM) : [];
   return new Map(
-    stops.flatMap((stop, index) => (metres[index] <= maxM ? [[stop, walkOf(metres[index], stairsAt(stop))]] : [])),
+    stops.flatMap((stop, index) =>
+      metres[index] <= maxM ? [[stop, createWalk(metres[index], platformAccessSeconds(stop))]] : [],
+    ),
   );
 }
 
-/** The airport's own stations and stops from which one walks to a terminal, mostly indoors. */
-export function walksToTerminal(airport: string, terminal: GeoPoint): Map<string, Walk> {
+/** Returns the walks to a terminal from the airport's own stations and stops, mostly indoors. */
+export function findWalksToTerminal(airport: string, terminal: GeoPoint): Map<string, Walk> {
   const buses = [...busStops().values()].filter((stop) => stop.airport === airport).map(({ id }) => id);
   const metresFrom = (stop: string) => haversineMeters(placeOf(stop), terminal);
   return new Map(
@@ -74,13 +81,13 @@ export function walksToTerminal(airport: string, terminal: GeoPoint): Map<string
       const nearestM = Math.min(...stops.map(metresFrom));
       return stops
         .filter((stop) => metresFrom(stop) < nearestM + SAME_TERMINAL_M)
-        .map((stop) => [stop, walkOf(metresFrom(stop) * DETOUR, stairsAt(stop))] as const);
+        .map((stop) => [stop, createWalk(metresFrom(stop) * DETOUR, platformAccessSeconds(stop))] as const);
     }),
   );
 }
 
-/** The whole way on foot; null when it is too long. */
-export function walkBetween(origin: GeoPoint, goal: GeoPoint, maxM: number): Walk | null {
-  const [metres] = haversineMeters(origin, goal) > maxM ? [Infinity] : metresOnFoot(origin, [goal], maxM);
-  return metres <= maxM ? walkOf(metres) : null;
+/** Returns the walk between two points, or null if it is longer than `maxM`. */
+export function findWalk(origin: GeoPoint, goal: GeoPoint, maxM: number): Walk | null {
+  const [metres] = haversineMeters(origin, goal) > maxM ? [Infinity] : walkingDistances(origin, [goal], maxM);
+  return metres <= maxM ? createWalk(metres) : null;
 }

@@ -8,17 +8,20 @@ import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR } from '../../world/taipei';
 import { timetableNote } from './notes';
 
-const NEXT_POLL_S = 45; // trains that set out before it are in the answer already
+const NEXT_POLL_S = 45; // trains that depart before the next poll are already in the response
 const VALID_S = 180;
 const JUST_LEFT_S = 15;
-const LOOK_AHEAD_S = 8 * HOUR; // over the night to the first train
-const ROWS_A_DIRECTION = 6;
+const LOOK_AHEAD_S = 8 * HOUR; // long enough to find the first train of the morning
+const ROWS_PER_DIRECTION = 6;
 
-/** S runs from Taipei towards the airport and 中壢. */
+/** S is the direction from Taipei to the airport and 中壢. */
 export const directionLetter = (trip: Trip): 'S' | 'N' => (trip.direction ? 'N' : 'S');
 
-/** /api/metro of Taoyuan: every train of the Airport MRT by its timetable, and the next ones at each station. */
-export function airportMrtAnswer(seconds: number) {
+/**
+ * Response of /api/metro for Taoyuan: all trains of the Airport MRT by the timetable, and the next ones at each
+ * station.
+ */
+export function createAirportMrtResponse(seconds: number) {
   return {
     status: 'timetable_estimated',
     message: `${DEMONSTRATION.trains}：${timetableNote()}`,
@@ -27,14 +30,14 @@ export function airportMrtAnswer(seconds: number) {
     fetched_at: seconds,
     source: OPERATOR_PAGES.TYMC,
     station_names: Object.fromEntries(patternOf(AIRPORT_MRT_LINE).stations.map((id) => [codeOf(id), shortNameOf(id)])),
-    trains: runsBetween('TYMC', seconds, seconds + NEXT_POLL_S).map((run) => trainOf(run, seconds)),
+    trains: runsBetween('TYMC', seconds, seconds + NEXT_POLL_S).map((run) => describeTrain(run, seconds)),
     arrivals: Object.fromEntries(
-      [...TAIPEI_AIRPORT_LINE_STATIONS, ...TAOYUAN_SCENE_STATIONS].map((code) => [code, nextTrainsAt(code, seconds)]),
+      [...TAIPEI_AIRPORT_LINE_STATIONS, ...TAOYUAN_SCENE_STATIONS].map((code) => [code, findNextTrains(code, seconds)]),
     ),
   };
 }
 
-function trainOf({ id, midnight, trip }: Run, seconds: number) {
+function describeTrain({ id, midnight, trip }: Run, seconds: number) {
   const timeline = trip.stops.map(({ station, arrival, departure }) => ({
     station: codeOf(station),
     arrival: midnight + arrival,
@@ -61,10 +64,10 @@ function trainOf({ id, midnight, trip }: Run, seconds: number) {
   };
 }
 
-function nextTrainsAt(code: string, seconds: number) {
+function findNextTrains(code: string, seconds: number) {
   const departures = departuresAt(`TYMC:${code}`, seconds - JUST_LEFT_S, seconds + LOOK_AHEAD_S);
   return [0, 1]
-    .flatMap((direction) => departures.filter(({ trip }) => trip.direction === direction).slice(0, ROWS_A_DIRECTION))
+    .flatMap((direction) => departures.filter(({ trip }) => trip.direction === direction).slice(0, ROWS_PER_DIRECTION))
     .map(({ id, trip, arrival, departure }) => ({
       trip_id: id,
       direction: directionLetter(trip),
@@ -72,13 +75,13 @@ function nextTrainsAt(code: string, seconds: number) {
       departure,
       service_type: trip.service,
       destination: codeOf(destinationOf(trip)),
-      platform: platformOf(code, trip),
+      platform: platformName(code, trip),
       time_basis: 'scheduled',
     }));
 }
 
-/** By rule, as the scene numbers them. */
-function platformOf(code: string, trip: Trip): string {
+/** Returns the platform's name, by the same rule as in the scene. */
+function platformName(code: string, trip: Trip): string {
   if (code === 'A1') return trip.service === 'express' ? '直達車月台' : '普通車月台';
   return `${(code === 'A11' ? 2 : 1) + Number(trip.direction)} 號月台`;
 }

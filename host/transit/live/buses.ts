@@ -6,28 +6,28 @@ import { FRAMES, unprojectorOf } from '../../../data/frames';
 import { readGeneratedFile } from '../../../data/lib/made-files';
 import { memoize } from '../../../data/lib/once';
 import { roundLonLat } from '../../../data/rail/lon-lat';
-import { chance, deviation, seedOf } from '../../world/random';
+import { normalRandom, seededRandom, seedOf } from '../../world/random';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { isoSecond, MINUTE } from '../../world/taipei';
-import { type CoachRun, coachAt, coachRunsBetween, type Drive, drivesOf } from './coach-runs';
+import { type CoachRun, type CoachService, coachPositionAt, coachRunsBetween, coachServicesOf } from './coach-runs';
 
 const MAX_COACHES = 40;
-const REPORT_EVERY_S = { min: 20, max: 30 };
+const REPORT_INTERVAL_S = { min: 20, max: 30 };
 const NOISE_M = 2;
 const ANNOUNCED_S = 30 * MINUTE;
 
-const packagedOf = memoize(
+const readPackagedNetwork = memoize(
   (icao: AirportCode) =>
     JSON.parse(readGeneratedFile(`build/packages/${icao}/bus.json`).toString()) as PackagedBusNetwork,
 );
 
-/** /api/bus: the package's stops, with coaches that run by rule and the arrivals that follow from them. */
-export function busAnswer(icao: AirportCode, seconds: number) {
-  const { route_paths: paths, station_anchors: anchors, ...network } = packagedOf(icao);
-  const drives = drivesOf(icao);
-  const underWay = drives.flatMap((drive) => {
-    const { halts } = drive;
-    return coachRunsBetween(drive, seconds - halts[halts.length - 1].arrival, seconds - halts[0].arrival);
+/** Response of /api/bus: the stops of the map package, with simulated coaches and their arrivals. */
+export function createBusResponse(icao: AirportCode, seconds: number) {
+  const { route_paths: paths, station_anchors: anchors, ...network } = readPackagedNetwork(icao);
+  const services = coachServicesOf(icao);
+  const runs = services.flatMap((service) => {
+    const { halts } = service;
+    return coachRunsBetween(service, seconds - halts[halts.length - 1].arrival, seconds - halts[0].arrival);
   });
   return {
     ...network,
@@ -37,17 +37,17 @@ export function busAnswer(icao: AirportCode, seconds: number) {
       message: `${DEMONSTRATION.buses}：班距為估計，不是實際車輛或到站時間。`,
       fetched_at: isoSecond(seconds),
       calculated_at: seconds,
-      services: drives
-        .flatMap((drive) => arrivalsOf(drive, seconds))
+      services: services
+        .flatMap((service) => nextArrivalsOf(service, seconds))
         .sort((left, right) => left.estimated_seconds - right.estimated_seconds),
-      vehicles: underWay.flatMap((run) => reportOf(run, seconds) ?? []).slice(0, MAX_COACHES),
+      vehicles: runs.flatMap((run) => createReport(run, seconds) ?? []).slice(0, MAX_COACHES),
       paths,
       anchors,
     },
   };
 }
 
-const namesOf = ({ name, routeId, id, direction, operator, origin, destination }: BusLine) => ({
+const lineFieldsOf = ({ name, routeId, id, direction, operator, origin, destination }: BusLine) => ({
   route: name,
   route_uid: routeId,
   subroute_uid: id,
@@ -57,43 +57,43 @@ const namesOf = ({ name, routeId, id, direction, operator, origin, destination }
   destination,
 });
 
-/** The time of a coach's last report: each has its own beat. */
+/** Returns the time of a coach's last report. Each coach has its own interval. */
 function lastReportAt({ id, atAirport }: CoachRun, seconds: number): number {
-  const { min, max } = REPORT_EVERY_S;
-  const everyS = min + Math.floor(chance(seedOf(id)) * (max - min + 1));
+  const { min, max } = REPORT_INTERVAL_S;
+  const everyS = min + Math.floor(seededRandom(seedOf(id)) * (max - min + 1));
   return atAirport + Math.floor((seconds - atAirport) / everyS) * everyS;
 }
 
-function reportOf(run: CoachRun, seconds: number) {
-  const observed = lastReportAt(run, seconds);
-  const coach = coachAt(run, observed);
+function createReport(run: CoachRun, seconds: number) {
+  const observedAt = lastReportAt(run, seconds);
+  const coach = coachPositionAt(run, observedAt);
   if (!coach) return null;
-  const { line } = run.drive;
-  const seed = seedOf(run.id, observed);
-  const fix = coach.point.map((metres, axis) => metres + NOISE_M * deviation(seed, axis));
-  const [longitude, latitude] = roundLonLat(unprojectorOf(line.airport)(fix));
+  const { line } = run.service;
+  const seed = seedOf(run.id, observedAt);
+  const reportedPoint = coach.point.map((metres, axis) => metres + NOISE_M * normalRandom(seed, axis));
+  const [longitude, latitude] = roundLonLat(unprojectorOf(line.airport)(reportedPoint));
   const courseDeg = (Math.atan2(coach.ahead[1] - coach.behind[1], coach.ahead[0] - coach.behind[0]) * 180) / Math.PI;
   return {
     id: run.id,
-    ...namesOf(line),
+    ...lineFieldsOf(line),
     latitude,
     longitude,
     heading: Math.round(FRAMES[line.airport].bearing + courseDeg + 360) % 360,
     speed_kmh: Math.round(coach.speedMps * 3.6),
-    observed_at: observed,
+    observed_at: observedAt,
   };
 }
 
-/** The next bus of a line at each of its stops at the airport. */
-function arrivalsOf(drive: Drive, seconds: number) {
-  return drive.halts.flatMap(({ stop, arrival }) => {
+/** Returns the next arrival of a line at each of its stops at the airport. */
+function nextArrivalsOf(service: CoachService, seconds: number) {
+  return service.halts.flatMap(({ stop, arrival }) => {
     if (!stop?.atAirport || !stop.position) return [];
-    const [run] = coachRunsBetween(drive, seconds - arrival + 1, seconds - arrival + ANNOUNCED_S);
+    const [run] = coachRunsBetween(service, seconds - arrival + 1, seconds - arrival + ANNOUNCED_S);
     if (!run) return [];
     return [
       {
-        ...namesOf(drive.line),
-        stop_name: stopPlanAt(drive.line.airport, stop.position).name,
+        ...lineFieldsOf(service.line),
+        stop_name: stopPlanAt(service.line.airport, stop.position).name,
         observed_at: isoSecond(lastReportAt(run, seconds)),
         estimated_seconds: Math.round(run.atAirport + arrival - seconds),
         message: '模擬到站時間',

@@ -12,21 +12,21 @@ const CRUISE_MPS = 30 / 3.6;
 const ACCELERATION_MPS2 = 0.8;
 const DWELL_S = { airport: 45, street: 15 };
 
-/** A place where the bus stands still: a stop, or an end of its way. Times count from its arrival at the airport. */
+/** A stop of the bus, or an end of its path. Times are seconds after its arrival at the airport. */
 type Halt = { along: number; arrival: number; departure: number; stop?: BusLineStop };
 
-/** How every bus of a line drives through the scene. */
-export type Drive = { line: BusLine; shape: SceneShape; distances: number[]; halts: Halt[] };
+/** How all buses of a line drive through the scene. */
+export type CoachService = { line: BusLine; shape: SceneShape; distances: number[]; halts: Halt[] };
 
-/** One bus: `atAirport` is when it reaches the line's first stop there, in Unix seconds. */
-export type CoachRun = { id: string; drive: Drive; atAirport: number };
+/** One bus. `atAirport` is the time at which it reaches the line's first stop there, Unix seconds. */
+export type CoachRun = { id: string; service: CoachService; atAirport: number };
 
-export const drivesOf = memoize((icao: AirportCode): Drive[] => {
+export const coachServicesOf = memoize((icao: AirportCode): CoachService[] => {
   const shapes = JSON.parse(readGeneratedFile(`${HOST_FILES}/${shapesFile(icao)}`).toString()) as SceneShape[];
-  return callingLinesOf(icao).map((line, index) => planDrive(line, shapes[index]));
+  return callingLinesOf(icao).map((line, index) => planService(line, shapes[index]));
 });
 
-function planDrive(line: BusLine, shape: SceneShape): Drive {
+function planService(line: BusLine, shape: SceneShape): CoachService {
   const distances = distancesAlong(shape.points);
   const places = [
     { along: 0 },
@@ -39,61 +39,69 @@ function planDrive(line: BusLine, shape: SceneShape): Drive {
   const halts: Halt[] = [];
   for (const place of places as Pick<Halt, 'along' | 'stop'>[]) {
     const before = halts.at(-1);
-    const arrival = before ? before.departure + stretchOf(place.along - before.along).seconds : 0;
+    const arrival = before ? before.departure + driveBetweenStops(place.along - before.along).seconds : 0;
     const dwellS = place.stop ? DWELL_S[place.stop.atAirport ? 'airport' : 'street'] : 0;
     halts.push({ ...place, arrival, departure: arrival + dwellS });
   }
-  const zero = halts.find(({ stop }) => stop?.atAirport)?.arrival ?? 0;
+  const airportArrival = halts.find(({ stop }) => stop?.atAirport)?.arrival ?? 0;
   return {
     line,
     shape,
     distances,
-    halts: halts.map((halt) => ({ ...halt, arrival: halt.arrival - zero, departure: halt.departure - zero })),
+    halts: halts.map((halt) => ({
+      ...halt,
+      arrival: halt.arrival - airportArrival,
+      departure: halt.departure - airportArrival,
+    })),
   };
 }
 
-/** From standing to standing: speeding up, cruising where there is room for it, and braking. */
-function stretchOf(metres: number): { topMps: number; seconds: number } {
+/**
+ * Returns maximum speed and duration of a drive between two stops: the bus accelerates, cruises if there is room, and
+ * brakes.
+ */
+function driveBetweenStops(metres: number): { topMps: number; seconds: number } {
   const topMps = Math.min(CRUISE_MPS, Math.sqrt(Math.max(metres, 0) * ACCELERATION_MPS2));
   return { topMps, seconds: topMps && metres / topMps + topMps / ACCELERATION_MPS2 };
 }
 
-const runId = ({ line }: Drive, atAirport: number): string => `${line.id}-${line.direction}-${atAirport}`;
+const runId = ({ line }: CoachService, atAirport: number): string => `${line.id}-${line.direction}-${atAirport}`;
 
-/** The buses of a line that reach the airport between two instants. */
-export function coachRunsBetween(drive: Drive, from: number, to: number): CoachRun[] {
+/** Returns the buses of a line that reach the airport between two instants. */
+export function coachRunsBetween(service: CoachService, from: number, to: number): CoachRun[] {
   const runs: CoachRun[] = [];
   for (let midnight = midnightOf(dateAt(from)); midnight <= to; midnight += DAY) {
-    for (const seconds of airportTimesOf(drive.line)) {
+    for (const seconds of airportTimesOf(service.line)) {
       const atAirport = midnight + seconds;
       if (atAirport < from || atAirport > to) continue;
-      runs.push({ id: runId(drive, atAirport), drive, atAirport });
+      runs.push({ id: runId(service, atAirport), service, atAirport });
     }
   }
   return runs;
 }
 
-/** Where a bus is on its shape; null before it has come and after it has gone. */
-export function coachAt({ drive: { shape, distances, halts }, atAirport }: CoachRun, seconds: number) {
+/** Returns the position of a bus on its path, or null before it has come and after it has left. */
+export function coachPositionAt({ service: { shape, distances, halts }, atAirport }: CoachRun, seconds: number) {
   const elapsed = seconds - atAirport;
-  const at = halts.findLastIndex(({ arrival }) => arrival <= elapsed);
-  const [halt, next] = [halts[at], halts[at + 1]];
+  const haltIndex = halts.findLastIndex(({ arrival }) => arrival <= elapsed);
+  const [halt, next] = [halts[haltIndex], halts[haltIndex + 1]];
   if (!halt || !next) return null;
-  const { topMps } = stretchOf(next.along - halt.along);
-  const [since, until] = [Math.max(elapsed - halt.departure, 0), next.arrival - elapsed];
-  const speedMps = Math.min(topMps, since * ACCELERATION_MPS2, until * ACCELERATION_MPS2);
+  const { topMps } = driveBetweenStops(next.along - halt.along);
+  const [drivingS, remainingS] = [Math.max(elapsed - halt.departure, 0), next.arrival - elapsed];
+  const speedMps = Math.min(topMps, drivingS * ACCELERATION_MPS2, remainingS * ACCELERATION_MPS2);
   const rampM = speedMps ** 2 / (2 * ACCELERATION_MPS2);
-  const along = until * ACCELERATION_MPS2 === speedMps ? next.along - rampM : halt.along + speedMps * since - rampM;
+  const along =
+    remainingS * ACCELERATION_MPS2 === speedMps ? next.along - rampM : halt.along + speedMps * drivingS - rampM;
   const { point, segment } = pointAlongPolyline(shape.points, along, distances);
   return { along, point, ahead: shape.points[segment + 1], behind: shape.points[segment], speedMps };
 }
 
-/** Where a reported bus really is, in scene metres; nothing before it has come and after it has gone. */
-export function trueCoachOf(icao: AirportCode, id: string, seconds: number) {
+/** Returns the true position of a reported bus in scene metres. Undefined before it has come and after it has left. */
+export function trueCoachPosition(icao: AirportCode, id: string, seconds: number) {
   const atAirport = Number(id.slice(id.lastIndexOf('-') + 1));
-  const drive = drivesOf(icao).find((known) => runId(known, atAirport) === id);
-  const coach = drive && coachAt({ id, drive, atAirport }, seconds);
+  const service = coachServicesOf(icao).find((known) => runId(known, atAirport) === id);
+  const coach = service && coachPositionAt({ id, service, atAirport }, seconds);
   if (!coach) return undefined;
-  const toStops = drive.halts.flatMap(({ stop, along }) => (stop?.atAirport ? Math.abs(along - coach.along) : []));
+  const toStops = service.halts.flatMap(({ stop, along }) => (stop?.atAirport ? Math.abs(along - coach.along) : []));
   return { point: coach.point, toStopM: Math.min(...toStops) };
 }

@@ -27,10 +27,10 @@ import { openAirportPage } from '../../../app/src/transit/page.fixture';
 import { readGeneratedFile } from '../../../data/lib/made-files';
 import { memoize } from '../../../data/lib/once';
 import { HOUR } from '../../world/taipei';
-import { busAnswer } from './buses';
-import { coachAt, coachRunsBetween, drivesOf } from './coach-runs';
+import { createBusResponse } from './buses';
+import { coachPositionAt, coachRunsBetween, coachServicesOf } from './coach-runs';
 
-// In a simulated page, a module's address is no file's.
+// In the simulated page, the address of a module is not that of a file.
 vi.mock('../../../data/lib/sources', () => ({ REPOSITORY: process.cwd() }));
 afterEach(() => void vi.useRealTimers());
 
@@ -42,8 +42,8 @@ function read(path: string) {
 }
 const ZONE_M = 1000;
 const NOON = Date.parse('2026-12-23T04:00Z') / 1000;
-const TURN_M = 25; // so near to where it turns back, a coach may head either way
-const STOP_M = 60; // Taichung's coaches stop on the street before the hall
+const TURN_M = 25; // so close to the point where it turns round, a coach may head either way
+const STOP_M = 60; // Taichung's coaches stop on the street in front of the hall
 
 function buildKaohsiungWithCity(data: AirportSceneData): SceneModel {
   const model = buildKaohsiung(data);
@@ -63,11 +63,11 @@ const BUILDERS = {
     buildTaichung(data, { surroundings: read('static/airports/RCMQ/surroundings.json.gz') }),
 };
 
-/** A router takes the list of driving surfaces with it, so each gets a group of its own. */
+/** A router takes the list of driving surfaces out of the group, so each one gets a new group. */
 const citySceneOf = memoize((icao: keyof typeof BUILDERS) => {
   const data: AirportSceneData = read(`packages/${icao}/airport.json`);
   const { drivingSurfaces } = BUILDERS[icao](data).groups.roads.userData;
-  // Taichung's stops are known only from its bus guide.
+  // Taichung's stops are only in its bus guide.
   const places = icao === 'RCMQ' ? taichungPlaces(data, read('static/airports/RCMQ/transport-guide.json')) : [];
   return {
     frame: data.meta,
@@ -77,10 +77,10 @@ const citySceneOf = memoize((icao: keyof typeof BUILDERS) => {
 });
 
 test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
-  '%s: every route drives past its stop on the drawn roads, and hardly ever breaks off',
+  '%s: every route passes its stop on the drawn roads, almost without interruption',
   (icao) => {
     const { frame, roads } = citySceneOf(icao);
-    const { paths, anchors: places = [] } = readBusNetwork(busAnswer(icao, NOON)).realtime!;
+    const { paths, anchors: places = [] } = readBusNetwork(createBusResponse(icao, NOON)).realtime!;
     const stops = places.map((place) => geoToScene(place, frame));
     const router = createCoachRoadRouter(roads(), { anchors: stops });
     const isNear = (metres: number) => (point: PlanPoint) => stops.some((stop) => distance(point, stop) < metres);
@@ -96,11 +96,11 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
   },
 );
 
-/** As from a feed that hears of each coach so seldom. */
+/** Simulates a feed that reports each coach only this often. */
 function seldomHeard(icao: keyof typeof BUILDERS, everyS: number) {
-  const last = new Map<string, ReturnType<typeof busAnswer>['realtime']['vehicles'][number]>();
+  const last = new Map<string, ReturnType<typeof createBusResponse>['realtime']['vehicles'][number]>();
   return (seconds: number) => {
-    const { realtime, ...answer } = busAnswer(icao, seconds);
+    const { realtime, ...answer } = createBusResponse(icao, seconds);
     for (const vehicle of realtime.vehicles) {
       const { observed_at = -Infinity } = last.get(vehicle.id) ?? {};
       if (vehicle.observed_at >= observed_at + everyS) last.set(vehicle.id, vehicle);
@@ -111,7 +111,7 @@ function seldomHeard(icao: keyof typeof BUILDERS, everyS: number) {
 }
 
 test.each((['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const).flatMap((icao) => [[icao, 20] as const, [icao, 60] as const]))(
-  '%s: for half an hour no coach leaps, also where it turns back, and none drives against its heading (reported every %i s at most)',
+  '%s: for half an hour, no coach jumps or drives against its heading, even where it turns round (reports every %i s at most)',
   async (icao, everyS) => {
     const answerAt = seldomHeard(icao, everyS);
     const { frame, features, roads } = citySceneOf(icao);
@@ -156,14 +156,14 @@ test.each([
 ] as const)('%s: no coach stands in another while many queue, from the first picture on', async (icao, time) => {
   const start = Date.parse(`2026-12-23T${time}Z`) / 1000;
   const { frame, features, roads } = citySceneOf(icao);
-  const network = readBusNetwork(busAnswer(icao, start));
+  const network = readBusNetwork(createBusResponse(icao, start));
   const traffic = createCoachTraffic({ network, frame, features, slices: { yieldControl: async () => {} } });
   await traffic.openRoads(roads());
   const faults = new Set<string>();
   let waited = 0;
   for (let passed = 0; passed < 1200; passed += 0.25) {
     if (passed % 30 === 0) {
-      readBusNetwork(busAnswer(icao, start + passed), network);
+      readBusNetwork(createBusResponse(icao, start + passed), network);
       await traffic.onNetworkChange();
     }
     const standing = traffic.update(start + passed).filter(({ motion }) => motion && motion.speed < 0.5);
@@ -179,23 +179,26 @@ test.each([
   expect(waited).toBeGreaterThan(100);
 });
 
-/** `answerS`: so long each answer takes. `awayS`: so long nobody looks, twice. `openedS`: when the page is opened. */
+/**
+ * `answerS` is the duration of each response. `awayS` is the time for which the page is hidden, twice. `openedS` is
+ * when the page is opened.
+ */
 type CoachPace = Omit<Pace, 'seconds'> & { seconds?: number; answerS?: number; awayS?: number; openedS?: number };
-/** So long it takes until some have queued behind others. */
+/** After this time, some coaches have queued behind others. */
 const QUEUED_S = 450;
 const PACES: Record<string, CoachPace> = {
-  'two or three pictures a second': { frameMs: 400 },
-  'a picture a second': { frameMs: 1000 },
+  'two or three frames per second': { frameMs: 400 },
+  'one frame per second': { frameMs: 1000 },
   'long tasks': { frameMs: 1000 / 30, haltsS: [0.3, 0.8, 2], everyS: 7 },
-  'late answers': { frameMs: 1000 / 30, answerS: 2, seconds: QUEUED_S },
+  'late responses': { frameMs: 1000 / 30, answerS: 2, seconds: QUEUED_S },
 };
 const LOOK_S = 2;
-/** Between two questions of a page that stays, if it is for seconds. */
+/** When the page is hidden. A few seconds later, this is still between two of its requests. */
 const LEFT_AT_S = [95, 215];
-/** Who hears late draws its coaches on from where they were seen, and makes up for the metres bit by bit. */
+/** A page with late responses continues its coaches from their drawn positions, and corrects them gradually. */
 const WITHIN_M = 20;
 
-/** Where the page has its coaches, by the seconds that have passed. A look that falls into a long task is left out. */
+/** Returns the positions of the coaches by the seconds that have passed. Moments within a long task are left out. */
 async function coachesSeen(icao: keyof typeof BUILDERS, options: CoachPace) {
   const { answerS = 0, awayS = 0, openedS = 0, seconds = 180, ...pace } = options;
   const { frame, features, roads } = citySceneOf(icao);
@@ -204,7 +207,7 @@ async function coachesSeen(icao: keyof typeof BUILDERS, options: CoachPace) {
     toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
   });
   openAirportPage(icao);
-  const network = readBusNetwork(busAnswer(icao, NOON + openedS));
+  const network = readBusNetwork(createBusResponse(icao, NOON + openedS));
   const coaches = createCoachLayer({
     airport: { groups: { roads: roads(), bus: new Group() } as unknown as SceneModel['groups'] },
     frame,
@@ -212,7 +215,7 @@ async function coachesSeen(icao: keyof typeof BUILDERS, options: CoachPace) {
     network,
     features,
     async fetcher() {
-      const answer = busAnswer(icao, Math.floor(Date.now() / 1000));
+      const answer = createBusResponse(icao, Math.floor(Date.now() / 1000));
       if (answerS) await new Promise((done) => setTimeout(done, answerS * 1000));
       return Response.json(answer);
     },
@@ -250,37 +253,40 @@ async function coachesSeen(icao: keyof typeof BUILDERS, options: CoachPace) {
   return looks;
 }
 
-test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)('%s: coaches are in the same places at any pace', async (icao) => {
-  const steady = await coachesSeen(icao, { frameMs: 1000 / 30, seconds: QUEUED_S });
-  const faults: string[] = [];
-  for (const [name, pace] of Object.entries(PACES)) {
-    let compared = 0;
-    for (const [second, places] of await coachesSeen(icao, pace)) {
-      for (const [id, place] of steady.get(second)!) {
-        // Whoever comes or goes at the edge may do so a picture earlier or later.
-        if (!steady.get(second - LOOK_S)?.has(id) || !steady.get(second + LOOK_S)?.has(id)) continue;
-        const metres = places.get(id)?.distanceTo(place) ?? Number.NaN;
-        if (!(metres < WITHIN_M)) faults.push(`${name}: ${id} ${Math.round(metres)} m after ${second} s`);
-        compared++;
+test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
+  '%s: coaches are in the same places at any frame rate',
+  async (icao) => {
+    const steady = await coachesSeen(icao, { frameMs: 1000 / 30, seconds: QUEUED_S });
+    const faults: string[] = [];
+    for (const [name, pace] of Object.entries(PACES)) {
+      let compared = 0;
+      for (const [second, places] of await coachesSeen(icao, pace)) {
+        for (const [id, place] of steady.get(second)!) {
+          // At the edge of the scene, coaches may appear or disappear one frame earlier or later.
+          if (!steady.get(second - LOOK_S)?.has(id) || !steady.get(second + LOOK_S)?.has(id)) continue;
+          const metres = places.get(id)?.distanceTo(place) ?? Number.NaN;
+          if (!(metres < WITHIN_M)) faults.push(`${name}: ${id} ${Math.round(metres)} m after ${second} s`);
+          compared++;
+        }
       }
+      expect(compared).toBeGreaterThan(100);
     }
-    expect(compared).toBeGreaterThan(100);
-  }
-  expect(faults).toEqual([]);
-});
+    expect(faults).toEqual([]);
+  },
+);
 
-/** So far from their true places coaches are drawn on average. */
+/** Returns the average distance between the drawn and the true positions of the coaches, metres. */
 function metresOff(icao: keyof typeof BUILDERS, places: Map<string, Vector3>, at: number): number {
-  const runs = drivesOf(icao).flatMap((drive) => coachRunsBetween(drive, at - HOUR, at + HOUR));
+  const runs = coachServicesOf(icao).flatMap((drive) => coachRunsBetween(drive, at - HOUR, at + HOUR));
   const metres = runs.flatMap((run) => {
-    const [place, truth] = [places.get(run.id), coachAt(run, at)];
+    const [place, truth] = [places.get(run.id), coachPositionAt(run, at)];
     return place && truth ? distance([place.x, place.z], truth.point) : [];
   });
   return metres.reduce((sum, off) => sum + off, 0) / metres.length;
 }
 
 test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
-  '%s: whoever looks away finds all coaches where one who stayed has them, and after long where one has them who comes',
+  '%s: after the page was hidden, coaches are where a visible page draws them; after a long time, where a newly opened page does',
   async (icao) => {
     const pace = { frameMs: 100, answerS: 0.3, seconds: LEFT_AT_S.at(-1)! + 60 };
     const stayed = await coachesSeen(icao, pace);
@@ -295,7 +301,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
         if (awayS > REQUEST_INTERVAL_S) {
           there = (await coachesSeen(icao, { ...pace, openedS: leftAt + awayS, seconds: second })).get(second)!;
           const [metres, steadyMetres] = [here, steady].map((places) => metresOff(icao, places, NOON + second));
-          // Not at each moment: a coach that was seen standing at a light stands until its next report.
+          // Compared as a sum, because a coach that was reported standing at a light stands until its next report.
           nearerM += steadyMetres - metres;
         }
         for (const [id, place] of there) {

@@ -10,9 +10,9 @@ import { readBusNetwork } from '../../../app/src/transit/buses/network';
 import { cachedDistances } from '../../../app/src/transit/buses/roads/road-pose';
 import { createCoachRoadRouterInSlices } from '../../../app/src/transit/buses/roads/router';
 import { readGeneratedFile } from '../../../data/lib/made-files';
-import { busAnswer } from './buses';
+import { createBusResponse } from './buses';
 
-/** Most routes begin where the lane does. */
+/** Most routes begin where the lane begins. */
 const BEGINS_WITHIN_M = 10;
 
 const createCoachRoadRouter = withoutPauses(createCoachRoadRouterInSlices);
@@ -20,9 +20,10 @@ const createCoachRoadRouter = withoutPauses(createCoachRoadRouterInSlices);
 const data: AirportSceneData = JSON.parse(readGeneratedFile('build/packages/RCTP/airport.json').toString());
 const model = buildTaoyuan(data);
 
-test("every route has 300 m of Taoyuan's real roads past a stop, and coaches dive into the lane of Terminal 1", () => {
-  const { paths, anchors: places = [] } = readBusNetwork(busAnswer('RCTP', Date.parse('2026-12-23T02:00Z') / 1000))
-    .realtime!;
+test("every route follows Taoyuan's real roads for 300 m past a stop, and coaches use the underground lane of Terminal 1", () => {
+  const { paths, anchors: places = [] } = readBusNetwork(
+    createBusResponse('RCTP', Date.parse('2026-12-23T02:00Z') / 1000),
+  ).realtime!;
   const anchors = places.map((place) => geoToScene(place, data.meta));
   const router = createCoachRoadRouter(model.groups.roads, { anchors });
   const matched = paths.map((path) => ({

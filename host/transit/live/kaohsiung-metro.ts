@@ -7,8 +7,10 @@ import { timetableNote } from './notes';
 const STATIONS = ['R3', 'R4', 'R4A'];
 const TRAINS_SHOWN = 2;
 
-/** /api/metro of Kaohsiung: what the displays of the airport's three stations show, a column for each direction. */
-export function kaohsiungMetroAnswer(seconds: number) {
+/**
+ * Response of /api/metro for Kaohsiung: the displays at the airport's three stations, with a column for each direction.
+ */
+export function createKaohsiungMetroResponse(seconds: number) {
   return {
     airport: 'RCKH',
     mode: 'station-page-snapshot',

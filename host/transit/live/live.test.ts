@@ -10,18 +10,18 @@ import { taoyuanMetroNetwork } from '../../../data/rail/scene/taoyuan';
 import { departuresAt } from '../../../data/rail/timetable/timetable';
 import { clockAt, DAY, HOUR, midnightOf } from '../../world/taipei';
 import { ask, at, SUNDAY, WEDNESDAY } from '../ask.fixture';
-import { airportMrtAnswer } from './airport-mrt';
-import { busAnswer } from './buses';
-import { coachAt, coachRunsBetween, drivesOf } from './coach-runs';
-import { railwayAnswer } from './railways';
-import { taipeiMetroAnswer } from './taipei-metro';
+import { createAirportMrtResponse } from './airport-mrt';
+import { createBusResponse } from './buses';
+import { coachPositionAt, coachRunsBetween, coachServicesOf } from './coach-runs';
+import { createRailwayResponse } from './railways';
+import { createTaipeiMetroResponse } from './taipei-metro';
 
 const clocksOf = (times: readonly number[]) => times.toSorted((left, right) => left - right).map(clockAt);
 
 test.each([
   [WEDNESDAY, 'weekday'],
   [SUNDAY, 'sunday'],
-])('on %s all four scenes get the departures of the one timetable', (date, kind) => {
+])('on %s all four scenes show the departures of the same timetable', (date, kind) => {
   const [from, to] = [at('10:00', date), at('10:59', date)];
   const timetable = (station: string) => clocksOf(departuresAt(station, from, to).map(({ departure }) => departure));
   const inTheHour = (times: number[]) => clocksOf(times.filter((time) => time >= from && time <= to));
@@ -29,7 +29,7 @@ test.each([
   const polls = Array.from({ length: 240 }, (_, count) => from + count * 15 - 60);
   const terminal1 = new Map(
     polls.flatMap((seconds) =>
-      airportMrtAnswer(seconds).arrivals.A12.map((row) => [row.trip_id, row.departure] as const),
+      createAirportMrtResponse(seconds).arrivals.A12.map((row) => [row.trip_id, row.departure] as const),
     ),
   );
   expect(inTheHour([...terminal1.values()])).toEqual(timetable('TYMC:A12'));
@@ -37,7 +37,7 @@ test.each([
 
   const songshan = new Map(
     polls
-      .flatMap((seconds) => taipeiMetroAnswer(seconds).estimates)
+      .flatMap((seconds) => createTaipeiMetroResponse(seconds).estimates)
       .filter(({ station }) => station === 'BR13')
       .map(({ id, observed_at, stop_seconds }) => [id, observed_at + stop_seconds]),
   );
@@ -49,17 +49,19 @@ test.each([
   );
   expect(inTheHour(kaohsiung)).toEqual(timetable('KRTC:R4'));
 
-  const highSpeed = inTheHour(railwayAnswer('RCTP', 'THSR-桃園', from).departures.map(({ expected }) => expected));
+  const highSpeed = inTheHour(
+    createRailwayResponse('RCTP', 'THSR-桃園', from).departures.map(({ expected }) => expected),
+  );
   expect(highSpeed).toEqual(timetable('THSR:1020'));
   expect(highSpeed).toEqual(['10:10', '10:11', '10:20', '10:20', '10:34', '10:38', '10:43']);
 });
 
-test('through a day every train of the Airport MRT keeps its id and only moves on', () => {
+test('for a whole day, every train of the Airport MRT keeps its id and never moves backwards', () => {
   const paths = new Map(taoyuanMetroNetwork().tracks.map((track) => [track.id, createTrackPath(track)]));
   const last = new Map<string, number>();
   const faults: string[] = [];
   for (let seconds = at('04:00'); seconds < at('04:00') + DAY; seconds += 60) {
-    const report = readMetroReport(airportMrtAnswer(seconds));
+    const report = readMetroReport(createAirportMrtResponse(seconds));
     const nextPoll = seconds + 30;
     for (const train of report.trains) {
       const running = timetableSegment(train, nextPoll);
@@ -76,10 +78,10 @@ test('through a day every train of the Airport MRT keeps its id and only moves o
   expect(last.size).toBe(301);
 });
 
-test("each of Taipei's trains has one estimate, which lasts until the next poll takes it on", () => {
+test("each of Taipei's trains has one estimate, which is valid until the next poll", () => {
   let before = new Map<string, { observed_at: number }>();
   for (let seconds = at('07:00'); seconds < at('09:00'); seconds += 30) {
-    const { estimates, regional_estimates } = taipeiMetroAnswer(seconds);
+    const { estimates, regional_estimates } = createTaipeiMetroResponse(seconds);
     const all = [...estimates, ...regional_estimates];
     const faults = all.filter(
       ({ id, observed_at, expires_at }) =>
@@ -95,7 +97,9 @@ test.each([
   ['RCKH', 'TRA-鳳山', '新左營', '潮州'],
   ['RCMQ', 'TRA-沙鹿', '大甲', '彰化'],
 ] as const)('at %s, trains leave %s northbound for %s and southbound for %s', (icao, station, north, south) => {
-  const rows = [6, 9, 12, 15, 18].flatMap((hour) => railwayAnswer(icao, station, at('00:00') + hour * HOUR).departures);
+  const rows = [6, 9, 12, 15, 18].flatMap(
+    (hour) => createRailwayResponse(icao, station, at('00:00') + hour * HOUR).departures,
+  );
   const directionsTo = (name: string) => [
     ...new Set(rows.filter((row) => row.destination === name).map((row) => row.direction)),
   ];
@@ -103,15 +107,15 @@ test.each([
 });
 
 test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
-  "%s's coaches keep to their shapes and thin out at night",
+  "%s's coaches stay on their paths, and there are few at night",
   (icao) => {
     const project = projectorOf(icao);
     const shapeOf = (id: string, direction: number) =>
-      drivesOf(icao).find(({ line }) => line.id === id && line.direction === direction)?.shape.points ?? [];
+      coachServicesOf(icao).find(({ line }) => line.id === id && line.direction === direction)?.shape.points ?? [];
     const seen = Array.from({ length: 24 }, () => new Set<string>());
     for (let passed = 0; passed < DAY; passed += 190) {
       const seconds = at('00:00') + passed;
-      const { vehicles } = busAnswer(icao, seconds).realtime;
+      const { vehicles } = createBusResponse(icao, seconds).realtime;
       const faults = vehicles.filter(
         ({ subroute_uid, direction, longitude, latitude, observed_at, speed_kmh }) =>
           nearestPointOnPolyline(shapeOf(subroute_uid, direction), project([longitude, latitude])).distance > 12 ||
@@ -125,27 +129,30 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
   },
 );
 
-test('a coach drives without a jump, and stands at its stop when its arrival was announced', () => {
+test('a coach drives without a jump, and stands at its stop at the announced time', () => {
   const now = at('10:00');
-  const { stops, realtime } = busAnswer('RCTP', now);
+  const { stops, realtime } = createBusResponse('RCTP', now);
   const [report] = realtime.services.filter(({ stop_name, route }) => stop_name === stops[0].name && route === '1819');
-  const [drive] = drivesOf('RCTP').filter(
+  const [drive] = coachServicesOf('RCTP').filter(
     ({ line }) => line.id === report.subroute_uid && line.direction === report.direction,
   );
   const due = now + report.estimated_seconds + 1;
   const [run] = coachRunsBetween(drive, due - 600, due + 60);
   const { longitude, latitude } = stops[0].coordinate;
   const [x, z] = projectorOf('RCTP')([longitude, latitude]);
-  const standing = coachAt(run, due);
+  const standing = coachPositionAt(run, due);
   expect(standing?.speedMps).toBe(0);
   expect(Math.hypot(Number(standing?.point[0]) - x, Number(standing?.point[1]) - z)).toBeLessThan(80);
 
-  const alongs = Array.from({ length: 2400 }, (_, second) => coachAt(run, due - 1200 + second)?.along ?? []).flat();
+  const alongs = Array.from(
+    { length: 2400 },
+    (_, second) => coachPositionAt(run, due - 1200 + second)?.along ?? [],
+  ).flat();
   const moves = alongs.slice(1).map((along, index) => along - alongs[index]);
   expect([Math.min(...moves) > -1e-6, Math.max(...moves) < 9]).toEqual([true, true]);
 });
 
-test('every answer says that it is simulated, and is the same within a second', async () => {
+test('every response says that it is simulated, and is the same within a second', async () => {
   const requests: [string, Record<string, string>][] = [
     ['metro', {}],
     ['metro', { airport: 'TSA' }],

@@ -1,4 +1,4 @@
 import { timetableDate } from '../../../data/rail/timetable/published';
 
-/** Every train of the host runs by the timetable of one day, however long ago that is. */
+/** All trains of the host follow the timetable of one date, which may be long ago. */
 export const timetableNote = (): string => `依 ${timetableDate()} 的時刻表推估，非即時列車位置`;

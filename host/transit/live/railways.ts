@@ -3,33 +3,33 @@ import { stationOf } from '../../../data/rail/network';
 import { railwaySceneId, railwayStationsRound } from '../../../data/rail/scene/railways';
 import { type Departure, departuresAt, destinationOf } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
-import { Refusal } from '../../world/responses/asked';
+import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR, MINUTE } from '../../world/taipei';
 import { timetableNote } from './notes';
 
-const RECENT_S = 20 * MINUTE; // until a train that has left is at its next stop or out of the scene
+const RECENT_S = 20 * MINUTE; // after this time, a train has reached its next stop or left the scene
 const LOOK_AHEAD_S = 8 * HOUR;
-const ROWS_A_DIRECTION = 8;
+const ROWS_PER_DIRECTION = 8;
 
-/** /api/transit/national-rail: the board of one station. No delay is known, so none is given. */
-export function railwayAnswer(icao: AirportCode, sceneId: string, seconds: number) {
+/** Response of /api/transit/national-rail: the board of one station. Delays are not simulated. */
+export function createRailwayResponse(icao: AirportCode, sceneId: string, seconds: number) {
   const station = railwayStationsRound(icao).find(({ id }) => railwaySceneId(id) === sceneId);
   if (!station) throw new Refusal('unknown station');
-  const rows = departuresAt(station.id, seconds - RECENT_S, seconds + LOOK_AHEAD_S).map(rowOf);
+  const rows = departuresAt(station.id, seconds - RECENT_S, seconds + LOOK_AHEAD_S).map(createRow);
   const coming = rows.filter(({ expected }) => expected >= seconds);
   return {
     status: 'available',
     message: `${DEMONSTRATION.trains}：${timetableNote()}`,
     fetched_at: seconds,
     departures: [0, 1]
-      .flatMap((direction) => coming.filter((row) => row.direction === direction).slice(0, ROWS_A_DIRECTION))
+      .flatMap((direction) => coming.filter((row) => row.direction === direction).slice(0, ROWS_PER_DIRECTION))
       .sort((left, right) => left.expected - right.expected),
     recent_departures: rows.filter(({ expected }) => expected < seconds),
   };
 }
 
-function rowOf({ trip, at, midnight, arrival, departure }: Departure) {
+function createRow({ trip, at, midnight, arrival, departure }: Departure) {
   const [before, next] = [trip.stops[at - 1], trip.stops[at + 1]];
   return {
     train: trip.number,
@@ -45,7 +45,7 @@ function rowOf({ trip, at, midnight, arrival, departure }: Departure) {
   };
 }
 
-/** 0 is northbound: towards 基隆, or round the north of the island. Even numbers run that way. */
+/** Returns 0 for northbound trains: towards 基隆, or around the north of the island. These have even numbers. */
 function conventionalDirection({ stops, number }: Trip, at: number): 0 | 1 {
   const [before, here, next] = [at - 1, at, at + 1].map(
     (index) => stops[index] && stationOf(stops[index].station).southing,

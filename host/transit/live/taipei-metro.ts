@@ -6,13 +6,17 @@ import { DEMONSTRATION } from '../../world/responses/labels';
 import { directionLetter } from './airport-mrt';
 import { timetableNote } from './notes';
 
-const PAST_NEXT_POLL_S = 50; // the scene asks every 30 s; until then a train waits at its next station
+// the scene polls every 30 s; until then a train waits at its next station
+const PAST_NEXT_POLL_S = 50;
 
-/** /api/metro of Songshan: for each train in the scene, the station that it reached last and the run that follows. */
-export function taipeiMetroAnswer(seconds: number) {
+/**
+ * Response of /api/metro for Songshan: for each train in the scene, the station that it has reached, and the run to the
+ * next one.
+ */
+export function createTaipeiMetroResponse(seconds: number) {
   const isInScene = (code: string) => code.startsWith('BR') || taipeiSceneStations().has(code);
   const estimates = runsBetween('TRTC', seconds)
-    .map((run) => estimateOf(run, seconds))
+    .map((run) => describeTrain(run, seconds))
     .filter((estimate) => estimate !== null)
     .filter(({ station, next_station }) => isInScene(station) || isInScene(next_station));
   return {
@@ -28,10 +32,10 @@ export function taipeiMetroAnswer(seconds: number) {
   };
 }
 
-function estimateOf({ id, midnight, trip }: Run, seconds: number) {
-  const at = trip.stops.findLastIndex(({ arrival }) => midnight + arrival <= seconds);
-  const [stop, next] = trip.stops.slice(at, at + 2);
-  if (!next) return null; // at its terminus
+function describeTrain({ id, midnight, trip }: Run, seconds: number) {
+  const stopIndex = trip.stops.findLastIndex(({ arrival }) => midnight + arrival <= seconds);
+  const [stop, next] = trip.stops.slice(stopIndex, stopIndex + 2);
+  if (!next) return null; // the train is at its terminus
   return {
     id,
     line: trip.line,

@@ -13,7 +13,7 @@ import { geoPointOf } from '../../../data/rail/lon-lat';
 import { type RailPattern, type RailSystem, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
 import { timetableDate } from '../../../data/rail/timetable/published';
 import { TERMINAL_AREAS_FILE } from '../../../data/streets/streets';
-import { Refusal } from '../../world/responses/asked';
+import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
 
 const SYSTEMS = new Map<string, RailSystem[]>([
@@ -22,25 +22,29 @@ const SYSTEMS = new Map<string, RailSystem[]>([
   ['RCKH', ['KRTC', 'KLRT']],
 ]);
 
-/** The app knows three systems only, so the light rail stands under Kaohsiung's metro. */
-export const publicId = (id: string): string => id.replace(/^KLRT/, 'KRTC');
+/**
+ * Converts the id of a system, station or pattern to the one that the app uses. The app knows only three systems, so
+ * the light rail counts as Kaohsiung's metro.
+ */
+export const toPublicId = (id: string): string => id.replace(/^KLRT/, 'KRTC');
 
-/** What the planner offers at one airport; stations and patterns by the ids that the app knows. */
-export type Metro = {
+/** The stations and patterns that can be planned at one airport. The keys are ids as the app uses them. */
+export type MetroCatalog = {
   airport: string;
   systems: RailSystem[];
   stations: ReadonlyMap<string, string>;
   patterns: ReadonlyMap<string, RailPattern>;
 };
 
-const metros = memoize((airport: string): Metro => {
+const metroCatalogOf = memoize((airport: string): MetroCatalog => {
   const systems = SYSTEMS.get(airport) ?? [];
   const network = railNetwork();
   const patterns = network.patterns.filter(({ system }) => systems.includes(system));
   const fromAirport = patterns.filter(({ stations }) =>
     airportMetroStations[airport].some((id) => stations.includes(id)),
   );
-  // Of two platforms with one name, the page's lists so offer first the one that needs no change.
+  // Of two platforms with the same name, the one without a change to the airport comes first, so that the page's lists
+  // offer it.
   const direct = new Set(fromAirport.flatMap(({ stations }) => stations));
   const stations = network.stations
     .filter(({ system }) => systems.includes(system))
@@ -48,38 +52,38 @@ const metros = memoize((airport: string): Metro => {
   return {
     airport,
     systems,
-    stations: new Map(stations.map(({ id }) => [publicId(id), id])),
-    patterns: new Map(patterns.map((one) => [publicId(one.id), one])),
+    stations: new Map(stations.map(({ id }) => [toPublicId(id), id])),
+    patterns: new Map(patterns.map((one) => [toPublicId(one.id), one])),
   };
 });
 
-export function askedMetro(query: URLSearchParams): Metro {
+export function readMetroCatalog(query: URLSearchParams): MetroCatalog {
   const airport = query.get('airport') ?? '';
   if (!SYSTEMS.has(airport)) throw new Refusal('unknown airport');
-  return metros(airport);
+  return metroCatalogOf(airport);
 }
 
-/** The network's id of the station that a request names. */
-export function askedStation({ stations }: Metro, query: URLSearchParams, key: string): string {
+/** Reads a station from a request and returns its id in the rail network. */
+export function readStation({ stations }: MetroCatalog, query: URLSearchParams, key: string): string {
   const id = stations.get(query.get(key) ?? '');
   if (!id) throw new Refusal('unknown station');
   return id;
 }
 
-/** How every answer begins. */
-export const headOf = ({ airport }: Metro) => ({
+/** Returns the fields with which all responses begin. */
+export const commonFieldsOf = ({ airport }: MetroCatalog) => ({
   schema_version: 1 as const,
   airport,
   snapshot_id: `timetable-${timetableDate()}`,
   source: DEMONSTRATION.routes,
 });
 
-/** Who runs a pattern's trains, on which line and where to. */
-export function serviceOf(pattern: RailPattern) {
+/** Returns a pattern's operator, line and destination. */
+export function describeService(pattern: RailPattern) {
   const { id, system, line, service, stations } = pattern;
   return {
-    pattern_id: publicId(id),
-    system: publicId(system),
+    pattern_id: toPublicId(id),
+    system: toPublicId(system),
     line,
     route_id: line,
     line_name: railNetwork().lines.find((other) => other.system === system && other.line === line)?.name,
@@ -90,25 +94,25 @@ export function serviceOf(pattern: RailPattern) {
 
 function describeStation(id: string): TransitStation {
   const { nameEn, position } = stationOf(id);
-  return { id: publicId(id), name: shortNameOf(id), english: nameEn, ...geoPointOf(position) };
+  return { id: toPublicId(id), name: shortNameOf(id), english: nameEn, ...geoPointOf(position) };
 }
 
 function describePattern(pattern: RailPattern): TransitPattern {
-  const { pattern_id: id, ...service } = serviceOf(pattern);
-  return { id, ...service, direction: pattern.direction, stations: pattern.stations.map(publicId) };
+  const { pattern_id: id, ...service } = describeService(pattern);
+  return { id, ...service, direction: pattern.direction, stations: pattern.stations.map(toPublicId) };
 }
 
 const airportAreas = once(
   () => JSON.parse(readGeneratedFile(`${HOST_FILES}/${TERMINAL_AREAS_FILE}`).toString()) as AirportAreas,
 );
 
-export const stationsAnswer = (metro: Metro): TransitStations => ({
-  ...headOf(metro),
+export const createStationsResponse = (metro: MetroCatalog): TransitStations => ({
+  ...commonFieldsOf(metro),
   stations: [...metro.stations.values()].map(describeStation),
 });
 
-export const catalogAnswer = (metro: Metro): TransitCatalog => ({
-  ...stationsAnswer(metro),
+export const createCatalogResponse = (metro: MetroCatalog): TransitCatalog => ({
+  ...createStationsResponse(metro),
   airport_stations: airportMetroStations[metro.airport].map(describeStation),
   patterns: [...metro.patterns.values()].map(describePattern),
   airport_areas: airportAreas(),

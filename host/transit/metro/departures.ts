@@ -2,21 +2,21 @@ import type { HeadwayReference, TransitDepartures } from '../../../app/src/journ
 import type { RailPattern } from '../../../data/rail/network';
 import { headwaysOf } from '../../../data/rail/timetable/headway-trips';
 import { type Departure, dayKindOf, departuresInTurn } from '../../../data/rail/timetable/timetable';
-import { Refusal } from '../../world/responses/asked';
+import { Refusal } from '../../world/responses/api-request';
 import { DAY, dateAt, MINUTE, midnightOf } from '../../world/taipei';
-import { askedStation, headOf, type Metro, publicId } from './catalog';
+import { commonFieldsOf, type MetroCatalog, readStation, toPublicId } from './catalog';
 
-const FRESH_S = 180; // a board is refreshed every 90 s
+const FRESH_S = 180; // boards are refreshed every 90 s
 const DEPARTURES_LISTED = 4;
-const UNDER_WAY_S = 15 * MINUTE; // how far ahead the simulated trains are announced
+const LIVE_ARRIVAL_S = 15 * MINUTE; // trains that arrive within this time are reported as live
 
-/** When the times of an answer stop being good for a countdown. */
-export const timingOf = (seconds: number, status: 'reference' | 'live') => ({
+/** Returns the fields that tell the app how long it may count down to the times of a response. */
+export const createTimingFields = (seconds: number, status: 'reference' | 'live') => ({
   server_time: seconds,
   transport_meta: { streams: { timing: { fresh_until: seconds + FRESH_S, source_status: status } } },
 });
 
-/** The published interval at an instant, on a line that has no timetable; else undefined. */
+/** Returns the published interval at an instant for a line without a timetable, otherwise undefined. */
 export function headwayAt(pattern: RailPattern, seconds: number): HeadwayReference | undefined {
   const date = dateAt(seconds);
   const periods = headwaysOf(pattern.id, dayKindOf(pattern.system, date))?.periods;
@@ -26,27 +26,29 @@ export function headwayAt(pattern: RailPattern, seconds: number): HeadwayReferen
   return { min_minutes: shortest, max_minutes: longest };
 }
 
-/** The next trains of a pattern that someone who is at the station from `ready` on can take to where they get off. */
-export function nextTrains(
+/**
+ * Returns the next trains of a pattern for a passenger who is on the platform at `readyAt` and travels to `alighting`.
+ */
+export function findNextTrains(
   pattern: RailPattern,
   station: string,
   alighting: string | undefined,
-  ready: number,
+  readyAt: number,
   seconds: number,
 ) {
   const trains: Departure[] = [];
-  for (const train of departuresInTurn(station, ready, ready + DAY, pattern)) {
+  for (const train of departuresInTurn(station, readyAt, readyAt + DAY, pattern)) {
     const stopsThere = train.trip.stops.some((stop, index) => index > train.at && stop.station === alighting);
     if (!alighting || stopsThere) trains.push(train);
     if (trains.length === DEPARTURES_LISTED) break;
   }
-  const headway = headwayAt(pattern, ready);
+  const headway = headwayAt(pattern, readyAt);
   return {
     next_departures: headway
       ? []
       : trains.map(({ departure }) => ({ departure_at: departure, time_basis: 'scheduled' })),
     live_arrivals: trains
-      .filter(({ arrival }) => arrival >= seconds && arrival < seconds + UNDER_WAY_S)
+      .filter(({ arrival }) => arrival >= seconds && arrival < seconds + LIVE_ARRIVAL_S)
       .map(({ id, arrival }) => ({
         trip_id: id,
         arrival_at: arrival,
@@ -60,22 +62,26 @@ export function nextTrains(
   };
 }
 
-export function departuresAnswer(metro: Metro, query: URLSearchParams, seconds: number): TransitDepartures {
+export function createDeparturesResponse(
+  metro: MetroCatalog,
+  query: URLSearchParams,
+  seconds: number,
+): TransitDepartures {
   const pattern = metro.patterns.get(query.get('pattern_id') ?? '');
   if (!pattern) throw new Refusal('unknown pattern');
-  const station = askedStation(metro, query, 'station');
-  const alighting = query.has('alighting') ? askedStation(metro, query, 'alighting') : undefined;
-  const at = pattern.stations.indexOf(station);
-  if (at < 0 || (alighting && pattern.stations.lastIndexOf(alighting) <= at)) {
+  const station = readStation(metro, query, 'station');
+  const alighting = query.has('alighting') ? readStation(metro, query, 'alighting') : undefined;
+  const stationIndex = pattern.stations.indexOf(station);
+  if (stationIndex < 0 || (alighting && pattern.stations.lastIndexOf(alighting) <= stationIndex)) {
     throw new Refusal('the pattern does not run between these stations');
   }
-  const trains = nextTrains(pattern, station, alighting, seconds, seconds);
+  const trains = findNextTrains(pattern, station, alighting, seconds, seconds);
   return {
-    ...headOf(metro),
-    pattern_id: publicId(pattern.id),
-    station: publicId(station),
-    alighting: alighting && publicId(alighting),
+    ...commonFieldsOf(metro),
+    pattern_id: toPublicId(pattern.id),
+    station: toPublicId(station),
+    alighting: alighting && toPublicId(alighting),
     ...trains,
-    ...timingOf(seconds, trains.live_arrivals.length ? 'live' : 'reference'),
+    ...createTimingFields(seconds, trains.live_arrivals.length ? 'live' : 'reference'),
   };
 }

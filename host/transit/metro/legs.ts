@@ -4,36 +4,36 @@ import { codeOf, shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';
 import { DAY, MINUTE } from '../../world/taipei';
 import type { Change } from '../planner/changes';
-import { placeOf, platformOf, trackOf } from '../planner/places';
+import { placeOf, platformOf, trackBetween } from '../planner/places';
+import { patternRangeOf } from '../planner/routes';
 import type { Ride, Step } from '../planner/search';
-import { callsOf } from '../planner/ways';
-import { publicId, serviceOf } from './catalog';
-import { nextTrains } from './departures';
+import { describeService, toPublicId } from './catalog';
+import { findNextTrains } from './departures';
 
-const endsOf = (from: string, to: string) => ({
-  boarding_station: publicId(from),
-  alighting_station: publicId(to),
+const stationFieldsOf = (from: string, to: string) => ({
+  boarding_station: toPublicId(from),
+  alighting_station: toPublicId(to),
   boarding_name: shortNameOf(from),
   alighting_name: shortNameOf(to),
 });
 
-/** `ready`: when the passenger is at the platform. */
-export function railLeg({ departure, arrival }: Step, ride: Ride, ready: number, seconds: number): TransitLeg {
+/** `readyAt` is the time at which the passenger is on the platform. */
+export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt: number, seconds: number): TransitLeg {
   const { train } = ride.vehicle;
   if (!train?.pattern) throw new Error('a plan rides only the metros');
   const { pattern } = train;
-  const stations = callsOf(ride).map(({ station }) => station);
+  const [first, last] = patternRangeOf(pattern, ride);
+  const stations = pattern.stations.slice(first, last + 1);
   const [from, to] = [stations[0], stations[stations.length - 1]];
-  const first = pattern.stations.indexOf(from);
   const leg = {
-    id: `${publicId(pattern.id)}:${codeOf(from)}-${codeOf(to)}`,
+    id: `${toPublicId(pattern.id)}:${codeOf(from)}-${codeOf(to)}`,
     mode: 'rail' as const,
-    ...endsOf(from, to),
-    ...serviceOf(pattern),
+    ...stationFieldsOf(from, to),
+    ...describeService(pattern),
     destination: shortNameOf(destinationOf(train)),
-    stations: stations.map(publicId),
+    stations: stations.map(toPublicId),
     stops: stations.map((id, index) => ({
-      id: publicId(id),
+      id: toPublicId(id),
       name: shortNameOf(id),
       ...platformOf(pattern, first + index),
     })),
@@ -41,22 +41,22 @@ export function railLeg({ departure, arrival }: Step, ride: Ride, ready: number,
     travel_seconds: arrival - departure,
     estimated_departure_at: departure,
     estimated_arrival_at: arrival,
-    geometry: geometryOf(pattern, first, first + stations.length - 1, seconds),
-    ...nextTrains(pattern, from, to, ready, seconds),
+    geometry: createGeometry(pattern, first, last, seconds),
+    ...findNextTrains(pattern, from, to, readyAt, seconds),
   };
   return leg;
 }
 
-function geometryOf(pattern: RailPattern, from: number, to: number, seconds: number): LegGeometry {
+function createGeometry(pattern: RailPattern, from: number, to: number, seconds: number): LegGeometry {
   const metresTo = (at: number) => pattern.metres[at] - pattern.metres[from];
   return {
-    id: publicId(pattern.id),
+    id: toPublicId(pattern.id),
     crs: 'WGS84',
     axis_order: 'latitude,longitude',
-    coordinates: trackOf(pattern, from, to),
+    coordinates: trackBetween(pattern, from, to),
     stop_distances: pattern.stations
       .slice(from, to + 1)
-      .map((station, index) => ({ station: publicId(station), distance_m: metresTo(from + index) })),
+      .map((station, index) => ({ station: toPublicId(station), distance_m: metresTo(from + index) })),
     length_m: metresTo(to),
     boarding_distance_m: 0,
     gps_eligible: true,
@@ -65,14 +65,14 @@ function geometryOf(pattern: RailPattern, from: number, to: number, seconds: num
   };
 }
 
-export function transferLeg({ from, to, seconds, official }: Change): TransitLeg {
-  const minutes = Math.ceil(seconds / MINUTE); // as the pages round
+export function createTransferLeg({ from, to, seconds, official }: Change): TransitLeg {
+  const minutes = Math.ceil(seconds / MINUTE); // rounded as on the app's pages
   const goal = `${codeOf(to)} ${shortNameOf(to)}`;
   return {
-    id: `walk:${publicId(from)}-${publicId(to)}`,
+    id: `walk:${toPublicId(from)}-${toPublicId(to)}`,
     mode: 'transfer',
-    ...endsOf(from, to),
-    stops: [from, to].map((id) => ({ id: publicId(id), ...placeOf(id) })),
+    ...stationFieldsOf(from, to),
+    stops: [from, to].map((id) => ({ id: toPublicId(id), ...placeOf(id) })),
     travel_seconds: seconds,
     description: official
       ? `依站內指標轉乘至 ${goal}，約 ${minutes} 分鐘。`

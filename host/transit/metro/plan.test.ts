@@ -27,7 +27,7 @@ const nearestMinute = (seconds: unknown) => clockAt(Number(seconds) + 30);
 
 test.each([
   [at('10:05'), 'RCTP', 'TYMC:A1', 'TYMC:A12', ['express 10:15 10:51', 'commuter 10:08 10:56']],
-  [at('10:05'), 'RCTP', 'TYMC:A1', 'TYMC:A9', ['commuter 10:08 10:40']], // it leaves again at 10:41
+  [at('10:05'), 'RCTP', 'TYMC:A1', 'TYMC:A9', ['commuter 10:08 10:40']], // the train departs again at 10:41
   [
     at('10:00'),
     'RCTP',
@@ -35,11 +35,12 @@ test.each([
     'TYMC:A13',
     ['BL 10:01, TRTC:BL12 10 min, express 10:30 11:09', 'BL 10:01, TRTC:BL12 10 min, commuter 10:23 11:14'],
   ],
+  [at('05:30'), 'RCTP', 'TYMC:A22', 'TYMC:A12', ['commuter 05:33 06:06']], // does not stop at A18 and A14a
   [at('23:30'), 'RCTP', 'TYMC:A1', 'TYMC:A12', ['commuter 23:38 00:26']],
   [at('23:45'), 'RCTP', 'TYMC:A1', 'TYMC:A13', ['express 05:30 06:09']],
   [at('10:00'), 'RCKH', 'KRTC:R11', 'KRTC:R4', ['R 10:03 10:20']],
   [at('10:01', SUNDAY), 'RCKH', 'KRTC:R11', 'KRTC:R4', ['R 10:08 10:25']],
-])('at %i the plan at %s from %s to %s is %j', async (seconds, airport, origin, destination, expected) => {
+])('at %i, the plan at %s from %s to %s is %j', async (seconds, airport, origin, destination, expected) => {
   const { itineraries } = await plan(airport, origin, destination, seconds);
   const told = (leg: TransitLeg) =>
     leg.mode === 'rail'
@@ -51,14 +52,14 @@ test.each([
   expect(findOffer(itineraries[0].id)?.legs).toHaveLength(itineraries[0].legs.length);
 });
 
-test("after the last train the departures name the morning's first, and stay fresh between refreshes", async () => {
+test('after the last train, the departures show the first trains of the morning, and stay fresh between two refreshes', async () => {
   const query = { airport: 'RCTP', pattern_id: 'TYMC:A-2:0:SP2', station: 'TYMC:A1', alighting: 'TYMC:A13' };
   const { next_departures, transport_meta, server_time } = await get('departures', query, at('23:45'));
   expect(next_departures[0]).toEqual({ departure_at: at('05:30', '2026-12-24'), time_basis: 'scheduled' });
   expect(isTimingStale(transport_meta, server_time, (at('23:45') + 170) * 1000)).toBe(false);
 });
 
-test('the Wenhu line promises no minute', async () => {
+test('gives no exact times for the Wenhu line', async () => {
   const query = { airport: 'RCSS', pattern_id: 'TRTC:BR-1:0:all', station: 'TRTC:BR10' };
   expect(await get('departures', query, at('08:00'))).toMatchObject({
     next_departures: [],
@@ -72,7 +73,7 @@ const HOURS = ['RCTP', 'RCSS', 'RCKH'].flatMap((airport) =>
   ['02:00', '07:20', '23:20'].map((clock) => [airport, clock]),
 );
 
-test.each(HOURS)('every station of %s can be reached both ways at %s', async (airport, clock) => {
+test.each(HOURS)('every station of %s can be reached in both directions at %s', async (airport, clock) => {
   const { stations, airport_stations } = await get('catalog', { airport }, at('10:00'));
   const faults: string[] = [];
   const seconds = at(clock);
@@ -110,12 +111,12 @@ test.each(HOURS)('every station of %s can be reached both ways at %s', async (ai
 test.each([
   ['RCKH', '美麗島', 'KRTC:R10'],
   ['RCSS', '南港展覽館', 'TRTC:BR24'],
-])('at %s whoever picks the first %s of the list rides there without a change', async (airport, name, id) => {
+])('at %s, the first %s in the list is the station that needs no change', async (airport, name, id) => {
   const { stations } = await get('catalog', { airport }, at('10:00'));
   expect(stations.find((station) => station.name === name)?.id).toBe(id);
 });
 
-test('the catalogue of any airport tells in which terminal of all four one stands', async () => {
+test('the catalogue of each airport contains the terminal areas of all four airports', async () => {
   const { airport_areas: areas } = await get('catalog', { airport: 'RCKH' }, at('10:00'));
   const terminals = areas?.airports.flatMap(({ airport, terminals }) => terminals.map(({ id }) => `${airport}:${id}`));
   expect(terminals?.sort()).toEqual(Object.keys(journeyDestinations).sort());

@@ -1,31 +1,31 @@
 import type { TransitItinerary, TransitPlan } from '../../../app/src/journeys/transit/responses';
 import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
-import { Refusal } from '../../world/responses/asked';
+import { Refusal } from '../../world/responses/api-request';
 import { MINUTE } from '../../world/taipei';
 import { rememberOffers } from '../offered';
 import { changeSecondsAt, railChanges } from '../planner/changes';
-import type { Way } from '../planner/search';
-import { railDays } from '../planner/services';
-import { findWays, ridesOf } from '../planner/ways';
-import { askedStation, headOf, type Metro, publicId } from './catalog';
-import { headwayAt, timingOf } from './departures';
-import { railLeg, transferLeg } from './legs';
+import { findRoutes, ridesOf } from '../planner/routes';
+import type { Route } from '../planner/search';
+import { railServiceDays } from '../planner/services';
+import { commonFieldsOf, type MetroCatalog, readStation, toPublicId } from './catalog';
+import { createTimingFields, headwayAt } from './departures';
+import { createRailLeg, createTransferLeg } from './legs';
 
 const MAX_RIDES = 5;
 const MAX_ITINERARIES = 4;
 
-/** Ways between two metro stations, starting now. */
-export function planAnswer(metro: Metro, query: URLSearchParams, seconds: number): TransitPlan {
+/** Returns routes between two metro stations that start now. */
+export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, seconds: number): TransitPlan {
   const mode = query.get('mode');
   if (mode !== 'to' && mode !== 'from') throw new Refusal('unknown mode');
-  const [origin, destination] = ['origin', 'destination'].map((key) => askedStation(metro, query, key));
+  const [origin, destination] = ['origin', 'destination'].map((key) => readStation(metro, query, key));
   if (origin === destination) throw new Refusal('origin and destination are the same station');
   const airportStations = airportMetroStations[metro.airport];
   if (mode === 'to' && !airportStations.includes(destination))
     throw new Refusal("the destination is not the airport's station");
 
-  const itineraries = findWays({
-    daysBetween: (from, to) => railDays(metro.systems, from, to),
+  const itineraries = findRoutes({
+    daysBetween: (from, to) => railServiceDays(metro.systems, from, to),
     changes: railChanges(),
     origins: new Map([[origin, 0]]),
     goals: new Map([[destination, 0]]),
@@ -35,41 +35,43 @@ export function planAnswer(metro: Metro, query: URLSearchParams, seconds: number
     isOffered: () => true,
   })
     .slice(0, MAX_ITINERARIES)
-    .map((way) => itineraryOf(way, seconds));
+    .map((way) => createItinerary(way, seconds));
   rememberOffers(itineraries);
 
   const isFromAirport = airportStations.includes(origin);
   return {
-    ...headOf(metro),
+    ...commonFieldsOf(metro),
     mode,
-    origin: publicId(origin),
-    destination: publicId(destination),
+    origin: toPublicId(origin),
+    destination: toPublicId(destination),
     origin_is_airport: isFromAirport,
     context_kind: mode === 'from' && !isFromAirport ? 'current_leg' : undefined,
     itineraries,
-    ...timingOf(seconds, 'reference'),
+    ...createTimingFields(seconds, 'reference'),
   };
 }
 
-function itineraryOf(way: Way, seconds: number): TransitItinerary {
-  let uncertainS = 0;
-  const legs = way.steps.map((step, index) => {
-    if (step.change) return transferLeg(step.change);
+function createItinerary(route: Route, seconds: number): TransitItinerary {
+  let uncertaintyS = 0;
+  const legs = route.steps.map((step, index) => {
+    if (step.change) return createTransferLeg(step.change);
     const { vehicle, from } = step.ride;
-    const before = way.steps[index - 1];
-    const ready = before ? before.arrival + (before.ride ? changeSecondsAt(vehicle.calls[from].station) : 0) : seconds;
-    const leg = railLeg(step, step.ride, ready, seconds);
-    // From a line without a timetable on, no single time can be promised.
+    const previousStep = route.steps[index - 1];
+    const readyAt = previousStep
+      ? previousStep.arrival + (previousStep.ride ? changeSecondsAt(vehicle.calls[from].station) : 0)
+      : seconds;
+    const leg = createRailLeg(step, step.ride, readyAt, seconds);
+    // After a line without a timetable, no exact times can be given.
     const headway = vehicle.train?.pattern && headwayAt(vehicle.train.pattern, step.departure);
-    if (headway) uncertainS += headway.max_minutes * MINUTE;
-    return uncertainS ? { ...leg, estimated_departure_at: undefined, estimated_arrival_at: undefined } : leg;
+    if (headway) uncertaintyS += headway.max_minutes * MINUTE;
+    return uncertaintyS ? { ...leg, estimated_departure_at: undefined, estimated_arrival_at: undefined } : leg;
   });
   return {
     id: legs.map(({ id }) => id).join('|'),
     legs,
-    transfers: Math.max(ridesOf(way).length - 1, 0),
-    ...(uncertainS
-      ? { estimated_arrival_window: [way.arrival, way.arrival + uncertainS] }
-      : { estimated_arrival_at: way.arrival }),
+    transfers: Math.max(ridesOf(route).length - 1, 0),
+    ...(uncertaintyS
+      ? { estimated_arrival_window: [route.arrival, route.arrival + uncertaintyS] }
+      : { estimated_arrival_at: route.arrival }),
   };
 }

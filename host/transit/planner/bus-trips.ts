@@ -5,20 +5,20 @@ import { metresBetween } from '../../../data/rail/lon-lat';
 import type { LonLat } from '../../../data/rail/network';
 import { serviceDaysBetween } from '../../../data/rail/timetable/timetable';
 import { DAY, midnightOf } from '../../world/taipei';
-import { boardsOf, type Call, type ServiceDay } from './services';
+import { type Call, groupServicesByStop, type ServiceDay } from './services';
 
 export type BusTrip = { line: BusLine };
 
-/** `airport`: the airport to which the stop belongs. */
+/** `airport` is set for stops at an airport. */
 type BusStop = { id: string; name: string; position: LonLat; airport?: string };
 
-// Between two stops, by rule: a little longer than the straight line, and faster where they lie far apart.
+// Driving times between two stops are estimated from the straight line. Buses are faster where stops lie far apart.
 const RUNNING = { detour: 1.15, streetKmh: 28, openRoadKmh: 50, openRoadFromM: 1500, dwellS: 15 };
 
 const stopIdOf = (position: LonLat): string => `BUS:${position}`;
 
-/** The lines that a journey can use: all their stops have positions. */
-const riddenLines = once(() =>
+/** Lines that journeys can use: those whose stops all have positions. */
+const linesWithPositions = once(() =>
   busLines().filter(
     ({ stops }) =>
       stops.some(({ atAirport }) => atAirport) &&
@@ -29,7 +29,7 @@ const riddenLines = once(() =>
 
 export const busStops = once(() => {
   const stops = new Map<string, BusStop>();
-  for (const { airport, stops: own } of riddenLines()) {
+  for (const { airport, stops: own } of linesWithPositions()) {
     for (const { name, position, atAirport } of own) {
       if (!position) continue;
       const id = stopIdOf(position);
@@ -39,8 +39,8 @@ export const busStops = once(() => {
   return stops;
 });
 
-/** A line's calls in seconds from its arrival at the airport, which is the time that /api/bus plays. */
-function callsOf({ stops }: BusLine): Call[] {
+/** Returns a line's stops with times in seconds after the arrival at the airport, because the times there are known. */
+function createCalls({ stops }: BusLine): Call[] {
   const positions = stops.map(({ position }) => position as LonLat);
   const arrivals = [0];
   for (let at = 1; at < stops.length; at++) {
@@ -48,17 +48,17 @@ function callsOf({ stops }: BusLine): Call[] {
     const kmh = metres > RUNNING.openRoadFromM ? RUNNING.openRoadKmh : RUNNING.streetKmh;
     arrivals.push(arrivals[at - 1] + RUNNING.dwellS + Math.round(metres / (kmh / 3.6)));
   }
-  const zero = arrivals[stops.findIndex(({ atAirport }) => atAirport)];
+  const airportArrival = arrivals[stops.findIndex(({ atAirport }) => atAirport)];
   return positions.map((position, at) => {
-    const arrival = arrivals[at] - zero;
+    const arrival = arrivals[at] - airportArrival;
     return { station: stopIdOf(position), arrival, departure: arrival + RUNNING.dwellS };
   });
 }
 
-const busBoards = once(() =>
-  boardsOf(
-    riddenLines().flatMap((line) => {
-      const calls = callsOf(line);
+const busServicesByStop = once(() =>
+  groupServicesByStop(
+    linesWithPositions().flatMap((line) => {
+      const calls = createCalls(line);
       return airportTimesOf(line).map((seconds) => ({
         bus: { line },
         calls: calls.map(({ station, arrival, departure }) => ({
@@ -72,6 +72,9 @@ const busBoards = once(() =>
   ),
 );
 
-/** A bus that reaches the airport after midnight sets out on the day before. */
-export const busDays = (from: number, to: number): ServiceDay[] =>
-  serviceDaysBetween(from, to + DAY / 8).map((date) => ({ midnight: midnightOf(date), boards: busBoards() }));
+/** Includes the next day, because a bus that reaches the airport after midnight departs on the day before. */
+export const busServiceDays = (from: number, to: number): ServiceDay[] =>
+  serviceDaysBetween(from, to + DAY / 8).map((date) => ({
+    midnight: midnightOf(date),
+    servicesByStop: busServicesByStop(),
+  }));

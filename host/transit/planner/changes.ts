@@ -3,26 +3,26 @@ import { metresBetween } from '../../../data/rail/lon-lat';
 import { railNetwork } from '../../../data/rail/network';
 import { busStops } from './bus-trips';
 
-/** A walk from one stop to another. `official`: the operator names its time. */
+/** A walk from one stop to another. `official` means that the operator publishes its time. */
 export type Change = { from: string; to: string; seconds: number; metres: number; official: boolean };
 export type Changes = ReadonlyMap<string, readonly Change[]>;
 
-// Between operators only the straight distance is known. With stairs and gates, BL12 to A1 takes ten minutes.
+// Between operators, only the straight distance is known. From BL12 to A1 it takes ten minutes with stairs and gates.
 const BETWEEN_OPERATORS = { gatesS: 190, secondsPerMetre: 1 };
 const BUS_TO_STATION_M = 400;
-// Stations that are near each other, but not meant for changing.
-const NEIGHBOURS = [
+// Pairs of stations that are close to each other, but not meant for changing.
+const EXCLUDED_PAIRS = [
   'TRTC:O20 TYMC:A6',
   'KRTC:R21 TRA:楠梓',
   'KLRT:C21A TRA:美術館',
   'KLRT:C31 KRTC:O8',
   'KLRT:C31 TRA:科工館',
 ];
-// From one vehicle to the next at the same stop, where the operator names no time.
+// Time to change at the same stop, where the operator does not publish it.
 const SAME_STOP_S: Record<string, number> = { THSR: 300, TRA: 240, BUS: 120 };
 const SAME_PLATFORM_S = 60;
 
-const estimated = (from: string, to: string, metres: number): Change => ({
+const createEstimatedChange = (from: string, to: string, metres: number): Change => ({
   from,
   to,
   metres,
@@ -30,41 +30,43 @@ const estimated = (from: string, to: string, metres: number): Change => ({
   official: false,
 });
 
-/** Each change in both directions; where a pair is listed twice, the official time holds. */
-function byOrigin(changes: readonly Change[]): Changes {
+/** Returns the changes by their stop, in both directions. If a pair is listed twice, the official time counts. */
+function groupByStop(changes: readonly Change[]): Changes {
   const origins = new Map<string, Change[]>();
   for (const change of changes.toSorted((left, right) => Number(right.official) - Number(left.official))) {
-    for (const way of [change, { ...change, from: change.to, to: change.from }]) {
-      const known = origins.get(way.from) ?? [];
-      if (!known.some(({ to }) => to === way.to)) origins.set(way.from, [...known, way]);
+    for (const direction of [change, { ...change, from: change.to, to: change.from }]) {
+      const known = origins.get(direction.from) ?? [];
+      if (!known.some(({ to }) => to === direction.to)) origins.set(direction.from, [...known, direction]);
     }
   }
   return origins;
 }
 
-const betweenStations = once(() =>
+const stationChanges = once(() =>
   railNetwork()
-    .transfers.filter(({ from, to }) => from !== to && !NEIGHBOURS.includes(`${from} ${to}`))
+    .transfers.filter(({ from, to }) => from !== to && !EXCLUDED_PAIRS.includes(`${from} ${to}`))
     .map(({ from, to, minutes, metres }) =>
-      minutes === null ? estimated(from, to, metres) : { from, to, metres, seconds: minutes * 60, official: true },
+      minutes === null
+        ? createEstimatedChange(from, to, metres)
+        : { from, to, metres, seconds: minutes * 60, official: true },
     ),
 );
 
-export const railChanges = once(() => byOrigin(betweenStations()));
+export const railChanges = once(() => groupByStop(stationChanges()));
 
 export const railAndBusChanges = once(() =>
-  byOrigin([
-    ...betweenStations(),
+  groupByStop([
+    ...stationChanges(),
     ...[...busStops().values()].flatMap((stop) =>
       railNetwork().stations.flatMap((station) => {
         const metres = Math.round(metresBetween(stop.position, station.position));
-        return metres < BUS_TO_STATION_M ? [estimated(stop.id, station.id, metres)] : [];
+        return metres < BUS_TO_STATION_M ? [createEstimatedChange(stop.id, station.id, metres)] : [];
       }),
     ),
   ]),
 );
 
-const withinStations = once(
+const changeSecondsByStation = once(
   () =>
     new Map(
       railNetwork().transfers.flatMap(({ from, to, minutes }) => (from === to ? [[from, Number(minutes) * 60]] : [])),
@@ -72,4 +74,4 @@ const withinStations = once(
 );
 
 export const changeSecondsAt = (stop: string): number =>
-  withinStations().get(stop) ?? SAME_STOP_S[stop.slice(0, stop.indexOf(':'))] ?? SAME_PLATFORM_S;
+  changeSecondsByStation().get(stop) ?? SAME_STOP_S[stop.slice(0, stop.indexOf(':'))] ?? SAME_PLATFORM_S;

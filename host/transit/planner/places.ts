@@ -8,25 +8,27 @@ import { busStops } from './bus-trips';
 
 export type Place = GeoPoint & { name: string };
 
-const flatShapeOf = memoize((pattern: RailPattern) => {
+const patternShapeOf = memoize((pattern: RailPattern) => {
   const { toPlan, toLonLat } = sheetAt(stationOf(pattern.stations[pattern.stations.length >> 1]).position);
   const line = pattern.shape.map(toPlan);
   return { line, distances: distancesAlong(line), toLonLat };
 });
 
-/** Where a pattern's train stands at its nth station. The station's own point can lie 100 m from the track. */
+/**
+ * Returns where trains stop at the nth station of a pattern. The station's own position can be 100 m from the track.
+ */
 export function platformOf(pattern: RailPattern, at: number): GeoPoint {
-  const { line, distances, toLonLat } = flatShapeOf(pattern);
+  const { line, distances, toLonLat } = patternShapeOf(pattern);
   return geoPointOf(toLonLat(pointAlongPolyline(line, pattern.metres[at], distances).point));
 }
 
-/** The track of a pattern from one of its stations to another. */
-export function trackOf(pattern: RailPattern, from: number, to: number): GeoPoint[] {
-  const { line, toLonLat } = flatShapeOf(pattern);
+/** Returns the track of a pattern between two of its stations. */
+export function trackBetween(pattern: RailPattern, from: number, to: number): GeoPoint[] {
+  const { line, toLonLat } = patternShapeOf(pattern);
   return cutLine(line, pattern.metres[from], pattern.metres[to]).map((point) => geoPointOf(toLonLat(point)));
 }
 
-/** A station or a bus stop, at the place where one gets on. */
+/** Returns the name and position of a station or bus stop. For metros this is the platform. */
 export const placeOf = memoize((id: string): Place => {
   const stop = id.startsWith('BUS:') && busStops().get(id);
   if (stop) return { name: stop.name, ...geoPointOf(stop.position) };

@@ -2,7 +2,7 @@ import { MINUTE } from '../../world/taipei';
 import { type Change, type Changes, changeSecondsAt } from './changes';
 import type { Service, ServiceDay, Vehicle } from './services';
 
-/** `from` and `to` are places among the vehicle's calls. */
+/** `from` and `to` are indexes in the vehicle's calls. */
 export type Ride = { service: Service; vehicle: Vehicle; midnight: number; from: number; to: number };
 
 /** Times are Unix seconds. */
@@ -12,113 +12,113 @@ export type Step = { departure: number; arrival: number } & (
 );
 
 /** `arrival` includes the walk from the last stop. */
-export type Way = { firstStop: string; lastStop: string; steps: Step[]; arrival: number };
+export type Route = { firstStop: string; lastStop: string; steps: Step[]; arrival: number };
 
 export type Search = {
   days: readonly ServiceDay[];
   changes: Changes;
-  /** The stops at which a way may begin and end, with the seconds that it takes to walk to or from each. */
+  /** Stops at which a route may begin and end, with the seconds that the walk there or from there takes. */
   origins: ReadonlyMap<string, number>;
   goals: ReadonlyMap<string, number>;
-  /** Whether a way may begin or end with a change of station. */
+  /** Whether a route may begin or end with a change of station. */
   changesAtEnds: boolean;
   start: number;
-  latest: number;
+  latestArrival: number;
   firstWaitS: number;
   maxRides: number;
   isOffered(service: Service): boolean;
 };
 
-export const MAX_WAIT_S = 75 * MINUTE; // nobody sits out the night at a change
+export const MAX_WAIT_S = 75 * MINUTE; // nobody should wait for the first train of the morning during a change
 
-type Label = { stop: string; time: number; step?: Step; before?: Label };
+type Label = { stop: string; time: number; step?: Step; previous?: Label };
 
-/** The earliest arrival with one ride, then with two if that is earlier, and so on. */
-export function searchWays(search: Search): Way[] {
+/** Finds the route with the earliest arrival by one ride, then by two rides if that is earlier, and so on. */
+export function searchRoutes(search: Search): Route[] {
   const { days, changes, origins, goals, changesAtEnds, start, firstWaitS, maxRides, isOffered } = search;
   const earliest = new Map<string, number>();
   const earliestByRide = new Map<string, number>();
-  const boarded = days.map(() => new Map<Vehicle, number>());
-  const ways: Way[] = [];
-  let latest = search.latest;
+  const boardedAt = days.map(() => new Map<Vehicle, number>());
+  const routes: Route[] = [];
+  let latest = search.latestArrival;
   let reached = new Map<string, Label>();
 
-  function reach(label: Label): void {
+  function addLabel(label: Label): void {
     if (label.time >= latest || label.time >= (earliest.get(label.stop) ?? Infinity)) return;
     earliest.set(label.stop, label.time);
     reached.set(label.stop, label);
   }
 
-  function walkOn(label: Label): void {
+  function addChangesFrom(label: Label): void {
     for (const change of changes.get(label.stop) ?? []) {
       const time = label.time + change.seconds;
-      reach({ stop: change.to, time, step: { change, departure: label.time, arrival: time }, before: label });
+      addLabel({ stop: change.to, time, step: { change, departure: label.time, arrival: time }, previous: label });
     }
   }
 
-  function keepBest(labels: Iterable<Label>): void {
+  function addBestRoute(labels: Iterable<Label>): void {
     let best: Label | undefined;
     for (const label of labels) {
       const arrival = label.time + (goals.get(label.stop) ?? Infinity);
       if (arrival >= latest || !label.step) continue;
       [best, latest] = [label, arrival];
     }
-    if (best) ways.push(wayTo(best, latest));
+    if (best) routes.push(traceRoute(best, latest));
   }
 
-  function rideFrom(label: Label, waitS: number, alighted: Map<string, Label>): void {
-    const ready = label.time + (label.step?.ride ? changeSecondsAt(label.stop) : 0);
-    days.forEach(({ midnight, boards }, day) => {
-      for (const { service, at: from } of boards.get(label.stop) ?? []) {
-        const vehicle = firstVehicle(service, from, ready - midnight);
+  function addRidesFrom(label: Label, waitS: number, alighted: Map<string, Label>): void {
+    const readyAt = label.time + (label.step?.ride ? changeSecondsAt(label.stop) : 0);
+    days.forEach(({ midnight, servicesByStop }, day) => {
+      for (const { service, at: from } of servicesByStop.get(label.stop) ?? []) {
+        const vehicle = findFirstVehicle(service, from, readyAt - midnight);
         if (!vehicle || !isOffered(service)) continue;
         const departure = midnight + vehicle.calls[from].departure;
-        // From where it was boarded before, its stops have been reached already.
-        const until = boarded[day].get(vehicle) ?? vehicle.calls.length - 1;
-        if (departure > ready + waitS || from >= until) continue;
-        boarded[day].set(vehicle, from);
+        // If the vehicle was boarded before, all stops after that one have been reached.
+        const until = boardedAt[day].get(vehicle) ?? vehicle.calls.length - 1;
+        if (departure > readyAt + waitS || from >= until) continue;
+        boardedAt[day].set(vehicle, from);
         for (let to = from + 1; to <= until; to++) {
           const stop = vehicle.calls[to].station;
           const time = midnight + vehicle.calls[to].arrival;
           if (time >= latest || time >= (earliestByRide.get(stop) ?? Infinity)) continue;
           earliestByRide.set(stop, time);
           const step = { ride: { service, vehicle, midnight, from, to }, departure, arrival: time };
-          alighted.set(stop, { stop, time, step, before: label });
+          alighted.set(stop, { stop, time, step, previous: label });
         }
       }
     });
   }
 
-  for (const [stop, seconds] of origins) reach({ stop, time: start + seconds });
-  if (changesAtEnds) for (const label of [...reached.values()]) walkOn(label);
-  keepBest(reached.values());
+  for (const [stop, seconds] of origins) addLabel({ stop, time: start + seconds });
+  if (changesAtEnds) for (const label of [...reached.values()]) addChangesFrom(label);
+  addBestRoute(reached.values());
   for (let rides = 0; rides < maxRides && reached.size; rides++) {
     const alighted = new Map<string, Label>();
-    // Of two stops that give the same train, the one that is reached first is taken.
+    // If several stops have the same train, it is boarded at the one that is reached first.
     for (const label of [...reached.values()].sort((left, right) => left.time - right.time)) {
-      rideFrom(label, rides ? MAX_WAIT_S : firstWaitS, alighted);
+      addRidesFrom(label, rides ? MAX_WAIT_S : firstWaitS, alighted);
     }
     reached = new Map();
-    for (const label of alighted.values()) reach(label);
-    for (const label of alighted.values()) walkOn(label);
-    keepBest((changesAtEnds ? reached : alighted).values());
+    for (const label of alighted.values()) addLabel(label);
+    for (const label of alighted.values()) addChangesFrom(label);
+    addBestRoute((changesAtEnds ? reached : alighted).values());
   }
-  return ways;
+  return routes;
 }
 
-function firstVehicle({ vehicles }: Service, at: number, ready: number): Vehicle | undefined {
+function findFirstVehicle({ vehicles }: Service, at: number, readyAt: number): Vehicle | undefined {
   let [low, high] = [0, vehicles.length];
   while (low < high) {
     const middle = (low + high) >> 1;
-    if (vehicles[middle].calls[at].departure < ready) low = middle + 1;
+    if (vehicles[middle].calls[at].departure < readyAt) low = middle + 1;
     else high = middle;
   }
   return vehicles[low];
 }
 
-function wayTo(last: Label, arrival: number): Way {
+function traceRoute(last: Label, arrival: number): Route {
   const steps: Step[] = [];
   let label = last;
-  for (; label.step && label.before; label = label.before) steps.unshift(label.step);
+  for (; label.step && label.previous; label = label.previous) steps.unshift(label.step);
   return { firstStop: label.stop, lastStop: last.stop, steps, arrival };
 }

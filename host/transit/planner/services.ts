@@ -8,26 +8,29 @@ import type { BusTrip } from './bus-trips';
 
 type RideMode = 'bus' | 'metro' | 'light_rail' | 'rail' | 'hsr';
 
-/** Seconds after midnight. */
+/** Times are seconds after midnight. */
 export type Call = { station: string; arrival: number; departure: number };
 
-/** A train or a bus, as far as it can be ridden in one piece. */
+/** A train or a bus with the stops at which it calls. */
 export type Vehicle = { calls: readonly Call[] } & ({ train: Trip; bus?: never } | { bus: BusTrip; train?: never });
 
-/** Vehicles that call at the same stops, the earliest first. `family` is what a passenger takes for one way to go. */
+/**
+ * Vehicles that call at the same stops, in the order of time. Services of the same `family` are the same choice for
+ * passengers.
+ */
 export type Service = { family: string; mode: RideMode; vehicles: Vehicle[] };
 
-/** The services at each stop, with the stop's place among their calls. */
-type Boards = ReadonlyMap<string, { service: Service; at: number }[]>;
+/** The services at each stop, with the index of the stop in their calls. */
+type ServicesByStop = ReadonlyMap<string, { service: Service; at: number }[]>;
 
-export type ServiceDay = { midnight: number; boards: Boards };
+export type ServiceDay = { midnight: number; servicesByStop: ServicesByStop };
 
 const RAIL_MODES: Partial<Record<RailSystem, RideMode>> = { KLRT: 'light_rail', THSR: 'hsr', TRA: 'rail' };
 
-export function boardsOf(
+export function groupServicesByStop(
   vehicles: readonly Vehicle[],
   describe: (vehicle: Vehicle) => Omit<Service, 'vehicles'>,
-): Boards {
+): ServicesByStop {
   const services = new Map<string, Service>();
   for (const vehicle of vehicles.toSorted((left, right) => left.calls[0].departure - right.calls[0].departure)) {
     const { family, mode } = describe(vehicle);
@@ -35,40 +38,31 @@ export function boardsOf(
     if (!services.has(key)) services.set(key, { family, mode, vehicles: [] });
     services.get(key)?.vehicles.push(vehicle);
   }
-  const boards = new Map<string, { service: Service; at: number }[]>();
+  const servicesByStop = new Map<string, { service: Service; at: number }[]>();
   for (const service of services.values()) {
     for (const [at, { station }] of service.vehicles[0].calls.slice(0, -1).entries()) {
-      if (!boards.has(station)) boards.set(station, []);
-      boards.get(station)?.push({ service, at });
+      if (!servicesByStop.has(station)) servicesByStop.set(station, []);
+      servicesByStop.get(station)?.push({ service, at });
     }
   }
-  return boards;
+  return servicesByStop;
 }
 
-/** The guidance counts the stops of a pattern, so a ride may not go on where its train passes some of them. */
-function piecesOf(train: Trip): Vehicle[] {
-  const { pattern, stops } = train;
-  const follows = (at: number) =>
-    !pattern || pattern.stations[pattern.stations.indexOf(stops[at - 1].station) + 1] === stops[at].station;
-  const cuts = [0, ...stops.flatMap((_, at) => (at && !follows(at) ? [at] : [])), stops.length];
-  return cuts
-    .slice(1)
-    .map((end, index) => ({ train, calls: stops.slice(cuts[index], end) }))
-    .filter(({ calls }) => calls.length > 1);
-}
-
-const railBoards = memoize((system: RailSystem) =>
+const railServicesByStop = memoize((system: RailSystem) =>
   memoize((day: DayKind) =>
-    boardsOf(tripsOfKind(system, day).flatMap(piecesOf), ({ train }) => ({
-      family: `${system} ${train?.line} ${train?.service}`,
-      mode: RAIL_MODES[system] ?? 'metro',
-    })),
+    groupServicesByStop(
+      tripsOfKind(system, day).map((train) => ({ train, calls: train.stops })),
+      ({ train }) => ({ family: `${system} ${train?.line} ${train?.service}`, mode: RAIL_MODES[system] ?? 'metro' }),
+    ),
   ),
 );
 
-/** The trains of some operators that can run between two instants. */
-export function railDays(systems: readonly RailSystem[], from: number, to: number): ServiceDay[] {
+/** Returns the trains of some operators that may run between two instants, by day. */
+export function railServiceDays(systems: readonly RailSystem[], from: number, to: number): ServiceDay[] {
   return serviceDaysBetween(from, to).flatMap((date) =>
-    systems.map((system) => ({ midnight: midnightOf(date), boards: railBoards(system)(dayKindOf(system, date)) })),
+    systems.map((system) => ({
+      midnight: midnightOf(date),
+      servicesByStop: railServicesByStop(system)(dayKindOf(system, date)),
+    })),
   );
 }

@@ -5,46 +5,47 @@ import { isRideLeg } from '../../../app/src/journeys/transit/identity';
 import type { TransitLeg } from '../../../app/src/journeys/transit/responses';
 import { type RailPattern, railNetwork } from '../../../data/rail/network';
 import { type Departure, departuresAt } from '../../../data/rail/timetable/timetable';
-import { placeBetween, type ReplayVariant, type TrackPoint } from '../../native/location/tracks';
+import { pointBetween, type ReplayVariant, type TrackPoint } from '../../native/location/tracks';
 import { DAY } from '../../world/taipei';
-import { publicId } from '../metro/catalog';
+import { toPublicId } from '../metro/catalog';
 import type { Offer } from '../offered';
-import { trackOf } from '../planner/places';
+import { trackBetween } from '../planner/places';
 import { createTrackWriter, type TrackWriter } from './track-writer';
-import { tunnelTestOf } from './tunnels';
+import { createTunnelTest } from './tunnels';
 
-/** The way of somebody who travels as the host has planned it, or makes one mistake on the way. */
+/** Computes the track of a traveller who follows a planned route, or makes one mistake on the way. */
 
-const WALK_UP_M = 200; // a rail plan leads from station to station, so the traveller comes and goes by a short walk
+const STATION_WALK_M = 200; // a rail plan leads from station to station, so the track adds a short walk at both ends
 const WALK_MPS = { usual: 1.3, hurried: 1.9 };
 const MIN_DURATION_S = { stop: 20, run: 20, toTheTrain: 15 };
-const TO_THE_DOOR_S = 10;
-const STAY_S = 110; // at the end of it all
-const STOPS_ASTRAY = 2;
-const SIGNAL_OF_THE_STATION_S = 45; // reaches this far into a tunnel, so the boarding can still be noticed
+const ALIGHTING_S = 10;
+const ARRIVAL_STAY_S = 110; // at the destination
+const WRONG_RIDE_STOPS = 2;
+// how long the phone still has a position after the train enters a tunnel, so that the boarding can be noticed
+const TUNNEL_SIGNAL_S = 45;
 
-/** `departure` is in Unix seconds; a rail plan names none that must be kept. */
+/** A leg of the plan. `departure` is in Unix seconds and only set if the traveller has to be there on time. */
 type Stage = {
   isRide: boolean;
   from: GeoPoint;
   to: GeoPoint;
   seconds: number;
   departure?: number;
-  /** When it leaves the stops on its way, in seconds since its start. */
+  /** Departures from the stops on the way, in seconds after the start of the leg. */
   callsS: number[];
   metro?: { pattern: RailPattern; boarding: string; alighting: string };
 };
 
-function metroOf({ pattern_id, stations = [] }: TransitLeg | JourneyLeg): Stage['metro'] {
-  const pattern = railNetwork().patterns.find(({ id }) => publicId(id) === pattern_id);
+function findMetroPattern({ pattern_id, stations = [] }: TransitLeg | JourneyLeg): Stage['metro'] {
+  const pattern = railNetwork().patterns.find(({ id }) => toPublicId(id) === pattern_id);
   const [boarding, alighting] = [stations[0], stations.at(-1)].map((wanted) =>
-    pattern?.stations.find((id) => publicId(id) === wanted),
+    pattern?.stations.find((id) => toPublicId(id) === wanted),
   );
   return pattern && boarding && alighting ? { pattern, boarding, alighting } : undefined;
 }
 
-function stageOf(leg: TransitLeg | JourneyLeg): Stage {
-  const kind = { isRide: isRideLeg(leg), metro: metroOf(leg) };
+function createStage(leg: TransitLeg | JourneyLeg): Stage {
+  const kind = { isRide: isRideLeg(leg), metro: findMetroPattern(leg) };
   if ('from' in leg) {
     const departure = Date.parse(leg.scheduled_departure_at) / 1000;
     const calls = (leg.intermediate_stops ?? []).map((stop) => Date.parse(stop.scheduled_departure_at ?? '') / 1000);
@@ -55,38 +56,42 @@ function stageOf(leg: TransitLeg | JourneyLeg): Stage {
   return { ...kind, from: stops[0], to: stops[stops.length - 1], seconds: leg.travel_seconds ?? 0, callsS: [] };
 }
 
-function stagesOf(offer: Offer): Stage[] {
-  const stages = offer.legs.filter(({ mode }) => mode !== 'wait').map(stageOf);
+function createStages(offer: Offer): Stage[] {
+  const stages = offer.legs.filter(({ mode }) => mode !== 'wait').map(createStage);
   if ('summary' in offer) return stages;
-  const aside = (station: GeoPoint, line: readonly GeoPoint[], otherwise: GeoPoint): GeoPoint => {
-    // Along the line, as the street above or below it mostly runs.
-    const towards = line.find((point) => haversineMeters(point, station) > WALK_UP_M / 2) ?? otherwise;
-    const share = WALK_UP_M / Math.max(1, haversineMeters(towards, station));
-    return placeBetween(station, towards, share);
+  const walkPointBeside = (station: GeoPoint, line: readonly GeoPoint[], otherwise: GeoPoint): GeoPoint => {
+    // The walk leads along the line, because a street mostly runs above or below it.
+    const towards = line.find((point) => haversineMeters(point, station) > STATION_WALK_M / 2) ?? otherwise;
+    const share = STATION_WALK_M / Math.max(1, haversineMeters(towards, station));
+    return pointBetween(station, towards, share);
   };
   const [first, last] = [stages[0], stages[stages.length - 1]];
   const lineOf = (leg: Offer['legs'][number]) => leg.geometry?.coordinates ?? [];
-  const home = aside(first.from, lineOf(offer.legs[0]), first.to);
-  const goal = aside(last.to, lineOf(offer.legs[offer.legs.length - 1]).toReversed(), last.from);
-  const walk = { isRide: false, seconds: WALK_UP_M / WALK_MPS.usual, callsS: [] };
+  const home = walkPointBeside(first.from, lineOf(offer.legs[0]), first.to);
+  const goal = walkPointBeside(last.to, lineOf(offer.legs[offer.legs.length - 1]).toReversed(), last.from);
+  const walk = { isRide: false, seconds: STATION_WALK_M / WALK_MPS.usual, callsS: [] };
   return [{ ...walk, from: home, to: first.from }, ...stages, { ...walk, from: last.to, to: goal }];
 }
 
-/** A train, and the index of the stop at which the traveller leaves it. */
-type Ride = { train: Departure; last: number; isAstray: boolean };
+/** A train, and the index of the stop at which the traveller gets off. */
+type Ride = { train: Departure; last: number; isWrong: boolean };
 
-function rideOf({ pattern, boarding, alighting }: NonNullable<Stage['metro']>, ready: number, variant: ReplayVariant) {
-  const trains = departuresAt(boarding, ready, ready + DAY);
-  const astray = (train: Departure, from: number): Ride | undefined => {
-    const last = Math.min(from + STOPS_ASTRAY, train.trip.stops.length - 1);
-    return last > from ? { train, last, isAstray: true } : undefined;
+function chooseRide(
+  { pattern, boarding, alighting }: NonNullable<Stage['metro']>,
+  readyAt: number,
+  variant: ReplayVariant,
+) {
+  const trains = departuresAt(boarding, readyAt, readyAt + DAY);
+  const createWrongRide = (train: Departure, from: number): Ride | undefined => {
+    const last = Math.min(from + WRONG_RIDE_STOPS, train.trip.stops.length - 1);
+    return last > from ? { train, last, isWrong: true } : undefined;
   };
   const opposite = trains.find(({ trip }) => trip.line === pattern.line && trip.direction !== pattern.direction);
-  const wrongWay = variant === 'wrong-way' && opposite && astray(opposite, opposite.at);
+  const wrongWay = variant === 'wrong-way' && opposite && createWrongRide(opposite, opposite.at);
   if (wrongWay) return wrongWay;
   for (const train of trains.filter(({ trip }) => trip.pattern === pattern)) {
     const last = train.trip.stops.findIndex(({ station }, index) => index > train.at && station === alighting);
-    if (last >= 0) return (variant === 'past-stop' && astray(train, last)) || { train, last, isAstray: false };
+    if (last >= 0) return (variant === 'past-stop' && createWrongRide(train, last)) || { train, last, isWrong: false };
   }
   return undefined;
 }
@@ -94,58 +99,65 @@ function rideOf({ pattern, boarding, alighting }: NonNullable<Stage['metro']>, r
 function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVariant): void {
   const { trip, midnight, at, departure } = train;
   const pattern = trip.pattern!;
-  const isUnderground = variant === 'tunnels' ? tunnelTestOf(pattern) : undefined;
+  const isUnderground = variant === 'tunnels' ? createTunnelTest(pattern) : undefined;
   const isSilent = (place: GeoPoint, time: number) =>
-    time > departure + SIGNAL_OF_THE_STATION_S && isUnderground?.(place) === true;
-  let place = pattern.stations.indexOf(trip.stops[at].station);
+    time > departure + TUNNEL_SIGNAL_S && isUnderground?.(place) === true;
+  let stationIndex = pattern.stations.indexOf(trip.stops[at].station);
   for (let index = at; index < last; index++) {
     const [stop, next] = [trip.stops[index], trip.stops[index + 1]];
-    const nextPlace = pattern.stations.indexOf(next.station, place + 1);
-    // Some timetables give one time for a stop, and the train must stand there all the same.
+    const nextStationIndex = pattern.stations.indexOf(next.station, stationIndex + 1);
+    // Some timetables give only one time for a stop, but the train still has to stand there.
     const arrival = midnight + Math.min(next.arrival, next.departure - MIN_DURATION_S.stop);
-    writer.standUntil(midnight + stop.departure);
-    writer.run(trackOf(pattern, place, nextPlace), Math.max(MIN_DURATION_S.run, arrival - writer.time()), isSilent);
-    place = nextPlace;
+    writer.waitUntil(midnight + stop.departure);
+    writer.rideAlong(
+      trackBetween(pattern, stationIndex, nextStationIndex),
+      Math.max(MIN_DURATION_S.run, arrival - writer.time()),
+      isSilent,
+    );
+    stationIndex = nextStationIndex;
   }
 }
 
-/** Plans do not tell where the stops on the way are: they lie where the vehicle is at their times. */
+/** Plans do not contain the positions of the stops on the way. These are estimated from the times. */
 function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: Stage): void {
   const began = writer.time();
   for (const leavesS of [...callsS, seconds + MIN_DURATION_S.stop]) {
-    const place = placeBetween(from, to, Math.min(1, leavesS / seconds));
+    const place = pointBetween(from, to, Math.min(1, leavesS / seconds));
     const runS = began + leavesS - MIN_DURATION_S.stop - writer.time();
-    writer.run([writer.here(), place], Math.max(MIN_DURATION_S.run, runS));
-    if (leavesS < seconds) writer.standUntil(began + leavesS);
+    writer.rideAlong([writer.here(), place], Math.max(MIN_DURATION_S.run, runS));
+    if (leavesS < seconds) writer.waitUntil(began + leavesS);
   }
 }
 
-/** Metros run along their mapped lines, by the timetable. Buses and railways run straight from stop to stop. */
-export function replayTrackOf(offer: Offer, start: number, variant: ReplayVariant): TrackPoint[] {
-  const stages = stagesOf(offer);
+/**
+ * Returns the track of a traveller. Metros follow their mapped lines and the timetable. Buses and trains drive straight
+ * from stop to stop.
+ */
+export function createReplayTrack(offer: Offer, start: number, variant: ReplayVariant): TrackPoint[] {
+  const stages = createStages(offer);
   const writer = createTrackWriter(stages[0].from, start);
   for (const stage of stages) {
     const { isRide, to, seconds, departure, metro } = stage;
     if (!isRide) {
-      // A planned walk has time for stairs and gates in it, which the traveller spends on the next platform.
+      // A planned walk includes time for stairs and gates. The traveller spends it on the next platform.
       const end = (departure ?? writer.time()) + seconds - MIN_DURATION_S.toTheTrain;
-      writer.standUntil(departure ?? 0);
+      writer.waitUntil(departure ?? 0);
       const metres = haversineMeters(writer.here(), to);
       const speed = Math.min(WALK_MPS.hurried, Math.max(WALK_MPS.usual, metres / Math.max(1, end - writer.time())));
       writer.walkTo(to, metres / speed);
-      writer.standUntil(end);
+      writer.waitUntil(end);
       continue;
     }
     const ready = Math.max(writer.time(), departure ?? writer.time() + MIN_DURATION_S.toTheTrain);
-    const ride = metro && rideOf(metro, ready, variant);
+    const ride = metro && chooseRide(metro, ready, variant);
     if (ride) writeRide(writer, ride, variant);
     else {
-      writer.standUntil(ready);
+      writer.waitUntil(ready);
       writeStraightRide(writer, stage);
     }
-    writer.standUntil(writer.time() + TO_THE_DOOR_S);
-    if (ride?.isAstray) break;
+    writer.waitUntil(writer.time() + ALIGHTING_S);
+    if (ride?.isWrong) break;
   }
-  writer.standUntil(writer.time() + STAY_S);
+  writer.waitUntil(writer.time() + ARRIVAL_STAY_S);
   return writer.points;
 }

@@ -3,12 +3,16 @@ import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
 import { geoPointOf, sheetAt } from '../../../data/rail/lon-lat';
 import type { TrackPoint } from '../../native/location/tracks';
 
-const SAMPLE_S = 2;
-const ACCELERATION_MPS2 = 1; // of a metro, starting and braking alike
+const SAMPLE_INTERVAL_S = 2;
+const ACCELERATION_MPS2 = 1; // of a metro, both when starting and when braking
 
-/** Metres covered after some seconds of a run that starts, cruises and brakes, and ends on time. */
+/**
+ * Returns the metres covered after some seconds of a run, in which a train starts, cruises and brakes so that it
+ * arrives on time.
+ */
 function metresAfter(elapsedS: number, lengthM: number, runS: number): number {
-  const rate = Math.max(ACCELERATION_MPS2, (4 * lengthM) / runS ** 2); // a tight timetable leaves no time to cruise
+  // with little time, the train accelerates and brakes harder and does not cruise
+  const rate = Math.max(ACCELERATION_MPS2, (4 * lengthM) / runS ** 2);
   const rampS = (runS - Math.sqrt(Math.max(0, runS ** 2 - (4 * lengthM) / rate))) / 2;
   if (elapsedS < rampS) return (rate * elapsedS ** 2) / 2;
   if (elapsedS > runS - rampS) return lengthM - (rate * (runS - elapsedS) ** 2) / 2;
@@ -17,33 +21,35 @@ function metresAfter(elapsedS: number, lengthM: number, runS: number): number {
 
 export type TrackWriter = ReturnType<typeof createTrackWriter>;
 
-/** Writes down where a traveller is, one movement after the other. Times are Unix seconds. */
+/** Records a traveller's positions, one movement after the other. Times are Unix seconds. */
 export function createTrackWriter(origin: GeoPoint, start: number) {
   const points: TrackPoint[] = [];
-  const here = () => points[points.length - 1];
-  const time = () => start + here().atS;
+  const position = () => points[points.length - 1];
+  const time = () => start + position().atS;
   const add = ({ latitude, longitude }: GeoPoint, at: number) => points.push({ latitude, longitude, atS: at - start });
   add(origin, start);
 
   return {
     points,
-    here,
+    here: position,
     time,
-    standUntil(until: number): void {
-      if (until > time()) add(here(), until);
+    waitUntil(until: number): void {
+      if (until > time()) add(position(), until);
     },
     walkTo: (goal: GeoPoint, seconds: number) => void add(goal, time() + seconds),
-    /** From stop to stop along a line. `isSilent` says where and when the receiver hears nothing. */
-    run(way: readonly GeoPoint[], seconds: number, isSilent?: (place: GeoPoint, at: number) => boolean): void {
-      const { toPlan, toLonLat } = sheetAt([way[0].longitude, way[0].latitude]);
-      const line = way.map(({ longitude, latitude }) => toPlan([longitude, latitude]));
+    /**
+     * Moves from stop to stop along a line. `isSilent` returns whether the phone has no position at a point and time.
+     */
+    rideAlong(route: readonly GeoPoint[], seconds: number, isSilent?: (place: GeoPoint, at: number) => boolean): void {
+      const { toPlan, toLonLat } = sheetAt([route[0].longitude, route[0].latitude]);
+      const line = route.map(({ longitude, latitude }) => toPlan([longitude, latitude]));
       const distances = distancesAlong(line);
-      const [began, steps] = [time(), Math.ceil(seconds / SAMPLE_S)];
+      const [began, steps] = [time(), Math.ceil(seconds / SAMPLE_INTERVAL_S)];
       for (let step = 1; step <= steps; step++) {
         const elapsedS = (seconds * step) / steps;
         const metres = metresAfter(elapsedS, distances[distances.length - 1], seconds);
         add(geoPointOf(toLonLat(pointAlongPolyline(line, metres, distances).point)), began + elapsedS);
-        if (isSilent?.(here(), time())) here().silent = true;
+        if (isSilent?.(position(), time())) position().silent = true;
       }
     },
   };

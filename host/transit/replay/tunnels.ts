@@ -5,10 +5,12 @@ import { FRAMES, projectorOf } from '../../../data/frames';
 import type { RailPattern } from '../../../data/rail/network';
 import { mappedRailOf } from '../../../data/rail/scene/mapped-rail';
 
-const BESIDE_M = 40; // a pattern's shape runs between the two tubes
+const BESIDE_M = 40; // the shape of a pattern runs between the two tubes
 
-/** Whether a place on a line lies underground. Tunnels are known as far as the airports' maps reach. */
-export function tunnelTestOf({ system, line }: RailPattern): (place: GeoPoint) => boolean {
+/**
+ * Returns a function that tells whether a point on a line is underground. Tunnels are known only on the airports' maps.
+ */
+export function createTunnelTest({ system, line }: RailPattern): (place: GeoPoint) => boolean {
   const maps = (Object.keys(FRAMES) as AirportCode[]).map((icao) => ({
     project: projectorOf(icao),
     tunnels: mappedRailOf(icao).tracks.filter(

@@ -9,13 +9,13 @@ import { TAXI, WALKER } from '../../../data/streets/travellers';
 
 type RoadMode = 'walking' | 'taxi';
 
-/** How far from a street a way may begin or end: a terminal's halls are wide. */
+/** Maximum distance between a street and the start or end of a route. The halls of terminals are wide. */
 const STREET_REACH_M = 400;
 
 export const COVERED_AIRPORTS = Object.keys(FRAMES) as AirportCode[];
 
-/** The airport among whose mapped streets a place lies. */
-export function airportRound(point: GeoPoint): AirportCode | undefined {
+/** Returns the airport whose mapped streets reach a point. */
+export function findNearbyAirport(point: GeoPoint): AirportCode | undefined {
   return COVERED_AIRPORTS.find((icao) => {
     const { lat: latitude, lon: longitude } = FRAMES[icao].origin;
     return haversineMeters(point, { latitude, longitude }) <= STREETS_REACH_M;
@@ -27,5 +27,5 @@ export const streetSearchOf = memoize((icao: AirportCode) => ({
   taxi: createStreetSearch(streetsOf(icao), TAXI),
 }));
 
-export const streetEndsAt = (icao: AirportCode, mode: RoadMode, { latitude, longitude }: GeoPoint) =>
+export const findStreetEnds = (icao: AirportCode, mode: RoadMode, { latitude, longitude }: GeoPoint) =>
   streetSearchOf(icao)[mode].findRouteEnds(projectorOf(icao)([longitude, latitude]), STREET_REACH_M);

@@ -10,16 +10,16 @@ import { memoize } from '../../../data/lib/once';
 import { roundLonLat } from '../../../data/rail/lon-lat';
 import { STREETS_REACH_M, streetsOf } from '../../../data/streets/streets';
 import { seedOf } from '../../world/random';
-import { Refusal } from '../../world/responses/asked';
+import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
-import { airportRound, COVERED_AIRPORTS, streetEndsAt, streetSearchOf } from './coverage';
-import { turnsOf } from './turns';
+import { COVERED_AIRPORTS, findNearbyAirport, findStreetEnds, streetSearchOf } from './coverage';
+import { findTurns } from './turns';
 
 const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
 const MAX_WALK_M = 8000; // in a straight line
-const CANNOT_BE_DONE = 422;
+const UNPROCESSABLE_STATUS = 422;
 
-const mapStateOf = memoize((icao: AirportCode) => sourceDateOf(`${cityRecordPath(icao, 'roads')}.pack`));
+const mapDateOf = memoize((icao: AirportCode) => sourceDateOf(`${cityRecordPath(icao, 'roads')}.pack`));
 
 export const roadCapabilities = () => ({
   schema_version: 1,
@@ -29,7 +29,7 @@ export const roadCapabilities = () => ({
   source: DEMONSTRATION.routes,
 });
 
-function askedPoint(value: unknown): GeoPoint {
+function readPoint(value: unknown): GeoPoint {
   const { latitude, longitude } = asRecord(value);
   if (
     typeof latitude !== 'number' ||
@@ -42,25 +42,26 @@ function askedPoint(value: unknown): GeoPoint {
   return { latitude, longitude };
 }
 
-/** A walk or a taxi ride over the mapped streets round an airport. */
-export function roadRouteAnswer(body: unknown) {
+/** Returns a walk or a taxi ride on the mapped streets around an airport. */
+export function createRoadRouteResponse(body: unknown) {
   const request = asRecord(body);
   const { mode } = request;
   if (mode !== 'walking' && mode !== 'taxi') throw new Refusal('unknown mode');
-  const [origin, destination] = [askedPoint(request.origin), askedPoint(request.destination)];
+  const [origin, destination] = [readPoint(request.origin), readPoint(request.destination)];
   const straightM = haversineMeters(origin, destination);
   if (!straightM) throw new Refusal('origin and destination are the same place');
-  const [icao, otherEnd] = [airportRound(origin), airportRound(destination)];
-  if (!icao || !otherEnd) throw new Refusal('outside_coverage', CANNOT_BE_DONE);
-  if (icao !== otherEnd || (mode === 'walking' && straightM > MAX_WALK_M)) throw new Refusal('too_far', CANNOT_BE_DONE);
+  const [icao, otherEnd] = [findNearbyAirport(origin), findNearbyAirport(destination)];
+  if (!icao || !otherEnd) throw new Refusal('outside_coverage', UNPROCESSABLE_STATUS);
+  if (icao !== otherEnd || (mode === 'walking' && straightM > MAX_WALK_M))
+    throw new Refusal('too_far', UNPROCESSABLE_STATUS);
 
-  const [starts, goals] = [origin, destination].map((point) => streetEndsAt(icao, mode, point));
-  const [way] = goals.length ? streetSearchOf(icao)[mode].findRoutes(starts, [goals]) : [];
-  const metres = way ? Math.round(polylineLength(way.points)) : 0;
-  if (!way || !metres) throw new Refusal('no_route', CANNOT_BE_DONE);
+  const [starts, goals] = [origin, destination].map((point) => findStreetEnds(icao, mode, point));
+  const [streetRoute] = goals.length ? streetSearchOf(icao)[mode].findRoutes(starts, [goals]) : [];
+  const metres = streetRoute ? Math.round(polylineLength(streetRoute.points)) : 0;
+  if (!streetRoute || !metres) throw new Refusal('no_route', UNPROCESSABLE_STATUS);
 
   const toMap = unprojectorOf(icao);
-  const coordinates = way.points.map((point) => roundLonLat(toMap(point)));
+  const coordinates = streetRoute.points.map((point) => roundLonLat(toMap(point)));
   const route = {
     schema_version: 1,
     status: 'ok',
@@ -68,16 +69,16 @@ export function roadRouteAnswer(body: unknown) {
     traffic: false,
     navigation: false,
     coverage: { airport: icao, radius_m: STREETS_REACH_M },
-    source: `${DEMONSTRATION.routes} · © OpenStreetMap 貢獻者（${mapStateOf(icao)}）`,
+    source: `${DEMONSTRATION.routes} · © OpenStreetMap 貢獻者（${mapDateOf(icao)}）`,
     origin,
     destination,
     distance_m: metres,
-    duration_seconds: Math.round(way.seconds),
+    duration_seconds: Math.round(streetRoute.seconds),
     geometry: { type: 'LineString', coordinates },
   };
   if (mode !== 'walking' || request.include_maneuvers !== true) return route;
 
-  const turns = [...turnsOf(streetsOf(icao), way), { at: coordinates.length - 1, kind: 'arrive' }];
+  const turns = [...findTurns(streetsOf(icao), streetRoute), { at: coordinates.length - 1, kind: 'arrive' }];
   return {
     ...route,
     navigation: true,

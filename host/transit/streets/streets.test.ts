@@ -13,7 +13,7 @@ import { indexStreets, packGraph, unpackGraph } from '../../../data/streets/grap
 import { createStreetSearch } from '../../../data/streets/street-search';
 import { TAXI, type Traveller, WALKER } from '../../../data/streets/travellers';
 import { ask, at } from '../ask.fixture';
-import { turnsOf } from './turns';
+import { findTurns } from './turns';
 
 const road = (corners: string, more: Partial<CityRoad> = {}): CityRoad => ({
   kind: 'residential',
@@ -21,7 +21,8 @@ const road = (corners: string, more: Partial<CityRoad> = {}): CityRoad => ({
   ...more,
 });
 
-// A block of 200 m, +z to the south. A bridge and a street cross its middle at a shared point, a motorway cuts across.
+// A block of 200 m, with +z to the south. A bridge and a street cross in its middle and share a point there. A motorway
+// crosses it, too.
 const TOWN = [
   road('0,0 100,0 200,0', { oneway: true }),
   road('200,0 200,100 200,200 100,200 0,200 0,100 0,0'),
@@ -30,7 +31,7 @@ const TOWN = [
   road('0,200 90,80 200,0', { kind: 'motorway', oneway: true }),
   road('-100,300 0,200'),
   road('200,0 300,-100'),
-  road('40,140 60,140'), // joined to nothing
+  road('40,140 60,140'), // not connected to any other street
 ];
 
 function wayOf(traveller: Traveller, from: PlanPoint, to: PlanPoint) {
@@ -39,15 +40,15 @@ function wayOf(traveller: Traveller, from: PlanPoint, to: PlanPoint) {
   const [way] = findRoutes(findRouteEnds(from, 100).slice(0, 2), [findRouteEnds(to, 100).slice(0, 2)]);
   if (!way) throw new Error('no way');
   const corners = way.points.map((point) => point.map(Math.round)).join(' ');
-  return { corners, turns: turnsOf(streets, way).map(({ kind }) => kind) };
+  return { corners, turns: findTurns(streets, way).map(({ kind }) => kind) };
 }
 
-test('a taxi keeps to one-way streets, and a walker need not', () => {
+test('a taxi follows one-way streets, a walker does not have to', () => {
   expect(wayOf(WALKER, [170, 0], [130, 0]).corners).toBe('170,0 130,0');
   expect(wayOf(TAXI, [170, 0], [130, 0]).corners).toMatch(/^170,0 200,0 200,100 .* 100,0 130,0$/);
 });
 
-test('nobody turns off a bridge onto the street below, and turns are told as they are', () => {
+test('no route leaves a bridge for the street below, and turns have the right direction', () => {
   expect(wayOf(WALKER, [40, 100], [100, 160])).toEqual({
     corners: '40,100 0,100 0,200 100,200 100,160',
     turns: ['turn_left', 'turn_left', 'turn_left'],
@@ -55,7 +56,7 @@ test('nobody turns off a bridge onto the street below, and turns are told as the
   expect(wayOf(WALKER, [40, 0], [100, 30]).turns).toEqual(['turn_right']);
 });
 
-test('only the taxi takes the motorway, and a street that leads nowhere is not started on', () => {
+test('only taxis use the motorway, and no route starts on a street without connections', () => {
   expect(wayOf(TAXI, [-50, 250], [250, -50]).corners).toContain('90,80');
   expect(wayOf(WALKER, [-50, 250], [250, -50]).corners).not.toContain('90,80');
   expect(wayOf(WALKER, [30, 140], [0, 180]).corners).toBe('0,140 0,180');

@@ -1,17 +1,17 @@
 import type { Place } from '../places';
 import {
-  apart,
   courseBetween,
+  distanceBetween,
   latitudeOf,
   longitudeOf,
-  moved,
+  offsetPoint,
   type RegionPoint,
   toRegion,
   turnBetween,
 } from '../region';
 import type { RunwayEnd } from './airfield';
 
-// Where the airways leave the airspace round Taiwan: estimates of the reporting points on its border.
+// Where the airways cross the border of Taiwan's airspace. The positions of the reporting points are estimates.
 const GATES: readonly RegionPoint[] = [
   toRegion(26.9, 123.5),
   toRegion(26.95, 121.9),
@@ -23,41 +23,54 @@ const GATES: readonly RegionPoint[] = [
   toRegion(22.3, 123.9),
   toRegion(25.4, 123.9),
 ];
-const LANE_M = 7000; // traffic keeps this far to the right of an airway's middle
+const LANE_M = 7000; // distance of the traffic from the middle of an airway, to the right
 
-/** Distances for jets; slower aircraft need less room. */
+/** Distances for jets. Slower aircraft need less room. */
 const STRAIGHT_AHEAD_M = 5500;
 const LAST_TURN_M = 19_500;
-const ASIDE_M = 10_500;
+const SIDE_OFFSET_M = 10_500;
 
-/** Fixes after lift-off: straight ahead first, then round to the next fix, on a wide way where that lies behind. */
-export function leave(end: RunwayEnd, next: RegionPoint, room: number): RegionPoint[] {
-  const ahead = moved(end.to, end.course, STRAIGHT_AHEAD_M * room);
+/**
+ * Returns the waypoints after lift-off: one straight ahead, then a wide turn if the next waypoint lies behind the
+ * aircraft.
+ */
+export function departureWaypoints(end: RunwayEnd, next: RegionPoint, distanceFactor: number): RegionPoint[] {
+  const ahead = offsetPoint(end.to, end.course, STRAIGHT_AHEAD_M * distanceFactor);
   const turn = turnBetween(end.course, courseBetween(ahead, next));
   if (Math.abs(turn) < 95) return [ahead];
-  return [ahead, moved(ahead, end.course + Math.sign(turn) * 90, ASIDE_M * room)];
+  return [ahead, offsetPoint(ahead, end.course + Math.sign(turn) * 90, SIDE_OFFSET_M * distanceFactor)];
 }
 
-/** Fixes from the side that the flight comes from to the last turn before the runway. */
-export function approach(end: RunwayEnd, from: RegionPoint, room: number): RegionPoint[] {
-  const outwards = end.course + 180;
-  const lastTurn = moved(end.from, outwards, LAST_TURN_M * room);
-  const offset = turnBetween(outwards, courseBetween(end.from, from));
-  const side = outwards + (Math.sign(offset) || 1) * 90;
-  if (Math.abs(offset) < 50)
-    return [moved(lastTurn, outwards + Math.sign(offset) * 25, LAST_TURN_M * room * 0.65), lastTurn];
-  const base = moved(lastTurn, side, ASIDE_M * room);
-  return Math.abs(offset) < 105 ? [base, lastTurn] : [moved(end.from, side, ASIDE_M * room), base, lastTurn];
+/**
+ * Returns the waypoints of an approach, from the side that the flight comes from to the last turn before the runway.
+ */
+export function approachWaypoints(end: RunwayEnd, from: RegionPoint, distanceFactor: number): RegionPoint[] {
+  const outboundCourse = end.course + 180;
+  const lastTurn = offsetPoint(end.from, outboundCourse, LAST_TURN_M * distanceFactor);
+  const arrivalAngle = turnBetween(outboundCourse, courseBetween(end.from, from));
+  const sideCourse = outboundCourse + (Math.sign(arrivalAngle) || 1) * 90;
+  if (Math.abs(arrivalAngle) < 50)
+    return [
+      offsetPoint(lastTurn, outboundCourse + Math.sign(arrivalAngle) * 25, LAST_TURN_M * distanceFactor * 0.65),
+      lastTurn,
+    ];
+  const beforeLastTurn = offsetPoint(lastTurn, sideCourse, SIDE_OFFSET_M * distanceFactor);
+  return Math.abs(arrivalAngle) < 105
+    ? [beforeLastTurn, lastTurn]
+    : [offsetPoint(end.from, sideCourse, SIDE_OFFSET_M * distanceFactor), beforeLastTurn, lastTurn];
 }
 
-/** The border gate nearest to the way to a place abroad, with the lanes of both directions apart. */
-export function borderGate(airport: RegionPoint, place: Place, direction: 'in' | 'out'): RegionPoint {
-  const wanted = greatCircleCourse(airport, place);
-  const off = (gate: RegionPoint) => Math.abs(turnBetween(wanted, courseBetween(airport, gate)));
-  const near = toRegion(place.latitude, place.longitude);
-  const gate = GATES.reduce((best, one) => (off(one) < off(best) ? one : best));
-  if (apart(airport, near) < apart(airport, gate)) return near;
-  return moved(gate, courseBetween(airport, gate) + (direction === 'out' ? 90 : -90), LANE_M);
+/**
+ * Returns where a flight enters or leaves the airspace on its way from or to a place abroad. Traffic in and out has
+ * separate lanes.
+ */
+export function borderPoint(airport: RegionPoint, place: Place, direction: 'in' | 'out'): RegionPoint {
+  const course = greatCircleCourse(airport, place);
+  const angleTo = (gate: RegionPoint) => Math.abs(turnBetween(course, courseBetween(airport, gate)));
+  const destination = toRegion(place.latitude, place.longitude);
+  const gate = GATES.reduce((best, one) => (angleTo(one) < angleTo(best) ? one : best));
+  if (distanceBetween(airport, destination) < distanceBetween(airport, gate)) return destination;
+  return offsetPoint(gate, courseBetween(airport, gate) + (direction === 'out' ? 90 : -90), LANE_M);
 }
 
 function greatCircleCourse(from: RegionPoint, { latitude, longitude }: Place): number {

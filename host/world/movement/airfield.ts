@@ -19,32 +19,32 @@ export type RunwayEnd = {
   to: RegionPoint;
   course: number;
   length: number;
-  /** Metres from `from` to where landing aircraft may touch down at the earliest. */
+  /** Distance between `from` and the displaced threshold, metres. Aircraft touch down behind it. */
   displaced: number;
   elevation: number;
 };
 
 export type Stand = {
   ref: string;
-  /** The gate that boards it, as the board names it. */
+  /** Gate from which the passengers board, as the airport's board names it. */
   gate?: string;
   terminal?: string;
-  /** Where it has no gate: by terminal, the lounge from which buses bring its passengers. */
+  /** For stands without a gate: the lounge in each terminal from which buses bring the passengers. */
   lounges?: Record<string, string>;
   routes: readonly ('domestic' | 'international')[];
   byBus: boolean;
   freight: boolean;
   length: number;
   span: number;
-  /** From where the nose wheel stops straight back towards the taxiway. */
-  axis: readonly RegionPoint[];
-  /** From the end of the axis into the taxiway, to one side each. */
-  bends: readonly (readonly RegionPoint[])[];
+  /** Line from the mark for the nose wheel straight back towards the taxiway. */
+  leadInLine: readonly RegionPoint[];
+  /** Lines from the end of the axis into the taxiway, one for each direction. */
+  exitLines: readonly (readonly RegionPoint[])[];
 };
 
 export type Airfield = ReturnType<typeof readAirfield>;
 
-// Metres above the sea where the scene data does not say: official aerodrome elevations.
+// Elevations in metres for airports whose scene data has none, from official sources.
 const ELEVATION_M: Record<AirportCode, number> = { RCTP: 32, RCSS: 5, RCKH: 9, RCMQ: 202.7 };
 
 const airfields = new Map<AirportCode, Airfield>();
@@ -54,7 +54,7 @@ export function airfieldOf(icao: AirportCode): Airfield {
   return airfield;
 }
 
-/** The pavement that the app draws, out of the airport's map package. */
+/** Reads runways, stands and taxiways from the airport's map package, which the app also draws. */
 function readAirfield(icao: AirportCode) {
   const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
   let data: AirportSceneData;
@@ -67,7 +67,7 @@ function readAirfield(icao: AirportCode) {
   const elevation = meta.origin.elevation_m ?? ELEVATION_M[icao];
   const toScene = ([east, north]: RegionPoint): PlanPoint =>
     geoToScene({ latitude: latitudeOf(north), longitude: longitudeOf(east) }, meta);
-  const fromScene = inverseOf(toScene, toRegion(meta.origin.lat, meta.origin.lon));
+  const fromScene = invertProjection(toScene, toRegion(meta.origin.lat, meta.origin.lon));
   const line = (points: Polyline): RegionPoint[] => points.map(fromScene);
 
   const runways = data.features
@@ -106,8 +106,8 @@ function readAirfield(icao: AirportCode) {
   };
 }
 
-/** Newton's way back from the scene to the region; the frames are so nearly linear that three steps are exact. */
-function inverseOf(toScene: (point: RegionPoint) => PlanPoint, origin: RegionPoint) {
+/** Inverts `toScene` by Newton's method. The frames are so nearly linear that three steps are exact. */
+function invertProjection(toScene: (point: RegionPoint) => PlanPoint, origin: RegionPoint) {
   const [x0, z0] = toScene(origin);
   const [xEast, zEast] = toScene([origin[0] + 1000, origin[1]]);
   const [xNorth, zNorth] = toScene([origin[0], origin[1] + 1000]);
@@ -127,7 +127,7 @@ function readStands(data: AirportSceneData, line: (points: Polyline) => RegionPo
   const open = data.features.filter(({ kind, status }) => kind === 'gate' && status !== 'planned');
   const gates = open.filter(({ stand }) => stand);
   const places = data.features.filter(({ kind }) => kind === 'stand');
-  // where a gate names no stands, an aircraft stands at the gate itself
+  // If a gate lists no candidate stands, its aircraft park at the gate itself.
   const own = gates.filter(({ candidate_stands }) => !candidate_stands?.length);
   return [...own, ...places].flatMap((feature) => {
     const leads = data.stands.filter(({ id }) => id?.startsWith(`LEAD-${feature.ref}-`));
@@ -136,7 +136,7 @@ function readStands(data: AirportSceneData, line: (points: Polyline) => RegionPo
     if (!axis || !bends.length) return [];
     const gate = feature.kind === 'gate' ? feature : gates.find((one) => one.candidate_stands?.includes(feature.ref!));
     const lounges = open.filter(({ stand, candidate_stands }) => !stand && candidate_stands?.includes(feature.ref!));
-    const { length, span } = largestAt(feature);
+    const { length, span } = maxAircraftSize(feature);
     return [
       {
         ref: feature.ref!,
@@ -148,14 +148,14 @@ function readStands(data: AirportSceneData, line: (points: Polyline) => RegionPo
         freight: feature.max_aircraft?.endsWith('F') ?? false,
         length,
         span,
-        axis: line(axis.points),
-        bends: bends.map(({ points }) => line(points)),
+        leadInLine: line(axis.points),
+        exitLines: bends.map(({ points }) => line(points)),
       } satisfies Stand,
     ];
   });
 }
 
-function largestAt({ max_aircraft, max_length, max_span }: SceneFeature): { length: number; span: number } {
+function maxAircraftSize({ max_aircraft, max_length, max_span }: SceneFeature): { length: number; span: number } {
   const { length, span } = aircraftProfileFor(max_aircraft ?? 'B77W');
   return { length: max_length ?? length, span: max_span ?? span };
 }

@@ -1,103 +1,118 @@
-import { apart, courseBetween, moved, type RegionPoint, turnBetween } from '../region';
+import { courseBetween, distanceBetween, offsetPoint, type RegionPoint, turnBetween } from '../region';
 import type { Performance } from '../timetable/fleet';
 import type { Airfield, RunwayEnd, Stand } from './airfield';
-import type { Manner } from './manners';
-import { placeOnRunway, type TaxiRoute } from './taxi-network';
+import type { FlightVariation } from './manners';
+import { runwayPositionOf, type TaxiRoute } from './taxi-network';
 import {
   createTrackWriter,
   durationOf,
-  evenly,
   joinTracks,
-  lengthOf,
+  lineLength,
+  pointTowards,
+  resampleEvenly,
   roundCorners,
   type Track,
-  towards,
 } from './track';
 
-/** An aircraft's way on the ground; seconds count from its first pose. */
+/** An aircraft's movement between its stand and the runway. Times are seconds after its first pose. */
 export type GroundMove = {
   kind: 'departure' | 'arrival';
   track: Track;
-  /** While it is on the runway, or so near that nobody else may use it. */
+  /** Start and end of the time in which no other aircraft may use the runway. */
   runwayFrom: number;
   runwayTo: number;
-  /** Where it lifts off or touches down, and how far that is along the runway. */
+  /** Point of lift-off or touchdown. */
   runwayPoint: RegionPoint;
+  /** Distance of this point from the start of the runway, metres. */
   along: number;
 };
 
 const TAXI_SPEED = 10.5;
-const TURN_ACCELERATION = 0.8; // sideways, what passengers hardly notice
+const TURN_ACCELERATION = 0.8; // m/s² sideways, which passengers hardly notice
 const STAND_SPEED = 3.5;
 const PUSH_SPEED = 1.6;
-const UNCOUPLE_S = 55; // engines start, the tug leaves
-const LINE_UP_M = 45; // from the junction until the nose points along the runway
-/** m/s² at the greatest take-off weight. */
+const ENGINE_START_S = 55; // until the engines run and the tug has left
+const LINE_UP_M = 45; // from the taxiway until the nose points along the runway
+/** Acceleration at the maximum take-off weight, m/s². */
 const TAKE_OFF_ACCELERATION = { turboprop: 1.6, heavy: 1.55, usual: 1.8 };
 const ROLLING_START_MPS = 4;
-const RUNWAY_RESERVE_M = 350; // on a short runway nobody leaves so heavy that less is left
-const HARDEST_BRAKING = 2.5; // where the runway is too short for less
-const ROLLS_TO_EXIT_MPS = 24; // who has braked early lets it run
-const FREE_ROLL_S = 3; // the nose comes down before the brakes take hold
+const RUNWAY_RESERVE_M = 350; // distance between lift-off and the end of a short runway
+const HARDEST_BRAKING = 2.5; // m/s², only on runways that are too short for gentler braking
+const ROLLS_TO_EXIT_MPS = 24; // aircraft that have slowed to this speed roll on to their exit
+const FREE_ROLL_S = 3; // between touchdown and braking
 const CORNER_M = 22;
 const HIGH_SPEED_EXIT = { turnDeg: 45, speed: TAXI_SPEED };
 const EXIT_SPEED = 8;
-const LATEST_ENTRY_M = 450; // a take-off may begin this far into the runway
+const LATEST_ENTRY_M = 450; // maximum distance into the runway at which a take-off may begin
 const CLEAR_OF_RUNWAY_M = 75;
-const BEHIND_NOSE_WHEEL_M = 5.5; // the nose wheel stands this far behind the nose
+const BEHIND_NOSE_WHEEL_M = 5.5; // distance between the nose and the nose wheel
 
-/** Where the middle of an aircraft stands when its nose wheel is on the stand's mark. */
-export function parkedPoint({ axis }: Stand, { length }: Performance): RegionPoint {
+/** Returns the middle of a parked aircraft, whose nose wheel is on the stand's mark. */
+export function parkedPoint({ leadInLine }: Stand, { length }: Performance): RegionPoint {
   const back = length / 2 - BEHIND_NOSE_WHEEL_M;
-  return towards(axis[0], axis[axis.length - 1], Math.min(back, apart(axis[0], axis[axis.length - 1]) * 0.9));
+  return pointTowards(
+    leadInLine[0],
+    leadInLine[leadInLine.length - 1],
+    Math.min(back, distanceBetween(leadInLine[0], leadInLine[leadInLine.length - 1]) * 0.9),
+  );
 }
 
-export const noseCourse = ({ axis }: Stand): number => courseBetween(axis[axis.length - 1], axis[0]);
+export const parkedCourse = ({ leadInLine }: Stand): number =>
+  courseBetween(leadInLine[leadInLine.length - 1], leadInLine[0]);
 
-/** From the stand to lift-off: pushed back onto the taxiway, to the runway's start, and along it. */
-export function departureMove(
+/**
+ * Returns the movement from the stand to lift-off: pushback, taxiing and take-off roll. Undefined if no route leads
+ * there.
+ */
+export function createDepartureMove(
   { taxiways, elevation }: Airfield,
   stand: Stand,
   end: RunwayEnd,
   performance: Performance,
-  { weight, waitS }: Manner,
+  { weightShare, lineUpWaitS }: FlightVariation,
 ): GroundMove | undefined {
-  const startSpeed = waitS ? 0 : ROLLING_START_MPS;
-  const finish = (point: RegionPoint, course: number): number => {
-    const { along, aside } = placeOnRunway(end, point);
-    if (aside > 5 || along > LATEST_ENTRY_M || Math.abs(turnBetween(course, end.course)) > 130)
+  const startSpeed = lineUpWaitS ? 0 : ROLLING_START_MPS;
+  const costToEnd = (point: RegionPoint, course: number): number => {
+    const { along, across } = runwayPositionOf(end, point);
+    if (across > 5 || along > LATEST_ENTRY_M || Math.abs(turnBetween(course, end.course)) > 130)
       return Number.POSITIVE_INFINITY;
     return Math.max(0, along) / 2;
   };
-  const ways = stand.bends.flatMap((bend, index) => {
+  const options = stand.exitLines.flatMap((bend, index) => {
     const nose = courseBetween(bend[bend.length - 1], bend[bend.length - 2]);
-    const route = remembered(routes, stand, `${end.name} from ${index}`, () =>
-      taxiways.route(bend[bend.length - 1], nose, finish),
+    const route = memoize(routes, stand, `${end.name} from ${index}`, () =>
+      taxiways.route(bend[bend.length - 1], nose, costToEnd),
     );
     return route ? [{ bend, route }] : [];
   });
-  if (!ways.length) return undefined;
-  const { bend, route } = ways.reduce((best, way) => (way.route.cost < best.route.cost ? way : best));
+  if (!options.length) return undefined;
+  const { bend, route } = options.reduce((best, way) => (way.route.cost < best.route.cost ? way : best));
 
   const backwards = roundCorners([parkedPoint(stand, performance), ...bend], () => 10, 3);
-  const push = drive(backwards, { height: elevation, limit: PUSH_SPEED, acceleration: 0.25, step: 3, reverse: true });
+  const push = createDrivingTrack(backwards, {
+    height: elevation,
+    limit: PUSH_SPEED,
+    acceleration: 0.25,
+    step: 3,
+    reverse: true,
+  });
   const entry = route.points[route.points.length - 1];
-  const linedUp = moved(entry, end.course, LINE_UP_M);
+  const linedUp = offsetPoint(entry, end.course, LINE_UP_M);
   const limit = performance.turboprop ? TAXI_SPEED * 0.9 : TAXI_SPEED;
-  const taxi = remembered(taxis, route, `${limit} ${startSpeed}`, () =>
-    drive(
+  const taxi = memoize(taxis, route, `${limit} ${startSpeed}`, () =>
+    createDrivingTrack(
       roundCorners([...route.points, linedUp], (turn) => (turn > 30 ? CORNER_M * 1.6 : CORNER_M)),
       { height: elevation, limit, acceleration: 0.5, step: 6, endSpeed: startSpeed },
     ),
   );
   const speed = performance.liftOffSpeed;
   const { turboprop, heavy } = performance;
-  const thrust = TAKE_OFF_ACCELERATION[turboprop ? 'turboprop' : heavy ? 'heavy' : 'usual'] / weight;
-  const left = end.length - placeOnRunway(end, linedUp).along - RUNWAY_RESERVE_M;
-  const acceleration = Math.max(thrust, speed ** 2 / (2 * left));
+  const fullAcceleration = TAKE_OFF_ACCELERATION[turboprop ? 'turboprop' : heavy ? 'heavy' : 'usual'] / weightShare;
+  const remainingM = end.length - runwayPositionOf(end, linedUp).along - RUNWAY_RESERVE_M;
+  const acceleration = Math.max(fullAcceleration, speed ** 2 / (2 * remainingM));
   const rollLength = (speed ** 2 - startSpeed ** 2) / (2 * acceleration);
-  const liftOff = moved(linedUp, end.course, rollLength);
-  const roll = drive([linedUp, liftOff], {
+  const liftOff = offsetPoint(linedUp, end.course, rollLength);
+  const roll = createDrivingTrack([linedUp, liftOff], {
     height: elevation,
     limit: speed,
     acceleration,
@@ -107,34 +122,34 @@ export function departureMove(
   });
   const track = joinTracks(
     push,
-    wait(backwards[backwards.length - 1], push, UNCOUPLE_S),
+    createWaitingTrack(backwards[backwards.length - 1], push, ENGINE_START_S),
     taxi,
-    wait(linedUp, taxi, waitS),
+    createWaitingTrack(linedUp, taxi, lineUpWaitS),
     roll,
   );
   return {
     kind: 'departure',
     track,
-    runwayFrom: entersRunwayAt(track, end) - 8,
+    runwayFrom: runwayEntryTime(track, end) - 8,
     runwayTo: durationOf(track) + 14,
     runwayPoint: liftOff,
-    along: placeOnRunway(end, liftOff).along,
+    along: runwayPositionOf(end, liftOff).along,
   };
 }
 
-/** From touchdown to the stand, by the exit that gets there soonest. */
-export const arrivalMove = (
+/** Returns the movement from touchdown to the stand, by the exit with the shortest route. */
+export const createArrivalMove = (
   airfield: Airfield,
   stand: Stand,
   end: RunwayEnd,
   performance: Performance,
-  manner: Manner,
+  manner: FlightVariation,
 ) =>
-  landWith(manner, airfield, stand, end, performance) ??
-  landWith({ ...manner, braking: HARDEST_BRAKING }, airfield, stand, end, performance);
+  createLandingMove(manner, airfield, stand, end, performance) ??
+  createLandingMove({ ...manner, braking: HARDEST_BRAKING }, airfield, stand, end, performance);
 
-function landWith(
-  { braking, touchdownM }: Manner,
+function createLandingMove(
+  { braking, touchdownM }: FlightVariation,
   { taxiways, elevation }: Airfield,
   stand: Stand,
   end: RunwayEnd,
@@ -142,29 +157,33 @@ function landWith(
 ): GroundMove | undefined {
   const touchdownSpeed = performance.approachSpeed * 0.97;
   const touchdownAlong = end.displaced + touchdownM;
-  const entries = stand.bends.map((bend) => ({
+  const entries = stand.exitLines.map((bend) => ({
     bend,
     place: bend[bend.length - 1],
     course: courseBetween(bend[bend.length - 1], bend[bend.length - 2]),
   }));
-  const finish = (point: RegionPoint, course: number): number =>
-    entries.some(({ place, course: into }) => apart(place, point) < 1 && Math.abs(turnBetween(course, into)) < 60)
+  const costToEnd = (point: RegionPoint, course: number): number =>
+    entries.some(
+      ({ place, course: into }) => distanceBetween(place, point) < 1 && Math.abs(turnBetween(course, into)) < 60,
+    )
       ? 0
       : Number.POSITIVE_INFINITY;
 
   let best: { cost: number; points: readonly RegionPoint[]; along: number; speed: number } | undefined;
   const exits = taxiways.junctions(end).sort((left, right) => left.along - right.along);
-  let tried = 0;
+  let triedCount = 0;
   for (const { point, along } of exits) {
-    const free = along - touchdownAlong;
-    const reached = Math.sqrt(Math.max(0, touchdownSpeed ** 2 - 2 * braking * (free - FREE_ROLL_S * touchdownSpeed)));
-    if (free < 600 || reached > HIGH_SPEED_EXIT.speed || tried > 4) continue;
-    const route = remembered(routes, stand, `${end.name} at ${along}`, () => taxiways.route(point, end.course, finish));
+    const distanceM = along - touchdownAlong;
+    const exitSpeed = Math.sqrt(
+      Math.max(0, touchdownSpeed ** 2 - 2 * braking * (distanceM - FREE_ROLL_S * touchdownSpeed)),
+    );
+    if (distanceM < 600 || exitSpeed > HIGH_SPEED_EXIT.speed || triedCount > 4) continue;
+    const route = memoize(routes, stand, `${end.name} at ${along}`, () => taxiways.route(point, end.course, costToEnd));
     if (!route) continue;
     const turn = Math.abs(turnBetween(end.course, courseBetween(route.points[0], route.points[1])));
     const speed = turn < HIGH_SPEED_EXIT.turnDeg ? HIGH_SPEED_EXIT.speed : EXIT_SPEED;
-    if (reached > speed) continue;
-    tried++;
+    if (exitSpeed > speed) continue;
+    triedCount++;
     const cost = route.cost + along;
     if (!best || cost < best.cost) best = { cost, points: route.points, along, speed };
   }
@@ -172,10 +191,14 @@ function landWith(
 
   const { points, speed } = best;
   const last = points[points.length - 1];
-  const { bend } = entries.find(({ place }) => apart(place, last) < 1)!;
-  const touchdown = moved(end.from, end.course, (touchdownAlong * apart(end.from, end.to)) / end.length);
-  const beforeExit = towards(points[0], touchdown, 30);
-  const roll = drive([touchdown, beforeExit], {
+  const { bend } = entries.find(({ place }) => distanceBetween(place, last) < 1)!;
+  const touchdown = offsetPoint(
+    end.from,
+    end.course,
+    (touchdownAlong * distanceBetween(end.from, end.to)) / end.length,
+  );
+  const beforeExit = pointTowards(points[0], touchdown, 30);
+  const roll = createDrivingTrack([touchdown, beforeExit], {
     height: elevation,
     limit: touchdownSpeed,
     acceleration: braking,
@@ -187,16 +210,16 @@ function landWith(
       return Math.sqrt(Math.max(ROLLS_TO_EXIT_MPS ** 2, touchdownSpeed ** 2 - 2 * braking * braked));
     },
   });
-  const way = [beforeExit, ...points, ...bend.slice(0, -1).reverse(), parkedPoint(stand, performance)];
-  const taxi = drive(
-    roundCorners(way, (turn) => (turn > 30 ? CORNER_M * 1.6 : CORNER_M)),
+  const line = [beforeExit, ...points, ...bend.slice(0, -1).reverse(), parkedPoint(stand, performance)];
+  const taxi = createDrivingTrack(
+    roundCorners(line, (turn) => (turn > 30 ? CORNER_M * 1.6 : CORNER_M)),
     {
       height: elevation,
       limit: performance.turboprop ? TAXI_SPEED * 0.9 : TAXI_SPEED,
       acceleration: 0.55,
       step: 6,
       startSpeed: speed,
-      slowEnd: lengthOf(bend) + 60,
+      slowEnd: lineLength(bend) + 60,
     },
   );
   const track = joinTracks(roll, taxi);
@@ -204,51 +227,52 @@ function landWith(
     kind: 'arrival',
     track,
     runwayFrom: -12,
-    runwayTo: leavesRunwayAt(track, end) + 4,
+    runwayTo: runwayExitTime(track, end) + 4,
     runwayPoint: touchdown,
     along: touchdownAlong,
   };
 }
 
-// Aircraft of all types take the same ways, so each is sought once, and most drive along it at the same speed.
+// Routes are the same for all aircraft types, so each is searched only once. Most types also drive along them at the
+// same speed.
 const routes: Memory<Stand, TaxiRoute | undefined> = new WeakMap();
 const taxis: Memory<TaxiRoute, Track> = new WeakMap();
 
 type Memory<Key extends object, Value> = WeakMap<Key, Map<string, Value>>;
 
-function remembered<Key extends object, Value>(
+function memoize<Key extends object, Value>(
   memory: Memory<Key, Value>,
   key: Key,
   name: string,
   find: () => Value,
 ): Value {
-  let known = memory.get(key);
-  if (!known) memory.set(key, (known = new Map()));
-  if (!known.has(name)) known.set(name, find());
-  return known.get(name)!;
+  let values = memory.get(key);
+  if (!values) memory.set(key, (values = new Map()));
+  if (!values.has(name)) values.set(name, find());
+  return values.get(name)!;
 }
 
-type Drive = {
+type DrivingOptions = {
   height: number;
   limit: number;
   acceleration: number;
   step: number;
   startSpeed?: number;
   endSpeed?: number;
-  /** A lower limit at some distance from the start. */
+  /** Returns another speed limit for a distance from the start, in m/s. It replaces `limit`. */
   limitAt?(metres: number): number;
-  /** Metres before the end from which it creeps. */
+  /** Distance before the end from which the aircraft moves slowly, metres. */
   slowEnd?: number;
-  /** The nose points backwards: a pushback. */
+  /** Whether the nose points backwards, as in a pushback. */
   reverse?: boolean;
 };
 
-/** Moves along a line, slower in bends, never changing speed faster than the acceleration allows. */
-function drive(line: readonly RegionPoint[], options: Drive): Track {
+/** Returns a track along a line. The aircraft is slower in bends, and `acceleration` limits its speed changes. */
+function createDrivingTrack(line: readonly RegionPoint[], options: DrivingOptions): Track {
   const { height, limit, acceleration, startSpeed = 0, endSpeed = 0, slowEnd = 0, reverse = false } = options;
-  const points = evenly(line, options.step);
+  const points = resampleEvenly(line, options.step);
   const count = points.length;
-  const step = lengthOf(points) / Math.max(1, count - 1);
+  const step = lineLength(points) / Math.max(1, count - 1);
   let before = courseBetween(points[0], points[1]);
   const speeds = points.map((point, index) => {
     if (index === 0) return startSpeed;
@@ -257,8 +281,8 @@ function drive(line: readonly RegionPoint[], options: Drive): Track {
     const turn = turnBetween(before, onward);
     before = onward;
     const radius = step / Math.max(1e-4, Math.abs((turn * Math.PI) / 180));
-    const creeping = (count - 1 - index) * step < slowEnd ? STAND_SPEED : (options.limitAt?.(index * step) ?? limit);
-    return Math.max(1.2, Math.min(creeping, Math.sqrt(TURN_ACCELERATION * radius)));
+    const speedLimit = (count - 1 - index) * step < slowEnd ? STAND_SPEED : (options.limitAt?.(index * step) ?? limit);
+    return Math.max(1.2, Math.min(speedLimit, Math.sqrt(TURN_ACCELERATION * radius)));
   });
   for (let index = 1; index < count; index++)
     speeds[index] = Math.min(speeds[index], Math.sqrt(speeds[index - 1] ** 2 + 2 * acceleration * step));
@@ -275,7 +299,7 @@ function drive(line: readonly RegionPoint[], options: Drive): Track {
   return writer.finish();
 }
 
-function wait(point: RegionPoint, after: Track, seconds: number): Track {
+function createWaitingTrack(point: RegionPoint, after: Track, seconds: number): Track {
   const writer = createTrackWriter();
   const heading = after.values[after.values.length - 1];
   const height = after.values[after.values.length - 2];
@@ -284,16 +308,18 @@ function wait(point: RegionPoint, after: Track, seconds: number): Track {
   return writer.finish();
 }
 
-function entersRunwayAt({ times, values }: Track, end: RunwayEnd): number {
+function runwayEntryTime({ times, values }: Track, end: RunwayEnd): number {
   for (let index = times.length - 1; index > 0; index--) {
-    if (placeOnRunway(end, [values[4 * index], values[4 * index + 1]]).aside > CLEAR_OF_RUNWAY_M) return times[index];
+    if (runwayPositionOf(end, [values[4 * index], values[4 * index + 1]]).across > CLEAR_OF_RUNWAY_M)
+      return times[index];
   }
   return 0;
 }
 
-function leavesRunwayAt({ times, values }: Track, end: RunwayEnd): number {
+function runwayExitTime({ times, values }: Track, end: RunwayEnd): number {
   for (let index = 0; index < times.length; index++) {
-    if (placeOnRunway(end, [values[4 * index], values[4 * index + 1]]).aside > CLEAR_OF_RUNWAY_M) return times[index];
+    if (runwayPositionOf(end, [values[4 * index], values[4 * index + 1]]).across > CLEAR_OF_RUNWAY_M)
+      return times[index];
   }
   return times[times.length - 1];
 }

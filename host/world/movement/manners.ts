@@ -1,24 +1,25 @@
 import { pick } from '../random';
 
-/** What differs from one flight of a type to the next. */
-export type Manner = {
-  /** m/s², and metres past the threshold at which the wheels touch. */
+/** How a flight differs from others of the same aircraft type. */
+export type FlightVariation = {
+  /** Deceleration on the runway, m/s². */
   braking: number;
+  /** Distance between the threshold and the touchdown, metres. */
   touchdownM: number;
-  /** m/s that it still has to lose between 5 and 2 km out. */
+  /** Speed that the aircraft still has to lose between 5 and 2 km before touchdown, m/s. */
   slowsLateMps: number;
-  /** Of the greatest take-off weight. */
-  weight: number;
-  /** Lined up, before it is cleared for take-off. */
-  waitS: number;
+  /** Share of the maximum take-off weight. */
+  weightShare: number;
+  /** Time on the runway before it is cleared for take-off. */
+  lineUpWaitS: number;
 };
 
-// A few kinds, not a number for each flight: a way over the ground is worked out once for each.
-export const MANNERS: readonly Manner[] = [
-  { braking: 1.2, touchdownM: 300, slowsLateMps: 0, weight: 0.85, waitS: 0 },
-  { braking: 1.6, touchdownM: 480, slowsLateMps: 8, weight: 1, waitS: 25 },
-  { braking: 2, touchdownM: 380, slowsLateMps: 15, weight: 0.92, waitS: 0 },
-  { braking: 2.5, touchdownM: 560, slowsLateMps: 4, weight: 0.72, waitS: 55 },
+// Only a few, because the movements on the ground are computed once for each of them.
+export const FLIGHT_VARIATIONS: readonly FlightVariation[] = [
+  { braking: 1.2, touchdownM: 300, slowsLateMps: 0, weightShare: 0.85, lineUpWaitS: 0 },
+  { braking: 1.6, touchdownM: 480, slowsLateMps: 8, weightShare: 1, lineUpWaitS: 25 },
+  { braking: 2, touchdownM: 380, slowsLateMps: 15, weightShare: 0.92, lineUpWaitS: 0 },
+  { braking: 2.5, touchdownM: 560, slowsLateMps: 4, weightShare: 0.72, lineUpWaitS: 55 },
 ];
 
-export const mannerOf = ({ seed }: { seed: number }): Manner => pick(MANNERS, seed, 17);
+export const variationOf = ({ seed }: { seed: number }): FlightVariation => pick(FLIGHT_VARIATIONS, seed, 17);

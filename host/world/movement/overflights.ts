@@ -1,46 +1,66 @@
-import { chance, pick, seedOf } from '../random';
-import { courseBetween, moved, type RegionPoint, toRegion } from '../region';
+import { pick, seededRandom, seedOf } from '../random';
+import { courseBetween, offsetPoint, type RegionPoint, toRegion } from '../region';
 import { DAY, HOUR, MINUTE } from '../taipei';
 import { performanceOf } from '../timetable/fleet';
 import { servicesOf, trafficDateAt } from '../timetable/timetable';
 import type { Transponder } from './reports';
-import { createTrackWriter, evenly, lengthOf, roundCorners, type Track } from './track';
+import { createTrackWriter, lineLength, resampleEvenly, roundCorners, type Track } from './track';
 
 type Airway = {
   points: readonly RegionPoint[];
-  /** Flights in an hour, by day. */
+  /** Flights per hour during the day. */
   perHour: number;
   airlines: readonly string[];
   types: readonly string[];
 };
 
-const way = (...places: [latitude: number, longitude: number][]) =>
+const toPolyline = (...places: [latitude: number, longitude: number][]) =>
   places.map(([north, east]) => toRegion(north, east));
 const JAPAN = ['CPA', 'JAL', 'ANA', 'HKE', 'APJ', 'CSN'];
 const SOUTH = ['SIA', 'PAL', 'THA', 'HVN', 'KAL', 'AAR', 'CEB', 'TGW'];
 const WIDE = ['A333', 'A359', 'B77W', 'B789', 'A321'];
 const NARROW = ['A321', 'A320', 'B738'];
 
-// The ways over and past the island; courses and traffic are estimates from public airway charts.
+// Airways over and past the island. Their courses and traffic are estimates from public airway charts.
 const AIRWAYS: readonly Airway[] = [
-  { points: way([21.9, 117.3], [22.4, 119.4], [22.6, 121.3], [24.4, 124.1]), perHour: 7, airlines: JAPAN, types: WIDE },
-  { points: way([24.1, 124.1], [22.3, 121.6], [22.1, 119.4], [21.6, 117.3]), perHour: 7, airlines: JAPAN, types: WIDE },
-  { points: way([20.8, 121.4], [22.4, 121.9], [24.9, 122.5], [27.1, 123.1]), perHour: 6, airlines: SOUTH, types: WIDE },
-  { points: way([27.1, 122.6], [24.8, 122.1], [22.4, 121.5], [20.8, 120.9]), perHour: 6, airlines: SOUTH, types: WIDE },
   {
-    points: way([27.1, 121.2], [25.2, 119.9], [23.2, 118.4], [22, 117.3]),
+    points: toPolyline([21.9, 117.3], [22.4, 119.4], [22.6, 121.3], [24.4, 124.1]),
+    perHour: 7,
+    airlines: JAPAN,
+    types: WIDE,
+  },
+  {
+    points: toPolyline([24.1, 124.1], [22.3, 121.6], [22.1, 119.4], [21.6, 117.3]),
+    perHour: 7,
+    airlines: JAPAN,
+    types: WIDE,
+  },
+  {
+    points: toPolyline([20.8, 121.4], [22.4, 121.9], [24.9, 122.5], [27.1, 123.1]),
+    perHour: 6,
+    airlines: SOUTH,
+    types: WIDE,
+  },
+  {
+    points: toPolyline([27.1, 122.6], [24.8, 122.1], [22.4, 121.5], [20.8, 120.9]),
+    perHour: 6,
+    airlines: SOUTH,
+    types: WIDE,
+  },
+  {
+    points: toPolyline([27.1, 121.2], [25.2, 119.9], [23.2, 118.4], [22, 117.3]),
     perHour: 9,
     airlines: ['CES', 'CSN', 'CXA', 'CHH', 'CSZ'],
     types: NARROW,
   },
   {
-    points: way([22.3, 117.3], [23.5, 118.1], [25.5, 119.5], [27.1, 120.7]),
+    points: toPolyline([22.3, 117.3], [23.5, 118.1], [25.5, 119.5], [27.1, 120.7]),
     perHour: 9,
     airlines: ['CES', 'CSN', 'CXA', 'CDG', 'CPA'],
     types: NARROW,
   },
   {
-    points: way([20.8, 118.4], [22.7, 119.9], [24.1, 120.2], [27.1, 121.9]),
+    points: toPolyline([20.8, 118.4], [22.7, 119.9], [24.1, 120.2], [27.1, 121.9]),
     perHour: 3,
     airlines: ['KAL', 'AAR', 'JNA', 'TWB'],
     types: NARROW,
@@ -48,28 +68,28 @@ const AIRWAYS: readonly Airway[] = [
 ];
 const LANE_M = 5000;
 const SLOT_S = 5 * MINUTE;
-/** The count is a prime, so a flight number comes round again only after ten hours. */
+/** The count is a prime number, so that a flight number recurs only after ten hours. */
 const NUMBERS = { first: 100, count: 877, stride: 389 };
 
-/** How busy the airways are through the day, by Taipei hour. */
-const busyAt = (seconds: number): number => {
+/** Returns the traffic at a time of day, as a share of the busiest hours. */
+const trafficShareAt = (seconds: number): number => {
   const hour = ((seconds + 8 * HOUR) % DAY) / HOUR;
   return hour < 1.5 ? 0.4 : hour < 6 ? 0.15 : hour < 8 ? 0.6 : hour < 22 ? 1 : 0.6;
 };
 
 const tracks = new Map<string, Track>();
 
-/** Aircraft on their way past Taiwan at an instant. Each five minutes of an airway are drawn alone. */
-export function overflightsAround(now: number): Transponder[] {
+/** Returns the aircraft that pass Taiwan at an instant. In each five minutes, at most one enters an airway. */
+export function overflightsAt(now: number): Transponder[] {
   const found: Transponder[] = [];
   for (const [airway, { points, perHour, airlines, types }] of AIRWAYS.entries()) {
     for (let slot = Math.floor(now / SLOT_S); slot * SLOT_S > now - 1.2 * HOUR; slot--) {
       const seed = seedOf('passing', airway, slot);
-      if (chance(seed) > ((perHour * SLOT_S) / HOUR) * busyAt(slot * SLOT_S)) continue;
-      const start = slot * SLOT_S + Math.floor(chance(seed, 1) * 60);
+      if (seededRandom(seed) > ((perHour * SLOT_S) / HOUR) * trafficShareAt(slot * SLOT_S)) continue;
+      const start = slot * SLOT_S + Math.floor(seededRandom(seed, 1) * 60);
       const type = pick(types, seed, 2);
-      const lane = Math.floor(chance(seed, 3) * 3);
-      const track = trackOn(airway, points, type, lane, Math.floor(chance(seed, 4) * 4));
+      const lane = Math.floor(seededRandom(seed, 3) * 3);
+      const track = createOverflightTrack(airway, points, type, lane, Math.floor(seededRandom(seed, 4) * 4));
       const end = start + track.times[track.times.length - 1];
       if (start > now || end < now - SLOT_S) continue;
       const number = NUMBERS.first + (((slot * AIRWAYS.length + airway) * NUMBERS.stride) % NUMBERS.count);
@@ -92,20 +112,26 @@ export function overflightsAround(now: number): Transponder[] {
   return found;
 }
 
-function trackOn(airway: number, points: readonly RegionPoint[], type: string, lane: number, level: number): Track {
+function createOverflightTrack(
+  airway: number,
+  points: readonly RegionPoint[],
+  type: string,
+  lane: number,
+  level: number,
+): Track {
   const key = [airway, type, lane, level].join(' ');
   let track = tracks.get(key);
   if (!track) {
     const aside = points.map((point, index) => {
       const course = courseBetween(points[Math.max(0, index - 1)], points[Math.min(points.length - 1, index + 1)]);
-      return moved(point, course + 90, lane * LANE_M);
+      return offsetPoint(point, course + 90, lane * LANE_M);
     });
-    const line = evenly(
+    const line = resampleEvenly(
       roundCorners(aside, () => 25_000, 2000),
       4000,
     );
     const { cruiseSpeed, cruiseHeight } = performanceOf(type);
-    const step = lengthOf(line) / (line.length - 1);
+    const step = lineLength(line) / (line.length - 1);
     const writer = createTrackWriter();
     for (const [index, point] of line.entries()) {
       const ahead = courseBetween(line[Math.max(0, index - 1)], line[Math.min(line.length - 1, index + 1)]);

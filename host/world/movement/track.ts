@@ -1,9 +1,9 @@
-import { apart, courseBetween, type RegionPoint, turnBetween } from '../region';
+import { courseBetween, distanceBetween, type RegionPoint, turnBetween } from '../region';
 
-/** Where an aircraft is over time; times are seconds after the track's own start. */
+/** Poses of an aircraft over time. Times are seconds after the start of the track. */
 export type Track = {
   times: Float64Array;
-  /** Four numbers for each time: east, north, metres above the sea, course of the nose. */
+  /** Four numbers for each time: east, north, metres above the sea, and the heading. */
   values: Float64Array;
 };
 
@@ -12,9 +12,11 @@ export type Pose = {
   north: number;
   height: number;
   heading: number;
-  /** Course over the ground, degrees; metres a second; metres a second upwards. */
+  /** Direction of the movement over the ground, degrees. */
   track: number;
+  /** m/s */
   speed: number;
+  /** m/s upwards */
   climb: number;
 };
 
@@ -22,7 +24,7 @@ export const createPose = (): Pose => ({ east: 0, north: 0, height: 0, heading: 
 
 export const durationOf = ({ times }: Track): number => times[times.length - 1];
 
-/** Writes the pose at a time, held within the track. */
+/** Writes the pose at a time into `pose` and returns it. Before and after the track, this is its first or last pose. */
 export function poseAt({ times, values }: Track, seconds: number, pose: Pose): Pose {
   const last = times.length - 1;
   const at = Math.min(Math.max(seconds, 0), times[last]);
@@ -49,7 +51,7 @@ export function poseAt({ times, values }: Track, seconds: number, pose: Pose): P
   return pose;
 }
 
-/** Collects the poses of a track in the order of their times. */
+/** Creates a track from poses in the order of their times. */
 export function createTrackWriter() {
   const times: number[] = [];
   const values: number[] = [];
@@ -63,7 +65,7 @@ export function createTrackWriter() {
   };
 }
 
-/** Joins tracks, each of which begins where the one before it ends. */
+/** Joins tracks that each begin where the previous one ends. */
 export function joinTracks(...tracks: readonly Track[]): Track {
   const max = tracks.reduce((sum, track) => sum + track.times.length, 0);
   const times = new Float64Array(max);
@@ -83,19 +85,19 @@ export function joinTracks(...tracks: readonly Track[]): Track {
   return { times: times.slice(0, count), values: values.slice(0, 4 * count) };
 }
 
-/** The line with its corners cut by curves that begin at most `reach` metres before them. */
+/** Rounds the corners of a line. The curves begin at most `reach` metres before a corner. */
 export function roundCorners(points: readonly RegionPoint[], reach: (turn: number) => number, step = 6): RegionPoint[] {
   const rounded: RegionPoint[] = [points[0]];
   for (let index = 1; index < points.length - 1; index++) {
     const [before, corner, after] = [points[index - 1], points[index], points[index + 1]];
     const turn = Math.abs(turnBetween(courseBetween(before, corner), courseBetween(corner, after)));
-    const cut = Math.min(reach(turn), apart(before, corner) / 2, apart(corner, after) / 2);
+    const cut = Math.min(reach(turn), distanceBetween(before, corner) / 2, distanceBetween(corner, after) / 2);
     if (turn < 1 || cut < 0.5) {
       rounded.push(corner);
       continue;
     }
-    const from = towards(corner, before, cut);
-    const to = towards(corner, after, cut);
+    const from = pointTowards(corner, before, cut);
+    const to = pointTowards(corner, after, cut);
     const steps = Math.max(2, Math.ceil((2 * cut) / step));
     for (let count = 0; count <= steps; count++) {
       const share = count / steps;
@@ -110,30 +112,33 @@ export function roundCorners(points: readonly RegionPoint[], reach: (turn: numbe
   return rounded;
 }
 
-export function towards(from: RegionPoint, to: RegionPoint, metres: number): RegionPoint {
-  const share = metres / (apart(from, to) || 1);
+export function pointTowards(from: RegionPoint, to: RegionPoint, metres: number): RegionPoint {
+  const share = metres / (distanceBetween(from, to) || 1);
   return [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share];
 }
 
-/** The line as points of about equal distance. */
-export const evenly = (points: readonly RegionPoint[], step: number): RegionPoint[] =>
-  placesAlong(points, (_, total) => total / Math.max(1, Math.round(total / step))).points;
+/** Returns points on the line with about equal distances. */
+export const resampleEvenly = (points: readonly RegionPoint[], step: number): RegionPoint[] =>
+  resampleLine(points, (_, total) => total / Math.max(1, Math.round(total / step))).points;
 
-/** Places along a line, as far apart as `stepAt` says for each distance from its start. */
-export function placesAlong(line: readonly RegionPoint[], stepAt: (along: number, total: number) => number) {
-  const total = lengthOf(line);
+/**
+ * Returns points on a line and their distances from its start. `stepAt` returns the distance from each point to the
+ * next.
+ */
+export function resampleLine(line: readonly RegionPoint[], stepAt: (along: number, total: number) => number) {
+  const total = lineLength(line);
   const points: RegionPoint[] = [line[0]];
   const along = [0];
   let index = 1;
-  let before = 0;
-  let piece = apart(line[0], line[1]);
+  let coveredM = 0;
+  let segmentM = distanceBetween(line[0], line[1]);
   for (let at = stepAt(0, total); at < total - 0.01; at += stepAt(at, total)) {
-    while (index < line.length - 1 && before + piece < at) {
-      before += piece;
+    while (index < line.length - 1 && coveredM + segmentM < at) {
+      coveredM += segmentM;
       index++;
-      piece = apart(line[index - 1], line[index]);
+      segmentM = distanceBetween(line[index - 1], line[index]);
     }
-    points.push(towards(line[index - 1], line[index], at - before));
+    points.push(pointTowards(line[index - 1], line[index], at - coveredM));
     along.push(at);
   }
   points.push(line[line.length - 1]);
@@ -141,8 +146,8 @@ export function placesAlong(line: readonly RegionPoint[], stepAt: (along: number
   return { points, along };
 }
 
-export function lengthOf(points: readonly RegionPoint[]): number {
+export function lineLength(points: readonly RegionPoint[]): number {
   let length = 0;
-  for (let index = 1; index < points.length; index++) length += apart(points[index - 1], points[index]);
+  for (let index = 1; index < points.length; index++) length += distanceBetween(points[index - 1], points[index]);
   return length;
 }

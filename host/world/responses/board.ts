@@ -4,12 +4,12 @@ import type { ScheduleKind, ScheduleRow } from '../../../app/src/flights/schedul
 import type { Flight } from '../flight';
 import { airfieldOf, type Stand } from '../movement/airfield';
 import { AIRLINES, PLACES, placeByIcao } from '../places';
-import { chance, pick, seedOf } from '../random';
+import { pick, seededRandom, seedOf } from '../random';
 import { dateAt, HOUR, isoMinute, MINUTE } from '../taipei';
 import type { Service } from '../timetable/timetable';
 import { flightsOnDate } from '../world';
 
-/** A flight as one airport's board sees it, with what of its row never changes. */
+/** A flight on the board of one airport. */
 type BoardEntry = {
   service: Service;
   kind: ScheduleKind;
@@ -17,25 +17,26 @@ type BoardEntry = {
   /** Unix seconds. */
   scheduled: number;
   seed: number;
-  fixed: ScheduleRow;
+  /** The fields of its row that never change. */
+  constantFields: ScheduleRow;
 };
 
-type BoardState = Pick<ScheduleRow, 'remark' | 'estimated' | 'actual' | 'completed' | 'cancelled' | 'status_code'>;
+type BoardStatus = Pick<ScheduleRow, 'remark' | 'estimated' | 'actual' | 'completed' | 'cancelled' | 'status_code'>;
 
 const DELAY_SHOWN_S = 15 * MINUTE;
-const SEEN_AFTER_S = 25; // a board learns this late that an aircraft has left or landed
+const SEEN_AFTER_S = 25; // until the board knows that an aircraft has taken off or landed
 const KEPT_BOARDS = 24;
 
-/** Seconds before the pushback, by kind of route. */
+/** Seconds before the pushback. */
 const BOARDING = {
   domestic: { checkIn: 1.5 * HOUR, opens: 22 * MINUTE, lastCall: 8 * MINUTE, closes: 2 * MINUTE },
   international: { checkIn: 3 * HOUR, opens: 38 * MINUTE, lastCall: 13 * MINUTE, closes: 4 * MINUTE },
   cargo: { checkIn: 0, opens: 0, lastCall: 0, closes: 0 },
 };
 
-/** The rows of an airport's board for a calendar date, as they read at an instant (Unix seconds). */
+/** Returns the rows of an airport's board for a calendar date, as they read at an instant (Unix seconds). */
 export const boardRowsAt = (icao: string, date: string, now: number): ScheduleRow[] =>
-  boardOf(icao, date).map((entry) => rowOf(entry, now));
+  boardOf(icao, date).map((entry) => rowAt(entry, now));
 
 const boards = new Map<string, BoardEntry[]>();
 function boardOf(icao: string, date: string): readonly BoardEntry[] {
@@ -44,7 +45,7 @@ function boardOf(icao: string, date: string): readonly BoardEntry[] {
   if (!board) {
     board = flightsOnDate(date)
       .flatMap((flight) => boardEntries(icao, flight.service, flight))
-      .filter(({ fixed }) => fixed.date === date)
+      .filter(({ constantFields }) => constantFields.date === date)
       .sort((left, right) => left.scheduled - right.scheduled);
     boards.set(key, board);
     for (const old of boards.keys()) if (boards.size > KEPT_BOARDS) boards.delete(old);
@@ -52,7 +53,7 @@ function boardOf(icao: string, date: string): readonly BoardEntry[] {
   return board;
 }
 
-/** One entry, two for a flight that leaves and lands at the same airport, none for one that has nothing to do with it. */
+/** Returns a flight's entries on an airport's board: two if it departs and lands there, none if it does neither. */
 export function boardEntries(icao: string, service: Service, flight?: Flight): BoardEntry[] {
   const { iata } = placeByIcao.get(icao)!;
   const kinds = [
@@ -62,37 +63,43 @@ export function boardEntries(icao: string, service: Service, flight?: Flight): B
   return kinds.map((kind) => {
     const scheduled = kind === 'departure' ? service.departs : service.arrives;
     const seed = seedOf(service.code, service.from, service.departs);
-    const fixed = fixedRow(icao, service, kind, scheduled, flight);
-    return { service, kind, scheduled, seed, fixed, ...(flight && { flight }) };
+    const constantFields = createConstantFields(icao, service, kind, scheduled, flight);
+    return { service, kind, scheduled, seed, constantFields, ...(flight && { flight }) };
   });
 }
 
-type Changing = Partial<ScheduleRow>;
-const written = new WeakMap<BoardEntry, { changing: Changing; row: ScheduleRow }>();
+type ChangingFields = Partial<ScheduleRow>;
+const lastRows = new WeakMap<BoardEntry, { changing: ChangingFields; row: ScheduleRow }>();
 
-/** The row at an instant. Most rows of a day stay as they are for hours, and are the same record again. */
-export function rowOf(entry: BoardEntry, now: number): ScheduleRow {
-  const changing: Changing = { ...stateAt(entry, now), ...placesAt(entry, now) };
-  const last = written.get(entry);
-  if (last && isSame(last.changing, changing)) return last.row;
-  const row = { ...entry.fixed, ...changing };
+/** Returns an entry's row at an instant. While nothing changes, which is mostly for hours, it is the same object. */
+export function rowAt(entry: BoardEntry, now: number): ScheduleRow {
+  const changing: ChangingFields = { ...statusAt(entry, now), ...gateFieldsAt(entry, now) };
+  const last = lastRows.get(entry);
+  if (last && hasSameFields(last.changing, changing)) return last.row;
+  const row = { ...entry.constantFields, ...changing };
   if (row.airport === 'RCKH') Object.assign(row, clocksOf(row));
-  written.set(entry, { changing, row });
+  lastRows.set(entry, { changing, row });
   return row;
 }
 
-/** Kaohsiung's board also gives its times as Taipei clocks. */
+/** Kaohsiung's board also gives its times as Taipei clock times. */
 function clocksOf({ scheduled, estimated }: ScheduleRow): Pick<ScheduleRow, 'scheduled_clock' | 'estimated_clock'> {
   const clock = (time?: string) => taipeiTimeFormat.format(parseTaipeiTime(time) * 1000);
   return { scheduled_clock: clock(scheduled), ...(estimated && { estimated_clock: clock(estimated) }) };
 }
 
-function isSame(one: Changing, other: Changing): boolean {
-  const names = Object.keys(one) as (keyof Changing)[];
+function hasSameFields(one: ChangingFields, other: ChangingFields): boolean {
+  const names = Object.keys(one) as (keyof ChangingFields)[];
   return names.length === Object.keys(other).length && names.every((name) => one[name] === other[name]);
 }
 
-function fixedRow(icao: string, service: Service, kind: ScheduleKind, scheduled: number, flight?: Flight): ScheduleRow {
+function createConstantFields(
+  icao: string,
+  service: Service,
+  kind: ScheduleKind,
+  scheduled: number,
+  flight?: Flight,
+): ScheduleRow {
   const airline = AIRLINES.get(service.airline)!;
   const other = PLACES.get(kind === 'departure' ? service.to : service.from)!;
   const domestic = service.kind === 'domestic';
@@ -132,49 +139,52 @@ function fixedRow(icao: string, service: Service, kind: ScheduleKind, scheduled:
   };
 }
 
-/** Gate, counter and belt, each from when airports announce it. */
-function placesAt({ service, kind, flight, seed, fixed }: BoardEntry, now: number): Partial<ScheduleRow> {
+/** Returns gate, counter and baggage belt, each from the time when airports announce it. */
+function gateFieldsAt({ service, kind, flight, seed, constantFields }: BoardEntry, now: number): Partial<ScheduleRow> {
   if (service.kind === 'cargo') return {};
-  const icao = fixed.airport!;
-  const call = flight?.[kind];
-  const stand = call?.airport === icao ? call.stand : undefined;
+  const icao = constantFields.airport!;
+  const visit = flight?.[kind];
+  const stand = visit?.airport === icao ? visit.stand : undefined;
   const terminal = terminalAt(icao, service, stand?.terminal);
-  const large = icao === 'RCTP';
+  const isLargeAirport = icao === 'RCTP';
   if (kind === 'arrival') {
-    const soon = flight && flight.landing - now < HOUR / 2;
-    if (!soon) return { terminal };
-    const belt = String(1 + Math.floor(chance(seed, 21) * (large ? 8 : 4)));
-    return { terminal, baggage_claim: belt, ...(stand?.gate && { gate: stand.gate, parking_stand: stand.ref }) };
+    const isLandingSoon = flight && flight.landing - now < HOUR / 2;
+    if (!isLandingSoon) return { terminal };
+    const baggageBelt = String(1 + Math.floor(seededRandom(seed, 21) * (isLargeAirport ? 8 : 4)));
+    return { terminal, baggage_claim: baggageBelt, ...(stand?.gate && { gate: stand.gate, parking_stand: stand.ref }) };
   }
   return {
     terminal,
-    check_in_counter: String(1 + Math.floor(chance(seed, 22) * (large ? 24 : 9))),
+    check_in_counter: String(1 + Math.floor(seededRandom(seed, 22) * (isLargeAirport ? 24 : 9))),
     ...(stand &&
       service.departs - now < GATE_KNOWN_S &&
-      (earlierGate(service, stand, icao, seed, now) ?? gateOf(stand, terminal))),
+      (gateBeforeChange(service, stand, icao, seed, now) ?? gateFieldsOf(stand, terminal))),
   };
 }
 
 const GATE_KNOWN_S = 5 * HOUR;
 const GATE_CHANGE = { share: 0.03, latest: 80 * MINUTE, earliest: 50 * MINUTE, shown: 15 * MINUTE };
 
-/** When a flight's gate changes, Unix seconds; most never do. */
-const gateChangeOf = ({ departs }: Service, seed: number): number | undefined =>
-  chance(seed, 31) < GATE_CHANGE.share
-    ? departs - GATE_CHANGE.earliest - chance(seed, 32) * (GATE_CHANGE.latest - GATE_CHANGE.earliest)
+/** Returns when a flight's gate changes, Unix seconds. Most flights keep their gate. */
+const gateChangeTime = ({ departs }: Service, seed: number): number | undefined =>
+  seededRandom(seed, 31) < GATE_CHANGE.share
+    ? departs - GATE_CHANGE.earliest - seededRandom(seed, 32) * (GATE_CHANGE.latest - GATE_CHANGE.earliest)
     : undefined;
 
-/** Before a change of gate, the board names another gate of the same terminal. */
-function earlierGate(service: Service, { gate, terminal }: Stand, icao: string, seed: number, now: number) {
-  const change = gate && gateChangeOf(service, seed);
-  if (!change || now >= change) return undefined;
+/** Returns another gate of the same terminal until the gate changes, afterwards undefined. */
+function gateBeforeChange(service: Service, { gate, terminal }: Stand, icao: string, seed: number, now: number) {
+  const changesAt = gate && gateChangeTime(service, seed);
+  if (!changesAt || now >= changesAt) return undefined;
   const others = airfieldOf(icao as AirportCode).stands.filter(
     (one) => one.gate && one.gate !== gate && one.terminal === terminal,
   );
   return others.length ? { gate: pick(others, seed, 33).gate!, boarding_location_type: 'gate' as const } : undefined;
 }
 
-function gateOf({ ref, gate, lounges }: Stand, terminal: string): Partial<ScheduleRow> & { parking_stand: string } {
+function gateFieldsOf(
+  { ref, gate, lounges }: Stand,
+  terminal: string,
+): Partial<ScheduleRow> & { parking_stand: string } {
   if (gate) return { parking_stand: ref, gate, boarding_location_type: 'gate' };
   const lounge = lounges?.[terminal];
   return {
@@ -192,48 +202,52 @@ function terminalAt(icao: string, { terminal, kind }: Service, atStand = ''): st
   return kind === 'domestic' ? 'DOM' : 'INT';
 }
 
-function stateAt({ service, kind, flight, scheduled, seed }: BoardEntry, now: number): BoardState {
+function statusAt({ service, kind, flight, scheduled, seed }: BoardEntry, now: number): BoardStatus {
   if (!flight) return { remark: '依班表SCHEDULED' };
   if (flight.cancelled) {
-    const known = scheduled - 4 * HOUR;
-    return now < known
+    const announcedAt = scheduled - 4 * HOUR;
+    return now < announcedAt
       ? { remark: '準時ON TIME' }
       : { remark: '取消CANCELLED', cancelled: true, status_code: 'cancelled' };
   }
-  if (kind === 'arrival') return arrivalState(scheduled, flight, now);
-  const state = departureState(scheduled, service, flight, now);
-  const change = flight.departure?.stand.gate && gateChangeOf(service, seed);
-  const isNews = change && now >= change && now < change + GATE_CHANGE.shown && state.remark!.startsWith('報到');
-  return isNews ? { ...state, remark: '登機門變更GATE CHANGE' } : state;
+  if (kind === 'arrival') return arrivalStatus(scheduled, flight, now);
+  const state = departureStatus(scheduled, service, flight, now);
+  const gateChangesAt = flight.departure?.stand.gate && gateChangeTime(service, seed);
+  const showsGateChange =
+    gateChangesAt &&
+    now >= gateChangesAt &&
+    now < gateChangesAt + GATE_CHANGE.shown &&
+    state.remark!.startsWith('報到');
+  return showsGateChange ? { ...state, remark: '登機門變更GATE CHANGE' } : state;
 }
 
-function departureState(scheduled: number, service: Service, flight: Flight, now: number): BoardState {
-  const leaves = flight.departure?.blockTime ?? flight.takeOff - 6 * MINUTE;
-  const late = leaves - scheduled;
-  const before = leaves - now;
+function departureStatus(scheduled: number, service: Service, flight: Flight, now: number): BoardStatus {
+  const leavesAt = flight.departure?.blockTime ?? flight.takeOff - 6 * MINUTE;
+  const delayS = leavesAt - scheduled;
+  const remainingS = leavesAt - now;
   const { checkIn, opens, lastCall, closes } = BOARDING[service.kind];
   if (now >= flight.takeOff + SEEN_AFTER_S)
     return {
       remark: '已飛DEPARTED',
-      estimated: isoMinute(leaves),
+      estimated: isoMinute(leavesAt),
       actual: isoMinute(flight.takeOff),
       completed: true,
       status_code: 'departed',
     };
-  // an airline admits a delay an hour ahead, and first in round minutes
-  const known = scheduled - now < HOUR;
-  const estimate = before > 25 * MINUTE ? Math.round(leaves / (5 * MINUTE)) * 5 * MINUTE : leaves;
-  const estimated = isoMinute(known && late > MINUTE ? Math.max(estimate, scheduled) : scheduled);
-  if (before <= closes && service.kind !== 'cargo')
+  // airlines announce a delay an hour ahead, and at first in steps of five minutes
+  const showsDelay = scheduled - now < HOUR;
+  const estimate = remainingS > 25 * MINUTE ? Math.round(leavesAt / (5 * MINUTE)) * 5 * MINUTE : leavesAt;
+  const estimated = isoMinute(showsDelay && delayS > MINUTE ? Math.max(estimate, scheduled) : scheduled);
+  if (remainingS <= closes && service.kind !== 'cargo')
     return { remark: '登機結束BOARDING CLOSED', estimated, status_code: 'boarding_closed' };
-  if (before <= lastCall) return { remark: '最後召集FINAL CALL', estimated };
-  if (before <= opens) return { remark: '登機中BOARDING', estimated };
-  if (known && late >= DELAY_SHOWN_S) return { remark: '延誤DELAYED', estimated };
-  if (before <= checkIn) return { remark: '報到CHECK-IN', estimated };
+  if (remainingS <= lastCall) return { remark: '最後召集FINAL CALL', estimated };
+  if (remainingS <= opens) return { remark: '登機中BOARDING', estimated };
+  if (showsDelay && delayS >= DELAY_SHOWN_S) return { remark: '延誤DELAYED', estimated };
+  if (remainingS <= checkIn) return { remark: '報到CHECK-IN', estimated };
   return { remark: '準時ON TIME', estimated };
 }
 
-function arrivalState(scheduled: number, flight: Flight, now: number): BoardState {
+function arrivalStatus(scheduled: number, flight: Flight, now: number): BoardStatus {
   const { landing, takeOff } = flight;
   if (now >= landing + SEEN_AFTER_S)
     return {
@@ -243,9 +257,9 @@ function arrivalState(scheduled: number, flight: Flight, now: number): BoardStat
       completed: true,
       status_code: 'arrived',
     };
-  // once it flies, its landing can be reckoned; from afar only to five minutes
-  const known = now > takeOff - HOUR;
-  if (!known) return { remark: '準時ON TIME', estimated: isoMinute(scheduled) };
+  // from an hour before take-off the landing is estimated, at first in steps of five minutes
+  const isEstimated = now > takeOff - HOUR;
+  if (!isEstimated) return { remark: '準時ON TIME', estimated: isoMinute(scheduled) };
   const estimate = landing - now > HOUR / 2 ? Math.round(landing / (5 * MINUTE)) * 5 * MINUTE : landing;
   return {
     remark: landing - scheduled >= DELAY_SHOWN_S ? '延誤DELAYED' : '準時ON TIME',

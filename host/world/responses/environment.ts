@@ -1,13 +1,13 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import type { Weather } from '../../server/clock';
 import { placeByIcao } from '../places';
-import { metarOf, observe } from '../weather';
+import { metarOf, weatherReportAt } from '../weather';
 import { DEMONSTRATION } from './labels';
 
 /** GET /api/environment */
-export function environmentAnswer(airport: AirportCode, now: number, weather: Weather) {
+export function createEnvironmentResponse(airport: AirportCode, now: number, weather: Weather) {
   const { latitude, longitude } = placeByIcao.get(airport)!;
-  const observation = observe(airport, now, weather === 'day' ? undefined : weather);
+  const observation = weatherReportAt(airport, now, weather === 'day' ? undefined : weather);
   return {
     airport,
     server_time: new Date(now * 1000).toISOString(),

@@ -1,4 +1,4 @@
-/** How every answer says that nothing in it is real. */
+/** Texts with which all responses say that their data is simulated. */
 export const DEMONSTRATION = {
   schedule: '示範班表（桌面主機模擬）',
   positions: '示範航機位置（桌面主機模擬）',

@@ -2,13 +2,13 @@ import { expect, test } from 'vitest';
 import { transponderOf } from '../movement/reports';
 import { MINUTE } from '../taipei';
 import { flightsOnDate } from '../world';
-import { boardEntries, rowOf } from './board';
+import { boardEntries, rowAt } from './board';
 
 const departuresOf = (icao: string) =>
   flightsOnDate('2026-03-20').filter(({ departure }) => departure?.airport === icao);
 
 test.each(['RCTP', 'RCSS', 'RCKH'])(
-  'about one in four departures from the gates of %s is unheard until it lines up',
+  'about a quarter of the departures from the gates of %s are not received until they reach the runway',
   (icao) => {
     const fromGates = departuresOf(icao).filter(({ departure }) => departure!.stand.gate);
     const unheard = fromGates.filter((flight) => transponderOf(flight).from > flight.start);
@@ -18,11 +18,11 @@ test.each(['RCTP', 'RCSS', 'RCKH'])(
   },
 );
 
-test('the board names a lounge for a departure from a remote stand of Taoyuan, which is heard in time for its bus', () => {
+test('at Taoyuan, the board names a lounge for a departure from a remote stand, and the aircraft is received in time for the bus', () => {
   const remote = departuresOf('RCTP').filter(({ departure }) => /^[67]/.test(departure!.stand.ref));
   const lounges = new Set<string>();
   for (const flight of remote) {
-    const { gate, lounge, terminal } = rowOf(
+    const { gate, lounge, terminal } = rowAt(
       boardEntries('RCTP', flight.service, flight)[0],
       flight.start - 20 * MINUTE,
     );
@@ -33,5 +33,5 @@ test('the board names a lounge for a departure from a remote stand of Taoyuan, w
   }
   expect([...lounges].sort()).toEqual(['B1R', 'C5R', 'D14R', 'D5R']);
   const early = remote.filter((flight) => transponderOf(flight).from <= flight.start - 30 * MINUTE);
-  expect(early.length).toBeGreaterThan(remote.length / 2); // the others are not there yet
+  expect(early.length).toBeGreaterThan(remote.length / 2); // the others have not arrived yet
 });

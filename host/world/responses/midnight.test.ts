@@ -11,7 +11,7 @@ import { matchFlightIndex } from '../../../app/src/journeys/flight-keys';
 import { scheduleRowsForToday } from '../../../app/src/traffic/panels/schedule-texts';
 import { midnightOf } from '../taipei';
 import { boardRowsAt } from './board';
-import { scheduleAnswer } from './schedules';
+import { createScheduleResponse } from './schedules';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -20,9 +20,9 @@ const AIRPORTS = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
 const nameOf = ({ airport, date, kind, code }: ScheduleRow) => [airport, date, kind, code].join(' ');
 const dueOf = ({ actual, estimated, scheduled }: ScheduleRow) => parseTaipeiTime(actual ?? estimated ?? scheduled);
 
-/** What each list of a page has of a flight that is about to leave or to land. */
+/** Returns what each list of a page contains of a flight that is about to depart or land. */
 function listsAt(icao: string, now: number) {
-  const payload = readSchedulePayload(structuredClone(scheduleAnswer(icao, now, true)))!;
+  const payload = readSchedulePayload(structuredClone(createScheduleResponse(icao, now, true)))!;
   const state = { payload, failed: false, loading: false };
   const board = summarizeBoard(state, { now: now * 1000, source: { label: '', url: '' } });
   const { find } = createFlightFinder();
@@ -55,7 +55,7 @@ function listsAt(icao: string, now: number) {
 }
 
 test.each([-30, -1, 1, 30, 75])(
-  '%i minutes after midnight nobody who leaves or lands is missing, and other days are told',
+  '%i minutes after midnight, no current flight is missing, and flights of other days are marked',
   (minutes) => {
     const now = MIDNIGHT + minutes * 60;
     vi.useFakeTimers({ now: now * 1000 });

@@ -4,15 +4,15 @@ import type { ScheduleRow } from '../../../app/src/flights/schedule-payload';
 import { AIRLINES } from '../places';
 import { midnightOf } from '../taipei';
 import { flightsOnDate } from '../world';
-import type { ApiRequest } from './asked';
-import { answerApi } from './responses';
+import type { ApiRequest } from './api-request';
+import { handleApiRequest } from './responses';
 
 const DATE = '2026-03-20';
 const at = (hour: number) => (midnightOf(DATE) + hour * 3600) * 1000;
 
 async function ask(asked: string, more: Partial<ApiRequest> = {}) {
   const { pathname, searchParams } = new URL(asked, 'http://host');
-  const answer = await answerApi({
+  const answer = await handleApiRequest({
     method: 'GET',
     path: pathname,
     query: searchParams,
@@ -37,11 +37,11 @@ test.each([
   [400, '/api/environment?airport='],
   [404, '/api/nothing'],
   [404, '/api/schedule/RCTP'],
-])('answers %i with a reason: %s', async (status, path) => {
+])('responds with %i and a reason: %s', async (status, path) => {
   expect(await ask(path)).toMatchObject({ status, json: { error: expect.any(String) } });
 });
 
-test('the same second always gets the same answer, also after others were asked', async () => {
+test('responses for the same second are always the same, even after requests for other times', async () => {
   for (const path of ['/api/flights?airport=RCTP', '/api/island-flights', '/api/schedule?airport=RCSS&view=scene']) {
     const first = JSON.stringify(await ask(path));
     await ask(path, { now: at(13) });
@@ -49,7 +49,7 @@ test('the same second always gets the same answer, also after others were asked'
   }
 });
 
-test('an aircraft stays on the map of the island when its newest report lacks the course', async () => {
+test("an aircraft stays on the island's map if its latest report has no direction", async () => {
   const answers = await Promise.all([8, 12, 16, 20].map((hour) => ask('/api/island-flights', { now: at(hour) })));
   const aircraft = answers.flatMap(
     ({ json }) => json['aircraft'] as { heading?: number; samples: { heading?: number }[] }[],
@@ -61,7 +61,7 @@ test('an aircraft stays on the map of the island when its newest report lacks th
 
 type Seen = { id: string; flight_code: string; on_ground: boolean; observed_at: number; position: number[] };
 
-test('positions and boards tell the same story, within the minute and a half that news may take', async () => {
+test('positions and boards agree within a minute and a half', async () => {
   const faults: string[] = [];
   let checked = 0;
   const boardAt = async (icao: string, now: number) =>
@@ -91,7 +91,7 @@ test('positions and boards tell the same story, within the minute and a half tha
   expect(faults).toEqual([]);
 });
 
-test('airlines of a day are listed, codeshares are single codes, and freighters have pictures', async () => {
+test('all airlines of a day are listed, codeshares are single codes, and cargo airlines have pictures', async () => {
   const listed = (await ask('/api/airline-brands')).json['airlines'] as { icao: string }[];
   const designators = new Set(listed.map(({ icao }) => icao));
   const flights = flightsOnDate(DATE);
@@ -104,7 +104,7 @@ test('airlines of a day are listed, codeshares are single codes, and freighters 
   for (const model of freighters) expect(aircraftIllustrationFor({ model, is_cargo: true }), model).not.toBeNull();
 });
 
-test('Taichung gets received positions as its page takes them, matched to its board', async () => {
+test("Taichung's response contains received positions in the form that its page needs, with the matching board rows", async () => {
   const rows: Record<string, unknown>[] = [];
   for (let hour = 7; hour < 19; hour += 0.25) {
     const { json } = await ask('/api/flights?airport=RCMQ', { now: at(hour) });
@@ -125,14 +125,14 @@ test('Taichung gets received positions as its page takes them, matched to its bo
   for (const { status_display } of matched) expect(status_display).toMatch(/^[\u4e00-\u9fff]+$/);
 });
 
-test('marks positions as simulated only when the host is told to', async () => {
+test('marks positions as simulated only if the host is set to', async () => {
   const plain = await ask('/api/flights?airport=RCTP');
   expect(plain.json['mode'] ?? plain.json['sample_kind']).toBeUndefined();
-  const marked = await ask('/api/flights?airport=RCTP', { marked: true });
+  const marked = await ask('/api/flights?airport=RCTP', { marksSimulated: true });
   expect(marked.json).toMatchObject({ mode: 'simulation', sample_kind: 'synthetic-fixture' });
 });
 
-test('the host can hold the weather; the wind stays that of the day, since it decides the runways', async () => {
+test("the host's weather can be fixed, but the wind stays that of the day, because it decides which runways are used", async () => {
   const [day, fog] = [
     await ask('/api/environment?airport=RCTP'),
     await ask('/api/environment?airport=RCTP', { weather: 'fog' }),
@@ -142,7 +142,7 @@ test('the host can hold the weather; the wind stays that of the day, since it de
   expect(fog.json['weather']['wind_direction']).toBe(day.json['weather']['wind_direction']);
 });
 
-test('an announcement without a flight is refused, whatever it holds', async () => {
+test('refuses an announcement without a flight, whatever else it contains', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   for (const body of [undefined, null, 'text', new Uint8Array(3), {}, { code: '; rm -rf' }])
     expect((await ask('/api/announcement', { method: 'POST', body })).status).toBe(400);

@@ -4,15 +4,15 @@ import { airlineBrands } from '../../../app/src/flights/brand-table';
 import { canonicalFlightCode, isFlightCode } from '../../../app/src/flights/schedule-payload';
 import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announcement-text';
 import { VOICE_ENGINE } from '../../speech/synthesiser';
-import { TRANSIT_ANSWERS } from '../../transit/responses';
+import { TRANSIT_HANDLERS } from '../../transit/responses';
 import { AIRLINES, placeByIcao } from '../places';
-import { type ApiRequest, type Handler, isSceneAirport, Refusal, sceneAirport } from './asked';
-import { environmentAnswer } from './environment';
-import { islandAnswer, sceneAnswer, taichungAnswer } from './positions';
-import { lookupAnswer, scheduleAnswer } from './schedules';
-import { announcementAudio, voiceAnswer } from './voice';
+import { type ApiRequest, type Handler, isSceneAirport, Refusal, readSceneAirport } from './api-request';
+import { createEnvironmentResponse } from './environment';
+import { createIslandResponse, createSceneResponse, createTaichungResponse } from './positions';
+import { createLookupResponse, createScheduleResponse } from './schedules';
+import { announcementAudio, createVoiceResponse } from './voice';
 
-type ApiAnswer = {
+type ApiResponse = {
   status: number;
   json?: unknown;
   bytes?: Uint8Array;
@@ -22,7 +22,7 @@ type ApiAnswer = {
 
 const REGIONAL_AIRPORTS = ['RCKU', 'RCYU', 'RCBS', 'RCFG', 'RCMT', 'RCQC', 'RCNN', 'RCFN'];
 
-/** Tail colours, by eye, of airlines that fly here and that the app's own table lacks. */
+/** Estimated tail colours of airlines that fly here and are missing in the app's own table. */
 const OTHER_TAILS: Readonly<Record<string, string>> = {
   '3U': '#c8102e',
   FM: '#d7000f',
@@ -40,7 +40,9 @@ const otherBrands = [...AIRLINES.values()]
     return { iata, icao, name, tail: null, paint: null, ...(colour && { tail_colour: colour, colour }) };
   });
 
-/** With their Chinese names and the designators that they fly under here; the models wear the airlines' pictures too. */
+/**
+ * All airlines with their Chinese names and ICAO codes. `livery_mode` shows the tail picture also on aircraft models.
+ */
 const BRANDS = [...airlineBrands, ...otherBrands].map((brand) => ({
   ...brand,
   icao: AIRLINES.get(brand.iata)?.icao ?? brand.icao,
@@ -48,23 +50,25 @@ const BRANDS = [...airlineBrands, ...otherBrands].map((brand) => ({
   ...(brand.tail && { livery_mode: 'image' }),
 }));
 
-const ANSWERS: Record<string, Handler> = {
-  ...TRANSIT_ANSWERS,
+const HANDLERS: Record<string, Handler> = {
+  ...TRANSIT_HANDLERS,
   'GET /api/schedule': ({ query, seconds }) => {
     const icao = query.get('airport') ?? '';
     if (!isSceneAirport(icao) && !REGIONAL_AIRPORTS.includes(icao)) throw new Refusal('unknown airport');
     const view = query.get('view');
-    if (view === 'lookup') return lookupAnswer(icao, flightCode(query), isoDate(query), seconds);
+    if (view === 'lookup') return createLookupResponse(icao, readFlightCode(query), readDate(query), seconds);
     if (view && view !== 'scene') throw new Refusal('unknown view');
-    return scheduleAnswer(icao, seconds, view === 'scene');
+    return createScheduleResponse(icao, seconds, view === 'scene');
   },
-  'GET /api/flights': ({ query, seconds, marked, unheard }) => {
-    const icao = sceneAirport(query);
-    const answer = icao === 'RCMQ' ? taichungAnswer(seconds, unheard) : sceneAnswer(icao, seconds);
-    return marked ? { ...answer, mode: 'simulation', sample_kind: 'synthetic-fixture' } : answer;
+  'GET /api/flights': ({ query, seconds, marksSimulated, hasNoTaichungReports }) => {
+    const icao = readSceneAirport(query);
+    const answer =
+      icao === 'RCMQ' ? createTaichungResponse(seconds, hasNoTaichungReports) : createSceneResponse(icao, seconds);
+    return marksSimulated ? { ...answer, mode: 'simulation', sample_kind: 'synthetic-fixture' } : answer;
   },
-  'GET /api/island-flights': ({ seconds }) => islandAnswer(seconds),
-  'GET /api/environment': ({ query, seconds, weather }) => environmentAnswer(sceneAirport(query), seconds, weather),
+  'GET /api/island-flights': ({ seconds }) => createIslandResponse(seconds),
+  'GET /api/environment': ({ query, seconds, weather }) =>
+    createEnvironmentResponse(readSceneAirport(query), seconds, weather),
   'GET /api/flight-airports': () => ({
     airports: [...AIRPORT_CODES, ...REGIONAL_AIRPORTS].map((icao) => {
       const { iata, name } = placeByIcao.get(icao)!;
@@ -72,16 +76,16 @@ const ANSWERS: Record<string, Handler> = {
     }),
   }),
   'GET /api/airline-brands': () => ({ airlines: BRANDS }),
-  // accounts belong to the host's stand-in for the native member service; here everybody is a guest
+  // accounts belong to the host's simulation of the native member service; in a browser all users are guests
   'GET /api/member/state': () => ({ csrf: '', pending: false }),
   'GET /api/voice': ({ query }) => {
-    sceneAirport(query);
-    return voiceAnswer();
+    readSceneAirport(query);
+    return createVoiceResponse();
   },
 };
 
-/** POST /api/announcement. Without a voice the page plays its own chime and shows the text. */
-async function announcement({ body }: ApiRequest): Promise<ApiAnswer> {
+/** POST /api/announcement. If there is no voice, the page plays its own chime and shows the text. */
+async function createAnnouncementResponse({ body }: ApiRequest): Promise<ApiResponse> {
   const spec = body as AnnouncementSpec | null;
   if (typeof spec?.code !== 'string' || !isFlightCode(canonicalFlightCode(spec.code)))
     throw new Refusal('no announcement');
@@ -90,26 +94,26 @@ async function announcement({ body }: ApiRequest): Promise<ApiAnswer> {
   return { status: 200, bytes, contentType: 'audio/wav', headers: { 'X-Voice-Engine': VOICE_ENGINE } };
 }
 
-export async function answerApi(request: ApiRequest): Promise<ApiAnswer> {
-  const asked = `${request.method} ${request.path}`;
+export async function handleApiRequest(request: ApiRequest): Promise<ApiResponse> {
+  const endpoint = `${request.method} ${request.path}`;
   try {
-    if (asked === 'POST /api/announcement') return await announcement(request);
-    const answer = ANSWERS[asked];
+    if (endpoint === 'POST /api/announcement') return await createAnnouncementResponse(request);
+    const answer = HANDLERS[endpoint];
     if (!answer) return { status: 404, json: { status: 'unavailable', error: `no answer at ${request.path}` } };
     return { status: 200, json: await answer({ ...request, seconds: Math.floor(request.now / 1000) }) };
   } catch (error) {
-    if (error instanceof Refusal) return error.answer;
+    if (error instanceof Refusal) return error.response;
     throw error;
   }
 }
 
-function flightCode(query: URLSearchParams): string {
+function readFlightCode(query: URLSearchParams): string {
   const code = canonicalFlightCode(query.get('code'));
   if (!isFlightCode(code)) throw new Refusal('no flight code');
   return code;
 }
 
-function isoDate(query: URLSearchParams): string {
+function readDate(query: URLSearchParams): string {
   const date = query.get('date') ?? '';
   const known = /^\d{4}-\d{2}-\d{2}$/.test(date) && new Date(`${date}T00:00:00Z`).toJSON()?.startsWith(date);
   if (!known) throw new Refusal('no date');

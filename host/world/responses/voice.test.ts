@@ -17,7 +17,7 @@ const spec = {
   stage: 'final' as const,
 };
 
-test('a call is one sound file of both languages', async () => {
+test('a boarding call is one sound file with both languages', async () => {
   const file = Buffer.from((await announcementAudio(spec))!);
   const rate = file.readUInt32LE(28);
   expect(file.toString('latin1', 0, 4)).toBe('RIFF');
@@ -26,7 +26,7 @@ test('a call is one sound file of both languages', async () => {
   expect(file.readUInt32LE(40) / rate).toBeGreaterThan(6); // seconds
 });
 
-test('Chinese is spoken with its tones, not spelt out in English', async () => {
+test('speaks Chinese with its tones and does not spell it in English', async () => {
   const { phonemes } = await speak('東京', CHINESE);
   expect(phonemes).toMatch(/^t'ong55_\| tS;'i55N/);
 });

@@ -1,4 +1,4 @@
-import { setImmediate as letOthersIn } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { type AnnouncementSpec, announcementChineseText } from '../../../app/src/traffic/boarding/announcement-text';
 import { level, toPcm } from '../../../data/art/sounds/samples';
 import { readPcm } from '../../speech/pcm';
@@ -8,24 +8,24 @@ const HEADER_BYTES = WAVE.headerBytes;
 const PAUSE_S = 0.5;
 
 /** GET /api/voice */
-export function voiceAnswer() {
+export function createVoiceResponse() {
   return {
     available: true,
     languages: ['zh', 'en'],
     engine: VOICE_ENGINE,
-    // no recorded or trained voice: what it has is the plain synthesiser
+    // there are no recorded or trained voices, only the plain synthesiser
     ready: false,
     trained: false,
     english: { ready: false },
   };
 }
 
-/** Both sentences of a boarding call as one WAV file; nothing when the call is incomplete. */
+/** Returns both sentences of a boarding call as one WAV file, or undefined if the call is incomplete. */
 export async function announcementAudio(spec: AnnouncementSpec): Promise<Uint8Array | undefined> {
   const chinese = announcementChineseText(spec);
   if (!chinese) return undefined;
   const parts = [await speak(chinese, CHINESE), await speak(englishText(spec), ENGLISH)];
-  return joinWaves(parts.map(({ wave }) => wave));
+  return joinWavFiles(parts.map(({ wave }) => wave));
 }
 
 export function englishText(spec: AnnouncementSpec): string {
@@ -38,20 +38,23 @@ export function englishText(spec: AnnouncementSpec): string {
   return `${call} ${flight} to ${destination_en ?? ''}${delay}. Please proceed to ${place}.`;
 }
 
-/** As loud as the chimes, and as a call that a device joins. Ten seconds of speech are done in short steps. */
-async function levelled(file: Buffer): Promise<Buffer> {
+/** Gives a file the volume of the chimes. Pauses halfway, because long speech would block the host. */
+async function adjustVolume(file: Buffer): Promise<Buffer> {
   const samples = await readPcm(file.subarray(HEADER_BYTES));
   const even = level(samples, WAVE.rateHz);
-  await letOthersIn();
+  await yieldToEventLoop();
   return Buffer.from(toPcm(even).buffer);
 }
 
-/** The header of the first file fits all: they have the same rate, one channel and two bytes a sample. */
-async function joinWaves(files: readonly Buffer[]): Promise<Buffer> {
+/**
+ * Joins WAV files. They all have the same rate, one channel and two bytes per sample, so the header of the first one is
+ * reused.
+ */
+async function joinWavFiles(files: readonly Buffer[]): Promise<Buffer> {
   const header = Buffer.from(files[0].subarray(0, HEADER_BYTES));
   const pause = Buffer.alloc(Math.round(header.readUInt32LE(24) * PAUSE_S) * 2);
   const sounds: Buffer[] = [];
-  for (const file of files) sounds.push(await levelled(file), pause);
+  for (const file of files) sounds.push(await adjustVolume(file), pause);
   const sound = Buffer.concat(sounds);
   header.writeUInt32LE(HEADER_BYTES - 8 + sound.length, 4);
   header.writeUInt32LE(sound.length, 40);

@@ -1,5 +1,5 @@
-/** Things to do in the order of their times; doing one may add others. */
-export function createAgenda() {
+/** Creates a queue of tasks that run in the order of their times. A task may add others. */
+export function createTaskQueue() {
   const items: { time: number; order: number; act: () => void }[] = [];
   let order = 0;
   return {
@@ -9,15 +9,15 @@ export function createAgenda() {
       let high = items.length;
       while (low < high) {
         const middle = (low + high) >> 1;
-        // the last item is the next to do
+        // the last item is the next task
         if (items[middle].time > time || (items[middle].time === time && items[middle].order < item.order))
           low = middle + 1;
         else high = middle;
       }
       items.splice(low, 0, item);
     },
-    /** Does the next thing, if there is one. */
-    next(): boolean {
+    /** Runs the next task. Returns false if there is none. */
+    runNext(): boolean {
       const item = items.pop();
       item?.act();
       return item !== undefined;

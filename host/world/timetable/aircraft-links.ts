@@ -1,18 +1,18 @@
 import { AIRPORT_CODES, type AirportCode } from '../../../app/src/core/capabilities';
-import type { AirportCall, Flight } from '../flight';
+import type { AirportVisit, Flight } from '../flight';
 import { airfieldOf, type Stand } from '../movement/airfield';
 import { PLACES } from '../places';
 import { seedOf } from '../random';
 import { HOUR, MINUTE } from '../taipei';
-import { type Aircraft, createFleet, type Performance, performanceOf, typeFor } from './fleet';
+import { type Aircraft, chooseType, createFleet, type Performance, performanceOf } from './fleet';
 import { isTaiwan } from './round-trips';
 import type { Stay } from './stand-book';
 import type { Service } from './timetable';
 
 const TURNAROUND_S = { turboprop: 25 * MINUTE, narrow: 45 * MINUTE, heavy: 65 * MINUTE };
-const MAX_STAY_S = 3 * HOUR; // an aircraft that stays longer is towed away and back
+const MAX_STAY_S = 3 * HOUR; // aircraft that stay longer are towed away and back
 
-/** A service with its aircraft, on the way to becoming a flight. */
+/** A service with its aircraft, before it is planned as a flight. */
 export type Leg = {
   service: Service;
   aircraft: Aircraft;
@@ -20,29 +20,31 @@ export type Leg = {
   seed: number;
   from?: AirportCode;
   to?: AirportCode;
-  /** The flight that brings its aircraft, and the one that its aircraft makes next. */
-  before?: Leg;
+  /** The aircraft's previous flight and its next one. */
+  previous?: Leg;
   next?: Leg;
-  /** The flight that brought its aircraft the evening before. */
+  /** The flight that brought the aircraft the evening before. */
   lastNight?: Service;
   flight?: Flight;
-  waiting?: Leg[];
-  /** From which it leaves, when it did not come with `before`. */
+  /** Legs with the same aircraft that can be planned only after this one. */
+  dependents?: Leg[];
+  /** The stand that the aircraft leaves, if it did not come there with `before`. */
   stand?: Stand;
-  /** There, before it leaves, and on its stand after it has come. */
-  wait?: Stay;
-  stay?: Stay;
+  /** The time on its stand before the departure, and after the arrival. */
+  stayBeforeDeparture?: Stay;
+  stayAfterArrival?: Stay;
 };
 
 /**
- * Gives every service an aircraft: one that has come in time and belongs to the same airline, else another of its fleet.
+ * Assigns an aircraft to every service: one of the same airline that has arrived in time, or else another one of its
+ * fleet.
  */
 export function linkAircraft(date: string, services: readonly Service[]): Leg[] {
   const newAircraft = createFleet(date);
   const waiting = new Map<string, Leg[]>();
   const legs: Leg[] = [];
   const timeOf = (service: Service) => (isTaiwan(service.from) ? service.departs : service.arrives);
-  const onward = throughFlights(services);
+  const onward = findOnwardFlights(services);
   const stopping = new Map<Service, Leg>();
   for (const service of services) {
     const from = airportOf(service.from);
@@ -50,8 +52,8 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
     const goesOn = onward.get(service);
     const type =
       stopping.get(service)?.aircraft.type ??
-      typeFor(longerOf(service, goesOn), date, (wanted) =>
-        [from, to].every((airport) => !airport || fits(airport, service, wanted)),
+      chooseType(longerService(service, goesOn), date, (wanted) =>
+        [from, to].every((airport) => !airport || hasStandFor(airport, service, wanted)),
       );
     const performance = performanceOf(type);
     const seed = legSeed(date, service);
@@ -63,12 +65,13 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
       ...(from && { from }),
       ...(to && { to }),
     };
-    const before = stopping.get(service) ?? takeWaiting(leg, waiting.get(`${service.from} ${service.airline} ${type}`));
+    const before =
+      stopping.get(service) ?? takeWaitingAircraft(leg, waiting.get(`${service.from} ${service.airline} ${type}`));
     if (before) {
-      leg.before = before;
+      leg.previous = before;
       before.next = leg;
     }
-    leg.aircraft = leg.before?.aircraft ?? newAircraft(service.airline, type);
+    leg.aircraft = leg.previous?.aircraft ?? newAircraft(service.airline, type);
     legs.push(leg);
     if (goesOn) stopping.set(goesOn, leg);
     else if (isTaiwan(service.to)) {
@@ -81,8 +84,10 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
   return legs.sort((left, right) => timeOf(left.service) - timeOf(right.service));
 }
 
-/** Flights that stop in Taiwan and go on under their number: the way out for each way in. One aircraft flies both. */
-function throughFlights(services: readonly Service[]): Map<Service, Service> {
+/**
+ * Returns the onward flights of those that stop in Taiwan and continue under the same number. One aircraft flies both.
+ */
+function findOnwardFlights(services: readonly Service[]): Map<Service, Service> {
   const inbound = new Map<string, Service>();
   const onward = new Map<Service, Service>();
   for (const service of services) {
@@ -93,21 +98,21 @@ function throughFlights(services: readonly Service[]): Map<Service, Service> {
   return onward;
 }
 
-const longerOf = (one: Service, other = one): Service =>
+const longerService = (one: Service, other = one): Service =>
   other.arrives - other.departs > one.arrives - one.departs ? other : one;
 
-/** The first of the aircraft waiting at its airport that has come in time for a leg. */
-function takeWaiting(leg: Leg, pool: Leg[] = []): Leg | undefined {
+/** Takes the first aircraft out of the pool that has arrived in time for the leg. */
+function takeWaitingAircraft(leg: Leg, pool: Leg[] = []): Leg | undefined {
   const index = pool.findIndex(
     ({ service }) => service.arrives + turnaroundOf(leg) <= leg.service.departs + 5 * MINUTE,
   );
   return index < 0 ? undefined : pool.splice(index, 1)[0];
 }
 
-/** What luck a service has on a traffic day. */
+/** Returns the seed for all random properties of a service on a traffic day. */
 export const legSeed = (date: string, { code, from }: Service): number => seedOf(date, code, from);
 
-function fits(airport: AirportCode, { kind }: Service, type: string): boolean {
+function hasStandFor(airport: AirportCode, { kind }: Service, type: string): boolean {
   const { length, span } = performanceOf(type);
   return airfieldOf(airport).stands.some(
     (stand) =>
@@ -121,13 +126,13 @@ function fits(airport: AirportCode, { kind }: Service, type: string): boolean {
 export const turnaroundOf = ({ performance }: Leg): number =>
   performance.turboprop ? TURNAROUND_S.turboprop : performance.heavy ? TURNAROUND_S.heavy : TURNAROUND_S.narrow;
 
-/** Whether an aircraft waits at its stand for its next flight instead of being towed away. */
+/** Whether an aircraft waits at its stand for its next flight. Otherwise it is towed away. */
 export const staysAtStand = (before: Leg, next: Leg): boolean =>
   before.to !== undefined && next.service.departs - before.service.arrives < MAX_STAY_S;
 
-/** The arrival from which a departure still has its stand. */
-export function stayOf(leg: Leg): AirportCall | undefined {
-  return leg.before && staysAtStand(leg.before, leg) ? leg.before.flight?.arrival : undefined;
+/** Returns the arrival that brought the aircraft to the stand of its departure. */
+export function arrivalAtSameStand(leg: Leg): AirportVisit | undefined {
+  return leg.previous && staysAtStand(leg.previous, leg) ? leg.previous.flight?.arrival : undefined;
 }
 
 const airportOf = (iata: string): AirportCode | undefined => {

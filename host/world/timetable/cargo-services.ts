@@ -2,15 +2,15 @@ type CargoService = readonly [
   code: string,
   from: string,
   to: string,
-  /** At Taoyuan, Taipei time. */
+  /** Departure or arrival at Taoyuan, Taipei time. */
   clock: string,
-  /** In the air. */
+  /** Flight time. */
   hours: number,
-  /** Weekdays, 1 Monday; absent: daily. */
+  /** Weekdays, 1 for Monday. Daily if not set. */
   days?: string,
 ];
 
-/** Freighters at Taoyuan. Codes and routes are real ones; no open source has their times, so these are estimates. */
+/** Cargo flights at Taoyuan. Codes and routes are real. No open source has their times, so these are estimates. */
 export const CARGO_SERVICES: readonly CargoService[] = [
   ['CI5108', 'TPE', 'LAX', '22:55', 11.5],
   ['CI5110', 'TPE', 'LAX', '04:40', 11.5],

@@ -6,8 +6,8 @@ import type { Service } from './timetable';
 
 type Route = readonly [airline: string, from: string, to: string, perDay: number, first: number, last: number];
 
-// What flies from the islands to airports whose boards were not recorded: round trips a day and the hours of the first and
-// last departure. The call signs are real; how often and when they fly is an estimate.
+// Flights from the islands to airports whose boards were not recorded: round trips per day, and the hours of the first
+// and the last departure. The call signs are real. Number and times are estimates.
 const ROUTES: readonly Route[] = [
   ['UIA', 'RCNN', 'RCBS', 2, 8.4, 15.9],
   ['UIA', 'RCNN', 'RCQC', 3, 7.8, 16.8],
@@ -24,33 +24,40 @@ export function domesticServices(date: string): Service[] {
     const from = placeByIcao.get(fromIcao)!;
     const to = placeByIcao.get(toIcao)!;
     const block = blockSeconds({ from: from.iata, to: to.iata });
-    return roundTrips(airline, fromIcao, toIcao)
+    return findRoundTrips(airline, fromIcao, toIcao)
       .slice(0, perDay)
       .flatMap(([out, back], index) => {
         const hour = first + ((last - first) * index) / Math.max(1, perDay - 1);
-        // five-minute times, moved a little so that the routes do not all leave together
+        // in steps of five minutes, with a shift for each route, so that they do not all depart together
         const departs = midnight + Math.round((hour * 60 + (route % 3) * 5) / 5) * 5 * MINUTE;
         const returns = departs + block + TURNAROUND_S;
         return [
-          service(airline, out, from, to, departs, departs + block),
-          service(airline, back, to, from, returns, returns + block),
+          createService(airline, out, from, to, departs, departs + block),
+          createService(airline, back, to, from, returns, returns + block),
         ];
       });
   });
 }
 
-/** Numbers of flights that go out and come back as the next even number. */
-function roundTrips(airline: string, from: string, to: string): [number, number][] {
-  const numbers = (start: string, end: string) =>
+/** Returns the flight numbers of round trips. The return flight has the next number. */
+function findRoundTrips(airline: string, from: string, to: string): [number, number][] {
+  const findNumbers = (start: string, end: string) =>
     callsigns.filter((row) => row.airline === airline && row.from === start && row.to === end).map((row) => row.number);
-  const back = new Set(numbers(to, from));
-  return numbers(from, to)
+  const back = new Set(findNumbers(to, from));
+  return findNumbers(from, to)
     .filter((number) => back.has(number + 1))
     .sort((left, right) => left - right)
     .map((number) => [number, number + 1]);
 }
 
-function service(icao: string, number: number, from: Place, to: Place, departs: number, arrives: number): Service {
+function createService(
+  icao: string,
+  number: number,
+  from: Place,
+  to: Place,
+  departs: number,
+  arrives: number,
+): Service {
   const { iata } = [...AIRLINES.values()].find((airline) => airline.icao === icao)!;
   return {
     code: `${iata}${number}`,

@@ -1,4 +1,4 @@
-/** Types that an airline flies to Taiwan, by the greatest distance in kilometres, shortest first. */
+/** Types that an airline flies to Taiwan, by the maximum distance in kilometres, shortest first. */
 type FleetRow = readonly (readonly [reachKm: number, ...types: string[]])[];
 
 const FAR = Number.POSITIVE_INFINITY;
@@ -6,7 +6,7 @@ const NARROW_737: FleetRow = [[FAR, 'B738']];
 const NARROW_320: FleetRow = [[FAR, 'A320']];
 const NARROW_321: FleetRow = [[FAR, 'A321']];
 
-// Estimates from what these airlines are known to fly; no open source links types to flights.
+// Estimates from what these airlines are known to fly. No open source has the types of single flights.
 export const FLEETS: Readonly<Record<string, FleetRow>> = {
   '3U': [[FAR, 'A321', 'A333']],
   '5J': [[FAR, 'A20N', 'A321']],
@@ -95,10 +95,10 @@ export const USUAL_FLEET: FleetRow = [
   [FAR, 'B77W'],
 ];
 
-/** Within Taiwan; everybody else flies the ATR 72 there. */
+/** Types on domestic routes. All other airlines fly the ATR 72 there. */
 export const ISLAND_FLEETS: Readonly<Record<string, string>> = { DA: 'DHC6' };
 
-/** As schedules write them; the designators do not tell a freighter from a passenger aircraft. */
+/** Freighters as schedules write them, because ICAO designators do not distinguish them from passenger aircraft. */
 export const FREIGHTERS: Readonly<Record<string, readonly string[]>> = {
   '5X': ['767-300F', '747-8F'],
   BR: ['B777F'],
@@ -112,7 +112,7 @@ export const FREIGHTERS: Readonly<Record<string, readonly string[]>> = {
   PO: ['767-300F', '747-400F'],
 };
 
-/** First transponder code of the block that an airline's country has, and how registrations there begin. */
+/** First transponder address in the block of the airline's country, and how the registrations begin there. */
 export const REGISTERS: Readonly<Record<string, readonly [block: number, mark: string]>> = {
   AC: [0xc00000, 'C-F'],
   AE: [0x899000, 'B-16'],

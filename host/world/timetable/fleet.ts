@@ -1,20 +1,20 @@
 import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
 import { readKnownAircraft } from '../../../data/lib/flight-tables';
 import { AIRLINES, kilometresBetween, PLACES } from '../places';
-import { chance, pick, seedOf } from '../random';
+import { pick, seededRandom, seedOf } from '../random';
 import { FLEETS, FREIGHTERS, ISLAND_FLEETS, REGISTERS, USUAL_FLEET } from './fleet-table';
 import type { Service } from './timetable';
 
 export type Aircraft = {
-  /** Transponder code, six hexadecimal digits in lower case. */
+  /** Transponder address: six hexadecimal digits in lower case. */
   address: string;
   registration?: string;
-  /** ICAO designator, or a freighter's model. */
+  /** ICAO designator, or the model of a freighter. */
   type: string;
   airline: string;
 };
 
-/** How a type moves; metres and seconds. */
+/** How an aircraft type moves. In metres, seconds and m/s. */
 export type Performance = {
   turboprop: boolean;
   heavy: boolean;
@@ -51,19 +51,19 @@ export function performanceOf(type: string): Performance {
 }
 
 /**
- * The type that an airline sends on a route on a day, unless a board has told it. It is the same for all its flights between the two places, so an
- * aircraft that arrives can fly back.
+ * Returns the type that an airline uses on a route on a day, unless a recorded board names another one. It is the same
+ * for all its flights between the two places, so that an aircraft can fly back.
  */
-export function typeFor(service: Service, date: string, fits: (type: string) => boolean): string {
+export function chooseType(service: Service, date: string, fits: (type: string) => boolean): string {
   const places = [service.from, service.to].sort();
   const seed = seedOf(date, service.airline, ...places, service.kind);
   const distance = kilometresBetween(PLACES.get(places[0])!, PLACES.get(places[1])!);
-  const types = typesOf(service, distance);
+  const types = usualTypesOf(service, distance);
   const wanted = service.type ?? pick(types, seed);
   return [wanted, ...types, 'A333', 'A321', 'B738', 'AT76'].find(fits) ?? 'AT76';
 }
 
-function typesOf({ airline, kind }: Service, distance: number): readonly string[] {
+function usualTypesOf({ airline, kind }: Service, distance: number): readonly string[] {
   if (kind === 'cargo') return FREIGHTERS[airline] ?? ['B777F'];
   if (kind === 'domestic') return [ISLAND_FLEETS[airline] ?? 'AT76'];
   const row = (FLEETS[airline] ?? USUAL_FLEET).find(([reach]) => distance <= reach)!;
@@ -73,29 +73,29 @@ function typesOf({ airline, kind }: Service, distance: number): readonly string[
 const KNOWN_AIRCRAFT = readKnownAircraft();
 const KNOWN_MARKS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => registration));
 
-/** Gives out aircraft for one day: known ones first, then made-up marks from the airline's register. */
+/** Returns a function that provides the aircraft of one day: known ones first, then ones with made-up registrations. */
 export function createFleet(date: string) {
-  const taken = new Set<string>();
-  // neighbouring days share no aircraft, so that none is in two places round the change of day
+  const usedIds = new Set<string>();
+  // neighbouring days use different aircraft, so that none is in two places when the day changes
   const parity = Math.round(Date.parse(date) / 86_400_000) % 2;
 
   return (airline: string, type: string): Aircraft => {
     const icao = AIRLINES.get(airline)!.icao;
     const known = KNOWN_AIRCRAFT.find(
-      (row, index) => index % 2 === parity && row.airline === icao && row.type === type && !taken.has(row.address),
+      (row, index) => index % 2 === parity && row.airline === icao && row.type === type && !usedIds.has(row.address),
     );
     if (known) {
       const address = known.address;
-      taken.add(address);
+      usedIds.add(address);
       return { address, registration: known.registration, type, airline };
     }
     const [block, mark] = REGISTERS[airline] ?? [0x8f0000, ''];
     for (let attempt = 0; ; attempt++) {
       const seed = seedOf(date, airline, type, attempt);
-      const address = (block + 0x400 + 2 * Math.floor(chance(seed) * 0x580) + parity).toString(16);
-      const registration = mark && mark + String(2 * Math.floor(chance(seed, 1) * 500) + parity).padStart(3, '0');
-      if (taken.has(address) || (mark && (taken.has(registration) || KNOWN_MARKS.has(registration)))) continue;
-      taken.add(address).add(registration);
+      const address = (block + 0x400 + 2 * Math.floor(seededRandom(seed) * 0x580) + parity).toString(16);
+      const registration = mark && mark + String(2 * Math.floor(seededRandom(seed, 1) * 500) + parity).padStart(3, '0');
+      if (usedIds.has(address) || (mark && (usedIds.has(registration) || KNOWN_MARKS.has(registration)))) continue;
+      usedIds.add(address).add(registration);
       return { address, ...(mark && { registration }), type, airline };
     }
   };

@@ -1,12 +1,15 @@
 import { readLongestRunways } from '../../../data/lib/flight-tables';
 import type { RunwayEnd } from '../movement/airfield';
-import { apart, courseBetween, toRegion } from '../region';
+import { courseBetween, distanceBetween, toRegion } from '../region';
 
-/** The longest runway of each other airport of Taiwan, both ways. Aircraft there exist only while they fly. */
+/**
+ * Both directions of the longest runway at each of Taiwan's other airports. Aircraft are simulated there only in
+ * flight.
+ */
 export const MINOR_RUNWAYS: ReadonlyMap<string, readonly [RunwayEnd, RunwayEnd]> = new Map(
   readLongestRunways().map(({ airport, elevationM, ends }) => {
     const [low, high] = ends.map(({ latitude, longitude }) => toRegion(latitude, longitude));
-    const shared = { runway: airport, length: apart(low, high), displaced: 0, elevation: elevationM };
+    const shared = { runway: airport, length: distanceBetween(low, high), displaced: 0, elevation: elevationM };
     return [
       airport,
       [

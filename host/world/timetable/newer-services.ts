@@ -5,8 +5,8 @@ import type { Service } from './timetable';
 
 type RoundTrip = readonly [out: string, back: string, place: string, departure: string];
 
-// The published timetable is of October 2023. What airlines have added at Taoyuan since then, apart from the hours of the
-// recorded board: the codes and routes are real ones, when they leave (Taipei time) is an estimate.
+// Flights that airlines have added at Taoyuan since October 2023, when the timetable was published, outside the hours
+// of the recorded board. Codes and routes are real. The departure times (Taipei) are estimates.
 const ROUND_TRIPS: readonly RoundTrip[] = [
   ['CI158', 'CI159', 'KIX', '08:30'],
   ['CI186', 'CI187', 'PUS', '09:10'],
@@ -53,7 +53,7 @@ const ROUND_TRIPS: readonly RoundTrip[] = [
   ['TR997', 'TR996', 'SIN', '20:10'],
 ];
 
-/** Freighters fly by day as well; the published timetable has none. */
+/** Cargo flights by day, which the published timetable lacks. */
 const FREIGHT_ROUND_TRIPS: readonly RoundTrip[] = [
   ['BR6021', 'BR6022', 'HAN', '07:20'],
   ['BR6003', 'BR6004', 'BKK', '09:30'],
@@ -69,28 +69,28 @@ const FREIGHT_ROUND_TRIPS: readonly RoundTrip[] = [
   ['CI5138', 'CI5137', 'LAX', '21:15'],
 ];
 
-/** Their departures and arrivals on a traffic day that starts this many seconds after midnight. */
+/** Returns their departures and arrivals on a traffic day, which begins `dayStarts` seconds after midnight. */
 export const newerServices = (date: string, dayStarts: number): Service[] =>
-  ROUND_TRIPS.flatMap((trip) => bothWays(trip, 'international', date, dayStarts));
+  ROUND_TRIPS.flatMap((trip) => createRoundTrip(trip, 'international', date, dayStarts));
 
 export const newerFreighters = (date: string, dayStarts: number): Service[] =>
-  FREIGHT_ROUND_TRIPS.flatMap((trip) => bothWays(trip, 'cargo', date, dayStarts));
+  FREIGHT_ROUND_TRIPS.flatMap((trip) => createRoundTrip(trip, 'cargo', date, dayStarts));
 
-function bothWays([out, back, iata, clock]: RoundTrip, kind: Service['kind'], date: string, dayStarts: number) {
+function createRoundTrip([out, back, iata, clock]: RoundTrip, kind: Service['kind'], date: string, dayStarts: number) {
   const start = midnightOf(date) + dayStarts;
-  const onDay = (seconds: number) => start + ((((seconds - start) % DAY) + DAY) % DAY);
-  const hop = { from: 'TPE', to: iata };
-  const flying = blockSeconds(hop);
-  const departs = onDay(midnightOf(date) + clockSeconds(clock));
+  const toTrafficDay = (seconds: number) => start + ((((seconds - start) % DAY) + DAY) % DAY);
+  const route = { from: 'TPE', to: iata };
+  const blockS = blockSeconds(route);
+  const departs = toTrafficDay(midnightOf(date) + clockSeconds(clock));
   const isHome = isHomeAirline(out.slice(0, 2));
-  const arrives = onDay(isHome ? departs + roundTripSeconds(hop) : departs - VISIT_S);
-  const service = (code: string, more: Pick<Service, 'from' | 'to' | 'departs' | 'arrives'>): Service => {
+  const arrives = toTrafficDay(isHome ? departs + roundTripSeconds(route) : departs - VISIT_S);
+  const createService = (code: string, times: Pick<Service, 'from' | 'to' | 'departs' | 'arrives'>): Service => {
     const airline = AIRLINES.get(code.slice(0, 2))!;
     const callsign = `${airline.icao}${Number.parseInt(code.slice(2), 10)}`;
-    return { code, airline: airline.iata, callsign, partners: [], kind, ...more };
+    return { code, airline: airline.iata, callsign, partners: [], kind, ...times };
   };
   return [
-    service(out, { ...hop, departs, arrives: departs + flying }),
-    service(back, { from: iata, to: 'TPE', departs: arrives - flying, arrives }),
+    createService(out, { ...route, departs, arrives: departs + blockS }),
+    createService(back, { from: iata, to: 'TPE', departs: arrives - blockS, arrives }),
   ];
 }

@@ -1,13 +1,13 @@
 import { AIRPORT_CODES, type AirportCode } from '../../../app/src/core/capabilities';
 import { airfieldOf, type Stand } from '../movement/airfield';
-import { leavesLaneFree, placeOn } from '../movement/ground-ways';
+import { leavesTaxiwaysFree, parkingPoseOn } from '../movement/ground-ways';
 import { HOUR, midnightOf, nextDate } from '../taipei';
 import { type Leg, linkAircraft } from './aircraft-links';
 import type { Aircraft, Performance } from './fleet';
-import { createStandBook, fitsOn } from './stand-book';
+import { createStandReservations, fitsOn } from './stand-book';
 import { DAY_STARTS, type Service, servicesOf } from './timetable';
 
-/** An aircraft that comes in the evening and leaves from the same stand in the morning. */
+/** An aircraft that arrives in the evening and leaves from the same stand in the morning. */
 export type NightStop = {
   airport: AirportCode;
   arrival: Service;
@@ -19,43 +19,43 @@ export type NightStop = {
 
 const EVENING_S = 12 * HOUR; // before the traffic day ends
 const MORNING_S = 9 * HOUR; // after it begins
-const SHARE = 0.46; // of the stands on which an aircraft fits; the others are for those who come and go
-const GATES_NEEDED_S = 5 * HOUR; // who leaves after the first wave of flights waits away from the gates
-const FEW_STANDS = 8; // where there are no more, all are needed until the evening's rush is over
+const MAX_NIGHT_SHARE = 0.46; // maximum share of the suitable stands; the others are for aircraft that come and go
+const LATE_DEPARTURE_S = 5 * HOUR; // aircraft that leave later than this after the day begins stand away from the gates
+const FEW_STANDS = 8; // airports with fewer suitable stands need them all until the evening rush is over
 const AFTER_RUSH_S = 7 * HOUR;
 const KEPT_NIGHTS = 8;
 
 const nights = new Map<string, readonly NightStop[]>();
 
 /**
- * Who stands where in the night in which a traffic day begins. It follows from the timetables alone, so that each day
- * can still be worked out without the one before it.
+ * Returns which aircraft stand where in the night in which a traffic day begins. It depends on the timetables alone, so
+ * that each day can be planned without the previous one.
  */
 export function nightStopsBefore(date: string): readonly NightStop[] {
   let night = nights.get(date);
   if (!night) {
-    nights.set(date, (night = plannedNight(date)));
+    nights.set(date, (night = planNight(date)));
     for (const old of nights.keys()) if (nights.size > KEPT_NIGHTS) nights.delete(old);
   }
   return night;
 }
 
-function plannedNight(date: string): NightStop[] {
-  const before = nextDate(date, -1);
+function planNight(date: string): NightStop[] {
+  const previousDate = nextDate(date, -1);
   const start = midnightOf(date) + DAY_STARTS;
-  // Small aircraft fly to and fro all day: who flew one in the evening would depend on the whole day before.
-  // Freighters fly at night.
-  const isAbroad = ({ service }: Leg) => service.kind === 'international';
-  const evening = linkAircraft(before, servicesOf(before)).filter(
-    (leg) => leg.to && !leg.next && isAbroad(leg) && leg.service.arrives > start - EVENING_S,
+  // Small aircraft fly back and forth all day, so their last flights would depend on the whole previous day. Freighters
+  // fly at night.
+  const isInternational = ({ service }: Leg) => service.kind === 'international';
+  const evening = linkAircraft(previousDate, servicesOf(previousDate)).filter(
+    (leg) => leg.to && !leg.next && isInternational(leg) && leg.service.arrives > start - EVENING_S,
   );
   const morning = linkAircraft(date, servicesOf(date)).filter(
-    (leg) => leg.from && !leg.before && isAbroad(leg) && leg.service.departs < start + MORNING_S,
+    (leg) => leg.from && !leg.previous && isInternational(leg) && leg.service.departs < start + MORNING_S,
   );
   return AIRPORT_CODES.flatMap((airport) => {
     const { stands } = airfieldOf(airport);
-    const book = createStandBook({ icao: airport, stands });
-    const taken = new Set<Stand>();
+    const reservations = createStandReservations({ icao: airport, stands });
+    const usedStands = new Set<Stand>();
     return evening.flatMap((arrival): NightStop[] => {
       if (arrival.to !== airport) return [];
       const { aircraft, performance, service } = arrival;
@@ -64,17 +64,21 @@ function plannedNight(date: string): NightStop[] {
           from === airport && airline === aircraft.airline && type === aircraft.type && kind === service.kind,
       );
       const fitting = stands.filter((stand) => fitsOn(stand, performance, service));
-      if (index < 0 || fitting.filter((stand) => taken.has(stand)).length + 1 > SHARE * fitting.length - 1) return [];
+      if (
+        index < 0 ||
+        fitting.filter((stand) => usedStands.has(stand)).length + 1 > MAX_NIGHT_SHARE * fitting.length - 1
+      )
+        return [];
       if (fitting.length < FEW_STANDS && service.arrives < start - AFTER_RUSH_S) return [];
       const { service: departure } = morning[index];
-      const free = book.free(performance, departure, start, Number.POSITIVE_INFINITY, stands.length);
-      const standsWell = free.filter((one) => leavesLaneFree(airport, placeOn(one, performance)));
-      const isLate = departure.departs > start + GATES_NEEDED_S;
-      const stand = (isLate && standsWell.find(({ gate }) => !gate)) || standsWell[0];
+      const free = reservations.findFreeStands(performance, departure, start, Number.POSITIVE_INFINITY, stands.length);
+      const passable = free.filter((one) => leavesTaxiwaysFree(airport, parkingPoseOn(one, performance)));
+      const isLate = departure.departs > start + LATE_DEPARTURE_S;
+      const stand = (isLate && passable.find(({ gate }) => !gate)) || passable[0];
       if (!stand) return [];
-      book.hold(stand, performance, start, Number.POSITIVE_INFINITY);
+      reservations.occupy(stand, performance, start, Number.POSITIVE_INFINITY);
       morning.splice(index, 1);
-      taken.add(stand);
+      usedStands.add(stand);
       return [{ airport, arrival: service, departure, aircraft, performance, stand }];
     });
   });

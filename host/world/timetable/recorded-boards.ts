@@ -4,22 +4,23 @@ import { clockSeconds, DAY, HOUR, midnightOf, weekdayOf } from '../taipei';
 import { blockSeconds, isHomeAirline, isWithinTaiwan, roundTripSeconds, VISIT_S } from './round-trips';
 import type { Service } from './timetable';
 
-// These boards told their whole day. Taoyuan's only told the hours round noon, so its other flights are older ones.
+// Airports whose boards were recorded for the whole day. Taoyuan's covers only the hours around noon, so its other
+// flights come from the older timetable.
 const WHOLE_DAY = new Set(['TSA', 'KHH', 'RMQ']);
-const isOwn = (iata: string): boolean => iata === 'TPE' || WHOLE_DAY.has(iata);
-/** Foreign aircraft that leave those three in the morning have come the evening before. */
-const NIGHT_STOP = { leavesBefore: 10 * HOUR, comes: 21.75 * HOUR };
+const hasRecordedBoard = (iata: string): boolean => iata === 'TPE' || WHOLE_DAY.has(iata);
+/** Foreign aircraft that leave one of these three airports in the morning have arrived there the evening before. */
+const NIGHT_STOP = { leavesBefore: 10 * HOUR, arrivesAt: 21.75 * HOUR };
 
 type Named = Pick<RecordedFlight, 'code' | 'from' | 'to'>;
-/** Airlines whose flights out and back are an odd number and the one above it, whichever comes first. */
+/** Airlines that number a round trip with an odd number and the even one after it, in either order. */
 const NUMBERED_IN_PAIRS = new Set(['AE', 'B7', 'BR', 'DA']);
 
 type Trip = Pick<RecordedFlight, 'code' | 'from' | 'to' | 'type' | 'terminal' | 'partners'> & {
-  /** When it is on the ground in Taiwan, at its own airport: seconds after midnight there. */
+  /** Departure or arrival at the recorded airport, in seconds after midnight. */
   local: number;
 };
 
-function recordedOn(day: Parameters<typeof readBoards>[0]) {
+function readRecordedDay(day: Parameters<typeof readBoards>[0]) {
   const trips: readonly Trip[] = readBoards(day).map(({ departure, arrival, ...flight }) => {
     return { ...flight, local: clockSeconds(departure ?? arrival) };
   });
@@ -28,44 +29,44 @@ function recordedOn(day: Parameters<typeof readBoards>[0]) {
     keys: new Set(trips.map(keyOf)),
     codes: new Set(trips.map(codeKeyOf)),
     typesOfReturns: new Map(trips.flatMap((trip) => returnKeysOf(trip).map((key) => [key, trip.type]))),
-    noon: spanOf(trips.filter(({ from, to }) => from === 'TPE' || to === 'TPE')),
+    noon: timeSpanOf(trips.filter(({ from, to }) => from === 'TPE' || to === 'TPE')),
   };
 }
-const RECORDED = { monday: recordedOn('monday'), tuesday: recordedOn('tuesday') };
+const RECORDED = { monday: readRecordedDay('monday'), tuesday: readRecordedDay('tuesday') };
 
 /**
- * The passenger flights of a traffic day, which begins `dayStarts` seconds after midnight: those of the recorded boards,
- * and the older ones of which the boards could not tell. The Tuesday's stand for every day but Monday.
+ * Returns the passenger flights of a traffic day, which begins `dayStarts` seconds after midnight: those of the
+ * recorded boards, and older ones for what the boards do not cover. Tuesday's boards stand for every day but Monday.
  */
-export function withRecordedBoards(older: readonly Service[], date: string, dayStarts: number): Service[] {
+export function passengerServices(older: readonly Service[], date: string, dayStarts: number): Service[] {
   const { trips, keys, codes, typesOfReturns, noon } = RECORDED[weekdayOf(date) === 0 ? 'monday' : 'tuesday'];
   const midnight = midnightOf(date);
-  const isTold = (service: Service) => {
-    const local = (isOwn(service.from) ? service.departs : service.arrives) - midnight;
+  const isOnBoard = (service: Service) => {
+    const local = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
     const isNoon = local >= noon.from && local <= noon.to;
     return isNoon || WHOLE_DAY.has(service.from) || WHOLE_DAY.has(service.to) || codes.has(codeKeyOf(service));
   };
-  const untold = older.filter((service) => !isTold(service));
-  const known = new Set([...keys, ...untold.map(keyOf)]);
+  const missing = older.filter((service) => !isOnBoard(service));
+  const known = new Set([...keys, ...missing.map(keyOf)]);
   const returns = trips
     .filter((trip) => !WHOLE_DAY.has(trip.to) && !returnKeysOf(trip).some((key) => known.has(key)))
-    .map((trip) => returnOf(trip, trips));
-  const taken = new Set(returns.map(codeKeyOf));
-  const kept = untold.filter((service) => !taken.has(codeKeyOf(service)));
-  const onDay = (local: number) => midnight + dayStarts + ((((local - dayStarts) % DAY) + DAY) % DAY);
+    .map((trip) => createReturnTrip(trip, trips));
+  const returnKeys = new Set(returns.map(codeKeyOf));
+  const olderServices = missing.filter((service) => !returnKeys.has(codeKeyOf(service)));
+  const toTrafficDay = (local: number) => midnight + dayStarts + ((((local - dayStarts) % DAY) + DAY) % DAY);
   return [
-    ...kept.map((service) => {
+    ...olderServices.map((service) => {
       const type = typesOfReturns.get(keyOf(service));
       return type ? { ...service, type } : service;
     }),
-    ...[...trips, ...returns].map((trip) => serviceOf(trip, onDay(trip.local))),
+    ...[...trips, ...returns].map((trip) => createService(trip, toTrafficDay(trip.local))),
   ];
 }
 
-function serviceOf({ code, from, to, type, terminal, partners = [] }: Trip, local: number): Service {
+function createService({ code, from, to, type, terminal, partners = [] }: Trip, local: number): Service {
   const airline = AIRLINES.get(airlineOf(code))!;
-  const flying = blockSeconds({ from, to });
-  const isOut = isOwn(from);
+  const blockS = blockSeconds({ from, to });
+  const isOutbound = hasRecordedBoard(from);
   return {
     code,
     airline: airline.iata,
@@ -73,36 +74,36 @@ function serviceOf({ code, from, to, type, terminal, partners = [] }: Trip, loca
     partners,
     from,
     to,
-    departs: isOut ? local : local - flying,
-    arrives: isOut ? local + flying : local,
+    departs: isOutbound ? local : local - blockS,
+    arrives: isOutbound ? local + blockS : local,
     ...(terminal && { terminal }),
     ...(type && { type }),
     kind: isWithinTaiwan({ from, to }) ? 'domestic' : 'international',
   };
 }
 
-/** The other half of a round trip of which the boards tell one. Its number and time are estimates. */
-function returnOf(trip: Trip, trips: readonly Trip[]): Trip {
+/** Returns the other half of a round trip of which the boards list only one. Its number and time are estimates. */
+function createReturnTrip(trip: Trip, trips: readonly Trip[]): Trip {
   const { code, from, to, type, terminal, local } = trip;
-  const isOut = isOwn(from);
+  const isOutbound = hasRecordedBoard(from);
   const isHome = isHomeAirline(airlineOf(code));
-  // flights that stop in Taiwan and go on under their number come back the same way
-  const onward = isOut ? undefined : trips.find((other) => other.code === code && isOwn(other.from));
-  const isOnward = isOut && trips.some((other) => other.code === code && !isOwn(other.from));
-  const isFirst = isHome === isOut || isOnward || onward !== undefined;
+  // flights that stop in Taiwan and continue under their number return the same way
+  const onward = isOutbound ? undefined : trips.find((other) => other.code === code && hasRecordedBoard(other.from));
+  const isOnward = isOutbound && trips.some((other) => other.code === code && !hasRecordedBoard(other.from));
+  const isFirst = isHome === isOutbound || isOnward || onward !== undefined;
   const gap = onward
     ? onward.local - local + roundTripSeconds(onward) + VISIT_S
     : isHome || isOnward
       ? roundTripSeconds(trip)
       : VISIT_S;
-  const cameInTheEvening = !isFirst && !isHome && WHOLE_DAY.has(from) && local < NIGHT_STOP.leavesBefore;
+  const arrivedTheEveningBefore = !isFirst && !isHome && WHOLE_DAY.has(from) && local < NIGHT_STOP.leavesBefore;
   const number = numberOf(code);
   const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));
   return {
-    code: `${airlineOf(code)}${isInPair ? pairedWith(number) : isFirst ? number + 1 : number - 1}`,
+    code: `${airlineOf(code)}${isInPair ? pairedNumber(number) : isFirst ? number + 1 : number - 1}`,
     from: to,
     to: from,
-    local: cameInTheEvening ? NIGHT_STOP.comes : isFirst ? local + gap : local - gap,
+    local: arrivedTheEveningBefore ? NIGHT_STOP.arrivesAt : isFirst ? local + gap : local - gap,
     ...(type && { type }),
     ...(terminal && { terminal }),
   };
@@ -116,28 +117,28 @@ function numberOf(code: string): number {
   return Number.parseInt(code.slice(2), 10);
 }
 
-/** Timetable and boards write some numbers with zeros in front. */
+/** Identifies a flight. The timetable and the boards write some numbers with leading zeros, which do not count. */
 function keyOf({ code, from, to }: Named): string {
   return `${airlineOf(code)}${numberOf(code)} ${from} ${to}`;
 }
 
 function codeKeyOf({ code, from }: Named): string {
-  return `${airlineOf(code)}${numberOf(code)} ${isOwn(from)}`;
+  return `${airlineOf(code)}${numberOf(code)} ${hasRecordedBoard(from)}`;
 }
 
-/** What the other half of a round trip may be called. */
+/** Returns the keys that the other half of a round trip can have. */
 function returnKeysOf({ code, from, to }: Named): string[] {
   const number = numberOf(code);
   const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));
-  const numbers = isInPair ? [pairedWith(number)] : [number - 1, number + 1];
+  const numbers = isInPair ? [pairedNumber(number)] : [number - 1, number + 1];
   return numbers.map((other) => keyOf({ code: `${airlineOf(code)}${other}`, from: to, to: from }));
 }
 
-function pairedWith(number: number): number {
+function pairedNumber(number: number): number {
   return number % 2 ? number + 1 : number - 1;
 }
 
-function spanOf(trips: readonly Trip[]): { from: number; to: number } {
+function timeSpanOf(trips: readonly Trip[]): { from: number; to: number } {
   const times = trips.map(({ local }) => local);
   return { from: Math.min(...times), to: Math.max(...times) };
 }

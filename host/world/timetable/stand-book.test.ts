@@ -2,16 +2,16 @@ import { expect, test } from 'vitest';
 import { airfieldOf } from '../movement/airfield';
 import { HOUR, midnightOf } from '../taipei';
 import { performanceOf } from './fleet';
-import { createStandBook } from './stand-book';
+import { createStandReservations } from './stand-book';
 import type { Service } from './timetable';
 
-test('an aircraft that comes from an island and leaves for abroad stands where both flights may', () => {
+test('an aircraft that arrives from an island and departs for abroad gets a stand for both kinds of flights', () => {
   const noon = midnightOf('2026-12-23') + 12 * HOUR;
   const trip = { airline: 'B7', callsign: 'UIA', partners: [], departs: noon, arrives: noon };
   const home: Service = { ...trip, code: 'B78602', from: 'MZG', to: 'TSA', kind: 'domestic' };
   const abroad: Service = { ...trip, code: 'B7511', from: 'TSA', to: 'XMN', kind: 'international' };
 
-  const book = createStandBook(airfieldOf('RCSS'));
-  const [stand] = book.free(performanceOf('AT76'), home, noon, noon + HOUR, 1, abroad);
+  const book = createStandReservations(airfieldOf('RCSS'));
+  const [stand] = book.findFreeStands(performanceOf('AT76'), home, noon, noon + HOUR, 1, abroad);
   expect(stand.routes).toEqual(expect.arrayContaining(['domestic', 'international']));
 });

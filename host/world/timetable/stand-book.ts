@@ -1,74 +1,84 @@
 import type { Airfield, Stand } from '../movement/airfield';
-import { areNeighbours, blocksTheWay, type Place, placeOn } from '../movement/ground-ways';
+import { areNeighbours, blockEachOther, type ParkingPose, parkingPoseOn } from '../movement/ground-ways';
 import type { Performance } from './fleet';
-import { boxesTouch } from './reservations';
+import { areBoxesClose } from './reservations';
 import type { Service } from './timetable';
 
-/** An aircraft on a stand, or one that will come there. */
+/** An aircraft that is or will be on a stand. */
 export type Stay = {
-  place: Place;
+  place: ParkingPose;
   from: number;
-  /** Infinite while nobody knows when it leaves. */
+  /** Infinity while the departure is not planned. */
   until: number;
-  /** Somebody came or left so near to it that it had better not be heard just then. */
+  /**
+   * Whether another aircraft stands or passes so close to it that pages should not show both. It then transmits no longer than usual.
+   */
   isTight: boolean;
 };
 
 const ROOM_M = 1;
 const KEPT_STAYS = 3;
-const WRONG_ROUTE = 20; // the other terminal's apron, when all else is full
-const CLEARANCE_M = 4.6; // with less, it looks as if their wings touch
+const WRONG_ROUTE_PENALTY = 20; // for stands that are meant for other kinds of flights, and used when all else is full
+const CLEARANCE_M = 4.6; // with less, their wings seem to touch
 
-/** Who has which stand of an airport, and which ones are kept for somebody. Asked in the order of the day. */
-export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stands'>) {
-  /** By stand, in the order of their times: a late aircraft may get a stand while another is still on it. */
+/**
+ * Creates a record of which aircraft is on which stand of an airport, and which stands are reserved. Its functions must
+ * be called in the order of time.
+ */
+export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' | 'stands'>) {
+  /** By stand, in the order of their times. A late aircraft may get a stand while another one is still on it. */
   const stays = new Map<Stand, Stay[]>();
-  const kept = new Map<Stand, Stay[]>();
+  const reservations = new Map<Stand, Stay[]>();
   const neighbours = new Map<Stand, readonly Stand[]>();
-  const wanted = new Map<Service, readonly Stand[]>();
-  // Elsewhere whoever has come too near to others goes unheard. At Taichung receivers hear everybody.
+  const rankedStands = new Map<Service, readonly Stand[]>();
+  // Where aircraft are too close together, some are not reported. Taichung's receivers report all, so there they need
+  // more room.
   const minRoomM = icao === 'RCMQ' ? CLEARANCE_M : ROOM_M;
 
-  /** The stands on which anybody could be in the way of an aircraft on this one, itself among them. */
-  function around(stand: Stand): readonly Stand[] {
+  /** Returns the stand itself and all on which an aircraft could get in the way of one here. */
+  function nearbyStands(stand: Stand): readonly Stand[] {
     let near = neighbours.get(stand);
     if (!near) neighbours.set(stand, (near = stands.filter((other) => areNeighbours(stand, other))));
     return near;
   }
 
-  /** All that an aircraft could use, best first. Who finds none asks again a little later. */
+  /** Returns all stands that an aircraft could use, best first. If none is free, it asks again a little later. */
   function fittingStands(service: Service, performance: Performance, next?: Service): readonly Stand[] {
-    let fitting = wanted.get(service);
-    if (!fitting) wanted.set(service, (fitting = bestFirst(stands, service, performance, next)));
+    let fitting = rankedStands.get(service);
+    if (!fitting) rankedStands.set(service, (fitting = rankStands(stands, service, performance, next)));
     return fitting;
   }
 
-  /** Who is at the same time on the stand of a stay or on a neighbour. */
-  const presentNear = (own: Stay, book: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
-    around(own.place.stand).flatMap((stand) =>
-      (book.get(stand) ?? []).filter((stay) => stay.until > own.from && stay.from < own.until),
+  /** Returns the stays on the same stand and its neighbours at the same time. */
+  const overlappingStays = (own: Stay, staysByStand: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
+    nearbyStands(own.place.stand).flatMap((stand) =>
+      (staysByStand.get(stand) ?? []).filter((stay) => stay.until > own.from && stay.from < own.until),
     );
 
-  /** Some neighbouring stands have room for one large aircraft or two small ones, never for both. */
+  /**
+   * Whether the stand is free and the neighbours leave room. Some neighbouring stands fit one large aircraft or two
+   * small ones.
+   */
   const hasRoom = (own: Stay): boolean =>
-    [stays, kept].every((book) =>
-      presentNear(own, book).every(
-        ({ place }) => place.stand !== own.place.stand && !comesWithin(minRoomM, own.place, place),
+    [stays, reservations].every((staysByStand) =>
+      overlappingStays(own, staysByStand).every(
+        ({ place }) => place.stand !== own.place.stand && !isWithin(minRoomM, own.place, place),
       ),
     );
 
-  /** The neighbours past whom an aircraft would have to squeeze. */
-  const squeezedBy = (own: Stay, book = stays): Stay[] =>
-    presentNear(own, book).filter(
-      ({ place }) => comesWithin(CLEARANCE_M, own.place, place) || blocksTheWay(icao, own.place, place, own.from),
+  /** Returns the neighbours that an aircraft could not pass with enough room. */
+  const tightNeighboursOf = (own: Stay, staysByStand = stays): Stay[] =>
+    overlappingStays(own, staysByStand).filter(
+      ({ place }) => isWithin(CLEARANCE_M, own.place, place) || blockEachOther(icao, own.place, place, own.from),
     );
 
   return {
     /**
-     * Free stands on which the aircraft fits, best first; those with a tight way there only when there is no other. From
-     * the same stand it leaves as `next`, which may be a flight abroad after one at home.
+     * Returns free stands that fit the aircraft, best first. Those with a tight path are returned only if there are no
+     * others. `next` is the flight for which the aircraft leaves the same stand, which may be one abroad after a
+     * domestic one.
      */
-    free(
+    findFreeStands(
       performance: Performance,
       service: Service,
       from: number,
@@ -80,53 +90,53 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
       const tight: Stand[] = [];
       for (const stand of fittingStands(service, performance, next)) {
         if ((stays.get(stand)?.at(-1)?.until ?? 0) > from) continue;
-        const stay = stayOn(stand, performance, from, until);
-        if (!hasRoom(stay) || squeezedBy(stay, kept).length) continue;
-        (squeezedBy(stay).length ? tight : found).push(stand);
+        const stay = createStay(stand, performance, from, until);
+        if (!hasRoom(stay) || tightNeighboursOf(stay, reservations).length) continue;
+        (tightNeighboursOf(stay).length ? tight : found).push(stand);
         if (found.length === max) break;
       }
       return found.length ? found : tight.slice(0, max);
     },
 
-    hold(stand: Stand, performance: Performance, from: number, until: number): Stay {
-      const stay = stayOn(stand, performance, from, until);
-      for (const neighbour of squeezedBy(stay)) neighbour.isTight = stay.isTight = true;
+    occupy(stand: Stand, performance: Performance, from: number, until: number): Stay {
+      const stay = createStay(stand, performance, from, until);
+      for (const neighbour of tightNeighboursOf(stay)) neighbour.isTight = stay.isTight = true;
       stays.set(stand, [...(stays.get(stand) ?? []).slice(1 - KEPT_STAYS), stay]);
       return stay;
     },
 
-    leave(stand: Stand, until: number): void {
+    endStay(stand: Stand, until: number): void {
       const stay = stays.get(stand)?.at(-1);
       if (stay) stay.until = until;
     },
 
-    /** Keeps a stand for an aircraft that comes later and stays for the night. */
-    keep: (stand: Stand, performance: Performance, from: number): void =>
-      void kept.set(stand, [stayOn(stand, performance, from, Number.POSITIVE_INFINITY)]),
+    /** Reserves a stand for an aircraft that arrives later and stays for the night. */
+    reserve: (stand: Stand, performance: Performance, from: number): void =>
+      void reservations.set(stand, [createStay(stand, performance, from, Number.POSITIVE_INFINITY)]),
 
-    /** Whether the aircraft for which a stand was kept can have it now. Until it comes, nobody else can. */
-    takeKept(stand: Stand, performance: Performance, from: number): boolean {
-      const own = kept.get(stand);
-      kept.delete(stand);
-      const stay = stayOn(stand, performance, from, Number.POSITIVE_INFINITY);
-      const isFree = hasRoom(stay) && squeezedBy(stay).length === 0;
-      if (own && !isFree) kept.set(stand, own);
+    /** Ends the reservation of a stand if its aircraft can use it now. Returns whether it can. */
+    claimReserved(stand: Stand, performance: Performance, from: number): boolean {
+      const own = reservations.get(stand);
+      reservations.delete(stand);
+      const stay = createStay(stand, performance, from, Number.POSITIVE_INFINITY);
+      const isFree = hasRoom(stay) && tightNeighboursOf(stay).length === 0;
+      if (own && !isFree) reservations.set(stand, own);
       return isFree;
     },
 
-    giveUp: (stand: Stand): void => void kept.delete(stand),
+    cancelReservation: (stand: Stand): void => void reservations.delete(stand),
   };
 }
 
-const stayOn = (stand: Stand, performance: Performance, from: number, until: number): Stay => {
-  return { place: placeOn(stand, performance), from, until, isTight: false };
+const createStay = (stand: Stand, performance: Performance, from: number, until: number): Stay => {
+  return { place: parkingPoseOn(stand, performance), from, until, isTight: false };
 };
 
-function comesWithin(metres: number, { point, box }: Place, other: Place): boolean {
-  return boxesTouch(box, other.box, other.point[0] - point[0], other.point[1] - point[1], metres, metres);
+function isWithin(metres: number, { point, box }: ParkingPose, other: ParkingPose): boolean {
+  return areBoxesClose(box, other.box, other.point[0] - point[0], other.point[1] - point[1], metres, metres);
 }
 
-function bestFirst(
+function rankStands(
   stands: readonly Stand[],
   service: Service,
   performance: Performance,
@@ -136,7 +146,7 @@ function bestFirst(
     .filter((stand) => fitsOn(stand, performance, service))
     .map((stand) => ({
       stand,
-      rank: rankOf(stand, service, performance.span) + (next && !admits(stand, next) ? WRONG_ROUTE : 0),
+      rank: rankOf(stand, service, performance.span) + (next && !acceptsService(stand, next) ? WRONG_ROUTE_PENALTY : 0),
     }))
     .sort((left, right) => left.rank - right.rank)
     .map(({ stand }) => stand);
@@ -145,26 +155,29 @@ function bestFirst(
 export const fitsOn = (stand: Stand, { length, span }: Performance, { kind }: Service): boolean =>
   stand.length >= length - 0.01 && stand.span >= span - 0.01 && stand.freight === (kind === 'cargo');
 
-const admits = ({ routes }: Stand, { kind }: Service): boolean => kind === 'cargo' || routes.includes(kind);
+const acceptsService = ({ routes }: Stand, { kind }: Service): boolean => kind === 'cargo' || routes.includes(kind);
 
 function rankOf(stand: Stand, service: Service, span: number): number {
   const { kind, terminal, airline } = service;
   return (
-    (admits(stand, service) ? 0 : WRONG_ROUTE) +
+    (acceptsService(stand, service) ? 0 : WRONG_ROUTE_PENALTY) +
     (stand.gate ? 0 : 4) +
     (stand.byBus ? 2 : 0) +
-    (kind !== 'cargo' && terminal && !leadsTo(stand, terminal) ? 3 : 0) +
+    (kind !== 'cargo' && terminal && !isReachableFrom(stand, terminal) ? 3 : 0) +
     (stand.span - span) / 100 +
-    spread(stand.ref, airline)
+    airlinePreference(stand.ref, airline)
   );
 }
 
-/** Whether passengers of a terminal get to the stand without changing to another one. */
-const leadsTo = (stand: Stand, terminal: string): boolean =>
+/** Whether passengers get from a terminal to the stand without changing to another terminal. */
+const isReachableFrom = (stand: Stand, terminal: string): boolean =>
   stand.terminal === terminal || stand.lounges?.[terminal] !== undefined;
 
-/** Airlines have their favourite gates; without this the first gates of a pier would be the only busy ones. */
-function spread(ref: string, airline: string): number {
+/**
+ * Returns a number from 0 to 1 that gives each airline its favourite gates. Otherwise only the first gates of a pier
+ * would be busy.
+ */
+function airlinePreference(ref: string, airline: string): number {
   let sum = 0;
   for (const character of ref + airline) sum = (sum * 31 + character.charCodeAt(0)) % 97;
   return sum / 97;

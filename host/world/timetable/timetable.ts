@@ -4,15 +4,15 @@ import { clockSeconds, DAY, dateAt, HOUR, MINUTE, midnightOf, nextDate, weekdayO
 import { CARGO_SERVICES } from './cargo-services';
 import { domesticServices } from './domestic-services';
 import { newerFreighters, newerServices } from './newer-services';
-import { withRecordedBoards } from './recorded-boards';
+import { passengerServices } from './recorded-boards';
 import { isTaiwan } from './round-trips';
 
 export type Service = {
-  /** The operating airline's flight code. */
+  /** Flight code of the operating airline. */
   code: string;
   airline: string;
   callsign: string;
-  /** Codes under which other airlines sell it. */
+  /** Codes under which other airlines sell the flight. */
   partners: readonly string[];
   from: string;
   to: string;
@@ -20,32 +20,34 @@ export type Service = {
   departs: number;
   arrives: number;
   terminal?: string;
-  /** ICAO designator, where a board has told it. */
+  /** ICAO designator, if a recorded board names it. */
   type?: string;
   kind: 'international' | 'domestic' | 'cargo';
 };
 
 /**
- * A traffic day runs from the quietest minute of the night to the next one: then nothing moves on any runway, so each
- * day can be worked out alone.
+ * A traffic day begins in the quietest minute of the night. Nothing moves on any runway then, so each day can be
+ * planned on its own.
  */
 export const DAY_STARTS = 3.5 * HOUR;
 
-/** The date whose traffic day holds an instant (Unix seconds). */
+/** Returns the date of the traffic day that an instant (Unix seconds) belongs to. */
 export const trafficDateAt = (seconds: number): string => dateAt(seconds - DAY_STARTS);
 
 const MAX_FLIGHT_S = 20 * HOUR;
 
-/** What is planned to leave or reach Taiwan, or to fly within it, on a traffic day, in the order of its times. */
+/**
+ * Returns all flights that are planned from, to or within Taiwan on a traffic day, in the order of their times there.
+ */
 export function servicesOf(date: string): readonly Service[] {
   let services = timetables.get(date);
   if (!services) {
     services = [
-      ...withRecordedBoards([...internationalServices(date), ...newerServices(date, DAY_STARTS)], date, DAY_STARTS),
+      ...passengerServices([...internationalServices(date), ...newerServices(date, DAY_STARTS)], date, DAY_STARTS),
       ...newerFreighters(date, DAY_STARTS),
       ...domesticServices(date),
       ...cargoServices(date),
-    ].sort((left, right) => localTime(left) - localTime(right) || (left.code < right.code ? -1 : 1));
+    ].sort((left, right) => timeInTaiwan(left) - timeInTaiwan(right) || (left.code < right.code ? -1 : 1));
     timetables.set(date, services);
     for (const old of timetables.keys()) if (timetables.size > KEPT_DAYS) timetables.delete(old);
   }
@@ -55,15 +57,15 @@ export function servicesOf(date: string): readonly Service[] {
 const KEPT_DAYS = 20;
 const timetables = new Map<string, readonly Service[]>();
 
-/** When a service is on the ground in Taiwan: its departure there, else its arrival. */
-const localTime = (service: Service): number => (isTaiwan(service.from) ? service.departs : service.arrives);
+/** Returns the time at which a service is on the ground in Taiwan: its departure there, or else its arrival. */
+const timeInTaiwan = (service: Service): number => (isTaiwan(service.from) ? service.departs : service.arrives);
 
 type Entry = {
   code: string;
   from: string;
   to: string;
   departure: number;
-  /** Seconds after midnight of the day of departure, at the destination. */
+  /** Seconds after midnight of the day of departure, in the destination's time. */
   arrival: number;
   days: string;
   terminal?: string;
@@ -82,16 +84,16 @@ const entries: readonly Entry[] = readInternationalWeek()
 function internationalServices(date: string): Service[] {
   const found: Service[] = [];
   const start = midnightOf(date) + DAY_STARTS;
-  // a flight that lands today may have left up to two calendar days ago
+  // a flight that lands today may have departed up to two calendar days ago
   for (const day of [-2, -1, 0, 1].map((offset) => nextDate(date, offset))) {
     const weekday = weekdayOf(day);
     const flying = entries.filter(({ days }) => days[weekday] !== '.');
-    for (const entry of withPartners(flying)) {
+    for (const entry of mergeCodeshares(flying)) {
       let departs = instantIn(PLACES.get(entry.from)!.zone, day, entry.departure);
       let arrives = instantIn(PLACES.get(entry.to)!.zone, day, entry.arrival);
       const outbound = isTaiwan(entry.from);
       const local = outbound ? departs : arrives;
-      // a few entries lack the mark of the next day, or have it too much: the far end gives way
+      // a few entries lack the mark for the next day, or have it wrongly: the time abroad is corrected
       const wrong = arrives < departs ? -DAY : arrives > departs + MAX_FLIGHT_S ? DAY : 0;
       if (outbound) arrives -= wrong;
       else departs += wrong;
@@ -114,15 +116,16 @@ function internationalServices(date: string): Service[] {
   return found;
 }
 
-const OWN_FLIGHTS_BELOW = 1000; // numbers from here on are mostly sold on another airline's aircraft
+const OWN_FLIGHTS_BELOW = 1000; // higher numbers are mostly sold on another airline's aircraft
 
 /**
- * The timetable lists most shared flights once for each airline that sells them. Those with the same route and times
- * are one flight, flown by the airline with the lowest number; two low numbers are two flights.
+ * The timetable lists most codeshare flights once for each airline that sells them. Those with the same route and times
+ * are one flight, which the airline with the lowest number operates. Two numbers below `OWN_FLIGHTS_BELOW` are two
+ * flights.
  */
-function withPartners(flying: readonly Entry[]): Entry[] {
+function mergeCodeshares(entries: readonly Entry[]): Entry[] {
   const groups = new Map<string, Entry[]>();
-  for (const entry of flying) {
+  for (const entry of entries) {
     const key = [entry.from, entry.to, entry.departure, entry.arrival].join(' ');
     const group = groups.get(key);
     if (group) group.push(entry);
@@ -130,10 +133,10 @@ function withPartners(flying: readonly Entry[]): Entry[] {
   }
   return [...groups.values()].flatMap((group) => {
     const [first, ...others] = group.sort((left, right) => numberOf(left.code) - numberOf(right.code));
-    const own = others.filter(({ code }) => numberOf(code) < OWN_FLIGHTS_BELOW && code !== first.code);
-    const sold = others.filter((entry) => !own.includes(entry)).map(({ code }) => code);
-    const partners = [...new Set([...first.partners, ...sold])].filter((code) => code !== first.code);
-    return [{ ...first, partners }, ...own];
+    const ownFlights = others.filter(({ code }) => numberOf(code) < OWN_FLIGHTS_BELOW && code !== first.code);
+    const soldCodes = others.filter((entry) => !ownFlights.includes(entry)).map(({ code }) => code);
+    const partners = [...new Set([...first.partners, ...soldCodes])].filter((code) => code !== first.code);
+    return [{ ...first, partners }, ...ownFlights];
   });
 }
 

@@ -1,6 +1,7 @@
 import { MathUtils, type Vector3Like } from 'three';
-import { distanceToSegment, midpoint, type PlanLine, type Polyline, planLine, pointInPolygon } from '../../core/plan';
+import { distanceToSegment, midpoint, type PlanPoint, type Polyline, planLine, pointInPolygon } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import type { TrackPoint } from '../../transit/kit/network-data';
 import { createTrackPath } from '../../transit/kit/track-path';
 import { apmRoutes, STOP_INSET_M } from '../../transit/people-mover/routes';
 
@@ -12,32 +13,45 @@ const FADE = { besideM: [2, 12], alongShare: [0.05, 0.95], cameraM: [900, 1400] 
 const UNDERGROUND_Y = -2;
 const STOP_ROOM = { halfLengthM: 14.5, halfWidthM: 4.25, axisSampleM: 3 };
 
-/** The music is loudest where `axis` starts, and fades along it over `lengthM`. */
-export type Corridor = { points: Polyline; sound?: { axis: PlanLine; lengthM: number } };
+/** The music is loudest at `origin`, and fades along `axis`, a unit vector, over `span` metres. */
+export type Corridor = { points: Polyline; sound?: { origin: PlanPoint; axis: PlanPoint; span: number } };
+/** A stop of the people mover, where no music is heard. `axis` is the direction of the track. */
+export type StopRoom = { id: string; point: Readonly<TrackPoint>; axis: PlanPoint };
+
+function directionBetween(from: PlanPoint, to: PlanPoint): PlanPoint {
+  const { ux, uz } = planLine(from, to);
+  return [ux, uz];
+}
+
+/** Returns how far a point lies from `origin` along `axis` and to the right of it. */
+function toLocal(origin: PlanPoint, axis: PlanPoint, [x, z]: PlanPoint): [along: number, across: number] {
+  const [dx, dz] = [x - origin[0], z - origin[1]];
+  return [dx * axis[0] + dz * axis[1], dz * axis[0] - dx * axis[1]];
+}
 
 export function ambienceCorridors({ features }: Pick<AirportSceneData, 'features'>): Corridor[] {
   return features.flatMap((feature) => {
     const { id, points, center } = feature;
     if (!CORRIDOR_IDS.includes(id) || !points || points.length < 2) return [];
-    const axis = planLine(midpoint(points[0], points[1]), center);
-    const lengthM = Math.max(...points.map((point) => axis.toLocal(point)[0]));
-    return [{ ...feature, points, sound: { axis, lengthM } }];
+    const origin = midpoint(points[0], points[1]);
+    const axis = directionBetween(origin, center);
+    const span = Math.max(...points.map((point) => toLocal(origin, axis, point)[0]));
+    return [{ ...feature, points, sound: { origin, axis, span } }];
   });
 }
 
-/** The people mover's stops, where no music is heard, as lines along the track from the middle of each stop. */
-export const stopRooms = (): PlanLine[] =>
+export const stopRooms = (): StopRoom[] =>
   apmRoutes.flatMap((route) => {
     const path = createTrackPath(route);
-    return route.stops.map((_, index) => {
+    return route.stops.map(({ id }, index) => {
       const pointFromEnd = (metres: number) => path.sample(index === 0 ? metres : path.length - metres);
       const [point, inner] = [pointFromEnd(STOP_INSET_M), pointFromEnd(STOP_INSET_M + STOP_ROOM.axisSampleM)];
-      return planLine([point[0], point[2]], [inner[0], inner[2]]);
+      return { id, point, axis: directionBetween([point[0], point[2]], [inner[0], inner[2]]) };
     });
   });
 
-function isInRoom(axis: PlanLine, { x, z }: Vector3Like): boolean {
-  const [along, across] = axis.toLocal([x, z]);
+function isInRoom({ point, axis }: StopRoom, { x, z }: Vector3Like): boolean {
+  const [along, across] = toLocal([point[0], point[2]], axis, [x, z]);
   return Math.abs(along) <= STOP_ROOM.halfLengthM && Math.abs(across) <= STOP_ROOM.halfWidthM;
 }
 
@@ -48,7 +62,7 @@ function corridorLevel({ points, sound }: Corridor, { x, z }: Vector3Like): numb
   let distance = pointInPolygon(points, x, z) ? 0 : Infinity;
   for (let i = 0; i < points.length; i++)
     distance = Math.min(distance, distanceToSegment(points[i], points[(i + 1) % points.length], x, z));
-  const share = sound?.lengthM ? sound.axis.toLocal([x, z])[0] / sound.lengthM : 0;
+  const share = sound?.span ? toLocal(sound.origin, sound.axis, [x, z])[0] / sound.span : 0;
   const lengthFactor = FAR_END_FACTOR + (1 - FAR_END_FACTOR) * fadeOut(share, FADE.alongShare);
   return MAX_LEVEL * fadeOut(distance, FADE.besideM) * lengthFactor;
 }
@@ -58,7 +72,7 @@ export function ambienceLevel(
   corridors: readonly Corridor[],
   target: Vector3Like,
   camera: Vector3Like,
-  { enclosed = false, rooms = [] }: { enclosed?: boolean; rooms?: readonly PlanLine[] } = {},
+  { enclosed = false, rooms = [] }: { enclosed?: boolean; rooms?: readonly StopRoom[] } = {},
 ): number {
   if (enclosed || target.y < UNDERGROUND_Y || camera.y < UNDERGROUND_Y) return 0;
   for (const room of rooms) if (isInRoom(room, target)) return 0;

@@ -28,9 +28,9 @@ test('the music is silent inside each stop of the people mover', () => {
   // biome-ignore format: a square around the whole airport
   const everywhere = [{ points: [[-5e3, -5e3], [5e3, -5e3], [5e3, 5e3], [-5e3, 5e3]] }] as never;
   expect(rooms).toHaveLength(4);
-  for (const axis of rooms) {
+  for (const { point, axis } of rooms) {
     const levels = [14, 15]
-      .map((metres) => at(...axis.toWorld(metres)))
+      .map((metres) => at(point[0] + axis[0] * metres, point[2] + axis[1] * metres))
       .map((one) => ambienceLevel(everywhere, one, one, { rooms }));
     expect(levels).toEqual([0, 0.22]);
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { answerApi } from '../../../../host/world/responses/responses';
+import { handleApiRequest } from '../../../../host/world/responses/responses';
 import type { GeoPoint } from '../../core/geo-frame';
 import { flatOffset } from '../../flights/geo-helpers';
 import { networkSegmentForLeg, offlineMetroNetwork } from '../transit/offline-network';
@@ -9,7 +9,7 @@ import { observeRidingEvidence, verifiedLegTrack } from './riding-evidence';
 import { applyGuidanceAction, createGuidanceState } from './state';
 
 const trip = { airport: 'RCTP', mode: 'from', origin: 'TYMC:A13', destination: 'TYMC:A1' };
-const { json } = await answerApi({
+const { json } = await handleApiRequest({
   method: 'GET',
   path: '/api/transit/plan',
   query: new URLSearchParams(trip),

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { chance } from '../../../../host/world/random';
+import { seededRandom } from '../../../../host/world/random';
 import { asRecord } from '../../core/readers';
 import type { AirportAppRuntime } from '../runtime-object';
 import { createCameraPresetStore } from '../settings/camera-preset-store';
@@ -127,7 +127,7 @@ const readAccountChoices = ({ views, mode, sounds }: MemberSettings): Choices =>
 /** Simulates random actions in several windows. Returns the choices that each owner sees at the end, and has made. */
 async function runRandomSession(seed: number) {
   let rolls = 0;
-  const roll = () => chance(seed, rolls++);
+  const roll = () => seededRandom(seed, rolls++);
   const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(roll() * items.length)]!;
   const service = createService(roll);
   const browser = createWindows(LAG_MS);

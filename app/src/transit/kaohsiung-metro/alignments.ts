@@ -168,7 +168,7 @@ function* buildKaohsiungAlignmentInSlices(
     return {
       source,
       station,
-      at: nearestTrackPoint(physical, stationPositions[station] ?? sourcePath.sample(source)).along,
+      at: nearestTrackPoint(physical, stationPositions[station] ?? sourcePath.sample(source)).at,
     };
   });
   const misplaced = anchors.find(({ at }, i) => i > 0 && at <= anchors[i - 1].at);

@@ -95,8 +95,8 @@ function alignAirportSection(red: KaohsiungAlignment, stations: readonly Kaohsiu
     const points = [...rangeInclusive(start, end - 0.01, STEP_M), end].map((distance) => sampler.sample(distance));
     const path = createTrackPath({ points });
     const stops = stations.map((station) => {
-      const { along, point } = nearestTrackPoint(path, station.position);
-      return [station.id, { distance: along, position: point }] as const;
+      const { at, point } = nearestTrackPoint(path, station.position);
+      return [station.id, { distance: at, position: point }] as const;
     });
     return { id, points, visible_range: [0, path.length], stations: Object.fromEntries(stops) };
   });

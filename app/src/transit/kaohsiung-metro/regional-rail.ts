@@ -93,7 +93,7 @@ export function* buildKaohsiungRegionalRail(
     group.position
       .fromArray(network.alignments ? nearest.point : station.position)
       .setY(nearest?.point[1] ?? station.position[1]);
-    if (nearest) group.rotation.y = trackYaw(nearest.path, nearest.along);
+    if (nearest) group.rotation.y = trackYaw(nearest.path, nearest.at);
     solid.add(group);
     stationObjects.set(station.id, group);
     pickables.push(group);

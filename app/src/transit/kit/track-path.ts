@@ -92,12 +92,12 @@ export function simplifyTrack({ points, distances }: TrackPath): TrackPoint[] {
 
 /**
  * Finds the point of a track that is horizontally nearest to a given point, the first one if several are equally near.
- * `distance` is measured between the two points, `along` from the track's start.
+ * `distance` is measured between the two points, `at` along the track from its start.
  */
 export function nearestTrackPoint(
   { points, distances }: Pick<TrackPath, 'points' | 'distances'>,
   [x, , z]: Readonly<TrackPoint>,
-): { distance: number; along: number; point: TrackPoint } {
+): { distance: number; at: number; point: TrackPoint } {
   let [nearestSquared, segmentEnd, share] = [Infinity, 1, 0];
   for (let i = 1; i < points.length; i++) {
     const from = points[i - 1];
@@ -107,10 +107,10 @@ export function nearestTrackPoint(
     const squared = (from[0] + dx * along - x) ** 2 + (from[2] + dz * along - z) ** 2;
     if (squared < nearestSquared) [nearestSquared, segmentEnd, share] = [squared, i, along];
   }
-  const along = distances[segmentEnd - 1] + (distances[segmentEnd] - distances[segmentEnd - 1]) * share;
+  const at = distances[segmentEnd - 1] + (distances[segmentEnd] - distances[segmentEnd - 1]) * share;
   return {
     distance: Math.sqrt(nearestSquared),
-    along,
+    at,
     point: lerpPoint(points[segmentEnd - 1], points[segmentEnd], share),
   };
 }

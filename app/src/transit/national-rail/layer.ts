@@ -54,7 +54,7 @@ export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight
     const [path, boarding] = [paths[station.track], boardingPaths[station.track]];
     return path === boarding
       ? station
-      : { ...station, distance: nearestTrackPoint(boarding, path.sample(station.distance)).along };
+      : { ...station, distance: nearestTrackPoint(boarding, path.sample(station.distance)).at };
   });
   const routes = createStationRoutes({ ...data, stations: stops }, boardingPaths, paths.slice(data.tracks.length));
   yield;

@@ -2,8 +2,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { songshanMetroNetwork } from '../../../../data/rail/scene/songshan';
 import { taipeiRegionalRail } from '../../../../data/rail/scene/taipei-lines';
-import { airportMrtAnswer } from '../../../../host/transit/live/airport-mrt';
-import { taipeiMetroAnswer } from '../../../../host/transit/live/taipei-metro';
+import { createAirportMrtResponse } from '../../../../host/transit/live/airport-mrt';
+import { createTaipeiMetroResponse } from '../../../../host/transit/live/taipei-metro';
 import { setPageVisible } from '../../runtime/page/page-visibility.fixture';
 import { findEntity } from '../../scene/contracts/entity';
 import { readMetroReport } from '../kit/airport-line/read-report';
@@ -24,7 +24,8 @@ const MORNING = taipeiSeconds('2026-12-23T08:00:00');
 const wenhu = songshanMetroNetwork();
 const regional = taipeiRegionalRail();
 const whole = { ...wenhu, regional, stations: [...wenhu.stations, ...regional.stations] };
-const host = (url: string, now: number) => (url.endsWith('TSA') ? taipeiMetroAnswer(now) : airportMrtAnswer(now));
+const host = (url: string, now: number) =>
+  url.endsWith('TSA') ? createTaipeiMetroResponse(now) : createAirportMrtResponse(now);
 
 async function open(data: unknown = whole) {
   const sound = createTestSound();
@@ -177,7 +178,7 @@ test('after a failed request for Taipei, trains run until they expire; then thei
 test("a train's card stays open if its estimate expired while the page was hidden", async () => {
   const page = await open();
   const AWAY_S = 170;
-  const later = taipeiMetroAnswer(page.now + AWAY_S).estimates.map(({ id }) => `WENHU-ARRIVAL-${id}`);
+  const later = createTaipeiMetroResponse(page.now + AWAY_S).estimates.map(({ id }) => `WENHU-ARRIVAL-${id}`);
   page.selection.selectEntity('metro', page.shown().find(({ id }) => later.includes(id))!.id);
   setPageVisible(false);
   page.now += AWAY_S;
@@ -220,7 +221,7 @@ test("when a selected train of the airport line is gone, A1's announcements play
   expect(heard[0]).toBeGreaterThan(0);
 });
 
-const [sample] = taipeiMetroAnswer(MORNING).estimates;
+const [sample] = createTaipeiMetroResponse(MORNING).estimates;
 test.each([
   ['an unknown station', { estimates: [{ ...sample, next_station: 'X9' }] }],
   ['an unknown line', { estimates: [{ ...sample, line: 'Y' }, null] }],

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { closeHost, leavePage, startPhone } from '../../../../host/native/journeys/guided-phone.node';
-import { positionOn } from '../../../../host/native/location/tracks';
+import { positionOnTrack } from '../../../../host/native/location/tracks';
 import { createTrackWriter, type TrackWriter } from '../../../../host/transit/replay/track-writer';
-import { chance, seedOf } from '../../../../host/world/random';
+import { seededRandom, seedOf } from '../../../../host/world/random';
 import type { GeoPoint } from '../../core/geo-frame';
 import { taipeiTimeFormat } from '../../core/taipei-time';
 import { haversineMeters } from '../../flights/geo-helpers';
@@ -103,7 +103,7 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
   const faults: string[] = [];
   const seed = seedOf(airport, way, station);
   const periodMs = (turn: number, [min, max]: readonly [number, number]) =>
-    (min + chance(seed, turn) * (max - min)) * 1000;
+    (min + seededRandom(seed, turn) * (max - min)) * 1000;
   const fixes = vi.spyOn(page.device, 'send');
   let turn = 0;
   let stage = 0;
@@ -158,7 +158,7 @@ function setOut(from: GeoPoint) {
   const way = createTrackWriter(from, Date.now() / 1000);
   return {
     way,
-    wait: (seconds: number) => way.standUntil(way.time() + seconds),
+    wait: (seconds: number) => way.waitUntil(way.time() + seconds),
     go: (to: GeoPoint, mps: number) => way.walkTo(to, haversineMeters(way.here(), to) / mps),
   };
 }
@@ -181,7 +181,7 @@ function queue({ from, to, leg }: Ride, rideS: number, heldS: number, stepM: num
   wait(30);
   const boarded = way.time();
   const line = (leg.geometry?.coordinates ?? [from]).filter((point) => haversineMeters(point, to) > QUEUE_M);
-  way.run([...line, between(to, line.at(-1)!, QUEUE_M)], rideS);
+  way.rideAlong([...line, between(to, line.at(-1)!, QUEUE_M)], rideS);
   for (let metres = QUEUE_M - stepM; metres >= 0; metres -= stepM) {
     wait(heldS);
     go(between(to, line.at(-1)!, metres), MPS.queue);
@@ -226,7 +226,7 @@ test.each<[who: string, trip: Trip, outing: (ride: Ride) => Outing, press?: stri
   const faults: string[] = [];
   let tooFar = 0;
   for (let second = 1; second <= way.here().atS; second += 1) {
-    const place = positionOn({ points: way.points }, second);
+    const place = positionOnTrack({ points: way.points }, second);
     page.device.send(fixAt(offsetGeoPoint(3 * Math.sin(second / 3), 0, place), { speed: place.speed }));
     if (press && second === 5) await tap(press);
     await settle(1000);

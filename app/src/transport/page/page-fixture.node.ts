@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 // biome-ignore lint/style/noRestrictedImports: only tests load this module
-import { answerApi } from '../../../../host/world/responses/responses';
+import { handleApiRequest } from '../../../../host/world/responses/responses';
 import type { FlightLookupResult, ScheduleRow } from '../../flights/schedule-payload';
 import { insertPackageMarkup } from '../../home/packages/wiring';
 import { renderHomePage } from '../../home/page/home-page';
@@ -95,7 +95,7 @@ export async function startTransportPage(options: TransportPageOptions = {}, tam
     server.asked.push(url);
     if (server.findsEveryFlight && url.searchParams.get('view') === 'lookup')
       return Response.json(lookupAnswer(Object.fromEntries(url.searchParams)));
-    const { status, json } = await answerApi({
+    const { status, json } = await handleApiRequest({
       method: init?.body ? 'POST' : 'GET',
       path: url.pathname,
       query: url.searchParams,

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
-import { chance, seedOf } from '../../../../host/world/random';
+import { seededRandom, seedOf } from '../../../../host/world/random';
 import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
 import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import { createNativeTransportMap } from '../native/native-map';
@@ -74,7 +74,7 @@ async function walk(number: number): Promise<string[]> {
   phone.platform = number % 2 ? 'android' : 'web';
   const [seed, steps, faults] = [seedOf('transport page', number), [] as string[], [] as string[]];
   let turn = 0;
-  const random = () => chance(seed, turn++);
+  const random = () => seededRandom(seed, turn++);
   const one = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
   const complain = (fault: string) => faults.push(`${fault}, after: ${steps.slice(-6).join(' > ')}`);
 

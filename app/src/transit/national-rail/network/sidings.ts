@@ -26,10 +26,10 @@ export function findSiding(
     if (tips.some(([x, , z]) => Math.hypot(x - middle[0], z - middle[2]) > track.length)) return [];
     const ends = tips.map((tip) => nearestTrackPoint(path, tip));
     if (ends.some((end) => end.distance > SIDING.maxOffsetM)) return [];
-    const isReversed = ends[0].along > ends[1].along;
+    const isReversed = ends[0].at > ends[1].at;
     const [diverging, rejoining] = isReversed ? [ends[1], ends[0]] : ends;
-    const passesStation = diverging.along < center && rejoining.along > center;
-    const detour = Math.abs(track.length / (rejoining.along - diverging.along) - 1);
+    const passesStation = diverging.at < center && rejoining.at > center;
+    const detour = Math.abs(track.length / (rejoining.at - diverging.at) - 1);
     const offsetM = diverging.distance + rejoining.distance;
     const offsetToOppositeM = tips.reduce((sum, tip) => sum + nearestTrackPoint(opposite.path, tip).distance, 0);
     if (!passesStation || detour > SIDING.maxDetour || offsetToOppositeM < offsetM) return [];
@@ -38,8 +38,8 @@ export function findSiding(
   const [nearest] = found.sort((a, b) => a.besideM - b.besideM);
   if (!nearest) return undefined;
   const { points, diverging, rejoining } = nearest;
-  const before = path.points.filter((_, i) => path.distances[i] < diverging.along - TURNOUT_RATIO * diverging.distance);
-  const after = path.points.filter((_, i) => path.distances[i] > rejoining.along + TURNOUT_RATIO * rejoining.distance);
+  const before = path.points.filter((_, i) => path.distances[i] < diverging.at - TURNOUT_RATIO * diverging.distance);
+  const after = path.points.filter((_, i) => path.distances[i] > rejoining.at + TURNOUT_RATIO * rejoining.distance);
   const sidingPath = createTrackPath({ points: [...before, ...points, ...after] });
-  return { ...route, path: sidingPath, center: nearestTrackPoint(sidingPath, middle).along, projections: new Map() };
+  return { ...route, path: sidingPath, center: nearestTrackPoint(sidingPath, middle).at, projections: new Map() };
 }

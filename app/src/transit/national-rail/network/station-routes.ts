@@ -88,17 +88,16 @@ function findParallelTrack(data: NationalRailData, paths: readonly RailPath[], s
   const heading = headingOf(own, stop.distance - reach, stop.distance + reach);
   const candidates = paths.flatMap((other, track) => {
     if (other === own || other.system !== own.system || other.level !== own.level) return [];
-    const { along, distance: gap, point } = nearestTrackPoint(other, middle);
+    const { at, distance: gap, point } = nearestTrackPoint(other, middle);
     const [x, y, z] = point;
     const fits =
       gap >= PARALLEL.minGapM &&
       gap <= PARALLEL.maxGapM &&
       Math.abs(y - middle[1]) <= PARALLEL.heightM &&
-      Math.abs(dot(headingOf(other, along - PARALLEL.headingM, along + PARALLEL.headingM), heading)) >=
-        PARALLEL.minCosine &&
-      Math.min(along, other.length - along) > PARALLEL.minToEndM;
+      Math.abs(dot(headingOf(other, at - PARALLEL.headingM, at + PARALLEL.headingM), heading)) >= PARALLEL.minCosine &&
+      Math.min(at, other.length - at) > PARALLEL.minToEndM;
     return fits
-      ? { track, distance: along, gap, isLeft: heading[0] * (z - middle[2]) - heading[1] * (x - middle[0]) < 0 }
+      ? { track, distance: at, gap, isLeft: heading[0] * (z - middle[2]) - heading[1] * (x - middle[0]) < 0 }
       : [];
   });
   return candidates.sort((a, b) => a.gap - b.gap)[0];

@@ -47,8 +47,8 @@ export function placeNearStation(
 
 function projectStation(route: StationRoute, other: StationRoute): number | null {
   if (!route.projections.has(other)) {
-    const { along, distance } = nearestTrackPoint(route.path, other.path.sample(other.center));
-    route.projections.set(other, distance <= RUN.maxOffsetM ? along : null);
+    const { at, distance } = nearestTrackPoint(route.path, other.path.sample(other.center));
+    route.projections.set(other, distance <= RUN.maxOffsetM ? at : null);
   }
   return route.projections.get(other)!;
 }

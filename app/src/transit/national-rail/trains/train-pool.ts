@@ -35,9 +35,9 @@ function reachableCenter(train: NationalTrain, { route, center, sign }: ActiveNa
   if (!lastRoute || lastCenter === undefined || lastDrawnAt === undefined) return center;
   let from = lastCenter;
   if (lastRoute !== route) {
-    const { distance, along } = nearestTrackPoint(route.path, lastRoute.path.sample(lastCenter));
+    const { distance, at } = nearestTrackPoint(route.path, lastRoute.path.sample(lastCenter));
     if (distance > SAME_LINE_M) return center;
-    from = along;
+    from = at;
   } else if (lastSign !== sign) return center;
   const maxM = RAIL_SYSTEMS[route.stop.system].maxMps * Math.max(0, now - lastDrawnAt);
   return from + sign * MathUtils.clamp((center - from) * sign, 0, maxM);

@@ -3,28 +3,28 @@ import type { Weather } from '../../server/clock';
 
 export type ApiRequest = {
   method: string;
-  /** For example "/api/schedule", decoded, without the query. */
+  /** For example "/api/schedule", decoded and without the query. */
   path: string;
   query: URLSearchParams;
-  /** Parsed JSON, or undefined when the request had none. */
+  /** Parsed JSON, or undefined if the request has no body. */
   body: unknown;
   headers: Readonly<Record<string, string | undefined>>;
   /** The host's clock, milliseconds since 1970. */
   now: number;
   weather: Weather;
-  /** The host's setting to mark positions as simulated. */
-  marked?: boolean;
-  /** Its setting that Taichung's receivers hear nothing. */
-  unheard?: boolean;
+  /** A setting of the host: whether positions are marked as simulated. */
+  marksSimulated?: boolean;
+  /** A setting of the host: whether Taichung's receivers report nothing. */
+  hasNoTaichungReports?: boolean;
 };
 
-/** A request with the host's time in whole Unix seconds. */
-type Asked = ApiRequest & { seconds: number };
+/** An API request with the host's time in whole Unix seconds. */
+type TimedRequest = ApiRequest & { seconds: number };
 
-/** Its result is the body of an answer with status 200. */
-export type Handler = (asked: Asked) => unknown | Promise<unknown>;
+/** Returns the body of a response with status 200. */
+export type Handler = (asked: TimedRequest) => unknown | Promise<unknown>;
 
-/** Why a request gets no answer: 400 for what it got wrong, unless the handler knows better. */
+/** An error whose text is sent as the response, by default with status 400. */
 export class Refusal extends Error {
   constructor(
     reason: string,
@@ -33,7 +33,7 @@ export class Refusal extends Error {
     super(reason);
   }
 
-  get answer() {
+  get response() {
     return { status: this.status, json: { status: 'unavailable', error: this.message, reason: this.message } };
   }
 }
@@ -41,7 +41,7 @@ export class Refusal extends Error {
 export const isSceneAirport = (icao: string): icao is AirportCode =>
   (AIRPORT_CODES as readonly string[]).includes(icao);
 
-export function sceneAirport(query: URLSearchParams): AirportCode {
+export function readSceneAirport(query: URLSearchParams): AirportCode {
   const icao = query.get('airport') ?? '';
   if (!isSceneAirport(icao)) throw new Refusal('unknown airport');
   return icao;

@@ -1,11 +1,11 @@
-/** What a page passes to a native call, as the bridge carries it: a plain JSON record. */
+/** Options of a native call: a plain JSON object. */
 export type Options = Readonly<Record<string, unknown>>;
 
 export type Listener = (event: unknown) => void;
 export type PluginEvents = ReturnType<typeof createPluginEvents>;
 
-/** A native plugin as the desktop has it. The bridge adds the calls that register and remove listeners. */
-export type StandIn = {
+/** A simulated native plugin. The bridge adds the methods that register and remove listeners. */
+export type NativePlugin = {
   name: string;
   methods: Readonly<Record<string, (options: Options) => unknown>>;
   events?: PluginEvents;
@@ -30,7 +30,7 @@ export function createPluginEvents() {
   };
 }
 
-/** A failure as pages get it from the native side: a message to show and a code to tell cases apart. */
+/** Creates an error as the native side reports it to pages, with a message to show and a code. */
 export function nativeError(message: string, code = 'UNAVAILABLE', cause?: unknown): Error & { code: string } {
   return Object.assign(new Error(message, { cause }), { code });
 }
