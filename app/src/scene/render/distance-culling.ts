@@ -20,39 +20,45 @@ export type DistanceCullingOptions = {
   /** The point that the camera orbits. */
   focus: Vector3;
   profile(): RenderProfile;
-  /** Measures distances in plan from `focus`, not from the camera, if the profile has a distance for surroundings. */
+  /**
+   * Measures distances in plan from `focus`, instead of from the camera, if the profile has a `surroundingsDistance`.
+   */
   surroundings?: boolean;
-  /** Whether to hide context buildings and roadside objects at shorter distances while the camera is low and near. */
+  /**
+   * Whether to draw context buildings and roadside objects only nearby while the camera is low and close to `focus`.
+   */
   trimCloseContext?(): boolean;
   terrainHeight?: GroundHeight;
 };
 export type DistanceCulling = ReturnType<typeof createDistanceCulling>;
 
 /**
- * `box` is used for `seenWithin` and `seenBeyond`: road markings are flat and kilometres long, so that their sphere
- * would nearly always contain the camera.
+ * A mesh that is hidden by its distance. `minCameraDistance` and `maxCameraDistance` apply to its `box`, not to its
+ * `sphere`: road markings are flat and kilometres long, so their sphere would nearly always contain the camera.
  */
 type Entry = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box: Box3; hidden: boolean };
 
 const USUAL_INTERVAL_MS = 100;
 /**
- * Distances between which the limits for context buildings and roadside objects grow from their shortest (`full`
- * trimming) to their normal values (`none`). Compared with the camera's height above the ground or its distance from
- * the focus, whichever is larger.
+ * A visible mesh is hidden only when it is farther away than its limit by this share. Otherwise it could flicker at the
+ * limit.
  */
 const HYSTERESIS = 0.1;
+/** Context buildings are always drawn up to this multiple of the camera's distance from `focus`. */
 const NEAR_FACTOR = 1.35;
 /**
- * The shorter distances apply fully up to `full`, and no longer from `none`. Compared with the camera's height above
- * the ground or its distance from the focus, whichever is larger.
+ * With `trimCloseContext`, how far the camera must be from the ground or from `focus`, whichever is larger: up to
+ * `full`, context is drawn only nearby, and from `none` on at its normal distances.
  */
 const CONTEXT_TRIM_M = { full: 650, none: 1550 };
+/** Maximum distance of context buildings while the camera is low, metres. */
 const CLOSE_CONTEXT_M = 1500;
+/** Maximum distance of roadside objects while the camera is low and while it is high, metres. */
 const ROAD_FURNITURE_M = { low: 1900, high: 26_000 };
 
 /**
- * Hides meshes that have `DistanceFlags` while they are too far away to matter. Leaves meshes alone that their builder
- * has hidden.
+ * Hides meshes that have `DistanceFlags` while they are too far away to matter. Meshes that their builder has hidden
+ * stay hidden.
  */
 export function createDistanceCulling({
   root,
@@ -69,7 +75,7 @@ export function createDistanceCulling({
   const profileChange = createNumberWatch(6);
   let lastUpdate = -Infinity;
 
-  /** Registers the meshes that were added since the last call. */
+  /** Finds the meshes with `DistanceFlags` that were added since the last call. */
   function refresh(): void {
     root.updateWorldMatrix(true, true);
     root.traverse((object) => {
@@ -103,7 +109,7 @@ export function createDistanceCulling({
     if (hasProfileChanged || hasCameraMoved) cullMeshes(currentProfile, trimsContext ? computeContextShare() : 1);
   }
 
-  /** Returns 0 while the camera is low and near, and 1 when all context is drawn up to its normal distance. */
+  /** Returns 0 while the camera is low and near `focus`, and 1 when context is drawn at its normal distances. */
   function computeContextShare(): number {
     const { x, y, z } = camera.position;
     const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
@@ -171,8 +177,8 @@ function setHidden(entry: Entry, hidden: boolean): void {
 }
 
 /**
- * A detailed object (`seenWithin`) and its distant replacement (`seenBeyond`) switch at the same distance, so that one
- * appears when the other disappears.
+ * Whether the camera is too far away for a detailed mesh (`maxCameraDistance`), or too near for its simple replacement
+ * (`minCameraDistance`). Both switch at the same distance, so that one appears when the other disappears.
  */
 function isOutsideRange(
   { flags: { maxCameraDistance, minCameraDistance }, hidden }: Entry,
@@ -197,7 +203,7 @@ function worldBox(mesh: Mesh): Box3 {
 }
 
 function worldSphere(mesh: Mesh): Sphere | undefined {
-  // An InstancedMesh has bounds around all its instances, its geometry only around a single one.
+  // The bounds of an InstancedMesh enclose all its instances, those of its geometry only a single one.
   const bounded = mesh instanceof InstancedMesh ? mesh : mesh.geometry;
   if (!bounded.boundingSphere) bounded.computeBoundingSphere();
   const sphere = bounded.boundingSphere;

@@ -18,7 +18,7 @@ import type { SceneModel } from '../contracts/scene-model';
 import { appearanceKey, copyAppearance, mergeableMaterial } from './plain-meshes';
 
 type Attribute = BufferAttribute | InterleavedBufferAttribute;
-/** The state of a mesh when it was merged, for detecting later changes. */
+/** A merged mesh as it was at that time, for detecting later changes. */
 type Source = {
   mesh: Mesh;
   matrix: Matrix4;
@@ -29,9 +29,9 @@ type Source = {
 };
 type Batch = {
   sources: Source[];
-  /** Contains the source meshes. Visible while the camera is near. */
+  /** Contains the original meshes. Visible while the camera is near. */
   detail: Group;
-  /** All source meshes merged into one. Visible while the camera is far away. */
+  /** All original meshes merged into one. Visible while the camera is far away. */
   merged: Mesh;
   isFar: boolean;
 };
@@ -54,16 +54,21 @@ const MIN_MESHES = 4;
 const NODES_PER_SLICE = 48;
 const INTERVAL_MS = 150;
 /**
- * Distance from which a near batch becomes far (`enter`), and below which it becomes near again (`leave`). They differ,
- * so that a batch does not flicker.
+ * Distance from which a near batch becomes far (`enter`), and below which it becomes near again (`leave`), metres. They
+ * differ, so that a batch does not flicker between both.
  */
 const FAR_M = { leave: 1300, enter: 1600 };
+/** No batch is far within this multiple of its radius, so that large ones keep their details for longer. */
 const FAR_RADII = 5;
+/** Far batches that look smaller than this are not drawn. */
 const MIN_SIZE_PX = 0.28;
 const MATRIX_TOLERANCE = 1e-6;
+/** Meshes with any other `userData` are not merged, because other code may look for them. */
 const MERGEABLE_KEYS = new Set(['featureId', 'genericFacadeCandidate', 'genericRoofCandidate']);
 
-/** Merges groups of static meshes into one mesh each, which is drawn instead while the camera is far away. */
+/**
+ * Merges groups of static meshes into one mesh each. While the camera is far away, that mesh is drawn instead of them.
+ */
 export async function createDistantBatches(
   model: Pick<SceneModel, 'groups' | 'selectables'>,
   {
@@ -71,7 +76,7 @@ export async function createDistantBatches(
     sightM = Infinity,
   }: {
     yieldControl?(): Promise<unknown>;
-    /** How far the camera sees, metres. */
+    /** Maximum distance at which the camera sees anything, metres. */
     sightM?: number;
   } = {},
 ): Promise<DistantBatches> {
@@ -187,7 +192,7 @@ const recordSource = (mesh: Mesh): Source => ({
   indexVersion: mesh.geometry.index?.version ?? 0,
 });
 
-/** Whether all source meshes look as they did when they were merged. Otherwise the batch shows the source meshes. */
+/** Whether all original meshes still look as they did when they were merged. A changed batch shows them again. */
 function isUnchanged({ merged, sources }: Batch): boolean {
   for (const { mesh, matrix, geometry, attributes, index, indexVersion } of sources) {
     if (!mesh.visible || mesh.material !== merged.material || mesh.geometry !== geometry) return false;

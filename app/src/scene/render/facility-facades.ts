@@ -33,7 +33,7 @@ const OWN_LOOK_NAMES = /航廈|廊廳|觀景|連接|通道|塔台|管制塔|停�
 const INDUSTRIAL_NAMES = /機棚|維修|倉儲|倉庫|空廚|廠/;
 const OFFICE_NAMES = /航空|酒店|消防|郵件|行政|辦公|海關|關稅/;
 
-/** Width of one window and the wall around it, metres, by kind of facade: homes, offices, industry. */
+/** Width of one window with the wall around it, metres. The index is the kind of facade: homes, offices, industry. */
 const WINDOW_WIDTH_M: readonly (number | undefined)[] = [3.8, 3, 5.5];
 const MIN_EDGE_M = 0.001;
 const WALL_FOOT_M = 0.2;
@@ -54,8 +54,9 @@ export function classifyFacilityBuilding(feature: Facility): Facility {
 }
 
 /**
- * Adds the position of each vertex on the facade: on walls metres along and above the wall's foot, on roofs metres
- * along and across the building's front. Walls are stretched slightly, so that each has a whole number of windows.
+ * Adds the position of each vertex on the facade, for the shader that draws windows and roofs. On walls, it is measured
+ * in metres along the wall and above its foot, and on roofs along and across the building's front. Walls are stretched
+ * slightly, so that each has a whole number of windows.
  */
 export function addFacilityFacadeAttributes(
   geometry: BufferGeometry,
@@ -89,7 +90,7 @@ export function addFacilityFacadeAttributes(
   return geometry;
 }
 
-/** One edge of a footprint. `stretch` converts metres along the edge to metres on the facade. */
+/** One edge of a footprint. Metres along the edge times `stretch` are metres on the facade. */
 type Edge = { x: number; z: number; dirX: number; dirZ: number; length: number; stretch: number };
 
 function footprintEdges(ring: FootprintRing, windowWidthM: number | undefined): Edge[] {
@@ -103,8 +104,8 @@ function footprintEdges(ring: FootprintRing, windowWidthM: number | undefined): 
 }
 
 /**
- * Returns how far along its wall a point lies, in metres on the facade. The wall stands on the nearest edge that is
- * perpendicular to its normal.
+ * Returns how far along its wall a point lies, in metres on the facade. The wall belongs to the nearest edge that is
+ * perpendicular to the given normal.
  */
 function distanceAlongWall(edges: readonly Edge[], x: number, z: number, normalX: number, normalZ: number): number {
   let bestScore = Infinity;
@@ -122,7 +123,9 @@ function distanceAlongWall(edges: readonly Edge[], x: number, z: number, normalX
   return facadeM;
 }
 
-/** Gives the airport's ordinary buildings facades with windows, and simple shapes for when they are far away. */
+/**
+ * Gives the airport's ordinary buildings facades with windows, and simple shapes that are drawn when they are far away.
+ */
 export function applyFacilityFacades(
   model: SceneModel,
   data: Pick<AirportSceneData, 'features'>,
@@ -171,8 +174,8 @@ export function applyFacilityFacades(
 }
 
 /**
- * `batches` draw all buildings that always exist. Buildings of the planned scenario are drawn on their own, because
- * they can be hidden.
+ * Registers a building's meshes and the simple shape that replaces them when they are far away. `batches` merge the
+ * buildings that always exist. Planned buildings are drawn on their own, because the user can hide them.
  */
 function registerFacilityBlock(
   parent: Object3D,

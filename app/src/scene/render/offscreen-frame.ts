@@ -4,11 +4,10 @@ import { waitUntilDrawn } from './programs-ahead';
 export type OffscreenFrame = { waitUntilDrawn(): Promise<void>; show(): void };
 
 /**
- * Makes the renderer draw into an offscreen framebuffer instead of the canvas. `show` copies the finished frame to the
- * canvas.
- * Without a graphics card, the browser blocks the main thread until everything drawn on a canvas is finished, so a
- * panel would open only after the frame. Wait for `waitUntilDrawn` before `show`, so that the copy does not block
- * either.
+ * Makes the renderer draw into an offscreen framebuffer. `show` copies the finished frame to the canvas.
+ * This is for devices without a graphics card. There, drawing on a canvas makes the browser block the main thread until
+ * the frame is finished, so that a tapped panel opens late. Call `show` only after `waitUntilDrawn`, or the copy blocks
+ * as well.
  */
 export function renderOffscreen(renderer: WebGLRenderer): OffscreenFrame {
   const gl = renderer.getContext() as WebGL2RenderingContext;

@@ -15,7 +15,7 @@ export type PeripheralBuildingOptions = {
   profile(): RenderProfile;
   /** Height of the viewport, pixels. */
   height?(): number;
-  /** Whether a feature is selected or followed, and so keeps its full detail. */
+  /** Whether a feature is selected or followed. It then keeps its full detail. */
   isFocused?(featureId: string): boolean;
 };
 export type PeripheralBuildingLod = ReturnType<typeof createPeripheralBuildingLod>;
@@ -40,6 +40,7 @@ const CORE_KINDS = new Set(['terminal', 'concourse', 'connector', 'tower']);
 const CORE_RADIUS_M = 220;
 /**
  * Each state begins (`enter`) and ends (`leave`) at different limits, so that no building flickers between two states.
+ * This one is a multiple of the profile's `surroundingsDistance`.
  */
 const HIDDEN_BEYOND = { leave: 0.92, enter: 1.08 };
 const SIMPLE_BEYOND_M = { leave: 1000, enter: 1200 };
@@ -90,7 +91,7 @@ export function createPeripheralBuildingLod({
           entry.groups = addProxy(entry, material);
           proxyCount += 1;
         } else {
-          state = 'full'; // a later update adds the simple block
+          state = 'full'; // A later update adds the simple block.
         }
       }
       applyState(entry, state);
@@ -151,7 +152,9 @@ function extentAlong(points: readonly (readonly number[])[], axis: 0 | 1): numbe
   return Math.max(...values) - Math.min(...values);
 }
 
-/** Whether a building has a generated facade. Such buildings already have simple shapes for when they are far away. */
+/**
+ * Whether a building has a generated facade. `applyFacilityFacades` has already added a simple shape to such buildings.
+ */
 function hasFacade(object: Object3D): boolean {
   let found = false;
   object.traverse((part) => {

@@ -20,22 +20,25 @@ import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { solarPosition } from '../environment/solar-position';
 import type { SceneContext } from '../start/scene-context';
 
-/** Differences from the current lighting. The shader programs of all lit materials depend on them. */
+/**
+ * A change of the current lighting after which all lit materials need other shader programs. Omitted members stay as
+ * they are.
+ */
 type LightingChange = { lamps?: boolean; sun?: boolean; shadows?: boolean };
 
 const NIGHT: LightingChange = { lamps: true, sun: false };
 const DAY: LightingChange = { lamps: false, sun: true };
-/** From dusk on, the lamps come on, then the sun sets and no longer casts shadows. At dawn the order is reversed. */
+/** At dusk, the lamps come on, and later the sun sets and casts no more shadows. At dawn the order is reversed. */
 const EVENING: readonly LightingChange[] = [{ lamps: true, sun: true }, NIGHT, DAY];
-/** The overheating protection turns shadows off, and later on again. */
+/** While the phone is too hot, there are no shadows. Later they are switched on again. */
 const OVERHEATING: readonly LightingChange[] = [{ shadows: false }, { shadows: true }];
 
 const SLICE_MS = 2;
 const PAUSE_MS = { normal: 60, urgent: 8 };
 const BATCH_SIZE = { loading: 12, running: 2 };
 const CHECK_INTERVAL_MS = 5_000;
-const LOW_SUN_DEG = 12; // about 50 minutes before sunset
-const WARM_LEVEL = 2; // from level 3 on, there are no shadows
+const LOW_SUN_DEG = 12; // Reached about 50 minutes before sunset.
+const WARM_LEVEL = 2; // Of `airportDeviceLoad`. From level 3 on, shadows are switched off.
 
 type ProgramOptions = {
   renderer: Pick<WebGLRenderer, 'compile' | 'info' | 'shadowMap' | 'getContext'>;
@@ -45,9 +48,9 @@ type ProgramOptions = {
 type CompileOptions = Pick<ProgramOptions, 'renderer' | 'camera'>;
 
 /**
- * Compiles the shader programs for other lights or shadows in advance, a few materials at a time. All lit materials
- * need new programs when the number of lights or shadows changes, which would otherwise block that frame. Resolves when
- * the graphics driver has compiled them.
+ * Compiles the shader programs for other lights or shadows before they are needed, in time slices. When the number of
+ * lights or shadows changes, all lit materials need new programs at once, and compiling them then would block the main
+ * thread. Resolves when the graphics driver has compiled them.
  */
 async function prepareLighting(
   lightings: readonly LightingChange[],
@@ -88,16 +91,17 @@ export async function preparePrograms(parts: readonly LitObjects[], renders: Com
 const initializedPrograms = new WeakSet<Program>();
 
 /**
- * Waits until new shader programs are compiled, and then reads their uniforms, which their first draw would do
- * otherwise. Also prevents three.js from deleting programs that are temporarily unused, because the same materials
- * return all day.
+ * Waits until new shader programs are compiled, and reads their uniforms. Otherwise, the first frame that uses a
+ * program would do this. Also prevents three.js from deleting programs while no object uses them, because objects with
+ * the same materials come back all day.
  */
 export async function initializePrograms(renderer: Pick<WebGLRenderer, 'info' | 'getContext'>): Promise<void> {
   const newPrograms = programsOf(renderer).filter((program) => !initializedPrograms.has(program));
   if (newPrograms.length === 0) return;
   for (const program of newPrograms) program.usedTimes++;
   await waitUntilCompiled(renderer);
-  await waitUntilDrawn(renderer); // otherwise reading the first uniforms would block the main thread until then
+  // Reading uniforms blocks the main thread until the graphics card has executed all earlier commands.
+  await waitUntilDrawn(renderer);
   for (const program of newPrograms) {
     program.getUniforms();
     initializedPrograms.add(program);
@@ -127,8 +131,8 @@ export async function waitUntilDrawn(renderer: Pick<WebGLRenderer, 'getContext'>
 }
 
 /**
- * Compiles the shader programs of objects that the first view does not show, while the page is in use. Starts with the
- * objects that were added last, because those are the ones that move.
+ * Compiles the shader programs of objects that the first view does not show, while the page is in use. Begins with the
+ * objects that were added last, such as aircraft and trains: they move and may come into view at any moment.
  */
 export async function prepareHidden({ scene, sun, ...renders }: ProgramOptions & ShadowOptions): Promise<void> {
   prepareShadows({ scene, sun, ...renders });
@@ -143,8 +147,8 @@ type ShadowOptions = {
 };
 
 /**
- * Compiles the shader programs that draw shadows. There is one for each kind of mesh and each choice of sides that cast
- * shadows.
+ * Compiles the shader programs that draw shadows. Each kind of mesh needs one, and so does each choice of sides that
+ * cast shadows.
  */
 function prepareShadows({ renderer, scene, camera, sun }: ProgramOptions & ShadowOptions): void {
   if (!sun.shadow.map) return;
@@ -183,21 +187,26 @@ type Program = { isReady(): boolean; getUniforms(): unknown; usedTimes: number }
 
 const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.programs ?? []) as unknown as Program[])];
 
-/** Wraps objects for `renderer.compile()`, without their children and without removing them from their parents. */
+/**
+ * Wraps objects so that `renderer.compile()` compiles them without their children. They also stay with their parents.
+ */
 function wrapObjects(objects: readonly Object3D[]): Object3D {
   const wrapper = new Object3D();
   wrapper.traverse = (visit) => objects.forEach(visit);
-  wrapper.traverseVisible = () => {}; // compile() would collect lights here, but they come from the scene
+  wrapper.traverseVisible = () => {}; // Here, compile() would look for lights. They come from the scene instead.
   return wrapper;
 }
 
-/** For a preview of the other half of the day, which the user may open at any moment. */
+/**
+ * Compiles the shader programs for the other half of the day when the user opens the light settings, because a preview
+ * of it may follow.
+ */
 export const prepareForPreview = (half: 'day' | 'night', options: ProgramOptions): Promise<void> =>
   prepareLighting([half === 'night' ? NIGHT : DAY], options, () => pauseUntilVisible(PAUSE_MS.urgent));
 
 /**
  * Compiles the shader programs for other lights shortly before they are needed: around dusk and dawn, and when the
- * phone gets warm. Most visits need none of them.
+ * phone gets warm. Most visits end before that.
  */
 export async function prepareLaterLights(context: SceneContext): Promise<void> {
   const { data, layers } = context;
@@ -214,20 +223,23 @@ export async function prepareLaterLights(context: SceneContext): Promise<void> {
 }
 
 /**
- * Pauses, at least until all requested programs are compiled. If they queued up, a program that the next frame needs
- * would have to wait for all of them.
+ * Pauses for `ms`, or for longer until all requested programs are compiled. If requests queued up, a program that the
+ * next frame needs would have to wait for all of them.
  */
 async function pauseUntilInitialized(renderer: Pick<WebGLRenderer, 'info' | 'getContext'>, ms: number): Promise<void> {
   await Promise.all([initializePrograms(renderer), pauseUntilVisible(ms)]);
 }
 
-/** Waits for `ms`, and repeats this until the page is visible. */
+/** Waits for `ms`, and continues to wait while the page is hidden. */
 async function pauseUntilVisible(ms: number): Promise<void> {
   do await new Promise((resolve) => setTimeout(resolve, ms));
   while (!isPageVisible());
 }
 
-/** Creates a scene with as many lights of each kind as the real scene has in that lighting. */
+/**
+ * Creates a scene with the lights that the real scene will have after the change. three.js compiles shader programs for
+ * a certain number of lights of each kind.
+ */
 function createLightScene(scene: Scene, { lamps, sun }: LightingChange): Scene {
   const lightScene = new Scene();
   lightScene.fog = scene.fog;
@@ -246,7 +258,10 @@ function createLightScene(scene: Scene, { lamps, sun }: LightingChange): Scene {
   return lightScene;
 }
 
-/** Returns one object for each combination of materials and kind of mesh, because shader programs depend on both. */
+/**
+ * Returns one object for each combination of materials and kind of mesh. Objects with the same combination use the same
+ * shader programs.
+ */
 function findSampleObjects(roots: readonly Object3D[]): Object3D[] {
   const samples = new Map<string, Object3D>();
   const addSample = (object: Object3D) => {

@@ -29,8 +29,8 @@ const CLEAR_HAZE = { color: 0xc1cbd5, nearM: 10_000, farM: 18_000 };
 const EXPOSURE = 1.15;
 const LENS = { fovDeg: 38, nearM: 5, farM: 22_000 };
 /**
- * `far` and `maxDistance` are multiples of the camera's distance in the first view, so that the whole airport stays
- * visible.
+ * Limits of the camera, as multiples of its distance in the first view, so that the whole airport stays visible: how
+ * far it sees (`far`) and how far it can move away (`maxDistance`).
  */
 const VIEW_DISTANCE = { far: 2.5, maxDistance: 1.8, minMaxDistanceM: 12_000 };
 /** The camera always stays above the horizon and never looks exactly straight down. */
@@ -125,14 +125,15 @@ function createRenderer(
 ): WebGLRenderer {
   const renderer = new WebGLRenderer({
     canvas,
-    antialias: !isSoftwareRendered, // without a graphics card, it would take longer than all the rest
-    logarithmicDepthBuffer: true, // the scene reaches from aircraft wheels to the hills behind the city
+    // Without a graphics card, antialiasing would take longer than drawing all the rest.
+    antialias: !isSoftwareRendered,
+    logarithmicDepthBuffer: true, // Needed because the scene reaches from aircraft wheels to the hills behind the city.
     powerPreference: 'default',
   });
-  // Asking for an extension or for shader errors blocks until the GPU process has executed all earlier commands. So ask
-  // for the extension now, while there are none.
+  // Asking for an extension, or for shader errors, blocks until the GPU process has executed all earlier commands. So
+  // this extension is requested now, while there are none.
   renderer.extensions.has('WEBGL_multi_draw');
-  // Checks shaders only for developer tools and our browser checks, which read the errors.
+  // Reading shader errors blocks as well. Only developer tools and our browser checks need them.
   renderer.debug.checkShaderErrors = '__THREE_DEVTOOLS__' in globalThis;
   renderer.setPixelRatio(pixelRatio);
   renderer.outputColorSpace = SRGBColorSpace;
@@ -147,8 +148,8 @@ function createRenderer(
 }
 
 /**
- * Stops at the first dark spotlight, because `putDarkSpotsLast` sorts them. Leaves out shadows and textures of
- * spotlights, which this scene does not have.
+ * Shader code that adds the light of all lit spotlights. It stops at the first dark one, because `putDarkSpotsLast`
+ * sorts them. Code for shadows and textures of spotlights is left out, because this scene has none.
  */
 const LIT_SPOTS_LOOP = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) {
 		if ( spotLights[ i ].color == vec3( 0.0 ) ) break;
@@ -156,10 +157,7 @@ const LIT_SPOTS_LOOP = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) 
 		RE_Direct( directLight, geometryPosition, geometryNormal, geometryViewDir, geometryClearcoatNormal, material, reflectedLight );
 	}`;
 
-/**
- * Makes shaders skip lights that add nothing to a pixel. At night, most lights are dark or reach no farther than one
- * gate.
- */
+/** Makes shaders skip lights that do not reach a pixel. At night, most lights are dark or illuminate only one gate. */
 function skipDarkLights(): void {
   const spotlightLoop =
     /#pragma unroll_loop_start\s+for \( int i = 0; i < NUM_SPOT_LIGHTS;[\s\S]*?#pragma unroll_loop_end/;

@@ -20,10 +20,11 @@ const SHADOW_STEP = '#include <shadowmap_vertex>';
 const NORMAL_BIAS = 'directionalLightShadows[ i ].shadowNormalBias';
 const RECEIVER_BIAS = `( ${NORMAL_BIAS} + airportReceiverBias( directionalShadowMatrix[ i ], directionalLightShadows[ i ].shadowMapSize.x, directionalLightShadows[ i ].shadowRadius, shadowWorldNormal ) )`;
 /**
- * Returns how far a surface is moved along its normal before its shadow is looked up. Neighbouring texels are read,
- * too, so a surface must be moved beyond these, or it shades itself. This applies to roofs, and to two-sided materials,
- * because the shadow map contains their sunny side. For other walls, the map contains the back: moving them would only
- * remove the shadows at their feet.
+ * Returns how far to move a surface along its normal before its shadow is looked up. Neighbouring texels of the shadow
+ * map are read as well, so a surface that is moved too little shades itself.
+ * - Roofs are moved, and so are two-sided materials, because the shadow map contains their sunny side.
+ * - Other walls are not: the shadow map contains their back, and moving them would only remove the shadows at their
+ *   feet.
  */
 const DECLARATIONS = /* glsl */ `
 uniform float airportArchitectureReceiverBias;
@@ -44,14 +45,13 @@ const BIASED_STEP = ShaderChunk.shadowmap_vertex.replace(NORMAL_BIAS, RECEIVER_B
 
 /**
  * Prevents striped shadows on large flat roofs where the shadow map is coarse. Roofs share their materials with walls,
- * and other code changes these materials. Therefore each mesh gets a proxy of its material that differs only in its
- * shader.
+ * and other code changes these materials. Therefore, each material gets a proxy that differs only in its shader.
  */
 export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>) {
   const bias = { value: 0 };
   const proxies = new Map<Material, MaterialProxy>();
   const usedMaterials = new Set<Material>();
-  /** Objects that are still to be checked in this round. */
+  /** Objects that are still to be checked before the next round begins. */
   const pendingObjects: Object3D[] = [];
   let compiledVariants = 0;
   let proxyCount = 0;

@@ -16,8 +16,8 @@ const TOLERANCE = 1e-5;
 type Box = Mesh<BoxGeometry>;
 
 /**
- * Draws equal plain boxes with the same parent as instances of one mesh. A box that other code must find later needs a
- * name or `userData`.
+ * Draws similar boxes of one parent as instances of a single mesh. Only boxes without a name and `userData` are
+ * replaced, so a box that other code must find later needs one of them.
  */
 export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectables' | 'features'>): StaticBatches {
   const { buildings, gates, roads } = model.groups;
@@ -65,7 +65,7 @@ function isPlainBox(child: Object3D, unitBox: BoxGeometry): child is Box {
   );
 }
 
-/** Whether the geometry is still an unchanged box. */
+/** Whether the geometry is a plain box whose vertices have not been changed. */
 function isUnchangedBox(geometry: BoxGeometry, unitBox: BoxGeometry): boolean {
   if (geometry.type !== 'BoxGeometry') return false;
   const { width, height, depth, widthSegments, heightSegments, depthSegments } = geometry.parameters;
@@ -80,7 +80,7 @@ function isUnchangedBox(geometry: BoxGeometry, unitBox: BoxGeometry): boolean {
   );
 }
 
-/** Compares `numbers` with `unit` times `scale`, whose factors repeat. */
+/** Whether `values` are `originals` times `factors`, which repeat. */
 function areNumbersEqual(numbers: ArrayLike<number> | undefined, unit: ArrayLike<number>, scale = [1]): boolean {
   if (numbers?.length !== unit.length) return false;
   for (let index = 0; index < unit.length; index += 1) {

@@ -14,7 +14,8 @@ const MIN_SUN_DEG = 0.5;
 const SUN_DISTANCE_M = 24_000;
 const DEFAULT_FOV_DEG = 38;
 
-// Size of the ground that the shadow map covers. It changes in steps, so that slight zooming does not redraw the map.
+// The shadow map covers the ground around `focus` up to a certain radius. The radius changes in steps, so that slight
+// zooming does not redraw the map.
 const STEP_M = 25;
 const MIN_RADIUS_M = 160;
 const VIEW_SHARE = 1.35;
@@ -25,7 +26,10 @@ const MARGIN_M = 20;
 const FOCUS_TOLERANCE_M = 0.5;
 
 const BIAS = { depth: -2e-6, normal: 0.04 };
-/** Buildings' meshes are checked for new materials at this rate, so that no frame checks all of them. */
+/**
+ * How many of the buildings' objects are checked for new materials in a second. Checking all of them in one frame would
+ * take too long.
+ */
 const BIAS_CHECKS_PER_S = 2400;
 
 export type SunShadowOptions = {
@@ -68,7 +72,7 @@ export function fitSunShadow({
   let isUp = true;
   let secondsSinceDraw = 0;
 
-  // What the map was last fitted to
+  // What the shadow map was last fitted to.
   let isFitted = false;
   const fit = { radius: 0, height: 0, focus: new Vector3(), maxRadius: 0, updateHz: 0, staticHz: 0, mapSize: 0 };
 
@@ -84,7 +88,10 @@ export function fitSunShadow({
     sun.position.copy(sun.target.position).addScaledVector(direction, SUN_DISTANCE_M);
   }
 
-  /** Moves the map by whole texels, so that shadow edges do not flicker while the camera moves. */
+  /**
+   * Fits the shadow map to the view in `fit`. Moves it by whole texels, so that shadow edges do not flicker while the
+   * camera moves.
+   */
   function fitMap(): void {
     right.set(direction.z, 0, -direction.x);
     if (right.lengthSq() < 1e-12) right.set(1, 0, 0);
@@ -119,8 +126,8 @@ export function fitSunShadow({
   }
 
   /**
-   * `force` redraws the map even if nothing has changed. `canWait` leaves an existing map as it is in this frame,
-   * because the frame has much other work.
+   * Redraws the shadow map if it is due. `force` redraws it even if nothing has changed. `canWait` leaves an existing
+   * map as it is, because the frame has much other work.
    */
   function update(dt: number, { force = false, canWait = false } = {}): void {
     bias?.refresh(force ? Infinity : BIAS_CHECKS_PER_S * dt);
@@ -149,7 +156,7 @@ export function fitSunShadow({
     if (isFitted && sameProfile && !force) {
       const sameView =
         radius === fit.radius && height === fit.height && focus.distanceTo(fit.focus) < FOCUS_TOLERANCE_M;
-      // Limits redraws also while the camera moves, because a map in every frame would cost too much.
+      // Applies also while the camera moves, because redrawing the map in every frame would take too long.
       const isDue = secondsSinceDraw >= 1 / updateHz;
       if (
         sameView &&

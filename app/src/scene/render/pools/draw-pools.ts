@@ -20,18 +20,19 @@ import { instancesOf, measureShape, type ShapeSize } from './shapes';
 
 /**
  * Maximum time for adding meshes to pools in one frame, milliseconds. The remaining meshes are drawn individually until
- * later frames, which costs about as much.
+ * later frames, which is no slower than without pools.
  */
 const POOLING_BUDGET_MS = 2;
 const MAX_CHANGES = 3;
+/** Meshes that have changed this often are drawn individually. */
 const CLEANUP_INTERVAL_FRAMES = 120;
 
 export type DrawPools = ReturnType<typeof createDrawPools>;
 
 /**
- * Draws the many small opaque meshes of a scene with a few draw calls. The result looks the same, and other code can
- * move, hide, recolour and remove meshes as usual: each frame reads the scene again, and three.js gets only the objects
- * that no pool draws.
+ * Draws the many small meshes of a scene with a few draw calls: each pool is one large mesh that contains copies of
+ * many small ones. Other code can move, hide, recolour and remove the small meshes as usual, because the scene is read
+ * again in every frame. three.js then gets only the objects that no pool draws.
  */
 export function createDrawPools(scene: Scene, { clock = () => performance.now() } = {}) {
   const poolGroup = new Group();
@@ -43,11 +44,14 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   const members = new WeakMap<Object3D, Member>();
   const pooledMembers = new Set<Member>();
-  /** Pools by key. A key has several pools when one is full. */
+  /** Pools by `poolKey`. A key gets another pool when its first one is full. */
   const pools = new Map<string, Pool[]>();
-  /** Id of the first mesh with each special material, by pool key. A pool is created only for the second one. */
+  /**
+   * The first mesh with each special material: its id by `poolKey`. It is drawn individually until there is a second
+   * one to share a pool with.
+   */
   const firstMeshIds = new Map<string, number>();
-  /** Initial size of each pool, by key. Growing later would copy all that a pool contains. */
+  /** Sizes with which new pools are created, by `poolKey`. Growing later would copy all that a pool contains. */
   let expectedSizes: Map<string, ShapeSize> | undefined;
   let isOnScreen = true;
   const cameraView = createCameraView();

@@ -3,7 +3,10 @@ import { readsOnlyScenePosition } from '../../blocks/geometry/shader-patch';
 import { type AnyMaterial, createMaterialProxy, originalMaterial } from '../material-proxy';
 import { isShaderPatched } from '../plain-meshes';
 
-/** Numbers that a pool stores for each piece: colour and roughness, glow and metalness, opacity. */
+/**
+ * How many numbers a pool stores for each piece: colour and roughness (4), glow and metalness (4), opacity (1), unused
+ * (3).
+ */
 export const LOOK_FLOATS = 12;
 
 /** Material properties that are the same for all pieces of a pool. */
@@ -37,15 +40,15 @@ const UNSUPPORTED_MAPS = [
 ] as const;
 
 /**
- * Whether transparent objects with this material can be drawn in any order, because they hide nothing: window panes,
- * and objects that fade out in a single pass.
+ * Whether transparent objects with this material need not be sorted by distance. They do not write depth, so none of
+ * them can hide another: window panes, and objects that fade out and are drawn in one pass.
  */
 export const canDrawInAnyOrder = (material: Material): boolean =>
   material.transparent && !material.depthWrite && (material.forceSinglePass || readsOnlyScenePosition(material));
 
 /**
- * Whether the material is a standard one whose shader reads nothing of the mesh but its position in the scene. Pools
- * can draw meshes with such materials together, even if their colours differ.
+ * Whether the material is a standard one, and its shader depends on nothing of the mesh except the position in the
+ * scene. Meshes with such materials can share a pool even if their colours differ.
  */
 export function isPlainMaterial(material: Material): material is MeshStandardMaterial {
   const original = originalMaterial(material) as MeshStandardMaterial;
@@ -58,7 +61,10 @@ export function isPlainMaterial(material: Material): material is MeshStandardMat
   );
 }
 
-/** Materials with the same key can be drawn by one pool. */
+/**
+ * Returns a key for the pool that can draw this material: materials with the same key differ only in what `writeLook`
+ * stores.
+ */
 export const plainLookKey = (material: MeshStandardMaterial): string =>
   [
     material !== originalMaterial(material),
@@ -81,7 +87,7 @@ export function plainAttributes(
 /** Added to the roughness of pieces that receive no shadows. This is how the shader recognizes them. */
 const NO_SHADOWS = 2;
 
-/** Writes the look of a piece into `looks`. Returns true if it has changed. */
+/** Writes the current look of a piece into `looks`, from the index `start` on. Returns true if it has changed. */
 export function writeLook(
   material: MeshStandardMaterial,
   receiveShadow: boolean,
@@ -123,7 +129,7 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
   const { transparent } = sample;
   if (transparent) Object.assign(material, { transparent, forceSinglePass: true });
   const varyings = VARYINGS + (transparent ? OPACITY_VARYING : '');
-  // Shaders are changed by the receiver bias for roofs, and by the builders of some meshes.
+  // The shader may already have been changed: by the shadow bias for roofs, or by the code that built the mesh.
   const isPatched = sample !== originalMaterial(sample) || isShaderPatched(sample);
   material.customProgramCacheKey = () => `pooled-looks-${sharesTexture}-${isPatched && sample.customProgramCacheKey()}`;
   material.onBeforeCompile = (shader, renderer) => {

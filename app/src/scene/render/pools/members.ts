@@ -23,7 +23,10 @@ type Transparency = 'opaque' | 'unsorted' | 'sorted';
 const transparencyOf = (material: Material): Transparency =>
   material.transparent ? (canDrawInAnyOrder(material) ? 'unsorted' : 'sorted') : 'opaque';
 
-/** The part of a mesh that is drawn with one material, and the pool that can draw it. */
+/**
+ * The part of a mesh that is drawn with one material. A mesh with several materials has several sections, often in
+ * different pools.
+ */
 export type Section = {
   assignedMaterial: Material;
   /** `assignedMaterial` without the proxy that roofs have; faster to read. */
@@ -40,7 +43,7 @@ export type Section = {
   piece?: Piece;
 };
 
-/** A mesh as it was when it was last examined. If it has no sections, it is drawn individually. */
+/** A mesh as it was when it was last examined. It is drawn individually if it has no sections. */
 export type Member = PooledMesh & {
   mesh: Mesh;
   assignedMaterial: Mesh['material'];
@@ -52,18 +55,18 @@ export type Member = PooledMesh & {
   matrix: Matrix4;
   sections: Section[];
   isPooled: boolean;
-  /** The mesh with its changed look, until its pools can draw that. */
+  /** A record of the mesh with its changed look. It replaces this one as soon as its pools can draw it. */
   changedMember?: Member;
   /**
-   * How often the shape was rewritten, or the mesh moved although its pool does not support that. Meshes that keep
-   * changing are drawn individually.
+   * How often the shape has been rewritten, or the mesh has moved although its pool does not support that. Meshes that
+   * keep changing are drawn individually.
    */
   changeCount: number;
 };
 
 /**
- * More index elements than any shape has. Stands for an infinite draw range, so that sums remain small integers:
- * JavaScript allocates memory for larger numbers and fractions.
+ * Replaces an infinite `drawRange.count`, and is larger than any shape's. It keeps the sums in `revisionOf` small
+ * integers, for which JavaScript allocates no memory.
  */
 const MAX_INDEX_COUNT = 2 ** 29;
 
@@ -165,7 +168,10 @@ function describeSection(
   };
 }
 
-/** Whether the mesh still has the same materials, geometry and settings. Called for every mesh in every frame. */
+/**
+ * Whether the mesh still has the same materials, geometry and settings. Called for every mesh in every frame, so it
+ * must be fast.
+ */
 export function hasSameLook({
   mesh,
   assignedMaterial,
@@ -188,8 +194,8 @@ export function hasSameLook({
 }
 
 /**
- * A raised version may only mean that the material needs another shader program. For example, all materials are marked
- * as changed when shadows are switched off.
+ * Whether the section still belongs to its pool although `material.version` has increased. three.js also needs that
+ * increase just to choose another shader program, for example when shadows are switched off.
  */
 function hasSamePoolKey(mesh: Mesh, section: Section): boolean {
   if (

@@ -16,11 +16,11 @@ import type { ShapeSize, ShapeSource } from './shapes';
 
 /** A part of the scene that does not move. All its pooled meshes are visible in the same frames. */
 export type StaticPart = { lastShownFrame: number; hasWaitingMeshes: boolean };
-/** What a pool reads in every frame of a mesh that it draws. `bounds` is in scene coordinates. */
+/** The data of a mesh that its pools need in every frame. */
 export type PooledMesh = {
   /**
-   * The last frame in which the mesh was visible. Static parts have one number for all their meshes: use
-   * `lastShownFrameOf`.
+   * The last frame in which the mesh was visible. Not updated for meshes in a static part: `lastShownFrameOf` returns
+   * the right number for both.
    */
   lastShownFrame: number;
   part: StaticPart | undefined;
@@ -36,13 +36,16 @@ export type Pool = ReturnType<typeof createPool>;
 export const lastShownFrameOf = ({ part, lastShownFrame }: PooledMesh): number =>
   part ? part.lastShownFrame : lastShownFrame;
 
-/** Every phone supports textures with this number of rows. */
+/**
+ * Maximum number of pieces in a pool. Each has a row in a texture, and every phone supports textures with this many
+ * rows.
+ */
 const MAX_PIECES = 2048;
 const INITIAL_PIECES = 32;
 const sunView = createCameraView();
 /**
- * three.js uses its own depth material for individual meshes, too. If pools shared it, every change between the two
- * would look up the shader program again.
+ * Draws the shadows of pools. If pools shared three.js's own depth material with the individual meshes, three.js would
+ * look up the shader program again whenever it changes from one to the other.
  */
 const poolDepthMaterial = new MeshDepthMaterial();
 
@@ -50,8 +53,9 @@ const createLooksTexture = (rows: number) =>
   new DataTexture(new Float32Array(rows * LOOK_FLOATS), LOOK_FLOATS / 4, rows, RGBAFormat, FloatType);
 
 /**
- * Draws many meshes with one draw call. With `hasOwnLooks`, each piece has its own colour, glow and finish, and the rest
- * comes from `sample`. Otherwise all pieces look like `sample`. `expectedSize` is allocated from the start.
+ * Creates a mesh that draws many others with one draw call. With `hasOwnLooks`, each piece has its own colour, glow and
+ * finish, and only the rest comes from `sample`. Otherwise all pieces look like `sample`. Space for `expectedSize` is
+ * allocated at once.
  */
 export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?: ShapeSize) {
   const looks = { value: createLooksTexture(hasOwnLooks ? INITIAL_PIECES : 1) };
@@ -65,7 +69,7 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
     boundingSphere: new Sphere(), // not used, but three.js would compute it
   });
   mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
-  // With an alpha test, the texture cuts holes into the shadow.
+  // three.js copies the texture and the alpha test into the depth material, so that the shadow gets the same holes.
   mesh.customDepthMaterial = sample.alphaTest > 0 ? new MeshDepthMaterial() : poolDepthMaterial;
   const store = createShapeStore(mesh, expectedSize);
   const shapes = new Map<string, PooledShape>();
@@ -111,7 +115,7 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
   const pool = {
     mesh,
     hasOwnLooks,
-    /** Whether the shader program is compiled. Until then, the pool draws nothing. */
+    /** Whether the shader program is compiled. Until then, other code must draw the meshes individually. */
     isReady: true,
     isEmpty: () => pieces.length === 0,
 

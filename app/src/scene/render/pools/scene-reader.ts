@@ -3,10 +3,13 @@ import { isMovingPart, partChangeCount } from '../../contracts/frozen-matrices';
 import type { Member } from './members';
 import type { StaticPart } from './pool';
 
-/** Frames after which a mesh in a static part is checked again, and after which a whole part is read again. */
+/**
+ * How often static parts of the scene are checked, in frames: each of their pooled meshes (`mesh`), and all of a part
+ * (`part`).
+ */
 const CHECK_INTERVAL_FRAMES = { mesh: 16, part: 120 };
 
-/** A static part of the scene as it was last read. */
+/** What the last reading of a static part has found. */
 type PartRecord = StaticPart & {
   lastReadFrame: number;
   changeCount: number;
@@ -16,7 +19,7 @@ type PartRecord = StaticPart & {
   pooledMembers: Member[];
   lights: Object3D[];
   levels: LOD[];
-  /** Objects in the part that move nevertheless. */
+  /** Objects in the part that move nevertheless. They are read in every frame. */
   movingObjects: Object3D[];
   unpooled: Object3D[];
   pooledObjects: Object3D[];
@@ -29,7 +32,7 @@ export type SceneReaderOptions = {
    * all frames in which the part is visible.
    */
   tryDrawMesh(mesh: Mesh, part?: StaticPart): Member | undefined;
-  /** Returns true if a pool draws these lamps in this frame. */
+  /** Returns true if a pool draws these lamps in this frame. `lamps` is a `Points` object. */
   tryDrawLights(lamps: Object3D): boolean;
   /** Number of meshes that have had to wait for a pool in this frame. */
   getWaitingCount(): number;
@@ -44,14 +47,14 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
   /** The static part that is being read. */
   let currentPart: PartRecord | undefined;
   let frame = 0;
-  /** At most one unchanged part is read again in each frame. */
+  /** Whether this frame may still read an unchanged part again. Reading one of them in each frame is enough. */
   let canReread = false;
   let rereadAllFrom = 0;
   let viewCamera: Camera;
 
   // Rewritten in every frame
   const unpooled = createList();
-  /** Objects that pools draw. Needed if three.js turns out to draw one of their parents. */
+  /** Objects that pools draw. If three.js must draw a parent of theirs, they are moved to `toHide`. */
   const pooledObjects = createList();
   const toHide = createList();
 
@@ -69,7 +72,8 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
     const unpooledBefore = unpooled.count;
     const pooledBefore = pooledObjects.count;
     const movingBefore = countMovingObjects();
-    let isUnpooled = type === 'Group' && object.renderOrder !== 0; // its renderOrder applies to everything below it
+    // Its `renderOrder` applies to everything below it, so three.js must draw the whole group.
+    let isUnpooled = type === 'Group' && object.renderOrder !== 0;
     if (!isUnpooled) {
       if (type === 'LOD' && (object as LOD).autoUpdate) {
         (object as LOD).update(viewCamera);
@@ -158,9 +162,9 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
   }
 
   return {
-    /** Objects that three.js must draw, with everything below them. */
+    /** Objects that three.js must draw, together with everything below them. */
     unpooled,
-    /** Pooled objects below the `unpooled` ones. They must be hidden while three.js renders. */
+    /** Objects below the `unpooled` ones that pools draw. They must be hidden while three.js renders. */
     toHide,
     begin(camera: Camera, currentFrame: number): void {
       viewCamera = camera;
@@ -169,7 +173,8 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
       unpooled.count = toHide.count = 0;
     },
     /**
-     * Makes the next frame read all parts again, because meshes that were drawn individually may now fit into a pool.
+     * Makes the next frame read all static parts again, because meshes that were drawn individually may now fit into a
+     * pool.
      */
     rereadAllParts(): void {
       rereadAllFrom = frame + 1;
@@ -200,7 +205,7 @@ const createPartRecord = (): PartRecord => ({
   toHide: [],
 });
 
-/** A list that is reused in every frame. Only its first `count` items are valid. */
+/** A list that is refilled in every frame without allocating memory. Only its first `count` items are valid. */
 function createList() {
   const list = {
     items: [] as Object3D[],

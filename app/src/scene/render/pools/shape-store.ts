@@ -2,15 +2,19 @@ import { BufferAttribute, BufferGeometry, type Mesh, type TypedArray } from 'thr
 import { createRangeAllocator } from './range-allocator';
 import { copyShape, type ElementRange, measureShape, type ShapeSize, type ShapeSource } from './shapes';
 
-/** Where a shape is stored. While it is being copied there, each `pendingCopy.next()` copies another part. */
+/**
+ * Where a shape is stored in a pool's geometry. While it is still being copied, each `pendingCopy.next()` copies
+ * another part of it.
+ */
 export type StoredShape = { vertices: ElementRange; indices: ElementRange; pendingCopy: Iterator<void> | undefined };
 
 /**
- * Room for later shapes, such as a detailed aircraft. With more, the first upload of a new pool would take too long.
+ * Space for shapes that are added later, such as a detailed aircraft. With more, the first upload of a new pool would
+ * take too long.
  */
 const SPARE_SIZE: ShapeSize = { vertices: 20_000, indices: 90_000 };
 
-/** Stores many shapes in the geometry of `mesh`. `expectedSize` is allocated from the start. */
+/** Stores many shapes in the geometry of `mesh`. Space for `expectedSize` is allocated with the first one. */
 export function createShapeStore(mesh: Mesh, expectedSize?: ShapeSize) {
   const allocators = { vertices: createRangeAllocator(), indices: createRangeAllocator() };
 
@@ -63,6 +67,6 @@ function createGrownAttribute(
 ): BufferAttribute {
   if (previous) numbers.set(previous.array);
   const attribute = new BufferAttribute(numbers, itemSize);
-  // The first upload sends the whole list. Without this, everything written until then would be sent a second time.
+  // The first upload sends all values. Otherwise, those that have been written until then would be sent a second time.
   return attribute.onUpload(attribute.clearUpdateRanges);
 }

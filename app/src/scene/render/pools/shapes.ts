@@ -9,17 +9,17 @@ import {
   type Mesh,
 } from 'three';
 
-/** Consecutive elements of a geometry's index, or vertices if it has no index. */
+/** Consecutive elements of a geometry's index, or consecutive vertices if it has no index. */
 export type ElementRange = { start: number; count: number };
 /**
- * A shape that a pool copies. `geometry` is kept here, because the mesh may get another one before the copy is
- * complete.
+ * A shape that is to be copied into a pool. `geometry` is kept here, because the mesh may get another one before the
+ * copy is complete.
  */
 export type ShapeSource = { mesh: Mesh; geometry: BufferGeometry; attributes: readonly string[]; range: ElementRange };
 /** Numbers of vertices and index elements. */
 export type ShapeSize = { vertices: number; indices: number };
 
-/** Vertices or index elements that are copied in one step. Writing to newly allocated memory is slow. */
+/** How many vertices or index elements are copied in one step. Writing to newly allocated memory is slow. */
 const COPY_STEP = 1024;
 
 const instanceMatrix = new Matrix4();
@@ -35,9 +35,8 @@ export function measureShape(mesh: Mesh, { count }: ElementRange): ShapeSize {
 }
 
 /**
- * Copies a shape in small steps to the positions `vertices` and `indices` of a pool's geometry. There all shapes are
- * indexed, and each instance has vertices of its own. `getTarget` returns that geometry, which may be replaced between
- * two steps.
+ * Copies a shape into a pool's geometry in small steps. `getTarget` returns that geometry, which may be replaced
+ * between two steps. The copy always has an index, and each instance of an `InstancedMesh` gets vertices of its own.
  */
 export function* copyShape(
   { mesh, geometry, attributes: names, range: { start, count } }: ShapeSource,
@@ -75,7 +74,7 @@ export function* copyShape(
   }
 }
 
-/** Returns part of a list for writing, and marks it for upload. */
+/** Returns a part of the attribute's array for writing, and marks it for upload. */
 function openForWriting(list: BufferAttribute, first: number, count: number) {
   const { itemSize } = list;
   list.addUpdateRange(first * itemSize, count * itemSize);
