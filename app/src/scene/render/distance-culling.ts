@@ -36,25 +36,25 @@ export type DistanceCulling = ReturnType<typeof createDistanceCulling>;
  * A mesh that is hidden by its distance. `minCameraDistance` and `maxCameraDistance` apply to its `box`, not to its
  * `sphere`: road markings are flat and kilometres long, so their sphere would nearly always contain the camera.
  */
-type Entry = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box: Box3; hidden: boolean };
+type Entry = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box: Box3; isHidden: boolean };
 
-const USUAL_INTERVAL_MS = 100;
+const DEFAULT_INTERVAL_MS = 100;
 /**
  * A visible mesh is hidden only when it is farther away than its limit by this share. Otherwise it could flicker at the
  * limit.
  */
 const HYSTERESIS = 0.1;
 /** Context buildings are always drawn up to this multiple of the camera's distance from `focus`. */
-const NEAR_FACTOR = 1.35;
+const MIN_CONTEXT_FACTOR = 1.35;
 /**
  * With `trimCloseContext`, how far the camera must be from the ground or from `focus`, whichever is larger: up to
  * `full`, context is drawn only nearby, and from `none` on at its normal distances.
  */
 const CONTEXT_TRIM_M = { full: 650, none: 1550 };
 /** Maximum distance of context buildings while the camera is low, metres. */
-const CLOSE_CONTEXT_M = 1500;
+const LOW_CAMERA_CONTEXT_M = 1500;
 /** Maximum distance of roadside objects while the camera is low and while it is high, metres. */
-const ROAD_FURNITURE_M = { low: 1900, high: 26_000 };
+const ROADSIDE_M = { low: 1900, high: 26_000 };
 
 /**
  * Hides meshes that have `DistanceFlags` while they are too far away to matter. Meshes that their builder has hidden
@@ -81,12 +81,12 @@ export function createDistanceCulling({
     root.traverse((object) => {
       const flags = object.userData as DistanceFlags;
       if (!('geometry' in object) || knownMeshes.has(object)) return;
-      if (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad && !hasRange(flags)) return;
+      if (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad && !hasCameraLimits(flags)) return;
       const sphere = worldSphere(object as Mesh);
       if (!sphere) return;
       knownMeshes.add(object);
       if (!object.visible && !flags.minCameraDistance) return;
-      entries.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), hidden: !object.visible });
+      entries.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), isHidden: !object.visible });
     });
     lastUpdate = -Infinity;
     cameraChange.invalidate();
@@ -103,14 +103,14 @@ export function createDistanceCulling({
     profileChange.note(surroundingsDistance ?? 0);
     profileChange.note(trimsContext ? 1 : 0);
     const hasProfileChanged = profileChange.changed();
-    if (!hasProfileChanged && now - lastUpdate < (detailInterval ?? USUAL_INTERVAL_MS)) return;
+    if (!hasProfileChanged && now - lastUpdate < (detailInterval ?? DEFAULT_INTERVAL_MS)) return;
     lastUpdate = now;
     const hasCameraMoved = cameraChange.changed();
-    if (hasProfileChanged || hasCameraMoved) cullMeshes(currentProfile, trimsContext ? computeContextShare() : 1);
+    if (hasProfileChanged || hasCameraMoved) cullMeshes(currentProfile, trimsContext ? computeContextReach() : 1);
   }
 
   /** Returns 0 while the camera is low and near `focus`, and 1 when context is drawn at its normal distances. */
-  function computeContextShare(): number {
+  function computeContextReach(): number {
     const { x, y, z } = camera.position;
     const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
     return MathUtils.smoothstep(distance, CONTEXT_TRIM_M.full, CONTEXT_TRIM_M.none);
@@ -118,27 +118,27 @@ export function createDistanceCulling({
 
   function cullMeshes(
     { detailCulling, detailScale, contextDistance, surroundingsDistance }: RenderProfile,
-    share: number,
+    contextReach: number,
   ) {
     const measuresInPlan = surroundings && Boolean(surroundingsDistance);
-    const minContextM = camera.position.distanceTo(focus) * NEAR_FACTOR;
+    const minContextM = camera.position.distanceTo(focus) * MIN_CONTEXT_FACTOR;
     const contextM = Math.max(contextDistance ?? 0, minContextM);
-    const buildingsM = MathUtils.lerp(Math.min(CLOSE_CONTEXT_M, contextM), contextM, share);
-    const furnitureM = MathUtils.lerp(ROAD_FURNITURE_M.low, ROAD_FURNITURE_M.high, share ** 2);
+    const buildingsM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, contextReach);
+    const furnitureM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, contextReach ** 2);
 
     for (const entry of entries) {
       const { flags, sphere } = entry;
-      const hysteresis = entry.hidden ? 1 : 1 + HYSTERESIS;
-      if (hasRange(flags)) {
+      const hysteresis = entry.isHidden ? 1 : 1 + HYSTERESIS;
+      if (hasCameraLimits(flags)) {
         const cameraDistance = detailCulling === false ? 0 : entry.box.distanceToPoint(camera.position);
-        if (isOutsideRange(entry, cameraDistance)) {
+        if (isOutsideCameraLimits(entry, cameraDistance)) {
           setHidden(entry, true);
           continue;
         }
       }
       const isAlwaysVisible =
         detailCulling === false ||
-        (flags.closeContextRoad && share === 1) ||
+        (flags.closeContextRoad && contextReach === 1) ||
         (flags.qualityContext && !contextDistance) ||
         (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad);
       if (isAlwaysVisible) {
@@ -171,8 +171,8 @@ export function createDistanceCulling({
 }
 
 function setHidden(entry: Entry, hidden: boolean): void {
-  if (entry.hidden === hidden) return;
-  entry.hidden = hidden;
+  if (entry.isHidden === hidden) return;
+  entry.isHidden = hidden;
   entry.mesh.visible = !hidden;
 }
 
@@ -180,32 +180,32 @@ function setHidden(entry: Entry, hidden: boolean): void {
  * Whether the camera is too far away for a detailed mesh (`maxCameraDistance`), or too near for its simple replacement
  * (`minCameraDistance`). Both switch at the same distance, so that one appears when the other disappears.
  */
-function isOutsideRange(
-  { flags: { maxCameraDistance, minCameraDistance }, hidden }: Entry,
+function isOutsideCameraLimits(
+  { flags: { maxCameraDistance, minCameraDistance }, isHidden }: Entry,
   cameraDistance: number,
 ): boolean {
   return Boolean(
-    (maxCameraDistance && isBeyond(maxCameraDistance, cameraDistance, hidden)) ||
-      (minCameraDistance && !isBeyond(minCameraDistance, cameraDistance, !hidden)),
+    (maxCameraDistance && isBeyond(maxCameraDistance, cameraDistance, isHidden)) ||
+      (minCameraDistance && !isBeyond(minCameraDistance, cameraDistance, !isHidden)),
   );
 }
 
-const isBeyond = (metres: number, distance: number, wasBeyond: boolean): boolean =>
-  distance > metres * (wasBeyond ? 1 : 1 + HYSTERESIS);
+const isBeyond = (limit: number, distance: number, wasBeyond: boolean): boolean =>
+  distance > limit * (wasBeyond ? 1 : 1 + HYSTERESIS);
 
-const hasRange = ({ maxCameraDistance, minCameraDistance }: DistanceFlags): boolean =>
+const hasCameraLimits = ({ maxCameraDistance, minCameraDistance }: DistanceFlags): boolean =>
   Boolean(maxCameraDistance || minCameraDistance);
 
 function worldBox(mesh: Mesh): Box3 {
-  const bounded = mesh instanceof InstancedMesh ? mesh : mesh.geometry;
-  if (!bounded.boundingBox) bounded.computeBoundingBox();
-  return new Box3().copy(bounded.boundingBox!).applyMatrix4(mesh.matrixWorld);
+  const boundsOwner = mesh instanceof InstancedMesh ? mesh : mesh.geometry;
+  if (!boundsOwner.boundingBox) boundsOwner.computeBoundingBox();
+  return new Box3().copy(boundsOwner.boundingBox!).applyMatrix4(mesh.matrixWorld);
 }
 
 function worldSphere(mesh: Mesh): Sphere | undefined {
   // The bounds of an InstancedMesh enclose all its instances, those of its geometry only a single one.
-  const bounded = mesh instanceof InstancedMesh ? mesh : mesh.geometry;
-  if (!bounded.boundingSphere) bounded.computeBoundingSphere();
-  const sphere = bounded.boundingSphere;
+  const boundsOwner = mesh instanceof InstancedMesh ? mesh : mesh.geometry;
+  if (!boundsOwner.boundingSphere) boundsOwner.computeBoundingSphere();
+  const sphere = boundsOwner.boundingSphere;
   return sphere && sphere.radius >= 0 ? new Sphere().copy(sphere).applyMatrix4(mesh.matrixWorld) : undefined;
 }

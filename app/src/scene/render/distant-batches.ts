@@ -19,7 +19,7 @@ import { appearanceKey, copyAppearance, mergeableMaterial } from './plain-meshes
 
 type Attribute = BufferAttribute | InterleavedBufferAttribute;
 /** A merged mesh as it was at that time, for detecting later changes. */
-type Source = {
+type MergedSource = {
   mesh: Mesh;
   matrix: Matrix4;
   geometry: BufferGeometry;
@@ -28,7 +28,7 @@ type Source = {
   indexVersion: number;
 };
 type Batch = {
-  sources: Source[];
+  sources: MergedSource[];
   /** Contains the original meshes. Visible while the camera is near. */
   detail: Group;
   /** All original meshes merged into one. Visible while the camera is far away. */
@@ -73,11 +73,11 @@ export async function createDistantBatches(
   model: Pick<SceneModel, 'groups' | 'selectables'>,
   {
     yieldControl = () => new Promise<void>((done) => setTimeout(done, 0)),
-    sightM = Infinity,
+    maxViewDistanceM = Infinity,
   }: {
     yieldControl?(): Promise<unknown>;
     /** Maximum distance at which the camera sees anything, metres. */
-    sightM?: number;
+    maxViewDistanceM?: number;
   } = {},
 ): Promise<DistantBatches> {
   const { buildings, gates, roads } = model.groups;
@@ -89,7 +89,7 @@ export async function createDistantBatches(
   const keyOf = (child: Object3D) => (selectables.has(child) ? undefined : batchKey(child));
   for (const [index, node] of nodes.entries()) {
     for (const meshes of groupBy(node.children, keyOf).values() as Iterable<Mesh[]>) {
-      const isWorthwhile = meshes.length >= MIN_MESHES && FAR_RADII * boundingRadiusOf(meshes) < sightM;
+      const isWorthwhile = meshes.length >= MIN_MESHES && FAR_RADII * boundingRadiusOf(meshes) < maxViewDistanceM;
       const batch = isWorthwhile ? mergeMeshes(node, meshes) : undefined;
       if (batch) entries.push(batch);
     }
@@ -179,7 +179,7 @@ function mergeMeshes(node: Object3D, meshes: Mesh[]): Batch | undefined {
   return { sources: meshes.map(recordSource), detail, merged, isFar: false };
 }
 
-const recordSource = (mesh: Mesh): Source => ({
+const recordSource = (mesh: Mesh): MergedSource => ({
   mesh,
   matrix: mesh.matrix.clone(),
   geometry: mesh.geometry,

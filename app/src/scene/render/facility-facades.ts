@@ -71,22 +71,22 @@ export function addFacilityFacadeAttributes(
   const position = geometry.getAttribute('position');
   const normal = geometry.getAttribute('normal');
 
-  const local = new Float32Array(position.count * 3);
-  const metas = new Float32Array(position.count * 4);
+  const facadePositions = new Float32Array(position.count * 3);
+  const facadeMetas = new Float32Array(position.count * 4);
   for (let vertex = 0; vertex < position.count; vertex += 1) {
-    for (let part = 0; part < 4; part += 1) metas[vertex * 4 + part] = meta[part]!;
+    for (let part = 0; part < 4; part += 1) facadeMetas[vertex * 4 + part] = meta[part]!;
     const [x, z] = [position.getX(vertex), position.getZ(vertex)];
     if (roof || Math.abs(normal.getY(vertex)) > 0.5) {
       const [offX, offZ] = [x - front.point[0], z - front.point[1]];
-      local.set([offZ * normalX - offX * normalZ, offX * normalX + offZ * normalZ, 0], vertex * 3);
+      facadePositions.set([offZ * normalX - offX * normalZ, offX * normalX + offZ * normalZ, 0], vertex * 3);
     } else {
       const along = distanceAlongWall(edges, x, z, normal.getX(vertex), normal.getZ(vertex));
-      local.set([along, position.getY(vertex) - WALL_FOOT_M, 1], vertex * 3);
+      facadePositions.set([along, position.getY(vertex) - WALL_FOOT_M, 1], vertex * 3);
     }
   }
   applyRoofReview(geometry, building);
-  geometry.setAttribute('contextFacadeLocal', new BufferAttribute(local, 3));
-  geometry.setAttribute('contextFacadeMeta', new BufferAttribute(metas, 4));
+  geometry.setAttribute('contextFacadeLocal', new BufferAttribute(facadePositions, 3));
+  geometry.setAttribute('contextFacadeMeta', new BufferAttribute(facadeMetas, 4));
   return geometry;
 }
 
@@ -113,8 +113,8 @@ function distanceAlongWall(edges: readonly Edge[], x: number, z: number, normalX
   for (const { x: startX, z: startZ, dirX, dirZ, length, stretch } of edges) {
     const [offX, offZ] = [x - startX, z - startZ];
     const along = offX * dirX + offZ * dirZ;
-    const beyond = Math.max(0, -along, along - length);
-    const distance = Math.hypot(offX * dirZ - offZ * dirX, beyond);
+    const pastEnd = Math.max(0, -along, along - length);
+    const distance = Math.hypot(offX * dirZ - offZ * dirX, pastEnd);
     const score = distance + 100 * (1 - Math.abs(normalX * dirZ - normalZ * dirX));
     if (score >= bestScore) continue;
     bestScore = score;

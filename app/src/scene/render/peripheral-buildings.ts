@@ -28,7 +28,7 @@ type Entry = {
   extent: number;
   centre: Vector3;
   state: DetailState;
-  focused: boolean;
+  isFocused: boolean;
   groups?: { detail: Group; proxy: Group };
 };
 
@@ -72,8 +72,8 @@ export function createPeripheralBuildingLod({
     let changed = current !== lastProfile;
     for (const entry of entries) {
       const focused = isFocused(entry.feature.id);
-      if (focused !== entry.focused) changed = true;
-      entry.focused = focused;
+      if (focused !== entry.isFocused) changed = true;
+      entry.isFocused = focused;
     }
     if (!changed && now - lastUpdate < INTERVAL_MS) return;
     lastUpdate = now;
@@ -81,15 +81,15 @@ export function createPeripheralBuildingLod({
 
     const maxDistanceM = current.detailCulling === false ? undefined : current.surroundingsDistance;
     const pixelsAtOneMetre = height() / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
-    let proxyCount = 0;
+    let newProxyCount = 0;
     stats.full = stats.simple = stats.hidden = 0;
     for (const entry of entries) {
       let state: DetailState =
-        maxDistanceM && !entry.focused ? chooseState(entry, maxDistanceM, pixelsAtOneMetre) : 'full';
+        maxDistanceM && !entry.isFocused ? chooseState(entry, maxDistanceM, pixelsAtOneMetre) : 'full';
       if (state !== 'full' && !entry.groups) {
-        if (proxyCount < PROXIES_PER_UPDATE) {
+        if (newProxyCount < PROXIES_PER_UPDATE) {
           entry.groups = addProxy(entry, material);
-          proxyCount += 1;
+          newProxyCount += 1;
         } else {
           state = 'full'; // A later update adds the simple block.
         }
@@ -124,7 +124,7 @@ export function createPeripheralBuildingLod({
 }
 
 function findPeripheralBuildings(features: readonly SceneFeature[], objects: SceneModel['features']): Entry[] {
-  const core = features.filter(({ kind }) => CORE_KINDS.has(kind));
+  const coreBuildings = features.filter(({ kind }) => CORE_KINDS.has(kind));
   const entries: Entry[] = [];
   for (const feature of features) {
     const { id, kind, points, center } = feature;
@@ -132,7 +132,7 @@ function findPeripheralBuildings(features: readonly SceneFeature[], objects: Sce
     const isPeripheral =
       (kind === 'building' || kind === 'hangar') &&
       !TERMINAL_PARTS.test(id) &&
-      !core.some((part) => distance(part.center, center) <= CORE_RADIUS_M);
+      !coreBuildings.some((part) => distance(part.center, center) <= CORE_RADIUS_M);
     if (!isPeripheral || !points?.length || !center || !object?.children.length || hasFacade(object)) continue;
     const height = feature.height ?? DEFAULT_HEIGHT_M;
     entries.push({
@@ -141,7 +141,7 @@ function findPeripheralBuildings(features: readonly SceneFeature[], objects: Sce
       extent: Math.max(extentAlong(points, 0), extentAlong(points, 1), height),
       centre: new Vector3(center[0], height / 2, center[1]),
       state: 'full',
-      focused: false,
+      isFocused: false,
     });
   }
   return entries;

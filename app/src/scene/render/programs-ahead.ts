@@ -69,7 +69,7 @@ async function prepareLighting(
       }
       const { enabled } = shadowMap;
       shadowMap.enabled = lighting.shadows ?? enabled;
-      renderer.compile(wrapObjects([sample]), camera, lightScene);
+      renderer.compile(wrapForCompile([sample]), camera, lightScene);
       shadowMap.enabled = enabled;
     }
   }
@@ -83,9 +83,9 @@ export type LitObjects = { objects: readonly Object3D[]; scene: Scene };
  * Compiles the shader programs that these objects need in the current light, in time slices. Resolves when all are
  * ready.
  */
-export async function preparePrograms(parts: readonly LitObjects[], renders: CompileOptions): Promise<void> {
-  await compileAll(parts, renders, BATCH_SIZE.loading, yieldToMain);
-  await waitUntilCompiled(renders.renderer);
+export async function preparePrograms(parts: readonly LitObjects[], options: CompileOptions): Promise<void> {
+  await compileAll(parts, options, BATCH_SIZE.loading, yieldToMain);
+  await waitUntilCompiled(options.renderer);
 }
 
 const initializedPrograms = new WeakSet<Program>();
@@ -134,10 +134,14 @@ export async function waitUntilDrawn(renderer: Pick<WebGLRenderer, 'getContext'>
  * Compiles the shader programs of objects that the first view does not show, while the page is in use. Begins with the
  * objects that were added last, such as aircraft and trains: they move and may come into view at any moment.
  */
-export async function prepareHidden({ scene, sun, ...renders }: ProgramOptions & ShadowOptions): Promise<void> {
-  prepareShadows({ scene, sun, ...renders });
-  await compileAll([{ objects: scene.children.toReversed(), scene }], renders, BATCH_SIZE.running, () =>
-    pauseUntilInitialized(renders.renderer, PAUSE_MS.urgent),
+export async function prepareHiddenObjects({
+  scene,
+  sun,
+  ...compileOptions
+}: ProgramOptions & ShadowOptions): Promise<void> {
+  prepareShadows({ scene, sun, ...compileOptions });
+  await compileAll([{ objects: scene.children.toReversed(), scene }], compileOptions, BATCH_SIZE.running, () =>
+    pauseUntilInitialized(compileOptions.renderer, PAUSE_MS.urgent),
   );
 }
 
@@ -163,7 +167,7 @@ function prepareShadows({ renderer, scene, camera, sun }: ProgramOptions & Shado
   lights.fog = null;
   const target = renderer.getRenderTarget();
   renderer.setRenderTarget(sun.shadow.map as WebGLRenderTarget);
-  renderer.compile(wrapObjects(casters), camera, lights);
+  renderer.compile(wrapForCompile(casters), camera, lights);
   renderer.setRenderTarget(target);
 }
 
@@ -176,7 +180,7 @@ async function compileAll(
   for (const { objects, scene } of parts) {
     const samples = findSampleObjects(objects);
     for (let start = 0; start < samples.length; start += batchSize) {
-      renderer.compile(wrapObjects(samples.slice(start, start + batchSize)), camera, scene);
+      renderer.compile(wrapForCompile(samples.slice(start, start + batchSize)), camera, scene);
       await yieldControl();
     }
   }
@@ -190,7 +194,7 @@ const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.program
 /**
  * Wraps objects so that `renderer.compile()` compiles them without their children. They also stay with their parents.
  */
-function wrapObjects(objects: readonly Object3D[]): Object3D {
+function wrapForCompile(objects: readonly Object3D[]): Object3D {
   const wrapper = new Object3D();
   wrapper.traverse = (visit) => objects.forEach(visit);
   wrapper.traverseVisible = () => {}; // Here, compile() would look for lights. They come from the scene instead.
@@ -213,13 +217,13 @@ export async function prepareLaterLights(context: SceneContext): Promise<void> {
   const { lat, lon } = data.meta.origin;
   const isSunLow = () =>
     Math.abs(solarPosition(layers.environment?.now() ?? new Date(), lat, lon).altitude) < LOW_SUN_DEG;
-  const isWarm = () => (globalThis.airportDeviceLoad?.level ?? 0) >= WARM_LEVEL;
-  const prepareOnce = async (isNear: () => boolean, lightings: readonly LightingChange[]) => {
+  const isDeviceWarm = () => (globalThis.airportDeviceLoad?.level ?? 0) >= WARM_LEVEL;
+  const prepareWhenNeededSoon = async (isNeededSoon: () => boolean, lightings: readonly LightingChange[]) => {
     do await pauseUntilVisible(CHECK_INTERVAL_MS);
-    while (!isNear());
+    while (!isNeededSoon());
     await prepareLighting(lightings, context, () => pauseUntilInitialized(context.renderer, PAUSE_MS.normal));
   };
-  await Promise.all([prepareOnce(isSunLow, EVENING), prepareOnce(isWarm, OVERHEATING)]);
+  await Promise.all([prepareWhenNeededSoon(isSunLow, EVENING), prepareWhenNeededSoon(isDeviceWarm, OVERHEATING)]);
 }
 
 /**

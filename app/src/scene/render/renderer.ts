@@ -161,11 +161,11 @@ const LIT_SPOTS_LOOP = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) 
 function skipDarkLights(): void {
   const spotlightLoop =
     /#pragma unroll_loop_start\s+for \( int i = 0; i < NUM_SPOT_LIGHTS;[\s\S]*?#pragma unroll_loop_end/;
-  const shade = '\t\tRE_Direct( directLight,';
-  const shadeIfLit = '\t\tif ( directLight.visible ) RE_Direct( directLight,';
+  const addLight = '\t\tRE_Direct( directLight,';
+  const addLightIfVisible = '\t\tif ( directLight.visible ) RE_Direct( directLight,';
   ShaderChunk.lights_fragment_begin = ShaderChunk.lights_fragment_begin
     .replace(spotlightLoop, LIT_SPOTS_LOOP)
-    .replaceAll(shade, shadeIfLit);
+    .replaceAll(addLight, addLightIfVisible);
 }
 
 /**

@@ -53,17 +53,17 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
   const usedMaterials = new Set<Material>();
   /** Objects that are still to be checked before the next round begins. */
   const pendingObjects: Object3D[] = [];
-  let compiledVariants = 0;
+  let patchedShaderCount = 0;
   let proxyCount = 0;
   let isDisposed = false;
 
-  function compile(this: MaterialProxy, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
+  function addReceiverBias(this: MaterialProxy, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
     this.wrapped.onBeforeCompile(shader, renderer);
     if (isDisposed || !isEligible(this.wrapped) || BIASED_STEP === ShaderChunk.shadowmap_vertex) return;
     if (!shader.vertexShader.includes(SHADOW_STEP)) return;
     shader.uniforms['airportArchitectureReceiverBias'] = bias;
     shader.vertexShader = DECLARATIONS + shader.vertexShader.replace(SHADOW_STEP, BIASED_STEP);
-    compiledVariants += 1;
+    patchedShaderCount += 1;
   }
 
   function programKey(this: MaterialProxy): string {
@@ -77,7 +77,7 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
     if (!isEligible(wrapped)) return material;
 
     const proxy = createMaterialProxy(wrapped);
-    proxy.onBeforeCompile = compile as Material['onBeforeCompile'];
+    proxy.onBeforeCompile = addReceiverBias as Material['onBeforeCompile'];
     proxy.customProgramCacheKey = programKey;
     const disposeProxy = () => proxy.dispose();
     wrapped.addEventListener('dispose', disposeProxy);
@@ -126,7 +126,12 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
       const coarse = MathUtils.clamp((size - 0.6) / 0.6, 0, 1);
       bias.value = MathUtils.clamp(size * 0.85 * coarse, 0.04, 2.5) - 0.04; // metres, chosen by eye
     },
-    state: () => ({ materials: proxyCount, activeMaterials: proxies.size, compiledVariants, extraBias: bias.value }),
+    state: () => ({
+      materials: proxyCount,
+      activeMaterials: proxies.size,
+      compiledVariants: patchedShaderCount,
+      extraBias: bias.value,
+    }),
     dispose(): void {
       if (isDisposed) return;
       isDisposed = true;

@@ -73,19 +73,19 @@ function isUnchangedBox(geometry: BoxGeometry, unitBox: BoxGeometry): boolean {
   if (!(width > 0 && height > 0 && depth > 0)) return false;
   const size = [width, height, depth];
   return (
-    areNumbersEqual(geometry.index?.array, unitBox.index!.array) &&
-    areNumbersEqual(geometry.attributes['position']?.array, unitBox.attributes['position']!.array, size) &&
-    areNumbersEqual(geometry.attributes['normal']?.array, unitBox.attributes['normal']!.array) &&
-    areNumbersEqual(geometry.attributes['uv']?.array, unitBox.attributes['uv']!.array)
+    areScaledFrom(geometry.index?.array, unitBox.index!.array) &&
+    areScaledFrom(geometry.attributes['position']?.array, unitBox.attributes['position']!.array, size) &&
+    areScaledFrom(geometry.attributes['normal']?.array, unitBox.attributes['normal']!.array) &&
+    areScaledFrom(geometry.attributes['uv']?.array, unitBox.attributes['uv']!.array)
   );
 }
 
 /** Whether `values` are `originals` times `factors`, which repeat. */
-function areNumbersEqual(numbers: ArrayLike<number> | undefined, unit: ArrayLike<number>, scale = [1]): boolean {
-  if (numbers?.length !== unit.length) return false;
-  for (let index = 0; index < unit.length; index += 1) {
-    const factor = scale[index % scale.length]!;
-    if (Math.abs(numbers[index]! - unit[index]! * factor) > TOLERANCE * factor) return false;
+function areScaledFrom(values: ArrayLike<number> | undefined, originals: ArrayLike<number>, factors = [1]): boolean {
+  if (values?.length !== originals.length) return false;
+  for (let index = 0; index < originals.length; index += 1) {
+    const factor = factors[index % factors.length]!;
+    if (Math.abs(values[index]! - originals[index]! * factor) > TOLERANCE * factor) return false;
   }
   return true;
 }

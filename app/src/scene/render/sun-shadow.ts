@@ -18,7 +18,7 @@ const DEFAULT_FOV_DEG = 38;
 // zooming does not redraw the map.
 const STEP_M = 25;
 const MIN_RADIUS_M = 160;
-const VIEW_SHARE = 1.35;
+const VIEW_MARGIN = 1.35;
 const CITY_HEIGHT_M = 650;
 const HEIGHT_M = { min: 100, radiusShare: 0.25, aboveFocus: 80 };
 const BELOW_GROUND_M = 1;
@@ -146,7 +146,7 @@ export function fitSunShadow({
 
     const visibleRadius =
       camera.position.distanceTo(focus) * Math.tan(MathUtils.degToRad(camera.fov || DEFAULT_FOV_DEG) / 2);
-    const reach = visibleRadius * Math.max(1, camera.aspect) * VIEW_SHARE;
+    const reach = visibleRadius * Math.max(1, camera.aspect) * VIEW_MARGIN;
     const radius = roundUpToStep(MathUtils.clamp(reach, MIN_RADIUS_M, maxRadius));
     const neededHeight = Math.max(HEIGHT_M.min, HEIGHT_M.radiusShare * radius, focus.y + HEIGHT_M.aboveFocus);
     const height = cityCasters ? CITY_HEIGHT_M : roundUpToStep(Math.min(neededHeight, CITY_HEIGHT_M));

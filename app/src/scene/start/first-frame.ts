@@ -23,7 +23,10 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   controls.update();
   layers.environment?.update(0);
   controls.update();
-  layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain, sightM: camera.far });
+  layers.distantBatches = await createDistantBatches(model, {
+    yieldControl: yieldToMain,
+    maxViewDistanceM: camera.far,
+  });
   // Otherwise the matrices of everything below them would be updated in every frame.
   scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false;
   // Gates can be frozen, because their boarding bridges move within the meshes

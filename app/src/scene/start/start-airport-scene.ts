@@ -14,7 +14,7 @@ import { disposeOnLeave } from '../composition/leaving';
 import { createSceneLoadStatus, type SceneLoadStatus, withTimeout } from '../contracts/load-status';
 import { renderProfileFor } from '../contracts/render-profile';
 import { describeSceneInputs } from '../panels/sources-dialog';
-import { prepareHidden, prepareLaterLights } from '../render/programs-ahead';
+import { prepareHiddenObjects, prepareLaterLights } from '../render/programs-ahead';
 import { createSceneStage, type SceneStage } from '../render/renderer';
 import { prepareFirstFrame } from './first-frame';
 import type { SceneContext } from './scene-context';
@@ -98,7 +98,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   if (currentRuntime()?.native) focusRequestedRunways(context);
   publishSceneDiagnostics(context);
   prepareGroundServices(context)
-    .then(() => prepareHidden(context))
+    .then(() => prepareHiddenObjects(context))
     .then(() => prepareLaterLights(context))
     .catch((cause) => console.warn('Could not compile shader programs in advance', cause));
   window.dispatchEvent(new CustomEvent('airport-scene-ready', { detail: { airport } }));

@@ -26,12 +26,12 @@ export function createCameraView() {
      * Whether the camera sees any of `bounds`. Returns the result in `lastTest` if that is from the current view.
      * Otherwise tests again and updates `lastTest`.
      */
-    contains(bounds: Sphere, cached: VisibilityTest): boolean {
-      if (cached.viewId !== viewId) {
-        cached.isVisible = frustum.intersectsSphere(bounds);
-        cached.viewId = viewId;
+    contains(bounds: Sphere, lastTest: VisibilityTest): boolean {
+      if (lastTest.viewId !== viewId) {
+        lastTest.isVisible = frustum.intersectsSphere(bounds);
+        lastTest.viewId = viewId;
       }
-      return cached.isVisible;
+      return lastTest.isVisible;
     },
   };
 }

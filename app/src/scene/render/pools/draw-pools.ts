@@ -12,7 +12,7 @@ import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
 import { initializePrograms } from '../programs-ahead';
 import { createCameraView, NOT_TESTED } from './camera-view';
 import { putDarkSpotsLast } from './light-order';
-import { describeMember, hasSameLook, isPoolable, type Member, revisionOf, type Section } from './members';
+import { createMeshRecord, hasSameLook, isPoolable, type MeshRecord, revisionOf, type Section } from './mesh-records';
 import { createPool, lastShownFrameOf, type Pool, type StaticPart } from './pool';
 import { createSceneReader } from './scene-reader';
 import type { StoredShape } from './shape-store';
@@ -42,8 +42,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   poolGroup.add(lights.points);
   scene.add(poolGroup);
 
-  const members = new WeakMap<Object3D, Member>();
-  const pooledMembers = new Set<Member>();
+  const meshRecords = new WeakMap<Object3D, MeshRecord>();
+  const pooledRecords = new Set<MeshRecord>();
   /** Pools by `poolKey`. A key gets another pool when its first one is full. */
   const pools = new Map<string, Pool[]>();
   /**
@@ -65,34 +65,34 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   const temporaryGeometries = new Set<BufferGeometry>();
   /** New pools in this frame whose shader programs must be compiled. */
   const poolsToCompile: Pool[] = [];
-  let compilesPools = false;
+  let compilesNewPools = false;
 
-  function removeFromPools(member: Member): void {
-    for (const section of member.sections) {
+  function removeFromPools(record: MeshRecord): void {
+    for (const section of record.sections) {
       section.piece?.pool.remove(section.piece);
       delete section.piece;
     }
-    member.isPooled = false;
-    if (member.part) member.part.hasWaitingMeshes = true;
-    pooledMembers.delete(member);
-    if (member.changedMember) removeFromPools(member.changedMember);
-    delete member.changedMember;
+    record.isPooled = false;
+    if (record.part) record.part.hasWaitingMeshes = true;
+    pooledRecords.delete(record);
+    if (record.successor) removeFromPools(record.successor);
+    delete record.successor;
   }
 
-  function findOrCreatePool(member: Member, section: Section): Pool {
-    const { mesh } = member;
-    const { poolKey, assignedMaterial, hasOwnLook, range } = section;
+  function findOrCreatePool(record: MeshRecord, section: Section): Pool {
+    const { mesh } = record;
+    const { poolKey, assignedMaterial, hasPlainMaterial, range } = section;
     const poolsOfKey = pools.get(poolKey) ?? [];
-    const [shapeKey, size] = [shapeKeyOf(member, section), measureShape(mesh, range)];
-    const openPool = poolsOfKey.find((pool) => pool.hasRoomFor(shapeKey, size, isOnScreen));
-    if (openPool) return openPool;
-    const pool = createPool(assignedMaterial, hasOwnLook, expectedSizes?.get(poolKey));
+    const [shapeKey, size] = [shapeKeyOf(record, section), measureShape(mesh, range)];
+    const poolWithRoom = poolsOfKey.find((pool) => pool.hasRoomFor(shapeKey, size, isOnScreen));
+    if (poolWithRoom) return poolWithRoom;
+    const pool = createPool(assignedMaterial, hasPlainMaterial, expectedSizes?.get(poolKey));
     Object.assign(pool.mesh, { receiveShadow: mesh.receiveShadow, renderOrder: mesh.renderOrder });
-    if (!hasOwnLook) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
+    if (!hasPlainMaterial) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
     pools.set(poolKey, [...poolsOfKey, pool]);
     poolGroup.add(pool.mesh);
     if (firstMeshIds.has(poolKey)) reader.rereadAllParts();
-    if (compilesPools) {
+    if (compilesNewPools) {
       pool.isReady = false;
       poolsToCompile.push(pool);
     }
@@ -110,7 +110,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     }
   }
 
-  function prepareToDraw({ sections }: Member): boolean {
+  function tryPrepareToDraw({ sections }: MeshRecord): boolean {
     for (const { piece } of sections) if (!continueCopy(piece!.shape) || !piece!.pool.isReady) return false;
     return true;
   }
@@ -125,11 +125,11 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     return !shape.pendingCopy;
   }
 
-  function isWorthPooling(member: Member): boolean {
-    for (const { hasOwnLook, poolKey } of member.sections) {
-      if (hasOwnLook || pools.has(poolKey)) continue;
-      if (!firstMeshIds.has(poolKey)) firstMeshIds.set(poolKey, member.mesh.id);
-      if (firstMeshIds.get(poolKey) === member.mesh.id) return false;
+  function isWorthPooling(record: MeshRecord): boolean {
+    for (const { hasPlainMaterial, poolKey } of record.sections) {
+      if (hasPlainMaterial || pools.has(poolKey)) continue;
+      if (!firstMeshIds.has(poolKey)) firstMeshIds.set(poolKey, record.mesh.id);
+      if (firstMeshIds.get(poolKey) === record.mesh.id) return false;
     }
     return true;
   }
@@ -139,31 +139,31 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     temporaryGeometries.add(mesh.geometry);
   }
 
-  function addToPools(member: Member): void {
-    const { mesh } = member;
+  function addToPools(record: MeshRecord): void {
+    const { mesh } = record;
     temporaryGeometries.add(mesh.geometry);
-    for (const section of member.sections) {
+    for (const section of record.sections) {
       const { attributes, range } = section;
       const source = { mesh, geometry: mesh.geometry, attributes, range };
-      section.piece = findOrCreatePool(member, section).add(member, shapeKeyOf(member, section), source);
+      section.piece = findOrCreatePool(record, section).add(record, shapeKeyOf(record, section), source);
     }
-    member.isPooled = true;
-    pooledMembers.add(member);
-    updatePosition(member);
+    record.isPooled = true;
+    pooledRecords.add(record);
+    updatePosition(record);
   }
 
-  function measurePools(): Map<string, ShapeSize> {
+  function measureNeededSizes(): Map<string, ShapeSize> {
     const sizes = new Map<string, ShapeSize>();
     const countedShapes = new Set<string>();
     scene.traverseVisible((object) => {
       const mesh = object as Mesh;
-      if (!mesh.isMesh || members.has(mesh)) return;
-      const member = describeMember(mesh, 0);
-      members.set(mesh, member);
-      if (!isPoolable(member)) return;
-      for (const section of member.sections) {
+      if (!mesh.isMesh || meshRecords.has(mesh)) return;
+      const record = createMeshRecord(mesh, 0);
+      meshRecords.set(mesh, record);
+      if (!isPoolable(record)) return;
+      for (const section of record.sections) {
         const { poolKey, range } = section;
-        const key = `${poolKey} ${shapeKeyOf(member, section)}`;
+        const key = `${poolKey} ${shapeKeyOf(record, section)}`;
         if (countedShapes.has(key)) continue;
         countedShapes.add(key);
         const { vertices, indices } = measureShape(mesh, range);
@@ -174,20 +174,20 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     return sizes;
   }
 
-  function updatePosition(member: Member): void {
-    const { mesh, sections } = member;
-    const bounded = instancesOf(mesh) ?? mesh.geometry;
-    if (!bounded.boundingSphere) bounded.computeBoundingSphere();
-    member.matrix.copy(mesh.matrixWorld);
-    member.bounds.copy(bounded.boundingSphere!).applyMatrix4(member.matrix);
-    if (!mesh.frustumCulled) member.bounds.radius = Number.POSITIVE_INFINITY;
-    member.cameraVisibility.viewId = member.sunVisibility.viewId = NOT_TESTED;
-    for (const { piece, hasOwnLook } of sections)
-      if (hasOwnLook) piece!.pool.mesh.setMatrixAt(piece!.id, member.matrix);
+  function updatePosition(record: MeshRecord): void {
+    const { mesh, sections } = record;
+    const boundsOwner = instancesOf(mesh) ?? mesh.geometry;
+    if (!boundsOwner.boundingSphere) boundsOwner.computeBoundingSphere();
+    record.matrix.copy(mesh.matrixWorld);
+    record.bounds.copy(boundsOwner.boundingSphere!).applyMatrix4(record.matrix);
+    if (!mesh.frustumCulled) record.bounds.radius = Number.POSITIVE_INFINITY;
+    record.cameraVisibility.viewId = record.sunVisibility.viewId = NOT_TESTED;
+    for (const { piece, hasPlainMaterial } of sections)
+      if (hasPlainMaterial) piece!.pool.mesh.setMatrixAt(piece!.id, record.matrix);
   }
 
-  function usesSharedLook({ sections }: Member): boolean {
-    for (const { hasOwnLook } of sections) if (!hasOwnLook) return true;
+  function hasSpecialMaterial({ sections }: MeshRecord): boolean {
+    for (const { hasPlainMaterial } of sections) if (!hasPlainMaterial) return true;
     return false;
   }
 
@@ -195,88 +195,87 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
    * Returns an up-to-date record of the mesh, or undefined if it cannot be pooled or if this frame has no time left for
    * it.
    */
-  function updateMember(mesh: Mesh): Member | undefined {
-    const member = members.get(mesh);
-    let changeCount = member?.changeCount ?? 0;
+  function updateRecord(mesh: Mesh): MeshRecord | undefined {
+    const record = meshRecords.get(mesh);
+    let changeCount = record?.changeCount ?? 0;
     if (changeCount >= MAX_CHANGES) return undefined;
-    if (member) {
-      if (hasSameLook(member)) {
-        if (member.sections.length === 0) return undefined;
-        const hasMoved = !member.matrix.equals(mesh.matrixWorld);
-        if (member.revision === revisionOf(member) && !(hasMoved && usesSharedLook(member))) {
-          if (hasMoved && member.isPooled) updatePosition(member);
-          return member;
+    if (record) {
+      if (hasSameLook(record)) {
+        if (record.sections.length === 0) return undefined;
+        const hasMoved = !record.matrix.equals(mesh.matrixWorld);
+        if (record.revision === revisionOf(record) && !(hasMoved && hasSpecialMaterial(record))) {
+          if (hasMoved && record.isPooled) updatePosition(record);
+          return record;
         }
         changeCount++;
       }
-      if (changeCount > member.changeCount || mesh.geometry !== member.geometry) removeFromPools(member);
+      if (changeCount > record.changeCount || mesh.geometry !== record.geometry) removeFromPools(record);
     }
-    const pooledMember = member?.isPooled ? member : undefined;
+    const pooledMember = record?.isPooled ? record : undefined;
     if (remainingMs <= 0) return pooledMember ? keepPreviousLook(pooledMember) : drawIndividually(mesh);
     const startedAt = clock();
     const newMember =
-      pooledMember?.changedMember && hasSameLook(pooledMember.changedMember)
-        ? pooledMember.changedMember
-        : describeMember(mesh, changeCount);
+      pooledMember?.successor && hasSameLook(pooledMember.successor)
+        ? pooledMember.successor
+        : createMeshRecord(mesh, changeCount);
     remainingMs -= clock() - startedAt;
     if (pooledMember && isPoolable(newMember) && isWorthPooling(newMember) && !tryAddToPools(newMember)) {
-      if (pooledMember.changedMember !== newMember && pooledMember.changedMember)
-        removeFromPools(pooledMember.changedMember);
-      pooledMember.changedMember = newMember;
+      if (pooledMember.successor !== newMember && pooledMember.successor) removeFromPools(pooledMember.successor);
+      pooledMember.successor = newMember;
       return keepPreviousLook(pooledMember);
     }
     if (pooledMember) {
-      delete pooledMember.changedMember;
+      delete pooledMember.successor;
       removeFromPools(pooledMember);
       if (newMember.isPooled) updatePosition(newMember); // it may have moved while it waited
     }
-    members.set(mesh, newMember);
+    meshRecords.set(mesh, newMember);
     return changeCount < MAX_CHANGES ? newMember : undefined;
   }
 
   /** Adds the mesh to its pools if this frame has time left. Returns true if they can draw it. */
-  function tryAddToPools(member: Member): boolean {
-    if (!member.isPooled) {
+  function tryAddToPools(record: MeshRecord): boolean {
+    if (!record.isPooled) {
       if (remainingMs <= 0) return false;
       const startedAt = clock();
-      addToPools(member);
+      addToPools(record);
       remainingMs -= clock() - startedAt;
     }
-    return prepareToDraw(member);
+    return tryPrepareToDraw(record);
   }
 
   /**
    * Draws a mesh whose material has changed as before, until a pool can draw its new look. Drawn individually, it would
    * need a new shader program at once.
    */
-  function keepPreviousLook(member: Member): Member {
+  function keepPreviousLook(record: MeshRecord): MeshRecord {
     waitingCount++;
-    updatePosition(member);
-    return member;
+    updatePosition(record);
+    return record;
   }
 
   /** Returns the mesh's record if a pool draws the mesh in this frame. */
-  function tryDrawMesh(mesh: Mesh, part?: StaticPart): Member | undefined {
-    const member = updateMember(mesh);
-    if (!member || !isPoolable(member)) return undefined;
-    if (!member.isPooled && !isWorthPooling(member)) return undefined;
-    if (!tryAddToPools(member)) return drawIndividually(mesh);
-    for (const { piece, material } of member.sections) piece!.pool.updateLook(piece!, material, mesh.receiveShadow);
-    member.lastShownFrame = frame;
-    member.part = part;
-    member.castsShadow = mesh.castShadow;
-    return member;
+  function tryDrawMesh(mesh: Mesh, part?: StaticPart): MeshRecord | undefined {
+    const record = updateRecord(mesh);
+    if (!record || !isPoolable(record)) return undefined;
+    if (!record.isPooled && !isWorthPooling(record)) return undefined;
+    if (!tryAddToPools(record)) return drawIndividually(mesh);
+    for (const { piece, material } of record.sections) piece!.pool.updateLook(piece!, material, mesh.receiveShadow);
+    record.lastShownFrame = frame;
+    record.part = part;
+    record.castsShadow = mesh.castShadow;
+    return record;
   }
 
   const reader = createSceneReader({ tryDrawMesh, tryDrawLights: lights.tryAdd, getWaitingCount: () => waitingCount });
 
   /** Removes meshes that have left the scene from their pools, and deletes empty pools. */
   function removeUnused(): void {
-    for (const member of pooledMembers) {
-      if (lastShownFrameOf(member) >= frame - 1) continue;
-      let root: Object3D = member.mesh;
+    for (const record of pooledRecords) {
+      if (lastShownFrameOf(record) >= frame - 1) continue;
+      let root: Object3D = record.mesh;
       while (root.parent) root = root.parent;
-      if (root !== scene) removeFromPools(member);
+      if (root !== scene) removeFromPools(record);
     }
     for (const [key, poolsOfKey] of pools) {
       const usedPools = poolsOfKey.filter((pool) => !pool.isEmpty());
@@ -311,7 +310,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   let sceneChildren: Object3D[] | undefined;
 
   scene.onBeforeRender = (renderer, _scene, camera) => {
-    compilesPools = 'compileAsync' in renderer;
+    compilesNewPools = 'compileAsync' in renderer;
     updatePools(camera, POOLING_BUDGET_MS);
     for (const pool of poolsToCompile.splice(0))
       compilePool(pool, renderer, camera).catch((cause) =>
@@ -343,14 +342,14 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       scene.updateMatrixWorld();
       if (!expectedSizes) {
         updatePools(camera, 0); // selects levels of detail, so that only the visible ones are counted
-        expectedSizes = measurePools();
+        expectedSizes = measureNeededSizes();
         return false;
       }
-      const countBefore = pooledMembers.size;
-      compilesPools = isOnScreen = false; // the shader programs are compiled later, with all others
+      const countBefore = pooledRecords.size;
+      compilesNewPools = isOnScreen = false; // the shader programs are compiled later, with all others
       updatePools(camera, budgetMs);
       isOnScreen = true;
-      const isDone = waitingCount === 0 && pooledMembers.size === countBefore;
+      const isDone = waitingCount === 0 && pooledRecords.size === countBefore;
       if (isDone) expectedSizes.clear(); // pools that are created later have other contents
       return isDone;
     },
@@ -358,5 +357,5 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 }
 
 /** Pieces with the same key share one copy of their shape. */
-const shapeKeyOf = ({ mesh, geometry, revision }: Member, { range: { start, count } }: Section): string =>
+const shapeKeyOf = ({ mesh, geometry, revision }: MeshRecord, { range: { start, count } }: Section): string =>
   [instancesOf(mesh)?.id, geometry.id, revision, start, count].join();

@@ -95,10 +95,10 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
     shadows.use();
   };
 
-  function makeRoomForPiece(): void {
+  function ensureRoomForPiece(): void {
     if (pieces.length < mesh.maxInstanceCount) return;
     mesh.setInstanceCount(pieces.length * 2);
-    disposeLists();
+    disposeDrawLists();
     drawLists = { camera: createDrawList(mesh), shadows: createDrawList(mesh) };
     if (!hasOwnLooks) return;
     const previousLooks = looks.value;
@@ -107,7 +107,7 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
     previousLooks.dispose();
   }
 
-  function disposeLists(): void {
+  function disposeDrawLists(): void {
     drawLists.camera.dispose();
     drawLists.shadows.dispose();
   }
@@ -133,7 +133,7 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
       const shape = shapes.get(shapeKey) ?? { ...store.add(source), pieceCount: 0 };
       shape.pieceCount++;
       shapes.set(shapeKey, shape);
-      makeRoomForPiece();
+      ensureRoomForPiece();
       looks.value.needsUpdate = true;
       const id = mesh.addInstance(0);
       const piece = { pool, id, range: shape.indices, shapeKey, shape, pooledMesh };
@@ -176,7 +176,7 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
     dispose(): void {
       mesh.removeFromParent();
       mesh.dispose();
-      disposeLists();
+      disposeDrawLists();
       looks.value.dispose();
       material.dispose();
     },

@@ -1,6 +1,6 @@
 import type { Camera, LOD, Mesh, Object3D } from 'three';
 import { isMovingPart, partChangeCount } from '../../contracts/frozen-matrices';
-import type { Member } from './members';
+import type { MeshRecord } from './mesh-records';
 import type { StaticPart } from './pool';
 
 /**
@@ -16,9 +16,9 @@ type PartRecord = StaticPart & {
   /** All objects of the part, and whether each one was visible. */
   objects: Object3D[];
   wereVisible: boolean[];
-  pooledMembers: Member[];
-  lights: Object3D[];
-  levels: LOD[];
+  meshRecords: MeshRecord[];
+  lamps: Object3D[];
+  lods: LOD[];
   /** Objects in the part that move nevertheless. They are read in every frame. */
   movingObjects: Object3D[];
   unpooled: Object3D[];
@@ -31,7 +31,7 @@ export type SceneReaderOptions = {
    * Returns the mesh's record if a pool draws the mesh in this frame. Within a static part, the pool then draws it in
    * all frames in which the part is visible.
    */
-  tryDrawMesh(mesh: Mesh, part?: StaticPart): Member | undefined;
+  tryDrawMesh(mesh: Mesh, part?: StaticPart): MeshRecord | undefined;
   /** Returns true if a pool draws these lamps in this frame. `lamps` is a `Points` object. */
   tryDrawLights(lamps: Object3D): boolean;
   /** Number of meshes that have had to wait for a pool in this frame. */
@@ -77,7 +77,7 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
     if (!isUnpooled) {
       if (type === 'LOD' && (object as LOD).autoUpdate) {
         (object as LOD).update(viewCamera);
-        currentPart?.levels.push(object as LOD);
+        currentPart?.lods.push(object as LOD);
       }
       for (const child of object.children) {
         currentPart?.objects.push(child);
@@ -103,12 +103,12 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
 
   function tryPool(object: Object3D): boolean {
     if ((object as Mesh).isMesh) {
-      const member = tryDrawMesh(object as Mesh, currentPart);
-      if (member) currentPart?.pooledMembers.push(member);
-      return member !== undefined;
+      const meshRecord = tryDrawMesh(object as Mesh, currentPart);
+      if (meshRecord) currentPart?.meshRecords.push(meshRecord);
+      return meshRecord !== undefined;
     }
     const isPooledLight = 'isPoints' in object && tryDrawLights(object);
-    if (isPooledLight) currentPart?.lights.push(object);
+    if (isPooledLight) currentPart?.lamps.push(object);
     return isPooledLight;
   }
 
@@ -118,18 +118,21 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
       record = createPartRecord();
       partRecords.set(object, record);
     }
-    const isOld = canReread && frame - record.lastReadFrame >= CHECK_INTERVAL_FRAMES.part;
-    if (isOld) canReread = false;
+    const isDueForReread = canReread && frame - record.lastReadFrame >= CHECK_INTERVAL_FRAMES.part;
+    if (isDueForReread) canReread = false;
     const isOutdated =
-      isOld || record.hasWaitingMeshes || record.changeCount !== changeCount || record.lastReadFrame < rereadAllFrom;
+      isDueForReread ||
+      record.hasWaitingMeshes ||
+      record.changeCount !== changeCount ||
+      record.lastReadFrame < rereadAllFrom;
     if (isOutdated || !reuseRecord(record)) readStaticObjects(object, record, changeCount);
     for (const mover of record.movingObjects) readObject(mover);
   }
 
   function readStaticObjects(object: Object3D, record: PartRecord, changeCount: number): void {
-    const { objects, wereVisible, pooledMembers, lights, levels, movingObjects } = record;
-    for (const member of pooledMembers) if (member.part === record) member.part = undefined;
-    for (const list of [objects, wereVisible, pooledMembers, lights, levels, movingObjects]) list.length = 0;
+    const { objects, wereVisible, meshRecords, lamps, lods, movingObjects } = record;
+    for (const meshRecord of meshRecords) if (meshRecord.part === record) meshRecord.part = undefined;
+    for (const list of [objects, wereVisible, meshRecords, lamps, lods, movingObjects]) list.length = 0;
     const waitingBefore = getWaitingCount();
     const [unpooledBefore, pooledBefore, toHideBefore] = [unpooled.count, pooledObjects.count, toHide.count];
     currentPart = record;
@@ -148,13 +151,13 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
 
   /** Uses the results of the last read again. Returns false if the part has changed and must be read. */
   function reuseRecord(record: PartRecord): boolean {
-    const { objects, wereVisible, pooledMembers } = record;
-    for (const level of record.levels) level.update(viewCamera);
+    const { objects, wereVisible, meshRecords } = record;
+    for (const lod of record.lods) lod.update(viewCamera);
     for (let at = 0; at < objects.length; at++) if (objects[at].visible !== wereVisible[at]) return false;
-    for (let at = frame % CHECK_INTERVAL_FRAMES.mesh; at < pooledMembers.length; at += CHECK_INTERVAL_FRAMES.mesh)
-      if (tryDrawMesh(pooledMembers[at].mesh, record) !== pooledMembers[at]) return false;
+    for (let at = frame % CHECK_INTERVAL_FRAMES.mesh; at < meshRecords.length; at += CHECK_INTERVAL_FRAMES.mesh)
+      if (tryDrawMesh(meshRecords[at].mesh, record) !== meshRecords[at]) return false;
     record.lastShownFrame = frame;
-    for (const lamps of record.lights) tryDrawLights(lamps);
+    for (const lamps of record.lamps) tryDrawLights(lamps);
     for (const object of record.unpooled) unpooled.add(object);
     for (const object of record.pooledObjects) pooledObjects.add(object);
     for (const object of record.toHide) toHide.add(object);
@@ -196,9 +199,9 @@ const createPartRecord = (): PartRecord => ({
   hasWaitingMeshes: false,
   objects: [],
   wereVisible: [],
-  pooledMembers: [],
-  lights: [],
-  levels: [],
+  meshRecords: [],
+  lamps: [],
+  lods: [],
   movingObjects: [],
   unpooled: [],
   pooledObjects: [],

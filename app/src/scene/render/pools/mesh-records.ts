@@ -36,7 +36,7 @@ export type Section = {
   version: number;
   map: unknown;
   transparency: Transparency;
-  hasOwnLook: boolean;
+  hasPlainMaterial: boolean;
   poolKey: string;
   attributes: string[];
   range: ElementRange;
@@ -44,7 +44,7 @@ export type Section = {
 };
 
 /** A mesh as it was when it was last examined. It is drawn individually if it has no sections. */
-export type Member = PooledMesh & {
+export type MeshRecord = PooledMesh & {
   mesh: Mesh;
   assignedMaterial: Mesh['material'];
   geometry: BufferGeometry;
@@ -56,7 +56,7 @@ export type Member = PooledMesh & {
   sections: Section[];
   isPooled: boolean;
   /** A record of the mesh with its changed look. It replaces this one as soon as its pools can draw it. */
-  changedMember?: Member;
+  successor?: MeshRecord;
   /**
    * How often the shape has been rewritten, or the mesh has moved although its pool does not support that. Meshes that
    * keep changing are drawn individually.
@@ -71,21 +71,21 @@ export type Member = PooledMesh & {
 const MAX_INDEX_COUNT = 2 ** 29;
 
 /** Returns a number that changes whenever the shape is written to. */
-export function revisionOf({ mesh, buffers, geometry }: Member): number {
+export function revisionOf({ mesh, buffers, geometry }: MeshRecord): number {
   let revision =
     (instancesOf(mesh)?.count ?? 0) + Math.min(geometry.drawRange.count, MAX_INDEX_COUNT) + geometry.drawRange.start;
   for (const buffer of buffers) revision += buffer.version;
   return revision;
 }
 
-export function describeMember(mesh: Mesh, changeCount: number): Member {
+export function createMeshRecord(mesh: Mesh, changeCount: number): MeshRecord {
   const { geometry, material: assignedMaterial, receiveShadow, renderOrder } = mesh;
   const instances = instancesOf(mesh);
   const buffers = [...Object.values(geometry.attributes), geometry.index, instances?.instanceMatrix].flatMap(
     (buffer) => (buffer ? ['data' in buffer ? buffer.data : buffer] : []),
   ) as BufferAttribute[];
   const matrix = new Matrix4().copy(mesh.matrixWorld);
-  const member: Member = {
+  const record: MeshRecord = {
     lastShownFrame: -1,
     part: undefined,
     castsShadow: false,
@@ -104,25 +104,25 @@ export function describeMember(mesh: Mesh, changeCount: number): Member {
     isPooled: false,
     changeCount,
   };
-  member.revision = revisionOf(member);
-  member.sections = findSections(mesh);
-  return member;
+  record.revision = revisionOf(record);
+  record.sections = describeSections(mesh);
+  return record;
 }
 
-function findSections(mesh: Mesh): Section[] {
+function describeSections(mesh: Mesh): Section[] {
   const { geometry, material } = mesh;
   const instances = instancesOf(mesh);
-  const vertices = geometry.attributes['position']?.count ?? 0;
-  const isOrdinary =
+  const vertexCount = geometry.attributes['position']?.count ?? 0;
+  const isSupported =
     usesStandardRendering(mesh) &&
     !('isInstancedBufferGeometry' in geometry) &&
     !instances?.instanceColor &&
     mesh.matrixWorld.determinant() > 0; // three.js reverses the faces of mirrored meshes
-  const copiedVertices = vertices * (instances?.count ?? 1);
-  if (!isOrdinary || copiedVertices === 0 || copiedVertices > MAX_VERTICES) return [];
+  const copiedVertexCount = vertexCount * (instances?.count ?? 1);
+  if (!isSupported || copiedVertexCount === 0 || copiedVertexCount > MAX_VERTICES) return [];
 
   const { drawRange } = geometry;
-  const end = Math.min(geometry.index?.count ?? vertices, drawRange.start + drawRange.count);
+  const end = Math.min(geometry.index?.count ?? vertexCount, drawRange.start + drawRange.count);
   const groups = Array.isArray(material) ? geometry.groups : [{ start: 0, count: end, materialIndex: -1 }];
   const sections = groups.map(({ start, count, materialIndex: index = 0 }) => {
     const from = Math.max(start, drawRange.start);
@@ -143,16 +143,18 @@ function describeSection(
 ): Section | undefined {
   const material = originalMaterial(assignedMaterial) as MeshStandardMaterial;
   if (material.wireframe || 'isShaderMaterial' in material || range.count <= 0) return undefined;
-  const hasOwnLook = isPlainMaterial(assignedMaterial);
+  const hasPlainMaterial = isPlainMaterial(assignedMaterial);
   // Custom shaders may read vertex positions in the mesh's own coordinates. Their pools keep these, and so cannot have
   // instances.
-  if (!hasOwnLook && instancesOf(mesh)) return undefined;
-  const attributes = hasOwnLook
+  if (!hasPlainMaterial && instancesOf(mesh)) return undefined;
+  const attributes = hasPlainMaterial
     ? plainAttributes(assignedMaterial, mesh)
     : Object.keys(mesh.geometry.attributes).sort();
   const layout = attributes.map((name) => name + mesh.geometry.attributes[name].itemSize);
-  const look = hasOwnLook ? plainLookKey(assignedMaterial) : `${assignedMaterial.uuid} ${mesh.matrixWorld.elements}`;
-  const poolKey = [look, layout, hasOwnLook || mesh.receiveShadow, mesh.renderOrder].join('|');
+  const look = hasPlainMaterial
+    ? plainLookKey(assignedMaterial)
+    : `${assignedMaterial.uuid} ${mesh.matrixWorld.elements}`;
+  const poolKey = [look, layout, hasPlainMaterial || mesh.receiveShadow, mesh.renderOrder].join('|');
   const { version, map } = material;
   return {
     assignedMaterial,
@@ -161,7 +163,7 @@ function describeSection(
     version,
     map,
     transparency: transparencyOf(material),
-    hasOwnLook,
+    hasPlainMaterial,
     poolKey,
     attributes,
     range,
@@ -179,7 +181,7 @@ export function hasSameLook({
   receiveShadow,
   renderOrder,
   sections,
-}: Member): boolean {
+}: MeshRecord): boolean {
   if (mesh.material !== assignedMaterial || mesh.geometry !== geometry) return false;
   if (mesh.receiveShadow !== receiveShadow || mesh.renderOrder !== renderOrder) return false;
   for (const section of sections) {
@@ -206,8 +208,9 @@ function hasSamePoolKey(mesh: Mesh, section: Section): boolean {
   return true;
 }
 
-export function isPoolable({ sections }: Member): boolean {
-  for (const { material, hasOwnLook, transparency } of sections)
-    if (!material.visible || transparency === 'sorted' || (transparency !== 'opaque' && !hasOwnLook)) return false;
+export function isPoolable({ sections }: MeshRecord): boolean {
+  for (const { material, hasPlainMaterial, transparency } of sections)
+    if (!material.visible || transparency === 'sorted' || (transparency !== 'opaque' && !hasPlainMaterial))
+      return false;
   return sections.length > 0;
 }
