@@ -23,8 +23,8 @@ import { instancesOf, measureShape, type ShapeSize } from './shapes';
  * later frames, which is no slower than without pools.
  */
 const POOLING_BUDGET_MS = 2;
-const MAX_CHANGES = 3;
 /** Meshes that have changed this often are drawn individually. */
+const MAX_CHANGES = 3;
 const CLEANUP_INTERVAL_FRAMES = 120;
 
 export type DrawPools = ReturnType<typeof createDrawPools>;
@@ -53,10 +53,13 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   const firstMeshIds = new Map<string, number>();
   /** Sizes with which new pools are created, by `poolKey`. Growing later would copy all that a pool contains. */
   let expectedSizes: Map<string, ShapeSize> | undefined;
-  let isOnScreen = true;
+  /** Whether full pools may grow. This takes long, so it is allowed only before the first frame. */
+  let canPoolsGrow = false;
   const cameraView = createCameraView();
   let frame = 0;
+  /** Time that this frame may still spend on pools, milliseconds. */
   let remainingMs = 0;
+  /** Number of meshes in this frame that pools will draw later. */
   let waitingCount = 0;
   /**
    * Geometries of meshes that were drawn individually while they waited for a pool. Their GPU buffers are freed
@@ -66,6 +69,14 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   /** New pools in this frame whose shader programs must be compiled. */
   const poolsToCompile: Pool[] = [];
   let compilesNewPools = false;
+
+  /** Does some work, and subtracts its duration from this frame's remaining time. */
+  function spendTime<Result>(work: () => Result): Result {
+    const startedAt = clock();
+    const result = work();
+    remainingMs -= clock() - startedAt;
+    return result;
+  }
 
   function removeFromPools(record: MeshRecord): void {
     for (const section of record.sections) {
@@ -83,15 +94,17 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     const { mesh } = record;
     const { poolKey, assignedMaterial, hasPlainMaterial, range } = section;
     const poolsOfKey = pools.get(poolKey) ?? [];
-    const [shapeKey, size] = [shapeKeyOf(record, section), measureShape(mesh, range)];
-    const poolWithRoom = poolsOfKey.find((pool) => pool.hasRoomFor(shapeKey, size, isOnScreen));
+    const shapeKey = shapeKeyOf(record, section);
+    const shapeSize = measureShape(mesh, range);
+    const poolWithRoom = poolsOfKey.find((pool) => pool.hasRoomFor(shapeKey, shapeSize, canPoolsGrow));
     if (poolWithRoom) return poolWithRoom;
+
     const pool = createPool(assignedMaterial, hasPlainMaterial, expectedSizes?.get(poolKey));
     Object.assign(pool.mesh, { receiveShadow: mesh.receiveShadow, renderOrder: mesh.renderOrder });
-    if (!hasPlainMaterial) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
+    if (!hasPlainMaterial) pool.mesh.matrixWorld.copy(mesh.matrixWorld); // all its meshes have the same position
     pools.set(poolKey, [...poolsOfKey, pool]);
     poolGroup.add(pool.mesh);
-    if (firstMeshIds.has(poolKey)) reader.rereadAllParts();
+    if (firstMeshIds.has(poolKey)) reader.rereadAllParts(); // finds the first mesh, which can use this pool as well
     if (compilesNewPools) {
       pool.isReady = false;
       poolsToCompile.push(pool);
@@ -110,31 +123,37 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     }
   }
 
+  /** Continues to copy the shapes of a mesh. Returns true when its pools can draw it. */
   function tryPrepareToDraw({ sections }: MeshRecord): boolean {
-    for (const { piece } of sections) if (!continueCopy(piece!.shape) || !piece!.pool.isReady) return false;
+    for (const { piece } of sections) {
+      const isCopied = continueCopy(piece!.shape);
+      if (!isCopied || !piece!.pool.isReady) return false;
+    }
     return true;
   }
 
   /** Continues to copy a shape for as long as this frame has time. Returns true when the copy is complete. */
   function continueCopy(shape: StoredShape): boolean {
     while (shape.pendingCopy && remainingMs > 0) {
-      const startedAt = clock();
-      if (shape.pendingCopy.next().done) shape.pendingCopy = undefined;
-      remainingMs -= clock() - startedAt;
+      const { done: isComplete } = spendTime(() => shape.pendingCopy!.next());
+      if (isComplete) shape.pendingCopy = undefined;
     }
     return !shape.pendingCopy;
   }
 
-  function isWorthPooling(record: MeshRecord): boolean {
-    for (const { hasPlainMaterial, poolKey } of record.sections) {
+  /** Whether to add the mesh to pools. A pool for a special material is created only when a second mesh has it. */
+  function isWorthPooling({ mesh, sections }: MeshRecord): boolean {
+    for (const { hasPlainMaterial, poolKey } of sections) {
       if (hasPlainMaterial || pools.has(poolKey)) continue;
-      if (!firstMeshIds.has(poolKey)) firstMeshIds.set(poolKey, record.mesh.id);
-      if (firstMeshIds.get(poolKey) === record.mesh.id) return false;
+      if (!firstMeshIds.has(poolKey)) firstMeshIds.set(poolKey, mesh.id);
+      const isOnlyMesh = firstMeshIds.get(poolKey) === mesh.id;
+      if (isOnlyMesh) return false;
     }
     return true;
   }
 
-  function drawIndividually(mesh: Mesh): undefined {
+  /** Records that three.js draws the mesh in this frame, although a pool will draw it later. */
+  function noteWaitingMesh(mesh: Mesh): void {
     waitingCount++;
     temporaryGeometries.add(mesh.geometry);
   }
@@ -163,12 +182,14 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       if (!isPoolable(record)) return;
       for (const section of record.sections) {
         const { poolKey, range } = section;
-        const key = `${poolKey} ${shapeKeyOf(record, section)}`;
-        if (countedShapes.has(key)) continue;
-        countedShapes.add(key);
+        const shapeInPool = `${poolKey} ${shapeKeyOf(record, section)}`;
+        if (countedShapes.has(shapeInPool)) continue;
+        countedShapes.add(shapeInPool);
         const { vertices, indices } = measureShape(mesh, range);
-        const size = sizes.get(poolKey) ?? { vertices: 0, indices: 0 };
-        sizes.set(poolKey, { vertices: size.vertices + vertices, indices: size.indices + indices });
+        const poolSize = sizes.get(poolKey) ?? { vertices: 0, indices: 0 };
+        poolSize.vertices += vertices;
+        poolSize.indices += indices;
+        sizes.set(poolKey, poolSize);
       }
     });
     return sizes;
@@ -197,56 +218,70 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
    */
   function updateRecord(mesh: Mesh): MeshRecord | undefined {
     const record = meshRecords.get(mesh);
-    let changeCount = record?.changeCount ?? 0;
-    if (changeCount >= MAX_CHANGES) return undefined;
-    if (record) {
-      if (hasSameLook(record)) {
-        if (record.sections.length === 0) return undefined;
-        const hasMoved = !record.matrix.equals(mesh.matrixWorld);
-        if (record.revision === revisionOf(record) && !(hasMoved && hasSpecialMaterial(record))) {
-          if (hasMoved && record.isPooled) updatePosition(record);
-          return record;
-        }
-        changeCount++;
-      }
-      if (changeCount > record.changeCount || mesh.geometry !== record.geometry) removeFromPools(record);
+    if (!record) return examineMesh(mesh, 0);
+    if (record.changeCount >= MAX_CHANGES) return undefined;
+    if (!hasSameLook(record)) {
+      if (mesh.geometry !== record.geometry) removeFromPools(record);
+      return record.isPooled ? replaceLook(record) : examineMesh(mesh, record.changeCount);
     }
-    const pooledMember = record?.isPooled ? record : undefined;
-    if (remainingMs <= 0) return pooledMember ? keepPreviousLook(pooledMember) : drawIndividually(mesh);
-    const startedAt = clock();
-    const newMember =
-      pooledMember?.successor && hasSameLook(pooledMember.successor)
-        ? pooledMember.successor
-        : createMeshRecord(mesh, changeCount);
-    remainingMs -= clock() - startedAt;
-    if (pooledMember && isPoolable(newMember) && isWorthPooling(newMember) && !tryAddToPools(newMember)) {
-      if (pooledMember.successor !== newMember && pooledMember.successor) removeFromPools(pooledMember.successor);
-      pooledMember.successor = newMember;
-      return keepPreviousLook(pooledMember);
+    if (record.sections.length === 0) return undefined;
+
+    const hasMoved = !record.matrix.equals(mesh.matrixWorld);
+    const isShapeRewritten = record.revision !== revisionOf(record);
+    if (isShapeRewritten || (hasMoved && hasSpecialMaterial(record))) {
+      removeFromPools(record);
+      return examineMesh(mesh, record.changeCount + 1);
     }
-    if (pooledMember) {
-      delete pooledMember.successor;
-      removeFromPools(pooledMember);
-      if (newMember.isPooled) updatePosition(newMember); // it may have moved while it waited
+    if (hasMoved && record.isPooled) updatePosition(record);
+    return record;
+  }
+
+  /** Creates the record of a mesh that is in no pool. Returns undefined if the mesh must be drawn individually. */
+  function examineMesh(mesh: Mesh, changeCount: number): MeshRecord | undefined {
+    if (remainingMs <= 0) {
+      noteWaitingMesh(mesh);
+      return undefined;
     }
-    meshRecords.set(mesh, newMember);
-    return changeCount < MAX_CHANGES ? newMember : undefined;
+    const record = spendTime(() => createMeshRecord(mesh, changeCount));
+    meshRecords.set(mesh, record);
+    return changeCount < MAX_CHANGES ? record : undefined;
+  }
+
+  /**
+   * Moves a pooled mesh whose materials have changed to the pools for its new look. Returns the record that is drawn in
+   * this frame: the previous one until these pools are ready.
+   */
+  function replaceLook(record: MeshRecord): MeshRecord {
+    if (remainingMs <= 0) return keepPreviousLook(record);
+    const { mesh, changeCount, successor: previousSuccessor } = record;
+    const successor = spendTime(() =>
+      previousSuccessor && hasSameLook(previousSuccessor) ? previousSuccessor : createMeshRecord(mesh, changeCount),
+    );
+    const mustWait = isPoolable(successor) && isWorthPooling(successor) && !tryAddToPools(successor);
+    if (previousSuccessor && previousSuccessor !== successor) removeFromPools(previousSuccessor);
+    if (mustWait) {
+      record.successor = successor;
+      return keepPreviousLook(record);
+    }
+    delete record.successor;
+    removeFromPools(record);
+    if (successor.isPooled) updatePosition(successor); // it may have moved while it waited
+    meshRecords.set(mesh, successor);
+    return successor;
   }
 
   /** Adds the mesh to its pools if this frame has time left. Returns true if they can draw it. */
   function tryAddToPools(record: MeshRecord): boolean {
     if (!record.isPooled) {
       if (remainingMs <= 0) return false;
-      const startedAt = clock();
-      addToPools(record);
-      remainingMs -= clock() - startedAt;
+      spendTime(() => addToPools(record));
     }
     return tryPrepareToDraw(record);
   }
 
   /**
-   * Draws a mesh whose material has changed as before, until a pool can draw its new look. Drawn individually, it would
-   * need a new shader program at once.
+   * Lets the pools draw a mesh with its previous look until others can draw the new one. Drawn individually, the mesh
+   * would need a new shader program at once.
    */
   function keepPreviousLook(record: MeshRecord): MeshRecord {
     waitingCount++;
@@ -259,7 +294,10 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     const record = updateRecord(mesh);
     if (!record || !isPoolable(record)) return undefined;
     if (!record.isPooled && !isWorthPooling(record)) return undefined;
-    if (!tryAddToPools(record)) return drawIndividually(mesh);
+    if (!tryAddToPools(record)) {
+      noteWaitingMesh(mesh);
+      return undefined;
+    }
     for (const { piece, material } of record.sections) piece!.pool.updateLook(piece!, material, mesh.receiveShadow);
     record.lastShownFrame = frame;
     record.part = part;
@@ -303,12 +341,6 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     for (const poolsOfKey of pools.values()) for (const pool of poolsOfKey) pool.listVisiblePieces(frame, cameraView);
   }
 
-  /**
-   * The scene's real children while three.js renders. Meanwhile `scene.children` has only what no pool draws, so that
-   * three.js does not traverse the whole scene.
-   */
-  let sceneChildren: Object3D[] | undefined;
-
   scene.onBeforeRender = (renderer, _scene, camera) => {
     compilesNewPools = 'compileAsync' in renderer;
     updatePools(camera, POOLING_BUDGET_MS);
@@ -316,6 +348,15 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       compilePool(pool, renderer, camera).catch((cause) =>
         console.warn('Could not compile a shader program in advance', cause),
       );
+    hidePooledObjects();
+  };
+  scene.onAfterRender = restoreScene;
+
+  /** The scene's real children while `hidePooledObjects` has replaced them. */
+  let sceneChildren: Object3D[] | undefined;
+
+  /** Leaves in the scene only what no pool draws, so that three.js does not traverse everything else. */
+  function hidePooledObjects(): void {
     const { unpooled, toHide } = reader;
     for (let at = 0; at < toHide.count; at++) toHide.items[at].visible = false;
     unpooled.add(poolGroup);
@@ -323,10 +364,9 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     putDarkSpotsLast(unpooled.items);
     sceneChildren = scene.children;
     scene.children = unpooled.items;
-  };
-  scene.onAfterRender = restoreScene;
+  }
 
-  /** Restores the scene after each frame, also if rendering has thrown an error. */
+  /** Undoes `hidePooledObjects` after each frame, also if rendering has thrown an error. */
   function restoreScene(): void {
     if (!sceneChildren) return;
     scene.children = sceneChildren;
@@ -346,11 +386,12 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
         return false;
       }
       const countBefore = pooledRecords.size;
-      compilesNewPools = isOnScreen = false; // the shader programs are compiled later, with all others
+      compilesNewPools = false; // their shader programs are compiled later, with all others
+      canPoolsGrow = true;
       updatePools(camera, budgetMs);
-      isOnScreen = true;
+      canPoolsGrow = false;
       const isDone = waitingCount === 0 && pooledRecords.size === countBefore;
-      if (isDone) expectedSizes.clear(); // pools that are created later have other contents
+      if (isDone) expectedSizes.clear(); // they do not apply to pools that are created while the page is in use
       return isDone;
     },
   };

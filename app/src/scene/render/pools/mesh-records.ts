@@ -33,13 +33,18 @@ export type Section = {
   material: MeshStandardMaterial;
   /** Index in the mesh's list of materials, or −1 if it has a single material. */
   materialIndex: number;
+  /** The material's `version` and `map` when the mesh was examined. */
   version: number;
   map: unknown;
   transparency: Transparency;
+  /** Whether pools can draw it together with sections of other colours (see `isPlainMaterial`). */
   hasPlainMaterial: boolean;
+  /** Sections with the same key can share a pool. */
   poolKey: string;
+  /** Names of the vertex attributes that the material reads. */
   attributes: string[];
   range: ElementRange;
+  /** The copy of the section in its pool. */
   piece?: Piece;
 };
 
@@ -48,7 +53,9 @@ export type MeshRecord = PooledMesh & {
   mesh: Mesh;
   assignedMaterial: Mesh['material'];
   geometry: BufferGeometry;
+  /** Everything that contains the shape: the attributes, the index and the positions of instances. */
   buffers: BufferAttribute[];
+  /** Result of `revisionOf` when the mesh was examined. */
   revision: number;
   receiveShadow: boolean;
   renderOrder: number;
@@ -122,15 +129,13 @@ function describeSections(mesh: Mesh): Section[] {
   if (!isSupported || copiedVertexCount === 0 || copiedVertexCount > MAX_VERTICES) return [];
 
   const { drawRange } = geometry;
-  const end = Math.min(geometry.index?.count ?? vertexCount, drawRange.start + drawRange.count);
-  const groups = Array.isArray(material) ? geometry.groups : [{ start: 0, count: end, materialIndex: -1 }];
-  const sections = groups.map(({ start, count, materialIndex: index = 0 }) => {
-    const from = Math.max(start, drawRange.start);
-    const assignedMaterial = Array.isArray(material) ? material[index] : material;
-    return (
-      assignedMaterial &&
-      describeSection(mesh, assignedMaterial, index, { start: from, count: Math.min(start + count, end) - from })
-    );
+  const drawnEnd = Math.min(geometry.index?.count ?? vertexCount, drawRange.start + drawRange.count);
+  const groups = Array.isArray(material) ? geometry.groups : [{ start: 0, count: drawnEnd, materialIndex: -1 }];
+  const sections = groups.map(({ start: groupStart, count: groupCount, materialIndex = 0 }) => {
+    const start = Math.max(groupStart, drawRange.start);
+    const end = Math.min(groupStart + groupCount, drawnEnd);
+    const assignedMaterial = Array.isArray(material) ? material[materialIndex] : material;
+    return assignedMaterial && describeSection(mesh, assignedMaterial, materialIndex, { start, count: end - start });
   });
   return sections.every((section) => section !== undefined) ? sections : [];
 }
@@ -190,7 +195,9 @@ export function hasSameLook({
       return false;
     if (material.map !== section.map || transparencyOf(material) !== section.transparency) return false;
     // three.js raises the version of a transparent two-sided material whenever it draws it.
-    if (!material.transparent && material.version !== section.version && !hasSamePoolKey(mesh, section)) return false;
+    const isChanged = material.version !== section.version && !material.transparent;
+    if (isChanged && !hasSamePoolKey(mesh, section)) return false;
+    if (isChanged) section.version = material.version;
   }
   return true;
 }
@@ -199,18 +206,15 @@ export function hasSameLook({
  * Whether the section still belongs to its pool although `material.version` has increased. three.js also needs that
  * increase just to choose another shader program, for example when shadows are switched off.
  */
-function hasSamePoolKey(mesh: Mesh, section: Section): boolean {
-  if (
-    describeSection(mesh, section.assignedMaterial, section.materialIndex, section.range)?.poolKey !== section.poolKey
-  )
-    return false;
-  section.version = section.material.version;
-  return true;
+function hasSamePoolKey(mesh: Mesh, { assignedMaterial, materialIndex, range, poolKey }: Section): boolean {
+  const currentSection = describeSection(mesh, assignedMaterial, materialIndex, range);
+  return currentSection?.poolKey === poolKey;
 }
 
 export function isPoolable({ sections }: MeshRecord): boolean {
-  for (const { material, hasPlainMaterial, transparency } of sections)
-    if (!material.visible || transparency === 'sorted' || (transparency !== 'opaque' && !hasPlainMaterial))
-      return false;
+  for (const { material, hasPlainMaterial, transparency } of sections) {
+    const canPoolDraw = transparency === 'opaque' || (transparency === 'unsorted' && hasPlainMaterial);
+    if (!canPoolDraw || !material.visible) return false;
+  }
   return sections.length > 0;
 }

@@ -85,12 +85,8 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
     shadows.begin();
     for (const piece of pieces) {
       const { pooledMesh } = piece;
-      if (
-        pooledMesh.castsShadow &&
-        lastShownFrameOf(pooledMesh) === frame &&
-        sunView.contains(pooledMesh.bounds, pooledMesh.sunVisibility)
-      )
-        shadows.add(piece);
+      if (!pooledMesh.castsShadow || lastShownFrameOf(pooledMesh) !== frame) continue;
+      if (sunView.contains(pooledMesh.bounds, pooledMesh.sunVisibility)) shadows.add(piece);
     }
     shadows.use();
   };
@@ -114,21 +110,20 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
 
   const pool = {
     mesh,
-    hasOwnLooks,
     /** Whether the shader program is compiled. Until then, other code must draw the meshes individually. */
     isReady: true,
     isEmpty: () => pieces.length === 0,
 
     /**
-     * Whether the pool has room for another piece. It may grow only while nothing is on screen yet, because growing
-     * copies all its contents and uploads them again.
+     * Whether another piece can be added. With `canGrow`, the pool gets more space for its shape if necessary. Growing
+     * takes long, because it copies everything in the pool and uploads it again.
      */
-    hasRoomFor(shapeKey: string, size: ShapeSize, isOnScreen: boolean): boolean {
+    hasRoomFor(shapeKey: string, shapeSize: ShapeSize, canGrow: boolean): boolean {
       if (pieces.length >= MAX_PIECES) return false;
-      return !isOnScreen || shapes.has(shapeKey) || store.fits(size);
+      return canGrow || shapes.has(shapeKey) || store.fits(shapeSize);
     },
 
-    /** Pieces with the same `shapeKey` share one copy of the shape. */
+    /** Adds a copy of a mesh, or of a part of it. Pieces with the same `shapeKey` share one copy of their shape. */
     add(pooledMesh: PooledMesh, shapeKey: string, source: ShapeSource): Piece {
       const shape = shapes.get(shapeKey) ?? { ...store.add(source), pieceCount: 0 };
       shape.pieceCount++;
@@ -137,7 +132,8 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
       looks.value.needsUpdate = true;
       const id = mesh.addInstance(0);
       const piece = { pool, id, range: shape.indices, shapeKey, shape, pooledMesh };
-      pieces.splice(pieces.findLastIndex((other) => other.id < id) + 1, 0, piece);
+      const previousIndex = pieces.findLastIndex((other) => other.id < id);
+      pieces.splice(previousIndex + 1, 0, piece);
       return piece;
     },
 
@@ -149,17 +145,17 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
       store.remove(piece.shape);
     },
 
-    /** Lists the pieces that are visible in a frame. Call this after the whole scene has been read. */
-    listVisiblePieces(nextFrame: number, view: CameraView): void {
-      frame = nextFrame;
+    /** Lists the pieces that the camera sees in this frame. Call this after the whole scene has been read. */
+    listVisiblePieces(currentFrame: number, cameraView: CameraView): void {
+      frame = currentFrame;
       const { camera: cameraList } = drawLists;
       cameraList.begin();
       mesh.visible = mesh.castShadow = false;
       for (const piece of pieces) {
         const { pooledMesh } = piece;
         if (lastShownFrameOf(pooledMesh) !== frame) continue;
-        if (pooledMesh.castsShadow) mesh.visible = mesh.castShadow = true;
-        if (!view.contains(pooledMesh.bounds, pooledMesh.cameraVisibility)) continue;
+        if (pooledMesh.castsShadow) mesh.visible = mesh.castShadow = true; // three.js skips the shadows of hidden meshes
+        if (!cameraView.contains(pooledMesh.bounds, pooledMesh.cameraVisibility)) continue;
         mesh.visible = true;
         cameraList.add(piece);
       }

@@ -12,15 +12,18 @@ const CHECK_INTERVAL_FRAMES = { mesh: 16, part: 120 };
 /** What the last reading of a static part has found. */
 type PartRecord = StaticPart & {
   lastReadFrame: number;
+  /** The part's `partChangeCount` at that time. */
   changeCount: number;
-  /** All objects of the part, and whether each one was visible. */
+  /** All objects of the part. */
   objects: Object3D[];
+  /** Whether each of `objects` was visible. */
   wereVisible: boolean[];
   meshRecords: MeshRecord[];
   lamps: Object3D[];
   lods: LOD[];
   /** Objects in the part that move nevertheless. They are read in every frame. */
   movingObjects: Object3D[];
+  /** What the part has added to the reader's lists of the same names. */
   unpooled: Object3D[];
   pooledObjects: Object3D[];
   toHide: Object3D[];
@@ -49,10 +52,11 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
   let frame = 0;
   /** Whether this frame may still read an unchanged part again. Reading one of them in each frame is enough. */
   let canReread = false;
+  /** Parts that were last read before this frame are out of date. */
   let rereadAllFrom = 0;
   let viewCamera: Camera;
 
-  // Rewritten in every frame
+  // These lists are refilled in every frame.
   const unpooled = createList();
   /** Objects that pools draw. If three.js must draw a parent of theirs, they are moved to `toHide`. */
   const pooledObjects = createList();
@@ -66,38 +70,42 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
 
   const countMovingObjects = () => (currentPart ? currentPart.movingObjects.length : 0);
 
+  /** Decides for an object and everything below it whether pools or three.js draw them. */
   function classifyObject(object: Object3D): void {
-    // `type` is checked first, because most objects are groups, and testing for missing properties is slow
-    const { type } = object;
-    const unpooledBefore = unpooled.count;
-    const pooledBefore = pooledObjects.count;
-    const movingBefore = countMovingObjects();
-    // Its `renderOrder` applies to everything below it, so three.js must draw the whole group.
-    let isUnpooled = type === 'Group' && object.renderOrder !== 0;
-    if (!isUnpooled) {
-      if (type === 'LOD' && (object as LOD).autoUpdate) {
-        (object as LOD).update(viewCamera);
-        currentPart?.lods.push(object as LOD);
-      }
-      for (const child of object.children) {
-        currentPart?.objects.push(child);
-        currentPart?.wereVisible.push(child.visible);
-        if (!child.visible) continue;
-        if (currentPart && isMovingPart(child)) currentPart.movingObjects.push(child);
-        else readObject(child);
-      }
-      if (type !== 'Group' && isDrawn(object) && object.layers.test(viewCamera.layers))
-        isUnpooled = unpooled.count > unpooledBefore || countMovingObjects() > movingBefore || !tryPool(object);
-    }
-    if (isUnpooled) {
-      unpooled.count = unpooledBefore; // three.js draws them as descendants of this object
+    const unpooledStart = unpooled.count;
+    const pooledStart = pooledObjects.count;
+    const movingStart = countMovingObjects();
+
+    const isGroup = object.type === 'Group';
+    const isOrderedGroup = isGroup && object.renderOrder !== 0; // three.js applies it to everything below the group
+    if (!isOrderedGroup) readChildren(object);
+    const isAllBelowPooled = unpooled.count === unpooledStart && countMovingObjects() === movingStart;
+    // Groups are recognized by their type, because testing for missing properties is slow.
+    const isDrawn = !isGroup && isDrawable(object) && object.layers.test(viewCamera.layers);
+
+    if (isOrderedGroup || (isDrawn && !(isAllBelowPooled && tryPool(object)))) {
+      unpooled.count = unpooledStart; // three.js draws everything below the object with it
       unpooled.add(object);
-      for (let at = pooledBefore; at < pooledObjects.count; at++) toHide.add(pooledObjects.items[at]);
-      pooledObjects.count = pooledBefore;
-      if (currentPart) currentPart.movingObjects.length = movingBefore;
-    } else if (unpooled.count === unpooledBefore && countMovingObjects() === movingBefore) {
-      pooledObjects.count = pooledBefore;
+      for (let at = pooledStart; at < pooledObjects.count; at++) toHide.add(pooledObjects.items[at]);
+      pooledObjects.count = pooledStart;
+      if (currentPart) currentPart.movingObjects.length = movingStart;
+    } else if (isAllBelowPooled) {
+      pooledObjects.count = pooledStart; // hiding the object hides everything below it
       pooledObjects.add(object);
+    }
+  }
+
+  function readChildren(object: Object3D): void {
+    if (object.type === 'LOD' && (object as LOD).autoUpdate) {
+      (object as LOD).update(viewCamera);
+      currentPart?.lods.push(object as LOD);
+    }
+    for (const child of object.children) {
+      currentPart?.objects.push(child);
+      currentPart?.wereVisible.push(child.visible);
+      if (!child.visible) continue;
+      if (currentPart && isMovingPart(child)) currentPart.movingObjects.push(child);
+      else readObject(child);
     }
   }
 
@@ -107,16 +115,16 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
       if (meshRecord) currentPart?.meshRecords.push(meshRecord);
       return meshRecord !== undefined;
     }
-    const isPooledLight = 'isPoints' in object && tryDrawLights(object);
-    if (isPooledLight) currentPart?.lamps.push(object);
-    return isPooledLight;
+    const arePooledLamps = 'isPoints' in object && tryDrawLights(object);
+    if (arePooledLamps) currentPart?.lamps.push(object);
+    return arePooledLamps;
   }
 
-  function readStaticPart(object: Object3D, changeCount: number): void {
-    let record = partRecords.get(object);
+  function readStaticPart(root: Object3D, changeCount: number): void {
+    let record = partRecords.get(root);
     if (!record) {
       record = createPartRecord();
-      partRecords.set(object, record);
+      partRecords.set(root, record);
     }
     const isDueForReread = canReread && frame - record.lastReadFrame >= CHECK_INTERVAL_FRAMES.part;
     if (isDueForReread) canReread = false;
@@ -125,37 +133,42 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
       record.hasWaitingMeshes ||
       record.changeCount !== changeCount ||
       record.lastReadFrame < rereadAllFrom;
-    if (isOutdated || !reuseRecord(record)) readStaticObjects(object, record, changeCount);
-    for (const mover of record.movingObjects) readObject(mover);
+    if (isOutdated || !reuseRecord(record)) updatePartRecord(root, record, changeCount);
+    for (const object of record.movingObjects) readObject(object);
   }
 
-  function readStaticObjects(object: Object3D, record: PartRecord, changeCount: number): void {
+  /** Reads all objects of a static part, and stores the results for later frames. */
+  function updatePartRecord(root: Object3D, record: PartRecord, changeCount: number): void {
     const { objects, wereVisible, meshRecords, lamps, lods, movingObjects } = record;
     for (const meshRecord of meshRecords) if (meshRecord.part === record) meshRecord.part = undefined;
     for (const list of [objects, wereVisible, meshRecords, lamps, lods, movingObjects]) list.length = 0;
-    const waitingBefore = getWaitingCount();
-    const [unpooledBefore, pooledBefore, toHideBefore] = [unpooled.count, pooledObjects.count, toHide.count];
+    const unpooledStart = unpooled.count;
+    const pooledStart = pooledObjects.count;
+    const toHideStart = toHide.count;
+    const previousWaitingCount = getWaitingCount();
     currentPart = record;
     try {
-      classifyObject(object);
+      classifyObject(root);
     } finally {
       currentPart = undefined;
     }
-    unpooled.copy(unpooledBefore, record.unpooled);
-    pooledObjects.copy(pooledBefore, record.pooledObjects);
-    toHide.copy(toHideBefore, record.toHide);
-    record.hasWaitingMeshes = getWaitingCount() > waitingBefore;
+    record.unpooled = unpooled.itemsFrom(unpooledStart);
+    record.pooledObjects = pooledObjects.itemsFrom(pooledStart);
+    record.toHide = toHide.itemsFrom(toHideStart);
+    record.hasWaitingMeshes = getWaitingCount() > previousWaitingCount;
     record.changeCount = changeCount;
     record.lastReadFrame = record.lastShownFrame = frame;
   }
 
-  /** Uses the results of the last read again. Returns false if the part has changed and must be read. */
+  /** Uses the results of the last reading again. Returns false if the part has changed and must be read. */
   function reuseRecord(record: PartRecord): boolean {
     const { objects, wereVisible, meshRecords } = record;
     for (const lod of record.lods) lod.update(viewCamera);
     for (let at = 0; at < objects.length; at++) if (objects[at].visible !== wereVisible[at]) return false;
-    for (let at = frame % CHECK_INTERVAL_FRAMES.mesh; at < meshRecords.length; at += CHECK_INTERVAL_FRAMES.mesh)
+    const firstChecked = frame % CHECK_INTERVAL_FRAMES.mesh;
+    for (let at = firstChecked; at < meshRecords.length; at += CHECK_INTERVAL_FRAMES.mesh)
       if (tryDrawMesh(meshRecords[at].mesh, record) !== meshRecords[at]) return false;
+
     record.lastShownFrame = frame;
     for (const lamps of record.lamps) tryDrawLights(lamps);
     for (const object of record.unpooled) unpooled.add(object);
@@ -189,7 +202,7 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
   };
 }
 
-const isDrawn = (object: Object3D): boolean =>
+const isDrawable = (object: Object3D): boolean =>
   'isMesh' in object || 'isPoints' in object || 'isLine' in object || 'isSprite' in object || 'isLight' in object;
 
 const createPartRecord = (): PartRecord => ({
@@ -216,10 +229,7 @@ function createList() {
     add(object: Object3D): void {
       list.items[list.count++] = object;
     },
-    copy(from: number, into: Object3D[]): void {
-      into.length = 0;
-      for (let at = from; at < list.count; at++) into.push(list.items[at]);
-    },
+    itemsFrom: (start: number): Object3D[] => list.items.slice(start, list.count),
   };
   return list;
 }
