@@ -80,8 +80,8 @@ export function createDistanceCulling({
     root.updateWorldMatrix(true, true);
     root.traverse((object) => {
       const flags = object.userData as DistanceFlags;
-      if (!('geometry' in object) || knownMeshes.has(object)) return;
-      if (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad && !hasCameraLimits(flags)) return;
+      const hasFlags = flags.maxDistance || flags.qualityContext || flags.closeContextRoad || hasCameraLimits(flags);
+      if (!hasFlags || !('geometry' in object) || knownMeshes.has(object)) return;
       const sphere = worldSphere(object as Mesh);
       if (!sphere) return;
       knownMeshes.add(object);
@@ -120,41 +120,33 @@ export function createDistanceCulling({
     { detailCulling, detailScale, contextDistance, surroundingsDistance }: RenderProfile,
     contextReach: number,
   ) {
+    const isCulling = detailCulling !== false;
     const measuresInPlan = surroundings && Boolean(surroundingsDistance);
     const minContextM = camera.position.distanceTo(focus) * MIN_CONTEXT_FACTOR;
     const contextM = Math.max(contextDistance ?? 0, minContextM);
     const buildingsM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, contextReach);
-    const furnitureM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, contextReach ** 2);
+    const roadsideM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, contextReach ** 2);
+
+    const maxDistanceOf = ({ closeContextRoad, qualityContext, maxDistance }: DistanceFlags): number => {
+      if (closeContextRoad) return contextReach < 1 ? roadsideM : Infinity;
+      if (qualityContext) return contextDistance ? buildingsM : Infinity;
+      return maxDistance ? maxDistance * detailScale : Infinity;
+    };
+    const distanceTo = (centre: Vector3): number =>
+      measuresInPlan ? Math.hypot(centre.x - focus.x, centre.z - focus.z) : camera.position.distanceTo(centre);
 
     for (const entry of entries) {
-      const { flags, sphere } = entry;
-      const hysteresis = entry.isHidden ? 1 : 1 + HYSTERESIS;
+      const { flags, sphere, box, isHidden } = entry;
       if (hasCameraLimits(flags)) {
-        const cameraDistance = detailCulling === false ? 0 : entry.box.distanceToPoint(camera.position);
+        const cameraDistance = isCulling ? box.distanceToPoint(camera.position) : 0;
         if (isOutsideCameraLimits(entry, cameraDistance)) {
           setHidden(entry, true);
           continue;
         }
       }
-      const isAlwaysVisible =
-        detailCulling === false ||
-        (flags.closeContextRoad && contextReach === 1) ||
-        (flags.qualityContext && !contextDistance) ||
-        (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad);
-      if (isAlwaysVisible) {
-        setHidden(entry, false);
-        continue;
-      }
-      const maxDistanceM = flags.closeContextRoad
-        ? furnitureM
-        : flags.qualityContext
-          ? buildingsM
-          : flags.maxDistance! * detailScale;
-      const limit = maxDistanceM * hysteresis + sphere.radius;
-      const distance = measuresInPlan
-        ? Math.hypot(sphere.center.x - focus.x, sphere.center.z - focus.z)
-        : camera.position.distanceTo(sphere.center);
-      setHidden(entry, distance > limit);
+      const maxDistance = isCulling ? maxDistanceOf(flags) : Infinity;
+      const limit = maxDistance * (isHidden ? 1 : 1 + HYSTERESIS) + sphere.radius;
+      setHidden(entry, limit < Infinity && distanceTo(sphere.center) > limit);
     }
   }
 
@@ -184,10 +176,9 @@ function isOutsideCameraLimits(
   { flags: { maxCameraDistance, minCameraDistance }, isHidden }: Entry,
   cameraDistance: number,
 ): boolean {
-  return Boolean(
-    (maxCameraDistance && isBeyond(maxCameraDistance, cameraDistance, isHidden)) ||
-      (minCameraDistance && !isBeyond(minCameraDistance, cameraDistance, !isHidden)),
-  );
+  const isTooFar = maxCameraDistance && isBeyond(maxCameraDistance, cameraDistance, isHidden);
+  const isTooNear = minCameraDistance && !isBeyond(minCameraDistance, cameraDistance, !isHidden);
+  return Boolean(isTooFar || isTooNear);
 }
 
 const isBeyond = (limit: number, distance: number, wasBeyond: boolean): boolean =>

@@ -115,9 +115,10 @@ export async function createDistantBatches(
       const { merged, detail, sources } = batch;
       sphere.copy(merged.geometry.boundingSphere!).applyMatrix4(merged.matrixWorld);
       const distance = Math.max(1, camera.position.distanceTo(sphere.center));
-      const limit = Math.max(batch.isFar ? FAR_M.leave : FAR_M.enter, FAR_RADII * sphere.radius);
-      batch.isFar = distance > limit && isUnchanged(batch);
-      const isDrawn = batch.isFar && (2 * sphere.radius * pixelsAtOneMetre) / distance > MIN_SIZE_PX;
+      const farFromM = Math.max(batch.isFar ? FAR_M.leave : FAR_M.enter, FAR_RADII * sphere.radius);
+      batch.isFar = distance > farFromM && isUnchanged(batch);
+      const sizePx = (2 * sphere.radius * pixelsAtOneMetre) / distance;
+      const isDrawn = batch.isFar && sizePx > MIN_SIZE_PX;
       detail.visible = !batch.isFar;
       merged.visible = isDrawn;
       if (!batch.isFar) continue;
@@ -138,7 +139,8 @@ function batchKey(child: Object3D): string | undefined {
   const mesh = child as Mesh;
   const { attributes, index, drawRange } = mesh.geometry;
   const position = attributes['position'];
-  if (!position || drawRange.start > 0 || drawRange.count < (index ?? position).count) return undefined;
+  const drawsWholeShape = position && drawRange.start === 0 && drawRange.count >= (index ?? position).count;
+  if (!drawsWholeShape) return undefined;
   const layout = Object.entries(attributes)
     .map(([name, { array, itemSize, normalized }]) => `${name}:${itemSize}:${normalized}:${array.constructor.name}`)
     .sort();

@@ -65,9 +65,10 @@ export function addFacilityFacadeAttributes(
 ): BufferGeometry {
   const building = classifyFacilityBuilding(feature);
   const meta = computeFacadeMeta(building);
-  const front = findBuildingFrontEdge(building)!;
-  const [normalX, normalZ] = front.normal;
-  const edges = footprintEdges(building.points, WINDOW_WIDTH_M[meta[2]]);
+  const [, , facadeKind] = meta;
+  const { point: frontPoint, normal: frontNormal } = findBuildingFrontEdge(building)!;
+  const [normalX, normalZ] = frontNormal;
+  const edges = footprintEdges(building.points, WINDOW_WIDTH_M[facadeKind]);
   const position = geometry.getAttribute('position');
   const normal = geometry.getAttribute('normal');
 
@@ -76,12 +77,15 @@ export function addFacilityFacadeAttributes(
   for (let vertex = 0; vertex < position.count; vertex += 1) {
     for (let part = 0; part < 4; part += 1) facadeMetas[vertex * 4 + part] = meta[part]!;
     const [x, z] = [position.getX(vertex), position.getZ(vertex)];
-    if (roof || Math.abs(normal.getY(vertex)) > 0.5) {
-      const [offX, offZ] = [x - front.point[0], z - front.point[1]];
-      facadePositions.set([offZ * normalX - offX * normalZ, offX * normalX + offZ * normalZ, 0], vertex * 3);
+    const isOnRoof = roof || Math.abs(normal.getY(vertex)) > 0.5;
+    if (isOnRoof) {
+      const [offsetX, offsetZ] = [x - frontPoint[0], z - frontPoint[1]];
+      const alongFront = offsetZ * normalX - offsetX * normalZ;
+      const acrossFront = offsetX * normalX + offsetZ * normalZ;
+      facadePositions.set([alongFront, acrossFront, 0], vertex * 3);
     } else {
-      const along = distanceAlongWall(edges, x, z, normal.getX(vertex), normal.getZ(vertex));
-      facadePositions.set([along, position.getY(vertex) - WALL_FOOT_M, 1], vertex * 3);
+      const alongWall = distanceAlongWall(edges, x, z, normal.getX(vertex), normal.getZ(vertex));
+      facadePositions.set([alongWall, position.getY(vertex) - WALL_FOOT_M, 1], vertex * 3);
     }
   }
   applyRoofReview(geometry, building);
@@ -111,11 +115,13 @@ function distanceAlongWall(edges: readonly Edge[], x: number, z: number, normalX
   let bestScore = Infinity;
   let facadeM = 0;
   for (const { x: startX, z: startZ, dirX, dirZ, length, stretch } of edges) {
-    const [offX, offZ] = [x - startX, z - startZ];
-    const along = offX * dirX + offZ * dirZ;
+    const [offsetX, offsetZ] = [x - startX, z - startZ];
+    const along = offsetX * dirX + offsetZ * dirZ;
+    const across = offsetX * dirZ - offsetZ * dirX;
     const pastEnd = Math.max(0, -along, along - length);
-    const distance = Math.hypot(offX * dirZ - offZ * dirX, pastEnd);
-    const score = distance + 100 * (1 - Math.abs(normalX * dirZ - normalZ * dirX));
+    const distance = Math.hypot(across, pastEnd);
+    const perpendicularity = Math.abs(normalX * dirZ - normalZ * dirX); // 1 at a right angle
+    const score = distance + 100 * (1 - perpendicularity);
     if (score >= bestScore) continue;
     bestScore = score;
     facadeM = along * stretch;
@@ -215,9 +221,8 @@ function registerFacilityBlock(
       if (geometry) {
         simpleMesh ??= addSimpleMesh(geometry);
         hiddenMeshes.push(...meshes.filter((mesh) => mesh.visible));
-      }
-      for (const mesh of hiddenMeshes) mesh.visible = !geometry;
-      if (!geometry) hiddenMeshes.length = 0;
+        for (const mesh of hiddenMeshes) mesh.visible = false;
+      } else for (const mesh of hiddenMeshes.splice(0)) mesh.visible = true;
       if (simpleMesh) simpleMesh.visible = geometry !== null;
       batches?.near.scheduleRefresh();
       batches?.far.scheduleRefresh();

@@ -68,18 +68,18 @@ export function createPeripheralBuildingLod({
   let lastProfile: RenderProfile | undefined;
 
   function update(now: number): void {
-    const current = profile();
-    let changed = current !== lastProfile;
+    const currentProfile = profile();
+    let isUrgent = currentProfile !== lastProfile;
     for (const entry of entries) {
-      const focused = isFocused(entry.feature.id);
-      if (focused !== entry.isFocused) changed = true;
-      entry.isFocused = focused;
+      const isNowFocused = isFocused(entry.feature.id);
+      if (isNowFocused !== entry.isFocused) isUrgent = true;
+      entry.isFocused = isNowFocused;
     }
-    if (!changed && now - lastUpdate < INTERVAL_MS) return;
+    if (!isUrgent && now - lastUpdate < INTERVAL_MS) return;
     lastUpdate = now;
-    lastProfile = current;
+    lastProfile = currentProfile;
 
-    const maxDistanceM = current.detailCulling === false ? undefined : current.surroundingsDistance;
+    const maxDistanceM = currentProfile.detailCulling === false ? undefined : currentProfile.surroundingsDistance;
     const pixelsAtOneMetre = height() / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
     let newProxyCount = 0;
     stats.full = stats.simple = stats.hidden = 0;
@@ -91,7 +91,7 @@ export function createPeripheralBuildingLod({
           entry.groups = addProxy(entry, material);
           newProxyCount += 1;
         } else {
-          state = 'full'; // A later update adds the simple block.
+          state = 'full'; // a later update adds the simple block
         }
       }
       applyState(entry, state);
@@ -100,14 +100,15 @@ export function createPeripheralBuildingLod({
   }
 
   function chooseState({ centre, extent, state }: Entry, maxDistanceM: number, pixelsAtOneMetre: number): DetailState {
-    const offset = Math.hypot(centre.x - focus.x, centre.z - focus.z);
-    const hiddenBeyond = HIDDEN_BEYOND[state === 'hidden' ? 'leave' : 'enter'];
-    if (offset > maxDistanceM * hiddenBeyond + extent / 2) return 'hidden';
+    const focusDistance = Math.hypot(centre.x - focus.x, centre.z - focus.z);
+    const hiddenBeyondM = maxDistanceM * HIDDEN_BEYOND[state === 'hidden' ? 'leave' : 'enter'];
+    if (focusDistance > hiddenBeyondM + extent / 2) return 'hidden';
 
-    const distance = Math.max(1, camera.position.distanceTo(centre));
-    const pixels = (extent * pixelsAtOneMetre) / distance;
+    const cameraDistance = Math.max(1, camera.position.distanceTo(centre));
+    const sizePx = (extent * pixelsAtOneMetre) / cameraDistance;
     const limit = state === 'simple' ? 'leave' : 'enter';
-    return distance > SIMPLE_BEYOND_M[limit] && pixels < SIMPLE_BELOW_PX[limit] ? 'simple' : 'full';
+    const isSmall = cameraDistance > SIMPLE_BEYOND_M[limit] && sizePx < SIMPLE_BELOW_PX[limit];
+    return isSmall ? 'simple' : 'full';
   }
 
   function dispose(): void {

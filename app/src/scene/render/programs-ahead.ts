@@ -37,8 +37,9 @@ const SLICE_MS = 2;
 const PAUSE_MS = { normal: 60, urgent: 8 };
 const BATCH_SIZE = { loading: 12, running: 2 };
 const CHECK_INTERVAL_MS = 5_000;
-const LOW_SUN_DEG = 12; // Reached about 50 minutes before sunset.
-const WARM_LEVEL = 2; // Of `airportDeviceLoad`. From level 3 on, shadows are switched off.
+const LOW_SUN_DEG = 12; // reached about 50 minutes before sunset
+/** Level of `airportDeviceLoad` from which on the phone may soon overheat. At level 3, shadows are switched off. */
+const WARM_LEVEL = 2;
 
 type ProgramOptions = {
   renderer: Pick<WebGLRenderer, 'compile' | 'info' | 'shadowMap' | 'getContext'>;
@@ -159,16 +160,16 @@ function prepareShadows({ renderer, scene, camera, sun }: ProgramOptions & Shado
   const shape = new BoxGeometry();
   const casters = [BackSide, DoubleSide].flatMap((side) => {
     const material = new MeshDepthMaterial({ side });
-    const coloured = new InstancedMesh(shape, material, 1);
-    coloured.setColorAt(0, new Color());
-    return [new Mesh(shape, material), new InstancedMesh(shape, material, 1), coloured];
+    const colouredInstances = new InstancedMesh(shape, material, 1);
+    colouredInstances.setColorAt(0, new Color());
+    return [new Mesh(shape, material), new InstancedMesh(shape, material, 1), colouredInstances];
   });
-  const lights = createLightScene(scene, {});
-  lights.fog = null;
-  const target = renderer.getRenderTarget();
+  const lightScene = createLightScene(scene, {});
+  lightScene.fog = null;
+  const previousTarget = renderer.getRenderTarget();
   renderer.setRenderTarget(sun.shadow.map as WebGLRenderTarget);
-  renderer.compile(wrapForCompile(casters), camera, lights);
-  renderer.setRenderTarget(target);
+  renderer.compile(wrapForCompile(casters), camera, lightScene);
+  renderer.setRenderTarget(previousTarget);
 }
 
 async function compileAll(
@@ -197,7 +198,8 @@ const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.program
 function wrapForCompile(objects: readonly Object3D[]): Object3D {
   const wrapper = new Object3D();
   wrapper.traverse = (visit) => objects.forEach(visit);
-  wrapper.traverseVisible = () => {}; // Here, compile() would look for lights. They come from the scene instead.
+  const findNoLights = () => {}; // the lights come from the scene that is passed to compile()
+  wrapper.traverseVisible = findNoLights;
   return wrapper;
 }
 
@@ -215,8 +217,10 @@ export const prepareForPreview = (half: 'day' | 'night', options: ProgramOptions
 export async function prepareLaterLights(context: SceneContext): Promise<void> {
   const { data, layers } = context;
   const { lat, lon } = data.meta.origin;
-  const isSunLow = () =>
-    Math.abs(solarPosition(layers.environment?.now() ?? new Date(), lat, lon).altitude) < LOW_SUN_DEG;
+  const isSunLow = () => {
+    const now = layers.environment?.now() ?? new Date();
+    return Math.abs(solarPosition(now, lat, lon).altitude) < LOW_SUN_DEG;
+  };
   const isDeviceWarm = () => (globalThis.airportDeviceLoad?.level ?? 0) >= WARM_LEVEL;
   const prepareWhenNeededSoon = async (isNeededSoon: () => boolean, lightings: readonly LightingChange[]) => {
     do await pauseUntilVisible(CHECK_INTERVAL_MS);
@@ -248,8 +252,10 @@ function createLightScene(scene: Scene, { lamps, sun }: LightingChange): Scene {
   const lightScene = new Scene();
   lightScene.fog = scene.fog;
   lightScene.environment = scene.environment;
-  const copyActiveLights = (object: Object3D, isShown: boolean) => {
-    const isOn = (object.userData['runtimeLighting'] ? lamps : undefined) ?? (isShown && object.visible);
+  const copyActiveLights = (object: Object3D, isParentOn: boolean) => {
+    const isVisible = isParentOn && object.visible;
+    const isLamp = Boolean(object.userData['runtimeLighting']);
+    const isOn = isLamp ? (lamps ?? isVisible) : isVisible;
     if (object instanceof Light && isOn) {
       const light = object.clone(false);
       light.visible = true;

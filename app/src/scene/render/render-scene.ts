@@ -13,7 +13,7 @@ const FOG_SHIFT_FROM_M = 6000;
  * Minimum distance between the start and the end of fog that has moved away. Otherwise thick fog would look like a wall
  * in the middle of the airport.
  */
-const MIN_FOG_DEPTH_M = 8000; // Twice the longest runway, chosen by eye.
+const MIN_FOG_DEPTH_M = 8000; // twice the longest runway, chosen by eye
 /**
  * At Taichung, the user can look at the city from farther than `fromM`. There, the fog must hide only what lies behind
  * the point that the camera orbits. `near` and `far` are multiples of the distance to that point.
@@ -70,9 +70,10 @@ export function createSceneRender({
     const fog = scene.fog as Fog;
     const { near, far } = fog;
     const distance = camera.position.distanceTo(controls.target);
-    const offset = Math.max(0, distance - Math.min(FOG_SHIFT_FROM_M, (near + far) / 2));
-    const shift = intro.heightLift + offset;
-    const widening = MathUtils.clamp((MIN_FOG_DEPTH_M - (far - near)) / 2, 0, offset);
+    const halfHiddenAtM = (near + far) / 2;
+    const cameraShift = Math.max(0, distance - Math.min(FOG_SHIFT_FROM_M, halfHiddenAtM));
+    const shift = intro.heightLift + cameraShift;
+    const widening = MathUtils.clamp((MIN_FOG_DEPTH_M - (far - near)) / 2, 0, cameraShift);
     fog.near = near + shift - widening;
     fog.far = far + shift + widening;
     if (taichungSurroundings && distance > TAICHUNG_FOG.fromM) {

@@ -32,7 +32,9 @@ const LENS = { fovDeg: 38, nearM: 5, farM: 22_000 };
  * Limits of the camera, as multiples of its distance in the first view, so that the whole airport stays visible: how
  * far it sees (`far`) and how far it can move away (`maxDistance`).
  */
-const VIEW_DISTANCE = { far: 2.5, maxDistance: 1.8, minMaxDistanceM: 12_000 };
+const VIEW_DISTANCE = { far: 2.5, maxDistance: 1.8 };
+/** The camera can always move this far away from the point that it orbits, also at a small airport. */
+const MIN_MAX_DISTANCE_M = 12_000;
 /** The camera always stays above the horizon and never looks exactly straight down. */
 const POLAR_ANGLES = { min: 0.01, max: Math.PI / 2 - 0.08 };
 const SUN_SHADOW = { left: -2500, right: 2500, top: 2100, bottom: -2100, near: 100, far: 8000 };
@@ -89,7 +91,7 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
     enableDamping: true,
     dampingFactor: 0.08,
     minDistance: 90,
-    maxDistance: Math.max(VIEW_DISTANCE.minMaxDistanceM, framing.distance * VIEW_DISTANCE.maxDistance),
+    maxDistance: Math.max(MIN_MAX_DISTANCE_M, framing.distance * VIEW_DISTANCE.maxDistance),
     minPolarAngle: POLAR_ANGLES.min,
     maxPolarAngle: POLAR_ANGLES.max,
     mouseButtons: { LEFT: MOUSE.ROTATE, MIDDLE: MOUSE.DOLLY, RIGHT: MOUSE.PAN },
@@ -112,9 +114,8 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
 export function drawTransparentOnce(root: Object3D): void {
   root.traverse((object) => {
     const { material } = object as Partial<Mesh>;
-    for (const entry of Array.isArray(material) ? material : material ? [material] : []) {
-      if (entry.transparent && entry.side === DoubleSide) entry.forceSinglePass = true;
-    }
+    const materials = material ? [material].flat() : [];
+    for (const entry of materials) if (entry.transparent && entry.side === DoubleSide) entry.forceSinglePass = true;
   });
 }
 
@@ -127,7 +128,7 @@ function createRenderer(
     canvas,
     // Without a graphics card, antialiasing would take longer than drawing all the rest.
     antialias: !isSoftwareRendered,
-    logarithmicDepthBuffer: true, // Needed because the scene reaches from aircraft wheels to the hills behind the city.
+    logarithmicDepthBuffer: true, // the scene reaches from aircraft wheels to the hills behind the city
     powerPreference: 'default',
   });
   // Asking for an extension, or for shader errors, blocks until the GPU process has executed all earlier commands. So

@@ -42,6 +42,8 @@ float airportReceiverBias( mat4 shadowMatrix, float mapSize, float radius, vec3 
 }
 `;
 const BIASED_STEP = ShaderChunk.shadowmap_vertex.replace(NORMAL_BIAS, RECEIVER_BIAS);
+/** Whether three.js's shader code still contains `NORMAL_BIAS`. A later version may not. */
+const CAN_ADD_BIAS = BIASED_STEP !== ShaderChunk.shadowmap_vertex;
 
 /**
  * Prevents striped shadows on large flat roofs where the shadow map is coarse. Roofs share their materials with walls,
@@ -59,8 +61,8 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
 
   function addReceiverBias(this: MaterialProxy, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
     this.wrapped.onBeforeCompile(shader, renderer);
-    if (isDisposed || !isEligible(this.wrapped) || BIASED_STEP === ShaderChunk.shadowmap_vertex) return;
-    if (!shader.vertexShader.includes(SHADOW_STEP)) return;
+    if (isDisposed || !isEligible(this.wrapped)) return;
+    if (!CAN_ADD_BIAS || !shader.vertexShader.includes(SHADOW_STEP)) return;
     shader.uniforms['airportArchitectureReceiverBias'] = bias;
     shader.vertexShader = DECLARATIONS + shader.vertexShader.replace(SHADOW_STEP, BIASED_STEP);
     patchedShaderCount += 1;

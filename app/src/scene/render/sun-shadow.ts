@@ -14,12 +14,17 @@ const MIN_SUN_DEG = 0.5;
 const SUN_DISTANCE_M = 24_000;
 const DEFAULT_FOV_DEG = 38;
 
-// The shadow map covers the ground around `focus` up to a certain radius. The radius changes in steps, so that slight
-// zooming does not redraw the map.
+/** The radius of the ground that the shadow map covers changes in steps, so that slight zooming does not redraw it. */
 const STEP_M = 25;
 const MIN_RADIUS_M = 160;
+/** The shadow map covers this many times the radius that the camera sees around `focus`. */
 const VIEW_MARGIN = 1.35;
+/** Height up to which mapped city buildings can cast shadows. */
 const CITY_HEIGHT_M = 650;
+/**
+ * Height up to which objects cast shadows if the city casts none. The largest value counts: `min`, a share of the map's
+ * radius, or a height above `focus`.
+ */
 const HEIGHT_M = { min: 100, radiusShare: 0.25, aboveFocus: 80 };
 const BELOW_GROUND_M = 1;
 const MARGIN_M = 20;
@@ -156,14 +161,14 @@ export function fitSunShadow({
     if (isFitted && sameProfile && !force) {
       const sameView =
         radius === fit.radius && height === fit.height && focus.distanceTo(fit.focus) < FOCUS_TOLERANCE_M;
-      // Applies also while the camera moves, because redrawing the map in every frame would take too long.
-      const isDue = secondsSinceDraw >= 1 / updateHz;
-      if (
-        sameView &&
-        (secondsSinceDraw >= 1 / staticHz || (isDue && isAircraftNear(model?.groups.aircraft, camera.position)))
-      )
-        requestDraw();
-      if (sameView || !isDue) return;
+      // The limit also applies while the camera moves, because redrawing the map in every frame would take too long.
+      const mayRedraw = secondsSinceDraw >= 1 / updateHz;
+      if (!sameView && !mayRedraw) return;
+      if (sameView) {
+        const isDue = secondsSinceDraw >= 1 / staticHz;
+        if (isDue || (mayRedraw && isAircraftNear(model?.groups.aircraft, camera.position))) requestDraw();
+        return;
+      }
     }
     fit.radius = radius;
     fit.height = height;
