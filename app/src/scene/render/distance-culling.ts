@@ -47,8 +47,8 @@ const HYSTERESIS = 0.1;
 /** Context buildings are always drawn up to this multiple of the camera's distance from `focus`. */
 const MIN_CONTEXT_FACTOR = 1.35;
 /**
- * With `trimCloseContext`, how far the camera must be from the ground or from `focus`, whichever is larger: up to
- * `full`, context is drawn only nearby, and from `none` on at its normal distances.
+ * The camera's distance from the ground or from `focus`, whichever is larger, decides how far context is drawn. Up to
+ * `full`, the limits for a low camera apply, and from `none` on those for a high one. In between, they change gradually.
  */
 const CONTEXT_TRIM_M = { full: 650, none: 1550 };
 /** Maximum distance of context buildings while the camera is low, metres. */
@@ -109,7 +109,7 @@ export function createDistanceCulling({
     if (hasProfileChanged || hasCameraMoved) cullMeshes(currentProfile, trimsContext ? computeContextReach() : 1);
   }
 
-  /** Returns 0 while the camera is low and near `focus`, and 1 when context is drawn at its normal distances. */
+  /** Returns 0 if the limits for a low camera apply, 1 for those of a high one, and a share in between. */
   function computeContextReach(): number {
     const { x, y, z } = camera.position;
     const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));

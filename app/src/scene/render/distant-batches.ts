@@ -18,7 +18,7 @@ import type { SceneModel } from '../contracts/scene-model';
 import { appearanceKey, copyAppearance, mergeableMaterial } from './plain-meshes';
 
 type Attribute = BufferAttribute | InterleavedBufferAttribute;
-/** A merged mesh as it was at that time, for detecting later changes. */
+/** A mesh as it was when it was merged, for detecting later changes. */
 type MergedSource = {
   mesh: Mesh;
   matrix: Matrix4;
@@ -58,7 +58,7 @@ const INTERVAL_MS = 150;
  * differ, so that a batch does not flicker between both.
  */
 const FAR_M = { leave: 1300, enter: 1600 };
-/** No batch is far within this multiple of its radius, so that large ones keep their details for longer. */
+/** A batch counts as far only beyond this multiple of its radius, so that large ones keep their details for longer. */
 const FAR_RADII = 5;
 /** Far batches that look smaller than this are not drawn. */
 const MIN_SIZE_PX = 0.28;

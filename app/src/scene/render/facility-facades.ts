@@ -47,10 +47,12 @@ export function isFacadeFacility(feature: SceneFeature): feature is Facility {
 /** Adds the building type that the name suggests, if the map's tags do not have one. */
 export function classifyFacilityBuilding(feature: Facility): Facility {
   const { kind, name = '', tags } = feature;
-  const tagged = name === '雷達' ? { ...feature, tags: { ...tags, man_made: 'radar' } } : feature;
-  if (tags?.['building'] && tags['building'] !== 'yes') return tagged;
-  const industrial = kind === 'hangar' || INDUSTRIAL_NAMES.test(name);
-  return { ...tagged, building_type: industrial ? 'industrial' : OFFICE_NAMES.test(name) ? 'office' : undefined };
+  const isRadar = name === '雷達';
+  const building = isRadar ? { ...feature, tags: { ...tags, man_made: 'radar' } } : feature;
+  const hasTypeInMap = tags?.['building'] && tags['building'] !== 'yes';
+  if (hasTypeInMap) return building;
+  if (kind === 'hangar' || INDUSTRIAL_NAMES.test(name)) return { ...building, building_type: 'industrial' };
+  return { ...building, building_type: OFFICE_NAMES.test(name) ? 'office' : undefined };
 }
 
 /**
@@ -208,7 +210,7 @@ function registerFacilityBlock(
   function addSimpleMesh(geometry: BufferGeometry): Mesh {
     const mesh = new Mesh(geometry, material);
     mesh.name = 'Simplified facility shell';
-    mesh.castShadow = meshes.some((mesh) => mesh.castShadow);
+    mesh.castShadow = meshes.some(({ castShadow }) => castShadow);
     parent.add(mesh);
     batches?.far.add(mesh);
     return mesh;

@@ -84,8 +84,8 @@ export type LitObjects = { objects: readonly Object3D[]; scene: Scene };
  * Compiles the shader programs that these objects need in the current light, in time slices. Resolves when all are
  * ready.
  */
-export async function preparePrograms(parts: readonly LitObjects[], options: CompileOptions): Promise<void> {
-  await compileAll(parts, options, BATCH_SIZE.loading, yieldToMain);
+export async function preparePrograms(litObjects: readonly LitObjects[], options: CompileOptions): Promise<void> {
+  await compileAll(litObjects, options, BATCH_SIZE.loading, yieldToMain);
   await waitUntilCompiled(options.renderer);
 }
 
@@ -99,7 +99,7 @@ const initializedPrograms = new WeakSet<Program>();
 export async function initializePrograms(renderer: Pick<WebGLRenderer, 'info' | 'getContext'>): Promise<void> {
   const newPrograms = programsOf(renderer).filter((program) => !initializedPrograms.has(program));
   if (newPrograms.length === 0) return;
-  for (const program of newPrograms) program.usedTimes++;
+  newPrograms.forEach(preventDeletion);
   await waitUntilCompiled(renderer);
   // Reading uniforms blocks the main thread until the graphics card has executed all earlier commands.
   await waitUntilDrawn(renderer);
@@ -173,12 +173,12 @@ function prepareShadows({ renderer, scene, camera, sun }: ProgramOptions & Shado
 }
 
 async function compileAll(
-  parts: readonly LitObjects[],
+  litObjects: readonly LitObjects[],
   { renderer, camera }: CompileOptions,
   batchSize: number,
   yieldControl: () => Promise<void>,
 ): Promise<void> {
-  for (const { objects, scene } of parts) {
+  for (const { objects, scene } of litObjects) {
     const samples = findSampleObjects(objects);
     for (let start = 0; start < samples.length; start += batchSize) {
       renderer.compile(wrapForCompile(samples.slice(start, start + batchSize)), camera, scene);
@@ -189,6 +189,10 @@ async function compileAll(
 
 /** three.js deletes a program when `usedTimes` reaches 0. */
 type Program = { isReady(): boolean; getUniforms(): unknown; usedTimes: number };
+
+const preventDeletion = (program: Program): void => {
+  program.usedTimes++;
+};
 
 const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.programs ?? []) as unknown as Program[])];
 
@@ -223,8 +227,9 @@ export async function prepareLaterLights(context: SceneContext): Promise<void> {
   };
   const isDeviceWarm = () => (globalThis.airportDeviceLoad?.level ?? 0) >= WARM_LEVEL;
   const prepareWhenNeededSoon = async (isNeededSoon: () => boolean, lightings: readonly LightingChange[]) => {
-    do await pauseUntilVisible(CHECK_INTERVAL_MS);
-    while (!isNeededSoon());
+    do {
+      await pauseUntilVisible(CHECK_INTERVAL_MS);
+    } while (!isNeededSoon());
     await prepareLighting(lightings, context, () => pauseUntilInitialized(context.renderer, PAUSE_MS.normal));
   };
   await Promise.all([prepareWhenNeededSoon(isSunLow, EVENING), prepareWhenNeededSoon(isDeviceWarm, OVERHEATING)]);
@@ -240,8 +245,9 @@ async function pauseUntilInitialized(renderer: Pick<WebGLRenderer, 'info' | 'get
 
 /** Waits for `ms`, and continues to wait while the page is hidden. */
 async function pauseUntilVisible(ms: number): Promise<void> {
-  do await new Promise((resolve) => setTimeout(resolve, ms));
-  while (!isPageVisible());
+  do {
+    await new Promise((resolve) => setTimeout(resolve, ms));
+  } while (!isPageVisible());
 }
 
 /**

@@ -94,8 +94,8 @@ export function fitSunShadow({
   }
 
   /**
-   * Fits the shadow map to the view in `fit`. Moves it by whole texels, so that shadow edges do not flicker while the
-   * camera moves.
+   * Makes the shadow map cover what `fit` describes. Its centre moves by whole texels, so that shadow edges do not
+   * flicker while the camera moves.
    */
   function fitMap(): void {
     right.set(direction.z, 0, -direction.x);

@@ -128,7 +128,7 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
   material.onBeforeCompile = (shader, renderer) => {
     if (isPatched) sample.onBeforeCompile(shader, renderer);
     shader.uniforms['poolLooks'] = looks;
-    shader.vertexShader = addLookLookup(shader.vertexShader, transparent);
+    shader.vertexShader = passLookToFragments(shader.vertexShader, transparent);
     shader.fragmentShader = useLookInFragments(shader.fragmentShader, transparent);
     if (sharesTexture)
       shader.fragmentShader = shader.fragmentShader.replace(
@@ -144,7 +144,7 @@ const OPACITY_VARYING = 'flat varying float vPoolOpacity;\n';
 const lookVaryings = (transparent: boolean) => VARYINGS + (transparent ? OPACITY_VARYING : '');
 
 /** Makes a vertex shader read the look of its piece, and pass it on to the fragment shader. */
-function addLookLookup(vertexShader: string, transparent: boolean): string {
+function passLookToFragments(vertexShader: string, transparent: boolean): string {
   const shader = `uniform highp sampler2D poolLooks;\n${lookVaryings(transparent)}${vertexShader}`;
   return shader.replace(
     '#include <batching_vertex>',

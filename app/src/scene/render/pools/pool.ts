@@ -18,10 +18,7 @@ import type { ShapeSize, ShapeSource } from './shapes';
 export type StaticPart = { lastShownFrame: number; hasWaitingMeshes: boolean };
 /** The data of a mesh that its pools need in every frame. */
 export type PooledMesh = {
-  /**
-   * The last frame in which the mesh was visible. Not updated for meshes in a static part: `lastShownFrameOf` returns
-   * the right number for both.
-   */
+  /** The last frame in which the mesh was visible. Out of date in a static part: use `lastShownFrameOf` instead. */
   lastShownFrame: number;
   part: StaticPart | undefined;
   castsShadow: boolean;
@@ -161,7 +158,7 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
       }
     },
 
-    /** Copies the current look of the piece's material. */
+    /** Updates the colours of a piece if its material has changed. */
     updateLook({ id }: Piece, pieceMaterial: Material, receiveShadow: boolean): void {
       if (!hasOwnLooks) return;
       const data = looks.value.image.data as Float32Array;

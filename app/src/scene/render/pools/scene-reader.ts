@@ -4,7 +4,7 @@ import type { MeshRecord } from './mesh-records';
 import type { StaticPart } from './pool';
 
 /**
- * How often static parts of the scene are checked, in frames: each of their pooled meshes (`mesh`), and all of a part
+ * Intervals at which a static part is checked for changes, in frames: its pooled meshes (`mesh`), and everything in it
  * (`part`).
  */
 const CHECK_INTERVAL_FRAMES = { mesh: 16, part: 120 };
@@ -80,18 +80,16 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
     const isOrderedGroup = isGroup && object.renderOrder !== 0; // three.js applies it to everything below the group
     if (!isOrderedGroup) readChildren(object);
     const isAllBelowPooled = unpooled.count === unpooledStart && countMovingObjects() === movingStart;
-    // Groups are recognized by their type, because testing for missing properties is slow.
+    // Groups are excluded first: most objects are groups, and `isDrawable` is slow for them.
     const isDrawn = !isGroup && isDrawable(object) && object.layers.test(viewCamera.layers);
+    const isPooled = isDrawn && isAllBelowPooled && tryPool(object);
 
-    if (isOrderedGroup || (isDrawn && !(isAllBelowPooled && tryPool(object)))) {
-      unpooled.count = unpooledStart; // three.js draws everything below the object with it
-      unpooled.add(object);
-      for (let at = pooledStart; at < pooledObjects.count; at++) toHide.add(pooledObjects.items[at]);
-      pooledObjects.count = pooledStart;
+    if (isOrderedGroup || (isDrawn && !isPooled)) {
+      unpooled.replaceFrom(unpooledStart, object); // three.js draws everything below the object with it
+      pooledObjects.moveFrom(pooledStart, toHide);
       if (currentPart) currentPart.movingObjects.length = movingStart;
     } else if (isAllBelowPooled) {
-      pooledObjects.count = pooledStart; // hiding the object hides everything below it
-      pooledObjects.add(object);
+      pooledObjects.replaceFrom(pooledStart, object); // hiding the object hides everything below it
     }
   }
 
@@ -180,7 +178,10 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
   return {
     /** Objects that three.js must draw, together with everything below them. */
     unpooled,
-    /** Objects below the `unpooled` ones that pools draw. They must be hidden while three.js renders. */
+    /**
+     * Pooled objects that lie below `unpooled` ones. They must be hidden while three.js renders, or they would be drawn
+     * twice.
+     */
     toHide,
     begin(camera: Camera, currentFrame: number): void {
       viewCamera = camera;
@@ -230,6 +231,14 @@ function createList() {
       list.items[list.count++] = object;
     },
     itemsFrom: (start: number): Object3D[] => list.items.slice(start, list.count),
+    replaceFrom(start: number, object: Object3D): void {
+      list.count = start;
+      list.add(object);
+    },
+    moveFrom(start: number, target: { add(object: Object3D): void }): void {
+      for (let at = start; at < list.count; at++) target.add(list.items[at]);
+      list.count = start;
+    },
   };
   return list;
 }
