@@ -286,7 +286,8 @@ function findSampleObjects(roots: readonly Object3D[]): Object3D[] {
     const { isInstancedMesh, instanceColor } = object as Partial<InstancedMesh>;
     const materialIds = ([material].flat() as Material[]).map(({ id }) => id);
     const colorSize = geometry?.getAttribute('color')?.itemSize;
-    samples.set([object.type, isInstancedMesh, Boolean(instanceColor), colorSize, ...materialIds].join(), object);
+    const programKey = [object.type, isInstancedMesh, Boolean(instanceColor), colorSize, ...materialIds].join();
+    samples.set(programKey, object);
   };
   for (const root of roots) root.traverse(addSample);
   return [...samples.values()];

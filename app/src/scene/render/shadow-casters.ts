@@ -1,4 +1,4 @@
-import type { Material, Mesh, Object3D } from 'three';
+import { type Material, type Mesh, type Object3D, Vector3 } from 'three';
 import type { SceneModel } from '../contracts/scene-model';
 
 type Groups = Pick<SceneModel, 'groups'>;
@@ -125,19 +125,21 @@ function enableShadows(object: Object3D, positionMarker: unknown): boolean {
   return hasCaster;
 }
 
+const aircraftPosition = new Vector3();
+
+function isMovingAircraft({ userData }: Object3D): boolean {
+  for (const key of MOVING_AIRCRAFT_KEYS) if (userData[key]) return true;
+  return false;
+}
+
 /** Whether an aircraft that can move is low, and near enough to `position` for its shadow to be seen. */
-export function isAircraftNear(object: Object3D | undefined, position: { x: number; y: number; z: number }): boolean {
+export function isMovingAircraftNear(object: Object3D | undefined, position: Vector3): boolean {
   if (!object?.visible) return false;
-  for (const key of MOVING_AIRCRAFT_KEYS) {
-    if (!object.userData[key]) continue;
-    const { elements } = object.matrixWorld;
-    const y = elements[13]!;
-    return (
-      y < MAX_HEIGHT_M &&
-      Math.hypot(elements[12]! - position.x, y - position.y, elements[14]! - position.z) <= MAX_DISTANCE_M
-    );
+  if (isMovingAircraft(object)) {
+    aircraftPosition.setFromMatrixPosition(object.matrixWorld);
+    return aircraftPosition.y < MAX_HEIGHT_M && aircraftPosition.distanceTo(position) <= MAX_DISTANCE_M;
   }
   if ((object as Mesh).isMesh || object.userData['profile']) return false;
-  for (const child of object.children) if (isAircraftNear(child, position)) return true;
+  for (const child of object.children) if (isMovingAircraftNear(child, position)) return true;
   return false;
 }

@@ -6,7 +6,7 @@ import {
   createAircraftCasters,
   createArchitectureCasters,
   enableArchitectureShadows,
-  isAircraftNear,
+  isMovingAircraftNear,
 } from './shadow-casters';
 
 const DEFAULT_PROFILE = { maxRadius: 8500, updateHz: 30, staticHz: 15, cityCasters: true };
@@ -77,8 +77,8 @@ export function fitSunShadow({
   let isUp = true;
   let secondsSinceDraw = 0;
 
-  // What the shadow map was last fitted to.
   let isFitted = false;
+  /** What the shadow map was last fitted to. */
   const fit = { radius: 0, height: 0, focus: new Vector3(), maxRadius: 0, updateHz: 0, staticHz: 0, mapSize: 0 };
 
   const right = new Vector3();
@@ -166,7 +166,7 @@ export function fitSunShadow({
       if (!sameView && !mayRedraw) return;
       if (sameView) {
         const isDue = secondsSinceDraw >= 1 / staticHz;
-        if (isDue || (mayRedraw && isAircraftNear(model?.groups.aircraft, camera.position))) requestDraw();
+        if (isDue || (mayRedraw && isMovingAircraftNear(model?.groups.aircraft, camera.position))) requestDraw();
         return;
       }
     }

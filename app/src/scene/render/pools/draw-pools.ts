@@ -23,7 +23,7 @@ import { instancesOf, measureShape, type ShapeSize } from './shapes';
  * later frames, which is no slower than without pools.
  */
 const POOLING_BUDGET_MS = 2;
-/** Meshes that have changed this often are drawn individually. */
+/** A mesh whose `changeCount` has reached this number is drawn individually. */
 const MAX_CHANGES = 3;
 const CLEANUP_INTERVAL_FRAMES = 120;
 
@@ -325,11 +325,13 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     for (const key of firstMeshIds.keys()) if (!pools.has(key)) firstMeshIds.delete(key);
   }
 
+  function freeTemporaryGeometries(): void {
+    for (const geometry of temporaryGeometries) geometry.dispose();
+    temporaryGeometries.clear();
+  }
+
   function updatePools(camera: Camera, budgetMs: number): void {
-    if (waitingCount === 0) {
-      for (const geometry of temporaryGeometries) geometry.dispose();
-      temporaryGeometries.clear();
-    }
+    if (waitingCount === 0) freeTemporaryGeometries();
     remainingMs = budgetMs;
     waitingCount = 0;
     if (++frame % CLEANUP_INTERVAL_FRAMES === 0) removeUnused();

@@ -33,8 +33,9 @@ export type Section = {
   material: MeshStandardMaterial;
   /** Index in the mesh's list of materials, or −1 if it has a single material. */
   materialIndex: number;
-  /** The material's `version` and `map` when the mesh was examined. */
-  version: number;
+  /** The material's `version` when `poolKey` was last checked. */
+  checkedVersion: number;
+  /** The material's `map` when the mesh was examined. */
   map: unknown;
   transparency: Transparency;
   /** Whether pools can draw it together with sections of other colours (see `isPlainMaterial`). */
@@ -160,13 +161,12 @@ function describeSection(
     ? plainLookKey(assignedMaterial)
     : `${assignedMaterial.uuid} ${mesh.matrixWorld.elements}`;
   const poolKey = [look, layout, hasPlainMaterial || mesh.receiveShadow, mesh.renderOrder].join('|');
-  const { version, map } = material;
   return {
     assignedMaterial,
     material,
     materialIndex,
-    version,
-    map,
+    checkedVersion: material.version,
+    map: material.map,
     transparency: transparencyOf(material),
     hasPlainMaterial,
     poolKey,
@@ -195,9 +195,9 @@ export function hasSameLook({
       return false;
     if (material.map !== section.map || transparencyOf(material) !== section.transparency) return false;
     // three.js raises the version of a transparent two-sided material whenever it draws it.
-    const isChanged = material.version !== section.version && !material.transparent;
-    if (isChanged && !hasSamePoolKey(mesh, section)) return false;
-    if (isChanged) section.version = material.version;
+    const mustCheck = material.version !== section.checkedVersion && !material.transparent;
+    if (mustCheck && !hasSamePoolKey(mesh, section)) return false;
+    if (mustCheck) section.checkedVersion = material.version;
   }
   return true;
 }
