@@ -5,8 +5,8 @@ import { detailOperatorBadges } from '../labels/operator-badges';
 export type DetailShellOptions = { document?: Document; Observer?: typeof MutationObserver };
 
 /**
- * Puts the detail card into a frame whose heading stays in place while the card scrolls. Other code still fills the
- * card itself. The frame copies the card's heading and names the railway of the selected station or train.
+ * Puts the detail card into a frame. The frame's heading stays in place while the card scrolls, and copies the card's
+ * own heading. Above it, the frame names the railway of the selected station or train. Other code still fills the card.
  */
 export function wrapDetailShell({
   document = globalThis.document,

@@ -118,4 +118,4 @@ function qualityText({ mode, fps, targetFPS, pixelRatio, powerProtection }: Qual
   return [label, rate, ratio, powerProtection].filter(Boolean).join(' · ');
 }
 
-bindDisplaySettings(); // the page already contains its settings when it loads this module
+bindDisplaySettings(); // runs on import, because the page already contains its settings by then

@@ -4,7 +4,8 @@ import type { SceneContext } from '../start/scene-context';
 
 const PREFERRED_BAR_PX = 70; // preferred length of the scale bar
 const ROUND_NUMBERS = [1, 2, 5, 10];
-const MIN_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2)); // as a share of the camera's distance
+// As a share of the distance. From this height above its target on, the camera counts as looking straight down.
+const MIN_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2));
 
 /** Returns the round number of metres that is closest to `wantedM`. */
 export function scaleBarLength(wantedM: number): number {
@@ -18,8 +19,8 @@ export function scaleBarLength(wantedM: number): number {
 }
 
 /**
- * Returns a function that updates the compass, the scale bar and the top-view button for the camera's distance from its
- * target.
+ * Returns a function that updates the compass, the scale bar and the top-view button. It takes the camera's distance
+ * from the point that it orbits.
  */
 export function createMapInstruments({
   data,
@@ -37,7 +38,10 @@ export function createMapInstruments({
   let lastLength = 0;
   let lastWidth = Number.NaN;
 
-  /** Ignores automatic camera movements. They pass other angles, and the button already shows the final view. */
+  /**
+   * Does nothing while the camera moves by itself. It then passes other angles, and the button already shows how the
+   * movement ends.
+   */
   function updateTopViewButton(distanceM: number): void {
     if (session.cameraTween || intro.active || overview.transitioning) return;
     const isFromAbove = camera.position.y - controls.target.y > distanceM * MIN_HEIGHT_FROM_ABOVE;

@@ -3,7 +3,7 @@ import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
 import { addBuildingCount } from './count-in-text';
 
-/** Returns the statistics that are known from the data alone. The surroundings are added when they are built. */
+/** Returns the statistics that are known before the model is built. */
 export function initialStatistics(inputs: SceneInputs): string {
   const { statistics, bridgeNoun = '座空橋模型', note } = inputs.traits.modelTexts ?? {};
   if (statistics) return statistics(inputs);
@@ -14,11 +14,14 @@ export function initialStatistics(inputs: SceneInputs): string {
 type Stage = {
   /** Whether the part of the model that this stage describes has been built. */
   isBuilt(context: SceneContext): unknown;
-  /** Adds to the texts or corrects them. Called once. */
+  /** Adds sentences to the texts about the model, or corrects them. Called once. */
   updateTexts(texts: ModelParagraphs, context: SceneContext): void;
 };
 
-/** In the order of their sentences. Some parts of a model are built long after the first ones. */
+/**
+ * Changes of the texts about the model, each made when a certain part has been built. Their order is that of the
+ * sentences.
+ */
 export const STATISTICS_STAGES: readonly Stage[] = [
   {
     isBuilt: ({ model }) => model.surroundings || model.city,

@@ -12,14 +12,17 @@ const findModelTexts = (dialog: HTMLElement): ModelParagraphs => ({
   note: dialog.querySelector<HTMLElement>('.model-note')!,
 });
 
-/** Fills the dialog when the data are loaded: sources, first statistics, and the airport's own introduction. */
+/**
+ * Fills the dialog as soon as the data are loaded: with the sources, the first statistics, and the airport's own
+ * introduction.
+ */
 export function describeSceneInputs(inputs: SceneInputs): void {
   const { traits, arriving } = inputs;
   const { statistics, introduction } = findModelTexts(getDialog());
   statistics.textContent = initialStatistics(inputs);
   const ownIntroduction = traits.modelTexts?.introduction?.(inputs);
   if (ownIntroduction) introduction.textContent = ownIntroduction;
-  // Only Taoyuan has sources that are loaded late.
+  // Taoyuan's surroundings are loaded later, and have sources of their own.
   void Promise.resolve(arriving.taoyuanSurroundings).then((surroundings) => {
     const list = document.getElementById('source-links');
     const links = sceneSourceLinks(inputs, surroundings, document.body.dataset['flightProvider']);

@@ -2,7 +2,7 @@ import { createLayoutReader } from '../../runtime/page/after-layout';
 import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { sceneToolPanelIds } from '../../runtime/page/panel-registry';
 
-/** Elements that leave more or less room for tool panels when they grow, shrink or disappear. */
+/** Elements that leave more or less space for tool panels when they change their size or disappear. */
 const toolPanelObstacles = [
   '#operations-bar',
   '.scene-hud',
@@ -21,7 +21,10 @@ const GAP_PX = 12;
 const EDGE_PX = { right: 14, bottom: 16 };
 const MAX_SIZE_PX = { width: 330, height: 480 };
 
-/** Moves everything in a panel except its heading into a scrolling element, including content that is added later. */
+/**
+ * Moves everything in a panel except its heading into an element that scrolls. Does the same with content that is added
+ * later.
+ */
 export function wrapToolPanelBody(
   panel: HTMLElement,
   {
@@ -55,7 +58,10 @@ export function wrapToolPanelBody(
   };
 }
 
-/** Places the tool bar's panels next to it and clear of all other controls, in windows of any size. */
+/**
+ * Places open tool panels next to the tool bar, where they cover no other controls, and keeps them there when the
+ * window or its content changes.
+ */
 export function layoutToolPanels(): void {
   const tools = document.querySelector<HTMLElement>('.scene-tools');
   if (!tools) return;
@@ -66,7 +72,8 @@ export function layoutToolPanels(): void {
   const abortController = new AbortController();
 
   const { requestRead: schedule, dispose: stopReading } = createLayoutReader(updateLayout);
-  const sizeObserver = new ResizeObserver(updateLayout); // can measure immediately, because the page has just been laid out
+  // Measures without delay, because the browser calls it when the layout has just been computed.
+  const sizeObserver = new ResizeObserver(updateLayout);
   const changeObserver = new MutationObserver((records) => {
     for (const { target } of records) if (panels.has(target as HTMLElement)) returnFocus(tools, target as HTMLElement);
     schedule();
@@ -127,11 +134,11 @@ export function layoutToolPanels(): void {
       );
     }
     updateButtons(tools!, panels.keys());
-    changeObserver.takeRecords(); // changes that were made here need no new measurement
+    changeObserver.takeRecords(); // the changes that this function has made itself need no new layout
   }
 
   const fullscreen = document.getElementById('fullscreen') as HTMLButtonElement | null;
-  // The app always fills the screen and needs no such button.
+  // This app always fills the screen, so it needs no such button.
   if (fullscreen) Object.assign(fullscreen, { hidden: true, disabled: true, tabIndex: -1 });
 
   observeNewElements();
@@ -183,7 +190,10 @@ function containsWatchedElement(nodes: NodeList): boolean {
 const findButton = (tools: HTMLElement, panel: HTMLElement) =>
   tools.querySelector<HTMLElement>(`[aria-controls="${panel.id}"]`);
 
-/** Moves the focus into a panel that was opened by keyboard, because the Tab key reaches it only after all other controls. */
+/**
+ * Moves the focus into a panel that was opened by keyboard. Otherwise, the Tab key would reach the panel only after all
+ * other controls.
+ */
 function focusOpenedPanel({ target, detail }: MouseEvent): void {
   const button = (target as Element).closest('[aria-controls]');
   if (detail > 0 || !button || button !== document.activeElement) return; // clicked with a pointer or by a script
@@ -191,12 +201,12 @@ function focusOpenedPanel({ target, detail }: MouseEvent): void {
   if (panel?.matches(PANELS) && !panel.hidden) panel.querySelector<HTMLElement>('button, input')?.focus();
 }
 
-/** Returns the focus to the button of a panel that was closed while it held the focus, which would be lost otherwise. */
+/** Moves the focus from a closed panel to the button that opens it. Otherwise, it would be lost. */
 function returnFocus(tools: HTMLElement, panel: HTMLElement): void {
   if (panel.hidden && panel.contains(document.activeElement)) findButton(tools, panel)?.focus({ preventScroll: true });
 }
 
-/** Marks the buttons of open panels as expanded. */
+/** Tells screen readers which buttons belong to open panels. */
 function updateButtons(tools: HTMLElement, panels: Iterable<HTMLElement>): void {
   for (const panel of panels) {
     const button = findButton(tools, panel);

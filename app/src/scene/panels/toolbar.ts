@@ -9,7 +9,7 @@ import { showToast } from './toast';
 
 const onClick = (id: string, action: () => void) => document.getElementById(id)?.addEventListener('click', action);
 
-/** Binds the tool bar's buttons, layer and scenario switches, the model download and the clock. */
+/** Binds the tool bar's buttons, the layer and scenario switches, the model download and the clock. */
 export function bindSceneToolbar(context: SceneContext): void {
   const { layers, selection, capabilities } = context;
   onClick('layers-button', () => {
@@ -88,7 +88,10 @@ function bindClock({ layers }: SceneContext): void {
   createForegroundInterval(showTime, 1000); // stops when the page is left
 }
 
-/** Adds a switch for the airport's perimeter wall to the weather panel, and a note about the wall to the sources. */
+/**
+ * Adds a switch for the airport's perimeter wall to the weather panel, and a note about the wall to the list of
+ * sources.
+ */
 export function addPerimeterWallSwitch({ model }: SceneContext): void {
   const wall = model.perimeterWall;
   if (!wall) return;

@@ -12,14 +12,14 @@ const BY_KIND_M: Partial<Record<string, number>> = {
   river: 9000,
 };
 const T3_M = 1000;
-/** Used if a feature of this kind has no `focus_distance`. */
+/** Distances for features of these kinds that have no `focus_distance`. */
 const FALLBACK_M: Partial<Record<string, number>> = { bus: 320, facility: 150, place: 650 };
 const ROAD_CONTEXT_M = 1800;
 const LANDMARK_M = 90;
-const LANDMARK_FILL = 0.6; // share of the view's width
+const LANDMARK_FILL = 0.6; // maximum share of the view's width
 /**
- * Camera distance from which a whole landmark is visible, as a multiple of its diagonal. It is longer in upright
- * windows, because the card covers nearly half of their height.
+ * Camera distance at which a whole landmark is visible, as a multiple of its diagonal. It is longer in upright windows,
+ * because the card covers nearly half of their height.
  */
 const DISTANCE_PER_DIAGONAL = { upright: 2.7, wide: 1.65 };
 
@@ -40,7 +40,7 @@ export function focusDistance(feature: SceneFeature, cameraAspect: number): numb
   return id === 'T3' ? T3_M : (BY_KIND_M[kind] ?? DEFAULT_M);
 }
 
-/** Returns the extent of a feature with all its parts along x (0) or z (1), metres. */
+/** Returns the size of a feature with all its parts along x (0) or z (1), metres. */
 function measureExtent({ points = [], parts = [] }: SceneFeature, axis: 0 | 1): number {
   let min = Infinity;
   let max = -Infinity;

@@ -4,8 +4,9 @@ import { isVisibleWithParents } from '../contracts/drawing';
 
 const TINT = { color: 0x78bbf2, opacity: 0.28 };
 const RENDER_ORDER = 10;
-// Moves the tint slightly towards the camera, because `polygonOffset` has no effect on a logarithmic depth buffer.
-// Otherwise the tint would be blotchy where a pooled mesh and its copy are rounded differently.
+// Moves the tint slightly towards the camera. `polygonOffset` does this otherwise, but has no effect on a logarithmic
+// depth buffer. Without it, the tint would be blotchy where the mesh and its tinted copy have slightly different
+// depths.
 const DEPTH_OFFSET = /* glsl */ `
 #ifdef USE_LOGARITHMIC_DEPTH_BUFFER
   gl_FragDepth -= 0.00002;
@@ -15,14 +16,11 @@ export type SelectionHighlight = {
   /** Tints the visible parts of an object. Undefined removes the tint. */
   highlightSelection(object: Object3D | undefined): void;
   clearSelectionHighlight(): void;
-  /**
-   * Updates the tint when other parts have become visible: the model changes with the distance, with layers and with
-   * scenarios.
-   */
+  /** Updates the tint. The visible parts of a model change with its distance, with layers and with scenarios. */
   refreshSelectionHighlight(): void;
 };
 
-/** Tints the selected model with a transparent copy, so that its own materials need not change. */
+/** Tints the selected model by drawing a transparent copy over it, so that its own materials need not change. */
 export function createSelectionHighlight(scene: Scene): SelectionHighlight {
   const group = new Group();
   group.name = 'Selected facility tint';
@@ -58,7 +56,7 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     if (parts.length === tintedParts.length && parts.every(isTinted)) return;
     tintedParts = parts;
     for (const copy of group.children) {
-      // Frees the instance matrices, but not the shared geometry.
+      // This frees the instance matrices, but not the geometry, which the original still uses.
       if ((copy as InstancedMesh).isInstancedMesh) (copy as InstancedMesh).dispose();
     }
     group.clear();
@@ -71,7 +69,7 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     const copy = mesh.clone(false);
     copy.material = material;
     copy.userData = {};
-    copy.layers.set(0); // also for meshes that are drawn as part of a merged mesh
+    copy.layers.set(0); // the original may be on another layer, because a merged mesh draws it
     copy.matrix.copy(mesh.matrixWorld);
     copy.matrixAutoUpdate = false;
     copy.castShadow = false;

@@ -23,7 +23,8 @@ export function bindScenePicking(context: SceneContext): void {
 }
 
 /**
- * Returns the hit that takes precedence: a train in a tunnel, then the metro in the underground view, then the nearest.
+ * Returns the hit that the tap selects: a train in a tunnel, or else the metro if the underground is visible, or else
+ * the nearest.
  */
 function findHit({ layers, model, aircraftGroup }: SceneContext, raycaster: Raycaster): Intersection | undefined {
   const { metro, apm, coaches, nationalRail } = layers;

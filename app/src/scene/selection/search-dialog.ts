@@ -6,14 +6,14 @@ export type SearchItem = {
   title: string;
   code: string;
   type: EntityKind;
-  /** Other search words that find this item. */
+  /** Additional words that find this item. */
   keywords?: string;
 };
 
 export type SearchDialog = {
   open(): void;
   close(): void;
-  /** Updates the results of the current search. Call this when layers have changed. */
+  /** Updates the results of the current search. Must be called when layers have changed. */
   refresh(): void;
 };
 
@@ -21,7 +21,7 @@ const MAX_RESULTS = 100;
 const SUGGESTIONS = 16;
 const TEXT_FIELDS = 'input, textarea, select, [contenteditable="true"]';
 
-/** Binds the page's search dialog. `items` is called whenever the results are rendered. */
+/** Binds the page's search dialog. `items` returns everything that can be found, and is called for each search. */
 export function openSearchDialog(items: () => SearchItem[], select: (item: SearchItem) => void): SearchDialog {
   const dialog = document.getElementById('search-dialog') as HTMLDialogElement;
   const input = document.getElementById('search') as HTMLInputElement;
@@ -36,7 +36,7 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
     const query = readQuery();
     const found = items().filter((item) => (query ? matches(item, query) : item.type === 'feature'));
     const isExactMatch = ({ title }: SearchItem) => Number(normalizeForSearch(title) === query);
-    found.sort((a, b) => isExactMatch(b) - isExactMatch(a)); // for example, Taipei 101 before its shopping mall
+    found.sort((a, b) => isExactMatch(b) - isExactMatch(a)); // for example, Taipei 101 comes before its shopping mall
     shownItems = found.slice(0, query ? MAX_RESULTS : SUGGESTIONS);
     count.textContent = query ? countText(found.length) : '搜尋航班、航廈、捷運站或客運路線';
 
@@ -76,7 +76,7 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   input.addEventListener('keydown', (event) => {
     if (event.isComposing) return; // the input method handles Enter and Escape
     if (event.key === 'Escape') {
-      event.preventDefault(); // otherwise the browser would only clear the field
+      event.preventDefault(); // otherwise, the browser would only clear the field
       event.stopPropagation();
       close();
     }

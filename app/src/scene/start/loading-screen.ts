@@ -8,7 +8,7 @@ export type LoadingBackgroundOptions = {
   reducedMotion?: MediaQueryList;
 };
 
-/** Fades slowly from one picture of the loading screen to the next. */
+/** Shows the loading screen's pictures one after the other, with slow transitions. */
 export function bindLoadingBackground(
   screen: HTMLElement | null,
   {
@@ -24,7 +24,7 @@ export function bindLoadingBackground(
   const failedIndexes = new Set<number>();
   let current = Number(screen.dataset['loadingIndex']) || 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let stepId = 0; // incremented to cancel the current step
+  let stepId = 0; // incremented to cancel a change of pictures that has begun
   let isDisposed = false;
 
   const isGone = () =>

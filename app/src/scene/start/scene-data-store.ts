@@ -18,8 +18,8 @@ export type SceneJsonCache = {
 };
 
 /**
- * Stores scene files. If there are too many, the ones that were written first are deleted. Stores nothing in browsers
- * without IndexedDB.
+ * Opens a store for scene files. When it is full, it deletes the files that were written first. In browsers without
+ * IndexedDB, it stores nothing.
  */
 export function openSceneJsonCache({
   indexedDB = globalThis.indexedDB,
@@ -109,7 +109,7 @@ export function openSceneJsonCache({
   return { get, put };
 }
 
-/** Returns the oldest entries that exceed the limits, but never the one that was just written. */
+/** Returns the keys of the oldest entries that exceed the limits. Keeps the entry that was just written. */
 export function entriesToDrop(entries: readonly EntryMetadata[], written: string): string[] {
   let count = entries.length;
   let total = entries.reduce((sum, { bytes }) => sum + bytes, 0);
@@ -128,6 +128,6 @@ function jsonBytes(entry: SceneJsonCacheEntry): number {
   try {
     return 2 * JSON.stringify(entry).length;
   } catch {
-    return Number.POSITIVE_INFINITY; // cannot be converted to JSON, and therefore cannot be stored
+    return Number.POSITIVE_INFINITY; // the entry cannot be converted to JSON, and therefore cannot be stored
   }
 }
