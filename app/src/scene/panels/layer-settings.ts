@@ -57,12 +57,12 @@ export function bindLayerSettings({
   const tabs = [...document.querySelectorAll<HTMLElement>('[data-layer-tab]')];
   const labels: LabelState = {};
   let currentTab = tabs[0];
-  let isReported = false;
+  let isErrorReported = false;
 
   function reportStorageError(cause: unknown): void {
     console.warn('Could not store the layer settings', cause);
-    if (!isReported) onStorageError();
-    isReported = true;
+    if (!isErrorReported) onStorageError();
+    isErrorReported = true;
   }
 
   function readSettings(): StoredSettings {
@@ -86,7 +86,7 @@ export function bindLayerSettings({
     };
     try {
       storage().setItem(key, JSON.stringify(settings));
-      isReported = false;
+      isErrorReported = false;
     } catch (cause) {
       reportStorageError(cause);
     }
@@ -118,14 +118,14 @@ export function bindLayerSettings({
     saveSettings();
   });
 
-  const markTab = bindTabList(tabs, (chosen) => {
+  const updateTabAttributes = bindTabList(tabs, (chosen) => {
     selectTab(chosen);
     saveSettings();
   });
   function selectTab(opened: HTMLElement): void {
     currentTab = opened;
-    for (const other of tabs) other.classList.toggle('active', other === opened);
-    markTab(opened);
+    for (const tab of tabs) tab.classList.toggle('active', tab === opened);
+    updateTabAttributes(opened);
   }
 
   const lighting = objects.get(LIGHTING);
@@ -135,15 +135,15 @@ export function bindLayerSettings({
     control.dispatchEvent(new Event('change', { bubbles: true }));
   for (const control of objects.values()) control.addEventListener('change', saveSettings);
 
-  const isOffered = (name: unknown): name is ScenarioName => (scenarios as readonly unknown[]).includes(name);
-  if (isOffered(stored.scenario)) {
+  const isAvailableScenario = (name: unknown): name is ScenarioName => (scenarios as readonly unknown[]).includes(name);
+  if (isAvailableScenario(stored.scenario)) {
     scenario = stored.scenario;
     onScenario(scenario);
   }
   for (const button of document.querySelectorAll<HTMLElement>('[data-scenario]'))
     button.addEventListener('click', () => {
       const chosen = button.dataset['scenario'];
-      if (!isOffered(chosen)) return;
+      if (!isAvailableScenario(chosen)) return;
       scenario = chosen;
       saveSettings();
     });

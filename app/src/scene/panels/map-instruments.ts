@@ -9,13 +9,13 @@ const MIN_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2));
 
 /** Returns the round number of metres that is closest to `wantedM`. */
 export function scaleBarLength(wantedM: number): number {
-  const power = 10 ** Math.floor(Math.log10(wantedM));
-  let best = power;
-  for (const step of ROUND_NUMBERS) {
-    const length = step * power;
-    if (Math.abs(length - wantedM) <= Math.abs(best - wantedM)) best = length;
+  const powerOfTen = 10 ** Math.floor(Math.log10(wantedM));
+  let closestLength = powerOfTen;
+  for (const roundNumber of ROUND_NUMBERS) {
+    const length = roundNumber * powerOfTen;
+    if (Math.abs(length - wantedM) <= Math.abs(closestLength - wantedM)) closestLength = length;
   }
-  return best;
+  return closestLength;
 }
 
 /**

@@ -11,7 +11,7 @@ export function initialStatistics(inputs: SceneInputs): string {
   return `${data.features.length} 個設施 · ${data.context.length} 棟周邊白模 · ${data.taxiways.length} 段滑行道 · ${data.bridges.length} ${bridgeNoun}。${note ?? data.meta.note ?? ''}`;
 }
 
-type Stage = {
+type TextChange = {
   /** Whether the part of the model that this stage describes has been built. */
   isBuilt(context: SceneContext): unknown;
   /** Adds sentences to the texts about the model, or corrects them. Called once. */
@@ -22,7 +22,7 @@ type Stage = {
  * Changes of the texts about the model, each made when a certain part has been built. Their order is that of the
  * sentences.
  */
-export const STATISTICS_STAGES: readonly Stage[] = [
+export const MODEL_TEXT_CHANGES: readonly TextChange[] = [
   {
     isBuilt: ({ model }) => model.surroundings || model.city,
     updateTexts: (texts, context) => context.traits.modelTexts?.describeSurroundings?.(texts, context),

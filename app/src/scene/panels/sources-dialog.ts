@@ -2,7 +2,7 @@ import type { ModelParagraphs } from '../contracts/airport';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
 import { closeOnBackdropClick } from './backdrop';
-import { initialStatistics, STATISTICS_STAGES } from './model-statistics';
+import { initialStatistics, MODEL_TEXT_CHANGES } from './model-statistics';
 import { sceneSourceLinks, sourceLinksMarkup } from './source-links';
 
 const getDialog = () => document.getElementById('sources-dialog') as HTMLDialogElement;
@@ -38,12 +38,12 @@ export type SourcesDialog = {
 export function bindSourcesDialog(context: SceneContext): SourcesDialog {
   const dialog = getDialog();
   const texts = findModelTexts(dialog);
-  let remainingStages = STATISTICS_STAGES;
+  let remainingChanges = MODEL_TEXT_CHANGES;
 
   function refresh(): void {
-    const builtStages = remainingStages.filter(({ isBuilt }) => isBuilt(context));
-    remainingStages = remainingStages.filter((stage) => !builtStages.includes(stage));
-    for (const { updateTexts } of builtStages) updateTexts(texts, context);
+    const dueChanges = remainingChanges.filter(({ isBuilt }) => isBuilt(context));
+    remainingChanges = remainingChanges.filter((change) => !dueChanges.includes(change));
+    for (const { updateTexts } of dueChanges) updateTexts(texts, context);
   }
 
   document.getElementById('open-sources')?.addEventListener('click', () => dialog.showModal());

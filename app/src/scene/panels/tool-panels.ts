@@ -13,7 +13,7 @@ const toolPanelObstacles = [
 ];
 const PANELS = sceneToolPanelIds.map((id) => `#${id}`).join();
 const OBSTACLES = toolPanelObstacles.join();
-const WATCHED = `${PANELS}, ${OBSTACLES}`;
+const PANELS_AND_OBSTACLES = `${PANELS}, ${OBSTACLES}`;
 /** Tool panels end above the highest of these elements. */
 const ELEMENTS_BELOW = '#locate-me, #compass, #operations-bar, .scene-hud';
 
@@ -71,21 +71,22 @@ export function layoutToolPanels(): void {
   const obstacles = new Set<Element>();
   const abortController = new AbortController();
 
-  const { requestRead: schedule, dispose: stopReading } = createLayoutReader(updateLayout);
+  const { requestRead: scheduleLayout, dispose: stopReading } = createLayoutReader(updateLayout);
   // Measures without delay, because the browser calls it when the layout has just been computed.
   const sizeObserver = new ResizeObserver(updateLayout);
   const changeObserver = new MutationObserver((records) => {
-    for (const { target } of records) if (panels.has(target as HTMLElement)) returnFocus(tools, target as HTMLElement);
-    schedule();
+    for (const { target } of records)
+      if (panels.has(target as HTMLElement)) returnFocusToButton(tools, target as HTMLElement);
+    scheduleLayout();
   });
   const additionObserver = new MutationObserver((records) => {
     if (
       records.some(
-        ({ addedNodes, removedNodes }) => containsWatchedElement(addedNodes) || containsWatchedElement(removedNodes),
+        ({ addedNodes, removedNodes }) => containsPanelOrObstacle(addedNodes) || containsPanelOrObstacle(removedNodes),
       )
     ) {
       observeNewElements();
-      schedule();
+      scheduleLayout();
     }
   });
 
@@ -120,20 +121,20 @@ export function layoutToolPanels(): void {
     const availableHeight = bottom - bar.top - (statusHeight && statusHeight + 2 * GAP_PX);
 
     root.toggleAttribute('data-app-tool-panel-open', openPanels.length > 0);
-    setCssLength('--app-tool-panel-top', bar.top);
-    setCssLength('--app-tool-panel-left', left);
-    setCssLength(
+    setRootCssLength('--app-tool-panel-top', bar.top);
+    setRootCssLength('--app-tool-panel-left', left);
+    setRootCssLength(
       '--app-tool-panel-width',
       clampSize(visible.left + visible.width - EDGE_PX.right - left, MAX_SIZE_PX.width),
     );
-    setCssLength('--app-tool-panel-max-height', clampSize(availableHeight, MAX_SIZE_PX.height));
+    setRootCssLength('--app-tool-panel-max-height', clampSize(availableHeight, MAX_SIZE_PX.height));
     if (openPanels.length > 0) {
-      setCssLength(
+      setRootCssLength(
         '--app-tool-status-top',
         Math.max(...openPanels.map((panel) => panel.getBoundingClientRect().bottom)) + GAP_PX,
       );
     }
-    updateButtons(tools!, panels.keys());
+    updateExpandedState(tools!, panels.keys());
     changeObserver.takeRecords(); // the changes that this function has made itself need no new layout
   }
 
@@ -150,12 +151,12 @@ export function layoutToolPanels(): void {
   additionObserver.observe(body, { childList: true, subtree: true });
   const { signal } = abortController;
   tools.addEventListener('click', focusOpenedPanel, { signal });
-  window.addEventListener('resize', schedule, { signal });
-  window.visualViewport?.addEventListener('resize', schedule, { signal });
-  window.visualViewport?.addEventListener('scroll', schedule, { signal });
-  onVisibilityChange(schedule, signal);
-  document.fonts?.ready.then(() => !signal.aborted && schedule());
-  schedule();
+  window.addEventListener('resize', scheduleLayout, { signal });
+  window.visualViewport?.addEventListener('resize', scheduleLayout, { signal });
+  window.visualViewport?.addEventListener('scroll', scheduleLayout, { signal });
+  onVisibilityChange(scheduleLayout, signal);
+  document.fonts?.ready.then(() => !signal.aborted && scheduleLayout());
+  scheduleLayout();
 
   window.addEventListener(
     'pagehide',
@@ -179,10 +180,10 @@ function visibleArea(): { left: number; top: number; width: number; height: numb
     : { left: 0, top: 0, width: innerWidth, height: innerHeight };
 }
 
-function containsWatchedElement(nodes: NodeList): boolean {
+function containsPanelOrObstacle(nodes: NodeList): boolean {
   for (const node of nodes) {
     if (!(node instanceof Element)) continue;
-    if (node.matches(WATCHED) || node.querySelector(WATCHED)) return true;
+    if (node.matches(PANELS_AND_OBSTACLES) || node.querySelector(PANELS_AND_OBSTACLES)) return true;
   }
   return false;
 }
@@ -202,12 +203,12 @@ function focusOpenedPanel({ target, detail }: MouseEvent): void {
 }
 
 /** Moves the focus from a closed panel to the button that opens it. Otherwise, it would be lost. */
-function returnFocus(tools: HTMLElement, panel: HTMLElement): void {
+function returnFocusToButton(tools: HTMLElement, panel: HTMLElement): void {
   if (panel.hidden && panel.contains(document.activeElement)) findButton(tools, panel)?.focus({ preventScroll: true });
 }
 
 /** Tells screen readers which buttons belong to open panels. */
-function updateButtons(tools: HTMLElement, panels: Iterable<HTMLElement>): void {
+function updateExpandedState(tools: HTMLElement, panels: Iterable<HTMLElement>): void {
   for (const panel of panels) {
     const button = findButton(tools, panel);
     const expanded = String(panel.isConnected && !panel.hidden);
@@ -216,7 +217,7 @@ function updateButtons(tools: HTMLElement, panels: Iterable<HTMLElement>): void 
 }
 
 /** Sets a CSS variable if its value has changed. */
-function setCssLength(name: string, pixels: number): void {
+function setRootCssLength(name: string, pixels: number): void {
   const { style } = document.documentElement;
   const value = `${pixels}px`;
   if (style.getPropertyValue(name) !== value) style.setProperty(name, value);

@@ -36,10 +36,10 @@ function hidePanel(id: string): void {
 }
 
 function bindLayerSwitches({ model, selection, cameraChange }: SceneContext): void {
-  for (const box of document.querySelectorAll<HTMLInputElement>('input[data-layer]')) {
-    box.addEventListener('change', () => {
-      const group = model.groups[box.dataset['layer'] as keyof SceneModel['groups']];
-      if (group) group.visible = box.checked;
+  for (const checkbox of document.querySelectorAll<HTMLInputElement>('input[data-layer]')) {
+    checkbox.addEventListener('change', () => {
+      const group = model.groups[checkbox.dataset['layer'] as keyof SceneModel['groups']];
+      if (group) group.visible = checkbox.checked;
       selection.refreshSelectionHighlight();
       cameraChange.invalidate();
     });
@@ -98,9 +98,9 @@ export function addPerimeterWallSwitch({ model }: SceneContext): void {
   const row = document.createElement('label');
   row.className = 'check-row wenhu-animation-toggle';
   row.innerHTML = '<span>邊界圍牆（規劃示意）</span><input type="checkbox" class="switch" checked />';
-  const box = row.querySelector('input')!;
-  box.addEventListener('change', () => {
-    wall.root.visible = box.checked;
+  const checkbox = row.querySelector('input')!;
+  checkbox.addEventListener('change', () => {
+    wall.root.visible = checkbox.checked;
   });
   document.getElementById('environment-panel')?.append(row);
 

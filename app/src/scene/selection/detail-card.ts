@@ -129,7 +129,7 @@ export function createDetailCard() {
   let detail: HTMLElement | null = null;
   let lastMarkup: string | undefined;
   /** State that the buttons show. */
-  let buttonState = { isFollowed: false, isSeen: false, isWritten: false };
+  let buttonState = { isFollowed: false, isVisible: false, isCurrent: false };
 
   const isIntact = () => detail?.hasAttribute('data-thing') === true;
 
@@ -162,7 +162,7 @@ export function createDetailCard() {
         morphHTML(detail, detailCloseButton() + restoredMarkup);
         if (className) detail.classList.add(className);
         lastMarkup = markup;
-        buttonState.isWritten = false;
+        buttonState.isCurrent = false;
       }
       refresh?.(detail);
     },
@@ -173,10 +173,10 @@ export function createDetailCard() {
     syncFollow(isFollowed: boolean, isVisible: boolean): void {
       if (
         !detail ||
-        (buttonState.isWritten && buttonState.isFollowed === isFollowed && buttonState.isSeen === isVisible)
+        (buttonState.isCurrent && buttonState.isFollowed === isFollowed && buttonState.isVisible === isVisible)
       )
         return;
-      buttonState = { isFollowed, isSeen: isVisible, isWritten: true };
+      buttonState = { isFollowed, isVisible, isCurrent: true };
       for (const button of detail.querySelectorAll<HTMLButtonElement>('[data-locate]')) button.disabled = !isVisible;
       const button = detail.querySelector<HTMLButtonElement>('[data-follow]');
       if (!button) return;

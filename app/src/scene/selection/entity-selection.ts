@@ -56,7 +56,7 @@ export function createEntitySelection({
   onClose,
 }: EntitySelectionOptions): EntitySelection {
   let selected: SceneEntity | null = null;
-  let actions: Readonly<Record<string, () => void>> = {};
+  let cardActions: Readonly<Record<string, () => void>> = {};
   let refreshedAt = -Infinity;
 
   const isFollowed = () => isSameEntity(motion.followed, selected);
@@ -85,7 +85,7 @@ export function createEntitySelection({
   }
 
   function updateCard(content: EntityCard): void {
-    actions = content.actions ?? {};
+    cardActions = content.actions ?? {};
     card.updateContent(content);
     updateFollowButton();
   }
@@ -98,7 +98,7 @@ export function createEntitySelection({
     if (id === 'close-detail') onClose();
     else if (!selected) return;
     else if (dataset['locate'] !== undefined) moveCameraTo(selected, selected.locateDistanceM);
-    else if (dataset['follow'] === undefined) actions[id]?.();
+    else if (dataset['follow'] === undefined) cardActions[id]?.();
     else if (isFollowed()) motion.stopFollow();
     else {
       motion.beginFollow(selected);
@@ -147,7 +147,7 @@ export function createEntitySelection({
    * Called when the selected entity no longer has a card. Opens the card of the next entity in its place, or closes the
    * card.
    */
-  function onUnavailable(gone: SceneEntity): void {
+  function replaceMissingCard(gone: SceneEntity): void {
     const next = gone.successor ? findEntity(sources, gone.successor) : findReplacement(gone);
     if (next) return void openEntity(next);
     clearSelection();
@@ -162,7 +162,7 @@ export function createEntitySelection({
     }
     const content = entity.card();
     if (content) updateCard(content);
-    else onUnavailable(entity);
+    else replaceMissingCard(entity);
   }
 
   return {

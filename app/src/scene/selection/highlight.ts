@@ -37,13 +37,13 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
   addShaderPatch(material, 'selection-tint-in-front', (shader) => {
     shader.fragmentShader = shader.fragmentShader.replace('#include <logdepthbuf_fragment>', `$&${DEPTH_OFFSET}`);
   });
-  let source: Object3D | undefined;
+  let selectedObject: Object3D | undefined;
   let tintedParts: readonly Mesh[] = [];
 
   function findVisibleParts(): Mesh[] {
     const parts: Mesh[] = [];
-    if (!source || !isVisibleWithParents(source)) return parts;
-    source.traverseVisible((part) => {
+    if (!selectedObject || !isVisibleWithParents(selectedObject)) return parts;
+    selectedObject.traverseVisible((part) => {
       if ((part as Mesh).isMesh && !part.userData['skipSelection']) parts.push(part as Mesh);
     });
     return parts;
@@ -51,16 +51,16 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
 
   function refreshSelectionHighlight(): void {
     const parts = findVisibleParts();
-    const isTinted = (part: Mesh, index: number) =>
+    const isUnchanged = (part: Mesh, index: number) =>
       part === tintedParts[index] && part.geometry === (group.children[index] as Mesh).geometry;
-    if (parts.length === tintedParts.length && parts.every(isTinted)) return;
+    if (parts.length === tintedParts.length && parts.every(isUnchanged)) return;
     tintedParts = parts;
     for (const copy of group.children) {
       // This frees the instance matrices, but not the geometry, which the original still uses.
       if ((copy as InstancedMesh).isInstancedMesh) (copy as InstancedMesh).dispose();
     }
     group.clear();
-    source?.updateWorldMatrix(true, true);
+    selectedObject?.updateWorldMatrix(true, true);
     for (const part of parts) group.add(createTintedCopy(part));
     group.visible = parts.length > 0;
   }
@@ -80,11 +80,11 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
 
   return {
     highlightSelection(object) {
-      source = object;
+      selectedObject = object;
       refreshSelectionHighlight();
     },
     clearSelectionHighlight() {
-      source = undefined;
+      selectedObject = undefined;
       refreshSelectionHighlight();
     },
     refreshSelectionHighlight,

@@ -18,7 +18,7 @@ export type SearchDialog = {
 };
 
 const MAX_RESULTS = 100;
-const SUGGESTIONS = 16;
+const MAX_SUGGESTIONS = 16;
 const TEXT_FIELDS = 'input, textarea, select, [contenteditable="true"]';
 
 /** Binds the page's search dialog. `items` returns everything that can be found, and is called for each search. */
@@ -34,11 +34,11 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
 
   function render(): void {
     const query = readQuery();
-    const found = items().filter((item) => (query ? matches(item, query) : item.type === 'feature'));
+    const matchingItems = items().filter((item) => (query ? matchesQuery(item, query) : item.type === 'feature'));
     const isExactMatch = ({ title }: SearchItem) => Number(normalizeForSearch(title) === query);
-    found.sort((a, b) => isExactMatch(b) - isExactMatch(a)); // for example, Taipei 101 comes before its shopping mall
-    shownItems = found.slice(0, query ? MAX_RESULTS : SUGGESTIONS);
-    count.textContent = query ? countText(found.length) : '搜尋航班、航廈、捷運站或客運路線';
+    matchingItems.sort((a, b) => isExactMatch(b) - isExactMatch(a)); // for example, Taipei 101 comes before its shopping mall
+    shownItems = matchingItems.slice(0, query ? MAX_RESULTS : MAX_SUGGESTIONS);
+    count.textContent = query ? countText(matchingItems.length) : '搜尋航班、航廈、捷運站或客運路線';
 
     const focusedId = results.contains(document.activeElement)
       ? (document.activeElement as HTMLElement).dataset['resultId']
@@ -112,11 +112,11 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   };
 }
 
-const matches = ({ title, code, keywords = '' }: SearchItem, query: string) =>
+const matchesQuery = ({ title, code, keywords = '' }: SearchItem, query: string) =>
   normalizeForSearch(`${title} ${code} ${keywords}`).includes(query);
 
-const countText = (found: number) =>
-  `${found} 項結果${found > MAX_RESULTS ? ` · 顯示前 ${MAX_RESULTS} 項，請輸入更完整名稱` : ''}`;
+const countText = (resultCount: number) =>
+  `${resultCount} 項結果${resultCount > MAX_RESULTS ? ` · 顯示前 ${MAX_RESULTS} 項，請輸入更完整名稱` : ''}`;
 
 const resultMarkup = ({ id, title, code }: SearchItem, index: number) =>
   `<button type="button" data-result="${index}" data-result-id="${escapeHtml(id)}">${escapeHtml(title)}<small>${escapeHtml(code)}</small></button>`;

@@ -38,13 +38,13 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   for (const group of [terrain, airfield, roads, buildings, gates]) freezeMatrices(group);
   drawTransparentOnce(scene);
   const countParkedAircraft = () => layers.traffic?.parked.size;
-  let parkedBefore: number | undefined;
+  let previousParkedCount: number | undefined;
   do {
-    parkedBefore = countParkedAircraft();
+    previousParkedCount = countParkedAircraft();
     await finishInSlices(frameLoop.prepareInSlices());
     await layers.traffic?.syncStands();
     // Aircraft that have arrived meanwhile need ground services as well.
-  } while (countParkedAircraft() !== parkedBefore);
+  } while (countParkedAircraft() !== previousParkedCount);
   await prepareDetailLevels(context);
   // Tunnels are drawn over the ground, in a scene of their own that needs the same fog.
   const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].flatMap((overlay) =>

@@ -22,17 +22,17 @@ export function bindLoadingBackground(
   if (!screen || layers.length !== 2 || names.length < 2) return () => undefined;
 
   const failedIndexes = new Set<number>();
-  let current = Number(screen.dataset['loadingIndex']) || 0;
+  let currentIndex = Number(screen.dataset['loadingIndex']) || 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let stepId = 0; // incremented to cancel a change of pictures that has begun
   let isDisposed = false;
 
-  const isGone = () =>
+  const isScreenGone = () =>
     !screen.isConnected ||
     screen.hidden ||
     screen.classList.contains('is-leaving') ||
     screen.classList.contains('done');
-  const canAdvance = () => !isDisposed && !isGone() && isPageVisible() && !reducedMotion.matches;
+  const canAdvance = () => !isDisposed && !isScreenGone() && isPageVisible() && !reducedMotion.matches;
 
   function scheduleNext(): void {
     clearTimeout(timer);
@@ -40,41 +40,41 @@ export function bindLoadingBackground(
   }
 
   async function showNextPicture(): Promise<void> {
-    const next = names
-      .map((_, offset) => (current + 1 + offset) % names.length)
+    const nextIndex = names
+      .map((_, offset) => (currentIndex + 1 + offset) % names.length)
       .find((index) => !failedIndexes.has(index));
-    if (next === undefined || next === current || !canAdvance()) return;
+    if (nextIndex === undefined || nextIndex === currentIndex || !canAdvance()) return;
     stepId += 1;
-    const ownStepId = stepId;
-    const shown = layers.find((layer) => layer.classList.contains('is-active')) ?? layers[0];
-    const hidden = layers.find((layer) => layer !== shown)!;
-    const image = hidden.querySelector('img')!;
-    hidden.querySelector('source')!.srcset = portraitPicture(names[next]);
+    const thisStepId = stepId;
+    const activeLayer = layers.find((layer) => layer.classList.contains('is-active')) ?? layers[0];
+    const nextLayer = layers.find((layer) => layer !== activeLayer)!;
+    const image = nextLayer.querySelector('img')!;
+    nextLayer.querySelector('source')!.srcset = portraitPicture(names[nextIndex]);
     image.hidden = false;
-    image.src = landscapePicture(names[next]);
-    const loaded = await image.decode().then(
+    image.src = landscapePicture(names[nextIndex]);
+    const isLoaded = await image.decode().then(
       () => true,
       () => false,
     );
-    if (ownStepId !== stepId || !canAdvance()) return;
-    if (loaded) {
-      hidden.classList.add('is-active');
-      shown.classList.remove('is-active');
-      current = next;
-      screen!.dataset['loadingScene'] = names[next];
+    if (thisStepId !== stepId || !canAdvance()) return;
+    if (isLoaded) {
+      nextLayer.classList.add('is-active');
+      activeLayer.classList.remove('is-active');
+      currentIndex = nextIndex;
+      screen!.dataset['loadingScene'] = names[nextIndex];
     } else {
-      failedIndexes.add(next);
+      failedIndexes.add(nextIndex);
     }
     scheduleNext();
   }
 
   function onChange(): void {
     stepId += 1;
-    if (isGone()) dispose();
+    if (isScreenGone()) dispose();
     else scheduleNext();
   }
   const onMutation = () => {
-    if (isGone()) dispose();
+    if (isScreenGone()) dispose();
   };
 
   const observer = new MutationObserver(onMutation);

@@ -152,11 +152,11 @@ function trackSceneReadiness({
   onReady,
   onError,
 }: SceneReadinessOptions) {
-  let terminal: 'ready' | 'error' | null = null;
+  let reportedOutcome: 'ready' | 'error' | null = null;
 
   function reportOutcome(outcome: 'ready' | 'error', { detail }: CustomEvent): void {
-    if (terminal) return;
-    terminal = outcome;
+    if (reportedOutcome) return;
+    reportedOutcome = outcome;
     dispose();
     document.documentElement.dataset['sceneReady'] = outcome === 'ready' ? 'true' : 'error';
     Promise.resolve()
@@ -181,7 +181,7 @@ function trackSceneReadiness({
   return {
     dispose,
     get terminal() {
-      return terminal;
+      return reportedOutcome;
     },
   };
 }

@@ -57,18 +57,18 @@ function findVisibleEntities(
   knownEntities: readonly FollowTarget[] = [],
 ): VisibleEntity[] {
   const sources = entitySources.filter(({ kind }) => kinds.includes(kind));
-  const keys = new Map(knownEntities.map((key) => [`${key.kind}:${key.id}`, key]));
+  const targets = new Map(knownEntities.map((key) => [`${key.kind}:${key.id}`, key]));
   scene.traverse((object) => {
     const { count = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;
     const parts = isPoints ? geometry!.getAttribute('position').count : count;
     for (let part = 0; part < parts; part++) {
       for (const { kind, idOf } of sources) {
         const id = idOf?.(object, { object, instanceId: part, index: part } as unknown as Intersection);
-        if (id) keys.set(`${kind}:${id}`, { kind, id });
+        if (id) targets.set(`${kind}:${id}`, { kind, id });
       }
     }
   });
-  return [...keys.values()].flatMap(({ kind, id }) => {
+  return [...targets.values()].flatMap(({ kind, id }) => {
     const entity = findEntity(entitySources, { kind, id });
     const place = entity?.position()?.toArray();
     return entity && place ? { kind, id, name: entity.followName(), place } : [];

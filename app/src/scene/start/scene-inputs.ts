@@ -79,10 +79,10 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
     loadBusNetwork(airport, load),
     openAirport().then(async ({ airport: traits }) => ({
       traits,
-      own: await traits.loadInputs({ load, loadOptional }),
+      airportInputs: await traits.loadInputs({ load, loadOptional }),
     })),
   ]);
-  const [{ data, metroData }, towerSound, review, busNetwork, { traits, own }] = await withTimeout(required, {
+  const [{ data, metroData }, towerSound, review, busNetwork, { traits, airportInputs }] = await withTimeout(required, {
     timeout: REQUIRED_TIMEOUT_MS,
     message: '必要的機場資料載入逾時，請檢查連線後重試。',
   });
@@ -92,7 +92,7 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
   applyBuildingReview(data.context, buildingReview);
 
   const inputs: SceneInputs = {
-    ...own,
+    ...airportInputs,
     airport,
     capabilities,
     traits,
@@ -102,7 +102,7 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
     busStops: busStopFeatures(busNetwork, data.meta),
     buildingReview,
     towerSound,
-    arriving: { ...own.arriving, nationalRail },
+    arriving: { ...airportInputs.arriving, nationalRail },
   };
   traits.mergeInputs?.(inputs);
   return inputs;
