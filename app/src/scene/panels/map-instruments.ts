@@ -51,7 +51,8 @@ export function createMapInstruments({
   return (distanceM) => {
     updateTopViewButton(distanceM);
     const compassDeg = 90 - data.meta.bearing + MathUtils.radToDeg(controls.getAzimuthalAngle());
-    if (needle && compassDeg !== lastCompassDeg) needle.style.transform = `rotate(${(lastCompassDeg = compassDeg)}deg)`;
+    if (needle && compassDeg !== lastCompassDeg) needle.style.transform = `rotate(${compassDeg}deg)`;
+    lastCompassDeg = compassDeg;
 
     const metresPerPixel = (2 * distanceM * Math.tan(MathUtils.degToRad(camera.fov) / 2)) / viewport.height;
     if (!(metresPerPixel > 0)) return;

@@ -80,14 +80,10 @@ export function layoutToolPanels(): void {
     scheduleLayout();
   });
   const additionObserver = new MutationObserver((records) => {
-    if (
-      records.some(
-        ({ addedNodes, removedNodes }) => containsPanelOrObstacle(addedNodes) || containsPanelOrObstacle(removedNodes),
-      )
-    ) {
-      observeNewElements();
-      scheduleLayout();
-    }
+    const changedNodes = records.flatMap(({ addedNodes, removedNodes }) => [...addedNodes, ...removedNodes]);
+    if (!changedNodes.some(containsPanelOrObstacle)) return;
+    observeNewElements();
+    scheduleLayout();
   });
 
   function observeNewElements(): void {
@@ -112,27 +108,24 @@ export function layoutToolPanels(): void {
     const visible = visibleArea();
     const openPanels = [...panels.keys()].filter((panel) => panel.isConnected && !panel.hidden);
     const statusHeight = (openPanels.length > 0 && status?.getBoundingClientRect().height) || 0;
+    const statusSpace = statusHeight > 0 ? statusHeight + 2 * GAP_PX : 0;
     const left = bar.right + GAP_PX;
     let bottom = visible.top + visible.height - EDGE_PX.bottom;
     for (const control of document.querySelectorAll(ELEMENTS_BELOW)) {
       const { width, height, top } = control.getBoundingClientRect();
       if (width > 0 && height > 0) bottom = Math.min(bottom, top - GAP_PX);
     }
-    const availableHeight = bottom - bar.top - (statusHeight && statusHeight + 2 * GAP_PX);
+    const availableWidth = visible.left + visible.width - EDGE_PX.right - left;
+    const availableHeight = bottom - bar.top - statusSpace;
 
     root.toggleAttribute('data-app-tool-panel-open', openPanels.length > 0);
     setRootCssLength('--app-tool-panel-top', bar.top);
     setRootCssLength('--app-tool-panel-left', left);
-    setRootCssLength(
-      '--app-tool-panel-width',
-      clampSize(visible.left + visible.width - EDGE_PX.right - left, MAX_SIZE_PX.width),
-    );
+    setRootCssLength('--app-tool-panel-width', clampSize(availableWidth, MAX_SIZE_PX.width));
     setRootCssLength('--app-tool-panel-max-height', clampSize(availableHeight, MAX_SIZE_PX.height));
     if (openPanels.length > 0) {
-      setRootCssLength(
-        '--app-tool-status-top',
-        Math.max(...openPanels.map((panel) => panel.getBoundingClientRect().bottom)) + GAP_PX,
-      );
+      const panelsBottom = Math.max(...openPanels.map((panel) => panel.getBoundingClientRect().bottom));
+      setRootCssLength('--app-tool-status-top', panelsBottom + GAP_PX);
     }
     updateExpandedState(tools!, panels.keys());
     changeObserver.takeRecords(); // the changes that this function has made itself need no new layout
@@ -180,13 +173,8 @@ function visibleArea(): { left: number; top: number; width: number; height: numb
     : { left: 0, top: 0, width: innerWidth, height: innerHeight };
 }
 
-function containsPanelOrObstacle(nodes: NodeList): boolean {
-  for (const node of nodes) {
-    if (!(node instanceof Element)) continue;
-    if (node.matches(PANELS_AND_OBSTACLES) || node.querySelector(PANELS_AND_OBSTACLES)) return true;
-  }
-  return false;
-}
+const containsPanelOrObstacle = (node: Node): boolean =>
+  node instanceof Element && (node.matches(PANELS_AND_OBSTACLES) || node.querySelector(PANELS_AND_OBSTACLES) !== null);
 
 const findButton = (tools: HTMLElement, panel: HTMLElement) =>
   tools.querySelector<HTMLElement>(`[aria-controls="${panel.id}"]`);

@@ -107,7 +107,10 @@ export const followButton = (
     className = 'primary',
     attribute = '',
     whileUnseen = followText,
-  }: ButtonOptions & { whileUnseen?: string } = {},
+  }: ButtonOptions & {
+    /** Replaces `followText` while the entity is not in the scene. */
+    whileUnseen?: string;
+  } = {},
 ): string =>
   `<button type="button" id="${id}" class="${className}" ${attribute} data-follow="${followText}" data-while-unseen="${whileUnseen}" aria-pressed="false">${icon && ctaIcon(icon)}<span>${followText}</span></button>`;
 
@@ -128,7 +131,7 @@ export type DetailCard = ReturnType<typeof createDetailCard>;
 export function createDetailCard() {
   let detail: HTMLElement | null = null;
   let lastMarkup: string | undefined;
-  /** State that the buttons show. */
+  /** What the buttons show, and whether this is still true after the card's last update. */
   let buttonState = { isFollowed: false, isVisible: false, isCurrent: false };
 
   const isIntact = () => detail?.hasAttribute('data-thing') === true;
@@ -171,17 +174,15 @@ export function createDetailCard() {
      * necessary.
      */
     syncFollow(isFollowed: boolean, isVisible: boolean): void {
-      if (
-        !detail ||
-        (buttonState.isCurrent && buttonState.isFollowed === isFollowed && buttonState.isVisible === isVisible)
-      )
-        return;
+      const hasChanged = buttonState.isFollowed !== isFollowed || buttonState.isVisible !== isVisible;
+      if (!detail || (buttonState.isCurrent && !hasChanged)) return;
       buttonState = { isFollowed, isVisible, isCurrent: true };
       for (const button of detail.querySelectorAll<HTMLButtonElement>('[data-locate]')) button.disabled = !isVisible;
       const button = detail.querySelector<HTMLButtonElement>('[data-follow]');
       if (!button) return;
       const { follow = '', whileUnseen = '' } = button.dataset;
-      setText(button.querySelector('span'), isFollowed ? '停止跟隨' : isVisible ? follow : whileUnseen);
+      const followText = isVisible ? follow : whileUnseen;
+      setText(button.querySelector('span'), isFollowed ? '停止跟隨' : followText);
       button.setAttribute('aria-pressed', String(isFollowed));
       button.disabled = !isFollowed && !isVisible;
     },

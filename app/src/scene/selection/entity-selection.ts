@@ -147,7 +147,7 @@ export function createEntitySelection({
    * Called when the selected entity no longer has a card. Opens the card of the next entity in its place, or closes the
    * card.
    */
-  function replaceMissingCard(gone: SceneEntity): void {
+  function onUnavailable(gone: SceneEntity): void {
     const next = gone.successor ? findEntity(sources, gone.successor) : findReplacement(gone);
     if (next) return void openEntity(next);
     clearSelection();
@@ -162,7 +162,7 @@ export function createEntitySelection({
     }
     const content = entity.card();
     if (content) updateCard(content);
-    else replaceMissingCard(entity);
+    else onUnavailable(entity);
   }
 
   return {

@@ -116,21 +116,27 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Prom
   const originalHook = scene.onBeforeRender;
   const drawnObjects = new Set<Object3D>();
   let isComplete = false;
+
+  function takeNextObjects(objects: readonly Object3D[]): Object3D[] {
+    const nextObjects: Object3D[] = [];
+    let vertexCount = 0;
+    for (const object of objects) {
+      if (drawnObjects.has(object)) continue;
+      if (nextObjects.length === MAX_PER_STEP.objects || vertexCount > MAX_PER_STEP.vertices) break;
+      vertexCount += (object as Partial<Mesh>).geometry?.getAttribute('position')?.count ?? 0;
+      nextObjects.push(object);
+      drawnObjects.add(object);
+    }
+    return nextObjects;
+  }
+
   scene.onBeforeRender = (...hookArguments) => {
     originalHook.apply(scene, hookArguments);
-    const parts = scene.children.flatMap(splitIntoParts);
-    const nextObjects: Object3D[] = [];
-    let vertices = 0;
-    for (const part of parts) {
-      if (drawnObjects.has(part)) continue;
-      if (nextObjects.length === MAX_PER_STEP.objects || vertices > MAX_PER_STEP.vertices) break;
-      vertices += (part as Partial<Mesh>).geometry?.getAttribute('position')?.count ?? 0;
-      nextObjects.push(part);
-      drawnObjects.add(part);
-    }
+    const objects = scene.children.flatMap(ungroup);
+    const nextObjects = takeNextObjects(objects);
     isComplete = nextObjects.length === 0;
     // Lights always stay in the scene, because shader programs depend on their number.
-    scene.children = parts.filter((part) => nextObjects.includes(part) || containsLight(part));
+    scene.children = objects.filter((object) => nextObjects.includes(object) || containsLight(object));
   };
   try {
     while (!isComplete) {
@@ -147,9 +153,10 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Prom
 
 const CONTAINERS = ['Group', 'Object3D'];
 
-const splitIntoParts = (object: Object3D): Object3D[] =>
-  CONTAINERS.includes(object.type) && object.renderOrder === 0
-    ? object.children.filter(({ visible }) => visible).flatMap(splitIntoParts)
-    : [object];
+/** Returns the visible objects of a group that three.js can draw separately, or the object itself. */
+function ungroup(object: Object3D): Object3D[] {
+  const isDivisible = CONTAINERS.includes(object.type) && object.renderOrder === 0;
+  return isDivisible ? object.children.filter(({ visible }) => visible).flatMap(ungroup) : [object];
+}
 
 const containsLight = (object: Object3D): boolean => 'isLight' in object || object.children.some(containsLight);

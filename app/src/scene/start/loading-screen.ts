@@ -40,9 +40,8 @@ export function bindLoadingBackground(
   }
 
   async function showNextPicture(): Promise<void> {
-    const nextIndex = names
-      .map((_, offset) => (currentIndex + 1 + offset) % names.length)
-      .find((index) => !failedIndexes.has(index));
+    const followingIndexes = names.map((_, offset) => (currentIndex + 1 + offset) % names.length);
+    const nextIndex = followingIndexes.find((index) => !failedIndexes.has(index));
     if (nextIndex === undefined || nextIndex === currentIndex || !canAdvance()) return;
     stepId += 1;
     const thisStepId = stepId;

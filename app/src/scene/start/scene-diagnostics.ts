@@ -23,7 +23,7 @@ declare global {
    * a position, because distant ones may be drawn in ways that a tap cannot hit.
    */
   var airportSceneThings:
-    | ((kinds: readonly EntityKind[], known?: readonly FollowTarget[]) => VisibleEntity[])
+    | ((kinds: readonly EntityKind[], knownEntities?: readonly FollowTarget[]) => VisibleEntity[])
     | undefined;
 }
 
@@ -32,7 +32,7 @@ export function publishSceneDiagnostics(
   context: Pick<SceneContext, 'renderer' | 'layers' | 'scene' | 'entitySources'>,
 ): void {
   const { layers, renderer } = context;
-  globalThis.airportSceneThings = (kinds, known) => findVisibleEntities(context, kinds, known);
+  globalThis.airportSceneThings = (kinds, knownEntities) => findVisibleEntities(context, kinds, knownEntities);
   globalThis.airportSceneDiagnostics = () => {
     // `renderer.info` is replaced when a lost graphics context is restored, so it must be read each time.
     const { render, programs, memory } = renderer.info;
@@ -50,20 +50,21 @@ export function publishSceneDiagnostics(
   };
 }
 
-/** See `airportSceneThings`. */
+/** Returns the entities of these kinds that a tap could hit, and all of `knownEntities` that have a position. */
 function findVisibleEntities(
   { scene, entitySources }: Pick<SceneContext, 'scene' | 'entitySources'>,
   kinds: readonly EntityKind[],
   knownEntities: readonly FollowTarget[] = [],
 ): VisibleEntity[] {
   const sources = entitySources.filter(({ kind }) => kinds.includes(kind));
-  const targets = new Map(knownEntities.map((key) => [`${key.kind}:${key.id}`, key]));
+  const targets = new Map(knownEntities.map((target) => [`${target.kind}:${target.id}`, target]));
   scene.traverse((object) => {
-    const { count = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;
-    const parts = isPoints ? geometry!.getAttribute('position').count : count;
-    for (let part = 0; part < parts; part++) {
+    const { count: instanceCount = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;
+    const partCount = isPoints ? geometry!.getAttribute('position').count : instanceCount;
+    for (let part = 0; part < partCount; part++) {
+      const hit = { object, instanceId: part, index: part } as unknown as Intersection;
       for (const { kind, idOf } of sources) {
-        const id = idOf?.(object, { object, instanceId: part, index: part } as unknown as Intersection);
+        const id = idOf?.(object, hit);
         if (id) targets.set(`${kind}:${id}`, { kind, id });
       }
     }
