@@ -28,16 +28,21 @@ export function focusDistance(feature: SceneFeature, cameraAspect: number): numb
   const { id, kind, focus_distance, road_context, city_landmark } = feature;
   if (kind === 'river' || kind === 'parking') return DISTANCE_BY_KIND_M[kind]!;
   if (kind === 'landmark') {
-    const distance = focus_distance ?? LANDMARK_M;
-    if (!city_landmark) return distance;
-    const [width, depth] = [measureExtent(feature, 0), measureExtent(feature, 1)];
-    const fullViewDistance =
-      Math.hypot(width, depth, feature.height ?? 0) * DISTANCE_PER_DIAGONAL[cameraAspect < 1 ? 'upright' : 'wide'];
-    return Math.max(distance, fullViewDistance, width / (MAX_LANDMARK_WIDTH * cameraAspect));
+    const minDistance = focus_distance ?? LANDMARK_M;
+    return city_landmark ? Math.max(minDistance, distanceForFullView(feature, cameraAspect)) : minDistance;
   }
   if (road_context) return focus_distance ?? ROAD_CONTEXT_M;
   if (kind in FALLBACK_BY_KIND_M) return focus_distance ?? FALLBACK_BY_KIND_M[kind]!;
   return id === 'T3' ? TERMINAL_3_M : (DISTANCE_BY_KIND_M[kind] ?? DEFAULT_DISTANCE_M);
+}
+
+/** Returns the distance from which a whole landmark is visible, metres. */
+function distanceForFullView(feature: SceneFeature, cameraAspect: number): number {
+  const width = measureExtent(feature, 0);
+  const depth = measureExtent(feature, 1);
+  const diagonal = Math.hypot(width, depth, feature.height ?? 0);
+  const distancePerDiagonal = DISTANCE_PER_DIAGONAL[cameraAspect < 1 ? 'upright' : 'wide'];
+  return Math.max(diagonal * distancePerDiagonal, width / (MAX_LANDMARK_WIDTH * cameraAspect));
 }
 
 /** Returns the size of a feature with all its parts along x (0) or z (1), metres. */

@@ -4,9 +4,8 @@ import { isVisibleWithParents } from '../contracts/drawing';
 
 const TINT = { color: 0x78bbf2, opacity: 0.28 };
 const RENDER_ORDER = 10;
-// Moves the tint slightly towards the camera. `polygonOffset` does this otherwise, but has no effect on a logarithmic
-// depth buffer. Without it, the tint would be blotchy where the mesh and its tinted copy have slightly different
-// depths.
+// Moves the tint slightly towards the camera, because `polygonOffset` has no effect on a logarithmic depth buffer.
+// Otherwise, the tint would be blotchy where the mesh and its tinted copy have slightly different depths.
 const DEPTH_OFFSET = /* glsl */ `
 #ifdef USE_LOGARITHMIC_DEPTH_BUFFER
   gl_FragDepth -= 0.00002;

@@ -35,18 +35,23 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   function render(): void {
     const query = readQuery();
     const matchingItems = items().filter((item) => (query ? matchesQuery(item, query) : item.type === 'feature'));
-    const isExactMatch = ({ title }: SearchItem) => Number(normalizeForSearch(title) === query);
-    matchingItems.sort((a, b) => isExactMatch(b) - isExactMatch(a)); // for example, Taipei 101 comes before its shopping mall
+    const isExactMatch = ({ title }: SearchItem) => normalizeForSearch(title) === query;
+    // Exact matches come first: for example, Taipei 101 before its shopping mall.
+    matchingItems.sort((a, b) => Number(isExactMatch(b)) - Number(isExactMatch(a)));
     shownItems = matchingItems.slice(0, query ? MAX_RESULTS : MAX_SUGGESTIONS);
     count.textContent = query ? countText(matchingItems.length) : '搜尋航班、航廈、捷運站或客運路線';
 
-    const focusedId = results.contains(document.activeElement)
-      ? (document.activeElement as HTMLElement).dataset['resultId']
-      : undefined;
+    const focusedElement = document.activeElement as HTMLElement | null;
+    const focusedId = results.contains(focusedElement) ? focusedElement!.dataset['resultId'] : undefined;
     results.innerHTML = shownItems.map(resultMarkup).join('') || '<p class="empty-search">沒有符合的設施或航班</p>';
-    if (focusedId === undefined) return;
+    if (focusedId !== undefined) focusResult(focusedId);
+  }
+
+  /** Moves the focus to a result, or to the input field if the result is no longer shown. */
+  function focusResult(focusedId: string): void {
     const index = shownItems.findIndex(({ id }) => id === focusedId);
-    ((results.children[index] as HTMLElement | undefined) ?? input).focus({ preventScroll: true });
+    const button = results.children[index] as HTMLElement | undefined;
+    (button ?? input).focus({ preventScroll: true });
   }
 
   function open(): void {

@@ -43,7 +43,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
     previousParkedCount = countParkedAircraft();
     await finishInSlices(frameLoop.prepareInSlices());
     await layers.traffic?.syncStands();
-    // Aircraft that have arrived meanwhile need ground services as well.
+    // Repeats this for aircraft that have arrived meanwhile, because they need ground services as well.
   } while (countParkedAircraft() !== previousParkedCount);
   await prepareDetailLevels(context);
   // Tunnels are drawn over the ground, in a scene of their own that needs the same fog.

@@ -67,21 +67,21 @@ export function bindLoadingBackground(
     scheduleNext();
   }
 
-  function onChange(): void {
+  function restartSlideshow(): void {
     stepId += 1;
     if (isScreenGone()) dispose();
     else scheduleNext();
   }
-  const onMutation = () => {
+  const disposeIfScreenGone = () => {
     if (isScreenGone()) dispose();
   };
 
-  const observer = new MutationObserver(onMutation);
+  const observer = new MutationObserver(disposeIfScreenGone);
   observer.observe(screen, { attributes: true, attributeFilter: ['class', 'hidden'] });
   if (screen.parentNode) observer.observe(screen.parentNode, { childList: true });
   const abortController = new AbortController();
-  onVisibilityChange(onChange, abortController.signal);
-  reducedMotion.addEventListener('change', onChange);
+  onVisibilityChange(restartSlideshow, abortController.signal);
+  reducedMotion.addEventListener('change', restartSlideshow);
   events.addEventListener('pagehide', dispose);
   const stopWaitingForArt = markLoadingArtReady(screen);
   scheduleNext();
@@ -94,7 +94,7 @@ export function bindLoadingBackground(
     stopWaitingForArt();
     observer.disconnect();
     abortController.abort();
-    reducedMotion.removeEventListener('change', onChange);
+    reducedMotion.removeEventListener('change', restartSlideshow);
     events.removeEventListener('pagehide', dispose);
   }
   return dispose;

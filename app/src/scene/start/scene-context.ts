@@ -153,9 +153,9 @@ export type SceneContext = RetainedInputs &
     openStationBoard?: (station: SceneFeature) => void;
   };
 
-/** The scene before its entities can be selected. */
+/** The context while it is still being created, before entities can be selected. */
 export type SceneBeforeSelection = Omit<SceneContext, 'selection'>;
-/** The scene before its camera can follow an entity. */
+/** The context while it is still being created, before the camera can follow an entity. */
 export type SceneBeforeFollow = Omit<SceneBeforeSelection, 'motion' | 'entitySelection' | 'follow'>;
-/** The scene before its camera can be moved to an entity. */
+/** The context while it is still being created, before the camera can move to an entity. */
 export type SceneBeforeMotion = Omit<SceneBeforeSelection, 'motion' | 'entitySelection'>;

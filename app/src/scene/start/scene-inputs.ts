@@ -111,10 +111,10 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
 /** Returns all features by id. A bus stop replaces a mapped feature with the same id. */
 export function indexSceneFeatures({ data, busStops }: SceneInputs): Map<string, SceneFeature> {
   const index = new Map([...data.features, ...busStops].map((feature) => [feature.id, feature]));
-  const tower = data.city_landmarks?.find(({ kind }) => kind === 'bamboo_tower');
-  if (tower) {
+  const taipei101 = data.city_landmarks?.find(({ kind }) => kind === 'bamboo_tower');
+  if (taipei101) {
     index.set('TAIPEI101', {
-      ...tower,
+      ...taipei101,
       id: 'TAIPEI101',
       kind: 'city_landmark',
       city_landmark: true,
