@@ -52,9 +52,9 @@ export function bindDisplaySettings({
   const radios = [...dialog.querySelectorAll<HTMLInputElement>('input[type="radio"][name="display-mode"]')];
 
   for (const radio of radios) {
-    const modeText = radio.closest('label');
-    if (radio.value === 'saver') modeText?.remove();
-    const description = modeText?.querySelector('small');
+    const label = radio.closest('label');
+    if (radio.value === 'saver') label?.remove();
+    const description = label?.querySelector('small');
     if (isNative && description && isMode(radio.value))
       description.textContent = DISPLAY_MODES[radio.value].description;
     radio.addEventListener('change', () => {

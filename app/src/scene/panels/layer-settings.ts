@@ -1,7 +1,7 @@
 import type { AirportCode, ScenarioName } from '../../core/capabilities';
 import { bindTabList } from '../../runtime/page/tab-list';
 
-/** For each category of labels, whether its labels are visible. They are if the category is missing. */
+/** For each category of labels, whether they are visible. Labels of a missing category are visible. */
 export type LabelState = Record<string, boolean>;
 
 export type LayerSettingsOptions = {

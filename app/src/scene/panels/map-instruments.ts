@@ -4,7 +4,10 @@ import type { SceneContext } from '../start/scene-context';
 
 const PREFERRED_BAR_PX = 70; // preferred length of the scale bar
 const ROUND_NUMBERS = [1, 2, 5, 10];
-// As a share of the distance. From this height above its target on, the camera counts as looking straight down.
+/**
+ * The view counts as one from straight above if the camera's height above its target is at least this share of their
+ * distance.
+ */
 const MIN_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2));
 
 /** Returns the round number of metres that is closest to `wantedM`. */

@@ -12,16 +12,13 @@ export function initialStatistics(inputs: SceneInputs): string {
 }
 
 type TextChange = {
-  /** Whether the part of the model that this stage describes has been built. */
+  /** Whether the part of the model that the sentences describe has been built. */
   isBuilt(context: SceneContext): unknown;
   /** Adds sentences to the texts about the model, or corrects them. Called once. */
   updateTexts(texts: ModelParagraphs, context: SceneContext): void;
 };
 
-/**
- * Changes of the texts about the model, each made when a certain part has been built. Their order is that of the
- * sentences.
- */
+/** Sentences about parts of the model, in this order. Each is added when its part has been built. */
 export const MODEL_TEXT_CHANGES: readonly TextChange[] = [
   {
     isBuilt: ({ model }) => model.surroundings || model.city,

@@ -108,7 +108,7 @@ export const sourceLinksMarkup = (links: readonly SourceLink[]): string => links
 function sourceLinkMarkup({ title, url, date, license }: SourceLink): string {
   const address = safeAppLink(url);
   if (!address) return '';
-  const window = address.startsWith('/') ? '' : ' target="_blank" rel="noopener noreferrer"';
+  const newTabAttributes = address.startsWith('/') ? '' : ' target="_blank" rel="noopener noreferrer"';
   const details = `${escapeHtml(date)}${license ? ` · ${escapeHtml(license)}` : ''}`;
-  return `<a class="source-link" href="${escapeHtml(address)}"${window}>${escapeHtml(title)} ↗<small>${details}</small></a>`;
+  return `<a class="source-link" href="${escapeHtml(address)}"${newTabAttributes}>${escapeHtml(title)} ↗<small>${details}</small></a>`;
 }

@@ -183,9 +183,10 @@ const findButton = (tools: HTMLElement, panel: HTMLElement) =>
  * Moves the focus into a panel that was opened by keyboard. Otherwise, the Tab key would reach the panel only after all
  * other controls.
  */
-function focusOpenedPanel({ target, detail }: MouseEvent): void {
+function focusOpenedPanel({ target, detail: pointerClicks }: MouseEvent): void {
   const button = (target as Element).closest('[aria-controls]');
-  if (detail > 0 || !button || button !== document.activeElement) return; // clicked with a pointer or by a script
+  const isKeyboardClick = pointerClicks === 0 && button === document.activeElement; // scripts do not focus the button
+  if (!button || !isKeyboardClick) return;
   const panel = document.getElementById(button.getAttribute('aria-controls')!);
   if (panel?.matches(PANELS) && !panel.hidden) panel.querySelector<HTMLElement>('button, input')?.focus();
 }

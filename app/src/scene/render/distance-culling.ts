@@ -47,8 +47,8 @@ const HYSTERESIS = 0.1;
 /** Context buildings are always drawn up to this multiple of the camera's distance from `focus`. */
 const MIN_CONTEXT_FACTOR = 1.35;
 /**
- * The camera's distance from the ground or from `focus`, whichever is larger, decides how far context is drawn. Up to
- * `full`, the limits for a low camera apply, and from `none` on those for a high one. In between, they change gradually.
+ * The camera counts as low up to `full`, and as high from `none` on: its distance from the ground or from `focus`,
+ * whichever is larger, metres. In between, the limits below change gradually.
  */
 const CONTEXT_TRIM_M = { full: 650, none: 1550 };
 /** Maximum distance of context buildings while the camera is low, metres. */

@@ -151,7 +151,8 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
       for (const piece of pieces) {
         const { pooledMesh } = piece;
         if (lastShownFrameOf(pooledMesh) !== frame) continue;
-        if (pooledMesh.castsShadow) mesh.visible = mesh.castShadow = true; // three.js skips the shadows of hidden meshes
+        // three.js draws no shadows of hidden meshes.
+        if (pooledMesh.castsShadow) mesh.visible = mesh.castShadow = true;
         if (!cameraView.contains(pooledMesh.bounds, pooledMesh.cameraVisibility)) continue;
         mesh.visible = true;
         cameraList.add(piece);
