@@ -47,10 +47,10 @@ const HYSTERESIS = 0.1;
 /** Context buildings are always drawn up to this multiple of the camera's distance from `focus`. */
 const MIN_CONTEXT_FACTOR = 1.35;
 /**
- * The camera counts as low up to `full`, and as high from `none` on: its distance from the ground or from `focus`,
- * whichever is larger, metres. In between, the limits below change gradually.
+ * The camera counts as low up to one distance, and as high from the other one on, metres. In between, the limits below
+ * change gradually. The distance is that from the ground or from `focus`, whichever is larger.
  */
-const CONTEXT_TRIM_M = { full: 650, none: 1550 };
+const CAMERA_DISTANCE_M = { low: 650, high: 1550 };
 /** Maximum distance of context buildings while the camera is low, metres. */
 const LOW_CAMERA_CONTEXT_M = 1500;
 /** Maximum distance of roadside objects while the camera is low and while it is high, metres. */
@@ -113,7 +113,7 @@ export function createDistanceCulling({
   function computeContextReach(): number {
     const { x, y, z } = camera.position;
     const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
-    return MathUtils.smoothstep(distance, CONTEXT_TRIM_M.full, CONTEXT_TRIM_M.none);
+    return MathUtils.smoothstep(distance, CAMERA_DISTANCE_M.low, CAMERA_DISTANCE_M.high);
   }
 
   function cullMeshes(

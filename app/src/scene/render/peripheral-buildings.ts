@@ -39,8 +39,8 @@ const TERMINAL_PARTS = /^(T1-|T2-|T3-|T2N|T2S)/;
 const CORE_KINDS = new Set(['terminal', 'concourse', 'connector', 'tower']);
 const CORE_RADIUS_M = 220;
 /**
- * Each state begins (`enter`) and ends (`leave`) at different limits, so that no building flickers between two states.
- * This one is a multiple of the profile's `surroundingsDistance`.
+ * Distance from which buildings are hidden, as a multiple of the profile's `surroundingsDistance`. This limit and the
+ * next ones have two values, so that no building flickers: one to begin a state (`enter`) and one to end it (`leave`).
  */
 const HIDDEN_BEYOND = { leave: 0.92, enter: 1.08 };
 const SIMPLE_BEYOND_M = { leave: 1000, enter: 1200 };

@@ -80,7 +80,7 @@ function isUnchangedBox(geometry: BoxGeometry, unitBox: BoxGeometry): boolean {
   );
 }
 
-/** Whether `values` are `originals` times `factors`, which repeat. */
+/** Whether `values` are `originals` times `factors`. The list of factors is repeated as often as necessary. */
 function areScaledFrom(values: ArrayLike<number> | undefined, originals: ArrayLike<number>, factors = [1]): boolean {
   if (values?.length !== originals.length) return false;
   for (let index = 0; index < originals.length; index += 1) {

@@ -114,7 +114,7 @@ export function createEntitySelection({
     const isSelectedAgain = isSameEntity(selected, entity) && card.isIntact;
     if (isSelectedAgain) card.show();
     if (!isSelectedAgain || !selected?.keepsCard?.()) openEntity(entity);
-    // An entity without a position moves neither the camera nor the name of the view.
+    // If the entity has no position, the camera and the name of the view stay as they are.
     if (entity.position()) motion.setViewName(entity.title?.() ?? entity.followName());
     moveCameraTo(entity);
     updateFollowButton();

@@ -32,8 +32,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   });
   // Otherwise, three.js would update the matrices of all objects in every frame.
   scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false;
-  // The gates include boarding bridges that move. These change only the matrices of their instances, which stay as they
-  // are here.
+  // Gates can be frozen as well: their boarding bridges move, but only by the matrices of instances.
   const { terrain, airfield, roads, buildings, gates, bus } = model.groups;
   for (const group of [terrain, airfield, roads, buildings, gates]) freezeMatrices(group);
   drawTransparentOnce(scene);

@@ -47,8 +47,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   /** Pools by `poolKey`. A key gets another pool when its first one is full. */
   const pools = new Map<string, Pool[]>();
   /**
-   * The first mesh with each special material: its id by `poolKey`. It is drawn individually until there is a second
-   * one to share a pool with.
+   * For each special material, the id of the first mesh that has it, by `poolKey`. That mesh is drawn individually until
+   * a second one can share a pool with it.
    */
   const firstMeshIds = new Map<string, number>();
   /** Sizes with which new pools are created, by `poolKey`. Growing later would copy all that a pool contains. */

@@ -17,7 +17,7 @@ import { type ElementRange, instancesOf } from './shapes';
 /** Larger meshes are drawn individually: copying them would cost memory and time, and save only one draw call. */
 const MAX_VERTICES = 40_000;
 
-/** Sorted materials must be drawn in order of distance, and therefore individually. */
+/** Objects with `sorted` materials must be drawn in the order of their distances, and therefore individually. */
 type Transparency = 'opaque' | 'unsorted' | 'sorted';
 
 const transparencyOf = (material: Material): Transparency =>

@@ -70,7 +70,7 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
   mesh.customDepthMaterial = sample.alphaTest > 0 ? new MeshDepthMaterial() : poolDepthMaterial;
   const store = createShapeStore(mesh, expectedSize);
   const shapes = new Map<string, PooledShape>();
-  /** Sorted by id, which is the order in which they are drawn. */
+  /** The copies of meshes in this pool, sorted by id. They are drawn in this order. */
   const pieces: Piece[] = [];
   let drawLists = { camera: createDrawList(mesh), shadows: createDrawList(mesh) };
   let frame = 0;

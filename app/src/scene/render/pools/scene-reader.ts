@@ -9,7 +9,7 @@ import type { StaticPart } from './pool';
  */
 const CHECK_INTERVAL_FRAMES = { mesh: 16, part: 120 };
 
-/** What the last reading of a static part has found. */
+/** A static part of the scene as it was when it was last read. */
 type PartRecord = StaticPart & {
   lastReadFrame: number;
   /** The part's `partChangeCount` at that time. */
