@@ -141,7 +141,8 @@ export async function prepareHiddenObjects({
   ...compileOptions
 }: ProgramOptions & ShadowOptions): Promise<void> {
   prepareShadows({ scene, sun, ...compileOptions });
-  await compileAll([{ objects: scene.children.toReversed(), scene }], compileOptions, BATCH_SIZE.running, () =>
+  const newestFirst = scene.children.toReversed();
+  await compileAll([{ objects: newestFirst, scene }], compileOptions, BATCH_SIZE.running, () =>
     pauseUntilInitialized(compileOptions.renderer, PAUSE_MS.urgent),
   );
 }

@@ -50,8 +50,8 @@ export function createArchitectureCasters(model: Groups) {
   let lastCityCasters: boolean | undefined;
   let secondsSinceCheck = 0;
 
-  /** Updates the list of casters. Returns false if nothing was added or removed since the last call. */
-  function updateList(): boolean {
+  /** Updates the list of meshes. Returns false if nothing was added or removed since the last call. */
+  function updateMeshList(): boolean {
     const { buildings, gates } = model.groups;
     const childIds = [buildings, gates].map((group) => group?.children.map(({ id }) => id).join()).join('|');
     if (meshes.length > 0 && childIds === lastChildIds) return false;
@@ -69,7 +69,7 @@ export function createArchitectureCasters(model: Groups) {
       secondsSinceCheck += dt;
       if (!force && secondsSinceCheck < ARCHITECTURE_CHECK_S && cityCasters === lastCityCasters) return;
       secondsSinceCheck = 0;
-      if (!updateList() && !force && cityCasters === lastCityCasters) return;
+      if (!updateMeshList() && !force && cityCasters === lastCityCasters) return;
       lastCityCasters = cityCasters;
       for (const { mesh, isCity } of meshes)
         mesh.castShadow = originalCastShadow.get(mesh) === true && (cityCasters || !isCity);

@@ -64,8 +64,9 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
 
   function readObject(object: Object3D): void {
     const changeCount = currentPart ? undefined : partChangeCount(object);
-    if (changeCount === undefined) classifyObject(object);
-    else readStaticPart(object, changeCount);
+    const isStaticRoot = changeCount !== undefined;
+    if (isStaticRoot) readStaticPart(object, changeCount);
+    else classifyObject(object);
   }
 
   const countMovingObjects = () => (currentPart ? currentPart.movingObjects.length : 0);
