@@ -2,7 +2,7 @@ import { AIRPORT_PAGES, SCENE_CAPABILITIES } from '../../airports/facts';
 import type { ReadyTag } from '../../core/capabilities';
 import { type CheckRow, checkRow, type PageAirport, panelHeading } from '../../runtime/page/markup';
 
-/** A row with `needs` appears only at airports where that layer is ready. */
+/** A row of the layer panel. With `needs`, it appears only at airports that have this layer. */
 type AirportRow = CheckRow & { needs?: ReadyTag };
 
 const OBJECT_ROWS: AirportRow[] = [

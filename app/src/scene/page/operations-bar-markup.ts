@@ -6,7 +6,7 @@ const KINDS = [
   { kind: 'arrival', label: '即將降落', iconName: 'arrival', waiting: '等待進場觀測…' },
   { kind: 'boarding', label: '登機廣播', iconName: 'announce', waiting: '等待登機資料…' },
 ] as const;
-/** Airports without announcements show their number of aircraft on the ground instead. */
+/** Icon for the number of aircraft on the ground. Airports without boarding announcements show that number instead. */
 const GROUND_ICON = 'parking';
 
 const hasAnnouncements = ({ icao }: PageAirport): boolean => SCENE_CAPABILITIES[icao].ready.includes('announcements');
@@ -48,7 +48,7 @@ export function renderOperationsBar(airport: PageAirport): string {
     </section>`;
 }
 
-/** Renders the panel for the current boarding announcement. The sound continues when the panel is closed. */
+/** Renders the panel of the current boarding announcement. Closing it does not stop the sound. */
 export const renderBoardingAnnouncement = (airport: PageAirport): string => {
   const sounds = hasAnnouncements(airport)
     ? '<audio id="boarding-audio" src="/static/audio/boarding-chime.mp3" preload="none"></audio><audio id="boarding-voice" preload="none"></audio>'

@@ -5,8 +5,8 @@ import { detailOperatorBadges } from '../labels/operator-badges';
 export type DetailShellOptions = { document?: Document; Observer?: typeof MutationObserver };
 
 /**
- * Puts the detail card into a frame whose heading stays in place while the card scrolls. Other code still fills the
- * card itself. The frame copies the card's heading and names the railway of the selected station or train.
+ * Puts the detail card into a frame. The frame's heading stays in place while the card scrolls, and copies the card's
+ * own heading. Above it, the frame names the railway of the selected station or train. Other code still fills the card.
  */
 export function wrapDetailShell({
   document = globalThis.document,
@@ -28,7 +28,7 @@ export function wrapDetailShell({
   const findCardChild = (className: string) => detail.querySelector<HTMLElement>(`:scope > .${className}`);
   dismiss.addEventListener('click', () => findCardChild('detail-close')?.click());
 
-  let lastHeading = '';
+  let lastHeadingMarkup = '';
   let lastOperator: string | undefined;
 
   function updateHeading(): void {
@@ -36,11 +36,11 @@ export function wrapDetailShell({
     shell.classList.toggle('has-heading', heading !== null);
     header.hidden = heading === null;
     const markup = heading?.innerHTML ?? '';
-    if (markup === lastHeading) return;
-    lastHeading = markup;
-    const copy = heading?.cloneNode(true) as HTMLElement | undefined;
-    for (const element of copy?.querySelectorAll('[id]') ?? []) element.removeAttribute('id');
-    title.replaceChildren(...(copy?.childNodes ?? []));
+    if (markup === lastHeadingMarkup) return;
+    lastHeadingMarkup = markup;
+    const headingCopy = heading?.cloneNode(true) as HTMLElement | undefined;
+    for (const element of headingCopy?.querySelectorAll('[id]') ?? []) element.removeAttribute('id');
+    title.replaceChildren(...(headingCopy?.childNodes ?? []));
   }
 
   function updateOperator(): void {

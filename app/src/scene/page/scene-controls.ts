@@ -8,8 +8,8 @@ const panelButton = (id: string, name: string, content: string, panel: string) =
   toolButton(id, name, content, `aria-controls="${panel}"`);
 
 /**
- * Renders the link to the home page, the name of the current view, the local time and the weather. The share button is
- * added later.
+ * Renders the top bar: the link to the home page, the name of the current view, the local time and the weather. The
+ * share button is added by other code.
  */
 export const renderTopBar = ({ name }: { name: string }): string => `<header class="topbar">
       <a class="airport-back glass" href="/" title="返回機場列表" aria-label="返回機場列表">${icon('back')}</a>
@@ -21,7 +21,7 @@ export const renderTopBar = ({ name }: { name: string }): string => `<header cla
       <button type="button" id="open-settings" class="settings-trigger glass" title="設定" aria-label="設定">${icon('settings')}</button>
     </header>`;
 
-/** Renders the tool bar. Layers that are created later add their buttons next to the flight list's. */
+/** Renders the tool bar. Layers that are created later add their buttons after the one of the flight list. */
 export function renderToolBar({ icao }: PageAirport): string {
   const { ready, apm } = SCENE_CAPABILITIES[icao];
   return `<nav class="scene-tools glass" aria-label="場景工具">
@@ -37,7 +37,8 @@ export function renderToolBar({ icao }: PageAirport): string {
 }
 
 /**
- * Renders the messages about missing parts of the scene and about light previews. They move below an open tool panel.
+ * Renders the elements for messages about missing parts of the scene and about light previews. When a tool panel is
+ * open, they appear below it.
  */
 export const renderSceneStatus = (): string => `<div class="scene-status">
       <div id="scene-load-status" class="scene-load-status glass" role="status" hidden></div>

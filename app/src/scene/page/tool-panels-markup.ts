@@ -14,7 +14,10 @@ export const renderCameraPanel =
       <p id="camera-preset-status" class="note" role="status"></p>
     </section>`;
 
-/** Without a schedule, the list has only observations. An official flight board adds its own tab later. */
+/**
+ * Renders the list of aircraft. At airports without a schedule, it has only observed aircraft. An official flight board
+ * adds a tab of its own later.
+ */
 export function renderFlightList({ icao }: PageAirport): string {
   const hasSchedule = SCENE_CAPABILITIES[icao].ready.includes('schedule');
   const stands = hasSchedule ? '地面與停靠' : '地面觀測';
@@ -63,7 +66,10 @@ export const renderEnvironmentPanel = ({
       <details class="explanation"><summary>原始氣象報告</summary><p id="weather-metar">尚未取得 METAR</p></details>
     </section>`;
 
-/** Every page has this panel, because other layers close it. Only airports with a metro have a button that opens it. */
+/**
+ * Renders the panel of the airport's metro. Pages of airports without a metro have it as well, because other code
+ * closes it, but they have no button to open it.
+ */
 export function renderMetroPanel({ icao }: PageAirport): string {
   const { name, listTitle, hasExpressTrains } = AIRPORT_PAGES[icao].metro;
   return `<section id="metro-panel" class="tool-panel metro-panel glass" aria-label="${name}資訊" hidden>
@@ -87,7 +93,7 @@ export function renderMetroPanel({ icao }: PageAirport): string {
     </section>`;
 }
 
-/** The people mover between Taoyuan's terminals. */
+/** Renders the panel of the people mover between Taoyuan's terminals. */
 export const renderApmPanel =
   (): string => `<section id="apm-panel" class="tool-panel metro-panel apm-panel glass" aria-label="航廈電車 APM" hidden>
       ${panelHeading('航廈電車 APM', 'close-apm')}

@@ -111,11 +111,11 @@ const isMode = (value: string): value is DisplayMode => Object.hasOwn(DISPLAY_MO
 
 function qualityText({ mode, fps, targetFPS, pixelRatio, powerProtection }: QualityStatus, isNative: boolean): string {
   const { label } = DISPLAY_MODES[mode];
-  const ratio = `解析度倍率 ${pixelRatio.toFixed(2).replace(/0$/, '')}`;
-  if (isNative) return `${label} · ${ratio}`;
-  const uncapped = mode === 'auto' ? `目標 ${targetFPS} FPS · 不限制幀率` : '最高畫質 · 不限制幀率';
-  const rate = fps === null ? uncapped : `最高 ${fps} FPS`;
-  return [label, rate, ratio, powerProtection].filter(Boolean).join(' · ');
+  const resolutionText = `解析度倍率 ${pixelRatio.toFixed(2).replace(/0$/, '')}`;
+  if (isNative) return `${label} · ${resolutionText}`;
+  const uncappedText = mode === 'auto' ? `目標 ${targetFPS} FPS · 不限制幀率` : '最高畫質 · 不限制幀率';
+  const frameRateText = fps === null ? uncappedText : `最高 ${fps} FPS`;
+  return [label, frameRateText, resolutionText, powerProtection].filter(Boolean).join(' · ');
 }
 
-bindDisplaySettings(); // the page already contains its settings when it loads this module
+bindDisplaySettings(); // runs on import, because the page already contains its settings by then

@@ -1,7 +1,7 @@
 import type { AirportCode, ScenarioName } from '../../core/capabilities';
 import { bindTabList } from '../../runtime/page/tab-list';
 
-/** Whether the labels of each category are visible. Categories that are missing are visible. */
+/** For each category of labels, whether they are visible. Labels of a missing category are visible. */
 export type LabelState = Record<string, boolean>;
 
 export type LayerSettingsOptions = {
@@ -21,7 +21,7 @@ const VERSION = 1;
 /** The settings that the device stores for one airport. */
 export type SceneLayerSettings = {
   version: typeof VERSION;
-  /** Whether the objects of each switch are visible. */
+  /** For each switch, whether its objects are visible. */
   objects: Record<string, boolean>;
   labels: LabelState;
   tab: string;
@@ -30,13 +30,15 @@ export type SceneLayerSettings = {
 type StoredSettings = Partial<Record<keyof SceneLayerSettings, unknown>>;
 
 const LIGHTING = 'lighting-visible';
-/** Ids of the switches for layers outside the scene model. They are also the keys in the stored settings. */
+/**
+ * Ids of the switches for layers that are not part of the scene model. They also serve as keys in the stored settings.
+ */
 const LAYER_SWITCHES = ['parking-inferred-toggle', 'metro-visible', 'apm-visible', 'national-rail-visible', LIGHTING];
 
 /**
  * Binds the layer panel and restores the airport's stored settings. The switches' `change` events update the scene.
- * Returns the visible label categories; this object is updated in place, because the label layout reads it in every
- * frame.
+ * Returns for each category whether its labels are visible. This object is updated in place, because the label layout
+ * reads it in every frame.
  */
 export function bindLayerSettings({
   airport = (document.body.dataset['airport'] as AirportCode) || 'RCTP',
@@ -55,12 +57,12 @@ export function bindLayerSettings({
   const tabs = [...document.querySelectorAll<HTMLElement>('[data-layer-tab]')];
   const labels: LabelState = {};
   let currentTab = tabs[0];
-  let isReported = false;
+  let isErrorReported = false;
 
   function reportStorageError(cause: unknown): void {
     console.warn('Could not store the layer settings', cause);
-    if (!isReported) onStorageError();
-    isReported = true;
+    if (!isErrorReported) onStorageError();
+    isErrorReported = true;
   }
 
   function readSettings(): StoredSettings {
@@ -84,7 +86,7 @@ export function bindLayerSettings({
     };
     try {
       storage().setItem(key, JSON.stringify(settings));
-      isReported = false;
+      isErrorReported = false;
     } catch (cause) {
       reportStorageError(cause);
     }
@@ -116,32 +118,32 @@ export function bindLayerSettings({
     saveSettings();
   });
 
-  const markTab = bindTabList(tabs, (chosen) => {
+  const updateTabAttributes = bindTabList(tabs, (chosen) => {
     selectTab(chosen);
     saveSettings();
   });
   function selectTab(opened: HTMLElement): void {
     currentTab = opened;
-    for (const other of tabs) other.classList.toggle('active', other === opened);
-    markTab(opened);
+    for (const tab of tabs) tab.classList.toggle('active', tab === opened);
+    updateTabAttributes(opened);
   }
 
   const lighting = objects.get(LIGHTING);
   lighting?.addEventListener('change', () => onLighting(lighting.checked));
-  // Dispatched before `saveSettings` is registered, so that restored settings do not count as changes by the user.
+  // Sent before `saveSettings` listens, so that nothing is stored until the user changes a setting.
   for (const control of new Set([...restoredSwitches, ...(lighting ? [lighting] : [])]))
     control.dispatchEvent(new Event('change', { bubbles: true }));
   for (const control of objects.values()) control.addEventListener('change', saveSettings);
 
-  const isOffered = (name: unknown): name is ScenarioName => (scenarios as readonly unknown[]).includes(name);
-  if (isOffered(stored.scenario)) {
+  const isAvailableScenario = (name: unknown): name is ScenarioName => (scenarios as readonly unknown[]).includes(name);
+  if (isAvailableScenario(stored.scenario)) {
     scenario = stored.scenario;
     onScenario(scenario);
   }
   for (const button of document.querySelectorAll<HTMLElement>('[data-scenario]'))
     button.addEventListener('click', () => {
       const chosen = button.dataset['scenario'];
-      if (!isOffered(chosen)) return;
+      if (!isAvailableScenario(chosen)) return;
       scenario = chosen;
       saveSettings();
     });
@@ -167,7 +169,7 @@ function collectObjectSwitches(): Switches {
   return switches;
 }
 
-/** Applies the stored values and returns the switches that had one. */
+/** Sets the switches to their stored values. Returns those that had one. */
 function restoreSwitches(switches: Switches, stored: unknown): HTMLInputElement[] {
   const values = (stored ?? {}) as Record<string, unknown>;
   const restored = [];
@@ -180,7 +182,7 @@ function restoreSwitches(switches: Switches, stored: unknown): HTMLInputElement[
   return restored;
 }
 
-/** Returns an empty object if the text is invalid or was stored by an incompatible version of the app. */
+/** Returns an empty object if the text is invalid or if an incompatible version of the app has stored it. */
 function parseSettings(text: string | null): StoredSettings {
   try {
     const settings = JSON.parse(text ?? 'null') as StoredSettings | null;

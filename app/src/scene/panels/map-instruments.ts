@@ -4,22 +4,26 @@ import type { SceneContext } from '../start/scene-context';
 
 const PREFERRED_BAR_PX = 70; // preferred length of the scale bar
 const ROUND_NUMBERS = [1, 2, 5, 10];
-const MIN_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2)); // as a share of the camera's distance
+/**
+ * The view counts as one from straight above if the camera's height above its target is at least this share of their
+ * distance.
+ */
+const MIN_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2));
 
 /** Returns the round number of metres that is closest to `wantedM`. */
 export function scaleBarLength(wantedM: number): number {
-  const power = 10 ** Math.floor(Math.log10(wantedM));
-  let best = power;
-  for (const step of ROUND_NUMBERS) {
-    const length = step * power;
-    if (Math.abs(length - wantedM) <= Math.abs(best - wantedM)) best = length;
+  const powerOfTen = 10 ** Math.floor(Math.log10(wantedM));
+  let closestLength = powerOfTen;
+  for (const roundNumber of ROUND_NUMBERS) {
+    const length = roundNumber * powerOfTen;
+    if (Math.abs(length - wantedM) <= Math.abs(closestLength - wantedM)) closestLength = length;
   }
-  return best;
+  return closestLength;
 }
 
 /**
- * Returns a function that updates the compass, the scale bar and the top-view button for the camera's distance from its
- * target.
+ * Returns a function that updates the compass, the scale bar and the top-view button. It takes the camera's distance
+ * from the point that it orbits.
  */
 export function createMapInstruments({
   data,
@@ -37,7 +41,10 @@ export function createMapInstruments({
   let lastLength = 0;
   let lastWidth = Number.NaN;
 
-  /** Ignores automatic camera movements. They pass other angles, and the button already shows the final view. */
+  /**
+   * Does nothing while the camera moves by itself. It then passes other angles, and the button already shows how the
+   * movement ends.
+   */
   function updateTopViewButton(distanceM: number): void {
     if (session.cameraTween || intro.active || overview.transitioning) return;
     const isFromAbove = camera.position.y - controls.target.y > distanceM * MIN_HEIGHT_FROM_ABOVE;
@@ -47,7 +54,8 @@ export function createMapInstruments({
   return (distanceM) => {
     updateTopViewButton(distanceM);
     const compassDeg = 90 - data.meta.bearing + MathUtils.radToDeg(controls.getAzimuthalAngle());
-    if (needle && compassDeg !== lastCompassDeg) needle.style.transform = `rotate(${(lastCompassDeg = compassDeg)}deg)`;
+    if (needle && compassDeg !== lastCompassDeg) needle.style.transform = `rotate(${compassDeg}deg)`;
+    lastCompassDeg = compassDeg;
 
     const metresPerPixel = (2 * distanceM * Math.tan(MathUtils.degToRad(camera.fov) / 2)) / viewport.height;
     if (!(metresPerPixel > 0)) return;

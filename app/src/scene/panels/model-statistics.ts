@@ -3,7 +3,7 @@ import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
 import { addBuildingCount } from './count-in-text';
 
-/** Returns the statistics that are known from the data alone. The surroundings are added when they are built. */
+/** Returns the statistics that are known before the model is built. */
 export function initialStatistics(inputs: SceneInputs): string {
   const { statistics, bridgeNoun = '座空橋模型', note } = inputs.traits.modelTexts ?? {};
   if (statistics) return statistics(inputs);
@@ -11,15 +11,15 @@ export function initialStatistics(inputs: SceneInputs): string {
   return `${data.features.length} 個設施 · ${data.context.length} 棟周邊白模 · ${data.taxiways.length} 段滑行道 · ${data.bridges.length} ${bridgeNoun}。${note ?? data.meta.note ?? ''}`;
 }
 
-type Stage = {
-  /** Whether the part of the model that this stage describes has been built. */
+type TextChange = {
+  /** Whether the part of the model that the sentences describe has been built. */
   isBuilt(context: SceneContext): unknown;
-  /** Adds to the texts or corrects them. Called once. */
+  /** Adds sentences to the texts about the model, or corrects them. Called once. */
   updateTexts(texts: ModelParagraphs, context: SceneContext): void;
 };
 
-/** In the order of their sentences. Some parts of a model are built long after the first ones. */
-export const STATISTICS_STAGES: readonly Stage[] = [
+/** Sentences about parts of the model, in this order. Each is added when its part has been built. */
+export const MODEL_TEXT_CHANGES: readonly TextChange[] = [
   {
     isBuilt: ({ model }) => model.surroundings || model.city,
     updateTexts: (texts, context) => context.traits.modelTexts?.describeSurroundings?.(texts, context),

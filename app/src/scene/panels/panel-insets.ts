@@ -1,6 +1,6 @@
 const SMALL_SCREEN = '(max-width: 720px)';
 
-/** CSS variables, each with the panels whose height it may contain. The first panel that the page has is used. */
+/** For each CSS variable, the panels whose height it can contain. The first of them that exists on the page is used. */
 const PANELS_BY_VARIABLE: Readonly<Record<string, readonly string[]>> = {
   '--small-detail-occupied': ['.app-map-detail-shell', '#detail'],
   '--small-announcement-occupied': ['#boarding-announcement'],

@@ -49,10 +49,16 @@ const KAOHSIUNG_TIMETABLES = [
   { line: 'R', title: '高捷紅橘線各站時刻表（列車位置為推估）' },
   { line: 'C', title: '高雄輕軌時刻表（列車位置為推估）' },
 ];
-/** Flight boards of Kaohsiung's airport. They are no source if the flights come from the transport data exchange. */
+/**
+ * Official flight boards of Kaohsiung's airport. They are not listed if the flights come from the transport data
+ * exchange.
+ */
 const FLIGHT_BOARDS: readonly string[] = [EXTERNAL_PAGES.kaohsiungFlights, EXTERNAL_PAGES.kaohsiungOpenData];
 
-/** Returns each source of a scene once: first those that its data name, then those of its models and services. */
+/**
+ * Returns the links to a scene's sources without duplicates. Those that its data name come first, then those of its
+ * models and services.
+ */
 export function sceneSourceLinks(
   inputs: SceneInputs,
   surroundings: TaoyuanSurroundingsInputs | undefined,
@@ -96,13 +102,13 @@ function timetableSources(timetable: unknown): SourceLink[] {
   });
 }
 
-/** Leaves out sources with unsafe addresses. */
+/** Renders the links. Leaves out those with unsafe addresses. */
 export const sourceLinksMarkup = (links: readonly SourceLink[]): string => links.map(sourceLinkMarkup).join('');
 
 function sourceLinkMarkup({ title, url, date, license }: SourceLink): string {
   const address = safeAppLink(url);
   if (!address) return '';
-  const window = address.startsWith('/') ? '' : ' target="_blank" rel="noopener noreferrer"';
+  const newTabAttributes = address.startsWith('/') ? '' : ' target="_blank" rel="noopener noreferrer"';
   const details = `${escapeHtml(date)}${license ? ` · ${escapeHtml(license)}` : ''}`;
-  return `<a class="source-link" href="${escapeHtml(address)}"${window}>${escapeHtml(title)} ↗<small>${details}</small></a>`;
+  return `<a class="source-link" href="${escapeHtml(address)}"${newTabAttributes}>${escapeHtml(title)} ↗<small>${details}</small></a>`;
 }

@@ -2,7 +2,7 @@ import type { ModelParagraphs } from '../contracts/airport';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
 import { closeOnBackdropClick } from './backdrop';
-import { initialStatistics, STATISTICS_STAGES } from './model-statistics';
+import { initialStatistics, MODEL_TEXT_CHANGES } from './model-statistics';
 import { sceneSourceLinks, sourceLinksMarkup } from './source-links';
 
 const getDialog = () => document.getElementById('sources-dialog') as HTMLDialogElement;
@@ -12,14 +12,17 @@ const findModelTexts = (dialog: HTMLElement): ModelParagraphs => ({
   note: dialog.querySelector<HTMLElement>('.model-note')!,
 });
 
-/** Fills the dialog when the data are loaded: sources, first statistics, and the airport's own introduction. */
+/**
+ * Fills the dialog as soon as the data are loaded: with the sources, the first statistics, and the airport's own
+ * introduction.
+ */
 export function describeSceneInputs(inputs: SceneInputs): void {
   const { traits, arriving } = inputs;
   const { statistics, introduction } = findModelTexts(getDialog());
   statistics.textContent = initialStatistics(inputs);
   const ownIntroduction = traits.modelTexts?.introduction?.(inputs);
   if (ownIntroduction) introduction.textContent = ownIntroduction;
-  // Only Taoyuan has sources that are loaded late.
+  // Taoyuan's surroundings are loaded later, and have sources of their own.
   void Promise.resolve(arriving.taoyuanSurroundings).then((surroundings) => {
     const list = document.getElementById('source-links');
     const links = sceneSourceLinks(inputs, surroundings, document.body.dataset['flightProvider']);
@@ -35,12 +38,12 @@ export type SourcesDialog = {
 export function bindSourcesDialog(context: SceneContext): SourcesDialog {
   const dialog = getDialog();
   const texts = findModelTexts(dialog);
-  let remainingStages = STATISTICS_STAGES;
+  let remainingChanges = MODEL_TEXT_CHANGES;
 
   function refresh(): void {
-    const builtStages = remainingStages.filter(({ isBuilt }) => isBuilt(context));
-    remainingStages = remainingStages.filter((stage) => !builtStages.includes(stage));
-    for (const { updateTexts } of builtStages) updateTexts(texts, context);
+    const dueChanges = remainingChanges.filter(({ isBuilt }) => isBuilt(context));
+    remainingChanges = remainingChanges.filter((change) => !dueChanges.includes(change));
+    for (const { updateTexts } of dueChanges) updateTexts(texts, context);
   }
 
   document.getElementById('open-sources')?.addEventListener('click', () => dialog.showModal());

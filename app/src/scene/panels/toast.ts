@@ -1,7 +1,7 @@
 const SHOWN_MS = 2600;
 let hideTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Shows a short notice over the page. It replaces the previous one. */
+/** Shows a short notice over the page. A new notice replaces the previous one. */
 export function showToast(text: string): void {
   const toast = document.getElementById('toast');
   if (!toast) return;

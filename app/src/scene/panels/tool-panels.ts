@@ -2,7 +2,7 @@ import { createLayoutReader } from '../../runtime/page/after-layout';
 import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { sceneToolPanelIds } from '../../runtime/page/panel-registry';
 
-/** Elements that leave more or less room for tool panels when they grow, shrink or disappear. */
+/** Elements that leave more or less space for tool panels when they change their size or disappear. */
 const toolPanelObstacles = [
   '#operations-bar',
   '.scene-hud',
@@ -13,7 +13,7 @@ const toolPanelObstacles = [
 ];
 const PANELS = sceneToolPanelIds.map((id) => `#${id}`).join();
 const OBSTACLES = toolPanelObstacles.join();
-const WATCHED = `${PANELS}, ${OBSTACLES}`;
+const PANELS_AND_OBSTACLES = `${PANELS}, ${OBSTACLES}`;
 /** Tool panels end above the highest of these elements. */
 const ELEMENTS_BELOW = '#locate-me, #compass, #operations-bar, .scene-hud';
 
@@ -21,7 +21,10 @@ const GAP_PX = 12;
 const EDGE_PX = { right: 14, bottom: 16 };
 const MAX_SIZE_PX = { width: 330, height: 480 };
 
-/** Moves everything in a panel except its heading into a scrolling element, including content that is added later. */
+/**
+ * Moves everything in a panel except its heading into an element that scrolls. Does the same with content that is added
+ * later.
+ */
 export function wrapToolPanelBody(
   panel: HTMLElement,
   {
@@ -55,7 +58,10 @@ export function wrapToolPanelBody(
   };
 }
 
-/** Places the tool bar's panels next to it and clear of all other controls, in windows of any size. */
+/**
+ * Places open tool panels next to the tool bar, where they cover no other controls, and keeps them there when the
+ * window or its content changes.
+ */
 export function layoutToolPanels(): void {
   const tools = document.querySelector<HTMLElement>('.scene-tools');
   if (!tools) return;
@@ -65,21 +71,19 @@ export function layoutToolPanels(): void {
   const obstacles = new Set<Element>();
   const abortController = new AbortController();
 
-  const { requestRead: schedule, dispose: stopReading } = createLayoutReader(updateLayout);
-  const sizeObserver = new ResizeObserver(updateLayout); // can measure immediately, because the page has just been laid out
+  const { requestRead: scheduleLayout, dispose: stopReading } = createLayoutReader(updateLayout);
+  // Measures without delay, because the browser calls it when the layout has just been computed.
+  const sizeObserver = new ResizeObserver(updateLayout);
   const changeObserver = new MutationObserver((records) => {
-    for (const { target } of records) if (panels.has(target as HTMLElement)) returnFocus(tools, target as HTMLElement);
-    schedule();
+    for (const { target } of records)
+      if (panels.has(target as HTMLElement)) returnFocusToButton(tools, target as HTMLElement);
+    scheduleLayout();
   });
   const additionObserver = new MutationObserver((records) => {
-    if (
-      records.some(
-        ({ addedNodes, removedNodes }) => containsWatchedElement(addedNodes) || containsWatchedElement(removedNodes),
-      )
-    ) {
-      observeNewElements();
-      schedule();
-    }
+    const changedNodes = records.flatMap(({ addedNodes, removedNodes }) => [...addedNodes, ...removedNodes]);
+    if (!changedNodes.some(containsPanelOrObstacle)) return;
+    observeNewElements();
+    scheduleLayout();
   });
 
   function observeNewElements(): void {
@@ -104,34 +108,31 @@ export function layoutToolPanels(): void {
     const visible = visibleArea();
     const openPanels = [...panels.keys()].filter((panel) => panel.isConnected && !panel.hidden);
     const statusHeight = (openPanels.length > 0 && status?.getBoundingClientRect().height) || 0;
+    const statusSpace = statusHeight > 0 ? statusHeight + 2 * GAP_PX : 0;
     const left = bar.right + GAP_PX;
     let bottom = visible.top + visible.height - EDGE_PX.bottom;
     for (const control of document.querySelectorAll(ELEMENTS_BELOW)) {
       const { width, height, top } = control.getBoundingClientRect();
       if (width > 0 && height > 0) bottom = Math.min(bottom, top - GAP_PX);
     }
-    const availableHeight = bottom - bar.top - (statusHeight && statusHeight + 2 * GAP_PX);
+    const availableWidth = visible.left + visible.width - EDGE_PX.right - left;
+    const availableHeight = bottom - bar.top - statusSpace;
 
     root.toggleAttribute('data-app-tool-panel-open', openPanels.length > 0);
-    setCssLength('--app-tool-panel-top', bar.top);
-    setCssLength('--app-tool-panel-left', left);
-    setCssLength(
-      '--app-tool-panel-width',
-      clampSize(visible.left + visible.width - EDGE_PX.right - left, MAX_SIZE_PX.width),
-    );
-    setCssLength('--app-tool-panel-max-height', clampSize(availableHeight, MAX_SIZE_PX.height));
+    setRootCssLength('--app-tool-panel-top', bar.top);
+    setRootCssLength('--app-tool-panel-left', left);
+    setRootCssLength('--app-tool-panel-width', clampSize(availableWidth, MAX_SIZE_PX.width));
+    setRootCssLength('--app-tool-panel-max-height', clampSize(availableHeight, MAX_SIZE_PX.height));
     if (openPanels.length > 0) {
-      setCssLength(
-        '--app-tool-status-top',
-        Math.max(...openPanels.map((panel) => panel.getBoundingClientRect().bottom)) + GAP_PX,
-      );
+      const panelsBottom = Math.max(...openPanels.map((panel) => panel.getBoundingClientRect().bottom));
+      setRootCssLength('--app-tool-status-top', panelsBottom + GAP_PX);
     }
-    updateButtons(tools!, panels.keys());
-    changeObserver.takeRecords(); // changes that were made here need no new measurement
+    updateExpandedState(tools!, panels.keys());
+    changeObserver.takeRecords(); // the changes that this function has made itself need no new layout
   }
 
   const fullscreen = document.getElementById('fullscreen') as HTMLButtonElement | null;
-  // The app always fills the screen and needs no such button.
+  // This app always fills the screen, so it needs no such button.
   if (fullscreen) Object.assign(fullscreen, { hidden: true, disabled: true, tabIndex: -1 });
 
   observeNewElements();
@@ -143,12 +144,12 @@ export function layoutToolPanels(): void {
   additionObserver.observe(body, { childList: true, subtree: true });
   const { signal } = abortController;
   tools.addEventListener('click', focusOpenedPanel, { signal });
-  window.addEventListener('resize', schedule, { signal });
-  window.visualViewport?.addEventListener('resize', schedule, { signal });
-  window.visualViewport?.addEventListener('scroll', schedule, { signal });
-  onVisibilityChange(schedule, signal);
-  document.fonts?.ready.then(() => !signal.aborted && schedule());
-  schedule();
+  window.addEventListener('resize', scheduleLayout, { signal });
+  window.visualViewport?.addEventListener('resize', scheduleLayout, { signal });
+  window.visualViewport?.addEventListener('scroll', scheduleLayout, { signal });
+  onVisibilityChange(scheduleLayout, signal);
+  document.fonts?.ready.then(() => !signal.aborted && scheduleLayout());
+  scheduleLayout();
 
   window.addEventListener(
     'pagehide',
@@ -172,32 +173,31 @@ function visibleArea(): { left: number; top: number; width: number; height: numb
     : { left: 0, top: 0, width: innerWidth, height: innerHeight };
 }
 
-function containsWatchedElement(nodes: NodeList): boolean {
-  for (const node of nodes) {
-    if (!(node instanceof Element)) continue;
-    if (node.matches(WATCHED) || node.querySelector(WATCHED)) return true;
-  }
-  return false;
-}
+const containsPanelOrObstacle = (node: Node): boolean =>
+  node instanceof Element && (node.matches(PANELS_AND_OBSTACLES) || node.querySelector(PANELS_AND_OBSTACLES) !== null);
 
 const findButton = (tools: HTMLElement, panel: HTMLElement) =>
   tools.querySelector<HTMLElement>(`[aria-controls="${panel.id}"]`);
 
-/** Moves the focus into a panel that was opened by keyboard, because the Tab key reaches it only after all other controls. */
-function focusOpenedPanel({ target, detail }: MouseEvent): void {
+/**
+ * Moves the focus into a panel that was opened by keyboard. Otherwise, the Tab key would reach the panel only after all
+ * other controls.
+ */
+function focusOpenedPanel({ target, detail: pointerClicks }: MouseEvent): void {
   const button = (target as Element).closest('[aria-controls]');
-  if (detail > 0 || !button || button !== document.activeElement) return; // clicked with a pointer or by a script
+  const isKeyboardClick = pointerClicks === 0 && button === document.activeElement; // scripts do not focus the button
+  if (!button || !isKeyboardClick) return;
   const panel = document.getElementById(button.getAttribute('aria-controls')!);
   if (panel?.matches(PANELS) && !panel.hidden) panel.querySelector<HTMLElement>('button, input')?.focus();
 }
 
-/** Returns the focus to the button of a panel that was closed while it held the focus, which would be lost otherwise. */
-function returnFocus(tools: HTMLElement, panel: HTMLElement): void {
+/** Moves the focus from a closed panel to the button that opens it. Otherwise, it would be lost. */
+function returnFocusToButton(tools: HTMLElement, panel: HTMLElement): void {
   if (panel.hidden && panel.contains(document.activeElement)) findButton(tools, panel)?.focus({ preventScroll: true });
 }
 
-/** Marks the buttons of open panels as expanded. */
-function updateButtons(tools: HTMLElement, panels: Iterable<HTMLElement>): void {
+/** Tells screen readers which buttons belong to open panels. */
+function updateExpandedState(tools: HTMLElement, panels: Iterable<HTMLElement>): void {
   for (const panel of panels) {
     const button = findButton(tools, panel);
     const expanded = String(panel.isConnected && !panel.hidden);
@@ -206,7 +206,7 @@ function updateButtons(tools: HTMLElement, panels: Iterable<HTMLElement>): void 
 }
 
 /** Sets a CSS variable if its value has changed. */
-function setCssLength(name: string, pixels: number): void {
+function setRootCssLength(name: string, pixels: number): void {
   const { style } = document.documentElement;
   const value = `${pixels}px`;
   if (style.getPropertyValue(name) !== value) style.setProperty(name, value);

@@ -9,7 +9,7 @@ import { showToast } from './toast';
 
 const onClick = (id: string, action: () => void) => document.getElementById(id)?.addEventListener('click', action);
 
-/** Binds the tool bar's buttons, layer and scenario switches, the model download and the clock. */
+/** Binds the tool bar's buttons, the layer and scenario switches, the model download and the clock. */
 export function bindSceneToolbar(context: SceneContext): void {
   const { layers, selection, capabilities } = context;
   onClick('layers-button', () => {
@@ -36,10 +36,10 @@ function hidePanel(id: string): void {
 }
 
 function bindLayerSwitches({ model, selection, cameraChange }: SceneContext): void {
-  for (const box of document.querySelectorAll<HTMLInputElement>('input[data-layer]')) {
-    box.addEventListener('change', () => {
-      const group = model.groups[box.dataset['layer'] as keyof SceneModel['groups']];
-      if (group) group.visible = box.checked;
+  for (const checkbox of document.querySelectorAll<HTMLInputElement>('input[data-layer]')) {
+    checkbox.addEventListener('change', () => {
+      const group = model.groups[checkbox.dataset['layer'] as keyof SceneModel['groups']];
+      if (group) group.visible = checkbox.checked;
       selection.refreshSelectionHighlight();
       cameraChange.invalidate();
     });
@@ -88,16 +88,19 @@ function bindClock({ layers }: SceneContext): void {
   createForegroundInterval(showTime, 1000); // stops when the page is left
 }
 
-/** Adds a switch for the airport's perimeter wall to the weather panel, and a note about the wall to the sources. */
+/**
+ * Adds a switch for the airport's perimeter wall to the weather panel, and a note about the wall to the list of
+ * sources.
+ */
 export function addPerimeterWallSwitch({ model }: SceneContext): void {
   const wall = model.perimeterWall;
   if (!wall) return;
   const row = document.createElement('label');
   row.className = 'check-row wenhu-animation-toggle';
   row.innerHTML = '<span>邊界圍牆（規劃示意）</span><input type="checkbox" class="switch" checked />';
-  const box = row.querySelector('input')!;
-  box.addEventListener('change', () => {
-    wall.root.visible = box.checked;
+  const checkbox = row.querySelector('input')!;
+  checkbox.addEventListener('change', () => {
+    wall.root.visible = checkbox.checked;
   });
   document.getElementById('environment-panel')?.append(row);
 

@@ -43,7 +43,7 @@ test('hides details beyond their distance, shows them again a little nearer, and
   expect(mesh.visible).toBe(true);
 });
 
-test('hides `seenWithin` meshes by their distance from the camera, wherever it looks', () => {
+test('hides meshes beyond their `maxCameraDistance`, wherever the camera looks', () => {
   const { focus, seenFrom, view } = setUp({ maxCameraDistance: 1000 }, { surroundings: true });
   expect(focus.length()).toBe(0); // the camera looks straight at the mesh
   expect([1100, 1140, 1030, 1010].map((height) => seenFrom(0, height, 0))).toEqual([true, false, false, true]);

@@ -20,39 +20,45 @@ export type DistanceCullingOptions = {
   /** The point that the camera orbits. */
   focus: Vector3;
   profile(): RenderProfile;
-  /** Measures distances in plan from `focus`, not from the camera, if the profile has a distance for surroundings. */
+  /**
+   * Measures distances in plan from `focus`, instead of from the camera, if the profile has a `surroundingsDistance`.
+   */
   surroundings?: boolean;
-  /** Whether to hide context buildings and roadside objects at shorter distances while the camera is low and near. */
+  /**
+   * Whether to draw context buildings and roadside objects only nearby while the camera is low and close to `focus`.
+   */
   trimCloseContext?(): boolean;
   terrainHeight?: GroundHeight;
 };
 export type DistanceCulling = ReturnType<typeof createDistanceCulling>;
 
 /**
- * `box` is used for `seenWithin` and `seenBeyond`: road markings are flat and kilometres long, so that their sphere
- * would nearly always contain the camera.
+ * A mesh that is hidden by its distance. `minCameraDistance` and `maxCameraDistance` apply to its `box`, not to its
+ * `sphere`: road markings are flat and kilometres long, so their sphere would nearly always contain the camera.
  */
-type Entry = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box: Box3; hidden: boolean };
+type Entry = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box: Box3; isHidden: boolean };
 
-const USUAL_INTERVAL_MS = 100;
+const DEFAULT_INTERVAL_MS = 100;
 /**
- * Distances between which the limits for context buildings and roadside objects grow from their shortest (`full`
- * trimming) to their normal values (`none`). Compared with the camera's height above the ground or its distance from
- * the focus, whichever is larger.
+ * A visible mesh is hidden only when it is farther away than its limit by this share. Otherwise it could flicker at the
+ * limit.
  */
 const HYSTERESIS = 0.1;
-const NEAR_FACTOR = 1.35;
+/** Context buildings are always drawn up to this multiple of the camera's distance from `focus`. */
+const MIN_CONTEXT_FACTOR = 1.35;
 /**
- * The shorter distances apply fully up to `full`, and no longer from `none`. Compared with the camera's height above
- * the ground or its distance from the focus, whichever is larger.
+ * The camera counts as low up to one distance, and as high from the other one on, metres. In between, the limits below
+ * change gradually. The distance is that from the ground or from `focus`, whichever is larger.
  */
-const CONTEXT_TRIM_M = { full: 650, none: 1550 };
-const CLOSE_CONTEXT_M = 1500;
-const ROAD_FURNITURE_M = { low: 1900, high: 26_000 };
+const CAMERA_DISTANCE_M = { low: 650, high: 1550 };
+/** Maximum distance of context buildings while the camera is low, metres. */
+const LOW_CAMERA_CONTEXT_M = 1500;
+/** Maximum distance of roadside objects while the camera is low and while it is high, metres. */
+const ROADSIDE_M = { low: 1900, high: 26_000 };
 
 /**
- * Hides meshes that have `DistanceFlags` while they are too far away to matter. Leaves meshes alone that their builder
- * has hidden.
+ * Hides meshes that have `DistanceFlags` while they are too far away to matter. Meshes that their builder has hidden
+ * stay hidden.
  */
 export function createDistanceCulling({
   root,
@@ -69,18 +75,18 @@ export function createDistanceCulling({
   const profileChange = createNumberWatch(6);
   let lastUpdate = -Infinity;
 
-  /** Registers the meshes that were added since the last call. */
+  /** Finds the meshes with `DistanceFlags` that were added since the last call. */
   function refresh(): void {
     root.updateWorldMatrix(true, true);
     root.traverse((object) => {
       const flags = object.userData as DistanceFlags;
-      if (!('geometry' in object) || knownMeshes.has(object)) return;
-      if (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad && !hasRange(flags)) return;
+      const hasFlags = flags.maxDistance || flags.qualityContext || flags.closeContextRoad || hasCameraLimits(flags);
+      if (!hasFlags || !('geometry' in object) || knownMeshes.has(object)) return;
       const sphere = worldSphere(object as Mesh);
       if (!sphere) return;
       knownMeshes.add(object);
       if (!object.visible && !flags.minCameraDistance) return;
-      entries.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), hidden: !object.visible });
+      entries.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), isHidden: !object.visible });
     });
     lastUpdate = -Infinity;
     cameraChange.invalidate();
@@ -97,58 +103,50 @@ export function createDistanceCulling({
     profileChange.note(surroundingsDistance ?? 0);
     profileChange.note(trimsContext ? 1 : 0);
     const hasProfileChanged = profileChange.changed();
-    if (!hasProfileChanged && now - lastUpdate < (detailInterval ?? USUAL_INTERVAL_MS)) return;
+    if (!hasProfileChanged && now - lastUpdate < (detailInterval ?? DEFAULT_INTERVAL_MS)) return;
     lastUpdate = now;
     const hasCameraMoved = cameraChange.changed();
-    if (hasProfileChanged || hasCameraMoved) cullMeshes(currentProfile, trimsContext ? computeContextShare() : 1);
+    if (hasProfileChanged || hasCameraMoved) cullMeshes(currentProfile, trimsContext ? computeContextReach() : 1);
   }
 
-  /** Returns 0 while the camera is low and near, and 1 when all context is drawn up to its normal distance. */
-  function computeContextShare(): number {
+  /** Returns 0 if the limits for a low camera apply, 1 for those of a high one, and a share in between. */
+  function computeContextReach(): number {
     const { x, y, z } = camera.position;
     const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
-    return MathUtils.smoothstep(distance, CONTEXT_TRIM_M.full, CONTEXT_TRIM_M.none);
+    return MathUtils.smoothstep(distance, CAMERA_DISTANCE_M.low, CAMERA_DISTANCE_M.high);
   }
 
   function cullMeshes(
     { detailCulling, detailScale, contextDistance, surroundingsDistance }: RenderProfile,
-    share: number,
+    contextReach: number,
   ) {
+    const isCulling = detailCulling !== false;
     const measuresInPlan = surroundings && Boolean(surroundingsDistance);
-    const minContextM = camera.position.distanceTo(focus) * NEAR_FACTOR;
+    const minContextM = camera.position.distanceTo(focus) * MIN_CONTEXT_FACTOR;
     const contextM = Math.max(contextDistance ?? 0, minContextM);
-    const buildingsM = MathUtils.lerp(Math.min(CLOSE_CONTEXT_M, contextM), contextM, share);
-    const furnitureM = MathUtils.lerp(ROAD_FURNITURE_M.low, ROAD_FURNITURE_M.high, share ** 2);
+    const buildingsM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, contextReach);
+    const roadsideM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, contextReach ** 2);
+
+    const maxDistanceOf = ({ closeContextRoad, qualityContext, maxDistance }: DistanceFlags): number => {
+      if (closeContextRoad) return contextReach < 1 ? roadsideM : Infinity;
+      if (qualityContext) return contextDistance ? buildingsM : Infinity;
+      return maxDistance ? maxDistance * detailScale : Infinity;
+    };
+    const distanceTo = (centre: Vector3): number =>
+      measuresInPlan ? Math.hypot(centre.x - focus.x, centre.z - focus.z) : camera.position.distanceTo(centre);
 
     for (const entry of entries) {
-      const { flags, sphere } = entry;
-      const hysteresis = entry.hidden ? 1 : 1 + HYSTERESIS;
-      if (hasRange(flags)) {
-        const cameraDistance = detailCulling === false ? 0 : entry.box.distanceToPoint(camera.position);
-        if (isOutsideRange(entry, cameraDistance)) {
+      const { flags, sphere, box, isHidden } = entry;
+      if (hasCameraLimits(flags)) {
+        const cameraDistance = isCulling ? box.distanceToPoint(camera.position) : 0;
+        if (isOutsideCameraLimits(entry, cameraDistance)) {
           setHidden(entry, true);
           continue;
         }
       }
-      const isAlwaysVisible =
-        detailCulling === false ||
-        (flags.closeContextRoad && share === 1) ||
-        (flags.qualityContext && !contextDistance) ||
-        (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad);
-      if (isAlwaysVisible) {
-        setHidden(entry, false);
-        continue;
-      }
-      const maxDistanceM = flags.closeContextRoad
-        ? furnitureM
-        : flags.qualityContext
-          ? buildingsM
-          : flags.maxDistance! * detailScale;
-      const limit = maxDistanceM * hysteresis + sphere.radius;
-      const distance = measuresInPlan
-        ? Math.hypot(sphere.center.x - focus.x, sphere.center.z - focus.z)
-        : camera.position.distanceTo(sphere.center);
-      setHidden(entry, distance > limit);
+      const maxDistance = isCulling ? maxDistanceOf(flags) : Infinity;
+      const limit = maxDistance * (isHidden ? 1 : 1 + HYSTERESIS) + sphere.radius;
+      setHidden(entry, limit < Infinity && distanceTo(sphere.center) > limit);
     }
   }
 
@@ -165,41 +163,40 @@ export function createDistanceCulling({
 }
 
 function setHidden(entry: Entry, hidden: boolean): void {
-  if (entry.hidden === hidden) return;
-  entry.hidden = hidden;
+  if (entry.isHidden === hidden) return;
+  entry.isHidden = hidden;
   entry.mesh.visible = !hidden;
 }
 
 /**
- * A detailed object (`seenWithin`) and its distant replacement (`seenBeyond`) switch at the same distance, so that one
- * appears when the other disappears.
+ * Whether the camera is too far away for a detailed mesh (`maxCameraDistance`), or too near for its simple replacement
+ * (`minCameraDistance`). Both switch at the same distance, so that one appears when the other disappears.
  */
-function isOutsideRange(
-  { flags: { maxCameraDistance, minCameraDistance }, hidden }: Entry,
+function isOutsideCameraLimits(
+  { flags: { maxCameraDistance, minCameraDistance }, isHidden }: Entry,
   cameraDistance: number,
 ): boolean {
-  return Boolean(
-    (maxCameraDistance && isBeyond(maxCameraDistance, cameraDistance, hidden)) ||
-      (minCameraDistance && !isBeyond(minCameraDistance, cameraDistance, !hidden)),
-  );
+  const isTooFar = maxCameraDistance && isBeyond(maxCameraDistance, cameraDistance, isHidden);
+  const isTooNear = minCameraDistance && !isBeyond(minCameraDistance, cameraDistance, !isHidden);
+  return Boolean(isTooFar || isTooNear);
 }
 
-const isBeyond = (metres: number, distance: number, wasBeyond: boolean): boolean =>
-  distance > metres * (wasBeyond ? 1 : 1 + HYSTERESIS);
+const isBeyond = (limit: number, distance: number, wasBeyond: boolean): boolean =>
+  distance > limit * (wasBeyond ? 1 : 1 + HYSTERESIS);
 
-const hasRange = ({ maxCameraDistance, minCameraDistance }: DistanceFlags): boolean =>
+const hasCameraLimits = ({ maxCameraDistance, minCameraDistance }: DistanceFlags): boolean =>
   Boolean(maxCameraDistance || minCameraDistance);
 
 function worldBox(mesh: Mesh): Box3 {
-  const bounded = mesh instanceof InstancedMesh ? mesh : mesh.geometry;
-  if (!bounded.boundingBox) bounded.computeBoundingBox();
-  return new Box3().copy(bounded.boundingBox!).applyMatrix4(mesh.matrixWorld);
+  const boundsOwner = mesh instanceof InstancedMesh ? mesh : mesh.geometry;
+  if (!boundsOwner.boundingBox) boundsOwner.computeBoundingBox();
+  return new Box3().copy(boundsOwner.boundingBox!).applyMatrix4(mesh.matrixWorld);
 }
 
 function worldSphere(mesh: Mesh): Sphere | undefined {
-  // An InstancedMesh has bounds around all its instances, its geometry only around a single one.
-  const bounded = mesh instanceof InstancedMesh ? mesh : mesh.geometry;
-  if (!bounded.boundingSphere) bounded.computeBoundingSphere();
-  const sphere = bounded.boundingSphere;
+  // The bounds of an InstancedMesh enclose all its instances, those of its geometry only a single one.
+  const boundsOwner = mesh instanceof InstancedMesh ? mesh : mesh.geometry;
+  if (!boundsOwner.boundingSphere) boundsOwner.computeBoundingSphere();
+  const sphere = boundsOwner.boundingSphere;
   return sphere && sphere.radius >= 0 ? new Sphere().copy(sphere).applyMatrix4(mesh.matrixWorld) : undefined;
 }

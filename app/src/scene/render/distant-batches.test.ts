@@ -2,7 +2,7 @@ import { Group, Mesh, MeshStandardMaterial, PerspectiveCamera, SphereGeometry } 
 import { expect, test } from 'vitest';
 import { createDistantBatches } from './distant-batches';
 
-async function setUp({ sightM = Infinity } = {}) {
+async function setUp({ sightM: maxViewDistanceM = Infinity } = {}) {
   const material = new MeshStandardMaterial();
   const node = new Group();
   const sources = [0, 1, 2, 3].map((index) => {
@@ -12,7 +12,7 @@ async function setUp({ sightM = Infinity } = {}) {
   });
   node.add(...sources);
   const groups = { buildings: new Group().add(node), gates: new Group(), roads: new Group() };
-  const batches = await createDistantBatches({ groups: groups as never, selectables: [] }, { sightM });
+  const batches = await createDistantBatches({ groups: groups as never, selectables: [] }, { maxViewDistanceM });
   const camera = new PerspectiveCamera(38);
   let now = 0;
   const update = (distance: number) => {

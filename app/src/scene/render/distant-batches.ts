@@ -18,8 +18,8 @@ import type { SceneModel } from '../contracts/scene-model';
 import { appearanceKey, copyAppearance, mergeableMaterial } from './plain-meshes';
 
 type Attribute = BufferAttribute | InterleavedBufferAttribute;
-/** The state of a mesh when it was merged, for detecting later changes. */
-type Source = {
+/** A mesh as it was when it was merged, for detecting later changes. */
+type MergedSource = {
   mesh: Mesh;
   matrix: Matrix4;
   geometry: BufferGeometry;
@@ -28,10 +28,10 @@ type Source = {
   indexVersion: number;
 };
 type Batch = {
-  sources: Source[];
-  /** Contains the source meshes. Visible while the camera is near. */
+  sources: MergedSource[];
+  /** Contains the original meshes. Visible while the camera is near. */
   detail: Group;
-  /** All source meshes merged into one. Visible while the camera is far away. */
+  /** All original meshes merged into one. Visible while the camera is far away. */
   merged: Mesh;
   isFar: boolean;
 };
@@ -54,25 +54,30 @@ const MIN_MESHES = 4;
 const NODES_PER_SLICE = 48;
 const INTERVAL_MS = 150;
 /**
- * Distance from which a near batch becomes far (`enter`), and below which it becomes near again (`leave`). They differ,
- * so that a batch does not flicker.
+ * Distance from which a near batch becomes far (`enter`), and below which it becomes near again (`leave`), metres. They
+ * differ, so that a batch does not flicker between both.
  */
 const FAR_M = { leave: 1300, enter: 1600 };
+/** A batch counts as far only beyond this multiple of its radius, so that large ones keep their details for longer. */
 const FAR_RADII = 5;
+/** Far batches that look smaller than this are not drawn. */
 const MIN_SIZE_PX = 0.28;
 const MATRIX_TOLERANCE = 1e-6;
+/** Meshes with any other `userData` are not merged, because other code may look for them. */
 const MERGEABLE_KEYS = new Set(['featureId', 'genericFacadeCandidate', 'genericRoofCandidate']);
 
-/** Merges groups of static meshes into one mesh each, which is drawn instead while the camera is far away. */
+/**
+ * Merges groups of static meshes into one mesh each. While the camera is far away, that mesh is drawn instead of them.
+ */
 export async function createDistantBatches(
   model: Pick<SceneModel, 'groups' | 'selectables'>,
   {
     yieldControl = () => new Promise<void>((done) => setTimeout(done, 0)),
-    sightM = Infinity,
+    maxViewDistanceM = Infinity,
   }: {
     yieldControl?(): Promise<unknown>;
-    /** How far the camera sees, metres. */
-    sightM?: number;
+    /** Maximum distance at which the camera sees anything, metres. */
+    maxViewDistanceM?: number;
   } = {},
 ): Promise<DistantBatches> {
   const { buildings, gates, roads } = model.groups;
@@ -84,7 +89,7 @@ export async function createDistantBatches(
   const keyOf = (child: Object3D) => (selectables.has(child) ? undefined : batchKey(child));
   for (const [index, node] of nodes.entries()) {
     for (const meshes of groupBy(node.children, keyOf).values() as Iterable<Mesh[]>) {
-      const isWorthwhile = meshes.length >= MIN_MESHES && FAR_RADII * boundingRadiusOf(meshes) < sightM;
+      const isWorthwhile = meshes.length >= MIN_MESHES && FAR_RADII * boundingRadiusOf(meshes) < maxViewDistanceM;
       const batch = isWorthwhile ? mergeMeshes(node, meshes) : undefined;
       if (batch) entries.push(batch);
     }
@@ -110,9 +115,10 @@ export async function createDistantBatches(
       const { merged, detail, sources } = batch;
       sphere.copy(merged.geometry.boundingSphere!).applyMatrix4(merged.matrixWorld);
       const distance = Math.max(1, camera.position.distanceTo(sphere.center));
-      const limit = Math.max(batch.isFar ? FAR_M.leave : FAR_M.enter, FAR_RADII * sphere.radius);
-      batch.isFar = distance > limit && isUnchanged(batch);
-      const isDrawn = batch.isFar && (2 * sphere.radius * pixelsAtOneMetre) / distance > MIN_SIZE_PX;
+      const farFromM = Math.max(batch.isFar ? FAR_M.leave : FAR_M.enter, FAR_RADII * sphere.radius);
+      batch.isFar = distance > farFromM && isUnchanged(batch);
+      const sizePx = (2 * sphere.radius * pixelsAtOneMetre) / distance;
+      const isDrawn = batch.isFar && sizePx > MIN_SIZE_PX;
       detail.visible = !batch.isFar;
       merged.visible = isDrawn;
       if (!batch.isFar) continue;
@@ -133,7 +139,8 @@ function batchKey(child: Object3D): string | undefined {
   const mesh = child as Mesh;
   const { attributes, index, drawRange } = mesh.geometry;
   const position = attributes['position'];
-  if (!position || drawRange.start > 0 || drawRange.count < (index ?? position).count) return undefined;
+  const drawsWholeShape = position && drawRange.start === 0 && drawRange.count >= (index ?? position).count;
+  if (!drawsWholeShape) return undefined;
   const layout = Object.entries(attributes)
     .map(([name, { array, itemSize, normalized }]) => `${name}:${itemSize}:${normalized}:${array.constructor.name}`)
     .sort();
@@ -174,7 +181,7 @@ function mergeMeshes(node: Object3D, meshes: Mesh[]): Batch | undefined {
   return { sources: meshes.map(recordSource), detail, merged, isFar: false };
 }
 
-const recordSource = (mesh: Mesh): Source => ({
+const recordSource = (mesh: Mesh): MergedSource => ({
   mesh,
   matrix: mesh.matrix.clone(),
   geometry: mesh.geometry,
@@ -187,7 +194,7 @@ const recordSource = (mesh: Mesh): Source => ({
   indexVersion: mesh.geometry.index?.version ?? 0,
 });
 
-/** Whether all source meshes look as they did when they were merged. Otherwise the batch shows the source meshes. */
+/** Whether all original meshes still look as they did when they were merged. A changed batch shows them again. */
 function isUnchanged({ merged, sources }: Batch): boolean {
   for (const { mesh, matrix, geometry, attributes, index, indexVersion } of sources) {
     if (!mesh.visible || mesh.material !== merged.material || mesh.geometry !== geometry) return false;

@@ -33,7 +33,7 @@ const OWN_LOOK_NAMES = /航廈|廊廳|觀景|連接|通道|塔台|管制塔|停�
 const INDUSTRIAL_NAMES = /機棚|維修|倉儲|倉庫|空廚|廠/;
 const OFFICE_NAMES = /航空|酒店|消防|郵件|行政|辦公|海關|關稅/;
 
-/** Width of one window and the wall around it, metres, by kind of facade: homes, offices, industry. */
+/** Width of one window with the wall around it, metres. The index is the kind of facade: homes, offices, industry. */
 const WINDOW_WIDTH_M: readonly (number | undefined)[] = [3.8, 3, 5.5];
 const MIN_EDGE_M = 0.001;
 const WALL_FOOT_M = 0.2;
@@ -47,15 +47,18 @@ export function isFacadeFacility(feature: SceneFeature): feature is Facility {
 /** Adds the building type that the name suggests, if the map's tags do not have one. */
 export function classifyFacilityBuilding(feature: Facility): Facility {
   const { kind, name = '', tags } = feature;
-  const tagged = name === '雷達' ? { ...feature, tags: { ...tags, man_made: 'radar' } } : feature;
-  if (tags?.['building'] && tags['building'] !== 'yes') return tagged;
-  const industrial = kind === 'hangar' || INDUSTRIAL_NAMES.test(name);
-  return { ...tagged, building_type: industrial ? 'industrial' : OFFICE_NAMES.test(name) ? 'office' : undefined };
+  const isRadar = name === '雷達';
+  const building = isRadar ? { ...feature, tags: { ...tags, man_made: 'radar' } } : feature;
+  const hasTypeInMap = tags?.['building'] && tags['building'] !== 'yes';
+  if (hasTypeInMap) return building;
+  if (kind === 'hangar' || INDUSTRIAL_NAMES.test(name)) return { ...building, building_type: 'industrial' };
+  return { ...building, building_type: OFFICE_NAMES.test(name) ? 'office' : undefined };
 }
 
 /**
- * Adds the position of each vertex on the facade: on walls metres along and above the wall's foot, on roofs metres
- * along and across the building's front. Walls are stretched slightly, so that each has a whole number of windows.
+ * Adds the position of each vertex on the facade, for the shader that draws windows and roofs. On walls, it is measured
+ * in metres along the wall and above its foot, and on roofs along and across the building's front. Walls are stretched
+ * slightly, so that each has a whole number of windows.
  */
 export function addFacilityFacadeAttributes(
   geometry: BufferGeometry,
@@ -64,32 +67,36 @@ export function addFacilityFacadeAttributes(
 ): BufferGeometry {
   const building = classifyFacilityBuilding(feature);
   const meta = computeFacadeMeta(building);
-  const front = findBuildingFrontEdge(building)!;
-  const [normalX, normalZ] = front.normal;
-  const edges = footprintEdges(building.points, WINDOW_WIDTH_M[meta[2]]);
+  const [, , facadeKind] = meta;
+  const { point: frontPoint, normal: frontNormal } = findBuildingFrontEdge(building)!;
+  const [normalX, normalZ] = frontNormal;
+  const edges = footprintEdges(building.points, WINDOW_WIDTH_M[facadeKind]);
   const position = geometry.getAttribute('position');
   const normal = geometry.getAttribute('normal');
 
-  const local = new Float32Array(position.count * 3);
-  const metas = new Float32Array(position.count * 4);
+  const facadePositions = new Float32Array(position.count * 3);
+  const facadeMetas = new Float32Array(position.count * 4);
   for (let vertex = 0; vertex < position.count; vertex += 1) {
-    for (let part = 0; part < 4; part += 1) metas[vertex * 4 + part] = meta[part]!;
+    for (let part = 0; part < 4; part += 1) facadeMetas[vertex * 4 + part] = meta[part]!;
     const [x, z] = [position.getX(vertex), position.getZ(vertex)];
-    if (roof || Math.abs(normal.getY(vertex)) > 0.5) {
-      const [offX, offZ] = [x - front.point[0], z - front.point[1]];
-      local.set([offZ * normalX - offX * normalZ, offX * normalX + offZ * normalZ, 0], vertex * 3);
+    const isOnRoof = roof || Math.abs(normal.getY(vertex)) > 0.5;
+    if (isOnRoof) {
+      const [offsetX, offsetZ] = [x - frontPoint[0], z - frontPoint[1]];
+      const alongFront = offsetZ * normalX - offsetX * normalZ;
+      const acrossFront = offsetX * normalX + offsetZ * normalZ;
+      facadePositions.set([alongFront, acrossFront, 0], vertex * 3);
     } else {
-      const along = distanceAlongWall(edges, x, z, normal.getX(vertex), normal.getZ(vertex));
-      local.set([along, position.getY(vertex) - WALL_FOOT_M, 1], vertex * 3);
+      const alongWall = distanceAlongWall(edges, x, z, normal.getX(vertex), normal.getZ(vertex));
+      facadePositions.set([alongWall, position.getY(vertex) - WALL_FOOT_M, 1], vertex * 3);
     }
   }
   applyRoofReview(geometry, building);
-  geometry.setAttribute('contextFacadeLocal', new BufferAttribute(local, 3));
-  geometry.setAttribute('contextFacadeMeta', new BufferAttribute(metas, 4));
+  geometry.setAttribute('contextFacadeLocal', new BufferAttribute(facadePositions, 3));
+  geometry.setAttribute('contextFacadeMeta', new BufferAttribute(facadeMetas, 4));
   return geometry;
 }
 
-/** One edge of a footprint. `stretch` converts metres along the edge to metres on the facade. */
+/** One edge of a footprint. Metres along the edge times `stretch` are metres on the facade. */
 type Edge = { x: number; z: number; dirX: number; dirZ: number; length: number; stretch: number };
 
 function footprintEdges(ring: FootprintRing, windowWidthM: number | undefined): Edge[] {
@@ -103,18 +110,20 @@ function footprintEdges(ring: FootprintRing, windowWidthM: number | undefined): 
 }
 
 /**
- * Returns how far along its wall a point lies, in metres on the facade. The wall stands on the nearest edge that is
- * perpendicular to its normal.
+ * Returns how far along its wall a point lies, in metres on the facade. The wall belongs to the nearest edge that is
+ * perpendicular to the given normal.
  */
 function distanceAlongWall(edges: readonly Edge[], x: number, z: number, normalX: number, normalZ: number): number {
   let bestScore = Infinity;
   let facadeM = 0;
   for (const { x: startX, z: startZ, dirX, dirZ, length, stretch } of edges) {
-    const [offX, offZ] = [x - startX, z - startZ];
-    const along = offX * dirX + offZ * dirZ;
-    const beyond = Math.max(0, -along, along - length);
-    const distance = Math.hypot(offX * dirZ - offZ * dirX, beyond);
-    const score = distance + 100 * (1 - Math.abs(normalX * dirZ - normalZ * dirX));
+    const [offsetX, offsetZ] = [x - startX, z - startZ];
+    const along = offsetX * dirX + offsetZ * dirZ;
+    const across = offsetX * dirZ - offsetZ * dirX;
+    const pastEnd = Math.max(0, -along, along - length);
+    const distance = Math.hypot(across, pastEnd);
+    const perpendicularity = Math.abs(normalX * dirZ - normalZ * dirX); // 1 at a right angle
+    const score = distance + 100 * (1 - perpendicularity);
     if (score >= bestScore) continue;
     bestScore = score;
     facadeM = along * stretch;
@@ -122,7 +131,9 @@ function distanceAlongWall(edges: readonly Edge[], x: number, z: number, normalX
   return facadeM;
 }
 
-/** Gives the airport's ordinary buildings facades with windows, and simple shapes for when they are far away. */
+/**
+ * Gives the airport's ordinary buildings facades with windows, and simple shapes that are drawn when they are far away.
+ */
 export function applyFacilityFacades(
   model: SceneModel,
   data: Pick<AirportSceneData, 'features'>,
@@ -171,8 +182,8 @@ export function applyFacilityFacades(
 }
 
 /**
- * `batches` draw all buildings that always exist. Buildings of the planned scenario are drawn on their own, because
- * they can be hidden.
+ * Registers a building's meshes and the simple shape that replaces them when they are far away. `batches` merge the
+ * buildings that always exist. Planned buildings are drawn on their own, because the user can hide them.
  */
 function registerFacilityBlock(
   parent: Object3D,
@@ -199,7 +210,7 @@ function registerFacilityBlock(
   function addSimpleMesh(geometry: BufferGeometry): Mesh {
     const mesh = new Mesh(geometry, material);
     mesh.name = 'Simplified facility shell';
-    mesh.castShadow = meshes.some((mesh) => mesh.castShadow);
+    mesh.castShadow = meshes.some(({ castShadow }) => castShadow);
     parent.add(mesh);
     batches?.far.add(mesh);
     return mesh;
@@ -212,9 +223,8 @@ function registerFacilityBlock(
       if (geometry) {
         simpleMesh ??= addSimpleMesh(geometry);
         hiddenMeshes.push(...meshes.filter((mesh) => mesh.visible));
-      }
-      for (const mesh of hiddenMeshes) mesh.visible = !geometry;
-      if (!geometry) hiddenMeshes.length = 0;
+        for (const mesh of hiddenMeshes) mesh.visible = false;
+      } else for (const mesh of hiddenMeshes.splice(0)) mesh.visible = true;
       if (simpleMesh) simpleMesh.visible = geometry !== null;
       batches?.near.scheduleRefresh();
       batches?.far.scheduleRefresh();

@@ -4,11 +4,10 @@ import { waitUntilDrawn } from './programs-ahead';
 export type OffscreenFrame = { waitUntilDrawn(): Promise<void>; show(): void };
 
 /**
- * Makes the renderer draw into an offscreen framebuffer instead of the canvas. `show` copies the finished frame to the
- * canvas.
- * Without a graphics card, the browser blocks the main thread until everything drawn on a canvas is finished, so a
- * panel would open only after the frame. Wait for `waitUntilDrawn` before `show`, so that the copy does not block
- * either.
+ * Makes the renderer draw into an offscreen framebuffer. `show` copies the finished frame to the canvas.
+ * This is for devices without a graphics card. There, drawing on a canvas makes the browser block the main thread until
+ * the frame is finished, so that a tapped panel opens late. Call `show` only after `waitUntilDrawn`, or the copy blocks
+ * as well.
  */
 export function renderOffscreen(renderer: WebGLRenderer): OffscreenFrame {
   const gl = renderer.getContext() as WebGL2RenderingContext;
@@ -16,29 +15,29 @@ export function renderOffscreen(renderer: WebGLRenderer): OffscreenFrame {
   const drawBuffers = gl.drawBuffers.bind(gl);
   const setViewport = gl.viewport.bind(gl);
   let offscreenBuffer: WebGLFramebuffer;
-  let colour: WebGLRenderbuffer;
-  let depth: WebGLRenderbuffer;
+  let colourBuffer: WebGLRenderbuffer;
+  let depthBuffer: WebGLRenderbuffer;
   const size = { width: 0, height: 0 };
 
   function resizeToCanvas(): void {
     const { drawingBufferWidth: width, drawingBufferHeight: height } = gl;
     if (size.width === width && size.height === height) return;
     Object.assign(size, { width, height });
-    gl.bindRenderbuffer(gl.RENDERBUFFER, colour);
+    gl.bindRenderbuffer(gl.RENDERBUFFER, colourBuffer);
     gl.renderbufferStorage(gl.RENDERBUFFER, gl.RGBA8, width, height);
-    gl.bindRenderbuffer(gl.RENDERBUFFER, depth);
+    gl.bindRenderbuffer(gl.RENDERBUFFER, depthBuffer);
     gl.renderbufferStorage(gl.RENDERBUFFER, gl.DEPTH_COMPONENT24, width, height);
   }
 
   function createBuffers(): void {
     offscreenBuffer = gl.createFramebuffer();
-    colour = gl.createRenderbuffer();
-    depth = gl.createRenderbuffer();
+    colourBuffer = gl.createRenderbuffer();
+    depthBuffer = gl.createRenderbuffer();
     size.width = 0;
     resizeToCanvas();
     bindFramebuffer(gl.FRAMEBUFFER, offscreenBuffer);
-    gl.framebufferRenderbuffer(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.RENDERBUFFER, colour);
-    gl.framebufferRenderbuffer(gl.FRAMEBUFFER, gl.DEPTH_ATTACHMENT, gl.RENDERBUFFER, depth);
+    gl.framebufferRenderbuffer(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.RENDERBUFFER, colourBuffer);
+    gl.framebufferRenderbuffer(gl.FRAMEBUFFER, gl.DEPTH_ATTACHMENT, gl.RENDERBUFFER, depthBuffer);
   }
 
   gl.bindFramebuffer = (target, framebuffer) => bindFramebuffer(target, framebuffer ?? offscreenBuffer);

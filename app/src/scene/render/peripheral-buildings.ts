@@ -15,7 +15,7 @@ export type PeripheralBuildingOptions = {
   profile(): RenderProfile;
   /** Height of the viewport, pixels. */
   height?(): number;
-  /** Whether a feature is selected or followed, and so keeps its full detail. */
+  /** Whether a feature is selected or followed. It then keeps its full detail. */
   isFocused?(featureId: string): boolean;
 };
 export type PeripheralBuildingLod = ReturnType<typeof createPeripheralBuildingLod>;
@@ -28,7 +28,7 @@ type Entry = {
   extent: number;
   centre: Vector3;
   state: DetailState;
-  focused: boolean;
+  isFocused: boolean;
   groups?: { detail: Group; proxy: Group };
 };
 
@@ -39,7 +39,8 @@ const TERMINAL_PARTS = /^(T1-|T2-|T3-|T2N|T2S)/;
 const CORE_KINDS = new Set(['terminal', 'concourse', 'connector', 'tower']);
 const CORE_RADIUS_M = 220;
 /**
- * Each state begins (`enter`) and ends (`leave`) at different limits, so that no building flickers between two states.
+ * Distance from which buildings are hidden, as a multiple of the profile's `surroundingsDistance`. This limit and the
+ * next ones have two values, so that no building flickers: one to begin a state (`enter`) and one to end it (`leave`).
  */
 const HIDDEN_BEYOND = { leave: 0.92, enter: 1.08 };
 const SIMPLE_BEYOND_M = { leave: 1000, enter: 1200 };
@@ -67,28 +68,28 @@ export function createPeripheralBuildingLod({
   let lastProfile: RenderProfile | undefined;
 
   function update(now: number): void {
-    const current = profile();
-    let changed = current !== lastProfile;
+    const currentProfile = profile();
+    let isUrgent = currentProfile !== lastProfile;
     for (const entry of entries) {
-      const focused = isFocused(entry.feature.id);
-      if (focused !== entry.focused) changed = true;
-      entry.focused = focused;
+      const isNowFocused = isFocused(entry.feature.id);
+      if (isNowFocused !== entry.isFocused) isUrgent = true;
+      entry.isFocused = isNowFocused;
     }
-    if (!changed && now - lastUpdate < INTERVAL_MS) return;
+    if (!isUrgent && now - lastUpdate < INTERVAL_MS) return;
     lastUpdate = now;
-    lastProfile = current;
+    lastProfile = currentProfile;
 
-    const maxDistanceM = current.detailCulling === false ? undefined : current.surroundingsDistance;
+    const maxDistanceM = currentProfile.detailCulling === false ? undefined : currentProfile.surroundingsDistance;
     const pixelsAtOneMetre = height() / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
-    let proxyCount = 0;
+    let newProxyCount = 0;
     stats.full = stats.simple = stats.hidden = 0;
     for (const entry of entries) {
       let state: DetailState =
-        maxDistanceM && !entry.focused ? chooseState(entry, maxDistanceM, pixelsAtOneMetre) : 'full';
+        maxDistanceM && !entry.isFocused ? chooseState(entry, maxDistanceM, pixelsAtOneMetre) : 'full';
       if (state !== 'full' && !entry.groups) {
-        if (proxyCount < PROXIES_PER_UPDATE) {
+        if (newProxyCount < PROXIES_PER_UPDATE) {
           entry.groups = addProxy(entry, material);
-          proxyCount += 1;
+          newProxyCount += 1;
         } else {
           state = 'full'; // a later update adds the simple block
         }
@@ -99,14 +100,15 @@ export function createPeripheralBuildingLod({
   }
 
   function chooseState({ centre, extent, state }: Entry, maxDistanceM: number, pixelsAtOneMetre: number): DetailState {
-    const offset = Math.hypot(centre.x - focus.x, centre.z - focus.z);
-    const hiddenBeyond = HIDDEN_BEYOND[state === 'hidden' ? 'leave' : 'enter'];
-    if (offset > maxDistanceM * hiddenBeyond + extent / 2) return 'hidden';
+    const focusDistance = Math.hypot(centre.x - focus.x, centre.z - focus.z);
+    const hiddenBeyondM = maxDistanceM * HIDDEN_BEYOND[state === 'hidden' ? 'leave' : 'enter'];
+    if (focusDistance > hiddenBeyondM + extent / 2) return 'hidden';
 
-    const distance = Math.max(1, camera.position.distanceTo(centre));
-    const pixels = (extent * pixelsAtOneMetre) / distance;
+    const cameraDistance = Math.max(1, camera.position.distanceTo(centre));
+    const sizePx = (extent * pixelsAtOneMetre) / cameraDistance;
     const limit = state === 'simple' ? 'leave' : 'enter';
-    return distance > SIMPLE_BEYOND_M[limit] && pixels < SIMPLE_BELOW_PX[limit] ? 'simple' : 'full';
+    const isSmall = cameraDistance > SIMPLE_BEYOND_M[limit] && sizePx < SIMPLE_BELOW_PX[limit];
+    return isSmall ? 'simple' : 'full';
   }
 
   function dispose(): void {
@@ -123,7 +125,7 @@ export function createPeripheralBuildingLod({
 }
 
 function findPeripheralBuildings(features: readonly SceneFeature[], objects: SceneModel['features']): Entry[] {
-  const core = features.filter(({ kind }) => CORE_KINDS.has(kind));
+  const coreBuildings = features.filter(({ kind }) => CORE_KINDS.has(kind));
   const entries: Entry[] = [];
   for (const feature of features) {
     const { id, kind, points, center } = feature;
@@ -131,7 +133,7 @@ function findPeripheralBuildings(features: readonly SceneFeature[], objects: Sce
     const isPeripheral =
       (kind === 'building' || kind === 'hangar') &&
       !TERMINAL_PARTS.test(id) &&
-      !core.some((part) => distance(part.center, center) <= CORE_RADIUS_M);
+      !coreBuildings.some((part) => distance(part.center, center) <= CORE_RADIUS_M);
     if (!isPeripheral || !points?.length || !center || !object?.children.length || hasFacade(object)) continue;
     const height = feature.height ?? DEFAULT_HEIGHT_M;
     entries.push({
@@ -140,7 +142,7 @@ function findPeripheralBuildings(features: readonly SceneFeature[], objects: Sce
       extent: Math.max(extentAlong(points, 0), extentAlong(points, 1), height),
       centre: new Vector3(center[0], height / 2, center[1]),
       state: 'full',
-      focused: false,
+      isFocused: false,
     });
   }
   return entries;
@@ -151,7 +153,9 @@ function extentAlong(points: readonly (readonly number[])[], axis: 0 | 1): numbe
   return Math.max(...values) - Math.min(...values);
 }
 
-/** Whether a building has a generated facade. Such buildings already have simple shapes for when they are far away. */
+/**
+ * Whether a building has a generated facade. `applyFacilityFacades` has already added a simple shape to such buildings.
+ */
 function hasFacade(object: Object3D): boolean {
   let found = false;
   object.traverse((part) => {

@@ -5,8 +5,8 @@ import { originalMaterial } from './material-proxy';
 const OBJECT_HOOKS = ['onBeforeRender', 'onAfterRender', 'onBeforeShadow', 'onAfterShadow'] as const;
 
 /**
- * Returns the mesh's material if the mesh can be merged with others: it has one opaque material, is drawn in the
- * standard way, and has no `userData` except `allowedKeys`.
+ * Returns the mesh's material if the mesh can be merged with others: it has a single opaque material, three.js draws it
+ * without special steps, and its `userData` has only `allowedKeys`.
  */
 export function mergeableMaterial(object: Object3D, allowedKeys: ReadonlySet<string>): Material | undefined {
   const mesh = object as Mesh;
@@ -20,7 +20,7 @@ export function mergeableMaterial(object: Object3D, allowedKeys: ReadonlySet<str
     Object.keys(mesh.userData).every((key) => allowedKeys.has(key));
   if (!isMergeable) return undefined;
   if (mesh.matrixAutoUpdate) mesh.updateMatrix();
-  // three.js reverses the faces of mirrored meshes
+  // three.js reverses the faces of mirrored meshes, so these cannot be merged with others.
   return mesh.matrix.determinant() > 0 ? (material as Material) : undefined;
 }
 
@@ -34,7 +34,7 @@ export const usesStandardRendering = (mesh: Mesh): boolean =>
 
 export const isShaderPatched = (material: Material): boolean => hasShaderPatch(originalMaterial(material));
 
-/** Meshes with the same key differ only in shape and position. */
+/** Returns a key for merging. Meshes with the same key differ only in shape and position. */
 export function appearanceKey(mesh: Mesh): string {
   const { castShadow, receiveShadow, renderOrder, layers, userData } = mesh;
   return [
@@ -47,7 +47,7 @@ export function appearanceKey(mesh: Mesh): string {
   ].join('|');
 }
 
-/** Makes `target` look like `source`, except for its shape and position. */
+/** Copies to `target` what determines how a mesh is drawn, except its shape, position and material. */
 export function copyAppearance(source: Mesh, target: Mesh): void {
   target.castShadow = source.castShadow;
   target.receiveShadow = source.receiveShadow;

@@ -16,7 +16,7 @@ import type { SceneContext } from '../start/scene-context';
 import {
   initializePrograms,
   prepareForPreview,
-  prepareHidden,
+  prepareHiddenObjects,
   prepareLaterLights,
   preparePrograms,
   waitUntilDrawn,
@@ -125,7 +125,7 @@ test('compiles only the shader programs that the first frame needs before it', a
   await initializePrograms(context.renderer);
   expect(compiled).toEqual(['steel DirectionalLight!']);
   compiled.length = 0;
-  await prepareHidden(context);
+  await prepareHiddenObjects(context);
   expect(compiled).toEqual(forBoth('DirectionalLight!').toReversed());
   expect(program.getUniforms).toHaveBeenCalledOnce();
   expect(program.usedTimes).toBe(2); // keeps the program while no material uses it
@@ -136,7 +136,7 @@ test('never queues shader programs for later, so that those of the next frame ne
   for (let more = 0; more < 4; more++) context.scene.add(new Mesh(walls[0].geometry, new MeshStandardMaterial()));
   signals.unshift(...Array(100).fill('busy'));
   const isDone = vi.fn();
-  prepareHidden(context).then(isDone);
+  prepareHiddenObjects(context).then(isDone);
   await vi.advanceTimersByTimeAsync(400);
   expect(compiled).toHaveLength(2);
   signals.length = 0;

@@ -20,22 +20,26 @@ import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { solarPosition } from '../environment/solar-position';
 import type { SceneContext } from '../start/scene-context';
 
-/** Differences from the current lighting. The shader programs of all lit materials depend on them. */
+/**
+ * A change of the current lighting after which all lit materials need other shader programs. Omitted members stay as
+ * they are.
+ */
 type LightingChange = { lamps?: boolean; sun?: boolean; shadows?: boolean };
 
 const NIGHT: LightingChange = { lamps: true, sun: false };
 const DAY: LightingChange = { lamps: false, sun: true };
-/** From dusk on, the lamps come on, then the sun sets and no longer casts shadows. At dawn the order is reversed. */
+/** At dusk, the lamps come on, and later the sun sets and casts no more shadows. At dawn the order is reversed. */
 const EVENING: readonly LightingChange[] = [{ lamps: true, sun: true }, NIGHT, DAY];
-/** The overheating protection turns shadows off, and later on again. */
+/** While the phone is too hot, there are no shadows. Later they are switched on again. */
 const OVERHEATING: readonly LightingChange[] = [{ shadows: false }, { shadows: true }];
 
 const SLICE_MS = 2;
 const PAUSE_MS = { normal: 60, urgent: 8 };
 const BATCH_SIZE = { loading: 12, running: 2 };
 const CHECK_INTERVAL_MS = 5_000;
-const LOW_SUN_DEG = 12; // about 50 minutes before sunset
-const WARM_LEVEL = 2; // from level 3 on, there are no shadows
+const LOW_SUN_DEG = 12; // reached about 50 minutes before sunset
+/** Level of `airportDeviceLoad` from which on the phone may soon overheat. At level 3, shadows are switched off. */
+const WARM_LEVEL = 2;
 
 type ProgramOptions = {
   renderer: Pick<WebGLRenderer, 'compile' | 'info' | 'shadowMap' | 'getContext'>;
@@ -45,9 +49,9 @@ type ProgramOptions = {
 type CompileOptions = Pick<ProgramOptions, 'renderer' | 'camera'>;
 
 /**
- * Compiles the shader programs for other lights or shadows in advance, a few materials at a time. All lit materials
- * need new programs when the number of lights or shadows changes, which would otherwise block that frame. Resolves when
- * the graphics driver has compiled them.
+ * Compiles the shader programs for other lights or shadows before they are needed, in time slices. When the number of
+ * lights or shadows changes, all lit materials need new programs at once, and compiling them then would block the main
+ * thread. Resolves when the graphics driver has compiled them.
  */
 async function prepareLighting(
   lightings: readonly LightingChange[],
@@ -66,7 +70,7 @@ async function prepareLighting(
       }
       const { enabled } = shadowMap;
       shadowMap.enabled = lighting.shadows ?? enabled;
-      renderer.compile(wrapObjects([sample]), camera, lightScene);
+      renderer.compile(wrapForCompile([sample]), camera, lightScene);
       shadowMap.enabled = enabled;
     }
   }
@@ -80,24 +84,25 @@ export type LitObjects = { objects: readonly Object3D[]; scene: Scene };
  * Compiles the shader programs that these objects need in the current light, in time slices. Resolves when all are
  * ready.
  */
-export async function preparePrograms(parts: readonly LitObjects[], renders: CompileOptions): Promise<void> {
-  await compileAll(parts, renders, BATCH_SIZE.loading, yieldToMain);
-  await waitUntilCompiled(renders.renderer);
+export async function preparePrograms(litObjects: readonly LitObjects[], options: CompileOptions): Promise<void> {
+  await compileAll(litObjects, options, BATCH_SIZE.loading, yieldToMain);
+  await waitUntilCompiled(options.renderer);
 }
 
 const initializedPrograms = new WeakSet<Program>();
 
 /**
- * Waits until new shader programs are compiled, and then reads their uniforms, which their first draw would do
- * otherwise. Also prevents three.js from deleting programs that are temporarily unused, because the same materials
- * return all day.
+ * Waits until new shader programs are compiled, and reads their uniforms. Otherwise, the first frame that uses a
+ * program would do this. Also prevents three.js from deleting programs while no object uses them, because objects with
+ * the same materials come back all day.
  */
 export async function initializePrograms(renderer: Pick<WebGLRenderer, 'info' | 'getContext'>): Promise<void> {
   const newPrograms = programsOf(renderer).filter((program) => !initializedPrograms.has(program));
   if (newPrograms.length === 0) return;
-  for (const program of newPrograms) program.usedTimes++;
+  newPrograms.forEach(preventDeletion);
   await waitUntilCompiled(renderer);
-  await waitUntilDrawn(renderer); // otherwise reading the first uniforms would block the main thread until then
+  // Reading uniforms blocks the main thread until the graphics card has executed all earlier commands.
+  await waitUntilDrawn(renderer);
   for (const program of newPrograms) {
     program.getUniforms();
     initializedPrograms.add(program);
@@ -127,13 +132,18 @@ export async function waitUntilDrawn(renderer: Pick<WebGLRenderer, 'getContext'>
 }
 
 /**
- * Compiles the shader programs of objects that the first view does not show, while the page is in use. Starts with the
- * objects that were added last, because those are the ones that move.
+ * Compiles the shader programs of objects that the first view does not show, while the page is in use. Begins with the
+ * objects that were added last, such as aircraft and trains: they move and may come into view at any moment.
  */
-export async function prepareHidden({ scene, sun, ...renders }: ProgramOptions & ShadowOptions): Promise<void> {
-  prepareShadows({ scene, sun, ...renders });
-  await compileAll([{ objects: scene.children.toReversed(), scene }], renders, BATCH_SIZE.running, () =>
-    pauseUntilInitialized(renders.renderer, PAUSE_MS.urgent),
+export async function prepareHiddenObjects({
+  scene,
+  sun,
+  ...compileOptions
+}: ProgramOptions & ShadowOptions): Promise<void> {
+  prepareShadows({ scene, sun, ...compileOptions });
+  const newestFirst = scene.children.toReversed();
+  await compileAll([{ objects: newestFirst, scene }], compileOptions, BATCH_SIZE.running, () =>
+    pauseUntilInitialized(compileOptions.renderer, PAUSE_MS.urgent),
   );
 }
 
@@ -143,36 +153,36 @@ type ShadowOptions = {
 };
 
 /**
- * Compiles the shader programs that draw shadows. There is one for each kind of mesh and each choice of sides that cast
- * shadows.
+ * Compiles the shader programs that draw shadows. Each kind of mesh needs one, and so does each choice of sides that
+ * cast shadows.
  */
 function prepareShadows({ renderer, scene, camera, sun }: ProgramOptions & ShadowOptions): void {
   if (!sun.shadow.map) return;
   const shape = new BoxGeometry();
   const casters = [BackSide, DoubleSide].flatMap((side) => {
     const material = new MeshDepthMaterial({ side });
-    const coloured = new InstancedMesh(shape, material, 1);
-    coloured.setColorAt(0, new Color());
-    return [new Mesh(shape, material), new InstancedMesh(shape, material, 1), coloured];
+    const colouredInstances = new InstancedMesh(shape, material, 1);
+    colouredInstances.setColorAt(0, new Color());
+    return [new Mesh(shape, material), new InstancedMesh(shape, material, 1), colouredInstances];
   });
-  const lights = createLightScene(scene, {});
-  lights.fog = null;
-  const target = renderer.getRenderTarget();
+  const lightScene = createLightScene(scene, {});
+  lightScene.fog = null;
+  const previousTarget = renderer.getRenderTarget();
   renderer.setRenderTarget(sun.shadow.map as WebGLRenderTarget);
-  renderer.compile(wrapObjects(casters), camera, lights);
-  renderer.setRenderTarget(target);
+  renderer.compile(wrapForCompile(casters), camera, lightScene);
+  renderer.setRenderTarget(previousTarget);
 }
 
 async function compileAll(
-  parts: readonly LitObjects[],
+  litObjects: readonly LitObjects[],
   { renderer, camera }: CompileOptions,
   batchSize: number,
   yieldControl: () => Promise<void>,
 ): Promise<void> {
-  for (const { objects, scene } of parts) {
+  for (const { objects, scene } of litObjects) {
     const samples = findSampleObjects(objects);
     for (let start = 0; start < samples.length; start += batchSize) {
-      renderer.compile(wrapObjects(samples.slice(start, start + batchSize)), camera, scene);
+      renderer.compile(wrapForCompile(samples.slice(start, start + batchSize)), camera, scene);
       await yieldControl();
     }
   }
@@ -181,59 +191,78 @@ async function compileAll(
 /** three.js deletes a program when `usedTimes` reaches 0. */
 type Program = { isReady(): boolean; getUniforms(): unknown; usedTimes: number };
 
+const preventDeletion = (program: Program): void => {
+  program.usedTimes++;
+};
+
 const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.programs ?? []) as unknown as Program[])];
 
-/** Wraps objects for `renderer.compile()`, without their children and without removing them from their parents. */
-function wrapObjects(objects: readonly Object3D[]): Object3D {
+/**
+ * Wraps objects so that `renderer.compile()` compiles them without their children. They also stay with their parents.
+ */
+function wrapForCompile(objects: readonly Object3D[]): Object3D {
   const wrapper = new Object3D();
   wrapper.traverse = (visit) => objects.forEach(visit);
-  wrapper.traverseVisible = () => {}; // compile() would collect lights here, but they come from the scene
+  const findNoLights = () => {}; // the lights come from the scene that is passed to compile()
+  wrapper.traverseVisible = findNoLights;
   return wrapper;
 }
 
-/** For a preview of the other half of the day, which the user may open at any moment. */
+/**
+ * Compiles the shader programs for the other half of the day when the user opens the light settings, because a preview
+ * of it may follow.
+ */
 export const prepareForPreview = (half: 'day' | 'night', options: ProgramOptions): Promise<void> =>
   prepareLighting([half === 'night' ? NIGHT : DAY], options, () => pauseUntilVisible(PAUSE_MS.urgent));
 
 /**
  * Compiles the shader programs for other lights shortly before they are needed: around dusk and dawn, and when the
- * phone gets warm. Most visits need none of them.
+ * phone gets warm. Most visits end before that.
  */
 export async function prepareLaterLights(context: SceneContext): Promise<void> {
   const { data, layers } = context;
   const { lat, lon } = data.meta.origin;
-  const isSunLow = () =>
-    Math.abs(solarPosition(layers.environment?.now() ?? new Date(), lat, lon).altitude) < LOW_SUN_DEG;
-  const isWarm = () => (globalThis.airportDeviceLoad?.level ?? 0) >= WARM_LEVEL;
-  const prepareOnce = async (isNear: () => boolean, lightings: readonly LightingChange[]) => {
-    do await pauseUntilVisible(CHECK_INTERVAL_MS);
-    while (!isNear());
+  const isSunLow = () => {
+    const now = layers.environment?.now() ?? new Date();
+    return Math.abs(solarPosition(now, lat, lon).altitude) < LOW_SUN_DEG;
+  };
+  const isDeviceWarm = () => (globalThis.airportDeviceLoad?.level ?? 0) >= WARM_LEVEL;
+  const prepareWhenNeededSoon = async (isNeededSoon: () => boolean, lightings: readonly LightingChange[]) => {
+    do {
+      await pauseUntilVisible(CHECK_INTERVAL_MS);
+    } while (!isNeededSoon());
     await prepareLighting(lightings, context, () => pauseUntilInitialized(context.renderer, PAUSE_MS.normal));
   };
-  await Promise.all([prepareOnce(isSunLow, EVENING), prepareOnce(isWarm, OVERHEATING)]);
+  await Promise.all([prepareWhenNeededSoon(isSunLow, EVENING), prepareWhenNeededSoon(isDeviceWarm, OVERHEATING)]);
 }
 
 /**
- * Pauses, at least until all requested programs are compiled. If they queued up, a program that the next frame needs
- * would have to wait for all of them.
+ * Pauses for `ms`, or for longer until all requested programs are compiled. If requests queued up, a program that the
+ * next frame needs would have to wait for all of them.
  */
 async function pauseUntilInitialized(renderer: Pick<WebGLRenderer, 'info' | 'getContext'>, ms: number): Promise<void> {
   await Promise.all([initializePrograms(renderer), pauseUntilVisible(ms)]);
 }
 
-/** Waits for `ms`, and repeats this until the page is visible. */
+/** Waits for `ms`, and continues to wait while the page is hidden. */
 async function pauseUntilVisible(ms: number): Promise<void> {
-  do await new Promise((resolve) => setTimeout(resolve, ms));
-  while (!isPageVisible());
+  do {
+    await new Promise((resolve) => setTimeout(resolve, ms));
+  } while (!isPageVisible());
 }
 
-/** Creates a scene with as many lights of each kind as the real scene has in that lighting. */
+/**
+ * Creates a scene with the lights that the real scene will have after the change. three.js compiles shader programs for
+ * a certain number of lights of each kind.
+ */
 function createLightScene(scene: Scene, { lamps, sun }: LightingChange): Scene {
   const lightScene = new Scene();
   lightScene.fog = scene.fog;
   lightScene.environment = scene.environment;
-  const copyActiveLights = (object: Object3D, isShown: boolean) => {
-    const isOn = (object.userData['runtimeLighting'] ? lamps : undefined) ?? (isShown && object.visible);
+  const copyActiveLights = (object: Object3D, isParentOn: boolean) => {
+    const isVisible = isParentOn && object.visible;
+    const isLamp = Boolean(object.userData['runtimeLighting']);
+    const isOn = isLamp ? (lamps ?? isVisible) : isVisible;
     if (object instanceof Light && isOn) {
       const light = object.clone(false);
       light.visible = true;
@@ -246,7 +275,10 @@ function createLightScene(scene: Scene, { lamps, sun }: LightingChange): Scene {
   return lightScene;
 }
 
-/** Returns one object for each combination of materials and kind of mesh, because shader programs depend on both. */
+/**
+ * Returns one object for each combination of materials and kind of mesh. Objects with the same combination use the same
+ * shader programs.
+ */
 function findSampleObjects(roots: readonly Object3D[]): Object3D[] {
   const samples = new Map<string, Object3D>();
   const addSample = (object: Object3D) => {
@@ -255,7 +287,8 @@ function findSampleObjects(roots: readonly Object3D[]): Object3D[] {
     const { isInstancedMesh, instanceColor } = object as Partial<InstancedMesh>;
     const materialIds = ([material].flat() as Material[]).map(({ id }) => id);
     const colorSize = geometry?.getAttribute('color')?.itemSize;
-    samples.set([object.type, isInstancedMesh, Boolean(instanceColor), colorSize, ...materialIds].join(), object);
+    const programKey = [object.type, isInstancedMesh, Boolean(instanceColor), colorSize, ...materialIds].join();
+    samples.set(programKey, object);
   };
   for (const root of roots) root.traverse(addSample);
   return [...samples.values()];

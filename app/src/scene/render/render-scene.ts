@@ -5,8 +5,8 @@ import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
 import type { FollowCamera, FrameLayers } from '../frame/layers';
 
 /**
- * From this distance on, the fog moves away together with the camera, so that the airport stays visible. Thick fog does
- * so earlier, as soon as it would hide half of what the camera looks at.
+ * When the camera is farther than this from the point that it orbits, the fog moves away with the camera, so that the
+ * airport stays visible. Thick fog begins to move earlier, as soon as it would hide half of what the camera looks at.
  */
 const FOG_SHIFT_FROM_M = 6000;
 /**
@@ -15,8 +15,8 @@ const FOG_SHIFT_FROM_M = 6000;
  */
 const MIN_FOG_DEPTH_M = 8000; // twice the longest runway, chosen by eye
 /**
- * Taichung can be viewed from very far away, where the fog may only hide what lies behind the orbit target. `near` and
- * `far` are multiples of the distance to the target.
+ * At Taichung, the user can look at the city from farther than `fromM`. There, the fog must hide only what lies behind
+ * the point that the camera orbits. `near` and `far` are multiples of the distance to that point.
  */
 const TAICHUNG_FOG = { fromM: 18_000, near: 1.05, far: 1.8 };
 
@@ -31,7 +31,7 @@ export type RenderSceneOptions = {
   follow: Pick<FollowCamera, 'target'>;
   /** The canvas in CSS pixels, as last measured. Measuring it in each frame would force layouts. */
   viewport(): { height: number };
-  /** Whether this is Taichung's page, and its surroundings are loaded. */
+  /** Whether this is Taichung's page and its surroundings are loaded. */
   taichungSurroundings?: boolean;
   clock?: () => number;
 };
@@ -70,9 +70,10 @@ export function createSceneRender({
     const fog = scene.fog as Fog;
     const { near, far } = fog;
     const distance = camera.position.distanceTo(controls.target);
-    const offset = Math.max(0, distance - Math.min(FOG_SHIFT_FROM_M, (near + far) / 2));
-    const shift = intro.heightLift + offset;
-    const widening = MathUtils.clamp((MIN_FOG_DEPTH_M - (far - near)) / 2, 0, offset);
+    const halfHiddenAtM = (near + far) / 2;
+    const cameraShift = Math.max(0, distance - Math.min(FOG_SHIFT_FROM_M, halfHiddenAtM));
+    const shift = intro.heightLift + cameraShift;
+    const widening = MathUtils.clamp((MIN_FOG_DEPTH_M - (far - near)) / 2, 0, cameraShift);
     fog.near = near + shift - widening;
     fog.far = far + shift + widening;
     if (taichungSurroundings && distance > TAICHUNG_FOG.fromM) {

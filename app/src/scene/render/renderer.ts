@@ -29,10 +29,12 @@ const CLEAR_HAZE = { color: 0xc1cbd5, nearM: 10_000, farM: 18_000 };
 const EXPOSURE = 1.15;
 const LENS = { fovDeg: 38, nearM: 5, farM: 22_000 };
 /**
- * `far` and `maxDistance` are multiples of the camera's distance in the first view, so that the whole airport stays
- * visible.
+ * Limits of the camera, as multiples of its distance in the first view, so that the whole airport stays visible: how
+ * far it sees (`far`) and how far it can move away (`maxDistance`).
  */
-const VIEW_DISTANCE = { far: 2.5, maxDistance: 1.8, minMaxDistanceM: 12_000 };
+const VIEW_DISTANCE = { far: 2.5, maxDistance: 1.8 };
+/** The camera can always move this far away from the point that it orbits, also at a small airport. */
+const MIN_MAX_DISTANCE_M = 12_000;
 /** The camera always stays above the horizon and never looks exactly straight down. */
 const POLAR_ANGLES = { min: 0.01, max: Math.PI / 2 - 0.08 };
 const SUN_SHADOW = { left: -2500, right: 2500, top: 2100, bottom: -2100, near: 100, far: 8000 };
@@ -89,7 +91,7 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
     enableDamping: true,
     dampingFactor: 0.08,
     minDistance: 90,
-    maxDistance: Math.max(VIEW_DISTANCE.minMaxDistanceM, framing.distance * VIEW_DISTANCE.maxDistance),
+    maxDistance: Math.max(MIN_MAX_DISTANCE_M, framing.distance * VIEW_DISTANCE.maxDistance),
     minPolarAngle: POLAR_ANGLES.min,
     maxPolarAngle: POLAR_ANGLES.max,
     mouseButtons: { LEFT: MOUSE.ROTATE, MIDDLE: MOUSE.DOLLY, RIGHT: MOUSE.PAN },
@@ -112,9 +114,8 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
 export function drawTransparentOnce(root: Object3D): void {
   root.traverse((object) => {
     const { material } = object as Partial<Mesh>;
-    for (const entry of Array.isArray(material) ? material : material ? [material] : []) {
-      if (entry.transparent && entry.side === DoubleSide) entry.forceSinglePass = true;
-    }
+    const materials = material ? [material].flat() : [];
+    for (const entry of materials) if (entry.transparent && entry.side === DoubleSide) entry.forceSinglePass = true;
   });
 }
 
@@ -125,14 +126,15 @@ function createRenderer(
 ): WebGLRenderer {
   const renderer = new WebGLRenderer({
     canvas,
-    antialias: !isSoftwareRendered, // without a graphics card, it would take longer than all the rest
+    // Without a graphics card, antialiasing would take longer than drawing all the rest.
+    antialias: !isSoftwareRendered,
     logarithmicDepthBuffer: true, // the scene reaches from aircraft wheels to the hills behind the city
     powerPreference: 'default',
   });
-  // Asking for an extension or for shader errors blocks until the GPU process has executed all earlier commands. So ask
-  // for the extension now, while there are none.
+  // Asking for an extension, or for shader errors, blocks until the GPU process has executed all earlier commands. So
+  // this extension is requested now, while there are none.
   renderer.extensions.has('WEBGL_multi_draw');
-  // Checks shaders only for developer tools and our browser checks, which read the errors.
+  // Reading shader errors blocks as well. Only developer tools and our browser checks need them.
   renderer.debug.checkShaderErrors = '__THREE_DEVTOOLS__' in globalThis;
   renderer.setPixelRatio(pixelRatio);
   renderer.outputColorSpace = SRGBColorSpace;
@@ -147,8 +149,8 @@ function createRenderer(
 }
 
 /**
- * Stops at the first dark spotlight, because `putDarkSpotsLast` sorts them. Leaves out shadows and textures of
- * spotlights, which this scene does not have.
+ * Shader code that adds the light of all lit spotlights. It stops at the first dark one, because `putDarkSpotsLast`
+ * sorts them. Code for shadows and textures of spotlights is left out, because this scene has none.
  */
 const LIT_SPOTS_LOOP = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) {
 		if ( spotLights[ i ].color == vec3( 0.0 ) ) break;
@@ -156,18 +158,15 @@ const LIT_SPOTS_LOOP = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) 
 		RE_Direct( directLight, geometryPosition, geometryNormal, geometryViewDir, geometryClearcoatNormal, material, reflectedLight );
 	}`;
 
-/**
- * Makes shaders skip lights that add nothing to a pixel. At night, most lights are dark or reach no farther than one
- * gate.
- */
+/** Makes shaders skip lights that do not reach a pixel. At night, most lights are dark or illuminate only one gate. */
 function skipDarkLights(): void {
   const spotlightLoop =
     /#pragma unroll_loop_start\s+for \( int i = 0; i < NUM_SPOT_LIGHTS;[\s\S]*?#pragma unroll_loop_end/;
-  const shade = '\t\tRE_Direct( directLight,';
-  const shadeIfLit = '\t\tif ( directLight.visible ) RE_Direct( directLight,';
+  const addLight = '\t\tRE_Direct( directLight,';
+  const addLightIfVisible = '\t\tif ( directLight.visible ) RE_Direct( directLight,';
   ShaderChunk.lights_fragment_begin = ShaderChunk.lights_fragment_begin
     .replace(spotlightLoop, LIT_SPOTS_LOOP)
-    .replaceAll(shade, shadeIfLit);
+    .replaceAll(addLight, addLightIfVisible);
 }
 
 /**

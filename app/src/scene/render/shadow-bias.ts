@@ -20,10 +20,11 @@ const SHADOW_STEP = '#include <shadowmap_vertex>';
 const NORMAL_BIAS = 'directionalLightShadows[ i ].shadowNormalBias';
 const RECEIVER_BIAS = `( ${NORMAL_BIAS} + airportReceiverBias( directionalShadowMatrix[ i ], directionalLightShadows[ i ].shadowMapSize.x, directionalLightShadows[ i ].shadowRadius, shadowWorldNormal ) )`;
 /**
- * Returns how far a surface is moved along its normal before its shadow is looked up. Neighbouring texels are read,
- * too, so a surface must be moved beyond these, or it shades itself. This applies to roofs, and to two-sided materials,
- * because the shadow map contains their sunny side. For other walls, the map contains the back: moving them would only
- * remove the shadows at their feet.
+ * Returns how far to move a surface along its normal before its shadow is looked up. Neighbouring texels of the shadow
+ * map are read as well, so a surface that is moved too little shades itself.
+ * - Roofs are moved, and so are two-sided materials, because the shadow map contains their sunny side.
+ * - Other walls are not: the shadow map contains their back, and moving them would only remove the shadows at their
+ *   feet.
  */
 const DECLARATIONS = /* glsl */ `
 uniform float airportArchitectureReceiverBias;
@@ -41,29 +42,30 @@ float airportReceiverBias( mat4 shadowMatrix, float mapSize, float radius, vec3 
 }
 `;
 const BIASED_STEP = ShaderChunk.shadowmap_vertex.replace(NORMAL_BIAS, RECEIVER_BIAS);
+/** Whether three.js's shader code still contains `NORMAL_BIAS`. A later version may not. */
+const CAN_ADD_BIAS = BIASED_STEP !== ShaderChunk.shadowmap_vertex;
 
 /**
  * Prevents striped shadows on large flat roofs where the shadow map is coarse. Roofs share their materials with walls,
- * and other code changes these materials. Therefore each mesh gets a proxy of its material that differs only in its
- * shader.
+ * and other code changes these materials. Therefore, each material gets a proxy that differs only in its shader.
  */
 export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>) {
   const bias = { value: 0 };
   const proxies = new Map<Material, MaterialProxy>();
   const usedMaterials = new Set<Material>();
-  /** Objects that are still to be checked in this round. */
+  /** Objects that are still to be checked before the next round begins. */
   const pendingObjects: Object3D[] = [];
-  let compiledVariants = 0;
+  let patchedShaderCount = 0;
   let proxyCount = 0;
   let isDisposed = false;
 
-  function compile(this: MaterialProxy, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
+  function addReceiverBias(this: MaterialProxy, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
     this.wrapped.onBeforeCompile(shader, renderer);
-    if (isDisposed || !isEligible(this.wrapped) || BIASED_STEP === ShaderChunk.shadowmap_vertex) return;
-    if (!shader.vertexShader.includes(SHADOW_STEP)) return;
+    if (isDisposed || !isEligible(this.wrapped)) return;
+    if (!CAN_ADD_BIAS || !shader.vertexShader.includes(SHADOW_STEP)) return;
     shader.uniforms['airportArchitectureReceiverBias'] = bias;
     shader.vertexShader = DECLARATIONS + shader.vertexShader.replace(SHADOW_STEP, BIASED_STEP);
-    compiledVariants += 1;
+    patchedShaderCount += 1;
   }
 
   function programKey(this: MaterialProxy): string {
@@ -77,7 +79,7 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
     if (!isEligible(wrapped)) return material;
 
     const proxy = createMaterialProxy(wrapped);
-    proxy.onBeforeCompile = compile as Material['onBeforeCompile'];
+    proxy.onBeforeCompile = addReceiverBias as Material['onBeforeCompile'];
     proxy.customProgramCacheKey = programKey;
     const disposeProxy = () => proxy.dispose();
     wrapped.addEventListener('dispose', disposeProxy);
@@ -126,7 +128,12 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
       const coarse = MathUtils.clamp((size - 0.6) / 0.6, 0, 1);
       bias.value = MathUtils.clamp(size * 0.85 * coarse, 0.04, 2.5) - 0.04; // metres, chosen by eye
     },
-    state: () => ({ materials: proxyCount, activeMaterials: proxies.size, compiledVariants, extraBias: bias.value }),
+    state: () => ({
+      materials: proxyCount,
+      activeMaterials: proxies.size,
+      compiledVariants: patchedShaderCount,
+      extraBias: bias.value,
+    }),
     dispose(): void {
       if (isDisposed) return;
       isDisposed = true;

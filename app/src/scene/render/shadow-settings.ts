@@ -14,14 +14,19 @@ const FILTERS = { soft: PCFShadowMap, hard: BasicShadowMap } satisfies Record<Sh
 
 type ShadowRenderer = Pick<WebGLRenderer, 'shadowMap'>;
 
-/** Stored by renderer, because `shadowMap` is replaced when a lost graphics context is restored. */
+/**
+ * The profile of each renderer. It cannot be stored in `shadowMap`, which is replaced when a lost graphics context is
+ * restored.
+ */
 const appliedProfiles = new WeakMap<ShadowRenderer, ShadowProfile>();
 
 /** Returns the shadow profile that was last applied to the renderer. */
 export const currentShadowProfile = (renderer: ShadowRenderer): ShadowProfile | undefined =>
   appliedProfiles.get(renderer);
 
-/** Returns whether the scene must be drawn again. */
+/**
+ * Applies the profile's shadow settings to the renderer and all lights. Returns whether the scene must be drawn again.
+ */
 export function applyShadowProfile(
   renderer: ShadowRenderer,
   scene: Object3D,
@@ -39,7 +44,7 @@ export function applyShadowProfile(
 
   scene.traverse((object) => {
     if (typeChanged) for (const material of materialsOf(object)) material.needsUpdate = true;
-    // This includes a sun below the horizon. It casts no shadows now, but needs a map of the right size when it rises.
+    // Includes the sun while it is below the horizon: it needs a map of the right size when it rises.
     const light = object as DirectionalLight;
     if (!(object as Light).isLight || !light.shadow) return;
     if (!profile.shadows || sizeChanged) {

@@ -16,8 +16,8 @@ const TOLERANCE = 1e-5;
 type Box = Mesh<BoxGeometry>;
 
 /**
- * Draws equal plain boxes with the same parent as instances of one mesh. A box that other code must find later needs a
- * name or `userData`.
+ * Draws similar boxes of one parent as instances of a single mesh. Only boxes without a name and `userData` are
+ * replaced, so a box that other code must find later needs one of them.
  */
 export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectables' | 'features'>): StaticBatches {
   const { buildings, gates, roads } = model.groups;
@@ -65,7 +65,7 @@ function isPlainBox(child: Object3D, unitBox: BoxGeometry): child is Box {
   );
 }
 
-/** Whether the geometry is still an unchanged box. */
+/** Whether the geometry is a plain box whose vertices have not been changed. */
 function isUnchangedBox(geometry: BoxGeometry, unitBox: BoxGeometry): boolean {
   if (geometry.type !== 'BoxGeometry') return false;
   const { width, height, depth, widthSegments, heightSegments, depthSegments } = geometry.parameters;
@@ -73,19 +73,19 @@ function isUnchangedBox(geometry: BoxGeometry, unitBox: BoxGeometry): boolean {
   if (!(width > 0 && height > 0 && depth > 0)) return false;
   const size = [width, height, depth];
   return (
-    areNumbersEqual(geometry.index?.array, unitBox.index!.array) &&
-    areNumbersEqual(geometry.attributes['position']?.array, unitBox.attributes['position']!.array, size) &&
-    areNumbersEqual(geometry.attributes['normal']?.array, unitBox.attributes['normal']!.array) &&
-    areNumbersEqual(geometry.attributes['uv']?.array, unitBox.attributes['uv']!.array)
+    areScaledFrom(geometry.index?.array, unitBox.index!.array) &&
+    areScaledFrom(geometry.attributes['position']?.array, unitBox.attributes['position']!.array, size) &&
+    areScaledFrom(geometry.attributes['normal']?.array, unitBox.attributes['normal']!.array) &&
+    areScaledFrom(geometry.attributes['uv']?.array, unitBox.attributes['uv']!.array)
   );
 }
 
-/** Compares `numbers` with `unit` times `scale`, whose factors repeat. */
-function areNumbersEqual(numbers: ArrayLike<number> | undefined, unit: ArrayLike<number>, scale = [1]): boolean {
-  if (numbers?.length !== unit.length) return false;
-  for (let index = 0; index < unit.length; index += 1) {
-    const factor = scale[index % scale.length]!;
-    if (Math.abs(numbers[index]! - unit[index]! * factor) > TOLERANCE * factor) return false;
+/** Whether `values` are `originals` times `factors`. The list of factors is repeated as often as necessary. */
+function areScaledFrom(values: ArrayLike<number> | undefined, originals: ArrayLike<number>, factors = [1]): boolean {
+  if (values?.length !== originals.length) return false;
+  for (let index = 0; index < originals.length; index += 1) {
+    const factor = factors[index % factors.length]!;
+    if (Math.abs(values[index]! - originals[index]! * factor) > TOLERANCE * factor) return false;
   }
   return true;
 }

@@ -6,7 +6,7 @@ import {
   createAircraftCasters,
   createArchitectureCasters,
   enableArchitectureShadows,
-  isAircraftNear,
+  isMovingAircraftNear,
 } from './shadow-casters';
 
 const DEFAULT_PROFILE = { maxRadius: 8500, updateHz: 30, staticHz: 15, cityCasters: true };
@@ -14,18 +14,27 @@ const MIN_SUN_DEG = 0.5;
 const SUN_DISTANCE_M = 24_000;
 const DEFAULT_FOV_DEG = 38;
 
-// Size of the ground that the shadow map covers. It changes in steps, so that slight zooming does not redraw the map.
+/** The radius of the ground that the shadow map covers changes in steps, so that slight zooming does not redraw it. */
 const STEP_M = 25;
 const MIN_RADIUS_M = 160;
-const VIEW_SHARE = 1.35;
+/** The shadow map covers this many times the radius that the camera sees around `focus`. */
+const VIEW_MARGIN = 1.35;
+/** Height up to which mapped city buildings can cast shadows. */
 const CITY_HEIGHT_M = 650;
+/**
+ * Height up to which objects cast shadows if the city casts none. The largest value counts: `min`, a share of the map's
+ * radius, or a height above `focus`.
+ */
 const HEIGHT_M = { min: 100, radiusShare: 0.25, aboveFocus: 80 };
 const BELOW_GROUND_M = 1;
 const MARGIN_M = 20;
 const FOCUS_TOLERANCE_M = 0.5;
 
 const BIAS = { depth: -2e-6, normal: 0.04 };
-/** Buildings' meshes are checked for new materials at this rate, so that no frame checks all of them. */
+/**
+ * How many of the buildings' objects are checked for new materials in a second. Checking all of them in one frame would
+ * take too long.
+ */
 const BIAS_CHECKS_PER_S = 2400;
 
 export type SunShadowOptions = {
@@ -68,8 +77,8 @@ export function fitSunShadow({
   let isUp = true;
   let secondsSinceDraw = 0;
 
-  // What the map was last fitted to
   let isFitted = false;
+  /** What the shadow map was last fitted to. */
   const fit = { radius: 0, height: 0, focus: new Vector3(), maxRadius: 0, updateHz: 0, staticHz: 0, mapSize: 0 };
 
   const right = new Vector3();
@@ -84,7 +93,10 @@ export function fitSunShadow({
     sun.position.copy(sun.target.position).addScaledVector(direction, SUN_DISTANCE_M);
   }
 
-  /** Moves the map by whole texels, so that shadow edges do not flicker while the camera moves. */
+  /**
+   * Makes the shadow map cover what `fit` describes. Its centre moves by whole texels, so that shadow edges do not
+   * flicker while the camera moves.
+   */
   function fitMap(): void {
     right.set(direction.z, 0, -direction.x);
     if (right.lengthSq() < 1e-12) right.set(1, 0, 0);
@@ -119,8 +131,8 @@ export function fitSunShadow({
   }
 
   /**
-   * `force` redraws the map even if nothing has changed. `canWait` leaves an existing map as it is in this frame,
-   * because the frame has much other work.
+   * Redraws the shadow map if it is due. `force` redraws it even if nothing has changed. `canWait` leaves an existing
+   * map as it is, because the frame has much other work.
    */
   function update(dt: number, { force = false, canWait = false } = {}): void {
     bias?.refresh(force ? Infinity : BIAS_CHECKS_PER_S * dt);
@@ -139,7 +151,7 @@ export function fitSunShadow({
 
     const visibleRadius =
       camera.position.distanceTo(focus) * Math.tan(MathUtils.degToRad(camera.fov || DEFAULT_FOV_DEG) / 2);
-    const reach = visibleRadius * Math.max(1, camera.aspect) * VIEW_SHARE;
+    const reach = visibleRadius * Math.max(1, camera.aspect) * VIEW_MARGIN;
     const radius = roundUpToStep(MathUtils.clamp(reach, MIN_RADIUS_M, maxRadius));
     const neededHeight = Math.max(HEIGHT_M.min, HEIGHT_M.radiusShare * radius, focus.y + HEIGHT_M.aboveFocus);
     const height = cityCasters ? CITY_HEIGHT_M : roundUpToStep(Math.min(neededHeight, CITY_HEIGHT_M));
@@ -149,14 +161,14 @@ export function fitSunShadow({
     if (isFitted && sameProfile && !force) {
       const sameView =
         radius === fit.radius && height === fit.height && focus.distanceTo(fit.focus) < FOCUS_TOLERANCE_M;
-      // Limits redraws also while the camera moves, because a map in every frame would cost too much.
-      const isDue = secondsSinceDraw >= 1 / updateHz;
-      if (
-        sameView &&
-        (secondsSinceDraw >= 1 / staticHz || (isDue && isAircraftNear(model?.groups.aircraft, camera.position)))
-      )
-        requestDraw();
-      if (sameView || !isDue) return;
+      // The limit also applies while the camera moves, because redrawing the map in every frame would take too long.
+      const mayRedraw = secondsSinceDraw >= 1 / updateHz;
+      if (!sameView && !mayRedraw) return;
+      if (sameView) {
+        const isDue = secondsSinceDraw >= 1 / staticHz;
+        if (isDue || (mayRedraw && isMovingAircraftNear(model?.groups.aircraft, camera.position))) requestDraw();
+        return;
+      }
     }
     fit.radius = radius;
     fit.height = height;

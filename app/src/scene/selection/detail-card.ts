@@ -15,7 +15,7 @@ const isRoadContext = ({ road_context }: SceneFeature) => road_context;
 const isCityLandmark = ({ city_landmark }: SceneFeature) => city_landmark;
 const always = () => true;
 
-/** Text above a card's heading that names the kind of feature. The first rule that applies is used. */
+/** Text above a card's heading that names the kind of feature. The first rule that applies to the feature is used. */
 const EYEBROWS: readonly TextRule[] = [
   [({ rail_system }) => rail_system === 'THSR', '高鐵'],
   [({ rail_system }) => rail_system, '臺鐵'],
@@ -44,7 +44,7 @@ const TAGS: readonly TextRule[] = [
 const findText = (rules: readonly TextRule[], feature: SceneFeature) =>
   escapeHtml(rules.find(([applies]) => applies(feature))![1]);
 
-/** The close button that every card begins with. */
+/** Renders the close button. Every card begins with it. */
 export const detailCloseButton = (): string =>
   `<button type="button" id="close-detail" class="detail-close small-icon" aria-label="關閉資訊">${ctaIcon('close')}</button>`;
 
@@ -94,11 +94,11 @@ export function featureCard({ feature, name, visual, facts, towerMarkup }: Featu
 type ButtonOptions = {
   icon?: string;
   className?: string;
-  /** An additional attribute that identifies the button. */
+  /** Another attribute that identifies the button. */
   attribute?: string;
 };
 
-/** Renders a button that starts or stops following the card's entity. `createDetailCard` keeps it up to date. */
+/** Renders a button that starts or stops following the entity of the card. `createDetailCard` updates its text. */
 export const followButton = (
   id: string,
   followText: string,
@@ -107,7 +107,10 @@ export const followButton = (
     className = 'primary',
     attribute = '',
     whileUnseen = followText,
-  }: ButtonOptions & { whileUnseen?: string } = {},
+  }: ButtonOptions & {
+    /** Replaces `followText` while the entity is not in the scene. */
+    whileUnseen?: string;
+  } = {},
 ): string =>
   `<button type="button" id="${id}" class="${className}" ${attribute} data-follow="${followText}" data-while-unseen="${whileUnseen}" aria-pressed="false">${icon && ctaIcon(icon)}<span>${followText}</span></button>`;
 
@@ -122,19 +125,19 @@ export const locateButton = (
 export type DetailCard = ReturnType<typeof createDetailCard>;
 
 /**
- * Shows the selected entity in the page's detail card. Other code may replace the card's content, and `isIntact` is
- * then false.
+ * Shows the selected entity in the page's detail card. If other code has replaced the card's content, `isIntact` is
+ * false.
  */
 export function createDetailCard() {
   let detail: HTMLElement | null = null;
   let lastMarkup: string | undefined;
-  /** State that the buttons show. */
-  let buttonState = { isFollowed: false, isSeen: false, isWritten: false };
+  /** What the buttons show, and whether this is still true after the card's last update. */
+  let buttonState = { isFollowed: false, isVisible: false, isCurrent: false };
 
   const isIntact = () => detail?.hasAttribute('data-thing') === true;
 
   return {
-    /** Whether the card still contains what was written last. It may be hidden. */
+    /** Whether the card still has the content of the selected entity. The card may be hidden. */
     get isIntact() {
       return isIntact();
     },
@@ -153,7 +156,7 @@ export function createDetailCard() {
       };
     },
     show: showDetail,
-    /** Updates the card's content, but keeps focus, scroll position and expanded details. */
+    /** Updates the card's content. The focus, the scroll position and expanded details stay as they are. */
     updateContent({ markup, className, refresh }: EntityCard): void {
       if (!detail) return;
       if (markup !== lastMarkup) {
@@ -162,23 +165,24 @@ export function createDetailCard() {
         morphHTML(detail, detailCloseButton() + restoredMarkup);
         if (className) detail.classList.add(className);
         lastMarkup = markup;
-        buttonState.isWritten = false;
+        buttonState.isCurrent = false;
       }
       refresh?.(detail);
     },
-    /** Called in every frame. Changes the page only if the state has changed. */
+    /**
+     * Updates the buttons that follow and locate the entity. Called in every frame, so it changes them only if
+     * necessary.
+     */
     syncFollow(isFollowed: boolean, isVisible: boolean): void {
-      if (
-        !detail ||
-        (buttonState.isWritten && buttonState.isFollowed === isFollowed && buttonState.isSeen === isVisible)
-      )
-        return;
-      buttonState = { isFollowed, isSeen: isVisible, isWritten: true };
+      const hasChanged = buttonState.isFollowed !== isFollowed || buttonState.isVisible !== isVisible;
+      if (!detail || (buttonState.isCurrent && !hasChanged)) return;
+      buttonState = { isFollowed, isVisible, isCurrent: true };
       for (const button of detail.querySelectorAll<HTMLButtonElement>('[data-locate]')) button.disabled = !isVisible;
       const button = detail.querySelector<HTMLButtonElement>('[data-follow]');
       if (!button) return;
       const { follow = '', whileUnseen = '' } = button.dataset;
-      setText(button.querySelector('span'), isFollowed ? '停止跟隨' : isVisible ? follow : whileUnseen);
+      const followText = isVisible ? follow : whileUnseen;
+      setText(button.querySelector('span'), isFollowed ? '停止跟隨' : followText);
       button.setAttribute('aria-pressed', String(isFollowed));
       button.disabled = !isFollowed && !isVisible;
     },

@@ -11,17 +11,17 @@ import type { DetailCard } from './detail-card';
 
 type Point = readonly [number, number, number];
 
-/** What the selection needs of the camera. */
+/** Functions that move the camera to a selected entity or follow it. */
 export type SelectionMotion = {
   readonly followed: SceneEntity | null;
-  /** Follows an entity. Without one, only ends the camera's automatic movements. */
+  /** Begins to follow an entity. Without one, only ends the camera's automatic movements. */
   beginFollow(entity?: SceneEntity): void;
   stopFollow(): void;
   moveCamera(point: Point, distance?: number, keepFollow?: boolean, keepLocationFollow?: boolean, from?: Point): void;
   /** Writes a name into the page's top bar, by default the airport's. */
   setViewName(name?: string): void;
   leaveEmptySky(): void;
-  /** Marks changes that the program makes. Unlike the user's own, they do not stop the flight tour. */
+  /** Runs an action as a change by the program. Only changes by the user stop the flight tour. */
   asRuntimeChange(action: () => void): void;
 };
 
@@ -34,7 +34,7 @@ export type EntitySelection = {
 };
 
 type EntitySelectionOptions = {
-  /** Layers add theirs while they are created. */
+  /** The sources that entities are looked up in. Each layer adds its own when it is created. */
   sources: readonly EntitySource[];
   motion: SelectionMotion;
   card: DetailCard;
@@ -45,8 +45,8 @@ type EntitySelectionOptions = {
 const REFRESH_MS = 1000;
 
 /**
- * Keeps the entity that the user has selected: opens its card, moves the camera to it, and follows it until it leaves the
- * scene.
+ * Opens the card of the entity that the user has selected, moves the camera to the entity, and follows it until it
+ * leaves the scene.
  */
 export function createEntitySelection({
   sources,
@@ -56,7 +56,7 @@ export function createEntitySelection({
   onClose,
 }: EntitySelectionOptions): EntitySelection {
   let selected: SceneEntity | null = null;
-  let actions: Readonly<Record<string, () => void>> = {};
+  let cardActions: Readonly<Record<string, () => void>> = {};
   let refreshedAt = -Infinity;
 
   const isFollowed = () => isSameEntity(motion.followed, selected);
@@ -85,7 +85,7 @@ export function createEntitySelection({
   }
 
   function updateCard(content: EntityCard): void {
-    actions = content.actions ?? {};
+    cardActions = content.actions ?? {};
     card.updateContent(content);
     updateFollowButton();
   }
@@ -98,7 +98,7 @@ export function createEntitySelection({
     if (id === 'close-detail') onClose();
     else if (!selected) return;
     else if (dataset['locate'] !== undefined) moveCameraTo(selected, selected.locateDistanceM);
-    else if (dataset['follow'] === undefined) actions[id]?.();
+    else if (dataset['follow'] === undefined) cardActions[id]?.();
     else if (isFollowed()) motion.stopFollow();
     else {
       motion.beginFollow(selected);
@@ -114,15 +114,16 @@ export function createEntitySelection({
     const isSelectedAgain = isSameEntity(selected, entity) && card.isIntact;
     if (isSelectedAgain) card.show();
     if (!isSelectedAgain || !selected?.keepsCard?.()) openEntity(entity);
-    // Without a position, the camera stays where it is, and so does the name of the view.
+    // If the entity has no position, the camera and the name of the view stay as they are.
     if (entity.position()) motion.setViewName(entity.title?.() ?? entity.followName());
     moveCameraTo(entity);
     updateFollowButton();
   }
 
   /**
-   * Returns the entity that has replaced one that is gone, as a reported aircraft replaces the one that the schedule had put
-   * at its gate. Not the next simulated flight at Taichung, which only has the same id.
+   * Returns the entity that has taken the place of one that is gone. For example, a reported aircraft replaces the one
+   * that the schedule had put at its gate. Ignores the next simulated flight at Taichung, which has the same id but is
+   * another flight.
    */
   function findReplacement(gone: SceneEntity): SceneEntity | undefined {
     const replacement = findEntity(sources, gone);
@@ -142,7 +143,10 @@ export function createEntitySelection({
     motion.leaveEmptySky();
   }
 
-  /** Handles an open card whose entity is gone and has no content any more. */
+  /**
+   * Called when the selected entity no longer has a card. Opens the card of the next entity in its place, or closes the
+   * card.
+   */
   function onUnavailable(gone: SceneEntity): void {
     const next = gone.successor ? findEntity(sources, gone.successor) : findReplacement(gone);
     if (next) return void openEntity(next);

@@ -26,7 +26,7 @@ const BOARDING_TEXTS: Partial<Record<string, string>> = {
 };
 const PARKING_TEXTS: Partial<Record<string, string>> = { 'multi-storey': '立體停車場', covered: '停車棚' };
 
-/** Rows of a feature's card. The first rule that applies is used. */
+/** The rows of a feature's card, by kind of feature. The first rule that applies to the feature is used. */
 const RULES: readonly FactRule[] = [
   {
     applies: isKind('stand'),

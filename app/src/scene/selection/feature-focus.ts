@@ -1,8 +1,8 @@
 import type { PlanPoint } from '../../core/plan';
 import type { SceneFeature } from '../contracts/scene-data';
 
-const DEFAULT_M = 650;
-const BY_KIND_M: Partial<Record<string, number>> = {
+const DEFAULT_DISTANCE_M = 650;
+const DISTANCE_BY_KIND_M: Partial<Record<string, number>> = {
   gate: 220,
   stand: 220,
   tower: 250,
@@ -11,36 +11,41 @@ const BY_KIND_M: Partial<Record<string, number>> = {
   runway: 4200,
   river: 9000,
 };
-const T3_M = 1000;
-/** Used if a feature of this kind has no `focus_distance`. */
-const FALLBACK_M: Partial<Record<string, number>> = { bus: 320, facility: 150, place: 650 };
+const TERMINAL_3_M = 1000;
+/** Distances for features of these kinds that have no `focus_distance`. */
+const FALLBACK_BY_KIND_M: Partial<Record<string, number>> = { bus: 320, facility: 150, place: 650 };
 const ROAD_CONTEXT_M = 1800;
 const LANDMARK_M = 90;
-const LANDMARK_FILL = 0.6; // share of the view's width
+const MAX_LANDMARK_WIDTH = 0.6; // maximum share of the view's width
 /**
- * Camera distance from which a whole landmark is visible, as a multiple of its diagonal. It is longer in upright
- * windows, because the card covers nearly half of their height.
+ * Camera distance at which a whole landmark is visible, as a multiple of its diagonal. It is longer in upright windows,
+ * because the card covers nearly half of their height.
  */
 const DISTANCE_PER_DIAGONAL = { upright: 2.7, wide: 1.65 };
 
 /** Returns the distance from which the camera looks at a feature, metres. */
 export function focusDistance(feature: SceneFeature, cameraAspect: number): number {
   const { id, kind, focus_distance, road_context, city_landmark } = feature;
-  if (kind === 'river' || kind === 'parking') return BY_KIND_M[kind]!;
+  if (kind === 'river' || kind === 'parking') return DISTANCE_BY_KIND_M[kind]!;
   if (kind === 'landmark') {
-    const distance = focus_distance ?? LANDMARK_M;
-    if (!city_landmark) return distance;
-    const [width, depth] = [measureExtent(feature, 0), measureExtent(feature, 1)];
-    const wholeDistance =
-      Math.hypot(width, depth, feature.height ?? 0) * DISTANCE_PER_DIAGONAL[cameraAspect < 1 ? 'upright' : 'wide'];
-    return Math.max(distance, wholeDistance, width / (LANDMARK_FILL * cameraAspect));
+    const minDistance = focus_distance ?? LANDMARK_M;
+    return city_landmark ? Math.max(minDistance, distanceForFullView(feature, cameraAspect)) : minDistance;
   }
   if (road_context) return focus_distance ?? ROAD_CONTEXT_M;
-  if (kind in FALLBACK_M) return focus_distance ?? FALLBACK_M[kind]!;
-  return id === 'T3' ? T3_M : (BY_KIND_M[kind] ?? DEFAULT_M);
+  if (kind in FALLBACK_BY_KIND_M) return focus_distance ?? FALLBACK_BY_KIND_M[kind]!;
+  return id === 'T3' ? TERMINAL_3_M : (DISTANCE_BY_KIND_M[kind] ?? DEFAULT_DISTANCE_M);
 }
 
-/** Returns the extent of a feature with all its parts along x (0) or z (1), metres. */
+/** Returns the distance from which a whole landmark is visible, metres. */
+function distanceForFullView(feature: SceneFeature, cameraAspect: number): number {
+  const width = measureExtent(feature, 0);
+  const depth = measureExtent(feature, 1);
+  const diagonal = Math.hypot(width, depth, feature.height ?? 0);
+  const distancePerDiagonal = DISTANCE_PER_DIAGONAL[cameraAspect < 1 ? 'upright' : 'wide'];
+  return Math.max(diagonal * distancePerDiagonal, width / (MAX_LANDMARK_WIDTH * cameraAspect));
+}
+
+/** Returns the size of a feature with all its parts along x (0) or z (1), metres. */
 function measureExtent({ points = [], parts = [] }: SceneFeature, axis: 0 | 1): number {
   let min = Infinity;
   let max = -Infinity;

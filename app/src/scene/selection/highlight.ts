@@ -5,7 +5,7 @@ import { isVisibleWithParents } from '../contracts/drawing';
 const TINT = { color: 0x78bbf2, opacity: 0.28 };
 const RENDER_ORDER = 10;
 // Moves the tint slightly towards the camera, because `polygonOffset` has no effect on a logarithmic depth buffer.
-// Otherwise the tint would be blotchy where a pooled mesh and its copy are rounded differently.
+// Otherwise, the tint would be blotchy where the mesh and its tinted copy have slightly different depths.
 const DEPTH_OFFSET = /* glsl */ `
 #ifdef USE_LOGARITHMIC_DEPTH_BUFFER
   gl_FragDepth -= 0.00002;
@@ -15,14 +15,11 @@ export type SelectionHighlight = {
   /** Tints the visible parts of an object. Undefined removes the tint. */
   highlightSelection(object: Object3D | undefined): void;
   clearSelectionHighlight(): void;
-  /**
-   * Updates the tint when other parts have become visible: the model changes with the distance, with layers and with
-   * scenarios.
-   */
+  /** Updates the tint. The visible parts of a model change with its distance, with layers and with scenarios. */
   refreshSelectionHighlight(): void;
 };
 
-/** Tints the selected model with a transparent copy, so that its own materials need not change. */
+/** Tints the selected model by drawing a transparent copy over it, so that its own materials need not change. */
 export function createSelectionHighlight(scene: Scene): SelectionHighlight {
   const group = new Group();
   group.name = 'Selected facility tint';
@@ -39,13 +36,13 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
   addShaderPatch(material, 'selection-tint-in-front', (shader) => {
     shader.fragmentShader = shader.fragmentShader.replace('#include <logdepthbuf_fragment>', `$&${DEPTH_OFFSET}`);
   });
-  let source: Object3D | undefined;
+  let selectedObject: Object3D | undefined;
   let tintedParts: readonly Mesh[] = [];
 
   function findVisibleParts(): Mesh[] {
     const parts: Mesh[] = [];
-    if (!source || !isVisibleWithParents(source)) return parts;
-    source.traverseVisible((part) => {
+    if (!selectedObject || !isVisibleWithParents(selectedObject)) return parts;
+    selectedObject.traverseVisible((part) => {
       if ((part as Mesh).isMesh && !part.userData['skipSelection']) parts.push(part as Mesh);
     });
     return parts;
@@ -53,16 +50,16 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
 
   function refreshSelectionHighlight(): void {
     const parts = findVisibleParts();
-    const isTinted = (part: Mesh, index: number) =>
+    const isUnchanged = (part: Mesh, index: number) =>
       part === tintedParts[index] && part.geometry === (group.children[index] as Mesh).geometry;
-    if (parts.length === tintedParts.length && parts.every(isTinted)) return;
+    if (parts.length === tintedParts.length && parts.every(isUnchanged)) return;
     tintedParts = parts;
     for (const copy of group.children) {
-      // Frees the instance matrices, but not the shared geometry.
+      // This frees the instance matrices, but not the geometry, which the original still uses.
       if ((copy as InstancedMesh).isInstancedMesh) (copy as InstancedMesh).dispose();
     }
     group.clear();
-    source?.updateWorldMatrix(true, true);
+    selectedObject?.updateWorldMatrix(true, true);
     for (const part of parts) group.add(createTintedCopy(part));
     group.visible = parts.length > 0;
   }
@@ -71,7 +68,7 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     const copy = mesh.clone(false);
     copy.material = material;
     copy.userData = {};
-    copy.layers.set(0); // also for meshes that are drawn as part of a merged mesh
+    copy.layers.set(0); // the original may be on another layer, because a merged mesh draws it
     copy.matrix.copy(mesh.matrixWorld);
     copy.matrixAutoUpdate = false;
     copy.castShadow = false;
@@ -82,11 +79,11 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
 
   return {
     highlightSelection(object) {
-      source = object;
+      selectedObject = object;
       refreshSelectionHighlight();
     },
     clearSelectionHighlight() {
-      source = undefined;
+      selectedObject = undefined;
       refreshSelectionHighlight();
     },
     refreshSelectionHighlight,

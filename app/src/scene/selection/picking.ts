@@ -23,12 +23,14 @@ export function bindScenePicking(context: SceneContext): void {
 }
 
 /**
- * Returns the hit that takes precedence: a train in a tunnel, then the metro in the underground view, then the nearest.
+ * Returns the hit that the tap selects: a train in a tunnel, or else the metro if the underground is visible, or else
+ * the nearest.
  */
 function findHit({ layers, model, aircraftGroup }: SceneContext, raycaster: Raycaster): Intersection | undefined {
   const { metro, apm, coaches, nationalRail } = layers;
-  const train = nationalRail?.pickTrain(raycaster) ?? undefined;
-  if (train && train.object.parent?.parent === nationalRail!.overlay) return train;
+  const trainHit = nationalRail?.pickTrain(raycaster) ?? undefined;
+  const isTrainInTunnel = trainHit !== undefined && trainHit.object.parent?.parent === nationalRail!.overlay;
+  if (isTrainInTunnel) return trainHit;
 
   const isUnderground = metro?.network.xray === true;
   const metroHits = metro?.network.visible ? findHits(metro.pickables, raycaster) : [];
@@ -39,7 +41,8 @@ function findHit({ layers, model, aircraftGroup }: SceneContext, raycaster: Rayc
     [...model.selectables, aircraftGroup, ...(coaches?.pickables ?? []), ...(apm?.root.visible ? apm.pickables : [])],
     raycaster,
   );
-  return [train, metroHit, sceneHit].filter((hit) => hit !== undefined).sort((a, b) => a.distance - b.distance)[0];
+  const hits = [trainHit, metroHit, sceneHit].filter((hit) => hit !== undefined);
+  return hits.sort((a, b) => a.distance - b.distance)[0];
 }
 
 /** Returns the hits on visible objects, the nearest first. */

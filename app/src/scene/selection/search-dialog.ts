@@ -6,22 +6,22 @@ export type SearchItem = {
   title: string;
   code: string;
   type: EntityKind;
-  /** Other search words that find this item. */
+  /** Additional words that find this item. */
   keywords?: string;
 };
 
 export type SearchDialog = {
   open(): void;
   close(): void;
-  /** Updates the results of the current search. Call this when layers have changed. */
+  /** Updates the results of the current search. Must be called when layers have changed. */
   refresh(): void;
 };
 
 const MAX_RESULTS = 100;
-const SUGGESTIONS = 16;
+const MAX_SUGGESTIONS = 16;
 const TEXT_FIELDS = 'input, textarea, select, [contenteditable="true"]';
 
-/** Binds the page's search dialog. `items` is called whenever the results are rendered. */
+/** Binds the page's search dialog. `items` returns everything that can be found, and is called for each search. */
 export function openSearchDialog(items: () => SearchItem[], select: (item: SearchItem) => void): SearchDialog {
   const dialog = document.getElementById('search-dialog') as HTMLDialogElement;
   const input = document.getElementById('search') as HTMLInputElement;
@@ -34,19 +34,24 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
 
   function render(): void {
     const query = readQuery();
-    const found = items().filter((item) => (query ? matches(item, query) : item.type === 'feature'));
-    const isExactMatch = ({ title }: SearchItem) => Number(normalizeForSearch(title) === query);
-    found.sort((a, b) => isExactMatch(b) - isExactMatch(a)); // for example, Taipei 101 before its shopping mall
-    shownItems = found.slice(0, query ? MAX_RESULTS : SUGGESTIONS);
-    count.textContent = query ? countText(found.length) : '搜尋航班、航廈、捷運站或客運路線';
+    const matchingItems = items().filter((item) => (query ? matchesQuery(item, query) : item.type === 'feature'));
+    const isExactMatch = ({ title }: SearchItem) => normalizeForSearch(title) === query;
+    // Exact matches come first: for example, Taipei 101 before its shopping mall.
+    matchingItems.sort((a, b) => Number(isExactMatch(b)) - Number(isExactMatch(a)));
+    shownItems = matchingItems.slice(0, query ? MAX_RESULTS : MAX_SUGGESTIONS);
+    count.textContent = query ? countText(matchingItems.length) : '搜尋航班、航廈、捷運站或客運路線';
 
-    const focusedId = results.contains(document.activeElement)
-      ? (document.activeElement as HTMLElement).dataset['resultId']
-      : undefined;
+    const focusedElement = document.activeElement as HTMLElement | null;
+    const focusedId = results.contains(focusedElement) ? focusedElement!.dataset['resultId'] : undefined;
     results.innerHTML = shownItems.map(resultMarkup).join('') || '<p class="empty-search">沒有符合的設施或航班</p>';
-    if (focusedId === undefined) return;
+    if (focusedId !== undefined) focusResult(focusedId);
+  }
+
+  /** Moves the focus to a result, or to the input field if the result is no longer shown. */
+  function focusResult(focusedId: string): void {
     const index = shownItems.findIndex(({ id }) => id === focusedId);
-    ((results.children[index] as HTMLElement | undefined) ?? input).focus({ preventScroll: true });
+    const button = results.children[index] as HTMLElement | undefined;
+    (button ?? input).focus({ preventScroll: true });
   }
 
   function open(): void {
@@ -76,7 +81,7 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   input.addEventListener('keydown', (event) => {
     if (event.isComposing) return; // the input method handles Enter and Escape
     if (event.key === 'Escape') {
-      event.preventDefault(); // otherwise the browser would only clear the field
+      event.preventDefault(); // otherwise, the browser would only clear the field
       event.stopPropagation();
       close();
     }
@@ -112,11 +117,11 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   };
 }
 
-const matches = ({ title, code, keywords = '' }: SearchItem, query: string) =>
+const matchesQuery = ({ title, code, keywords = '' }: SearchItem, query: string) =>
   normalizeForSearch(`${title} ${code} ${keywords}`).includes(query);
 
-const countText = (found: number) =>
-  `${found} 項結果${found > MAX_RESULTS ? ` · 顯示前 ${MAX_RESULTS} 項，請輸入更完整名稱` : ''}`;
+const countText = (resultCount: number) =>
+  `${resultCount} 項結果${resultCount > MAX_RESULTS ? ` · 顯示前 ${MAX_RESULTS} 項，請輸入更完整名稱` : ''}`;
 
 const resultMarkup = ({ id, title, code }: SearchItem, index: number) =>
   `<button type="button" data-result="${index}" data-result-id="${escapeHtml(id)}">${escapeHtml(title)}<small>${escapeHtml(code)}</small></button>`;

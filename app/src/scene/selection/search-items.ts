@@ -9,11 +9,11 @@ import { openSearchDialog, type SearchDialog, type SearchItem } from './search-d
  */
 const UNLISTED_KINDS = new Set(['river', 'sports', 'metro_exit']);
 
-/** Leaves out ordinary mapped buildings, because they have no name to search for. */
+/** Whether the search finds the feature. Ordinary mapped buildings (`OSM-`) have no name to search for. */
 const isListed = ({ id, kind, city_landmark }: SceneFeature) =>
   !id.startsWith('OSM-') && !UNLISTED_KINDS.has(kind) && (kind !== 'landmark' || city_landmark || id === 'PEGASUS');
 
-/** Returns the search items of the scene's own features. Places and stations are added later. */
+/** Returns the search items for the airport's own features. Other code adds places and stations later. */
 export function createFeatureSearchItems({ data, model, capabilities }: SceneContext): SearchItem[] {
   const cityCode = capabilities.scene_builder === 'songshan' ? '台北地標' : '高雄地標';
   return [...data.features, ...(model.cityLandmarkFeatures ?? [])].filter(isListed).map((feature) => ({
@@ -28,7 +28,7 @@ export function createFeatureSearchItems({ data, model, capabilities }: SceneCon
 const busKeywords = ({ routes = [] }: SceneFeature) =>
   `公車 客運 巴士 bus coach ${routes.flatMap(({ number, direction, operator }) => [number, direction, operator]).join(' ')}`;
 
-/** Binds the search dialog. It finds features, and everything that the layers contain at that moment. */
+/** Binds the search dialog. It finds features, and whatever the layers contain at the time of the search. */
 export function bindSceneSearch({ layers, searchItems, entitySelection }: SceneContext): SearchDialog {
   return openSearchDialog(
     () => [

@@ -18,7 +18,7 @@ export type SelectionOperations = {
   focusFeature(id: string): void;
   closeDetail(): void;
   closeNationalRailBoard(): void;
-  /** Updates the tint after a layer was shown or hidden. */
+  /** Updates the tint of the selected feature after a layer was shown or hidden. */
   refreshSelectionHighlight(): void;
   addMapLabel(id: string, markup: string, type: string, position: Vector3, extraClasses?: string): void;
   setScenario(scenario: ScenarioName): void;
@@ -31,8 +31,8 @@ const focusPoint = ({ center: [x, z], focus_height, kind }: SceneFeature) =>
   new Vector3(x, focus_height ?? FOCUS_HEIGHTS_M[kind] ?? 0, z);
 
 /**
- * Makes the mapped features selectable, with their cards, tint and labels. `stopMarkup` returns the content of a bus
- * stop's card.
+ * Makes the airport's features selectable: creates their cards, their tint and their labels. `stopMarkup` returns the
+ * content of a bus stop's card.
  */
 export function createSelection(
   context: SceneBeforeSelection,
@@ -110,7 +110,7 @@ export function createSelection(
     const position = focusPoint(feature);
     let markup: string | undefined;
 
-    /** Adds the live parts once the card is on the page: a station's departures or the control tower's sound. */
+    /** Adds what works only once the card is on the page: a station's departures, or the control tower's live sound. */
     function addLiveContent(): void {
       if (feature!.rail_system) context.openStationBoard?.(feature!);
       if (hasTowerSound(feature!)) session.towerPlayer = createTowerPlayer(feature!);
@@ -160,7 +160,7 @@ export function createSelection(
     element.className = `map-label ${type} ${extraClasses}`.trimEnd();
     element.tabIndex = -1;
     element.innerHTML = markup;
-    element.style.display = 'none'; // until the label layout has placed it
+    element.style.display = 'none'; // hidden until the label layout has found a place for it
     element.addEventListener('click', () => selectFeature(id));
     document.getElementById('labels')?.append(element);
     context.mapLabels.push({ id, type, element, position });

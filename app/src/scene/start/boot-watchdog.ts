@@ -11,7 +11,8 @@ export type WatchdogOptions = {
 };
 
 /**
- * Shows an error message if the page's modules do not start in time. This must work even if no module can be loaded.
+ * Shows an error message if the page's modules do not start in time. Runs as a script of its own, so that it works even
+ * if no module can be loaded.
  */
 export function installBootWatchdog({
   document = globalThis.document,

@@ -1,6 +1,8 @@
 export const NO_GRAPHICS = '瀏覽器無法啟用 WebGL。請開啟硬體加速後重新載入。';
 
-/** Shows an error message and a button to reload in place of the scene. Returns false if the page has no such panel. */
+/**
+ * Shows an error message and a button to reload in place of the scene. Returns false if the page has no error panel.
+ */
 export function showErrorPanel(message: string, document = globalThis.document): boolean {
   const state = document.body.dataset;
   state['sceneLoadState'] = 'error';

@@ -14,36 +14,43 @@ import type { SceneContext } from './scene-context';
 
 const PREPARATION = { sliceMs: 30, maxMs: 10_000 };
 const COMPILE_TIMEOUT_MS = 15_000;
-/** Limits for what is drawn in one step. A few pools contain more vertices than all other objects together. */
+/**
+ * Limits for what is drawn in one step. Vertices are limited as well, because the draw pools contain more of them than
+ * all other objects together.
+ */
 const MAX_PER_STEP = { objects: 24, vertices: 300_000 };
 
-/** Compiles and draws everything that the first seconds show, while the loading screen still covers it. */
+/** Compiles and draws everything that is visible in the first seconds, while the loading screen still covers it. */
 export async function prepareFirstFrame({ context, frameLoop, renderScene }: ComposedScene): Promise<void> {
   const { scene, camera, controls, model, layers, intro } = context;
   controls.update();
   layers.environment?.update(0);
   controls.update();
-  layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain, sightM: camera.far });
-  // Otherwise the matrices of everything below them would be updated in every frame.
+  layers.distantBatches = await createDistantBatches(model, {
+    yieldControl: yieldToMain,
+    maxViewDistanceM: camera.far,
+  });
+  // Otherwise, three.js would update the matrices of all objects in every frame.
   scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false;
-  // Gates can be frozen, because their boarding bridges move within the meshes
+  // Gates can be frozen as well: their boarding bridges move, but only by the matrices of instances.
   const { terrain, airfield, roads, buildings, gates, bus } = model.groups;
   for (const group of [terrain, airfield, roads, buildings, gates]) freezeMatrices(group);
   drawTransparentOnce(scene);
   const countParkedAircraft = () => layers.traffic?.parked.size;
-  let parkedBefore: number | undefined;
+  let previousParkedCount: number | undefined;
   do {
-    parkedBefore = countParkedAircraft();
+    previousParkedCount = countParkedAircraft();
     await finishInSlices(frameLoop.prepareInSlices());
     await layers.traffic?.syncStands();
-  } while (countParkedAircraft() !== parkedBefore); // aircraft that have arrived meanwhile need ground services, too
+    // Repeats this for aircraft that have arrived meanwhile, because they need ground services as well.
+  } while (countParkedAircraft() !== previousParkedCount);
   await prepareDetailLevels(context);
-  // Tunnels are drawn over the ground, and fade into the same fog.
+  // Tunnels are drawn over the ground, in a scene of their own that needs the same fog.
   const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].flatMap((overlay) =>
     overlay ? { objects: [overlay], scene: Object.assign(overlay, { fog: scene.fog }) } : [],
   );
-  // Objects that appear later in these groups are drawn individually until they are in a pool. Their shader programs
-  // must be ready by then, because compiling one would block that frame.
+  // New objects in these groups are drawn individually until they are in a pool. Their shader programs are compiled
+  // now, because compiling them later would block the frame that shows the first such object.
   const groupsShownSoon = [buildings, gates, context.aircraftGroup, ...(bus ? [bus] : [])];
   const litObjects = [{ objects: [...listDrawnObjects(context), ...groupsShownSoon], scene }, ...overlays];
   await withTimeout(preparePrograms(litObjects, context), {
@@ -51,11 +58,12 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
     message: '畫面準備逾時，請重新載入。',
   });
   await initializePrograms(context.renderer); // has no timeout, because the graphics card may still be busy
-  scene.add(createGhostLooks(context.aircraftGroup)); // so that their shader programs are compiled later, too
+  // Added now, so that `prepareHiddenObjects` compiles their shader programs.
+  scene.add(createGhostLooks(context.aircraftGroup));
   await drawInParts(context);
   const drawWholeScene = () => {
     renderScene();
-    // Otherwise frames would queue, and the next new shader program would have to wait for them.
+    // If several frames were queued, the next new shader program would have to wait for all of them.
     return waitUntilDrawn(context.renderer);
   };
   await drawWholeScene();
@@ -85,11 +93,12 @@ async function prepareDetailLevels({ scene, camera, layers }: SceneContext): Pro
   layers.culling?.update(performance.now());
   await repeatUntilDone(() => layers.distantBlocks?.settle() ?? true);
   await repeatUntilDone(() => layers.visualLod?.settle(PREPARATION.sliceMs) ?? true);
-  layers.environment?.update(1); // lets a second pass, so that new walls get the material that receives shadows
+  // Advances the environment by a second, so that new walls get the material that receives shadows.
+  layers.environment?.update(1);
   await repeatUntilDone(() => pools.fillPools(camera, PREPARATION.sliceMs));
 }
 
-/** Returns the objects that three.js would draw now, including all pools. */
+/** Returns the objects that three.js would draw in this frame, including all pools. */
 function listDrawnObjects({ renderer, scene, camera, layers }: SceneContext): Object3D[] {
   scene.onBeforeRender(renderer, scene, camera, undefined as never, undefined as never, undefined as never);
   const drawn = [...scene.children];
@@ -102,43 +111,51 @@ function listDrawnObjects({ renderer, scene, camera, layers }: SceneContext): Ob
  * uploading all at once would block the main thread.
  */
 async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Promise<void> {
-  const originalHook = scene.onBeforeRender; // replaces the scene's children with the objects to draw
+  // The hook of the draw pools, which leaves in `scene.children` only what three.js must draw.
+  const originalHook = scene.onBeforeRender;
   const drawnObjects = new Set<Object3D>();
   let isComplete = false;
+
+  function takeNextObjects(objects: readonly Object3D[]): Object3D[] {
+    const nextObjects: Object3D[] = [];
+    let vertexCount = 0;
+    for (const object of objects) {
+      if (drawnObjects.has(object)) continue;
+      if (nextObjects.length === MAX_PER_STEP.objects || vertexCount > MAX_PER_STEP.vertices) break;
+      vertexCount += (object as Partial<Mesh>).geometry?.getAttribute('position')?.count ?? 0;
+      nextObjects.push(object);
+      drawnObjects.add(object);
+    }
+    return nextObjects;
+  }
+
   scene.onBeforeRender = (...hookArguments) => {
     originalHook.apply(scene, hookArguments);
-    const parts = scene.children.flatMap(splitIntoParts);
-    const nextObjects: Object3D[] = [];
-    let vertices = 0;
-    for (const part of parts) {
-      if (drawnObjects.has(part)) continue;
-      if (nextObjects.length === MAX_PER_STEP.objects || vertices > MAX_PER_STEP.vertices) break;
-      vertices += (part as Partial<Mesh>).geometry?.getAttribute('position')?.count ?? 0;
-      nextObjects.push(part);
-      drawnObjects.add(part);
-    }
+    const objects = scene.children.flatMap(ungroup);
+    const nextObjects = takeNextObjects(objects);
     isComplete = nextObjects.length === 0;
-    // Lights always stay, because shader programs depend on their number
-    scene.children = parts.filter((part) => nextObjects.includes(part) || containsLight(part));
+    // Lights always stay in the scene, because shader programs depend on their number.
+    scene.children = objects.filter((object) => nextObjects.includes(object) || containsLight(object));
   };
   try {
     while (!isComplete) {
       sun.shadow.needsUpdate = true;
       renderer.render(scene, camera);
-      // A new program cannot be initialized before everything that was drawn earlier is finished.
+      // Otherwise, initializing the next new shader program would block until the graphics card has finished.
       await waitUntilDrawn(renderer);
     }
   } finally {
     scene.onBeforeRender = originalHook;
   }
-  sun.shadow.needsUpdate = true; // so far, only some objects have cast shadows
+  sun.shadow.needsUpdate = true; // until now, only some of the objects have cast shadows
 }
 
 const CONTAINERS = ['Group', 'Object3D'];
 
-const splitIntoParts = (object: Object3D): Object3D[] =>
-  CONTAINERS.includes(object.type) && object.renderOrder === 0
-    ? object.children.filter(({ visible }) => visible).flatMap(splitIntoParts)
-    : [object];
+/** Returns the visible objects of a group that three.js can draw separately, or the object itself. */
+function ungroup(object: Object3D): Object3D[] {
+  const isDivisible = CONTAINERS.includes(object.type) && object.renderOrder === 0;
+  return isDivisible ? object.children.filter(({ visible }) => visible).flatMap(ungroup) : [object];
+}
 
 const containsLight = (object: Object3D): boolean => 'isLight' in object || object.children.some(containsLight);

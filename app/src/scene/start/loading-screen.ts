@@ -8,7 +8,7 @@ export type LoadingBackgroundOptions = {
   reducedMotion?: MediaQueryList;
 };
 
-/** Fades slowly from one picture of the loading screen to the next. */
+/** Shows the loading screen's pictures one after the other, with slow transitions. */
 export function bindLoadingBackground(
   screen: HTMLElement | null,
   {
@@ -22,17 +22,17 @@ export function bindLoadingBackground(
   if (!screen || layers.length !== 2 || names.length < 2) return () => undefined;
 
   const failedIndexes = new Set<number>();
-  let current = Number(screen.dataset['loadingIndex']) || 0;
+  let currentIndex = Number(screen.dataset['loadingIndex']) || 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let stepId = 0; // incremented to cancel the current step
+  let stepId = 0; // incremented to cancel a change of pictures that has begun
   let isDisposed = false;
 
-  const isGone = () =>
+  const isScreenGone = () =>
     !screen.isConnected ||
     screen.hidden ||
     screen.classList.contains('is-leaving') ||
     screen.classList.contains('done');
-  const canAdvance = () => !isDisposed && !isGone() && isPageVisible() && !reducedMotion.matches;
+  const canAdvance = () => !isDisposed && !isScreenGone() && isPageVisible() && !reducedMotion.matches;
 
   function scheduleNext(): void {
     clearTimeout(timer);
@@ -40,49 +40,48 @@ export function bindLoadingBackground(
   }
 
   async function showNextPicture(): Promise<void> {
-    const next = names
-      .map((_, offset) => (current + 1 + offset) % names.length)
-      .find((index) => !failedIndexes.has(index));
-    if (next === undefined || next === current || !canAdvance()) return;
+    const followingIndexes = names.map((_, offset) => (currentIndex + 1 + offset) % names.length);
+    const nextIndex = followingIndexes.find((index) => !failedIndexes.has(index));
+    if (nextIndex === undefined || nextIndex === currentIndex || !canAdvance()) return;
     stepId += 1;
-    const ownStepId = stepId;
-    const shown = layers.find((layer) => layer.classList.contains('is-active')) ?? layers[0];
-    const hidden = layers.find((layer) => layer !== shown)!;
-    const image = hidden.querySelector('img')!;
-    hidden.querySelector('source')!.srcset = portraitPicture(names[next]);
+    const thisStepId = stepId;
+    const activeLayer = layers.find((layer) => layer.classList.contains('is-active')) ?? layers[0];
+    const nextLayer = layers.find((layer) => layer !== activeLayer)!;
+    const image = nextLayer.querySelector('img')!;
+    nextLayer.querySelector('source')!.srcset = portraitPicture(names[nextIndex]);
     image.hidden = false;
-    image.src = landscapePicture(names[next]);
-    const loaded = await image.decode().then(
+    image.src = landscapePicture(names[nextIndex]);
+    const isLoaded = await image.decode().then(
       () => true,
       () => false,
     );
-    if (ownStepId !== stepId || !canAdvance()) return;
-    if (loaded) {
-      hidden.classList.add('is-active');
-      shown.classList.remove('is-active');
-      current = next;
-      screen!.dataset['loadingScene'] = names[next];
+    if (thisStepId !== stepId || !canAdvance()) return;
+    if (isLoaded) {
+      nextLayer.classList.add('is-active');
+      activeLayer.classList.remove('is-active');
+      currentIndex = nextIndex;
+      screen!.dataset['loadingScene'] = names[nextIndex];
     } else {
-      failedIndexes.add(next);
+      failedIndexes.add(nextIndex);
     }
     scheduleNext();
   }
 
-  function onChange(): void {
+  function restartSlideshow(): void {
     stepId += 1;
-    if (isGone()) dispose();
+    if (isScreenGone()) dispose();
     else scheduleNext();
   }
-  const onMutation = () => {
-    if (isGone()) dispose();
+  const disposeIfScreenGone = () => {
+    if (isScreenGone()) dispose();
   };
 
-  const observer = new MutationObserver(onMutation);
+  const observer = new MutationObserver(disposeIfScreenGone);
   observer.observe(screen, { attributes: true, attributeFilter: ['class', 'hidden'] });
   if (screen.parentNode) observer.observe(screen.parentNode, { childList: true });
   const abortController = new AbortController();
-  onVisibilityChange(onChange, abortController.signal);
-  reducedMotion.addEventListener('change', onChange);
+  onVisibilityChange(restartSlideshow, abortController.signal);
+  reducedMotion.addEventListener('change', restartSlideshow);
   events.addEventListener('pagehide', dispose);
   const stopWaitingForArt = markLoadingArtReady(screen);
   scheduleNext();
@@ -95,7 +94,7 @@ export function bindLoadingBackground(
     stopWaitingForArt();
     observer.disconnect();
     abortController.abort();
-    reducedMotion.removeEventListener('change', onChange);
+    reducedMotion.removeEventListener('change', restartSlideshow);
     events.removeEventListener('pagehide', dispose);
   }
   return dispose;

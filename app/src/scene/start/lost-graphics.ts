@@ -4,8 +4,8 @@ import { NO_GRAPHICS, showErrorPanel } from './error-panel';
 const RESTORE_TIMEOUT_MS = 10_000;
 
 /**
- * Phones take the graphics context from apps in the background, and restore it when the app is visible again. If it is
- * not restored in time, shows an error, because labels and panels would continue over an empty scene.
+ * Shows an error if a lost graphics context is not restored in time. Otherwise, labels and panels would continue over
+ * an empty scene. Phones take the context from apps in the background, and restore it when the app is visible again.
  */
 export function watchForLostGraphics(canvas: HTMLCanvasElement): void {
   let isLost = false;

@@ -7,7 +7,7 @@ import { showErrorPanel } from './error-panel';
 
 const SCENE_TIMEOUT = '場景程式載入逾時，請重試。';
 
-/** The steps that start an airport page, in this order. The page's entry module provides them. */
+/** The functions that start an airport page, in the order of their calls. The page's entry module provides them. */
 export type AirportPageSteps = {
   syncSystemBars(): void;
   wrapDetailShell(): { dispose(): void } | undefined;
@@ -17,7 +17,7 @@ export type AirportPageSteps = {
   markLoadingStatuses(): void;
   loadAppConfig(): Promise<AppConfig>;
   installSceneRuntime(airport: string, config: AppConfig): Promise<unknown>;
-  /** Binds the controls that need the runtime: settings, storage notes, music, tool panels, hand-offs. */
+  /** Binds the controls that need the runtime, for example for settings, music and tool panels. */
   bindPageControls(airport: string, config: AppConfig): void;
   rendererContractFor(airport: string, config: AppConfig): string;
   installSelectSheets(): void;
@@ -35,8 +35,8 @@ export type AirportPageOptions = {
 };
 
 /**
- * Starts an airport page, up to the moment when its scene module runs. Every step that waits has a timeout and an error
- * message of its own, and every failure opens the error panel. Never rejects.
+ * Starts an airport page and loads its scene module. Every step that waits has a timeout and an error message of its
+ * own, and every failure opens the error panel. Never rejects.
  */
 export async function bootAirportPage({
   steps,
@@ -68,7 +68,7 @@ export async function bootAirportPage({
     document,
     events,
     onReady: () => finishLoading((request) => maps.markOpened(request)),
-    // Only a scene that was loaded can show that its map package is faulty.
+    // An error before the scene was loaded says nothing about the map package, so the package is kept.
     onError: () => finishLoading(async (request) => isSceneRequested && maps.rollback(request)),
   });
 
@@ -142,18 +142,21 @@ export type SceneReadinessOptions = {
   onError?: (detail: unknown) => void;
 };
 
-/** Calls `onReady` or `onError` once, for the first event that says whether the scene is ready or has failed. */
+/**
+ * Calls `onReady` or `onError` when the first event reports that the scene is ready or has failed. Ignores later
+ * events.
+ */
 function trackSceneReadiness({
   document = globalThis.document,
   events = window,
   onReady,
   onError,
 }: SceneReadinessOptions) {
-  let terminal: 'ready' | 'error' | null = null;
+  let reportedOutcome: 'ready' | 'error' | null = null;
 
   function reportOutcome(outcome: 'ready' | 'error', { detail }: CustomEvent): void {
-    if (terminal) return;
-    terminal = outcome;
+    if (reportedOutcome) return;
+    reportedOutcome = outcome;
     dispose();
     document.documentElement.dataset['sceneReady'] = outcome === 'ready' ? 'true' : 'error';
     Promise.resolve()
@@ -178,7 +181,7 @@ function trackSceneReadiness({
   return {
     dispose,
     get terminal() {
-      return terminal;
+      return reportedOutcome;
     },
   };
 }
@@ -189,7 +192,7 @@ export type EntryOverlayOptions = {
   token?: string;
 };
 
-/** Shows the native app's overlay, whose back button works while the page is still loading. */
+/** Shows the native app's loading overlay. Its back button works while the page is still loading. */
 function bindEntryLoadingOverlay({ maps, onBack, token = `scene-loading-${Date.now()}` }: EntryOverlayOptions): {
   ready: Promise<void>;
   dispose(): void;

@@ -41,7 +41,7 @@ export function bindPageLifecycle(
     if (width === viewport.width && height === viewport.height) return;
     Object.assign(viewport, { width, height });
     intro.finish();
-    intro.cancel(true); // its limits were computed for the previous window size
+    intro.cancel(true); // the movement was computed for the previous window size
     governor.resize();
     renderer.setSize(width, height, false);
     camera.aspect = width / height;

@@ -51,7 +51,7 @@ import type { RetainedInputs } from './scene-inputs';
 
 /**
  * The layers of an open scene. They are added one after the other while the scene is built, and some airports lack some
- * of them. Read them when you need them, not while your own layer is created.
+ * of them. So read a layer when you need it, not while your own layer is created.
  */
 export type SceneLayers = {
   coaches?: CoachLayer;
@@ -91,16 +91,19 @@ export type SceneLayers = {
 /** The entity that the user has selected, whether the camera follows it or not. */
 export type SceneSelection = FollowTarget | null;
 
-/** What the user is doing with the scene. Nothing of this is stored. */
+/** The current state of the user's work with the scene. It is not stored. */
 export type SceneSession = {
   scenario: ScenarioName;
   selection: SceneSelection;
   cameraTween: CameraTween | null;
   /** Whether the camera looks straight down. The button `top-view` shows this. */
   topView: boolean;
-  /** Whether a change is being made by the program, not by the user. */
+  /**
+   * Whether the program is making a change right now, for example to the camera. Listeners then do not treat the change
+   * as the user's.
+   */
   runtimeChange: boolean;
-  /** `minDistance` of the camera controls before an aircraft was viewed from nearby, to be restored afterwards. */
+  /** The camera controls' `minDistance` from before the camera came close to an aircraft. It is restored afterwards. */
   savedMinDistance: number | null;
   /** Whether any category of labels is visible. */
   labelsShown: boolean;
@@ -117,19 +120,19 @@ export type SceneContext = RetainedInputs &
     model: SceneModel;
     aircraftGroup: Group;
     /**
-     * Lights that are assigned to whatever needs them. Shaders are compiled for a fixed number of lights, so all of
-     * these exist during the night, even while they are dark, and none by day.
+     * Lights for vehicles and gates at night. Shaders are compiled for a certain number of lights, so this number never
+     * changes at night: lights that are not needed are dark. By day, the whole group is hidden.
      */
     nightLights: Group;
     layers: SceneLayers;
     session: SceneSession;
-    /** All features by id. Used for selection, camera, labels and search. */
+    /** All features by id, for selection, camera, labels and search. */
     featureIndex: Map<string, SceneFeature>;
-    /** All entities that can be selected, by kind. A tap checks the sources in this order. */
+    /** Sources of the entities that can be selected, one for each kind. A tap checks the sources in this order. */
     entitySources: EntitySource[];
     searchItems: SearchItem[];
     mapLabels: MapLabelEntry[];
-    /** Mapped buildings around Taoyuan, which are added late. */
+    /** Mapped buildings around Taoyuan's airport. They are added after the start. */
     contextBuildings?: ContextBuildingGroup;
     towerPreparation: ATCPreparationSession | null | undefined;
 
@@ -141,15 +144,18 @@ export type SceneContext = RetainedInputs &
     entitySelection: EntitySelection;
     selection: SelectionOperations;
     labelLayout: LabelLayout;
-    /** `invalidate()` makes the next update of the labels a complete one. */
+    /** Tells the label layout whether the camera has moved. `invalidate()` makes it update all labels in any case. */
     cameraChange: CameraChangeDetector;
-    /** Opens the departure board of a railway station in the detail card. Only at airports with national railways. */
+    /**
+     * Opens the departure board of a railway station in the detail card. Undefined at airports without national
+     * railways.
+     */
     openStationBoard?: (station: SceneFeature) => void;
   };
 
-/** The scene before its entities can be selected. */
+/** The context while it is still being created, before entities can be selected. */
 export type SceneBeforeSelection = Omit<SceneContext, 'selection'>;
-/** The scene before its camera can follow an entity. */
+/** The context while it is still being created, before the camera can follow an entity. */
 export type SceneBeforeFollow = Omit<SceneBeforeSelection, 'motion' | 'entitySelection' | 'follow'>;
-/** The scene before its camera can be moved to an entity. */
+/** The context while it is still being created, before the camera can move to an entity. */
 export type SceneBeforeMotion = Omit<SceneBeforeSelection, 'motion' | 'entitySelection'>;

@@ -5,7 +5,8 @@ import type { SceneDataLoader } from '../contracts/scene-data';
 import { openSceneJsonCache, SCENE_JSON_SCHEMA, type SceneJsonCache } from './scene-data-store';
 
 const DEFAULT_TIMEOUT_MS = 12_000;
-const FINAL_STATUSES = [400, 401, 403, 404]; // with these, neither another request nor a stored copy would be right
+// With these statuses, the server refuses the data for good, so that no stored copy is used instead.
+const FINAL_STATUSES = [400, 401, 403, 404];
 
 const API_FILES = ['/api/airport', '/api/metro/network'];
 
@@ -21,8 +22,8 @@ export type SceneDataLoaderOptions = {
 };
 
 /**
- * Returns a function that loads scene files, each with a time limit. If a request fails, it returns the stored copy
- * where this is allowed.
+ * Returns a function that loads scene files within a time limit. If a request fails, the function returns the stored
+ * copy, if there is one.
  */
 export function createSceneDataLoader({
   airport,
@@ -66,7 +67,7 @@ export function createSceneDataLoader({
         throw new Error(`場景資料暫時無法載入（HTTP ${response.status}）`);
       }
       const value: unknown = await response.json();
-      await yieldToMain(); // parsing the data of a city takes long enough for one task
+      await yieldToMain(); // parsing the data of a city has already taken long enough for one task
       return value;
     }
 

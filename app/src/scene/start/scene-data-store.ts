@@ -18,8 +18,8 @@ export type SceneJsonCache = {
 };
 
 /**
- * Stores scene files. If there are too many, the ones that were written first are deleted. Stores nothing in browsers
- * without IndexedDB.
+ * Opens a store for scene files. When it is full, it deletes the files that were written first. In browsers without
+ * IndexedDB, it stores nothing.
  */
 export function openSceneJsonCache({
   indexedDB = globalThis.indexedDB,
@@ -95,9 +95,9 @@ export function openSceneJsonCache({
         metadata.put({ key, bytes, at: entry.savedAt } satisfies EntryMetadata, key);
         const all = metadata.getAll();
         all.onsuccess = () => {
-          for (const surplus of entriesToDrop(all.result, key)) {
-            entries.delete(surplus);
-            metadata.delete(surplus);
+          for (const surplusKey of entriesToDrop(all.result, key)) {
+            entries.delete(surplusKey);
+            metadata.delete(surplusKey);
           }
         };
       } catch {
@@ -109,25 +109,25 @@ export function openSceneJsonCache({
   return { get, put };
 }
 
-/** Returns the oldest entries that exceed the limits, but never the one that was just written. */
-export function entriesToDrop(entries: readonly EntryMetadata[], written: string): string[] {
+/** Returns the keys of the oldest entries that exceed the limits. Keeps the entry that was just written. */
+export function entriesToDrop(entries: readonly EntryMetadata[], writtenKey: string): string[] {
   let count = entries.length;
   let total = entries.reduce((sum, { bytes }) => sum + bytes, 0);
-  const dropped: string[] = [];
+  const keysToDrop: string[] = [];
   for (const { key, bytes } of [...entries].sort((left, right) => left.at - right.at)) {
     if (total <= MAX_TOTAL_BYTES && count <= MAX_ENTRIES) break;
-    if (key === written) continue;
-    dropped.push(key);
+    if (key === writtenKey) continue;
+    keysToDrop.push(key);
     count -= 1;
     total -= bytes;
   }
-  return dropped;
+  return keysToDrop;
 }
 
 function jsonBytes(entry: SceneJsonCacheEntry): number {
   try {
     return 2 * JSON.stringify(entry).length;
   } catch {
-    return Number.POSITIVE_INFINITY; // cannot be converted to JSON, and therefore cannot be stored
+    return Number.POSITIVE_INFINITY; // the entry cannot be converted to JSON, and therefore cannot be stored
   }
 }

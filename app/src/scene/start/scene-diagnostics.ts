@@ -2,7 +2,7 @@ import type { InstancedMesh, Intersection, Points } from 'three';
 import { type EntityKind, type FollowTarget, findEntity } from '../contracts/entity';
 import type { SceneContext } from './scene-context';
 
-/** What the last frame cost. */
+/** What the last frame has drawn, and what the graphics card's memory contains. */
 export type SceneDiagnostics = {
   calls: number;
   triangles: number;
@@ -19,22 +19,22 @@ export type VisibleEntity = FollowTarget & { name: string; place: [x: number, y:
 declare global {
   var airportSceneDiagnostics: (() => SceneDiagnostics) | undefined;
   /**
-   * Returns the entities that are drawn now. `known` entities are always included, because distant ones may be drawn in
-   * ways that a tap cannot hit.
+   * Returns the entities of these kinds that a tap could hit. Those in `knownEntities` are returned whenever they have
+   * a position, because distant ones may be drawn in ways that a tap cannot hit.
    */
   var airportSceneThings:
-    | ((kinds: readonly EntityKind[], known?: readonly FollowTarget[]) => VisibleEntity[])
+    | ((kinds: readonly EntityKind[], knownEntities?: readonly FollowTarget[]) => VisibleEntity[])
     | undefined;
 }
 
-/** Publishes functions for tools that measure the scene on any device. */
+/** Publishes functions for tools that measure the scene. */
 export function publishSceneDiagnostics(
   context: Pick<SceneContext, 'renderer' | 'layers' | 'scene' | 'entitySources'>,
 ): void {
   const { layers, renderer } = context;
-  globalThis.airportSceneThings = (kinds, known) => findVisibleEntities(context, kinds, known);
+  globalThis.airportSceneThings = (kinds, knownEntities) => findVisibleEntities(context, kinds, knownEntities);
   globalThis.airportSceneDiagnostics = () => {
-    // `renderer.info` is replaced when a lost graphics context is restored, so it is read each time.
+    // `renderer.info` is replaced when a lost graphics context is restored, so it must be read each time.
     const { render, programs, memory } = renderer.info;
     return {
       calls: render.calls,
@@ -50,25 +50,26 @@ export function publishSceneDiagnostics(
   };
 }
 
-/** Returns each entity of these kinds that a tap could hit, and the `known` ones that are drawn. */
+/** Returns the entities of these kinds that a tap could hit, and all of `knownEntities` that have a position. */
 function findVisibleEntities(
   { scene, entitySources }: Pick<SceneContext, 'scene' | 'entitySources'>,
   kinds: readonly EntityKind[],
   knownEntities: readonly FollowTarget[] = [],
 ): VisibleEntity[] {
   const sources = entitySources.filter(({ kind }) => kinds.includes(kind));
-  const keys = new Map(knownEntities.map((key) => [`${key.kind}:${key.id}`, key]));
+  const targets = new Map(knownEntities.map((target) => [`${target.kind}:${target.id}`, target]));
   scene.traverse((object) => {
-    const { count = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;
-    const parts = isPoints ? geometry!.getAttribute('position').count : count;
-    for (let part = 0; part < parts; part++) {
+    const { count: instanceCount = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;
+    const partCount = isPoints ? geometry!.getAttribute('position').count : instanceCount;
+    for (let part = 0; part < partCount; part++) {
+      const hit = { object, instanceId: part, index: part } as unknown as Intersection;
       for (const { kind, idOf } of sources) {
-        const id = idOf?.(object, { object, instanceId: part, index: part } as unknown as Intersection);
-        if (id) keys.set(`${kind}:${id}`, { kind, id });
+        const id = idOf?.(object, hit);
+        if (id) targets.set(`${kind}:${id}`, { kind, id });
       }
     }
   });
-  return [...keys.values()].flatMap(({ kind, id }) => {
+  return [...targets.values()].flatMap(({ kind, id }) => {
     const entity = findEntity(entitySources, { kind, id });
     const place = entity?.position()?.toArray();
     return entity && place ? { kind, id, name: entity.followName(), place } : [];

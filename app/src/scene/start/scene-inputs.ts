@@ -21,7 +21,7 @@ const REQUIRED_TIMEOUT_MS = 15_000;
 const BUS_TIMEOUT_MS = 3_000;
 const TOWER_SOUND_TIMEOUT_MS = 5_000;
 
-/** Imported on demand, so that a page loads only its own airport. */
+/** Modules of the airports. They are imported on demand, so that a page loads only its own airport. */
 const AIRPORTS: Record<SceneBuilderName, () => Promise<{ airport: Airport<AirportInputs> }>> = {
   taoyuan: () => import('../../airports/taoyuan/airport'),
   songshan: () => import('../../airports/songshan/airport'),
@@ -30,7 +30,7 @@ const AIRPORTS: Record<SceneBuilderName, () => Promise<{ airport: Airport<Airpor
 };
 type AirportInputs = Partial<TaoyuanInputs & SongshanInputs & KaohsiungInputs & TaichungInputs>;
 
-/** Everything that was loaded for an airport's scene. What only other airports need is missing. */
+/** Everything that was loaded for an airport's scene. Members that only other airports need are missing. */
 export type SceneInputs = SharedInputs &
   Omit<AirportInputs, 'arriving'> & {
     airport: AirportCode;
@@ -40,10 +40,13 @@ export type SceneInputs = SharedInputs &
     busStops: BusStopFeature[];
     buildingReview: BuildingReview | undefined;
     towerSound: Awaited<ReturnType<typeof loadTowerSound>>;
-    /** Requests that continue while the airport is built. They never reject. */
+    /** Requests that are still running while the airport is built. They never reject. */
     arriving: TaoyuanInputs['arriving'] & { nationalRail: Promise<NationalRailInputs | undefined> };
   };
-/** The inputs without `arriving`. Those are large, and are released after they have been added to the scene. */
+/**
+ * The inputs that stay in memory. `arriving` is released after its data have been added to the scene, because they are
+ * large.
+ */
 export type RetainedInputs = Omit<SceneInputs, 'arriving'>;
 export type NationalRailInputs = Awaited<ReturnType<typeof loadNationalRail>>;
 export type TaoyuanSurroundingsInputs = NonNullable<Awaited<TaoyuanInputs['arriving']['taoyuanSurroundings']>>;
@@ -54,7 +57,7 @@ export type SceneInputOptions = {
   status: Pick<SceneLoadStatus, 'missingSurroundings'>;
 };
 
-/** Requests everything at once, and waits for what the scene requires. */
+/** Requests everything at once. Waits only for what the scene cannot do without. */
 export async function loadSceneInputs({ capabilities, load, status }: SceneInputOptions): Promise<SceneInputs> {
   const { airport } = capabilities;
   const openAirport = requireProvider(capabilities.scene_builder, AIRPORTS, '機場建模器');
@@ -76,10 +79,10 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
     loadBusNetwork(airport, load),
     openAirport().then(async ({ airport: traits }) => ({
       traits,
-      own: await traits.loadInputs({ load, loadOptional }),
+      airportInputs: await traits.loadInputs({ load, loadOptional }),
     })),
   ]);
-  const [{ data, metroData }, towerSound, review, busNetwork, { traits, own }] = await withTimeout(required, {
+  const [{ data, metroData }, towerSound, review, busNetwork, { traits, airportInputs }] = await withTimeout(required, {
     timeout: REQUIRED_TIMEOUT_MS,
     message: '必要的機場資料載入逾時，請檢查連線後重試。',
   });
@@ -89,7 +92,7 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
   applyBuildingReview(data.context, buildingReview);
 
   const inputs: SceneInputs = {
-    ...own,
+    ...airportInputs,
     airport,
     capabilities,
     traits,
@@ -99,7 +102,7 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
     busStops: busStopFeatures(busNetwork, data.meta),
     buildingReview,
     towerSound,
-    arriving: { ...own.arriving, nationalRail },
+    arriving: { ...airportInputs.arriving, nationalRail },
   };
   traits.mergeInputs?.(inputs);
   return inputs;
@@ -108,10 +111,10 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
 /** Returns all features by id. A bus stop replaces a mapped feature with the same id. */
 export function indexSceneFeatures({ data, busStops }: SceneInputs): Map<string, SceneFeature> {
   const index = new Map([...data.features, ...busStops].map((feature) => [feature.id, feature]));
-  const tower = data.city_landmarks?.find(({ kind }) => kind === 'bamboo_tower');
-  if (tower) {
+  const taipei101 = data.city_landmarks?.find(({ kind }) => kind === 'bamboo_tower');
+  if (taipei101) {
     index.set('TAIPEI101', {
-      ...tower,
+      ...taipei101,
       id: 'TAIPEI101',
       kind: 'city_landmark',
       city_landmark: true,
@@ -132,7 +135,10 @@ async function loadNationalRail(airport: AirportCode, load: SceneDataLoader) {
   return { buildNationalRailInSlices, data, ...board, ...labels };
 }
 
-/** Returns an empty network if it cannot be loaded soon. The scene works without stops and coaches. */
+/**
+ * Loads the bus stops. Returns an empty network after a failure or a timeout, because the scene works without stops and
+ * coaches.
+ */
 async function loadBusNetwork(airport: AirportCode, load: SceneDataLoader): Promise<BusNetwork> {
   try {
     return readBusNetwork(await load(`/api/bus?airport=${encodeURIComponent(airport)}`, { timeout: BUS_TIMEOUT_MS }));

@@ -14,7 +14,7 @@ import { disposeOnLeave } from '../composition/leaving';
 import { createSceneLoadStatus, type SceneLoadStatus, withTimeout } from '../contracts/load-status';
 import { renderProfileFor } from '../contracts/render-profile';
 import { describeSceneInputs } from '../panels/sources-dialog';
-import { prepareHidden, prepareLaterLights } from '../render/programs-ahead';
+import { prepareHiddenObjects, prepareLaterLights } from '../render/programs-ahead';
 import { createSceneStage, type SceneStage } from '../render/renderer';
 import { prepareFirstFrame } from './first-frame';
 import type { SceneContext } from './scene-context';
@@ -25,12 +25,12 @@ import { applyStartView } from './start-view';
 
 const FONT_TIMEOUT_MS = 5_000;
 
-/** What must be released or notified if the start fails. */
+/** What must be released or informed if the start fails. */
 export type SceneStart = { status?: SceneLoadStatus; towerPreparation?: ATCPreparationSession | null | undefined };
 
 /**
- * Starts the scene and removes the loading screen. Rejects with an error message for the user. `start` is filled on the
- * way, so that it can be released after a failure.
+ * Starts the scene and removes the loading screen. Rejects with an error message for the user. Fills `start` on the
+ * way, so that the caller can release its members after a failure.
  */
 export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   const { body } = document;
@@ -92,19 +92,19 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
     scheduler.start();
   });
 
-  context.layers.coaches?.openRoads(); // not awaited, because coaches may come later
+  context.layers.coaches?.openRoads(); // not awaited, because coaches may appear later
   window.addEventListener('pagehide', status.dispose, { once: true });
   if (context.layers.trainLabels) disposeOnLeave(context.layers.trainLabels);
   if (currentRuntime()?.native) focusRequestedRunways(context);
   publishSceneDiagnostics(context);
   prepareGroundServices(context)
-    .then(() => prepareHidden(context))
+    .then(() => prepareHiddenObjects(context))
     .then(() => prepareLaterLights(context))
     .catch((cause) => console.warn('Could not compile shader programs in advance', cause));
   window.dispatchEvent(new CustomEvent('airport-scene-ready', { detail: { airport } }));
 }
 
-/** Loads the font that labels are measured with. Without it, their sizes are only less exact. */
+/** Loads the font that the labels are measured with. If that fails, the sizes of labels are only less exact. */
 async function loadInterfaceFont(): Promise<void> {
   try {
     await withTimeout(document.fonts.load('600 16px Inter'), { timeout: FONT_TIMEOUT_MS });
@@ -113,7 +113,7 @@ async function loadInterfaceFont(): Promise<void> {
   }
 }
 
-/** Prepares the ground services after the start. In a single frame, this would take too long. */
+/** Prepares the ground services in time slices after the start. Doing so in one frame would take too long. */
 async function prepareGroundServices({ layers }: SceneContext): Promise<void> {
   const build = layers.traffic?.services?.prepareInSlices();
   if (build) await finishInSlices(build);
@@ -143,7 +143,7 @@ function removeTowerSound(context: SceneContext | undefined): void {
   if (section) section.hidden = true;
 }
 
-/** Shows a runway when the app was opened from that runway's page. */
+/** Shows a runway when the user has opened the scene from that runway on the home page. */
 function focusRequestedRunways({ airport, featureIndex, motion, selection }: SceneContext): void {
   window.addEventListener('airport-app-focus-runway', (event) => {
     const request = (event as CustomEvent<{ airport?: string; id?: string } | null>).detail;

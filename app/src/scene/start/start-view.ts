@@ -3,7 +3,9 @@ import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from './scene-context';
 
 declare global {
-  /** Initial view that a desktop host requests: the id of a feature, or `camera` and `target` as JSON. */
+  /**
+   * Initial view that the desktop host requests: the id of a feature, or JSON with the positions `camera` and `target`.
+   */
   var __hostView: string | undefined;
 }
 

@@ -1,13 +1,14 @@
 import { type Camera, Frustum, Matrix4, type Sphere } from 'three';
 
-/** Whether an object was in the camera's view, and the number of the view for which this was tested. */
+/** Result of a visibility test. It is valid as long as the camera's view has the same `viewId`. */
 export type VisibilityTest = { isVisible: boolean; viewId: number };
+/** `viewId` of an object that has not been tested yet. */
 export const NOT_TESTED = -1;
 export type CameraView = ReturnType<typeof createCameraView>;
 
 /**
- * Tests whether objects are in a camera's view. Results stay valid until the camera or the object moves, because most
- * objects are static.
+ * Tests whether objects are in a camera's view. Most objects are static, so each result is reused until the camera or
+ * the object moves.
  */
 export function createCameraView() {
   const clipMatrix = new Matrix4();
@@ -21,13 +22,16 @@ export function createCameraView() {
       frustum.setFromProjectionMatrix(clipMatrix.copy(nextClipMatrix));
       viewId++;
     },
-    /** Tests again if `cached` is from another view, and updates it. */
-    contains(bounds: Sphere, cached: VisibilityTest): boolean {
-      if (cached.viewId !== viewId) {
-        cached.isVisible = frustum.intersectsSphere(bounds);
-        cached.viewId = viewId;
+    /**
+     * Whether the camera sees any of `bounds`. Returns the result in `lastTest` if that is from the current view.
+     * Otherwise tests again and updates `lastTest`.
+     */
+    contains(bounds: Sphere, lastTest: VisibilityTest): boolean {
+      if (lastTest.viewId !== viewId) {
+        lastTest.isVisible = frustum.intersectsSphere(bounds);
+        lastTest.viewId = viewId;
       }
-      return cached.isVisible;
+      return lastTest.isVisible;
     },
   };
 }

@@ -11,8 +11,9 @@ type BatchedMeshInternals = {
 export type DrawItem = { id: number; range: ElementRange };
 
 /**
- * A list of the pieces of a BatchedMesh that are drawn. three.js keeps one list for each mesh, which the frame and the
- * shadow map would rewrite in turn and upload each time. With a list for each of them, only changes are uploaded.
+ * Lists the pieces of a BatchedMesh that are to be drawn. three.js itself has only one list for each mesh. The camera
+ * and the shadow map see different pieces, so they would rewrite and upload that list in turn. With a list for each of
+ * them, only changes are uploaded.
  */
 export function createDrawList(mesh: BatchedMesh) {
   const textureSize = Math.ceil(Math.sqrt(mesh.maxInstanceCount));

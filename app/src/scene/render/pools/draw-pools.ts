@@ -12,7 +12,7 @@ import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
 import { initializePrograms } from '../programs-ahead';
 import { createCameraView, NOT_TESTED } from './camera-view';
 import { putDarkSpotsLast } from './light-order';
-import { describeMember, hasSameLook, isPoolable, type Member, revisionOf, type Section } from './members';
+import { createMeshRecord, hasSameLook, isPoolable, type MeshRecord, revisionOf, type Section } from './mesh-records';
 import { createPool, lastShownFrameOf, type Pool, type StaticPart } from './pool';
 import { createSceneReader } from './scene-reader';
 import type { StoredShape } from './shape-store';
@@ -20,18 +20,19 @@ import { instancesOf, measureShape, type ShapeSize } from './shapes';
 
 /**
  * Maximum time for adding meshes to pools in one frame, milliseconds. The remaining meshes are drawn individually until
- * later frames, which costs about as much.
+ * later frames, which is no slower than without pools.
  */
 const POOLING_BUDGET_MS = 2;
+/** A mesh whose `changeCount` has reached this number is drawn individually. */
 const MAX_CHANGES = 3;
 const CLEANUP_INTERVAL_FRAMES = 120;
 
 export type DrawPools = ReturnType<typeof createDrawPools>;
 
 /**
- * Draws the many small opaque meshes of a scene with a few draw calls. The result looks the same, and other code can
- * move, hide, recolour and remove meshes as usual: each frame reads the scene again, and three.js gets only the objects
- * that no pool draws.
+ * Draws the many small meshes of a scene with a few draw calls: each pool is one large mesh that contains copies of
+ * many small ones. Other code can move, hide, recolour and remove the small meshes as usual, because the scene is read
+ * again in every frame. three.js then gets only the objects that no pool draws.
  */
 export function createDrawPools(scene: Scene, { clock = () => performance.now() } = {}) {
   const poolGroup = new Group();
@@ -41,18 +42,24 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   poolGroup.add(lights.points);
   scene.add(poolGroup);
 
-  const members = new WeakMap<Object3D, Member>();
-  const pooledMembers = new Set<Member>();
-  /** Pools by key. A key has several pools when one is full. */
+  const meshRecords = new WeakMap<Object3D, MeshRecord>();
+  const pooledRecords = new Set<MeshRecord>();
+  /** Pools by `poolKey`. A key gets another pool when its first one is full. */
   const pools = new Map<string, Pool[]>();
-  /** Id of the first mesh with each special material, by pool key. A pool is created only for the second one. */
+  /**
+   * For each special material, the id of the first mesh that has it, by `poolKey`. That mesh is drawn individually until
+   * a second one can share a pool with it.
+   */
   const firstMeshIds = new Map<string, number>();
-  /** Initial size of each pool, by key. Growing later would copy all that a pool contains. */
+  /** Sizes with which new pools are created, by `poolKey`. Growing later would copy all that a pool contains. */
   let expectedSizes: Map<string, ShapeSize> | undefined;
-  let isOnScreen = true;
+  /** Whether full pools may grow. This takes long, so it is allowed only before the first frame. */
+  let canPoolsGrow = false;
   const cameraView = createCameraView();
   let frame = 0;
+  /** Time that this frame may still spend on pools, milliseconds. */
   let remainingMs = 0;
+  /** Number of meshes in this frame that pools will draw later. */
   let waitingCount = 0;
   /**
    * Geometries of meshes that were drawn individually while they waited for a pool. Their GPU buffers are freed
@@ -61,34 +68,44 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   const temporaryGeometries = new Set<BufferGeometry>();
   /** New pools in this frame whose shader programs must be compiled. */
   const poolsToCompile: Pool[] = [];
-  let compilesPools = false;
+  let compilesNewPools = false;
 
-  function removeFromPools(member: Member): void {
-    for (const section of member.sections) {
+  /** Does some work, and subtracts its duration from this frame's remaining time. */
+  function spendTime<Result>(work: () => Result): Result {
+    const startedAt = clock();
+    const result = work();
+    remainingMs -= clock() - startedAt;
+    return result;
+  }
+
+  function removeFromPools(record: MeshRecord): void {
+    for (const section of record.sections) {
       section.piece?.pool.remove(section.piece);
       delete section.piece;
     }
-    member.isPooled = false;
-    if (member.part) member.part.hasWaitingMeshes = true;
-    pooledMembers.delete(member);
-    if (member.changedMember) removeFromPools(member.changedMember);
-    delete member.changedMember;
+    record.isPooled = false;
+    if (record.part) record.part.hasWaitingMeshes = true;
+    pooledRecords.delete(record);
+    if (record.successor) removeFromPools(record.successor);
+    delete record.successor;
   }
 
-  function findOrCreatePool(member: Member, section: Section): Pool {
-    const { mesh } = member;
-    const { poolKey, assignedMaterial, hasOwnLook, range } = section;
+  function findOrCreatePool(record: MeshRecord, section: Section): Pool {
+    const { mesh } = record;
+    const { poolKey, assignedMaterial, hasPlainMaterial, range } = section;
     const poolsOfKey = pools.get(poolKey) ?? [];
-    const [shapeKey, size] = [shapeKeyOf(member, section), measureShape(mesh, range)];
-    const openPool = poolsOfKey.find((pool) => pool.hasRoomFor(shapeKey, size, isOnScreen));
-    if (openPool) return openPool;
-    const pool = createPool(assignedMaterial, hasOwnLook, expectedSizes?.get(poolKey));
+    const shapeKey = shapeKeyOf(record, section);
+    const shapeSize = measureShape(mesh, range);
+    const poolWithRoom = poolsOfKey.find((pool) => pool.hasRoomFor(shapeKey, shapeSize, canPoolsGrow));
+    if (poolWithRoom) return poolWithRoom;
+
+    const pool = createPool(assignedMaterial, hasPlainMaterial, expectedSizes?.get(poolKey));
     Object.assign(pool.mesh, { receiveShadow: mesh.receiveShadow, renderOrder: mesh.renderOrder });
-    if (!hasOwnLook) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
+    if (!hasPlainMaterial) pool.mesh.matrixWorld.copy(mesh.matrixWorld); // all its meshes have the same position
     pools.set(poolKey, [...poolsOfKey, pool]);
     poolGroup.add(pool.mesh);
-    if (firstMeshIds.has(poolKey)) reader.rereadAllParts();
-    if (compilesPools) {
+    if (firstMeshIds.has(poolKey)) reader.rereadAllParts(); // finds the first mesh, which can use this pool as well
+    if (compilesNewPools) {
       pool.isReady = false;
       poolsToCompile.push(pool);
     }
@@ -106,84 +123,92 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     }
   }
 
-  function prepareToDraw({ sections }: Member): boolean {
-    for (const { piece } of sections) if (!continueCopy(piece!.shape) || !piece!.pool.isReady) return false;
+  /** Continues to copy the shapes of a mesh. Returns true when its pools can draw it. */
+  function tryPrepareToDraw({ sections }: MeshRecord): boolean {
+    for (const { piece } of sections) {
+      const isCopied = continueCopy(piece!.shape);
+      if (!isCopied || !piece!.pool.isReady) return false;
+    }
     return true;
   }
 
   /** Continues to copy a shape for as long as this frame has time. Returns true when the copy is complete. */
   function continueCopy(shape: StoredShape): boolean {
     while (shape.pendingCopy && remainingMs > 0) {
-      const startedAt = clock();
-      if (shape.pendingCopy.next().done) shape.pendingCopy = undefined;
-      remainingMs -= clock() - startedAt;
+      const { done: isComplete } = spendTime(() => shape.pendingCopy!.next());
+      if (isComplete) shape.pendingCopy = undefined;
     }
     return !shape.pendingCopy;
   }
 
-  function isWorthPooling(member: Member): boolean {
-    for (const { hasOwnLook, poolKey } of member.sections) {
-      if (hasOwnLook || pools.has(poolKey)) continue;
-      if (!firstMeshIds.has(poolKey)) firstMeshIds.set(poolKey, member.mesh.id);
-      if (firstMeshIds.get(poolKey) === member.mesh.id) return false;
+  /** Whether to add the mesh to pools. A pool for a special material is created only when a second mesh has it. */
+  function isWorthPooling({ mesh, sections }: MeshRecord): boolean {
+    for (const { hasPlainMaterial, poolKey } of sections) {
+      if (hasPlainMaterial || pools.has(poolKey)) continue;
+      if (!firstMeshIds.has(poolKey)) firstMeshIds.set(poolKey, mesh.id);
+      const isOnlyMesh = firstMeshIds.get(poolKey) === mesh.id;
+      if (isOnlyMesh) return false;
     }
     return true;
   }
 
-  function drawIndividually(mesh: Mesh): undefined {
+  /** Records that three.js draws the mesh in this frame, although a pool will draw it later. */
+  function noteWaitingMesh(mesh: Mesh): void {
     waitingCount++;
     temporaryGeometries.add(mesh.geometry);
   }
 
-  function addToPools(member: Member): void {
-    const { mesh } = member;
+  function addToPools(record: MeshRecord): void {
+    const { mesh } = record;
     temporaryGeometries.add(mesh.geometry);
-    for (const section of member.sections) {
+    for (const section of record.sections) {
       const { attributes, range } = section;
       const source = { mesh, geometry: mesh.geometry, attributes, range };
-      section.piece = findOrCreatePool(member, section).add(member, shapeKeyOf(member, section), source);
+      section.piece = findOrCreatePool(record, section).add(record, shapeKeyOf(record, section), source);
     }
-    member.isPooled = true;
-    pooledMembers.add(member);
-    updatePosition(member);
+    record.isPooled = true;
+    pooledRecords.add(record);
+    updatePosition(record);
   }
 
-  function measurePools(): Map<string, ShapeSize> {
+  function measureNeededSizes(): Map<string, ShapeSize> {
     const sizes = new Map<string, ShapeSize>();
     const countedShapes = new Set<string>();
     scene.traverseVisible((object) => {
       const mesh = object as Mesh;
-      if (!mesh.isMesh || members.has(mesh)) return;
-      const member = describeMember(mesh, 0);
-      members.set(mesh, member);
-      if (!isPoolable(member)) return;
-      for (const section of member.sections) {
+      if (!mesh.isMesh || meshRecords.has(mesh)) return;
+      const record = createMeshRecord(mesh, 0);
+      meshRecords.set(mesh, record);
+      if (!isPoolable(record)) return;
+      for (const section of record.sections) {
         const { poolKey, range } = section;
-        const key = `${poolKey} ${shapeKeyOf(member, section)}`;
-        if (countedShapes.has(key)) continue;
-        countedShapes.add(key);
+        const shapeInPool = `${poolKey} ${shapeKeyOf(record, section)}`;
+        if (countedShapes.has(shapeInPool)) continue;
+        countedShapes.add(shapeInPool);
         const { vertices, indices } = measureShape(mesh, range);
-        const size = sizes.get(poolKey) ?? { vertices: 0, indices: 0 };
-        sizes.set(poolKey, { vertices: size.vertices + vertices, indices: size.indices + indices });
+        const poolSize = sizes.get(poolKey) ?? { vertices: 0, indices: 0 };
+        poolSize.vertices += vertices;
+        poolSize.indices += indices;
+        sizes.set(poolKey, poolSize);
       }
     });
     return sizes;
   }
 
-  function updatePosition(member: Member): void {
-    const { mesh, sections } = member;
-    const bounded = instancesOf(mesh) ?? mesh.geometry;
-    if (!bounded.boundingSphere) bounded.computeBoundingSphere();
-    member.matrix.copy(mesh.matrixWorld);
-    member.bounds.copy(bounded.boundingSphere!).applyMatrix4(member.matrix);
-    if (!mesh.frustumCulled) member.bounds.radius = Number.POSITIVE_INFINITY;
-    member.cameraVisibility.viewId = member.sunVisibility.viewId = NOT_TESTED;
-    for (const { piece, hasOwnLook } of sections)
-      if (hasOwnLook) piece!.pool.mesh.setMatrixAt(piece!.id, member.matrix);
+  function updatePosition(record: MeshRecord): void {
+    const { mesh, sections } = record;
+    const boundsOwner = instancesOf(mesh) ?? mesh.geometry;
+    if (!boundsOwner.boundingSphere) boundsOwner.computeBoundingSphere();
+    record.matrix.copy(mesh.matrixWorld);
+    record.bounds.copy(boundsOwner.boundingSphere!).applyMatrix4(record.matrix);
+    if (!mesh.frustumCulled) record.bounds.radius = Number.POSITIVE_INFINITY;
+    record.cameraVisibility.viewId = record.sunVisibility.viewId = NOT_TESTED;
+    for (const { piece, hasPlainMaterial } of sections)
+      if (hasPlainMaterial) piece!.pool.mesh.setMatrixAt(piece!.id, record.matrix);
   }
 
-  function usesSharedLook({ sections }: Member): boolean {
-    for (const { hasOwnLook } of sections) if (!hasOwnLook) return true;
+  function hasSpecialMaterial({ sections }: MeshRecord): boolean {
+    for (const { hasPlainMaterial } of sections) if (!hasPlainMaterial) return true;
     return false;
   }
 
@@ -191,88 +216,104 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
    * Returns an up-to-date record of the mesh, or undefined if it cannot be pooled or if this frame has no time left for
    * it.
    */
-  function updateMember(mesh: Mesh): Member | undefined {
-    const member = members.get(mesh);
-    let changeCount = member?.changeCount ?? 0;
-    if (changeCount >= MAX_CHANGES) return undefined;
-    if (member) {
-      if (hasSameLook(member)) {
-        if (member.sections.length === 0) return undefined;
-        const hasMoved = !member.matrix.equals(mesh.matrixWorld);
-        if (member.revision === revisionOf(member) && !(hasMoved && usesSharedLook(member))) {
-          if (hasMoved && member.isPooled) updatePosition(member);
-          return member;
-        }
-        changeCount++;
-      }
-      if (changeCount > member.changeCount || mesh.geometry !== member.geometry) removeFromPools(member);
+  function updateRecord(mesh: Mesh): MeshRecord | undefined {
+    const record = meshRecords.get(mesh);
+    if (!record) return examineMesh(mesh, 0);
+    if (record.changeCount >= MAX_CHANGES) return undefined;
+    if (!hasSameLook(record)) {
+      if (mesh.geometry !== record.geometry) removeFromPools(record);
+      return record.isPooled ? replaceLook(record) : examineMesh(mesh, record.changeCount);
     }
-    const pooledMember = member?.isPooled ? member : undefined;
-    if (remainingMs <= 0) return pooledMember ? keepPreviousLook(pooledMember) : drawIndividually(mesh);
-    const startedAt = clock();
-    const newMember =
-      pooledMember?.changedMember && hasSameLook(pooledMember.changedMember)
-        ? pooledMember.changedMember
-        : describeMember(mesh, changeCount);
-    remainingMs -= clock() - startedAt;
-    if (pooledMember && isPoolable(newMember) && isWorthPooling(newMember) && !tryAddToPools(newMember)) {
-      if (pooledMember.changedMember !== newMember && pooledMember.changedMember)
-        removeFromPools(pooledMember.changedMember);
-      pooledMember.changedMember = newMember;
-      return keepPreviousLook(pooledMember);
+    if (record.sections.length === 0) return undefined;
+
+    const hasMoved = !record.matrix.equals(mesh.matrixWorld);
+    const isShapeRewritten = record.revision !== revisionOf(record);
+    if (isShapeRewritten || (hasMoved && hasSpecialMaterial(record))) {
+      removeFromPools(record);
+      return examineMesh(mesh, record.changeCount + 1);
     }
-    if (pooledMember) {
-      delete pooledMember.changedMember;
-      removeFromPools(pooledMember);
-      if (newMember.isPooled) updatePosition(newMember); // it may have moved while it waited
-    }
-    members.set(mesh, newMember);
-    return changeCount < MAX_CHANGES ? newMember : undefined;
+    if (hasMoved && record.isPooled) updatePosition(record);
+    return record;
   }
 
-  /** Adds the mesh to its pools if this frame has time left. Returns true if they can draw it. */
-  function tryAddToPools(member: Member): boolean {
-    if (!member.isPooled) {
-      if (remainingMs <= 0) return false;
-      const startedAt = clock();
-      addToPools(member);
-      remainingMs -= clock() - startedAt;
+  /** Creates the record of a mesh that is in no pool. Returns undefined if the mesh must be drawn individually. */
+  function examineMesh(mesh: Mesh, changeCount: number): MeshRecord | undefined {
+    if (remainingMs <= 0) {
+      noteWaitingMesh(mesh);
+      return undefined;
     }
-    return prepareToDraw(member);
+    const record = spendTime(() => createMeshRecord(mesh, changeCount));
+    meshRecords.set(mesh, record);
+    return changeCount < MAX_CHANGES ? record : undefined;
   }
 
   /**
-   * Draws a mesh whose material has changed as before, until a pool can draw its new look. Drawn individually, it would
-   * need a new shader program at once.
+   * Moves a pooled mesh whose materials have changed to the pools for its new look. Returns the record that is drawn in
+   * this frame: the previous one until these pools are ready.
    */
-  function keepPreviousLook(member: Member): Member {
+  function replaceLook(record: MeshRecord): MeshRecord {
+    if (remainingMs <= 0) return keepPreviousLook(record);
+    const { mesh, changeCount, successor: previousSuccessor } = record;
+    const successor = spendTime(() =>
+      previousSuccessor && hasSameLook(previousSuccessor) ? previousSuccessor : createMeshRecord(mesh, changeCount),
+    );
+    const mustWait = isPoolable(successor) && isWorthPooling(successor) && !tryAddToPools(successor);
+    if (previousSuccessor && previousSuccessor !== successor) removeFromPools(previousSuccessor);
+    if (mustWait) {
+      record.successor = successor;
+      return keepPreviousLook(record);
+    }
+    delete record.successor;
+    removeFromPools(record);
+    if (successor.isPooled) updatePosition(successor); // it may have moved while it waited
+    meshRecords.set(mesh, successor);
+    return successor;
+  }
+
+  /** Adds the mesh to its pools if this frame has time left. Returns true if they can draw it. */
+  function tryAddToPools(record: MeshRecord): boolean {
+    if (!record.isPooled) {
+      if (remainingMs <= 0) return false;
+      spendTime(() => addToPools(record));
+    }
+    return tryPrepareToDraw(record);
+  }
+
+  /**
+   * Lets the pools draw a mesh with its previous look until others can draw the new one. Drawn individually, the mesh
+   * would need a new shader program at once.
+   */
+  function keepPreviousLook(record: MeshRecord): MeshRecord {
     waitingCount++;
-    updatePosition(member);
-    return member;
+    updatePosition(record);
+    return record;
   }
 
   /** Returns the mesh's record if a pool draws the mesh in this frame. */
-  function tryDrawMesh(mesh: Mesh, part?: StaticPart): Member | undefined {
-    const member = updateMember(mesh);
-    if (!member || !isPoolable(member)) return undefined;
-    if (!member.isPooled && !isWorthPooling(member)) return undefined;
-    if (!tryAddToPools(member)) return drawIndividually(mesh);
-    for (const { piece, material } of member.sections) piece!.pool.updateLook(piece!, material, mesh.receiveShadow);
-    member.lastShownFrame = frame;
-    member.part = part;
-    member.castsShadow = mesh.castShadow;
-    return member;
+  function tryDrawMesh(mesh: Mesh, part?: StaticPart): MeshRecord | undefined {
+    const record = updateRecord(mesh);
+    if (!record || !isPoolable(record)) return undefined;
+    if (!record.isPooled && !isWorthPooling(record)) return undefined;
+    if (!tryAddToPools(record)) {
+      noteWaitingMesh(mesh);
+      return undefined;
+    }
+    for (const { piece, material } of record.sections) piece!.pool.updateLook(piece!, material, mesh.receiveShadow);
+    record.lastShownFrame = frame;
+    record.part = part;
+    record.castsShadow = mesh.castShadow;
+    return record;
   }
 
   const reader = createSceneReader({ tryDrawMesh, tryDrawLights: lights.tryAdd, getWaitingCount: () => waitingCount });
 
   /** Removes meshes that have left the scene from their pools, and deletes empty pools. */
   function removeUnused(): void {
-    for (const member of pooledMembers) {
-      if (lastShownFrameOf(member) >= frame - 1) continue;
-      let root: Object3D = member.mesh;
+    for (const record of pooledRecords) {
+      if (lastShownFrameOf(record) >= frame - 1) continue;
+      let root: Object3D = record.mesh;
       while (root.parent) root = root.parent;
-      if (root !== scene) removeFromPools(member);
+      if (root !== scene) removeFromPools(record);
     }
     for (const [key, poolsOfKey] of pools) {
       const usedPools = poolsOfKey.filter((pool) => !pool.isEmpty());
@@ -284,11 +325,13 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     for (const key of firstMeshIds.keys()) if (!pools.has(key)) firstMeshIds.delete(key);
   }
 
+  function freeTemporaryGeometries(): void {
+    for (const geometry of temporaryGeometries) geometry.dispose();
+    temporaryGeometries.clear();
+  }
+
   function updatePools(camera: Camera, budgetMs: number): void {
-    if (waitingCount === 0) {
-      for (const geometry of temporaryGeometries) geometry.dispose();
-      temporaryGeometries.clear();
-    }
+    if (waitingCount === 0) freeTemporaryGeometries();
     remainingMs = budgetMs;
     waitingCount = 0;
     if (++frame % CLEANUP_INTERVAL_FRAMES === 0) removeUnused();
@@ -300,19 +343,22 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     for (const poolsOfKey of pools.values()) for (const pool of poolsOfKey) pool.listVisiblePieces(frame, cameraView);
   }
 
-  /**
-   * The scene's real children while three.js renders. Meanwhile `scene.children` has only what no pool draws, so that
-   * three.js does not traverse the whole scene.
-   */
-  let sceneChildren: Object3D[] | undefined;
-
   scene.onBeforeRender = (renderer, _scene, camera) => {
-    compilesPools = 'compileAsync' in renderer;
+    compilesNewPools = 'compileAsync' in renderer;
     updatePools(camera, POOLING_BUDGET_MS);
     for (const pool of poolsToCompile.splice(0))
       compilePool(pool, renderer, camera).catch((cause) =>
         console.warn('Could not compile a shader program in advance', cause),
       );
+    hidePooledObjects();
+  };
+  scene.onAfterRender = restoreScene;
+
+  /** The scene's real children while `hidePooledObjects` has replaced them. */
+  let sceneChildren: Object3D[] | undefined;
+
+  /** Leaves in the scene only what no pool draws, so that three.js does not traverse everything else. */
+  function hidePooledObjects(): void {
     const { unpooled, toHide } = reader;
     for (let at = 0; at < toHide.count; at++) toHide.items[at].visible = false;
     unpooled.add(poolGroup);
@@ -320,10 +366,9 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     putDarkSpotsLast(unpooled.items);
     sceneChildren = scene.children;
     scene.children = unpooled.items;
-  };
-  scene.onAfterRender = restoreScene;
+  }
 
-  /** Restores the scene after each frame, also if rendering has thrown an error. */
+  /** Undoes `hidePooledObjects` after each frame, also if rendering has thrown an error. */
   function restoreScene(): void {
     if (!sceneChildren) return;
     scene.children = sceneChildren;
@@ -339,20 +384,21 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       scene.updateMatrixWorld();
       if (!expectedSizes) {
         updatePools(camera, 0); // selects levels of detail, so that only the visible ones are counted
-        expectedSizes = measurePools();
+        expectedSizes = measureNeededSizes();
         return false;
       }
-      const countBefore = pooledMembers.size;
-      compilesPools = isOnScreen = false; // the shader programs are compiled later, with all others
+      const countBefore = pooledRecords.size;
+      compilesNewPools = false; // their shader programs are compiled later, with all others
+      canPoolsGrow = true;
       updatePools(camera, budgetMs);
-      isOnScreen = true;
-      const isDone = waitingCount === 0 && pooledMembers.size === countBefore;
-      if (isDone) expectedSizes.clear(); // pools that are created later have other contents
+      canPoolsGrow = false;
+      const isDone = waitingCount === 0 && pooledRecords.size === countBefore;
+      if (isDone) expectedSizes.clear(); // they do not apply to pools that are created while the page is in use
       return isDone;
     },
   };
 }
 
 /** Pieces with the same key share one copy of their shape. */
-const shapeKeyOf = ({ mesh, geometry, revision }: Member, { range: { start, count } }: Section): string =>
+const shapeKeyOf = ({ mesh, geometry, revision }: MeshRecord, { range: { start, count } }: Section): string =>
   [instancesOf(mesh)?.id, geometry.id, revision, start, count].join();

@@ -5,8 +5,8 @@ const isDark = ({ intensity, color: { r, g, b } }: SpotLight): boolean => intens
 const darkLights: Object3D[] = [];
 
 /**
- * Moves dark spotlights to the end, because shaders stop at the first dark one (see `LIT_SPOTS_LOOP`). Spotlights below
- * other objects are not checked and count as lit.
+ * Moves dark spotlights to the end, because shaders stop at the first dark one (see `LIT_SPOTS_LOOP`). Looks only at
+ * the listed objects: a group stays in front, because it may contain a lit spotlight.
  */
 export function putDarkSpotsLast(objects: Object3D[]): void {
   let keptCount = 0;

@@ -3,7 +3,10 @@ import { readsOnlyScenePosition } from '../../blocks/geometry/shader-patch';
 import { type AnyMaterial, createMaterialProxy, originalMaterial } from '../material-proxy';
 import { isShaderPatched } from '../plain-meshes';
 
-/** Numbers that a pool stores for each piece: colour and roughness, glow and metalness, opacity. */
+/**
+ * How many numbers a pool stores for each piece: colour and roughness (4), glow and metalness (4), opacity (1), unused
+ * (3).
+ */
 export const LOOK_FLOATS = 12;
 
 /** Material properties that are the same for all pieces of a pool. */
@@ -37,15 +40,15 @@ const UNSUPPORTED_MAPS = [
 ] as const;
 
 /**
- * Whether transparent objects with this material can be drawn in any order, because they hide nothing: window panes,
- * and objects that fade out in a single pass.
+ * Whether transparent objects with this material need not be sorted by distance. They do not write depth, so none of
+ * them can hide another: window panes, and objects that fade out and are drawn in one pass.
  */
 export const canDrawInAnyOrder = (material: Material): boolean =>
   material.transparent && !material.depthWrite && (material.forceSinglePass || readsOnlyScenePosition(material));
 
 /**
- * Whether the material is a standard one whose shader reads nothing of the mesh but its position in the scene. Pools
- * can draw meshes with such materials together, even if their colours differ.
+ * Whether the material is a standard one, and its shader depends on nothing of the mesh except the position in the
+ * scene. Meshes with such materials can share a pool even if their colours differ.
  */
 export function isPlainMaterial(material: Material): material is MeshStandardMaterial {
   const original = originalMaterial(material) as MeshStandardMaterial;
@@ -58,7 +61,10 @@ export function isPlainMaterial(material: Material): material is MeshStandardMat
   );
 }
 
-/** Materials with the same key can be drawn by one pool. */
+/**
+ * Returns a key for the pool that can draw this material: materials with the same key differ only in what `writeLook`
+ * stores.
+ */
 export const plainLookKey = (material: MeshStandardMaterial): string =>
   [
     material !== originalMaterial(material),
@@ -81,7 +87,7 @@ export function plainAttributes(
 /** Added to the roughness of pieces that receive no shadows. This is how the shader recognizes them. */
 const NO_SHADOWS = 2;
 
-/** Writes the look of a piece into `looks`. Returns true if it has changed. */
+/** Writes the current look of a piece into `looks`, from the index `start` on. Returns true if it has changed. */
 export function writeLook(
   material: MeshStandardMaterial,
   receiveShadow: boolean,
@@ -89,63 +95,41 @@ export function writeLook(
   start: number,
 ): boolean {
   const { color, emissive, emissiveIntensity: glow } = material;
-  look[0] = color.r;
-  look[1] = color.g;
-  look[2] = color.b;
-  look[3] = material.roughness + (receiveShadow ? 0 : NO_SHADOWS);
-  look[4] = emissive.r * glow;
-  look[5] = emissive.g * glow;
-  look[6] = emissive.b * glow;
-  look[7] = material.metalness;
-  look[8] = material.opacity;
-  for (let part = 0; part < LOOK_FLOATS; part++) {
-    if (looks[start + part] === look[part]) continue;
-    looks.set(look, start);
+  newLook[0] = color.r;
+  newLook[1] = color.g;
+  newLook[2] = color.b;
+  newLook[3] = material.roughness + (receiveShadow ? 0 : NO_SHADOWS);
+  newLook[4] = emissive.r * glow;
+  newLook[5] = emissive.g * glow;
+  newLook[6] = emissive.b * glow;
+  newLook[7] = material.metalness;
+  newLook[8] = material.opacity;
+  for (let at = 0; at < LOOK_FLOATS; at++) {
+    if (looks[start + at] === newLook[at]) continue;
+    looks.set(newLook, start);
     return true;
   }
   return false;
 }
-const look = new Float32Array(LOOK_FLOATS);
-
-const RECEIVES_SHADOWS = `(vPoolSurface.a < ${NO_SHADOWS.toFixed(1)})`;
-const ROUGHNESS = `(vPoolSurface.a - (${RECEIVES_SHADOWS} ? 0.0 : ${NO_SHADOWS.toFixed(1)}))`;
-const VARYINGS = 'flat varying vec4 vPoolSurface;\nflat varying vec4 vPoolGlow;\n';
-const OPACITY_VARYING = 'flat varying float vPoolOpacity;\n';
+const newLook = new Float32Array(LOOK_FLOATS);
 
 /**
  * Creates a material that draws like `sample`, but reads the look of each piece from its row in the texture `looks`.
  */
 export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value: DataTexture }): MeshStandardMaterial {
-  const { map, emissiveMap } = sample;
+  const { map, emissiveMap, transparent } = sample;
   const sharesTexture = map !== null && map === emissiveMap; // then one texture lookup is enough
   const material = new MeshStandardMaterial({ map, emissiveMap: sharesTexture ? null : emissiveMap });
   for (const name of SHARED_PROPERTIES) Object.assign(material, { [name]: sample[name] });
-  const { transparent } = sample;
   if (transparent) Object.assign(material, { transparent, forceSinglePass: true });
-  const varyings = VARYINGS + (transparent ? OPACITY_VARYING : '');
-  // Shaders are changed by the receiver bias for roofs, and by the builders of some meshes.
+  // The shader may already have been changed: by the shadow bias for roofs, or by the code that built the mesh.
   const isPatched = sample !== originalMaterial(sample) || isShaderPatched(sample);
   material.customProgramCacheKey = () => `pooled-looks-${sharesTexture}-${isPatched && sample.customProgramCacheKey()}`;
   material.onBeforeCompile = (shader, renderer) => {
     if (isPatched) sample.onBeforeCompile(shader, renderer);
     shader.uniforms['poolLooks'] = looks;
-    shader.vertexShader = `uniform highp sampler2D poolLooks;\n${varyings}${shader.vertexShader}`.replace(
-      '#include <batching_vertex>',
-      /* glsl */ `#include <batching_vertex>
-      int poolRow = int(getIndirectIndex(gl_DrawID));
-      vPoolSurface = texelFetch(poolLooks, ivec2(0, poolRow), 0);
-      vPoolGlow = texelFetch(poolLooks, ivec2(1, poolRow), 0);
-      ${transparent ? 'vPoolOpacity = texelFetch(poolLooks, ivec2(2, poolRow), 0).r;' : ''}`,
-    );
-    shader.fragmentShader = (varyings + shader.fragmentShader.replace(/(?<!vec3 )\bemissive\b/g, 'vPoolGlow.rgb'))
-      .replace('vec4( diffuse, opacity )', `vec4( vPoolSurface.rgb, ${transparent ? 'vPoolOpacity' : 'opacity'} )`)
-      .replace(
-        '#include <lights_pars_begin>',
-        `#include <lights_pars_begin>\n#define receiveShadow ${RECEIVES_SHADOWS}`,
-      )
-      .replace(/(?<!float )\broughness\b/g, ROUGHNESS)
-      .replace('#include <roughnessmap_fragment>', `float roughnessFactor = ${ROUGHNESS};`)
-      .replace('#include <metalnessmap_fragment>', 'float metalnessFactor = vPoolGlow.a;');
+    shader.vertexShader = passLookToFragments(shader.vertexShader, transparent);
+    shader.fragmentShader = useLookInFragments(shader.fragmentShader, transparent);
     if (sharesTexture)
       shader.fragmentShader = shader.fragmentShader.replace(
         '#include <emissivemap_fragment>',
@@ -153,6 +137,39 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
       );
   };
   return material;
+}
+
+const VARYINGS = 'flat varying vec4 vPoolSurface;\nflat varying vec4 vPoolGlow;\n';
+const OPACITY_VARYING = 'flat varying float vPoolOpacity;\n';
+const lookVaryings = (transparent: boolean) => VARYINGS + (transparent ? OPACITY_VARYING : '');
+
+/** Makes a vertex shader read the look of its piece, and pass it on to the fragment shader. */
+function passLookToFragments(vertexShader: string, transparent: boolean): string {
+  const shader = `uniform highp sampler2D poolLooks;\n${lookVaryings(transparent)}${vertexShader}`;
+  return shader.replace(
+    '#include <batching_vertex>',
+    /* glsl */ `#include <batching_vertex>
+      int poolRow = int(getIndirectIndex(gl_DrawID));
+      vPoolSurface = texelFetch(poolLooks, ivec2(0, poolRow), 0);
+      vPoolGlow = texelFetch(poolLooks, ivec2(1, poolRow), 0);
+      ${transparent ? 'vPoolOpacity = texelFetch(poolLooks, ivec2(2, poolRow), 0).r;' : ''}`,
+  );
+}
+
+const RECEIVES_SHADOWS = `(vPoolSurface.a < ${NO_SHADOWS.toFixed(1)})`;
+const ROUGHNESS = `(vPoolSurface.a - (${RECEIVES_SHADOWS} ? 0.0 : ${NO_SHADOWS.toFixed(1)}))`;
+
+/** Replaces the material's uniforms by the look of the piece, wherever a fragment shader uses them. */
+function useLookInFragments(fragmentShader: string, transparent: boolean): string {
+  const emissiveUses = /(?<!vec3 )\bemissive\b/g; // not the declaration of the uniform
+  const roughnessUses = /(?<!float )\broughness\b/g;
+  const shader = lookVaryings(transparent) + fragmentShader.replace(emissiveUses, 'vPoolGlow.rgb');
+  return shader
+    .replace('vec4( diffuse, opacity )', `vec4( vPoolSurface.rgb, ${transparent ? 'vPoolOpacity' : 'opacity'} )`)
+    .replace('#include <lights_pars_begin>', `#include <lights_pars_begin>\n#define receiveShadow ${RECEIVES_SHADOWS}`)
+    .replace(roughnessUses, ROUGHNESS)
+    .replace('#include <roughnessmap_fragment>', `float roughnessFactor = ${ROUGHNESS};`)
+    .replace('#include <metalnessmap_fragment>', 'float metalnessFactor = vPoolGlow.a;');
 }
 
 /**

@@ -16,12 +16,9 @@ import type { ShapeSize, ShapeSource } from './shapes';
 
 /** A part of the scene that does not move. All its pooled meshes are visible in the same frames. */
 export type StaticPart = { lastShownFrame: number; hasWaitingMeshes: boolean };
-/** What a pool reads in every frame of a mesh that it draws. `bounds` is in scene coordinates. */
+/** The data of a mesh that its pools need in every frame. */
 export type PooledMesh = {
-  /**
-   * The last frame in which the mesh was visible. Static parts have one number for all their meshes: use
-   * `lastShownFrameOf`.
-   */
+  /** The last frame in which the mesh was visible. Out of date in a static part: use `lastShownFrameOf` instead. */
   lastShownFrame: number;
   part: StaticPart | undefined;
   castsShadow: boolean;
@@ -36,13 +33,16 @@ export type Pool = ReturnType<typeof createPool>;
 export const lastShownFrameOf = ({ part, lastShownFrame }: PooledMesh): number =>
   part ? part.lastShownFrame : lastShownFrame;
 
-/** Every phone supports textures with this number of rows. */
+/**
+ * Maximum number of pieces in a pool. Each has a row in a texture, and every phone supports textures with this many
+ * rows.
+ */
 const MAX_PIECES = 2048;
 const INITIAL_PIECES = 32;
 const sunView = createCameraView();
 /**
- * three.js uses its own depth material for individual meshes, too. If pools shared it, every change between the two
- * would look up the shader program again.
+ * Draws the shadows of pools. If pools shared three.js's own depth material with the individual meshes, three.js would
+ * look up the shader program again whenever it changes from one to the other.
  */
 const poolDepthMaterial = new MeshDepthMaterial();
 
@@ -50,8 +50,9 @@ const createLooksTexture = (rows: number) =>
   new DataTexture(new Float32Array(rows * LOOK_FLOATS), LOOK_FLOATS / 4, rows, RGBAFormat, FloatType);
 
 /**
- * Draws many meshes with one draw call. With `hasOwnLooks`, each piece has its own colour, glow and finish, and the rest
- * comes from `sample`. Otherwise all pieces look like `sample`. `expectedSize` is allocated from the start.
+ * Creates a mesh that draws many others with one draw call. With `hasOwnLooks`, each piece has its own colour, glow and
+ * finish, and only the rest comes from `sample`. Otherwise all pieces look like `sample`. Space for `expectedSize` is
+ * allocated at once.
  */
 export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?: ShapeSize) {
   const looks = { value: createLooksTexture(hasOwnLooks ? INITIAL_PIECES : 1) };
@@ -65,11 +66,11 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
     boundingSphere: new Sphere(), // not used, but three.js would compute it
   });
   mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
-  // With an alpha test, the texture cuts holes into the shadow.
+  // three.js copies the texture and the alpha test into the depth material, so that the shadow gets the same holes.
   mesh.customDepthMaterial = sample.alphaTest > 0 ? new MeshDepthMaterial() : poolDepthMaterial;
   const store = createShapeStore(mesh, expectedSize);
   const shapes = new Map<string, PooledShape>();
-  /** Sorted by id, which is the order in which they are drawn. */
+  /** The copies of meshes in this pool, sorted by id. They are drawn in this order. */
   const pieces: Piece[] = [];
   let drawLists = { camera: createDrawList(mesh), shadows: createDrawList(mesh) };
   let frame = 0;
@@ -81,20 +82,16 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
     shadows.begin();
     for (const piece of pieces) {
       const { pooledMesh } = piece;
-      if (
-        pooledMesh.castsShadow &&
-        lastShownFrameOf(pooledMesh) === frame &&
-        sunView.contains(pooledMesh.bounds, pooledMesh.sunVisibility)
-      )
-        shadows.add(piece);
+      if (!pooledMesh.castsShadow || lastShownFrameOf(pooledMesh) !== frame) continue;
+      if (sunView.contains(pooledMesh.bounds, pooledMesh.sunVisibility)) shadows.add(piece);
     }
     shadows.use();
   };
 
-  function makeRoomForPiece(): void {
+  function ensureRoomForPiece(): void {
     if (pieces.length < mesh.maxInstanceCount) return;
     mesh.setInstanceCount(pieces.length * 2);
-    disposeLists();
+    disposeDrawLists();
     drawLists = { camera: createDrawList(mesh), shadows: createDrawList(mesh) };
     if (!hasOwnLooks) return;
     const previousLooks = looks.value;
@@ -103,37 +100,37 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
     previousLooks.dispose();
   }
 
-  function disposeLists(): void {
+  function disposeDrawLists(): void {
     drawLists.camera.dispose();
     drawLists.shadows.dispose();
   }
 
   const pool = {
     mesh,
-    hasOwnLooks,
-    /** Whether the shader program is compiled. Until then, the pool draws nothing. */
+    /** Whether the shader program is compiled. Until then, other code must draw the meshes individually. */
     isReady: true,
     isEmpty: () => pieces.length === 0,
 
     /**
-     * Whether the pool has room for another piece. It may grow only while nothing is on screen yet, because growing
-     * copies all its contents and uploads them again.
+     * Whether another piece can be added. With `canGrow`, the pool gets more space for its shape if necessary. Growing
+     * takes long, because it copies everything in the pool and uploads it again.
      */
-    hasRoomFor(shapeKey: string, size: ShapeSize, isOnScreen: boolean): boolean {
+    hasRoomFor(shapeKey: string, shapeSize: ShapeSize, canGrow: boolean): boolean {
       if (pieces.length >= MAX_PIECES) return false;
-      return !isOnScreen || shapes.has(shapeKey) || store.fits(size);
+      return canGrow || shapes.has(shapeKey) || store.fits(shapeSize);
     },
 
-    /** Pieces with the same `shapeKey` share one copy of the shape. */
+    /** Adds a copy of a mesh, or of a part of it. Pieces with the same `shapeKey` share one copy of their shape. */
     add(pooledMesh: PooledMesh, shapeKey: string, source: ShapeSource): Piece {
       const shape = shapes.get(shapeKey) ?? { ...store.add(source), pieceCount: 0 };
       shape.pieceCount++;
       shapes.set(shapeKey, shape);
-      makeRoomForPiece();
+      ensureRoomForPiece();
       looks.value.needsUpdate = true;
       const id = mesh.addInstance(0);
       const piece = { pool, id, range: shape.indices, shapeKey, shape, pooledMesh };
-      pieces.splice(pieces.findLastIndex((other) => other.id < id) + 1, 0, piece);
+      const previousIndex = pieces.findLastIndex((other) => other.id < id);
+      pieces.splice(previousIndex + 1, 0, piece);
       return piece;
     },
 
@@ -145,23 +142,24 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
       store.remove(piece.shape);
     },
 
-    /** Lists the pieces that are visible in a frame. Call this after the whole scene has been read. */
-    listVisiblePieces(nextFrame: number, view: CameraView): void {
-      frame = nextFrame;
+    /** Lists the pieces that the camera sees in this frame. Call this after the whole scene has been read. */
+    listVisiblePieces(currentFrame: number, cameraView: CameraView): void {
+      frame = currentFrame;
       const { camera: cameraList } = drawLists;
       cameraList.begin();
       mesh.visible = mesh.castShadow = false;
       for (const piece of pieces) {
         const { pooledMesh } = piece;
         if (lastShownFrameOf(pooledMesh) !== frame) continue;
+        // three.js draws no shadows of hidden meshes.
         if (pooledMesh.castsShadow) mesh.visible = mesh.castShadow = true;
-        if (!view.contains(pooledMesh.bounds, pooledMesh.cameraVisibility)) continue;
+        if (!cameraView.contains(pooledMesh.bounds, pooledMesh.cameraVisibility)) continue;
         mesh.visible = true;
         cameraList.add(piece);
       }
     },
 
-    /** Copies the current look of the piece's material. */
+    /** Updates the colours of a piece if its material has changed. */
     updateLook({ id }: Piece, pieceMaterial: Material, receiveShadow: boolean): void {
       if (!hasOwnLooks) return;
       const data = looks.value.image.data as Float32Array;
@@ -172,7 +170,7 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
     dispose(): void {
       mesh.removeFromParent();
       mesh.dispose();
-      disposeLists();
+      disposeDrawLists();
       looks.value.dispose();
       material.dispose();
     },

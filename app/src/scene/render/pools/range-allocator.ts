@@ -2,7 +2,8 @@ import type { ElementRange } from './shapes';
 
 /** Allocates ranges of a buffer. Freed ranges are merged with free neighbours and reused. */
 export function createRangeAllocator() {
-  const gaps: ElementRange[] = []; // sorted by start
+  /** Free ranges, sorted by `start`. */
+  const gaps: ElementRange[] = [];
   let size = 0;
 
   /**
@@ -10,20 +11,28 @@ export function createRangeAllocator() {
    * returns.
    */
   function findGap(count: number): ElementRange | undefined {
-    let best: ElementRange | undefined;
-    for (const gap of gaps) if (gap.count >= count && !(best && best.count <= gap.count)) best = gap;
-    return best;
+    let smallest: ElementRange | undefined;
+    for (const gap of gaps) {
+      const isLargeEnough = gap.count >= count;
+      if (isLargeEnough && (!smallest || gap.count < smallest.count)) smallest = gap;
+    }
+    return smallest;
   }
 
   function free({ start, count }: ElementRange): void {
-    const next = gaps.findIndex((gap) => gap.start > start);
-    const at = next < 0 ? gaps.length : next;
-    const [before, after] = [gaps[at - 1], gaps[at]];
-    const touchesAfter = after && start + count === after.start;
-    const end = touchesAfter ? after.start + after.count : start + count;
-    if (touchesAfter) gaps.splice(at, 1);
-    if (before && before.start + before.count === start) before.count = end - before.start;
-    else gaps.splice(at, 0, { start, count: end - start });
+    let index = 0;
+    while (index < gaps.length && gaps[index].start < start) index++;
+    const previousGap = gaps[index - 1];
+    const nextGap = gaps[index];
+
+    let end = start + count;
+    if (nextGap?.start === end) {
+      end += nextGap.count;
+      gaps.splice(index, 1);
+    }
+    const isNextToPrevious = previousGap && previousGap.start + previousGap.count === start;
+    if (isNextToPrevious) previousGap.count = end - previousGap.start;
+    else gaps.splice(index, 0, { start, count: end - start });
   }
 
   return {
@@ -32,17 +41,18 @@ export function createRangeAllocator() {
     /** Call this only if `fits(count)` is true. */
     allocate(count: number): ElementRange {
       const gap = findGap(count)!;
-      const taken = { start: gap.start, count };
+      const allocated = { start: gap.start, count };
       gap.start += count;
       gap.count -= count;
       if (gap.count === 0) gaps.splice(gaps.indexOf(gap), 1);
-      return taken;
+      return allocated;
     },
     size: () => size,
     /** End of the last allocated range. */
     usedEnd(): number {
-      const last = gaps.at(-1);
-      return last && last.start + last.count === size ? last.start : size;
+      const lastGap = gaps.at(-1);
+      const isEndFree = lastGap && lastGap.start + lastGap.count === size;
+      return isEndFree ? lastGap.start : size;
     },
     extendTo(newSize: number): void {
       if (newSize > size) free({ start: size, count: newSize - size });

@@ -1,23 +1,29 @@
 import type { Camera, LOD, Mesh, Object3D } from 'three';
 import { isMovingPart, partChangeCount } from '../../contracts/frozen-matrices';
-import type { Member } from './members';
+import type { MeshRecord } from './mesh-records';
 import type { StaticPart } from './pool';
 
-/** Frames after which a mesh in a static part is checked again, and after which a whole part is read again. */
+/**
+ * Intervals at which a static part is checked for changes, in frames: its pooled meshes (`mesh`), and everything in it
+ * (`part`).
+ */
 const CHECK_INTERVAL_FRAMES = { mesh: 16, part: 120 };
 
-/** A static part of the scene as it was last read. */
+/** A static part of the scene as it was when it was last read. */
 type PartRecord = StaticPart & {
   lastReadFrame: number;
+  /** The part's `partChangeCount` at that time. */
   changeCount: number;
-  /** All objects of the part, and whether each one was visible. */
+  /** All objects of the part. */
   objects: Object3D[];
+  /** Whether each of `objects` was visible. */
   wereVisible: boolean[];
-  pooledMembers: Member[];
-  lights: Object3D[];
-  levels: LOD[];
-  /** Objects in the part that move nevertheless. */
+  meshRecords: MeshRecord[];
+  lamps: Object3D[];
+  lods: LOD[];
+  /** Objects in the part that move nevertheless. They are read in every frame. */
   movingObjects: Object3D[];
+  /** What the part has added to the reader's lists of the same names. */
   unpooled: Object3D[];
   pooledObjects: Object3D[];
   toHide: Object3D[];
@@ -28,8 +34,8 @@ export type SceneReaderOptions = {
    * Returns the mesh's record if a pool draws the mesh in this frame. Within a static part, the pool then draws it in
    * all frames in which the part is visible.
    */
-  tryDrawMesh(mesh: Mesh, part?: StaticPart): Member | undefined;
-  /** Returns true if a pool draws these lamps in this frame. */
+  tryDrawMesh(mesh: Mesh, part?: StaticPart): MeshRecord | undefined;
+  /** Returns true if a pool draws these lamps in this frame. `lamps` is a `Points` object. */
   tryDrawLights(lamps: Object3D): boolean;
   /** Number of meshes that have had to wait for a pool in this frame. */
   getWaitingCount(): number;
@@ -44,113 +50,126 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
   /** The static part that is being read. */
   let currentPart: PartRecord | undefined;
   let frame = 0;
-  /** At most one unchanged part is read again in each frame. */
+  /** Whether this frame may still read an unchanged part again. Reading one of them in each frame is enough. */
   let canReread = false;
+  /** Parts that were last read before this frame are out of date. */
   let rereadAllFrom = 0;
   let viewCamera: Camera;
 
-  // Rewritten in every frame
+  // These lists are refilled in every frame.
   const unpooled = createList();
-  /** Objects that pools draw. Needed if three.js turns out to draw one of their parents. */
+  /** Objects that pools draw. If three.js must draw a parent of theirs, they are moved to `toHide`. */
   const pooledObjects = createList();
   const toHide = createList();
 
   function readObject(object: Object3D): void {
     const changeCount = currentPart ? undefined : partChangeCount(object);
-    if (changeCount === undefined) classifyObject(object);
-    else readStaticPart(object, changeCount);
+    const isStaticRoot = changeCount !== undefined;
+    if (isStaticRoot) readStaticPart(object, changeCount);
+    else classifyObject(object);
   }
 
   const countMovingObjects = () => (currentPart ? currentPart.movingObjects.length : 0);
 
+  /** Decides for an object and everything below it whether pools or three.js draw them. */
   function classifyObject(object: Object3D): void {
-    // `type` is checked first, because most objects are groups, and testing for missing properties is slow
-    const { type } = object;
-    const unpooledBefore = unpooled.count;
-    const pooledBefore = pooledObjects.count;
-    const movingBefore = countMovingObjects();
-    let isUnpooled = type === 'Group' && object.renderOrder !== 0; // its renderOrder applies to everything below it
-    if (!isUnpooled) {
-      if (type === 'LOD' && (object as LOD).autoUpdate) {
-        (object as LOD).update(viewCamera);
-        currentPart?.levels.push(object as LOD);
-      }
-      for (const child of object.children) {
-        currentPart?.objects.push(child);
-        currentPart?.wereVisible.push(child.visible);
-        if (!child.visible) continue;
-        if (currentPart && isMovingPart(child)) currentPart.movingObjects.push(child);
-        else readObject(child);
-      }
-      if (type !== 'Group' && isDrawn(object) && object.layers.test(viewCamera.layers))
-        isUnpooled = unpooled.count > unpooledBefore || countMovingObjects() > movingBefore || !tryPool(object);
+    const unpooledStart = unpooled.count;
+    const pooledStart = pooledObjects.count;
+    const movingStart = countMovingObjects();
+
+    const isGroup = object.type === 'Group';
+    const isOrderedGroup = isGroup && object.renderOrder !== 0; // three.js applies it to everything below the group
+    if (!isOrderedGroup) readChildren(object);
+    const isAllBelowPooled = unpooled.count === unpooledStart && countMovingObjects() === movingStart;
+    // Groups are excluded first: most objects are groups, and `isDrawable` is slow for them.
+    const isDrawn = !isGroup && isDrawable(object) && object.layers.test(viewCamera.layers);
+    const isPooled = isDrawn && isAllBelowPooled && tryPool(object);
+
+    if (isOrderedGroup || (isDrawn && !isPooled)) {
+      unpooled.replaceFrom(unpooledStart, object); // three.js draws everything below the object with it
+      pooledObjects.moveFrom(pooledStart, toHide);
+      if (currentPart) currentPart.movingObjects.length = movingStart;
+    } else if (isAllBelowPooled) {
+      pooledObjects.replaceFrom(pooledStart, object); // hiding the object hides everything below it
     }
-    if (isUnpooled) {
-      unpooled.count = unpooledBefore; // three.js draws them as descendants of this object
-      unpooled.add(object);
-      for (let at = pooledBefore; at < pooledObjects.count; at++) toHide.add(pooledObjects.items[at]);
-      pooledObjects.count = pooledBefore;
-      if (currentPart) currentPart.movingObjects.length = movingBefore;
-    } else if (unpooled.count === unpooledBefore && countMovingObjects() === movingBefore) {
-      pooledObjects.count = pooledBefore;
-      pooledObjects.add(object);
+  }
+
+  function readChildren(object: Object3D): void {
+    if (object.type === 'LOD' && (object as LOD).autoUpdate) {
+      (object as LOD).update(viewCamera);
+      currentPart?.lods.push(object as LOD);
+    }
+    for (const child of object.children) {
+      currentPart?.objects.push(child);
+      currentPart?.wereVisible.push(child.visible);
+      if (!child.visible) continue;
+      if (currentPart && isMovingPart(child)) currentPart.movingObjects.push(child);
+      else readObject(child);
     }
   }
 
   function tryPool(object: Object3D): boolean {
     if ((object as Mesh).isMesh) {
-      const member = tryDrawMesh(object as Mesh, currentPart);
-      if (member) currentPart?.pooledMembers.push(member);
-      return member !== undefined;
+      const meshRecord = tryDrawMesh(object as Mesh, currentPart);
+      if (meshRecord) currentPart?.meshRecords.push(meshRecord);
+      return meshRecord !== undefined;
     }
-    const isPooledLight = 'isPoints' in object && tryDrawLights(object);
-    if (isPooledLight) currentPart?.lights.push(object);
-    return isPooledLight;
+    const arePooledLamps = 'isPoints' in object && tryDrawLights(object);
+    if (arePooledLamps) currentPart?.lamps.push(object);
+    return arePooledLamps;
   }
 
-  function readStaticPart(object: Object3D, changeCount: number): void {
-    let record = partRecords.get(object);
+  function readStaticPart(root: Object3D, changeCount: number): void {
+    let record = partRecords.get(root);
     if (!record) {
       record = createPartRecord();
-      partRecords.set(object, record);
+      partRecords.set(root, record);
     }
-    const isOld = canReread && frame - record.lastReadFrame >= CHECK_INTERVAL_FRAMES.part;
-    if (isOld) canReread = false;
+    const isDueForReread = canReread && frame - record.lastReadFrame >= CHECK_INTERVAL_FRAMES.part;
+    if (isDueForReread) canReread = false;
     const isOutdated =
-      isOld || record.hasWaitingMeshes || record.changeCount !== changeCount || record.lastReadFrame < rereadAllFrom;
-    if (isOutdated || !reuseRecord(record)) readStaticObjects(object, record, changeCount);
-    for (const mover of record.movingObjects) readObject(mover);
+      isDueForReread ||
+      record.hasWaitingMeshes ||
+      record.changeCount !== changeCount ||
+      record.lastReadFrame < rereadAllFrom;
+    if (isOutdated || !reuseRecord(record)) updatePartRecord(root, record, changeCount);
+    for (const object of record.movingObjects) readObject(object);
   }
 
-  function readStaticObjects(object: Object3D, record: PartRecord, changeCount: number): void {
-    const { objects, wereVisible, pooledMembers, lights, levels, movingObjects } = record;
-    for (const member of pooledMembers) if (member.part === record) member.part = undefined;
-    for (const list of [objects, wereVisible, pooledMembers, lights, levels, movingObjects]) list.length = 0;
-    const waitingBefore = getWaitingCount();
-    const [unpooledBefore, pooledBefore, toHideBefore] = [unpooled.count, pooledObjects.count, toHide.count];
+  /** Reads all objects of a static part, and stores the results for later frames. */
+  function updatePartRecord(root: Object3D, record: PartRecord, changeCount: number): void {
+    const { objects, wereVisible, meshRecords, lamps, lods, movingObjects } = record;
+    for (const meshRecord of meshRecords) if (meshRecord.part === record) meshRecord.part = undefined;
+    for (const list of [objects, wereVisible, meshRecords, lamps, lods, movingObjects]) list.length = 0;
+    const unpooledStart = unpooled.count;
+    const pooledStart = pooledObjects.count;
+    const toHideStart = toHide.count;
+    const previousWaitingCount = getWaitingCount();
     currentPart = record;
     try {
-      classifyObject(object);
+      classifyObject(root);
     } finally {
       currentPart = undefined;
     }
-    unpooled.copy(unpooledBefore, record.unpooled);
-    pooledObjects.copy(pooledBefore, record.pooledObjects);
-    toHide.copy(toHideBefore, record.toHide);
-    record.hasWaitingMeshes = getWaitingCount() > waitingBefore;
+    record.unpooled = unpooled.itemsFrom(unpooledStart);
+    record.pooledObjects = pooledObjects.itemsFrom(pooledStart);
+    record.toHide = toHide.itemsFrom(toHideStart);
+    record.hasWaitingMeshes = getWaitingCount() > previousWaitingCount;
     record.changeCount = changeCount;
     record.lastReadFrame = record.lastShownFrame = frame;
   }
 
-  /** Uses the results of the last read again. Returns false if the part has changed and must be read. */
+  /** Uses the results of the last reading again. Returns false if the part has changed and must be read. */
   function reuseRecord(record: PartRecord): boolean {
-    const { objects, wereVisible, pooledMembers } = record;
-    for (const level of record.levels) level.update(viewCamera);
+    const { objects, wereVisible, meshRecords } = record;
+    for (const lod of record.lods) lod.update(viewCamera);
     for (let at = 0; at < objects.length; at++) if (objects[at].visible !== wereVisible[at]) return false;
-    for (let at = frame % CHECK_INTERVAL_FRAMES.mesh; at < pooledMembers.length; at += CHECK_INTERVAL_FRAMES.mesh)
-      if (tryDrawMesh(pooledMembers[at].mesh, record) !== pooledMembers[at]) return false;
+    const firstChecked = frame % CHECK_INTERVAL_FRAMES.mesh;
+    for (let at = firstChecked; at < meshRecords.length; at += CHECK_INTERVAL_FRAMES.mesh)
+      if (tryDrawMesh(meshRecords[at].mesh, record) !== meshRecords[at]) return false;
+
     record.lastShownFrame = frame;
-    for (const lamps of record.lights) tryDrawLights(lamps);
+    for (const lamps of record.lamps) tryDrawLights(lamps);
     for (const object of record.unpooled) unpooled.add(object);
     for (const object of record.pooledObjects) pooledObjects.add(object);
     for (const object of record.toHide) toHide.add(object);
@@ -158,9 +177,12 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
   }
 
   return {
-    /** Objects that three.js must draw, with everything below them. */
+    /** Objects that three.js must draw, together with everything below them. */
     unpooled,
-    /** Pooled objects below the `unpooled` ones. They must be hidden while three.js renders. */
+    /**
+     * Pooled objects that lie below `unpooled` ones. They must be hidden while three.js renders, or they would be drawn
+     * twice.
+     */
     toHide,
     begin(camera: Camera, currentFrame: number): void {
       viewCamera = camera;
@@ -169,7 +191,8 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
       unpooled.count = toHide.count = 0;
     },
     /**
-     * Makes the next frame read all parts again, because meshes that were drawn individually may now fit into a pool.
+     * Makes the next frame read all static parts again, because meshes that were drawn individually may now fit into a
+     * pool.
      */
     rereadAllParts(): void {
       rereadAllFrom = frame + 1;
@@ -181,7 +204,7 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
   };
 }
 
-const isDrawn = (object: Object3D): boolean =>
+const isDrawable = (object: Object3D): boolean =>
   'isMesh' in object || 'isPoints' in object || 'isLine' in object || 'isSprite' in object || 'isLight' in object;
 
 const createPartRecord = (): PartRecord => ({
@@ -191,16 +214,16 @@ const createPartRecord = (): PartRecord => ({
   hasWaitingMeshes: false,
   objects: [],
   wereVisible: [],
-  pooledMembers: [],
-  lights: [],
-  levels: [],
+  meshRecords: [],
+  lamps: [],
+  lods: [],
   movingObjects: [],
   unpooled: [],
   pooledObjects: [],
   toHide: [],
 });
 
-/** A list that is reused in every frame. Only its first `count` items are valid. */
+/** A list that is refilled in every frame without allocating memory. Only its first `count` items are valid. */
 function createList() {
   const list = {
     items: [] as Object3D[],
@@ -208,9 +231,14 @@ function createList() {
     add(object: Object3D): void {
       list.items[list.count++] = object;
     },
-    copy(from: number, into: Object3D[]): void {
-      into.length = 0;
-      for (let at = from; at < list.count; at++) into.push(list.items[at]);
+    itemsFrom: (start: number): Object3D[] => list.items.slice(start, list.count),
+    replaceFrom(start: number, object: Object3D): void {
+      list.count = start;
+      list.add(object);
+    },
+    moveFrom(start: number, target: { add(object: Object3D): void }): void {
+      for (let at = start; at < list.count; at++) target.add(list.items[at]);
+      list.count = start;
     },
   };
   return list;

@@ -9,17 +9,17 @@ import {
   type Mesh,
 } from 'three';
 
-/** Consecutive elements of a geometry's index, or vertices if it has no index. */
+/** Consecutive elements of a geometry's index, or consecutive vertices if it has no index. */
 export type ElementRange = { start: number; count: number };
 /**
- * A shape that a pool copies. `geometry` is kept here, because the mesh may get another one before the copy is
- * complete.
+ * A shape that is to be copied into a pool. `geometry` is kept here, because the mesh may get another one before the
+ * copy is complete.
  */
 export type ShapeSource = { mesh: Mesh; geometry: BufferGeometry; attributes: readonly string[]; range: ElementRange };
 /** Numbers of vertices and index elements. */
 export type ShapeSize = { vertices: number; indices: number };
 
-/** Vertices or index elements that are copied in one step. Writing to newly allocated memory is slow. */
+/** How many vertices or index elements are copied in one step. Writing to newly allocated memory is slow. */
 const COPY_STEP = 1024;
 
 const instanceMatrix = new Matrix4();
@@ -28,81 +28,89 @@ const normalMatrix = new Matrix3();
 export const instancesOf = (mesh: Mesh): InstancedMesh | undefined =>
   (mesh as InstancedMesh).isInstancedMesh ? (mesh as InstancedMesh) : undefined;
 
+/** Returns the space that a part of a mesh needs in a pool. */
 export function measureShape(mesh: Mesh, { count }: ElementRange): ShapeSize {
-  const copies = instancesOf(mesh)?.count ?? 1;
+  const instanceCount = instancesOf(mesh)?.count ?? 1;
   const { index, attributes } = mesh.geometry;
-  return { vertices: copies * (index ? attributes['position'].count : count), indices: copies * count };
+  const vertexCount = index ? attributes['position'].count : count;
+  return { vertices: instanceCount * vertexCount, indices: instanceCount * count };
 }
 
 /**
- * Copies a shape in small steps to the positions `vertices` and `indices` of a pool's geometry. There all shapes are
- * indexed, and each instance has vertices of its own. `getTarget` returns that geometry, which may be replaced between
- * two steps.
+ * Copies a shape into a pool's geometry in small steps. `getTarget` returns that geometry, which may be replaced
+ * between two steps. The copy always has an index, and each instance of an `InstancedMesh` gets vertices of its own.
  */
 export function* copyShape(
-  { mesh, geometry, attributes: names, range: { start, count } }: ShapeSource,
+  { mesh, geometry, attributes, range }: ShapeSource,
   getTarget: () => BufferGeometry,
-  { vertices, indices }: ShapeSize,
+  firstTargetVertex: number,
+  firstTargetIndex: number,
 ): Generator<void> {
-  const { attributes, index } = geometry;
+  const { index } = geometry;
   const instances = instancesOf(mesh);
-  const vertexCount = index ? attributes['position'].count : count;
-  const first = index ? 0 : start;
-  for (let instance = 0; instance < (instances?.count ?? 1); instance++) {
-    const firstVertex = vertices + instance * vertexCount;
-    for (const name of names)
-      for (let from = 0; from < vertexCount; from += COPY_STEP) {
-        const list = getTarget().attributes[name] as BufferAttribute;
-        const numbers = openForWriting(
-          list,
-          firstVertex + from,
-          Math.min(COPY_STEP, vertexCount - from),
-        ) as Float32Array;
-        copyAttributeValues(numbers, attributes[name], first + from);
-        if (instances) applyInstanceMatrix(name, numbers, instances, instance);
+  const instanceCount = instances?.count ?? 1;
+  const vertexCount = index ? geometry.attributes['position'].count : range.count;
+  const firstSourceVertex = index ? 0 : range.start;
+  for (let instance = 0; instance < instanceCount; instance++) {
+    const firstVertex = firstTargetVertex + instance * vertexCount;
+    for (const name of attributes)
+      for (const { offset, length } of splitIntoSteps(vertexCount)) {
+        const target = getTarget().attributes[name] as BufferAttribute;
+        const values = openForWriting(target, firstVertex + offset, length) as Float32Array;
+        copyAttributeValues(values, geometry.attributes[name], firstSourceVertex + offset);
+        if (instances) applyInstanceMatrix(name, values, instances, instance);
         yield;
       }
-    for (let from = 0; from < count; from += COPY_STEP) {
-      const order = openForWriting(
-        getTarget().index!,
-        indices + instance * count + from,
-        Math.min(COPY_STEP, count - from),
-      );
-      for (let at = 0; at < order.length; at++)
-        order[at] = firstVertex + (index ? index.array[start + from + at] : from + at);
+
+    const firstIndex = firstTargetIndex + instance * range.count;
+    for (const { offset, length } of splitIntoSteps(range.count)) {
+      const vertexNumbers = openForWriting(getTarget().index!, firstIndex + offset, length);
+      for (let at = 0; at < length; at++) {
+        const vertexOfShape = index ? index.array[range.start + offset + at] : offset + at;
+        vertexNumbers[at] = firstVertex + vertexOfShape;
+      }
       yield;
     }
   }
 }
 
-/** Returns part of a list for writing, and marks it for upload. */
-function openForWriting(list: BufferAttribute, first: number, count: number) {
-  const { itemSize } = list;
-  list.addUpdateRange(first * itemSize, count * itemSize);
-  list.needsUpdate = true;
-  return list.array.subarray(first * itemSize, (first + count) * itemSize);
+function* splitIntoSteps(count: number): Generator<{ offset: number; length: number }> {
+  for (let offset = 0; offset < count; offset += COPY_STEP)
+    yield { offset, length: Math.min(COPY_STEP, count - offset) };
 }
 
+/** Returns a part of the attribute's array for writing, and marks it for upload. */
+function openForWriting(attribute: BufferAttribute, first: number, count: number) {
+  const { itemSize } = attribute;
+  attribute.addUpdateRange(first * itemSize, count * itemSize);
+  attribute.needsUpdate = true;
+  return attribute.array.subarray(first * itemSize, (first + count) * itemSize);
+}
+
+/** Fills `target` with the values of an attribute, beginning with those of `firstVertex`. */
 function copyAttributeValues(
   target: Float32Array,
   source: BufferAttribute | InterleavedBufferAttribute,
-  first: number,
+  firstVertex: number,
 ): void {
   const { itemSize } = source;
-  if ('data' in source) {
+  const isInterleaved = 'data' in source;
+  if (isInterleaved) {
     for (let at = 0; at < target.length; at++)
-      target[at] = source.getComponent(first + Math.floor(at / itemSize), at % itemSize);
+      target[at] = source.getComponent(firstVertex + Math.floor(at / itemSize), at % itemSize);
     return;
   }
-  target.set(source.array.subarray(first * itemSize, first * itemSize + target.length));
+  const start = firstVertex * itemSize;
+  target.set(source.array.subarray(start, start + target.length));
   if (!source.normalized) return;
-  const unit = MathUtils.denormalize(1, source.array as Float32Array);
-  for (let at = 0; at < target.length; at++) target[at] = Math.max(target[at] * unit, -1);
+  // Normalized attributes store fractions from −1 to 1 as integers.
+  const valueOfOne = MathUtils.denormalize(1, source.array as Float32Array);
+  for (let at = 0; at < target.length; at++) target[at] = Math.max(target[at] * valueOfOne, -1);
 }
 
-function applyInstanceMatrix(name: string, numbers: Float32Array, instances: InstancedMesh, instance: number): void {
+/** Moves copied positions and normals to where one instance of the mesh is. */
+function applyInstanceMatrix(name: string, values: Float32Array, instances: InstancedMesh, instance: number): void {
   instances.getMatrixAt(instance, instanceMatrix);
-  if (name === 'position') new BufferAttribute(numbers, 3).applyMatrix4(instanceMatrix);
-  if (name === 'normal')
-    new BufferAttribute(numbers, 3).applyNormalMatrix(normalMatrix.getNormalMatrix(instanceMatrix));
+  if (name === 'position') new BufferAttribute(values, 3).applyMatrix4(instanceMatrix);
+  if (name === 'normal') new BufferAttribute(values, 3).applyNormalMatrix(normalMatrix.getNormalMatrix(instanceMatrix));
 }

@@ -17,72 +17,83 @@ import { type ElementRange, instancesOf } from './shapes';
 /** Larger meshes are drawn individually: copying them would cost memory and time, and save only one draw call. */
 const MAX_VERTICES = 40_000;
 
-/** Sorted materials must be drawn in order of distance, and therefore individually. */
+/** Objects with `sorted` materials must be drawn in the order of their distances, and therefore individually. */
 type Transparency = 'opaque' | 'unsorted' | 'sorted';
 
 const transparencyOf = (material: Material): Transparency =>
   material.transparent ? (canDrawInAnyOrder(material) ? 'unsorted' : 'sorted') : 'opaque';
 
-/** The part of a mesh that is drawn with one material, and the pool that can draw it. */
+/**
+ * The part of a mesh that is drawn with one material. A mesh with several materials has several sections, often in
+ * different pools.
+ */
 export type Section = {
   assignedMaterial: Material;
   /** `assignedMaterial` without the proxy that roofs have; faster to read. */
   material: MeshStandardMaterial;
   /** Index in the mesh's list of materials, or −1 if it has a single material. */
   materialIndex: number;
-  version: number;
+  /** The material's `version` when `poolKey` was last checked. */
+  checkedVersion: number;
+  /** The material's `map` when the mesh was examined. */
   map: unknown;
   transparency: Transparency;
-  hasOwnLook: boolean;
+  /** Whether pools can draw it together with sections of other colours (see `isPlainMaterial`). */
+  hasPlainMaterial: boolean;
+  /** Sections with the same key can share a pool. */
   poolKey: string;
+  /** Names of the vertex attributes that the material reads. */
   attributes: string[];
   range: ElementRange;
+  /** The copy of the section in its pool. */
   piece?: Piece;
 };
 
-/** A mesh as it was when it was last examined. If it has no sections, it is drawn individually. */
-export type Member = PooledMesh & {
+/** A mesh as it was when it was last examined. It is drawn individually if it has no sections. */
+export type MeshRecord = PooledMesh & {
   mesh: Mesh;
   assignedMaterial: Mesh['material'];
   geometry: BufferGeometry;
+  /** Everything that contains the shape: the attributes, the index and the positions of instances. */
   buffers: BufferAttribute[];
+  /** Result of `revisionOf` when the mesh was examined. */
   revision: number;
   receiveShadow: boolean;
   renderOrder: number;
   matrix: Matrix4;
   sections: Section[];
   isPooled: boolean;
-  /** The mesh with its changed look, until its pools can draw that. */
-  changedMember?: Member;
+  /** A record of the mesh with its changed look. It replaces this one as soon as its pools can draw it. */
+  successor?: MeshRecord;
   /**
-   * How often the shape was rewritten, or the mesh moved although its pool does not support that. Meshes that keep
-   * changing are drawn individually.
+   * How often the shape has been rewritten, or the mesh has moved although its pool does not support that. Meshes that
+   * keep changing are drawn individually.
    */
   changeCount: number;
 };
 
 /**
- * More index elements than any shape has. Stands for an infinite draw range, so that sums remain small integers:
- * JavaScript allocates memory for larger numbers and fractions.
+ * Replaces an infinite `drawRange.count`, and is larger than any shape's. It keeps the sums in `revisionOf` small
+ * integers, for which JavaScript allocates no memory.
  */
 const MAX_INDEX_COUNT = 2 ** 29;
 
 /** Returns a number that changes whenever the shape is written to. */
-export function revisionOf({ mesh, buffers, geometry }: Member): number {
+export function revisionOf({ mesh, buffers, geometry }: MeshRecord): number {
   let revision =
     (instancesOf(mesh)?.count ?? 0) + Math.min(geometry.drawRange.count, MAX_INDEX_COUNT) + geometry.drawRange.start;
   for (const buffer of buffers) revision += buffer.version;
   return revision;
 }
 
-export function describeMember(mesh: Mesh, changeCount: number): Member {
+export function createMeshRecord(mesh: Mesh, changeCount: number): MeshRecord {
   const { geometry, material: assignedMaterial, receiveShadow, renderOrder } = mesh;
   const instances = instancesOf(mesh);
   const buffers = [...Object.values(geometry.attributes), geometry.index, instances?.instanceMatrix].flatMap(
     (buffer) => (buffer ? ['data' in buffer ? buffer.data : buffer] : []),
   ) as BufferAttribute[];
   const matrix = new Matrix4().copy(mesh.matrixWorld);
-  const member: Member = {
+  const record: MeshRecord = {
     lastShownFrame: -1,
     part: undefined,
     castsShadow: false,
@@ -101,33 +112,31 @@ export function describeMember(mesh: Mesh, changeCount: number): Member {
     isPooled: false,
     changeCount,
   };
-  member.revision = revisionOf(member);
-  member.sections = findSections(mesh);
-  return member;
+  record.revision = revisionOf(record);
+  record.sections = describeSections(mesh);
+  return record;
 }
 
-function findSections(mesh: Mesh): Section[] {
+function describeSections(mesh: Mesh): Section[] {
   const { geometry, material } = mesh;
   const instances = instancesOf(mesh);
-  const vertices = geometry.attributes['position']?.count ?? 0;
-  const isOrdinary =
+  const vertexCount = geometry.attributes['position']?.count ?? 0;
+  const isSupported =
     usesStandardRendering(mesh) &&
     !('isInstancedBufferGeometry' in geometry) &&
     !instances?.instanceColor &&
     mesh.matrixWorld.determinant() > 0; // three.js reverses the faces of mirrored meshes
-  const copiedVertices = vertices * (instances?.count ?? 1);
-  if (!isOrdinary || copiedVertices === 0 || copiedVertices > MAX_VERTICES) return [];
+  const copiedVertexCount = vertexCount * (instances?.count ?? 1);
+  if (!isSupported || copiedVertexCount === 0 || copiedVertexCount > MAX_VERTICES) return [];
 
   const { drawRange } = geometry;
-  const end = Math.min(geometry.index?.count ?? vertices, drawRange.start + drawRange.count);
-  const groups = Array.isArray(material) ? geometry.groups : [{ start: 0, count: end, materialIndex: -1 }];
-  const sections = groups.map(({ start, count, materialIndex: index = 0 }) => {
-    const from = Math.max(start, drawRange.start);
-    const assignedMaterial = Array.isArray(material) ? material[index] : material;
-    return (
-      assignedMaterial &&
-      describeSection(mesh, assignedMaterial, index, { start: from, count: Math.min(start + count, end) - from })
-    );
+  const drawnEnd = Math.min(geometry.index?.count ?? vertexCount, drawRange.start + drawRange.count);
+  const groups = Array.isArray(material) ? geometry.groups : [{ start: 0, count: drawnEnd, materialIndex: -1 }];
+  const sections = groups.map(({ start: groupStart, count: groupCount, materialIndex = 0 }) => {
+    const start = Math.max(groupStart, drawRange.start);
+    const end = Math.min(groupStart + groupCount, drawnEnd);
+    const assignedMaterial = Array.isArray(material) ? material[materialIndex] : material;
+    return assignedMaterial && describeSection(mesh, assignedMaterial, materialIndex, { start, count: end - start });
   });
   return sections.every((section) => section !== undefined) ? sections : [];
 }
@@ -140,32 +149,36 @@ function describeSection(
 ): Section | undefined {
   const material = originalMaterial(assignedMaterial) as MeshStandardMaterial;
   if (material.wireframe || 'isShaderMaterial' in material || range.count <= 0) return undefined;
-  const hasOwnLook = isPlainMaterial(assignedMaterial);
+  const hasPlainMaterial = isPlainMaterial(assignedMaterial);
   // Custom shaders may read vertex positions in the mesh's own coordinates. Their pools keep these, and so cannot have
   // instances.
-  if (!hasOwnLook && instancesOf(mesh)) return undefined;
-  const attributes = hasOwnLook
+  if (!hasPlainMaterial && instancesOf(mesh)) return undefined;
+  const attributes = hasPlainMaterial
     ? plainAttributes(assignedMaterial, mesh)
     : Object.keys(mesh.geometry.attributes).sort();
   const layout = attributes.map((name) => name + mesh.geometry.attributes[name].itemSize);
-  const look = hasOwnLook ? plainLookKey(assignedMaterial) : `${assignedMaterial.uuid} ${mesh.matrixWorld.elements}`;
-  const poolKey = [look, layout, hasOwnLook || mesh.receiveShadow, mesh.renderOrder].join('|');
-  const { version, map } = material;
+  const look = hasPlainMaterial
+    ? plainLookKey(assignedMaterial)
+    : `${assignedMaterial.uuid} ${mesh.matrixWorld.elements}`;
+  const poolKey = [look, layout, hasPlainMaterial || mesh.receiveShadow, mesh.renderOrder].join('|');
   return {
     assignedMaterial,
     material,
     materialIndex,
-    version,
-    map,
+    checkedVersion: material.version,
+    map: material.map,
     transparency: transparencyOf(material),
-    hasOwnLook,
+    hasPlainMaterial,
     poolKey,
     attributes,
     range,
   };
 }
 
-/** Whether the mesh still has the same materials, geometry and settings. Called for every mesh in every frame. */
+/**
+ * Whether the mesh still has the same materials, geometry and settings. Called for every mesh in every frame, so it
+ * must be fast.
+ */
 export function hasSameLook({
   mesh,
   assignedMaterial,
@@ -173,7 +186,7 @@ export function hasSameLook({
   receiveShadow,
   renderOrder,
   sections,
-}: Member): boolean {
+}: MeshRecord): boolean {
   if (mesh.material !== assignedMaterial || mesh.geometry !== geometry) return false;
   if (mesh.receiveShadow !== receiveShadow || mesh.renderOrder !== renderOrder) return false;
   for (const section of sections) {
@@ -182,26 +195,26 @@ export function hasSameLook({
       return false;
     if (material.map !== section.map || transparencyOf(material) !== section.transparency) return false;
     // three.js raises the version of a transparent two-sided material whenever it draws it.
-    if (!material.transparent && material.version !== section.version && !hasSamePoolKey(mesh, section)) return false;
+    const mustCheck = material.version !== section.checkedVersion && !material.transparent;
+    if (mustCheck && !hasSamePoolKey(mesh, section)) return false;
+    if (mustCheck) section.checkedVersion = material.version;
   }
   return true;
 }
 
 /**
- * A raised version may only mean that the material needs another shader program. For example, all materials are marked
- * as changed when shadows are switched off.
+ * Whether the section still belongs to its pool although `material.version` has increased. three.js also needs that
+ * increase just to choose another shader program, for example when shadows are switched off.
  */
-function hasSamePoolKey(mesh: Mesh, section: Section): boolean {
-  if (
-    describeSection(mesh, section.assignedMaterial, section.materialIndex, section.range)?.poolKey !== section.poolKey
-  )
-    return false;
-  section.version = section.material.version;
-  return true;
+function hasSamePoolKey(mesh: Mesh, { assignedMaterial, materialIndex, range, poolKey }: Section): boolean {
+  const currentSection = describeSection(mesh, assignedMaterial, materialIndex, range);
+  return currentSection?.poolKey === poolKey;
 }
 
-export function isPoolable({ sections }: Member): boolean {
-  for (const { material, hasOwnLook, transparency } of sections)
-    if (!material.visible || transparency === 'sorted' || (transparency !== 'opaque' && !hasOwnLook)) return false;
+export function isPoolable({ sections }: MeshRecord): boolean {
+  for (const { material, hasPlainMaterial, transparency } of sections) {
+    const canPoolDraw = transparency === 'opaque' || (transparency === 'unsorted' && hasPlainMaterial);
+    if (!canPoolDraw || !material.visible) return false;
+  }
   return sections.length > 0;
 }
