@@ -3,8 +3,8 @@ import { expect, test } from 'vitest';
 import { legHeadsign, networkSegmentForLeg, offlineMetroNetwork } from '../../app/src/journeys/transit/offline-network';
 import {
   buildOfflineNetwork,
+  formatOfflineNetwork,
   OFFLINE_NETWORK_FILE,
-  offlineNetworkText,
   offlineNetworkWarning,
 } from './offline-network';
 
@@ -19,7 +19,7 @@ const named = (mode: string, system: string, from: string, to: string, more = {}
 });
 
 test('the page carries the network that the records make (npm run data -- offline-network)', () => {
-  expect(readFileSync(OFFLINE_NETWORK_FILE, 'utf8')).toBe(offlineNetworkText(buildOfflineNetwork()));
+  expect(readFileSync(OFFLINE_NETWORK_FILE, 'utf8')).toBe(formatOfflineNetwork(buildOfflineNetwork()));
   expect([retain_until - 1, retain_until].map((seconds) => Boolean(offlineNetworkWarning(seconds * 1000)))).toEqual([
     false,
     true,

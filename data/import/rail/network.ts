@@ -1,6 +1,6 @@
 import { distance, nearestPointOnPolyline, polylineLength, resample } from '../../../app/src/core/plan';
 import { simplifyLine } from '../../lib/plan';
-import { roundLonLat, sheetAt } from '../../rail/lon-lat';
+import { createLocalProjection, roundLonLat } from '../../rail/lon-lat';
 import {
   type LonLat,
   RAIL_SYSTEMS,
@@ -92,7 +92,7 @@ function readRailway(from: SourceFolder): { lines: RailLine[]; stations: RailSta
 }
 
 function shareAlong(position: LonLat, line: readonly LonLat[]): number {
-  const plan = line.map(sheetAt(position).toPlan);
+  const plan = line.map(createLocalProjection(position).toPlan);
   return nearestPointOnPolyline(plan, [0, 0]).along / polylineLength(plan);
 }
 
@@ -117,7 +117,7 @@ function makePattern(from: SourceFolder, row: PatternRow, all: RailStation[], li
 
 function traceStations(pieces: LonLat[][], positions: LonLat[]): Pick<RailPattern, 'shape' | 'metres'> | null {
   if (!pieces.length) return null;
-  const { toPlan, toLonLat } = sheetAt(positions[positions.length >> 1]);
+  const { toPlan, toLonLat } = createLocalProjection(positions[positions.length >> 1]);
   const track = pieces.map((piece) => resample(piece.map(toPlan), TRACE_STEP_M));
   const places = positions.map(toPlan);
   const last = places.length - 1;

@@ -14,7 +14,7 @@ import { taichungGuide } from '../../bus/taichung-guide';
 import { kaohsiungLinePaths, kaohsiungMetroNetwork, kaohsiungTransit } from './kaohsiung';
 import { kaohsiungPathsOrigin } from './kaohsiung-paths-origin';
 import { kaohsiungTimetable } from './kaohsiung-timetable';
-import { railwayStationsRound, railwaysRound } from './railways';
+import { railwayStationsAround, railwaysAround } from './railways';
 import { songshanMetroNetwork } from './songshan';
 import { taipeiRegionalRail } from './taipei-lines';
 import { taoyuanMetroNetwork } from './taoyuan';
@@ -95,8 +95,8 @@ test("Kaohsiung's timetable has its stops in order, a time for each, and days fa
 test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
   'the railways round %s hang together and reach all their stations',
   (icao) => {
-    const { tracks, stations, bounds } = railwaysRound(icao);
-    expect(stations.map(({ name }) => name)).toEqual(railwayStationsRound(icao).map(({ name }) => name));
+    const { tracks, stations, bounds } = railwaysAround(icao);
+    expect(stations.map(({ name }) => name)).toEqual(railwayStationsAround(icao).map(({ name }) => name));
     for (const { point, track, distance: along } of stations) {
       expect(nearestPointOnPolyline(tracks[track].points, point).along).toBeCloseTo(along, 0);
     }
@@ -116,7 +116,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
 );
 
 test("the high-speed line leaves Taoyuan's tunnel on the ground", () => {
-  const { tracks, stations } = railwaysRound('RCTP');
+  const { tracks, stations } = railwaysAround('RCTP');
   const endsOf = (level: string) =>
     tracks.filter((track) => track.level === level).flatMap(({ points }) => [String(points[0]), String(points.at(-1))]);
   expect(tracks[stations[0].track].level).toBe('tunnel');

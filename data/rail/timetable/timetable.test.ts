@@ -4,7 +4,7 @@ import { kindByNextDay, kindByWeekday } from '../calendar';
 import { RAIL_SYSTEMS } from '../network';
 import { publishedTimes } from './published';
 import { runsBetween, tripsOf, tripsOfKind } from './timetable';
-import { metresOfRun, RUNNING } from './trip';
+import { RUNNING, runLengthM } from './trip';
 
 test.each([
   ['2026-12-23', 'weekday', 'weekday'],
@@ -27,7 +27,7 @@ test.each(RAIL_SYSTEMS)(
       const faults = trips.flatMap(({ id, pattern, stops }) =>
         stops.flatMap(({ station, arrival, departure }, at) => {
           const before = stops[at - 1];
-          const kmh = before && (3.6 * metresOfRun(pattern, before.station, station)) / (arrival - before.departure);
+          const kmh = before && (3.6 * runLengthM(pattern, before.station, station)) / (arrival - before.departure);
           const isSound = departure - arrival >= 20 && (!before || (kmh > 0 && kmh <= RUNNING[system].topKmh));
           return isSound ? [] : [`${id} at ${station}`];
         }),

@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import { stationOf } from '../../../data/rail/network';
-import { railwaySceneId, railwayStationsRound } from '../../../data/rail/scene/railways';
+import { railwaySceneId, railwayStationsAround } from '../../../data/rail/scene/railways';
 import { type Departure, departuresAt, destinationOf } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
 import { Refusal } from '../../world/responses/asked';
@@ -14,7 +14,7 @@ const ROWS_A_DIRECTION = 8;
 
 /** /api/transit/national-rail: the board of one station. No delay is known, so none is given. */
 export function railwayAnswer(icao: AirportCode, sceneId: string, seconds: number) {
-  const station = railwayStationsRound(icao).find(({ id }) => railwaySceneId(id) === sceneId);
+  const station = railwayStationsAround(icao).find(({ id }) => railwaySceneId(id) === sceneId);
   if (!station) throw new Refusal('unknown station');
   const rows = departuresAt(station.id, seconds - RECENT_S, seconds + LOOK_AHEAD_S).map(rowOf);
   const coming = rows.filter(({ expected }) => expected >= seconds);

@@ -1,7 +1,7 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
 import { oncePer } from '../../../data/lib/once';
-import { geoPointOf, sheetAt } from '../../../data/rail/lon-lat';
+import { createLocalProjection, geoPointOf } from '../../../data/rail/lon-lat';
 import { type RailPattern, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
 import { cutLine } from '../../../data/rail/rail-lines';
 import { busStops } from './bus-trips';
@@ -9,7 +9,9 @@ import { busStops } from './bus-trips';
 export type Place = GeoPoint & { name: string };
 
 const flatShapeOf = oncePer((pattern: RailPattern) => {
-  const { toPlan, toLonLat } = sheetAt(stationOf(pattern.stations[pattern.stations.length >> 1]).position);
+  const { toPlan, toLonLat } = createLocalProjection(
+    stationOf(pattern.stations[pattern.stations.length >> 1]).position,
+  );
   const line = pattern.shape.map(toPlan);
   return { line, distances: distancesAlong(line), toLonLat };
 });

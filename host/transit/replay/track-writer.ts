@@ -1,6 +1,6 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
-import { geoPointOf, sheetAt } from '../../../data/rail/lon-lat';
+import { createLocalProjection, geoPointOf } from '../../../data/rail/lon-lat';
 import type { TrackPoint } from '../../native/location/tracks';
 
 const SAMPLE_S = 2;
@@ -35,7 +35,7 @@ export function createTrackWriter(origin: GeoPoint, start: number) {
     walkTo: (goal: GeoPoint, seconds: number) => void add(goal, time() + seconds),
     /** From stop to stop along a line. `isSilent` says where and when the receiver hears nothing. */
     run(way: readonly GeoPoint[], seconds: number, isSilent?: (place: GeoPoint, at: number) => boolean): void {
-      const { toPlan, toLonLat } = sheetAt([way[0].longitude, way[0].latitude]);
+      const { toPlan, toLonLat } = createLocalProjection([way[0].longitude, way[0].latitude]);
       const line = way.map(({ longitude, latitude }) => toPlan([longitude, latitude]));
       const distances = distancesAlong(line);
       const [began, steps] = [time(), Math.ceil(seconds / SAMPLE_S)];
