@@ -7,7 +7,7 @@ import { mapRecord } from '../lib/airport-map';
 import { readCityBuildings } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
 import { RECORDS, readRecord } from '../lib/records';
-import { bareNumber, CITY_BOUNDS } from '../taipei/outlines';
+import { CITY_BOUNDS, mapNumberOf } from '../taipei/outlines';
 import { typeByName } from './context-buildings';
 import { readTaoyuanBuildings } from './taoyuan-city';
 
@@ -44,6 +44,6 @@ function namedBuildings(icao: AirportCode): { id: string; name: string }[] {
   const city = readCityBuildings(icao).filter(({ points }) => isWithin(points[0], CITY_BOUNDS));
   return [
     ...near.filter(({ center }) => pointInPolygon(grounds, ...center)),
-    ...city.map(({ id, name = '' }) => ({ id: bareNumber(id), name })),
+    ...city.map(({ id, name = '' }) => ({ id: mapNumberOf(id), name })),
   ];
 }

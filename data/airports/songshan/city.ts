@@ -18,11 +18,11 @@ import { createGroundHeights } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
 import { bendStreets } from '../../surroundings/street-courses';
 import { leaveRoomForHouses } from '../../surroundings/street-room';
-import { ALLEY_TOWER, BACKDROP_PLOTS, CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
+import { ALLEY_TOWER_SITE, CITY_CONTEXT_NOTE, OFFICE_TOWER_SITES, taipeiBuildings } from '../../taipei/buildings';
 import { lowerUnderFlyovers } from '../../taipei/flyovers';
-import { metroBodies, metroFeet } from '../../taipei/metro-feet';
+import { findMetroObstacles, metroGroundOutlines } from '../../taipei/metro-feet';
 import { CITY_BOUNDS } from '../../taipei/outlines';
-import { cityRivers, dadaochengWalks } from '../../taipei/rivers';
+import { cityRivers, dadaochengPaths } from '../../taipei/rivers';
 import { taipeiSkylineRecords } from '../../taipei/skyline';
 import { taipeiStreets } from '../../taipei/streets';
 import { taipeiTerrain, viaductTracks } from '../../taipei/terrain';
@@ -42,7 +42,7 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
     kind === 'runway' ? [{ points, width }] : [],
   );
   const notForCars: PolygonSet = grow(
-    [...ribbons([...taxiways, ...runways, ALLEY_TOWER]), ...forecourtSurfaces()],
+    [...ribbons([...taxiways, ...runways, ALLEY_TOWER_SITE]), ...forecourtSurfaces()],
     ROAD_MARGIN_M,
   );
   const citySources = sourceLinks(
@@ -59,9 +59,9 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
     meta: { ...meta, bounds: CITY_BOUNDS },
     sources: [...new Map([...sources, ...citySources, TERRAIN_SOURCE].map((link) => [link.title, link])).values()],
     roads: leaveRoomForHouses(
-      bendStreets(streets, context, metroBodies()),
+      bendStreets(streets, context, findMetroObstacles()),
       [...context, ...closedBuildings(features)],
-      metroFeet(),
+      metroGroundOutlines(),
     ),
     context,
     city_context_note: CITY_CONTEXT_NOTE,
@@ -70,7 +70,7 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
     terrainElevation: taipeiTerrain(),
     waterSurface: water,
     terrainSurface: groundBeside(water, CITY_BOUNDS),
-    waterfront_paths: dadaochengWalks(),
+    waterfront_paths: dadaochengPaths(),
     roadLightingTracks: viaductTracks(),
   };
 }
@@ -82,12 +82,15 @@ const HIGHEST_PARK_M = 35; // above the sea
 /** The square before the city hall, which has a model of its own. */
 const CIVIC_SQUARE = { id: CIVIC_SQUARE_PARK_ID, place: projectorOf('RCSS')([121.5628, 25.0374]) };
 
-/** The parks of the plain: a lawn is flat between its corners and would float over a hill. None lies under paving or new towers. */
+/**
+ * The parks of the plain: a lawn is flat between its corners and would float over a hill. None lies under paving or new
+ * towers.
+ */
 function taipeiParks(): { id: string; points: Polyline }[] {
   const heightAt = createGroundHeights('RCSS');
   const taken: PolygonSet = [
     ...civicSquares.flatMap((square) => square.paving),
-    ...BACKDROP_PLOTS.map((plot) => [plot]),
+    ...OFFICE_TOWER_SITES.map((plot) => [plot]),
   ];
   const parks = readLand('RCSS')
     .filter(({ detail, area }) => detail === 'park' && area > MIN_PARK_M2)
