@@ -1,10 +1,10 @@
 import { oncePer } from '../lib/once';
 import { type BusLine, callingLinesOf, isCoach } from './lines';
 
-// No bus timetable is known. All that follows is a rule of ours, and every answer that rests on it says so.
+// There is no data on bus timetables. All times here are estimates by rule, and the host's responses mark them as such.
 
 const HEADWAY_MIN = { route: 30, variant: 90, taipei: 20 };
-// From which hour on only one bus in so many runs. In the small hours only the coaches between cities do.
+// From each of these hours, only one bus in `every` runs. Between midnight and 5:00 only coaches run.
 const THINNING = [
   { fromHour: 0, every: 4, coachesOnly: true },
   { fromHour: 5, every: 2 },
@@ -12,7 +12,9 @@ const THINNING = [
   { fromHour: 22, every: 2 },
 ];
 
-/** 1623A, 69繞 and 500延 are variants of 1623, 69 and 500, where those call too. */
+/**
+ * Whether the line is a variant of another one at the airport: 1623A, 69繞 and 500延 are variants of 1623, 69 and 500.
+ */
 const isVariant = (line: BusLine, all: readonly BusLine[]): boolean =>
   all.some(({ name }) => name !== line.name && line.name.startsWith(name) && !/\d/.test(line.name[name.length]));
 
@@ -21,10 +23,13 @@ export const headwayMinutesOf = oncePer((line: BusLine): number => {
   return line.airport === 'RCSS' && !isCoach(line) ? HEADWAY_MIN.taipei : HEADWAY_MIN.route;
 });
 
-/** When a line's buses reach its first stop at the airport, in seconds after midnight; the same on every day. */
+/**
+ * The times at which a line's buses reach its first stop at the airport, in seconds after midnight. They are the same
+ * every day.
+ */
 export const airportTimesOf = oncePer((line: BusLine): number[] => {
   const headwayS = headwayMinutesOf(line) * 60;
-  // The lines of one headway take turns, so that they do not all come at once.
+  // The lines with the same headway are staggered, so that their buses do not arrive together.
   const alike = callingLinesOf(line.airport).filter((other) => headwayMinutesOf(other) * 60 === headwayS);
   const turn = alike.indexOf(line);
   const firstS = Math.round((headwayS * (turn + 0.5)) / alike.length);

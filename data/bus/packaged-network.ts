@@ -12,7 +12,7 @@ const NOTICE = '站位與路線依公開資料；樓層、站區名稱與場景�
 
 export type PackagedBusNetwork = ReturnType<typeof packagedBusNetwork>;
 
-/** /api/bus as an airport's package has it: stops and shapes, and nothing that moves. */
+/** The content of /api/bus in an airport's package: stops and paths, without any live data. */
 export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShape[]) {
   const stops = airportStopsOf(icao);
   const [credit] = sourceLinks(BUS_RECORD);
@@ -22,7 +22,7 @@ export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShap
   ];
   return {
     airport: icao,
-    // At Taichung the guide's places are the stops.
+    // Empty for Taichung, where the transport guide lists the stops.
     stops:
       icao === 'RCMQ'
         ? []
@@ -37,7 +37,10 @@ export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShap
 
 export const oldestDate = (lines: readonly BusLine[]): string => lines.map(({ date }) => date).sort()[0];
 
-/** The scene matches every shape to its roads, so variants that drive the same way share their route's. */
+/**
+ * The path of each route through the scene. Variants with the same path are left out, because the scene matches every
+ * path to its roads, which takes time.
+ */
 function routePaths(icao: AirportCode, shapes: readonly SceneShape[]) {
   const toMap = unprojectorOf(icao);
   const seen = new Set<string>();

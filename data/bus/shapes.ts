@@ -19,7 +19,10 @@ import { type BusLine, callingLinesOf } from './lines';
 import { GATEWAYS } from './stop-table';
 import { stopPlanAt } from './stops';
 
-/** The way of a line through the scene, and where on it the bus stops. `sequence` is that of the line's stop. */
+/**
+ * The path of a line through the scene, with the stops on it. `sequence` is that of the line's stop, `along` its
+ * distance from the start of the path.
+ */
 export type SceneShape = {
   line: string;
   direction: 0 | 1;
@@ -29,19 +32,23 @@ export type SceneShape = {
 
 export const shapesFile = (icao: AirportCode): string => `bus-shapes-${icao}.json`;
 
-const SHOWN_M = 1100; // the scene draws coaches within a kilometre of the airport's stops
+const SHOWN_M = 1100; // the scene draws coaches up to a kilometre from the airport's stops
 const STOP_REACH_M = 300;
-const AIRPORT_STOP_S_PER_M = 15; // at the airport the nearest lane is the bus's own, whatever the detour
+// high, so that a bus uses the lane nearest to its stop at the airport, even by a detour
+const AIRPORT_STOP_S_PER_M = 15;
 const LANES_TRIED = 12;
-const SUNKEN_LANE_X = -106; // in Terminal 1's frame
+const SUNKEN_LANE_X = -106; // x coordinate in Terminal 1's frame
 const EXACT_M = 0.3;
 
 type Waypoint = { place: PlanPoint; sequence?: number; atAirport?: true };
 
-/** Routes each line over the mapped roads: in from its last stop outside the scene, past its stops and out again. */
+/**
+ * Finds each line's path on the mapped roads: from its last stop outside the scene, past the airport's stops, and out
+ * again.
+ */
 export function routeSceneShapes(icao: AirportCode): SceneShape[] {
   const search = createStreetSearch(streetsOf(icao), COACH);
-  // Many lines drive the same way.
+  // Cached, because many lines take the same path.
   const driveAlong = oncePer((waypoints: string) => driveThrough(search, JSON.parse(waypoints)));
   return callingLinesOf(icao).map((line) => {
     const waypoints = waypointsOf(line);
@@ -58,8 +65,8 @@ export function routeSceneShapes(icao: AirportCode): SceneShape[] {
 }
 
 /**
- * The quickest drive past all the waypoints, without turning on the spot at any. A stop can lie nearer to the
- * carriageway of the other direction, so every lane near it is tried, and the whole drive decides.
+ * Finds the fastest drive past all waypoints without a U-turn at any of them. The lane nearest to a stop may belong to
+ * the opposite direction. So all lanes near each stop are tried, and the fastest drive as a whole wins.
  */
 function driveThrough(search: StreetSearch, waypoints: readonly Waypoint[]): Polyline[] | null {
   const [origins, ...stages] = waypoints.map(({ place, atAirport }) =>
@@ -87,7 +94,10 @@ function driveThrough(search: StreetSearch, waypoints: readonly Waypoint[]): Pol
   return [...drives].sort(([left], [right]) => left.extraS - right.extraS)[0]?.[1] ?? null;
 }
 
-/** Terminal 1's stopping places are mapped on the platform, beside the sunken lane in which the coaches stand. */
+/**
+ * The position of a stop on the road. In Terminal 1 the map places the stops on the platform, so they are moved to the
+ * sunken lane beside it.
+ */
 function berthAt(icao: AirportCode, position: LonLat): PlanPoint {
   const { layout, kerb } = stopPlanAt(icao, position);
   const place = kerb ?? projectorOf(icao)(position);
@@ -111,7 +121,7 @@ function waypointsOf(line: BusLine): Waypoint[] {
   let last = stops.indexOf(own[own.length - 1]);
   while (first > 0 && isShown(stops[first])) first--;
   while (last < stops.length - 1 && isShown(stops[last])) last++;
-  // A far stop beyond the scene only says which way the bus goes.
+  // A distant stop beyond the scene is only needed for the direction in which the bus leaves.
   const shown = stops.slice(first, last + 1);
   const way = shown.map((stop, index): Waypoint => {
     const neighbour = shown[index ? index - 1 : 1];
@@ -119,7 +129,7 @@ function waypointsOf(line: BusLine): Waypoint[] {
       ? stop
       : towards(line, neighbour.place, stop.place);
   });
-  // A bus that begins or ends at the airport comes and goes empty by the same road.
+  // Buses that start or end at the airport arrive or leave empty by the same road.
   const [start, end] = [way[0], way[way.length - 1]];
   return [
     ...(start.atAirport ? [{ place: end.place }] : []),
@@ -128,7 +138,10 @@ function waypointsOf(line: BusLine): Waypoint[] {
   ];
 }
 
-/** A place on the way of a bus that runs far without a stop: a stop of the line that keeps nearest to its course. */
+/**
+ * Finds a waypoint for a bus that runs far without a stop: the other lines' stop that is nearest to the straight line
+ * to its next stop.
+ */
 function towards(line: BusLine, from: PlanPoint, to: PlanPoint): Waypoint {
   const project = projectorOf(line.airport);
   const passed = callingLinesOf(line.airport)

@@ -7,7 +7,7 @@ import { STOP_PLANS, type StopPlan } from './stop-table';
 
 export type AirportStop = StopPlan & { position: LonLat; calls: { line: BusLine; stop: BusLineStop }[] };
 
-/** The stop of the scene to which a mapped stopping place belongs. */
+/** The scene's stop that represents a mapped stopping position. */
 export function stopPlanAt(icao: AirportCode, position: LonLat): StopPlan {
   const place = projectorOf(icao)(position);
   return STOP_PLANS[icao].reduce((best, plan) =>
@@ -15,7 +15,10 @@ export function stopPlanAt(icao: AirportCode, position: LonLat): StopPlan {
   );
 }
 
-/** The airport's few stops with all that calls there. Each stands at its mapped place that is nearest to its middle. */
+/**
+ * The scene's stops at an airport, with the lines that call there. Each takes the mapped position nearest to its
+ * `near`.
+ */
 export function airportStopsOf(icao: AirportCode): AirportStop[] {
   const project = projectorOf(icao);
   const calls = callingLinesOf(icao).flatMap((line) =>

@@ -4,22 +4,26 @@ import { ringsOf, type Shape } from '../lib/packing';
 import { simplifyRing } from '../lib/plan';
 import { toMap } from './map-frame';
 
-// Half a pixel of a phone's screen where the map is looked at, coarser in the corners that few screens reach.
+// Tolerances in map units. The smaller one is half a pixel on a phone. The larger one is for the corners of the map,
+// which few screens show.
 const NEAR_TOLERANCE = 0.3;
 const FAR_TOLERANCE = 1.5;
 const NEAR = { left: -200, right: 950, top: -250, bottom: 1350 };
-// Islets below this size (square map units; a unit is about 700 m) are dust on the screen.
+// Minimum areas of islands, in square map units. A unit is about 700 m.
 const SMALLEST_ISLET = 0.05;
 const SMALLEST_FOREIGN_ISLET = 1.5;
 
-/** Taiwan and its islands from the detailed coast, the neighbours from the small-scale one, as one even-odd path. */
+/**
+ * Draws the coasts as one SVG path with the even-odd fill rule. Taiwan's come from the detailed map, those of its
+ * neighbours from a small-scale one.
+ */
 export function drawLandOutline(): string {
   const islands = readIslands().flatMap(outlines);
   const known = islands.filter((ring) => Math.abs(signedArea(ring)) > 0.5).map((ring) => boundsOf(ring));
   const neighbours = readRegionLand()
     .flatMap(outlines)
     .filter((ring) => {
-      // The small-scale coast holds Taiwan too; anything larger than it is the continent or another country.
+      // Leaves out Taiwan, which the small-scale map also contains. Larger areas are the continent or other countries.
       const box = boundsOf(ring);
       return Math.abs(signedArea(ring)) > 80_000 || !known.some((other) => overlap(box, other));
     });
@@ -29,7 +33,7 @@ export function drawLandOutline(): string {
   ].join('');
 }
 
-/** Every ring in map units: an even-odd path needs no order of outlines and holes. */
+/** Outlines and holes together, which is enough for the even-odd rule. */
 function outlines(land: Shape): Polyline[] {
   return ringsOf(land).map((ring) => ring.map(toMap));
 }
@@ -51,7 +55,7 @@ function toPath(ring: Polyline, smallest: number): string {
   return `${path}z`;
 }
 
-/** A long coast keeps its detail only on the stretches near Taiwan. */
+/** Simplifies a coast, with more detail near Taiwan. */
 function thinByPlace(ring: Polyline): Polyline | null {
   const fine = simplifyRing(ring, NEAR_TOLERANCE);
   const coarse = new Set(simplifyRing(ring, FAR_TOLERANCE)?.map(String));

@@ -2,12 +2,12 @@ import { createRaster, type Raster } from './map-frame';
 import { averageOver, gridShare, type ReliefGrid, shadeRelief } from './relief-grid';
 
 const PIXELS_PER_UNIT = 0.6;
-// Multiplied with the theme's land colour: almost white plains, greener and darker heights.
+// Colours that are multiplied with the theme's land colour. Plains are nearly white, mountains greener and darker.
 const PLAIN = [246, 246, 240] as const;
 const HEIGHTS = [186, 204, 176] as const;
 const HIGH_M = 2600;
 
-/** The lit relief of Taiwan and the coast across the strait; plain paper where no heights are known. */
+/** Draws the shaded relief of Taiwan and the coast across the strait. Land without height data is uniformly light. */
 export function drawLandRelief(grid: ReliefGrid): { raster: Raster; pixels: Buffer } {
   const raster = createRaster(PIXELS_PER_UNIT);
   const land = Int16Array.from(grid.heights, (height) => Math.max(height, 0));

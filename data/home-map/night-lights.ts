@@ -6,13 +6,14 @@ import { createRaster, type Raster, toMap, toPixel } from './map-frame';
 const PIXELS_PER_UNIT = 0.5;
 const GLOW = [255, 211, 140] as const;
 const CORE = [255, 244, 214] as const;
-// Light of a square map unit of homes, of a main road for each pixel, and of the centres of towns; by eye.
+// Estimated amounts of light: per square map unit of residential area, per pixel of a main road, and for the centre of
+// a town.
 const HOMES = 0.55;
 const ROAD = { motorway: 0.05, trunk: 0.03, primary: 0.022 };
 const PLACE = { city: 1.5, town: 0.9 };
 const MILLION_PEOPLE = 3;
 
-/** The lights of towns and roads on nothing: the map shows through where it is dark. */
+/** Draws the lights of towns and roads on a transparent background. */
 export function drawNightLights(): { raster: Raster; pixels: Buffer } {
   const raster = createRaster(PIXELS_PER_UNIT);
   const light = new Float32Array(raster.width * raster.height);
@@ -30,7 +31,7 @@ export function drawNightLights(): { raster: Raster; pixels: Buffer } {
   return { raster, pixels: toPixels(light) };
 }
 
-/** `spread` is the glow's standard deviation in pixels. */
+/** Adds a blurred spot of light. `spread` is its standard deviation in pixels. */
 function addGlow(light: Float32Array, raster: Raster, [x, y]: readonly number[], amount: number, spread: number): void {
   const reach = Math.ceil(spread * 3.5);
   const peak = amount / (2 * Math.PI * spread * spread);

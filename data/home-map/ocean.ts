@@ -2,7 +2,7 @@ import { createRaster, type Raster, toMap } from './map-frame';
 import { averageOver, gridShare, type ReliefGrid, shadeRelief } from './relief-grid';
 import { SEA_DEPTHS } from './sea-depths';
 
-// Water colour by depth in metres.
+// Water colours by depth in metres.
 const WATER: readonly (readonly [number, readonly [number, number, number]])[] = [
   [0, [206, 232, 238]],
   [60, [190, 222, 233]],
@@ -13,10 +13,13 @@ const WATER: readonly (readonly [number, readonly [number, number, number]])[] =
   [9000, [66, 122, 160]],
 ];
 const PIXELS_PER_UNIT = 0.6;
-const SMOOTHING = 130; // map units; less, and each sounding shows as a spot
-const COARSE_STEP = 12; // pixels between the places where the far seas are worked out
+const SMOOTHING = 130; // map units; with less, each sounding would be visible as a spot
+const COARSE_STEP = 12; // distance in pixels between the points at which the depth of distant seas is calculated
 
-/** The sea floor: measured and lit round Taiwan, a tint by rough depth beyond. Land gets shallow water. */
+/**
+ * Draws the sea: measured depths with shading around Taiwan, and a colour by approximate depth elsewhere. Land is drawn
+ * as shallow water.
+ */
 export function drawOcean(grid: ReliefGrid): { raster: Raster; pixels: Buffer } {
   const raster = createRaster(PIXELS_PER_UNIT);
   const shade = shadeRelief(grid, 9);
@@ -44,11 +47,14 @@ export function drawOcean(grid: ReliefGrid): { raster: Raster; pixels: Buffer } 
   return { raster, pixels };
 }
 
-/** Depth between the rough soundings and the measured grid's border, by nearness. */
+/**
+ * Returns a function that estimates the depth outside the measured grid. It interpolates between approximate soundings
+ * and the depths at the grid's border, weighted by distance.
+ */
 function createFarSeas(raster: Raster, grid: ReliefGrid): (column: number, row: number) => number {
   const soundings = [...SEA_DEPTHS, ...borderDepths(grid)].map(([longitude, latitude, depth]) => {
     const [x, y] = toMap([longitude, latitude]);
-    return { x, y, depth: Math.sqrt(depth) }; // shelves stay shelves beside the deep
+    return { x, y, depth: Math.sqrt(depth) }; // square roots, so that shelves stay shallow next to deep water
   });
   const columns = Math.ceil(raster.width / COARSE_STEP) + 2;
   const rows = Math.ceil(raster.height / COARSE_STEP) + 2;

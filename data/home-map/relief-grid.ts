@@ -1,6 +1,6 @@
 import { readHeightGrid } from '../lib/terrain';
 
-/** Heights on a grid of longitude and latitude: metres, the sea floor below zero. */
+/** Heights on a grid of longitude and latitude, in metres above sea level. The sea floor is negative. */
 export type ReliefGrid = {
   rows: number;
   columns: number;
@@ -17,7 +17,10 @@ export function readReliefGrid(): ReliefGrid {
   return { rows, columns, west, east: west + columns * cell, north, south: north - rows * cell, cell, heights };
 }
 
-/** How far the grid's word counts: whole inside, fading to nothing at its borders. */
+/**
+ * How much the grid's values count at a position: 1 inside, decreasing to 0 at its borders, so that the transition is
+ * smooth.
+ */
 export function gridShare(grid: ReliefGrid, longitude: number, latitude: number, marginDeg = 0.45): number {
   const inset = Math.min(longitude - grid.west, grid.east - longitude, latitude - grid.south, grid.north - latitude);
   const share = Math.min(Math.max(inset / marginDeg, 0), 1);
@@ -25,14 +28,14 @@ export function gridShare(grid: ReliefGrid, longitude: number, latitude: number,
 }
 
 /**
- * Light from the north-west on each cell, 1 on flat ground. `exaggeration` raises the relief, which would vanish
- * at this scale.
+ * The brightness of each cell in light from the north-west. Flat ground has 1. `exaggeration` multiplies the heights,
+ * because the relief would be invisible at this scale.
  */
 export function shadeRelief(grid: ReliefGrid, exaggeration: number): Float32Array {
   const { rows, columns, heights, cell } = grid;
   const shade = new Float32Array(rows * columns);
   const cellHeightM = cell * 111_320;
-  const light = { x: -0.5, y: 0.5, up: Math.SQRT1_2 }; // x east, y north; 45° above the horizon
+  const light = { x: -0.5, y: 0.5, up: Math.SQRT1_2 }; // x points east, y north; 45° above the horizon
   for (let row = 0; row < rows; row++) {
     const cellWidthM = cellHeightM * Math.cos(((grid.north - row * cell) * Math.PI) / 180);
     const above = Math.max(row - 1, 0) * columns;
@@ -50,7 +53,7 @@ export function shadeRelief(grid: ReliefGrid, exaggeration: number): Float32Arra
   return shade;
 }
 
-/** The mean of the cells that a pixel covers, so that fine relief does not flicker into noise. */
+/** The mean value of the cells that a pixel covers. Single cells would give a noisy image. */
 export function averageOver(
   grid: ReliefGrid,
   values: ArrayLike<number>,

@@ -15,13 +15,16 @@ const BOARDS: RecordSource = {
 const AIRPORTS = { RCTP: 'TPE', RCSS: 'TSA', RCKH: 'KHH', RCMQ: 'RMQ' };
 type Recorded = keyof typeof AIRPORTS;
 
-/** Of the Monday, Taoyuan's board only told some hours. */
+/** Taoyuan's board is missing on the Monday, because only some hours of it were recorded. */
 const DAYS: readonly { name: string; date: string; folder: string; airports: readonly Recorded[] }[] = [
   { name: 'Tuesday', date: '2026-11-10', folder: 'boards', airports: ['RCTP', 'RCSS', 'RCKH', 'RCMQ'] },
   { name: 'Monday', date: '2026-11-16', folder: 'boards/2026-11-16', airports: ['RCSS', 'RCKH', 'RCMQ'] },
 ];
 
-/** What Taoyuan's board calls the types, by ICAO designator. The last digits of an Airbus's number say its engines. */
+/**
+ * Aircraft types as Taoyuan's board writes them, with their ICAO designators. The last digits of an Airbus model tell
+ * its engines.
+ */
 const TYPES: readonly (readonly [RegExp, string])[] = [
   [/^A320-2[57]/, 'A20N'],
   [/^A320/, 'A320'],
@@ -41,7 +44,10 @@ const TYPES: readonly (readonly [RegExp, string])[] = [
   [/^B787-10/, 'B78X'],
 ];
 
-/** Two days of boards, written down by hand: who flies where, when and with what. How each flight went that day is left out. */
+/**
+ * Imports the passenger flights of two days, copied by hand from the airports' boards: route, time and aircraft type.
+ * Delays and other events of the day are left out.
+ */
 export const boardsSubject: Subject = {
   name: 'boards',
   run(from, write) {
@@ -62,7 +68,8 @@ function readBoard(from: SourceFolder, path: string, own: string): RecordedFligh
     const words = line.split(' ');
     const [code, other, clock, ...rest] = words.filter((word) => !word.startsWith('+'));
     if (!/^\d{4}$/.test(clock)) throw from.broken(path, `has no time in "${line}"`);
-    const [, , model, terminal] = rest.filter((word) => !/^[ae]\d{4}$/.test(word)); // after its state and gate
+    // without the estimated and actual times; the first two words are the flight's state and gate
+    const [, , model, terminal] = rest.filter((word) => !/^[ae]\d{4}$/.test(word));
     const type = model && TYPES.find(([pattern]) => pattern.test(model))?.[1];
     if (model && !type) throw from.broken(path, `names an unknown type, ${model}`);
     const partners = words.filter((word) => word.startsWith('+')).map((word) => word.slice(1));

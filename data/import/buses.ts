@@ -7,10 +7,10 @@ import type { SourceFolder } from './source-folder';
 const PLACES = 'bus/airport-stops.json';
 const ROUTES = 'bus/routes.json.gz';
 const SAME_STOP_M = 150;
-/** A route's title, or else its name, may tell where both directions begin: "中和 - 民生社區". */
+/** A route's title or name that contains both termini, such as "中和 - 民生社區". */
 const BOTH_ENDS = /^(.+?) ?- ?(.+)$/;
 
-/** `operator_unchecked`: named from general knowledge where no list names one. */
+/** `operator_unchecked` comes from general knowledge, for routes whose operator is in no list. */
 type Operators = { operator?: string; operator_unchecked?: string };
 type Call = Operators & { route: string; route_uid: string; direction: 0 | 1; sequence: number; to: string };
 type Place = { airport: BusLine['airport']; name: string; position: number[]; as_of: string; calls: Call[] };
@@ -23,7 +23,7 @@ type Route = Pick<Call, 'route' | 'route_uid' | keyof Operators> & {
   shape?: number[][];
 };
 
-/** Joins the lists of who calls at the airports' stops with the routes whose stops are known. */
+/** Combines two sources: which routes call at the airports' stops, and the routes whose stops are known. */
 export const busesSubject: Subject = {
   name: 'buses',
   run(from, write) {
@@ -55,7 +55,7 @@ const namesOf = ({ route, route_uid, operator, operator_unchecked }: Call | Rout
   operator: operator ?? operator_unchecked,
 });
 
-/** A shape without a direction is left out: it cannot be told which half of it a bus drives. */
+/** Routes without a direction are left out, because their shape does not tell which half of it a bus drives. */
 function readRoutes(from: SourceFolder): BusLine[] {
   return from.json<Route[]>(ROUTES).flatMap((route): BusLine[] => {
     const { airport, direction, as_of: date, shape } = route;
@@ -73,7 +73,7 @@ function readRoutes(from: SourceFolder): BusLine[] {
 function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Place, call: Call): void {
   const { direction, sequence } = call;
   const sameWay = lines.filter((line) => line.airport === airport && line.direction === direction);
-  // Kaohsiung has renamed its routes since their shapes were taken, but kept their numbers.
+  // Kaohsiung has renamed its routes since their shapes were recorded, but their ids are the same.
   let line =
     sameWay.find((other) => other.name === call.route) ??
     sameWay.find((other) => other.shape && other.routeId === call.route_uid);
@@ -90,7 +90,10 @@ function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Pla
   if (stop) Object.assign(stop, { position: stop.position ?? roundLonLat(position), atAirport: true });
 }
 
-/** In a list of stops: the nearest one, or where it has no positions, the one named after the same terminal. */
+/**
+ * Finds the line's stop that corresponds to a stop at the airport: the nearest one within `SAME_STOP_M`. If the stops
+ * have no positions, the one that names the same terminal.
+ */
 function findStop({ stops }: BusLine, name: string, place: number[]): BusLineStop | undefined {
   const awayM = ({ position }: BusLineStop) => (position ? metresBetween(position, place) : Infinity);
   const [nearest] = stops.filter((stop) => awayM(stop) < SAME_STOP_M).sort((left, right) => awayM(left) - awayM(right));

@@ -4,7 +4,7 @@ import { OFFICE_CALENDAR } from './origins';
 
 const FILE = 'calendar/days-2025-2027.csv';
 
-/** Only the days that break the rule of weekends off are kept. */
+/** Imports only the exceptions: holidays, and weekend days that are working days. */
 export const calendarSubject: Subject = {
   name: 'calendar',
   run(from, write) {

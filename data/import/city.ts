@@ -15,9 +15,9 @@ type SiteTags = BuildingTags & { site: string; mapped_name?: string; kind?: stri
 
 const MAP = [OPEN_STREET_MAP];
 const MAP_WITH_FLOORS = [OPEN_STREET_MAP, HOUSE_NUMBERS];
-const ASSUMED_FLOOR_M = 3.66; // with which the extract makes a height of mapped floors
+const ASSUMED_FLOOR_M = 3.66; // storey height from which the map extract derives heights
 
-/** The whole city round each airport; `lib/city-map.ts` reads it. */
+/** Imports the whole city around each airport, for `lib/city-map.ts`. */
 export const citySubject: Subject = {
   name: 'city',
   run(from, write) {
@@ -30,7 +30,7 @@ function importCity(icao: AirportCode, from: SourceFolder, write: RecordWriter):
   const code = icao.toLowerCase();
   const project = projectorOf(icao);
   const read = <Tags = RoadTags>(layer: string) => from.map<Tags>(`city/${code}-${layer}.geojson.gz`);
-  // The map's points lie on a grid of half a metre.
+  // A decimetre is enough, because the extract's points are rounded to half a metre.
   const keep = (layer: string, shapes: Shape[], sources = MAP, exact = EXACT.decimetre) =>
     writeShapes(write, `${code}/${layer}`, { about: `${layer} in metres of ${icao}`, sources }, shapes, exact);
 
@@ -55,7 +55,7 @@ function importCity(icao: AirportCode, from: SourceFolder, write: RecordWriter):
   keep('surveyed-buildings', blocks, [TAIPEI_BUILDING_MODELS]);
 }
 
-/** The few things picked by hand stay plain text. */
+/** Imports the few objects that were selected by hand. Their records are plain text. */
 function importSights(from: SourceFolder, write: RecordWriter): void {
   function keep<Tags>(
     icao: AirportCode,
@@ -108,7 +108,10 @@ function describeLand({ class: use, subclass: detail, name }: RoadTags) {
   return { use, detail, name };
 }
 
-/** Sorted so that neighbours follow one another, which halves the record. */
+/**
+ * Reads the house doors in the order of a space-filling curve. Neighbours are then next to each other in the list,
+ * which halves the compressed record.
+ */
 function readDoors(from: SourceFolder, path: string, project: Projector): Shape[] {
   return from
     .table(path, ['lon', 'lat', 'floors'])
@@ -122,7 +125,7 @@ function readDoors(from: SourceFolder, path: string, project: Projector): Shape[
     .map(({ door }) => door);
 }
 
-/** How far along a Hilbert curve of whole metres, 131 km square, a point lies. */
+/** The position of a point along a Hilbert curve that covers a square of 131 km in steps of a metre. */
 function placeOnCurve(point: readonly number[]): number {
   const side = 2 ** 17;
   let [x, z] = point.map((metres) => Math.round(metres) + side / 2);

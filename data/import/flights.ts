@@ -31,10 +31,11 @@ const OUR_AIRPORTS: RecordSource = {
   credit: 'OurAirports',
 };
 
-const WEEK = ['16', '17', '18', '19', '20', '21', '22'].map((day) => `2023-10-${day}`); // the first whole one, from Monday
+// the first complete week of the timetable, from Monday
+const WEEK = ['16', '17', '18', '19', '20', '21', '22'].map((day) => `2023-10-${day}`);
 const DOMESTIC_AIRLINES = new Set(['MDA', 'UIA']);
 
-// The outside files were cut to who flew in 2023.
+// Destinations and airlines that are missing in the imported files, because those only contain the flights of 2023.
 const NEWER_DESTINATIONS = [
   ['UKB', 'RJBE', '神戶', 'Kobe Airport', 'Kobe', 'JP', 34.6328, 135.224],
   ['KOJ', 'RJFK', '鹿兒島', 'Kagoshima Airport', 'Kagoshima', 'JP', 31.8034, 130.719],
@@ -53,7 +54,7 @@ const NEWER_AIRLINES: readonly Airline[] = [
   { iata: 'LO', icao: 'LOT', name: '波蘭航空', nameEn: 'LOT Polish Airlines' },
   { iata: 'ZE', icao: 'ESR', name: '易斯達航空', nameEn: 'Eastar Jet' },
 ];
-/** Its place and length are known, its direction and ends are estimates. */
+/** The position and length of this runway are known. Its direction and ends are estimates. */
 const QIMEI_RUNWAY: LongestRunway = {
   airport: 'RCCM',
   elevationM: 19,
@@ -64,7 +65,7 @@ const QIMEI_RUNWAY: LongestRunway = {
 };
 const FOOT_M = 0.3048;
 
-/** What the host's day is made of; `lib/flight-tables.ts` reads it. */
+/** Imports the tables from which the host makes each day's flights, for `lib/flight-tables.ts`. */
 export const flightsSubject: Subject = {
   name: 'flights',
   run(from, write) {
@@ -124,7 +125,10 @@ function readDomestic(from: SourceFolder): DomesticFlight[] {
   });
 }
 
-/** The timetable has an entry for each span of dates; those that differ in nothing else become one. */
+/**
+ * Reads the timetable of one week. Its rows are valid for certain dates; rows that otherwise describe the same flight
+ * are merged.
+ */
 function readWeek(from: SourceFolder): WeeklyFlight[] {
   const same = ['flight', 'from', 'to', 'departure', 'arrival', 'terminal', 'codeshare'] as const;
   const flights = new Map<string, WeeklyFlight>();

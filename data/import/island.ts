@@ -11,10 +11,10 @@ import { type MapFeature, polygonsOf } from './source-folder';
 type Tags = { class: string; name?: string; taiwan?: boolean };
 
 const REGION = { west: 104.5, east: 140.5, south: 9.5, north: 40.5 };
-const REGION_STEPS = 1e4; // to a degree: about ten metres
+const REGION_STEPS = 1e4; // per degree: a precision of about 10 m
 const MAIN_ROADS = new Set(['motorway', 'trunk', 'primary']);
 
-/** The coast, main roads and towns of all Taiwan; `lib/island-map.ts` reads them. */
+/** Imports the coast, main roads and towns of Taiwan, for `lib/island-map.ts`. */
 export const islandSubject: Subject = {
   name: 'island',
   run(from, write) {
@@ -50,7 +50,7 @@ export const islandSubject: Subject = {
   },
 };
 
-/** This source is the npm package world-atlas, not a file of the folder. */
+/** The coasts of the neighbouring countries. They come from the npm package world-atlas, not from the source folder. */
 function regionLand(): Shape[] {
   const world = createRequire(import.meta.url)('world-atlas/land-10m.json') as Parameters<typeof feature>[0];
   const { features } = feature(world, world.objects.land) as unknown as { features: MapFeature[] };

@@ -11,7 +11,7 @@ import type { SourceFolder } from './source-folder';
 
 type Tags = RoadTags & { height?: number };
 
-/** Each airfield and what lies near it; `lib/airport-map.ts` reads them. */
+/** Imports each airfield and its immediate surroundings, for `lib/airport-map.ts`. */
 export const mapSubject: Subject = {
   name: 'map',
   run(from, write) {

@@ -14,13 +14,16 @@ export type SourceFolder = ReturnType<typeof openSourceFolder>;
 
 const ROUND_TAIWAN = { west: 116, east: 124, south: 20, north: 28 };
 
-/** The outside files of one import. Every reader refuses a broken file with a sentence that names it. */
+/**
+ * Opens the folder with an import's source files. All read functions throw an error that names the file if it is
+ * broken.
+ */
 export function openSourceFolder(folder: string) {
   function broken(path: string, fault: string, cause?: unknown): Error {
     return new Error(`${join(folder, path)} ${fault}`, { cause });
   }
 
-  /** Unpacked when the name ends in .gz. */
+  /** Reads a file. Files ending in .gz are decompressed. */
   function bytes(path: string): Buffer {
     let content: Buffer;
     try {
@@ -52,7 +55,7 @@ export function openSourceFolder(folder: string) {
     throw broken(path, 'is not in longitude and latitude of Taiwan');
   }
 
-  /** The features of a GeoJSON file. */
+  /** Reads the features of a GeoJSON file. */
   function map<Properties = Record<string, unknown>>(path: string): MapFeature<Properties>[] {
     const features = json<{ features?: MapFeature<Properties>[] } | null>(path)?.features;
     if (!Array.isArray(features) || !features.length) throw broken(path, 'holds no map features');
@@ -60,7 +63,7 @@ export function openSourceFolder(folder: string) {
     return features;
   }
 
-  /** Rows of a comma-separated table by column name; the table must have all of `columns`. */
+  /** Reads a CSV table as objects with the given columns. Throws if a column is missing. */
   function table<Column extends string>(path: string, columns: readonly Column[]): Record<Column, string>[] {
     const text = bytes(path).toString('utf8');
     const [head, ...rows] = text.trim().split(/\r?\n/).map(splitRow);

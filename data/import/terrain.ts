@@ -20,7 +20,10 @@ const GRID_SOURCES: Record<GridName, GridSource> = {
   'sea-floor-450m': { file: 'island/relief-15s', sources: [SEA_FLOOR] },
 };
 
-/** Heights stay on their grids of longitude and latitude: each step samples them once, at its own spacing. */
+/**
+ * Imports the height grids unchanged, in longitude and latitude. Each build step samples them at its own resolution, so
+ * that heights are interpolated only once.
+ */
 export const terrainSubject: Subject = {
   name: 'terrain',
   run(from, write) {

@@ -3,7 +3,7 @@ import type { Subject } from './importer';
 
 const TABLE = 'aviation/airports-world.csv';
 const COLUMNS = ['Name', 'ICAO', 'IATA', 'CountryISO2', 'Latitude', 'Longitude'] as const;
-/** Too small or too new for the npm package that gives the route map its other airports. */
+/** Airports that are missing in the npm package from which the route map takes the others. */
 const WANTED = ['ASY', 'GGE', 'KTI', 'MHV', 'GNI', 'WOT', 'KOS', 'PPL', 'DYG', 'MXZ', 'KOW'];
 
 export const worldSubject: Subject = {

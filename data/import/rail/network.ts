@@ -21,8 +21,9 @@ const RAILWAY = 'rail/tra-osm.geojson.gz';
 
 const TRACE_STEP_M = 20;
 const EXACT_M = 0.4;
-const OFF_LINE_M = 250; // no station lies farther from its track
-// The west-coast lines from north to south, each drawn southwards. The mountain and the coast line run side by side.
+const OFF_LINE_M = 250; // maximum distance between a station and its track
+// Order of the west-coast lines from north to south. The mountain line and the coast line run in parallel. Their tracks
+// are drawn southwards.
 const SOUTHING: Record<string, number> = { 縱貫線北段: 0, 山線: 1, 海線: 1, 縱貫線南段: 2, 屏東線: 3 };
 
 type PatternRow = {
@@ -122,7 +123,7 @@ function traceStations(pieces: LonLat[][], positions: LonLat[]): Pick<RailPatter
   const places = positions.map(toPlan);
   const last = places.length - 1;
   const isRing = distance(places[0], places[last]) === 0;
-  // The shortest way from a place to itself goes nowhere: a ring is traced in thirds.
+  // A circular line is traced in three parts, because the shortest path from a point to itself is empty.
   const marks = isRing ? [0, Math.round(last / 3), Math.round((2 * last) / 3), last] : [0, last];
   const parts = marks.slice(1).map((mark, index) => traceLine(track, places[marks[index]], places[mark]));
   if (parts.some((part) => !part.length)) return null;

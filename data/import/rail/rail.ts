@@ -6,7 +6,10 @@ import { readNetwork } from './network';
 import { readMetroTimes, readRailwayTrains } from './times';
 import { readMappedRail } from './tracks';
 
-/** Set this to the day on which newer tables are taken in: the app's offline network is used for 180 days from it. */
+/**
+ * Date of the import. Change it when newer tables are imported: the app uses its offline network for 180 days from this
+ * date.
+ */
 const IMPORTED_ON = '2026-12-26';
 
 export const railSubject: Subject = {

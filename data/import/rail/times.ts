@@ -10,7 +10,7 @@ import type {
 } from '../../rail/timetable/published';
 import type { SourceFolder } from '../source-folder';
 
-const DAY_BEGINS_MINUTE = 3 * 60; // earlier clock times belong to the day before
+const DAY_BEGINS_MINUTE = 3 * 60; // earlier times belong to the previous service day
 const WORKING_DAYS: DayKind[] = ['weekday', 'before_holiday'];
 const DAYS_OFF: DayKind[] = ['saturday', 'sunday'];
 const TWO_KINDS: Record<string, DayKind[]> = { 平日: WORKING_DAYS, 假日: DAYS_OFF };
@@ -22,7 +22,7 @@ const FOUR_KINDS: Record<string, DayKind[]> = {
 };
 const WITHOUT_TIMETABLE = ['TRTC:BR', 'TMRT:G'];
 const AIRPORT_MRT_SERVICES = { 1: 'commuter', 2: 'express' } as const;
-// Stations that the railway's timetable names otherwise than the map.
+// Stations whose names differ between the railway's timetable and the map.
 const MAPPED_NAMES: Record<string, string> = { 左營: '左營(舊城)', 新城: '新城 (太魯閣)' };
 
 function minuteOf(clock: string): number {
@@ -153,7 +153,7 @@ export function readRailwayTrains(from: SourceFolder, { stations }: RailNetwork)
   return [...highSpeed, ...conventional];
 }
 
-/** The class as passengers know it; the source adds notes on the cars' fittings. */
+/** The train class as passengers know it, without the source's notes on the cars. */
 function serviceClassOf(type: string, cars: string): string {
   if (type !== '自強') return cars.replace(/\(.*/, '');
   if (cars.includes('3000')) return '自強(3000)';

@@ -7,7 +7,7 @@ import { linesOf, polygonsOf, type SourceFolder } from '../source-folder';
 
 type TrackProperties = { class: string; name?: string; level: MappedTrack['level']; service?: string };
 
-// The network's lines by what the map calls their tracks.
+// Patterns for the names of tracks in the map, with the system and line that they belong to.
 const METRO_NAMES: [RegExp, string][] = [
   [/機場捷運/, 'TYMC:A'],
   [/文湖線/, 'TRTC:BR'],
@@ -29,7 +29,7 @@ function lineOf({ class: kind, name = '' }: TrackProperties): string | null {
   return HIGH_SPEED.test(name) ? 'THSR' : 'TRA';
 }
 
-/** Every mapped track and platform near an airport, in its frame. */
+/** Reads all mapped tracks and platforms near an airport and converts them to scene metres. */
 export function readMappedRail(from: SourceFolder, icao: keyof typeof RAIL_BOUNDS): MappedRail {
   const project = projectorOf(icao);
   const toPlan = (line: number[][]) => line.map((position) => roundPoint(project(position)));
