@@ -6,7 +6,7 @@ import catalog from '../../app/src/aircraft-card-art/catalog.json';
 import { illustrationKeys } from '../../app/src/aircraft-card-art/table';
 import { airlineBrands } from '../../app/src/flights/brand-table';
 import { renderLoadingScreen } from '../../app/src/runtime/page/loading-screen-markup';
-import { measure } from './aircraft/side-views';
+import { measureAircraft } from './aircraft/side-views';
 import { STATIC } from './files';
 import { LOADING_SCENES, pictures } from './picture-list';
 
@@ -34,7 +34,7 @@ test('the forward part is measured without the fin behind it', async () => {
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="80">
     <rect x="10" y="30" width="100" height="20"/><rect x="20" y="50" width="4" height="10"/><rect x="90" y="5" width="20" height="25"/></svg>`;
   const picture = await sharp(Buffer.from(drawing)).png().toBuffer();
-  expect(await measure(picture)).toEqual({
+  expect(await measureAircraft(picture)).toEqual({
     nose: 10,
     airframeWidth: 100,
     frontWidth: 30,

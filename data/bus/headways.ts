@@ -5,7 +5,7 @@ import { type BusLine, callingLinesOf, isCoach } from './lines';
 
 const HEADWAY_MIN = { route: 30, variant: 90, taipei: 20 };
 // From each of these hours, only one bus in `every` runs. Between midnight and 5:00 only coaches run.
-const THINNING = [
+const SERVICE_LEVELS = [
   { fromHour: 0, every: 4, coachesOnly: true },
   { fromHour: 5, every: 2 },
   { fromHour: 7, every: 1 },
@@ -30,11 +30,12 @@ export const headwayMinutesOf = oncePer((line: BusLine): number => {
 export const airportTimesOf = oncePer((line: BusLine): number[] => {
   const headwayS = headwayMinutesOf(line) * 60;
   // The lines with the same headway are staggered, so that their buses do not arrive together.
-  const alike = callingLinesOf(line.airport).filter((other) => headwayMinutesOf(other) * 60 === headwayS);
-  const turn = alike.indexOf(line);
-  const firstS = Math.round((headwayS * (turn + 0.5)) / alike.length);
+  const sameHeadway = callingLinesOf(line.airport).filter((other) => headwayMinutesOf(other) * 60 === headwayS);
+  const index = sameHeadway.indexOf(line);
+  const firstS = Math.round((headwayS * (index + 0.5)) / sameHeadway.length);
   return Array.from({ length: 86_400 / headwayS }, (_, count) => firstS + count * headwayS).filter((seconds, count) => {
-    const { every, coachesOnly } = THINNING.findLast(({ fromHour }) => fromHour * 3600 <= seconds) ?? THINNING[0];
-    return (count + turn) % every === 0 && (!coachesOnly || isCoach(line));
+    const { every, coachesOnly } =
+      SERVICE_LEVELS.findLast(({ fromHour }) => fromHour * 3600 <= seconds) ?? SERVICE_LEVELS[0];
+    return (count + index) % every === 0 && (!coachesOnly || isCoach(line));
   });
 });

@@ -26,11 +26,11 @@ export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShap
     stops:
       icao === 'RCMQ'
         ? []
-        : stops.map((stop) => ({ ...describe(icao, stop), source_ids: sources.map(({ id }) => id) })),
+        : stops.map((stop) => ({ ...describeStop(icao, stop), source_ids: sources.map(({ id }) => id) })),
     sources,
     notice: NOTICE,
     verified_on: icao === 'RCMQ' ? oldestDate(callingLinesOf(icao)) : sourcesOf(BUS_RECORD)[0].date,
-    route_paths: routePaths(icao, shapes),
+    route_paths: listRoutePaths(icao, shapes),
     station_anchors: stops.map(({ position: [longitude, latitude] }) => ({ latitude, longitude })),
   };
 }
@@ -41,7 +41,7 @@ export const oldestDate = (lines: readonly BusLine[]): string => lines.map(({ da
  * The path of each route through the scene. Variants with the same path are left out, because the scene matches every
  * path to its roads, which takes time.
  */
-function routePaths(icao: AirportCode, shapes: readonly SceneShape[]) {
+function listRoutePaths(icao: AirportCode, shapes: readonly SceneShape[]) {
   const toMap = unprojectorOf(icao);
   const seen = new Set<string>();
   return callingLinesOf(icao).flatMap(({ id, routeId, direction }, index) => {
@@ -54,9 +54,9 @@ function routePaths(icao: AirportCode, shapes: readonly SceneShape[]) {
   });
 }
 
-function describe(icao: AirportCode, { id, name, layout, floor, location, position, shelter, calls }: AirportStop) {
+function describeStop(icao: AirportCode, { id, name, layout, floor, location, position, shelter, calls }: AirportStop) {
   const [longitude, latitude] = shelter ? unprojectorOf(icao)(shelter) : position;
-  const leaving = calls.filter(({ line, stop }) => !endsAtAirport(line) || stop.sequence === 1);
+  const departing = calls.filter(({ line, stop }) => !endsAtAirport(line) || stop.sequence === 1);
   return {
     id,
     name,
@@ -67,8 +67,8 @@ function describe(icao: AirportCode, { id, name, layout, floor, location, positi
     accuracy: '由公開資料的多個停靠點合併，月台與樓層為估計。',
     position_quality: 'schematic_area',
     live_stop_names: [name],
-    routes: (leaving.length ? leaving : calls)
-      .map(({ line }) => routeOf(line))
+    routes: (departing.length ? departing : calls)
+      .map(({ line }) => describeRoute(line))
       .sort((left, right) => left.number.localeCompare(right.number, 'en', { numeric: true })),
   };
 }
@@ -76,7 +76,7 @@ function describe(icao: AirportCode, { id, name, layout, floor, location, positi
 const endsAtAirport = ({ stops, destination }: BusLine): boolean =>
   stops.some(({ atAirport, name }) => atAirport && name === destination);
 
-function routeOf(line: BusLine) {
+function describeRoute(line: BusLine) {
   const pages: { airport: string; city?: string } = BUS_PAGES[line.airport];
   return {
     number: line.name,

@@ -32,7 +32,7 @@ export type SceneShape = {
 
 export const shapesFile = (icao: AirportCode): string => `bus-shapes-${icao}.json`;
 
-const SHOWN_M = 1100; // the scene draws coaches up to a kilometre from the airport's stops
+const MAX_SHOWN_M = 1100; // the scene draws coaches up to a kilometre from the airport's stops
 const STOP_REACH_M = 300;
 // high, so that a bus uses the lane nearest to its stop at the airport, even by a detour
 const AIRPORT_STOP_S_PER_M = 15;
@@ -40,7 +40,7 @@ const LANES_TRIED = 12;
 const SUNKEN_LANE_X = -106; // x coordinate in Terminal 1's frame
 const EXACT_M = 0.3;
 
-type Waypoint = { place: PlanPoint; sequence?: number; atAirport?: true };
+type Waypoint = { point: PlanPoint; sequence?: number; atAirport?: true };
 
 /**
  * Finds each line's path on the mapped roads: from its last stop outside the scene, past the airport's stops, and out
@@ -49,10 +49,10 @@ type Waypoint = { place: PlanPoint; sequence?: number; atAirport?: true };
 export function routeSceneShapes(icao: AirportCode): SceneShape[] {
   const search = createStreetSearch(streetsOf(icao), COACH);
   // Cached, because many lines take the same path.
-  const driveAlong = oncePer((waypoints: string) => driveThrough(search, JSON.parse(waypoints)));
+  const findDrive = oncePer((waypoints: string) => findFastestDrive(search, JSON.parse(waypoints)));
   return callingLinesOf(icao).map((line) => {
     const waypoints = waypointsOf(line);
-    const mapped = driveAlong(JSON.stringify(waypoints.map(({ place, atAirport }) => ({ place, atAirport }))));
+    const mapped = findDrive(JSON.stringify(waypoints.map(({ point, atAirport }) => ({ point, atAirport }))));
     const legs = icao === 'RCTP' ? mapped?.map(moveAsRoads) : mapped;
     if (!legs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
     const points = simplifyLine(legs.flat(), EXACT_M).map(roundPoint);
@@ -68,26 +68,26 @@ export function routeSceneShapes(icao: AirportCode): SceneShape[] {
  * Finds the fastest drive past all waypoints without a U-turn at any of them. The lane nearest to a stop may belong to
  * the opposite direction. So all lanes near each stop are tried, and the fastest drive as a whole wins.
  */
-function driveThrough(search: StreetSearch, waypoints: readonly Waypoint[]): Polyline[] | null {
-  const [origins, ...stages] = waypoints.map(({ place, atAirport }) =>
+function findFastestDrive(search: StreetSearch, waypoints: readonly Waypoint[]): Polyline[] | null {
+  const [origins, ...stages] = waypoints.map(({ point, atAirport }) =>
     search
-      .endsNear(place, STOP_REACH_M)
+      .endsNear(point, STOP_REACH_M)
       .slice(0, LANES_TRIED)
       .map((end) => (atAirport ? { ...end, extraS: end.awayM * AIRPORT_STOP_S_PER_M } : end)),
   );
   let drives = new Map<WayEnd, Polyline[]>(origins.map((end) => [end, []]));
   for (const goals of stages) {
-    const sofar = drives;
+    const previousDrives = drives;
     const ways = search
       .waysTo(
-        [...sofar.keys()],
+        [...previousDrives.keys()],
         goals.map((end) => [end]),
       )
       .filter((way) => way !== null);
     drives = new Map(
       ways.map(({ start, end, seconds, points }) => [
         { ...end, extraS: start.extraS + seconds + end.extraS },
-        [...(sofar.get(start) ?? []), points],
+        [...(previousDrives.get(start) ?? []), points],
       ]),
     );
   }
@@ -98,7 +98,7 @@ function driveThrough(search: StreetSearch, waypoints: readonly Waypoint[]): Pol
  * The position of a stop on the road. In Terminal 1 the map places the stops on the platform, so they are moved to the
  * sunken lane beside it.
  */
-function berthAt(icao: AirportCode, position: LonLat): PlanPoint {
+function coachPositionOf(icao: AirportCode, position: LonLat): PlanPoint {
   const { layout, kerb } = stopPlanAt(icao, position);
   const place = kerb ?? projectorOf(icao)(position);
   if (layout !== 'T1-B1') return place;
@@ -108,33 +108,35 @@ function berthAt(icao: AirportCode, position: LonLat): PlanPoint {
 function waypointsOf(line: BusLine): Waypoint[] {
   const project = projectorOf(line.airport);
   const stops = line.stops.flatMap(({ position, sequence, atAirport }) =>
-    position ? [{ place: atAirport ? berthAt(line.airport, position) : project(position), sequence, atAirport }] : [],
+    position
+      ? [{ point: atAirport ? coachPositionOf(line.airport, position) : project(position), sequence, atAirport }]
+      : [],
   );
-  const own = stops.filter(({ atAirport }) => atAirport);
-  if (own.length === stops.length) {
+  const airportStops = stops.filter(({ atAirport }) => atAirport);
+  if (airportStops.length === stops.length) {
     const gateways = GATEWAYS[line.airport] ?? [];
     const [from, to] = gateways[line.direction] ?? gateways[0];
-    return [{ place: from }, ...own, { place: to }];
+    return [{ point: from }, ...airportStops, { point: to }];
   }
-  const isShown = ({ place }: Waypoint) => own.some((stop) => distance(stop.place, place) < SHOWN_M);
-  let first = stops.indexOf(own[0]);
-  let last = stops.indexOf(own[own.length - 1]);
+  const isShown = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);
+  let first = stops.indexOf(airportStops[0]);
+  let last = stops.indexOf(airportStops[airportStops.length - 1]);
   while (first > 0 && isShown(stops[first])) first--;
   while (last < stops.length - 1 && isShown(stops[last])) last++;
   // A distant stop beyond the scene is only needed for the direction in which the bus leaves.
   const shown = stops.slice(first, last + 1);
   const way = shown.map((stop, index): Waypoint => {
     const neighbour = shown[index ? index - 1 : 1];
-    return isShown(stop) || distance(stop.place, neighbour.place) < 2 * SHOWN_M
+    return isShown(stop) || distance(stop.point, neighbour.point) < 2 * MAX_SHOWN_M
       ? stop
-      : towards(line, neighbour.place, stop.place);
+      : findIntermediateWaypoint(line, neighbour.point, stop.point);
   });
   // Buses that start or end at the airport arrive or leave empty by the same road.
   const [start, end] = [way[0], way[way.length - 1]];
   return [
-    ...(start.atAirport ? [{ place: end.place }] : []),
+    ...(start.atAirport ? [{ point: end.point }] : []),
     ...way,
-    ...(end.atAirport ? [{ place: start.place }] : []),
+    ...(end.atAirport ? [{ point: start.point }] : []),
   ];
 }
 
@@ -142,14 +144,14 @@ function waypointsOf(line: BusLine): Waypoint[] {
  * Finds a waypoint for a bus that runs far without a stop: the other lines' stop that is nearest to the straight line
  * to its next stop.
  */
-function towards(line: BusLine, from: PlanPoint, to: PlanPoint): Waypoint {
+function findIntermediateWaypoint(line: BusLine, from: PlanPoint, to: PlanPoint): Waypoint {
   const project = projectorOf(line.airport);
-  const passed = callingLinesOf(line.airport)
+  const candidates = callingLinesOf(line.airport)
     .flatMap(({ stops }) => stops.flatMap(({ position }) => (position ? [project(position)] : [])))
-    .filter((place) => distance(place, from) > SHOWN_M && distance(place, from) < 2 * SHOWN_M)
+    .filter((place) => distance(place, from) > MAX_SHOWN_M && distance(place, from) < 2 * MAX_SHOWN_M)
     .sort(
       (left, right) =>
         nearestPointOnPolyline([from, to], left).distance - nearestPointOnPolyline([from, to], right).distance,
     );
-  return { place: passed[0] ?? to };
+  return { point: candidates[0] ?? to };
 }

@@ -25,13 +25,13 @@ export function airportStopsOf(icao: AirportCode): AirportStop[] {
     line.stops.flatMap((stop) => (stop.atAirport && stop.position ? [{ line, stop, position: stop.position }] : [])),
   );
   return STOP_PLANS[icao].map((plan) => {
-    const awayM = ({ position }: { position: LonLat }) => distance(project(position), plan.near);
-    const own = calls.filter(({ position }) => stopPlanAt(icao, position) === plan);
-    if (!own.length) throw new Error(`data/records/buses has no route at the stop ${plan.id}`);
+    const distanceM = ({ position }: { position: LonLat }) => distance(project(position), plan.near);
+    const ownCalls = calls.filter(({ position }) => stopPlanAt(icao, position) === plan);
+    if (!ownCalls.length) throw new Error(`data/records/buses has no route at the stop ${plan.id}`);
     return {
       ...plan,
-      position: own.reduce((best, call) => (awayM(call) < awayM(best) ? call : best)).position,
-      calls: own,
+      position: ownCalls.reduce((best, call) => (distanceM(call) < distanceM(best) ? call : best)).position,
+      calls: ownCalls,
     };
   });
 }

@@ -35,7 +35,7 @@ const DESTINATIONS: Record<string, Record<string, string>> = {
 
 const stopsAhead = ({ stops }: BusLine) => stops.slice(stops.findIndex(({ atAirport }) => atAirport) + 1);
 
-function bayOf({ name, destination }: BusLine): number {
+function platformOf({ name, destination }: BusLine): number {
   return KNOWN_BAYS[name] ?? (TO_THE_CITY.test(destination) ? 0 : INLAND.test(destination) ? 2 : 1);
 }
 
@@ -53,7 +53,7 @@ export function taichungGuide() {
       services: calls
         .filter(({ line }) => lines.includes(line))
         .map(({ line }) => ({
-          stop_id: BAYS[isRoad ? ROAD_BAY : bayOf(line)].stopId,
+          stop_id: BAYS[isRoad ? ROAD_BAY : platformOf(line)].stopId,
           route: line.name,
           destination: line.destination,
         })),

@@ -8,10 +8,10 @@ const GLOW = [255, 211, 140] as const;
 const CORE = [255, 244, 214] as const;
 // Estimated amounts of light: per square map unit of residential area, per pixel of a main road, and for the centre of
 // a town.
-const HOMES = 0.55;
-const ROAD = { motorway: 0.05, trunk: 0.03, primary: 0.022 };
-const PLACE = { city: 1.5, town: 0.9 };
-const MILLION_PEOPLE = 3;
+const LIGHT_PER_RESIDENTIAL_AREA = 0.55;
+const LIGHT_PER_ROAD_PIXEL = { motorway: 0.05, trunk: 0.03, primary: 0.022 };
+const LIGHT_PER_TOWN = { city: 1.5, town: 0.9 };
+const LIGHT_PER_MILLION_PEOPLE = 3;
 
 /** Draws the lights of towns and roads on a transparent background. */
 export function drawNightLights(): { raster: Raster; pixels: Buffer } {
@@ -21,12 +21,12 @@ export function drawNightLights(): { raster: Raster; pixels: Buffer } {
     addGlow(light, raster, toPixel(raster, position), amount, spread);
 
   for (const { points } of readBuiltUpAreas()) {
-    add(centroid(points), Math.abs(signedArea(points.map(toMap))) * HOMES, 0.8);
+    add(centroid(points), Math.abs(signedArea(points.map(toMap))) * LIGHT_PER_RESIDENTIAL_AREA, 0.8);
   }
-  for (const { kind, points } of readMainRoads()) addRoad(light, raster, points, ROAD[kind]);
-  for (const { kind, position } of readTowns()) add(position, PLACE[kind], 1 + PLACE[kind] / 5);
+  for (const { kind, points } of readMainRoads()) addRoad(light, raster, points, LIGHT_PER_ROAD_PIXEL[kind]);
+  for (const { kind, position } of readTowns()) add(position, LIGHT_PER_TOWN[kind], 1 + LIGHT_PER_TOWN[kind] / 5);
   for (const [longitude, latitude, millions] of CITIES) {
-    add([longitude, latitude], millions * MILLION_PEOPLE, 1.2 + Math.sqrt(millions) * 0.8);
+    add([longitude, latitude], millions * LIGHT_PER_MILLION_PEOPLE, 1.2 + Math.sqrt(millions) * 0.8);
   }
   return { raster, pixels: toPixels(light) };
 }
@@ -41,8 +41,8 @@ function addGlow(light: Float32Array, raster: Raster, [x, y]: readonly number[],
       column <= Math.min(Math.round(x) + reach, raster.width - 1);
       column++
     ) {
-      const square = (column - x) ** 2 + (row - y) ** 2;
-      light[row * raster.width + column] += peak * Math.exp(-square / (2 * spread * spread));
+      const squaredDistance = (column - x) ** 2 + (row - y) ** 2;
+      light[row * raster.width + column] += peak * Math.exp(-squaredDistance / (2 * spread * spread));
     }
   }
 }

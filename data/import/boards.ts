@@ -13,10 +13,10 @@ const BOARDS: RecordSource = {
 };
 
 const AIRPORTS = { RCTP: 'TPE', RCSS: 'TSA', RCKH: 'KHH', RCMQ: 'RMQ' };
-type Recorded = keyof typeof AIRPORTS;
+type RecordedAirport = keyof typeof AIRPORTS;
 
 /** Taoyuan's board is missing on the Monday, because only some hours of it were recorded. */
-const DAYS: readonly { name: string; date: string; folder: string; airports: readonly Recorded[] }[] = [
+const DAYS: readonly { name: string; date: string; folder: string; airports: readonly RecordedAirport[] }[] = [
   { name: 'Tuesday', date: '2026-11-10', folder: 'boards', airports: ['RCTP', 'RCSS', 'RCKH', 'RCMQ'] },
   { name: 'Monday', date: '2026-11-16', folder: 'boards/2026-11-16', airports: ['RCSS', 'RCKH', 'RCMQ'] },
 ];
@@ -59,14 +59,14 @@ export const boardsSubject: Subject = {
   },
 };
 
-function readBoard(from: SourceFolder, path: string, own: string): RecordedFlight[] {
+function readBoard(from: SourceFolder, path: string, airport: string): RecordedFlight[] {
   const flights: RecordedFlight[] = [];
   let isArrivals = false;
   for (const line of from.bytes(path).toString('utf8').split('\n')) {
     if (line.startsWith('#')) isArrivals = line.includes('A');
     if (!line || line.startsWith('#')) continue;
     const words = line.split(' ');
-    const [code, other, clock, ...rest] = words.filter((word) => !word.startsWith('+'));
+    const [code, otherAirport, clock, ...rest] = words.filter((word) => !word.startsWith('+'));
     if (!/^\d{4}$/.test(clock)) throw from.broken(path, `has no time in "${line}"`);
     // without the estimated and actual times; the first two words are the flight's state and gate
     const [, , model, terminal] = rest.filter((word) => !/^[ae]\d{4}$/.test(word));
@@ -76,7 +76,9 @@ function readBoard(from: SourceFolder, path: string, own: string): RecordedFligh
     const time = `${clock.slice(0, 2)}:${clock.slice(2)}`;
     flights.push({
       code,
-      ...(isArrivals ? { from: other, to: own, arrival: time } : { from: own, to: other, departure: time }),
+      ...(isArrivals
+        ? { from: otherAirport, to: airport, arrival: time }
+        : { from: airport, to: otherAirport, departure: time }),
       ...(type && { type }),
       ...(terminal && { terminal: `T${terminal}` }),
       ...(partners.length && { partners }),

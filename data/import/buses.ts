@@ -4,7 +4,7 @@ import type { Subject } from './importer';
 import { BUS_AUTHORITIES } from './origins';
 import type { SourceFolder } from './source-folder';
 
-const PLACES = 'bus/airport-stops.json';
+const AIRPORT_STOPS = 'bus/airport-stops.json';
 const ROUTES = 'bus/routes.json.gz';
 const SAME_STOP_M = 150;
 /** A route's title or name that contains both termini, such as "中和 - 民生社區". */
@@ -28,19 +28,21 @@ export const busesSubject: Subject = {
   name: 'buses',
   run(from, write) {
     const lines = readRoutes(from);
-    const places = from.json<Place[]>(PLACES);
-    if (!places.length) throw from.broken(PLACES, 'holds no stops');
+    const places = from.json<Place[]>(AIRPORT_STOPS);
+    if (!places.length) throw from.broken(AIRPORT_STOPS, 'holds no stops');
     for (const place of places) {
-      from.checkPosition(PLACES, place.position);
+      from.checkPosition(AIRPORT_STOPS, place.position);
       for (const call of place.calls) addCall(lines, place, call);
     }
     const titles = new Map(from.json<Route[]>(ROUTES).map(({ route_uid: id, title }) => [id, title]));
     for (const line of lines) {
       line.stops.sort((left, right) => left.sequence - right.sequence);
-      const back = lines.find((other) => other.id === line.id && other.airport === line.airport && other !== line);
+      const returnLine = lines.find(
+        (other) => other.id === line.id && other.airport === line.airport && other !== line,
+      );
       const ends = BOTH_ENDS.exec(titles.get(line.routeId) ?? line.name);
       line.origin =
-        line.stops[0].sequence === 1 ? line.stops[0].name : (back?.destination ?? ends?.[line.direction + 1]);
+        line.stops[0].sequence === 1 ? line.stops[0].name : (returnLine?.destination ?? ends?.[line.direction + 1]);
     }
     const about =
       'Each direction of the bus routes at the airports, with the stops and the shape that are known. The operators at Taoyuan and of the coaches at Songshan are unchecked.';
@@ -72,11 +74,11 @@ function readRoutes(from: SourceFolder): BusLine[] {
 
 function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Place, call: Call): void {
   const { direction, sequence } = call;
-  const sameWay = lines.filter((line) => line.airport === airport && line.direction === direction);
+  const sameDirection = lines.filter((line) => line.airport === airport && line.direction === direction);
   // Kaohsiung has renamed its routes since their shapes were recorded, but their ids are the same.
   let line =
-    sameWay.find((other) => other.name === call.route) ??
-    sameWay.find((other) => other.shape && other.routeId === call.route_uid);
+    sameDirection.find((other) => other.name === call.route) ??
+    sameDirection.find((other) => other.shape && other.routeId === call.route_uid);
   if (!line) {
     line = { airport, ...namesOf(call), direction, destination: call.to, date, stops: [] };
     lines.push(line);
@@ -94,9 +96,11 @@ function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Pla
  * Finds the line's stop that corresponds to a stop at the airport: the nearest one within `SAME_STOP_M`. If the stops
  * have no positions, the one that names the same terminal.
  */
-function findStop({ stops }: BusLine, name: string, place: number[]): BusLineStop | undefined {
-  const awayM = ({ position }: BusLineStop) => (position ? metresBetween(position, place) : Infinity);
-  const [nearest] = stops.filter((stop) => awayM(stop) < SAME_STOP_M).sort((left, right) => awayM(left) - awayM(right));
+function findStop({ stops }: BusLine, name: string, target: number[]): BusLineStop | undefined {
+  const distanceM = ({ position }: BusLineStop) => (position ? metresBetween(position, target) : Infinity);
+  const [nearest] = stops
+    .filter((stop) => distanceM(stop) < SAME_STOP_M)
+    .sort((left, right) => distanceM(left) - distanceM(right));
   const terminal = /第.航廈/.exec(name)?.[0];
   return nearest ?? stops.find((stop) => terminal && stop.name.includes(terminal));
 }

@@ -69,14 +69,14 @@ const FOOT_M = 0.3048;
 export const flightsSubject: Subject = {
   name: 'flights',
   run(from, write) {
-    const keep = (name: string, about: string, source: RecordSource, rows: unknown[]) =>
+    const writeTable = (name: string, about: string, source: RecordSource, rows: unknown[]) =>
       write.text(name, { about, sources: [source] }, rows);
-    keep('destinations', 'airports with flights to Taiwan', STANDING_DATA, readDestinations(from));
-    keep('airlines', 'airlines that serve Taiwan', STANDING_DATA, readAirlines(from));
-    keep('aircraft', "some aircraft of Taiwan's airlines", STANDING_DATA, readAircraft(from));
-    keep('domestic', 'flight numbers of the domestic routes', STANDING_DATA, readDomestic(from));
-    keep('international-week', `international flights of the week from ${WEEK[0]}`, TIMETABLE, readWeek(from));
-    keep('runways', 'the longest runway of each airport of Taiwan', OUR_AIRPORTS, readRunways(from));
+    writeTable('destinations', 'airports with flights to Taiwan', STANDING_DATA, readDestinations(from));
+    writeTable('airlines', 'airlines that serve Taiwan', STANDING_DATA, readAirlines(from));
+    writeTable('aircraft', "some aircraft of Taiwan's airlines", STANDING_DATA, readAircraft(from));
+    writeTable('domestic', 'flight numbers of the domestic routes', STANDING_DATA, readDomestic(from));
+    writeTable('international-week', `international flights of the week from ${WEEK[0]}`, TIMETABLE, readWeek(from));
+    writeTable('runways', 'the longest runway of each airport of Taiwan', OUR_AIRPORTS, readRunways(from));
   },
 };
 
@@ -130,19 +130,20 @@ function readDomestic(from: SourceFolder): DomesticFlight[] {
  * are merged.
  */
 function readWeek(from: SourceFolder): WeeklyFlight[] {
-  const same = ['flight', 'from', 'to', 'departure', 'arrival', 'terminal', 'codeshare'] as const;
+  const columns = ['flight', 'from', 'to', 'departure', 'arrival', 'terminal', 'codeshare'] as const;
   const flights = new Map<string, WeeklyFlight>();
   for (const row of from.table('flights/international-schedule-2023-10.csv', [
-    ...same,
+    ...columns,
     'days',
     'valid_from',
     'valid_to',
   ])) {
-    const key = same.map((column) => row[column]).join(' ');
-    const before = flights.get(key)?.days ?? '.......';
-    const flies = (day: number) => row.days[day] !== '.' && row.valid_from <= WEEK[day] && WEEK[day] <= row.valid_to;
-    const days = WEEK.map((_, day) => (flies(day) ? day + 1 : before[day])).join('');
-    if (days === before) continue;
+    const key = columns.map((column) => row[column]).join(' ');
+    const previousDays = flights.get(key)?.days ?? '.......';
+    const operatesOn = (day: number) =>
+      row.days[day] !== '.' && row.valid_from <= WEEK[day] && WEEK[day] <= row.valid_to;
+    const days = WEEK.map((_, day) => (operatesOn(day) ? day + 1 : previousDays[day])).join('');
+    if (days === previousDays) continue;
     flights.set(key, {
       code: row.flight,
       from: row.from,

@@ -8,7 +8,7 @@ import { packGrid, unpackGrid, unpackShapes } from '../lib/packing';
 import { parseRecord, RECORDS, readRecord } from '../lib/records';
 import { REPOSITORY } from '../lib/sources';
 import { importSubjects, type Subject } from './importer';
-import { areasOf, EXACT, writeShapes } from './map-shapes';
+import { importAreas, STEPS_PER_UNIT, writeShapes } from './map-shapes';
 import { OPEN_STREET_MAP } from './origins';
 
 const ponds: Subject = {
@@ -16,10 +16,10 @@ const ponds: Subject = {
   run(from, write) {
     const head = { about: 'ponds', sources: [OPEN_STREET_MAP] };
     write.text('names', head, from.table('names.csv', ['name']));
-    const areas = areasOf(from.map<{ name?: string }>('ponds.geojson.gz'), projectorOf('RCTP'), ({ name }) => ({
+    const areas = importAreas(from.map<{ name?: string }>('ponds.geojson.gz'), projectorOf('RCTP'), ({ name }) => ({
       name,
     }));
-    writeShapes(write, 'outlines', head, areas, EXACT.centimetre);
+    writeShapes(write, 'outlines', head, areas, STEPS_PER_UNIT.centimetre);
   },
 };
 

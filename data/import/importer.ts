@@ -32,7 +32,7 @@ export async function importSubjects(subjects: readonly Subject[], { from, to, l
   for (const subject of subjects) {
     await subject.run(folder, {
       text(name, { about, sources }, content) {
-        files.set(`${subject.name}/${name}.json`, Buffer.from(`${layOut({ about, sources, content }, '')}\n`));
+        files.set(`${subject.name}/${name}.json`, Buffer.from(`${formatJson({ about, sources, content }, '')}\n`));
       },
       packed(name, { about, sources }, content, body = new Uint8Array()) {
         const bytes = Buffer.concat([Buffer.from(`${JSON.stringify({ about, sources, content })}\n`), body]);
@@ -41,32 +41,32 @@ export async function importSubjects(subjects: readonly Subject[], { from, to, l
     });
   }
 
-  const draft = join(to, '.draft');
-  rmSync(draft, { recursive: true, force: true });
+  const draftFolder = join(to, '.draft');
+  rmSync(draftFolder, { recursive: true, force: true });
   for (const [name, pending] of files) {
     const bytes = await pending;
-    mkdirSync(dirname(join(draft, name)), { recursive: true });
-    writeFileSync(join(draft, name), bytes);
+    mkdirSync(dirname(join(draftFolder, name)), { recursive: true });
+    writeFileSync(join(draftFolder, name), bytes);
     log?.(`${name}: ${Math.ceil(bytes.length / 1000)} kB`);
   }
   for (const { name } of subjects) {
     rmSync(join(to, name), { recursive: true, force: true });
-    renameSync(join(draft, name), join(to, name));
+    renameSync(join(draftFolder, name), join(to, name));
   }
-  rmSync(draft, { recursive: true, force: true });
+  rmSync(draftFolder, { recursive: true, force: true });
   writeCreditsPage(to);
 }
 
 /** Formats JSON so that values that fit on one line stay on one, and lists of plain values always do. */
-function layOut(value: unknown, indent: string): string {
+function formatJson(value: unknown, indent: string): string {
   const line = JSON.stringify(value);
   if (typeof value !== 'object' || !value || line.length <= LINE_LENGTH) return line;
   const inner = `${indent} `;
   if (Array.isArray(value)) {
     const isNumbers = (item: unknown) => Array.isArray(item) && item.every((part) => typeof part === 'number');
     if (value.every((item) => typeof item !== 'object' || isNumbers(item))) return line;
-    return `[\n${value.map((item) => inner + layOut(item, inner)).join(',\n')}\n${indent}]`;
+    return `[\n${value.map((item) => inner + formatJson(item, inner)).join(',\n')}\n${indent}]`;
   }
   const fields = Object.entries(value).filter(([, field]) => field !== undefined);
-  return `{\n${fields.map(([key, field]) => `${inner}${JSON.stringify(key)}: ${layOut(field, inner)}`).join(',\n')}\n${indent}}`;
+  return `{\n${fields.map(([key, field]) => `${inner}${JSON.stringify(key)}: ${formatJson(field, inner)}`).join(',\n')}\n${indent}}`;
 }

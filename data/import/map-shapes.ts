@@ -9,7 +9,7 @@ import { linesOf, type MapFeature, polygonsOf } from './source-folder';
 // Helpers for the subjects that import map extracts.
 
 /** Precision of stored coordinates, as steps per metre or per degree. */
-export const EXACT = { millimetre: 1000, centimetre: 100, decimetre: 10, halfMetre: 2, microdegree: 1e6 };
+export const STEPS_PER_UNIT = { millimetre: 1000, centimetre: 100, decimetre: 10, halfMetre: 2, microdegree: 1e6 };
 
 export const UNPROJECTED: Projector = ([longitude, latitude]) => [longitude, latitude];
 
@@ -19,7 +19,7 @@ export const UNPROJECTED: Projector = ([longitude, latitude]) => [longitude, lat
  */
 type Describe<Tags, Fields> = (tags: Tags, positions: number[][]) => Fields | null;
 
-export function areasOf<Tags, Fields extends object>(
+export function importAreas<Tags, Fields extends object>(
   features: readonly MapFeature<Tags>[],
   project: Projector,
   describe: Describe<Tags, Fields>,
@@ -33,7 +33,7 @@ export function areasOf<Tags, Fields extends object>(
   );
 }
 
-export function coursesOf<Tags, Fields extends object>(
+export function importLines<Tags, Fields extends object>(
   features: readonly MapFeature<Tags>[],
   project: Projector,
   describe: Describe<Tags, Fields>,
@@ -80,10 +80,10 @@ export function describeRoad(tags: RoadTags): Omit<CityRoad, keyof Shape> {
     kind: kindOfRoad(tags),
     name: tags.name,
     ref: tags.ref,
-    oneway: flag(Number(tags.oneway)),
-    ramp: flag(Number(tags.ramp) || tags.subclass?.endsWith('_link')),
+    oneway: trueOrUndefined(Number(tags.oneway)),
+    ramp: trueOrUndefined(Number(tags.ramp) || tags.subclass?.endsWith('_link')),
     service: tags.service,
-    restricted: flag(!OPEN_ACCESS.has(tags.access)),
+    restricted: trueOrUndefined(!OPEN_ACCESS.has(tags.access)),
     level: levelOf(tags),
   };
 }
@@ -99,6 +99,6 @@ export function levelOf({ brunnel }: { brunnel?: string }): Level | undefined {
 }
 
 /** Returns undefined instead of false, so that the record omits the field. */
-export function flag(value: unknown): true | undefined {
+export function trueOrUndefined(value: unknown): true | undefined {
   return value ? true : undefined;
 }

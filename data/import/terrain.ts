@@ -29,7 +29,7 @@ export const terrainSubject: Subject = {
   run(from, write) {
     for (const [name, { file, sources = [TERRAIN_MODEL], window }] of Object.entries(GRID_SOURCES)) {
       const whole = readGrid(from, file);
-      const { cells, ...frame } = window ? cut(whole, window) : whole;
+      const { cells, ...frame } = window ? cropGrid(whole, window) : whole;
       write.packed(name, { about: 'heights of the bare ground', sources }, frame, packGrid(cells, frame.columns));
     }
   },
@@ -45,7 +45,7 @@ function readGrid(from: SourceFolder, file: string): HeightGrid {
   return { rows, columns, west, north, cellDeg, unitM: unit === 'decimetre' ? 0.1 : 1, cells };
 }
 
-function cut(grid: HeightGrid, window: Window): HeightGrid {
+function cropGrid(grid: HeightGrid, window: Window): HeightGrid {
   const top = Math.round((grid.north - window.north) / grid.cellDeg);
   const left = Math.round((window.west - grid.west) / grid.cellDeg);
   const cells = new Int16Array(window.rows * window.columns);

@@ -4,14 +4,14 @@ import type { Subject } from './importer';
 const TABLE = 'aviation/airports-world.csv';
 const COLUMNS = ['Name', 'ICAO', 'IATA', 'CountryISO2', 'Latitude', 'Longitude'] as const;
 /** Airports that are missing in the npm package from which the route map takes the others. */
-const WANTED = ['ASY', 'GGE', 'KTI', 'MHV', 'GNI', 'WOT', 'KOS', 'PPL', 'DYG', 'MXZ', 'KOW'];
+const AIRPORT_CODES = ['ASY', 'GGE', 'KTI', 'MHV', 'GNI', 'WOT', 'KOS', 'PPL', 'DYG', 'MXZ', 'KOW'];
 
 export const worldSubject: Subject = {
   name: 'world',
   run(from, write) {
     const rows = from.table(TABLE, COLUMNS);
     const airports: Record<string, WorldAirport> = {};
-    for (const code of WANTED) {
+    for (const code of AIRPORT_CODES) {
       const row = rows.find(({ IATA }) => IATA === code);
       const [lat, lon] = [Number(row?.Latitude), Number(row?.Longitude)];
       if (!row || !(Math.abs(lat) <= 90 && Math.abs(lon) <= 180)) throw from.broken(TABLE, `does not place ${code}`);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
 import { cabinSounds } from '../art/sounds/cabin-sounds';
 import { railSounds } from '../art/sounds/rail-sounds';
-import { level, resample, toPcm } from '../art/sounds/samples';
+import { normaliseLoudness, resample, toPcm } from '../art/sounds/samples';
 import { RATE_HZ, synthesise } from '../art/sounds/synthesiser';
 import { REPOSITORY } from '../lib/sources';
 import type { DataStep, StepOutput } from '../lib/steps';
@@ -32,7 +32,7 @@ export const soundsStep: DataStep = {
   run(output) {
     for (const icao of AIRPORT_CODES) packageSounds(output, icao);
     const write = (name: StreamPart, samples: Float32Array) =>
-      output.hostFile(streamPartPath(name), Buffer.from(toPcm(level(samples, STREAM_RATE_HZ)).buffer));
+      output.hostFile(streamPartPath(name), Buffer.from(toPcm(normaliseLoudness(samples, STREAM_RATE_HZ)).buffer));
     write('hall', createHallTone());
     write('murmur', createHallMurmur());
     for (const name of [CALL_CHIME, ...Object.values(ARRIVAL_TUNES)] as const) {

@@ -20,11 +20,11 @@ const PATTERNS = 'rail/metro-patterns.json';
 const RAILWAY = 'rail/tra-osm.geojson.gz';
 
 const TRACE_STEP_M = 20;
-const EXACT_M = 0.4;
-const OFF_LINE_M = 250; // maximum distance between a station and its track
+const TOLERANCE_M = 0.4;
+const MAX_STATION_OFFSET_M = 250; // maximum distance between a station and its track
 // Order of the west-coast lines from north to south. The mountain line and the coast line run in parallel. Their tracks
 // are drawn southwards.
-const SOUTHING: Record<string, number> = { 縱貫線北段: 0, 山線: 1, 海線: 1, 縱貫線南段: 2, 屏東線: 3 };
+const WEST_COAST_ORDER: Record<string, number> = { 縱貫線北段: 0, 山線: 1, 海線: 1, 縱貫線南段: 2, 屏東線: 3 };
 
 type PatternRow = {
   id: string;
@@ -84,8 +84,10 @@ function readRailway(from: SourceFolder): { lines: RailLine[]; stations: RailSta
     ({ properties: { station: name, lines: served = [] }, geometry }): RailStation[] => {
       if (!name) return [];
       const position = roundLonLat(geometry.coordinates as number[]);
-      const west = lines.find(({ line }) => served.includes(line) && line in SOUTHING);
-      const southing = west && Number((SOUTHING[west.line] + shareAlong(position, west.pieces[0])).toFixed(4));
+      const westCoastLine = lines.find(({ line }) => served.includes(line) && line in WEST_COAST_ORDER);
+      const southing =
+        westCoastLine &&
+        Number((WEST_COAST_ORDER[westCoastLine.line] + shareAlong(position, westCoastLine.pieces[0])).toFixed(4));
       return [{ id: `TRA:${name}`, system: 'TRA', code: name, name, position, lines: served, southing }];
     },
   );
@@ -97,11 +99,16 @@ function shareAlong(position: LonLat, line: readonly LonLat[]): number {
   return nearestPointOnPolyline(plan, [0, 0]).along / polylineLength(plan);
 }
 
-function makePattern(from: SourceFolder, row: PatternRow, all: RailStation[], lines: RailLine[]): RailPattern {
+function makePattern(
+  from: SourceFolder,
+  row: PatternRow,
+  knownStations: RailStation[],
+  lines: RailLine[],
+): RailPattern {
   const { id, operator: system, line, direction, service } = row;
   const stations = row.stations.map((code) => `${system}:${code}`);
   const positions = stations.map((station) => {
-    const known = all.find((other) => other.id === station);
+    const known = knownStations.find((other) => other.id === station);
     if (!known) throw from.broken(PATTERNS, `names the unknown station ${station}`);
     return known.position;
   });
@@ -120,21 +127,24 @@ function traceStations(pieces: LonLat[][], positions: LonLat[]): Pick<RailPatter
   if (!pieces.length) return null;
   const { toPlan, toLonLat } = createLocalProjection(positions[positions.length >> 1]);
   const track = pieces.map((piece) => resample(piece.map(toPlan), TRACE_STEP_M));
-  const places = positions.map(toPlan);
-  const last = places.length - 1;
-  const isRing = distance(places[0], places[last]) === 0;
+  const points = positions.map(toPlan);
+  const last = points.length - 1;
+  const isRing = distance(points[0], points[last]) === 0;
   // A circular line is traced in three parts, because the shortest path from a point to itself is empty.
-  const marks = isRing ? [0, Math.round(last / 3), Math.round((2 * last) / 3), last] : [0, last];
-  const parts = marks.slice(1).map((mark, index) => traceLine(track, places[marks[index]], places[mark]));
+  const traceStops = isRing ? [0, Math.round(last / 3), Math.round((2 * last) / 3), last] : [0, last];
+  const parts = traceStops.slice(1).map((stop, index) => traceLine(track, points[traceStops[index]], points[stop]));
   if (parts.some((part) => !part.length)) return null;
   const line = simplifyLine(
     parts.flatMap((part, index) => (index ? part.slice(1) : part)),
-    EXACT_M,
+    TOLERANCE_M,
   );
-  const feet = places.map((place) => nearestPointOnPolyline(line, place));
-  const along = feet.map((foot) => foot.along);
+  const nearestPoints = points.map((point) => nearestPointOnPolyline(line, point));
+  const along = nearestPoints.map((nearest) => nearest.along);
   if (isRing) [along[0], along[last]] = [0, polylineLength(line)];
-  if (feet.some((foot, index) => foot.distance > OFF_LINE_M || along[index] <= along[index - 1])) return null;
+  if (
+    nearestPoints.some((nearest, index) => nearest.distance > MAX_STATION_OFFSET_M || along[index] <= along[index - 1])
+  )
+    return null;
   return {
     shape: cutLine(line, along[0], along[last]).map(toLonLat),
     metres: along.map((metres) => Math.round(metres - along[0])),

@@ -10,7 +10,7 @@ import type {
 } from '../../rail/timetable/published';
 import type { SourceFolder } from '../source-folder';
 
-const DAY_BEGINS_MINUTE = 3 * 60; // earlier times belong to the previous service day
+const FIRST_MINUTE_OF_DAY = 3 * 60; // earlier times belong to the previous service day
 const WORKING_DAYS: DayKind[] = ['weekday', 'before_holiday'];
 const DAYS_OFF: DayKind[] = ['saturday', 'sunday'];
 const TWO_KINDS: Record<string, DayKind[]> = { 平日: WORKING_DAYS, 假日: DAYS_OFF };
@@ -27,7 +27,7 @@ const MAPPED_NAMES: Record<string, string> = { 左營: '左營(舊城)', 新城:
 
 function minuteOf(clock: string): number {
   const minute = Number(clock.slice(0, 2)) * 60 + Number(clock.slice(3, 5));
-  return minute < DAY_BEGINS_MINUTE ? minute + 1440 : minute;
+  return minute < FIRST_MINUTE_OF_DAY ? minute + 1440 : minute;
 }
 
 export function readMetroTimes(from: SourceFolder, { patterns }: RailNetwork): PublishedTimes {
@@ -93,14 +93,14 @@ function readHeadways(from: SourceFolder, patterns: RailPattern[]): Headways[] {
   type Frequency = { line: string; day: string; headways: [string, string, number, number][] };
   type FirstAndLast = [station: string, to: string, type: number, days: string, first: string, last: string];
   const operators = from.json<Record<string, { frequency: Frequency[] }>>('rail/metro-travel-times.json');
-  const ends = from.json<Record<string, FirstAndLast[]>>('rail/metro-first-last.json.gz');
+  const firstAndLast = from.json<Record<string, FirstAndLast[]>>('rail/metro-first-last.json.gz');
   return patterns
     .filter(({ system, line }) => WITHOUT_TIMETABLE.includes(`${system}:${line}`))
     .flatMap(({ id, system, line, stations }) => {
       const codes = stations.map(codeOf);
       const rows = codes
         .slice(0, -1)
-        .map((code) => ends[system].find(([at, to]) => at === code && to === codes.at(-1)));
+        .map((code) => firstAndLast[system].find(([at, to]) => at === code && to === codes.at(-1)));
       return operators[system].frequency
         .filter((frequency) => frequency.line === line)
         .map(({ day, headways }) => ({
@@ -122,7 +122,7 @@ export function readRailwayTrains(from: SourceFolder, { stations }: RailNetwork)
   const highSpeedFile = 'rail/hsr-timetable-2026-07-09.json';
   const conventionalFile = 'rail/tra-timetable-2026-07-09.json.gz';
   const known = new Set(stations.map(({ id }) => id));
-  function checked(file: string, station: string): string {
+  function checkStation(file: string, station: string): string {
     if (!known.has(station)) throw from.broken(file, `names the unknown station ${station}`);
     return station;
   }
@@ -132,7 +132,7 @@ export function readRailwayTrains(from: SourceFolder, { stations }: RailNetwork)
       number: String(Number(train)),
       direction,
       stops: stops.map(([code, arrival, departure]) => [
-        checked(highSpeedFile, `THSR:${code}`),
+        checkStation(highSpeedFile, `THSR:${code}`),
         minuteOf(arrival) * 60,
         minuteOf(departure) * 60,
       ]),
@@ -144,7 +144,7 @@ export function readRailwayTrains(from: SourceFolder, { stations }: RailNetwork)
       number: train,
       serviceClass: serviceClassOf(typeName, carName),
       stops: stops.map(({ name, arrSec, depSec }) => [
-        checked(conventionalFile, `TRA:${MAPPED_NAMES[name] ?? name}`),
+        checkStation(conventionalFile, `TRA:${MAPPED_NAMES[name] ?? name}`),
         arrSec,
         depSec,
       ]),

@@ -21,11 +21,11 @@ const METRO_NAMES: [RegExp, string][] = [
   [/旅客自動電車/, 'APM'],
 ];
 const HIGH_SPEED = /高速鐵路|迴龍隧道|龜山隧道/;
-const NO_RAILWAY = /小火車|特種支線/;
+const IGNORED_NAMES = /小火車|特種支線/;
 
 function lineOf({ class: kind, name = '' }: TrackProperties): string | null {
   if (kind !== 'rail') return METRO_NAMES.find(([pattern]) => pattern.test(name))?.[1] ?? null;
-  if (NO_RAILWAY.test(name)) return null;
+  if (IGNORED_NAMES.test(name)) return null;
   return HIGH_SPEED.test(name) ? 'THSR' : 'TRA';
 }
 

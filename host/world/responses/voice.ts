@@ -1,6 +1,6 @@
 import { setImmediate as letOthersIn } from 'node:timers/promises';
 import { type AnnouncementSpec, announcementChineseText } from '../../../app/src/traffic/boarding/announcement-text';
-import { level, toPcm } from '../../../data/art/sounds/samples';
+import { normaliseLoudness, toPcm } from '../../../data/art/sounds/samples';
 import { readPcm } from '../../speech/pcm';
 import { CHINESE, ENGLISH, speak, VOICE_ENGINE, WAVE } from '../../speech/synthesiser';
 
@@ -41,7 +41,7 @@ export function englishText(spec: AnnouncementSpec): string {
 /** As loud as the chimes, and as a call that a device joins. Ten seconds of speech are done in short steps. */
 async function levelled(file: Buffer): Promise<Buffer> {
   const samples = await readPcm(file.subarray(HEADER_BYTES));
-  const even = level(samples, WAVE.rateHz);
+  const even = normaliseLoudness(samples, WAVE.rateHz);
   await letOthersIn();
   return Buffer.from(toPcm(even).buffer);
 }
