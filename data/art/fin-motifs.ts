@@ -51,9 +51,12 @@ function petals(colour: string, heart: string, count: number, spread = 360): str
   const step = spread === 360 ? 360 / count : spread / (count - 1);
   const first = spread === 360 ? 0 : -spread / 2;
   const shape = 'M0 0C-11-8-9-21 0-23C9-21 11-8 0 0Z';
-  const drawn = Array.from({ length: count }, (_, i) => `<path d="${shape}" transform="rotate(${first + i * step})"/>`);
+  const petalPaths = Array.from(
+    { length: count },
+    (_, i) => `<path d="${shape}" transform="rotate(${first + i * step})"/>`,
+  );
   const lift = spread === 360 ? 0 : 11;
-  return `<g transform="translate(${spread === 360 ? 60 : 57} ${39 + lift}) scale(1.12)"><g fill="${colour}" stroke="${heart}" stroke-width="1.6">${drawn.join('')}</g><circle r="3.6" fill="${heart}"/></g>`;
+  return `<g transform="translate(${spread === 360 ? 60 : 57} ${39 + lift}) scale(1.12)"><g fill="${colour}" stroke="${heart}" stroke-width="1.6">${petalPaths.join('')}</g><circle r="3.6" fill="${heart}"/></g>`;
 }
 
 const lotus = (colour: string, heart: string) => petals(colour, heart, 5, 150);

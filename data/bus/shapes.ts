@@ -34,7 +34,8 @@ export const shapesFile = (icao: AirportCode): string => `bus-shapes-${icao}.jso
 
 const MAX_SHOWN_M = 1100; // the scene draws coaches up to a kilometre from the airport's stops
 const STOP_REACH_M = 300;
-// high, so that a bus uses the lane nearest to its stop at the airport, even by a detour
+// Penalty for each metre between a stop at the airport and the bus's lane. It is high, so that the bus uses the nearest
+// lane, even by a detour.
 const AIRPORT_STOP_S_PER_M = 15;
 const LANES_TRIED = 12;
 const SUNKEN_LANE_X = -106; // x coordinate in Terminal 1's frame
@@ -100,9 +101,9 @@ function findFastestDrive(search: StreetSearch, waypoints: readonly Waypoint[]):
  */
 function coachPositionOf(icao: AirportCode, position: LonLat): PlanPoint {
   const { layout, kerb } = stopPlanAt(icao, position);
-  const place = kerb ?? projectorOf(icao)(position);
-  if (layout !== 'T1-B1') return place;
-  return terminalToScene('T1', SUNKEN_LANE_X, sceneToTerminal('T1', ...place)[1]);
+  const point = kerb ?? projectorOf(icao)(position);
+  if (layout !== 'T1-B1') return point;
+  return terminalToScene('T1', SUNKEN_LANE_X, sceneToTerminal('T1', ...point)[1]);
 }
 
 function waypointsOf(line: BusLine): Waypoint[] {
@@ -125,17 +126,17 @@ function waypointsOf(line: BusLine): Waypoint[] {
   while (last < stops.length - 1 && isShown(stops[last])) last++;
   // A distant stop beyond the scene is only needed for the direction in which the bus leaves.
   const shown = stops.slice(first, last + 1);
-  const way = shown.map((stop, index): Waypoint => {
+  const path = shown.map((stop, index): Waypoint => {
     const neighbour = shown[index ? index - 1 : 1];
     return isShown(stop) || distance(stop.point, neighbour.point) < 2 * MAX_SHOWN_M
       ? stop
       : findIntermediateWaypoint(line, neighbour.point, stop.point);
   });
   // Buses that start or end at the airport arrive or leave empty by the same road.
-  const [start, end] = [way[0], way[way.length - 1]];
+  const [start, end] = [path[0], path[path.length - 1]];
   return [
     ...(start.atAirport ? [{ point: end.point }] : []),
-    ...way,
+    ...path,
     ...(end.atAirport ? [{ point: start.point }] : []),
   ];
 }
@@ -148,7 +149,7 @@ function findIntermediateWaypoint(line: BusLine, from: PlanPoint, to: PlanPoint)
   const project = projectorOf(line.airport);
   const candidates = callingLinesOf(line.airport)
     .flatMap(({ stops }) => stops.flatMap(({ position }) => (position ? [project(position)] : [])))
-    .filter((place) => distance(place, from) > MAX_SHOWN_M && distance(place, from) < 2 * MAX_SHOWN_M)
+    .filter((point) => distance(point, from) > MAX_SHOWN_M && distance(point, from) < 2 * MAX_SHOWN_M)
     .sort(
       (left, right) =>
         nearestPointOnPolyline([from, to], left).distance - nearestPointOnPolyline([from, to], right).distance,

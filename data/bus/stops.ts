@@ -9,9 +9,9 @@ export type AirportStop = StopPlan & { position: LonLat; calls: { line: BusLine;
 
 /** The scene's stop that represents a mapped stopping position. */
 export function stopPlanAt(icao: AirportCode, position: LonLat): StopPlan {
-  const place = projectorOf(icao)(position);
+  const point = projectorOf(icao)(position);
   return STOP_PLANS[icao].reduce((best, plan) =>
-    distance(plan.near, place) < distance(best.near, place) ? plan : best,
+    distance(plan.near, point) < distance(best.near, point) ? plan : best,
   );
 }
 

@@ -19,13 +19,13 @@ const MIN_FOREIGN_ISLAND_AREA = 1.5;
  */
 export function drawLandOutline(): string {
   const islands = readIslands().flatMap(projectRings);
-  const known = islands.filter((ring) => Math.abs(signedArea(ring)) > 0.5).map((ring) => boundsOf(ring));
+  const islandBoxes = islands.filter((ring) => Math.abs(signedArea(ring)) > 0.5).map((ring) => boundsOf(ring));
   const neighbours = readRegionLand()
     .flatMap(projectRings)
     .filter((ring) => {
       // Leaves out Taiwan, which the small-scale map also contains. Larger areas are the continent or other countries.
       const box = boundsOf(ring);
-      return Math.abs(signedArea(ring)) > 80_000 || !known.some((other) => boxesOverlap(box, other));
+      return Math.abs(signedArea(ring)) > 80_000 || !islandBoxes.some((other) => boxesOverlap(box, other));
     });
   return [
     ...islands.map((ring) => toPath(ring, MIN_ISLAND_AREA)),
@@ -63,8 +63,8 @@ function toPath(ring: Polyline, minArea: number): string {
 function simplifyCoast(ring: Polyline): Polyline | null {
   const fine = simplifyRing(ring, NEAR_TOLERANCE);
   const coarse = new Set(simplifyRing(ring, FAR_TOLERANCE)?.map(String));
-  const kept = fine?.filter((point) => isNearTaiwan(point) || coarse.has(String(point)));
-  return kept && kept.length >= 3 ? kept : null;
+  const simplified = fine?.filter((point) => isNearTaiwan(point) || coarse.has(String(point)));
+  return simplified && simplified.length >= 3 ? simplified : null;
 }
 
 function isNearTaiwan([x, y]: PlanPoint): boolean {

@@ -17,16 +17,16 @@ const LIGHT_PER_MILLION_PEOPLE = 3;
 export function drawNightLights(): { raster: Raster; pixels: Buffer } {
   const raster = createRaster(PIXELS_PER_UNIT);
   const light = new Float32Array(raster.width * raster.height);
-  const add = (position: readonly number[], amount: number, spread: number) =>
+  const addLight = (position: readonly number[], amount: number, spread: number) =>
     addGlow(light, raster, toPixel(raster, position), amount, spread);
 
   for (const { points } of readBuiltUpAreas()) {
-    add(centroid(points), Math.abs(signedArea(points.map(toMap))) * LIGHT_PER_RESIDENTIAL_AREA, 0.8);
+    addLight(centroid(points), Math.abs(signedArea(points.map(toMap))) * LIGHT_PER_RESIDENTIAL_AREA, 0.8);
   }
   for (const { kind, points } of readMainRoads()) addRoad(light, raster, points, LIGHT_PER_ROAD_PIXEL[kind]);
-  for (const { kind, position } of readTowns()) add(position, LIGHT_PER_TOWN[kind], 1 + LIGHT_PER_TOWN[kind] / 5);
+  for (const { kind, position } of readTowns()) addLight(position, LIGHT_PER_TOWN[kind], 1 + LIGHT_PER_TOWN[kind] / 5);
   for (const [longitude, latitude, millions] of CITIES) {
-    add([longitude, latitude], millions * LIGHT_PER_MILLION_PEOPLE, 1.2 + Math.sqrt(millions) * 0.8);
+    addLight([longitude, latitude], millions * LIGHT_PER_MILLION_PEOPLE, 1.2 + Math.sqrt(millions) * 0.8);
   }
   return { raster, pixels: toPixels(light) };
 }

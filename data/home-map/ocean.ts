@@ -87,7 +87,7 @@ function createDepthEstimate(raster: Raster, grid: ReliefGrid): (column: number,
 function measureBorderDepths(grid: ReliefGrid): [number, number, number][] {
   const depths: [number, number, number][] = [];
   const inset = 0.25;
-  const measure = (longitude: number, latitude: number) => {
+  const addDepthAt = (longitude: number, latitude: number) => {
     const meanHeight = meanOverArea(
       grid,
       grid.heights,
@@ -97,12 +97,12 @@ function measureBorderDepths(grid: ReliefGrid): [number, number, number][] {
     if (meanHeight < 0) depths.push([longitude, latitude, -meanHeight]);
   };
   for (let longitude = grid.west + inset; longitude < grid.east; longitude += 0.5) {
-    measure(longitude, grid.south + inset);
-    measure(longitude, grid.north - inset);
+    addDepthAt(longitude, grid.south + inset);
+    addDepthAt(longitude, grid.north - inset);
   }
   for (let latitude = grid.south + inset; latitude < grid.north; latitude += 0.5) {
-    measure(grid.west + inset, latitude);
-    measure(grid.east - inset, latitude);
+    addDepthAt(grid.west + inset, latitude);
+    addDepthAt(grid.east - inset, latitude);
   }
   return depths;
 }

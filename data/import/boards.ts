@@ -50,28 +50,28 @@ const TYPES: readonly (readonly [RegExp, string])[] = [
  */
 export const boardsSubject: Subject = {
   name: 'boards',
-  run(from, write) {
+  run(files, write) {
     for (const { name, date, folder, airports } of DAYS) {
       const head = { about: `passenger flights of ${name}, ${date}, as the boards had them`, sources: [BOARDS] };
       for (const icao of airports)
-        write.text(`${name}-${icao}`.toLowerCase(), head, readBoard(from, `${folder}/${icao}.txt`, AIRPORTS[icao]));
+        write.text(`${name}-${icao}`.toLowerCase(), head, readBoard(files, `${folder}/${icao}.txt`, AIRPORTS[icao]));
     }
   },
 };
 
-function readBoard(from: SourceFolder, path: string, airport: string): RecordedFlight[] {
+function readBoard(files: SourceFolder, path: string, airport: string): RecordedFlight[] {
   const flights: RecordedFlight[] = [];
   let isArrivals = false;
-  for (const line of from.bytes(path).toString('utf8').split('\n')) {
+  for (const line of files.readBytes(path).toString('utf8').split('\n')) {
     if (line.startsWith('#')) isArrivals = line.includes('A');
     if (!line || line.startsWith('#')) continue;
     const words = line.split(' ');
     const [code, otherAirport, clock, ...rest] = words.filter((word) => !word.startsWith('+'));
-    if (!/^\d{4}$/.test(clock)) throw from.broken(path, `has no time in "${line}"`);
-    // without the estimated and actual times; the first two words are the flight's state and gate
+    if (!/^\d{4}$/.test(clock)) throw files.createFileError(path, `has no time in "${line}"`);
+    // Skips the flight's state and gate, and its estimated and actual times.
     const [, , model, terminal] = rest.filter((word) => !/^[ae]\d{4}$/.test(word));
     const type = model && TYPES.find(([pattern]) => pattern.test(model))?.[1];
-    if (model && !type) throw from.broken(path, `names an unknown type, ${model}`);
+    if (model && !type) throw files.createFileError(path, `names an unknown type, ${model}`);
     const partners = words.filter((word) => word.startsWith('+')).map((word) => word.slice(1));
     const time = `${clock.slice(0, 2)}:${clock.slice(2)}`;
     flights.push({

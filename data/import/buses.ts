@@ -26,15 +26,15 @@ type Route = Pick<Call, 'route' | 'route_uid' | keyof Operators> & {
 /** Combines two sources: which routes call at the airports' stops, and the routes whose stops are known. */
 export const busesSubject: Subject = {
   name: 'buses',
-  run(from, write) {
-    const lines = readRoutes(from);
-    const places = from.json<Place[]>(AIRPORT_STOPS);
-    if (!places.length) throw from.broken(AIRPORT_STOPS, 'holds no stops');
-    for (const place of places) {
-      from.checkPosition(AIRPORT_STOPS, place.position);
-      for (const call of place.calls) addCall(lines, place, call);
+  run(files, write) {
+    const lines = readRoutes(files);
+    const airportStops = files.readJson<Place[]>(AIRPORT_STOPS);
+    if (!airportStops.length) throw files.createFileError(AIRPORT_STOPS, 'holds no stops');
+    for (const airportStop of airportStops) {
+      files.checkPosition(AIRPORT_STOPS, airportStop.position);
+      for (const call of airportStop.calls) addCall(lines, airportStop, call);
     }
-    const titles = new Map(from.json<Route[]>(ROUTES).map(({ route_uid: id, title }) => [id, title]));
+    const titles = new Map(files.readJson<Route[]>(ROUTES).map(({ route_uid: id, title }) => [id, title]));
     for (const line of lines) {
       line.stops.sort((left, right) => left.sequence - right.sequence);
       const returnLine = lines.find(
@@ -50,7 +50,7 @@ export const busesSubject: Subject = {
   },
 };
 
-const namesOf = ({ route, route_uid, operator, operator_unchecked }: Call | Route) => ({
+const describeLine = ({ route, route_uid, operator, operator_unchecked }: Call | Route) => ({
   id: `${route_uid}-${route}`,
   routeId: route_uid,
   name: route,
@@ -58,17 +58,17 @@ const namesOf = ({ route, route_uid, operator, operator_unchecked }: Call | Rout
 });
 
 /** Routes without a direction are left out, because their shape does not tell which half of it a bus drives. */
-function readRoutes(from: SourceFolder): BusLine[] {
-  return from.json<Route[]>(ROUTES).flatMap((route): BusLine[] => {
+function readRoutes(files: SourceFolder): BusLine[] {
+  return files.readJson<Route[]>(ROUTES).flatMap((route): BusLine[] => {
     const { airport, direction, as_of: date, shape } = route;
     if (direction === null || !route.stops?.length) return [];
     const stops = route.stops.map(([name, , longitude, latitude], index): BusLineStop => {
       if (longitude === null || latitude === null) return { name, sequence: index + 1 };
-      from.checkPosition(ROUTES, [longitude, latitude]);
+      files.checkPosition(ROUTES, [longitude, latitude]);
       return { name, sequence: index + 1, position: roundLonLat([longitude, latitude]) };
     });
     const destination = stops[stops.length - 1].name;
-    return [{ airport, ...namesOf(route), direction, destination, date, stops, shape: shape?.map(roundLonLat) }];
+    return [{ airport, ...describeLine(route), direction, destination, date, stops, shape: shape?.map(roundLonLat) }];
   });
 }
 
@@ -80,10 +80,10 @@ function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Pla
     sameDirection.find((other) => other.name === call.route) ??
     sameDirection.find((other) => other.shape && other.routeId === call.route_uid);
   if (!line) {
-    line = { airport, ...namesOf(call), direction, destination: call.to, date, stops: [] };
+    line = { airport, ...describeLine(call), direction, destination: call.to, date, stops: [] };
     lines.push(line);
   }
-  line.operator ??= namesOf(call).operator;
+  line.operator ??= describeLine(call).operator;
   if (line.stops.every(({ atAirport }) => atAirport)) {
     line.stops.push({ name, sequence, position: roundLonLat(position), atAirport: true });
     return;

@@ -29,16 +29,16 @@ const ASSUMED_FLOOR_M = 3.66; // storey height from which the map extract derive
 /** Imports the whole city around each airport, for `lib/city-map.ts`. */
 export const citySubject: Subject = {
   name: 'city',
-  run(from, write) {
-    for (const icao of Object.keys(FRAMES) as AirportCode[]) importCity(icao, from, write);
-    importSelectedObjects(from, write);
+  run(files, write) {
+    for (const icao of Object.keys(FRAMES) as AirportCode[]) importCity(icao, files, write);
+    importSelectedObjects(files, write);
   },
 };
 
-function importCity(icao: AirportCode, from: SourceFolder, write: RecordWriter): void {
+function importCity(icao: AirportCode, files: SourceFolder, write: RecordWriter): void {
   const code = icao.toLowerCase();
   const project = projectorOf(icao);
-  const read = <Tags = RoadTags>(layer: string) => from.map<Tags>(`city/${code}-${layer}.geojson.gz`);
+  const read = <Tags = RoadTags>(layer: string) => files.readMap<Tags>(`city/${code}-${layer}.geojson.gz`);
   // A decimetre is enough, because the extract's points are rounded to half a metre.
   const writeLayer = (layer: string, shapes: Shape[], sources = MAP, precision = STEPS_PER_UNIT.decimetre) =>
     writeShapes(write, `${code}/${layer}`, { about: `${layer} in metres of ${icao}`, sources }, shapes, precision);
@@ -58,19 +58,19 @@ function importCity(icao: AirportCode, from: SourceFolder, write: RecordWriter):
   writeLayer('land', importAreas(read('land'), project, describeLand));
   writeLayer(
     'doors',
-    readDoors(from, `doors/${code}-doors.csv.gz`, project),
+    readDoors(files, `doors/${code}-doors.csv.gz`, project),
     [HOUSE_NUMBERS],
     STEPS_PER_UNIT.halfMetre,
   );
 
   if (icao !== 'RCSS') return;
-  const surveyed = from.map<{ h: number }>('taipei3d/buildings-songshan.geojson.gz');
+  const surveyed = files.readMap<{ h: number }>('taipei3d/buildings-songshan.geojson.gz');
   const blocks = importAreas(surveyed, project, ({ h }) => ({ height: h }));
   writeLayer('surveyed-buildings', blocks, [TAIPEI_BUILDING_MODELS]);
 }
 
 /** Imports the few objects that were selected by hand. Their records are plain text. */
-function importSelectedObjects(from: SourceFolder, write: RecordWriter): void {
+function importSelectedObjects(files: SourceFolder, write: RecordWriter): void {
   function writeLayer<Tags>(
     icao: AirportCode,
     layer: string,
@@ -80,7 +80,7 @@ function importSelectedObjects(from: SourceFolder, write: RecordWriter): void {
     const code = icao.toLowerCase();
     const projectExactly = projectorOf(icao);
     const project: Projector = (position) => roundPoint(projectExactly(position));
-    const features = from.map<Tags>(`city/${code}-${layer}.geojson`);
+    const features = files.readMap<Tags>(`city/${code}-${layer}.geojson`);
     const shapes = [importAreas, importLines].flatMap((find) =>
       find(features, project, (tags) => describe(tags, project)),
     );
@@ -128,12 +128,12 @@ function describeLand({ class: use, subclass: detail, name }: RoadTags) {
  * Reads the house doors in the order of a space-filling curve. Neighbours are then next to each other in the list,
  * which halves the compressed record.
  */
-function readDoors(from: SourceFolder, path: string, project: Projector): Shape[] {
-  return from
-    .table(path, ['lon', 'lat', 'floors'])
+function readDoors(files: SourceFolder, path: string, project: Projector): Shape[] {
+  return files
+    .readTable(path, ['lon', 'lat', 'floors'])
     .map(({ lon, lat, floors }) => {
       const position = [Number(lon), Number(lat)];
-      from.checkPosition(path, position);
+      files.checkPosition(path, position);
       const point = project(position);
       return { order: hilbertIndexOf(point), door: { points: [point], floors: Number(floors) || undefined } };
     })

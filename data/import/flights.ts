@@ -31,7 +31,7 @@ const OUR_AIRPORTS: RecordSource = {
   credit: 'OurAirports',
 };
 
-// the first complete week of the timetable, from Monday
+// The first complete week of the timetable, from Monday.
 const WEEK = ['16', '17', '18', '19', '20', '21', '22'].map((day) => `2023-10-${day}`);
 const DOMESTIC_AIRLINES = new Set(['MDA', 'UIA']);
 
@@ -68,21 +68,21 @@ const FOOT_M = 0.3048;
 /** Imports the tables from which the host makes each day's flights, for `lib/flight-tables.ts`. */
 export const flightsSubject: Subject = {
   name: 'flights',
-  run(from, write) {
+  run(files, write) {
     const writeTable = (name: string, about: string, source: RecordSource, rows: unknown[]) =>
       write.text(name, { about, sources: [source] }, rows);
-    writeTable('destinations', 'airports with flights to Taiwan', STANDING_DATA, readDestinations(from));
-    writeTable('airlines', 'airlines that serve Taiwan', STANDING_DATA, readAirlines(from));
-    writeTable('aircraft', "some aircraft of Taiwan's airlines", STANDING_DATA, readAircraft(from));
-    writeTable('domestic', 'flight numbers of the domestic routes', STANDING_DATA, readDomestic(from));
-    writeTable('international-week', `international flights of the week from ${WEEK[0]}`, TIMETABLE, readWeek(from));
-    writeTable('runways', 'the longest runway of each airport of Taiwan', OUR_AIRPORTS, readRunways(from));
+    writeTable('destinations', 'airports with flights to Taiwan', STANDING_DATA, readDestinations(files));
+    writeTable('airlines', 'airlines that serve Taiwan', STANDING_DATA, readAirlines(files));
+    writeTable('aircraft', "some aircraft of Taiwan's airlines", STANDING_DATA, readAircraft(files));
+    writeTable('domestic', 'flight numbers of the domestic routes', STANDING_DATA, readDomestic(files));
+    writeTable('international-week', `international flights of the week from ${WEEK[0]}`, TIMETABLE, readWeek(files));
+    writeTable('runways', 'the longest runway of each airport of Taiwan', OUR_AIRPORTS, readRunways(files));
   },
 };
 
-function readDestinations(from: SourceFolder): Destination[] {
+function readDestinations(files: SourceFolder): Destination[] {
   const columns = ['iata', 'icao', 'name_zh', 'name_en', 'city_en', 'country', 'lat', 'lon'] as const;
-  const known = from.table('aviation/destinations-zh.csv', columns).map((row) => ({
+  const imported = files.readTable('aviation/destinations-zh.csv', columns).map((row) => ({
     iata: row.iata,
     icao: row.icao,
     name: row.name_zh,
@@ -95,19 +95,19 @@ function readDestinations(from: SourceFolder): Destination[] {
   const newer = NEWER_DESTINATIONS.map(([iata, icao, name, nameEn, city, country, latitude, longitude]) => {
     return { iata, icao, name, nameEn, city, country, latitude, longitude };
   });
-  return [...known, ...newer];
+  return [...imported, ...newer];
 }
 
-function readAirlines(from: SourceFolder): Airline[] {
-  const known = from
-    .table('aviation/airlines-taiwan.csv', ['iata', 'icao', 'name_zh', 'name_en'])
+function readAirlines(files: SourceFolder): Airline[] {
+  const imported = files
+    .readTable('aviation/airlines-taiwan.csv', ['iata', 'icao', 'name_zh', 'name_en'])
     .map(({ iata, icao, name_zh: name, name_en: nameEn }) => ({ iata, icao, name, nameEn }));
-  return [...known, ...NEWER_AIRLINES];
+  return [...imported, ...NEWER_AIRLINES];
 }
 
-function readAircraft(from: SourceFolder): KnownAircraft[] {
-  return from
-    .table('aviation/fleet-taiwan.csv', ['ICAO', 'Registration', 'ModelICAO', 'AirlineCode'])
+function readAircraft(files: SourceFolder): KnownAircraft[] {
+  return files
+    .readTable('aviation/fleet-taiwan.csv', ['ICAO', 'Registration', 'ModelICAO', 'AirlineCode'])
     .filter((row) => row.AirlineCode)
     .map((row) => ({
       address: row.ICAO.toLowerCase(),
@@ -117,8 +117,8 @@ function readAircraft(from: SourceFolder): KnownAircraft[] {
     }));
 }
 
-function readDomestic(from: SourceFolder): DomesticFlight[] {
-  return from.table('flights/routes-taiwan.csv', ['Number', 'AirlineCode', 'AirportCodes']).flatMap((row) => {
+function readDomestic(files: SourceFolder): DomesticFlight[] {
+  return files.readTable('flights/routes-taiwan.csv', ['Number', 'AirlineCode', 'AirportCodes']).flatMap((row) => {
     const route = /^(RC\w\w)-(RC\w\w)$/.exec(row.AirportCodes);
     if (!route || !DOMESTIC_AIRLINES.has(row.AirlineCode)) return [];
     return [{ airline: row.AirlineCode, number: Number(row.Number), from: route[1], to: route[2] }];
@@ -129,10 +129,10 @@ function readDomestic(from: SourceFolder): DomesticFlight[] {
  * Reads the timetable of one week. Its rows are valid for certain dates; rows that otherwise describe the same flight
  * are merged.
  */
-function readWeek(from: SourceFolder): WeeklyFlight[] {
+function readWeek(files: SourceFolder): WeeklyFlight[] {
   const columns = ['flight', 'from', 'to', 'departure', 'arrival', 'terminal', 'codeshare'] as const;
   const flights = new Map<string, WeeklyFlight>();
-  for (const row of from.table('flights/international-schedule-2023-10.csv', [
+  for (const row of files.readTable('flights/international-schedule-2023-10.csv', [
     ...columns,
     'days',
     'valid_from',
@@ -158,7 +158,7 @@ function readWeek(from: SourceFolder): WeeklyFlight[] {
   return [...flights.values()];
 }
 
-function readRunways(from: SourceFolder): LongestRunway[] {
+function readRunways(files: SourceFolder): LongestRunway[] {
   const path = 'airports/runways-taiwan.csv';
   const ends = [
     'le_ident',
@@ -168,20 +168,20 @@ function readRunways(from: SourceFolder): LongestRunway[] {
     'he_latitude_deg',
     'he_longitude_deg',
   ] as const;
-  const rows = from
-    .table(path, ['airport_ident', 'length_ft', 'le_elevation_ft', ...ends])
+  const rows = files
+    .readTable(path, ['airport_ident', 'length_ft', 'le_elevation_ft', ...ends])
     .filter((row) => row.le_latitude_deg && row.he_latitude_deg)
     .sort((left, right) => Number(left.length_ft) - Number(right.length_ft));
-  const known = [...new Map(rows.map((row) => [row.airport_ident, row])).values()].map((row): LongestRunway => {
+  const imported = [...new Map(rows.map((row) => [row.airport_ident, row])).values()].map((row): LongestRunway => {
     const end = (side: 'le' | 'he') => {
       const [longitude, latitude] = [row[`${side}_longitude_deg`], row[`${side}_latitude_deg`]].map((text) =>
         Number(Number(text).toFixed(7)),
       );
-      from.checkPosition(path, [longitude, latitude]);
+      files.checkPosition(path, [longitude, latitude]);
       return { name: row[`${side}_ident`], latitude, longitude };
     };
     const elevationM = Math.round(Number(row.le_elevation_ft) * FOOT_M * 100) / 100;
     return { airport: row.airport_ident, elevationM, ends: [end('le'), end('he')] };
   });
-  return [...known, QIMEI_RUNWAY];
+  return [...imported, QIMEI_RUNWAY];
 }

@@ -7,7 +7,7 @@ import { writeCreditsPage } from './credits-page';
 import { openSourceFolder, type SourceFolder } from './source-folder';
 
 /** Converts source files to records. Each subject writes to its own folder, `data/records/NAME`. */
-export type Subject = { name: string; run(from: SourceFolder, write: RecordWriter): void | Promise<void> };
+export type Subject = { name: string; run(files: SourceFolder, write: RecordWriter): void | Promise<void> };
 
 /** Writes the records of one subject. `name` is the file name without its extension. */
 export type RecordWriter = {

@@ -17,27 +17,27 @@ const MAIN_ROADS = new Set(['motorway', 'trunk', 'primary']);
 /** Imports the coast, main roads and towns of Taiwan, for `lib/island-map.ts`. */
 export const islandSubject: Subject = {
   name: 'island',
-  run(from, write) {
+  run(files, write) {
     const head = (what: string) => ({ about: `${what}, in longitude and latitude`, sources: [OPEN_STREET_MAP] });
     const writeLayer = (name: string, shapes: Shape[]) =>
       writeShapes(write, name, head(name), shapes, STEPS_PER_UNIT.microdegree);
 
-    const land = from.map<Tags>('island/land-osm.geojson.gz');
+    const land = files.readMap<Tags>('island/land-osm.geojson.gz');
     writeLayer(
       'land',
       importAreas(land, UNPROJECTED, ({ taiwan }) => ({ taiwan: trueOrUndefined(taiwan) })),
     );
-    const lines = from.map<Tags>('island/osm-lines.geojson.gz');
+    const lines = files.readMap<Tags>('island/osm-lines.geojson.gz');
     writeLayer(
       'main-roads',
       importLines(lines, UNPROJECTED, ({ class: kind }) => (MAIN_ROADS.has(kind) ? { kind } : null)),
     );
-    const areas = from.map<Tags>('island/osm-areas.geojson.gz');
+    const areas = files.readMap<Tags>('island/osm-areas.geojson.gz');
     writeLayer(
       'built-up',
       importAreas(areas, UNPROJECTED, (tags) => (tags.class === 'residential' ? {} : null)),
     );
-    const towns = from.map<Tags>('island/osm-places.geojson').map(({ properties, geometry }) => ({
+    const towns = files.readMap<Tags>('island/osm-places.geojson').map(({ properties, geometry }) => ({
       name: properties.name,
       kind: properties.class,
       position: geometry.coordinates,

@@ -22,24 +22,25 @@ type Tags = RoadTags & { height?: number };
 /** Imports each airfield and its immediate surroundings, for `lib/airport-map.ts`. */
 export const mapSubject: Subject = {
   name: 'map',
-  run(from, write) {
-    for (const icao of Object.keys(FRAMES) as AirportCode[]) importAirport(icao, from, write);
+  run(files, write) {
+    for (const icao of Object.keys(FRAMES) as AirportCode[]) importAirport(icao, files, write);
   },
 };
 
-function importAirport(icao: AirportCode, from: SourceFolder, write: RecordWriter): void {
+function importAirport(icao: AirportCode, files: SourceFolder, write: RecordWriter): void {
   const code = icao.toLowerCase();
   const projectExactly = projectorOf(icao);
   const project: Projector = (position) => roundPoint(projectExactly(position));
   const head = (layer: string) => ({ about: `${layer} in metres of ${icao}`, sources: [OPEN_STREET_MAP] });
-  const read = (layer: string) => from.map<Tags>(`osm/${code}-${layer}.geojson.gz`);
+  const read = (layer: string) => files.readMap<Tags>(`osm/${code}-${layer}.geojson.gz`);
   const writeLayer = (layer: string, shapes: Shape[]) =>
     writeShapes(write, `${code}/${layer}`, head(layer), shapes, STEPS_PER_UNIT.centimetre);
 
   const airfieldFile = `osm/${code}-aeroway.geojson`;
-  const airfield = from.map<Tags>(airfieldFile);
+  const airfield = files.readMap<Tags>(airfieldFile);
   const areas = importAreas(airfield, project, describeAirfield);
-  if (!areas.some(({ kind }) => kind === 'aerodrome')) throw from.broken(airfieldFile, 'has no outline of the airport');
+  if (!areas.some(({ kind }) => kind === 'aerodrome'))
+    throw files.createFileError(airfieldFile, 'has no outline of the airport');
   write.text(`${code}/airfield`, head('airfield'), { areas, lines: importLines(airfield, project, describeAirfield) });
 
   const buildings = importAreas(read('buildings'), project, describeBuilding);

@@ -80,7 +80,7 @@ export function openSourceFolder(folder: string) {
     });
   }
 
-  return { broken: createFileError, bytes: readBytes, json: readJson, map: readMap, table: readTable, checkPosition };
+  return { createFileError, readBytes, readJson, readMap, readTable, checkPosition };
 }
 
 export function polygonsOf(geometry: Geometry): number[][][][] {

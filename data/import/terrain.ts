@@ -26,21 +26,21 @@ const GRID_SOURCES: Record<GridName, GridSource> = {
  */
 export const terrainSubject: Subject = {
   name: 'terrain',
-  run(from, write) {
+  run(files, write) {
     for (const [name, { file, sources = [TERRAIN_MODEL], window }] of Object.entries(GRID_SOURCES)) {
-      const whole = readGrid(from, file);
-      const { cells, ...frame } = window ? cropGrid(whole, window) : whole;
+      const fullGrid = readGrid(files, file);
+      const { cells, ...frame } = window ? cropGrid(fullGrid, window) : fullGrid;
       write.packed(name, { about: 'heights of the bare ground', sources }, frame, packGrid(cells, frame.columns));
     }
   },
 };
 
-function readGrid(from: SourceFolder, file: string): HeightGrid {
+function readGrid(files: SourceFolder, file: string): HeightGrid {
   type Header = { rows: number; cols: number; west: number; north: number; cell_deg: number; unit?: string };
-  const { rows, cols: columns, west, north, cell_deg: cellDeg, unit } = from.json<Header>(`${file}.json`);
-  from.checkPosition(`${file}.json`, [west, north]);
-  const bytes = from.bytes(`${file}.i16.gz`);
-  if (bytes.length !== rows * columns * 2) throw from.broken(`${file}.i16.gz`, 'is cut off');
+  const { rows, cols: columns, west, north, cell_deg: cellDeg, unit } = files.readJson<Header>(`${file}.json`);
+  files.checkPosition(`${file}.json`, [west, north]);
+  const bytes = files.readBytes(`${file}.i16.gz`);
+  if (bytes.length !== rows * columns * 2) throw files.createFileError(`${file}.i16.gz`, 'is cut off');
   const cells = Int16Array.from({ length: rows * columns }, (_, index) => bytes.readInt16LE(index * 2));
   return { rows, columns, west, north, cellDeg, unitM: unit === 'decimetre' ? 0.1 : 1, cells };
 }

@@ -8,13 +8,14 @@ const AIRPORT_CODES = ['ASY', 'GGE', 'KTI', 'MHV', 'GNI', 'WOT', 'KOS', 'PPL', '
 
 export const worldSubject: Subject = {
   name: 'world',
-  run(from, write) {
-    const rows = from.table(TABLE, COLUMNS);
+  run(files, write) {
+    const rows = files.readTable(TABLE, COLUMNS);
     const airports: Record<string, WorldAirport> = {};
     for (const code of AIRPORT_CODES) {
       const row = rows.find(({ IATA }) => IATA === code);
       const [lat, lon] = [Number(row?.Latitude), Number(row?.Longitude)];
-      if (!row || !(Math.abs(lat) <= 90 && Math.abs(lon) <= 180)) throw from.broken(TABLE, `does not place ${code}`);
+      if (!row || !(Math.abs(lat) <= 90 && Math.abs(lon) <= 180))
+        throw files.createFileError(TABLE, `does not place ${code}`);
       airports[code] = { lat, lon, country: row.CountryISO2, icao: row.ICAO, name: row.Name };
     }
     const source = {

@@ -73,7 +73,7 @@ function collectParts(root: Object3D): Part[] {
   const colour = new Color();
   root.updateWorldMatrix(true, true);
 
-  function add(geometry: BufferGeometry, material: MeshStandardMaterial): void {
+  function addGeometry(geometry: BufferGeometry, material: MeshStandardMaterial): void {
     let merged = mergedGeometries.get(geometry);
     if (!merged) mergedGeometries.set(geometry, (merged = mergeDuplicateVertices(geometry)));
     const part = findOrCreatePart(parts, material, colour);
@@ -100,7 +100,7 @@ function collectParts(root: Object3D): Part[] {
         transform.multiply(instanceMatrix);
         if (object.instanceColor) colour.multiply(new Color().fromBufferAttribute(object.instanceColor, copy));
       }
-      add(object.geometry, material);
+      addGeometry(object.geometry, material);
     }
   });
   return [...parts.values()];

@@ -59,7 +59,7 @@ function nearestIndex(points: Polyline, position: PlanPoint): number {
 }
 
 /** The part of a line between two distances from its start, metres. */
-export function cutLine(line: Polyline, from: number, to: number): Polyline {
+export function lineBetween(line: Polyline, from: number, to: number): Polyline {
   const distances = distancesAlong(line);
   const inner = line.filter(
     (_, index) => distances[index] > from + SAME_POINT_M && distances[index] < to - SAME_POINT_M,

@@ -31,29 +31,29 @@ export const soundsStep: DataStep = {
   inputs: ['data/sounds', 'data/art/sounds', SPEECH_FOLDER, STATIC_SOUNDS],
   run(output) {
     for (const icao of AIRPORT_CODES) packageSounds(output, icao);
-    const write = (name: StreamPart, samples: Float32Array) =>
+    const writeStreamPart = (name: StreamPart, samples: Float32Array) =>
       output.hostFile(streamPartPath(name), Buffer.from(toPcm(normaliseLoudness(samples, STREAM_RATE_HZ)).buffer));
-    write('hall', createHallTone());
-    write('murmur', createHallMurmur());
+    writeStreamPart('hall', createHallTone());
+    writeStreamPart('murmur', createHallMurmur());
     for (const name of [CALL_CHIME, ...Object.values(ARRIVAL_TUNES)] as const) {
       const sound = [...cabinSounds, ...railSounds].find(({ path }) => path === `audio/${name}.mp3`)!;
-      write(name, resample(synthesise(sound), RATE_HZ, STREAM_RATE_HZ));
+      writeStreamPart(name, resample(synthesise(sound), RATE_HZ, STREAM_RATE_HZ));
     }
   },
 };
 
 function packageSounds(output: StepOutput, icao: AirportCode): void {
-  const read = (folder: string, name: string) => readFileSync(join(REPOSITORY, folder, name));
+  const readSound = (folder: string, name: string) => readFileSync(join(REPOSITORY, folder, name));
   const prefixes: string[] = PACKAGED_PREFIXES[icao];
   const names = readdirSync(join(REPOSITORY, STATIC_SOUNDS), { recursive: true, encoding: 'utf8' });
   for (const name of names.map((name) => name.replaceAll('\\', '/')).sort()) {
     if (!name.endsWith('.mp3') || !prefixes.some((prefix) => name.startsWith(prefix))) continue;
     const audio = { id: name, resource: `/static/audio/${name}`, mime: 'audio/mpeg' };
-    output.packageFile(icao, `audio/${name}`, null, read(STATIC_SOUNDS, name), { audio });
+    output.packageFile(icao, `audio/${name}`, null, readSound(STATIC_SOUNDS, name), { audio });
   }
   if (!prefixes.includes(CALL_CHIME)) return;
   for (const { id } of readSpeechClips()) {
     const audio = { id, mime: 'audio/wav' };
-    output.packageFile(icao, `speech/${id}.wav`, null, read(SPEECH_FOLDER, `${id}.wav`), { audio });
+    output.packageFile(icao, `speech/${id}.wav`, null, readSound(SPEECH_FOLDER, `${id}.wav`), { audio });
   }
 }

@@ -78,12 +78,12 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
       .map((building) => ({
         ...building,
         id: mapNumberOf(building.id),
-        height: heightOf(building, surveyed[surveyedSearch.holding(centroid(building.points))]),
+        height: heightOf(building, surveyed[surveyedSearch.findContaining(centroid(building.points))]),
       })),
   );
   const mappedSearch = createAreaSearch(mapped.map(({ points }) => [points]));
   const unmapped = cutAlongStreets(
-    surveyed.filter((block) => !mappedSearch.meets(block)),
+    surveyed.filter((block) => !mappedSearch.overlapsAny(block)),
     streets,
   );
 
@@ -97,7 +97,7 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
     ...modelled.flatMap((ring) => grow([[ring]], -MAX_OVERLAP_M)),
   ]);
   const remaining = [...mapped, ...unmapped].filter(
-    (building) => replaced.has(building.id) || !(reservedSearch.meets(building) || OMITTED_IDS.has(building.id)),
+    (building) => replaced.has(building.id) || !(reservedSearch.overlapsAny(building) || OMITTED_IDS.has(building.id)),
   );
 
   const landAt = createLandLookup(readCityLand('RCSS').map(toLandPatch));
@@ -105,7 +105,9 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
   const blocks = describeBuildings('RCSS', remaining, landAt)
     .filter((block, index) => isLargeEnough(block, remaining[index].area))
     .map(simplifyOutline)
-    .filter((block) => replaced.has(String(block.id)) || !(reservedSearch.meets(block) || isOnMetro(block.points)));
+    .filter(
+      (block) => replaced.has(String(block.id)) || !(reservedSearch.overlapsAny(block) || isOnMetro(block.points)),
+    );
   return [...blocks, { id: GRAND_HOTEL_ID, points: hotel, center: roundPoint(centroid(hotel)), height: GRAND_HOTEL_M }];
 }
 
@@ -122,8 +124,10 @@ function cutAlongStreets(boxes: readonly MappedBuilding[], streets: readonly Roa
   return measureBuildings(
     boxes.flatMap(({ id, height, points }) => {
       const [minX, maxX, minZ, maxZ] = boundsOf(points);
-      const near = new Set(index.search(minX, minZ, maxX, maxZ).map((areaIndex) => pieces[areaIndex].street));
-      return withoutHoles(without([[points]], ribbons([...near])))
+      const nearbyStreets = new Set(
+        index.search(minX, minZ, maxX, maxZ).map((pieceIndex) => pieces[pieceIndex].street),
+      );
+      return withoutHoles(without([[points]], ribbons([...nearbyStreets])))
         .filter((ring) => grow([[ring]], -MIN_HOUSE_WIDTH_M / 2).length > 0)
         .map((ring, piece) => ({ id: piece ? `${id}-${piece}` : id, points: ring, ...(height && { height }) }));
     }),
@@ -154,8 +158,8 @@ function simplifyOutline(building: ContextBuilding): ContextBuilding {
     building.points,
     OUTLINE_TOLERANCE.nearM + (OUTLINE_TOLERANCE.perKm * distanceFromAirport(building.center)) / 1000,
   );
-  const kept = points && points.length > 3 ? points : building.points;
-  return { ...building, points: kept.map(toDecimetres), center: toDecimetres(building.center) };
+  const outline = points && points.length > 3 ? points : building.points;
+  return { ...building, points: outline.map(toDecimetres), center: toDecimetres(building.center) };
 }
 
 function createAreaSearch(areas: PolygonSet) {
@@ -173,5 +177,5 @@ function createAreaSearch(areas: PolygonSet) {
           areas[areaIndex][0].some((corner) => isWithin(corner, box) && pointInPolygon(points, ...corner)),
       );
   }
-  return { holding: findContaining, meets: overlapsAny };
+  return { findContaining, overlapsAny };
 }

@@ -101,9 +101,9 @@ export function fittedOutlines(id: string, rings: readonly Ring[], facing: PlanP
   const redraw = REDRAWN[id as ModelledLandmarkId];
   if (!redraw) return undefined;
   const frame = fitFootprintFrame(rings[0], facing);
-  const drawn = redraw(
+  const redrawn = redraw(
     rings.map((ring) => ringToFrame(frame, ring)),
     frame,
   );
-  return drawn.map((ring) => copyRing(ring.map((point) => pointToWorld(frame, point))));
+  return redrawn.map((ring) => copyRing(ring.map((point) => pointToWorld(frame, point))));
 }

@@ -100,8 +100,8 @@ export function lowerUnderFlyovers<House extends { points: Polyline; height?: nu
   const index = indexRings(houses.map(({ points }) => points));
   const crossed = new Set<House>();
   for (const [x, z] of streets.filter(({ bridge }) => bridge).flatMap(({ points }) => resample(points, 5))) {
-    for (const found of index.search(x, z, x, z)) {
-      if (pointInPolygon(houses[found].points, x, z)) crossed.add(houses[found]);
+    for (const houseIndex of index.search(x, z, x, z)) {
+      if (pointInPolygon(houses[houseIndex].points, x, z)) crossed.add(houses[houseIndex]);
     }
   }
   return houses.map((house) =>

@@ -34,7 +34,7 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   beimen: { facing: SOUTH },
   'ximen-red-house': {
     facing: EAST,
-    // the octagon, then the cross of the market
+    // The octagon, then the cross-shaped market.
     divide: ([all]) => [clipToBox(all, [-4617, -4580, 3040, 3100]), clipToBox(all, [-4690, -4617, 3040, 3100])],
   },
   'ximen-new-world': { facing: EAST, selectable: false },
@@ -52,13 +52,13 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   'zhongshan-hall': { facing: EAST },
   'city-hall': {
     facing: WEST,
-    // the base, then the two wings that cross it
+    // The base, then the two wings that cross it.
     divide: ([all]) => [all, boundsRing([1153, 1278, 3538, 3557]), boundsRing([1152, 1277, 3610, 3631])],
   },
   'city-council': { facing: SOUTH },
   'civic-square': {
     facing: SOUTH,
-    // the square, then its pools
+    // The square, then its pools.
     divide: ([all]) => [all, boundsRing([1026, 1040, 3478, 3518]), boundsRing([1025, 1039, 3646, 3686])],
   },
   'twtc-one': { facing: SOUTH },
@@ -67,7 +67,7 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   'twtc-trade-tower': { facing: WEST },
   longshan: {
     facing: SOUTH,
-    // its halls with the yards between them
+    // The temple's halls together with the courtyards between them.
     divide: (halls) => [
       tidyRing(largestOutline(grow(grow(merge(halls.map((hall) => [hall])), TEMPLE_YARD_M), -TEMPLE_YARD_M)), 2),
     ],
@@ -95,7 +95,7 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   'wanhua-station': { facing: SOUTH },
   'songshan-station': {
     facing: NORTH,
-    // the station, the tower on its eastern end, and the tower across the street
+    // The station, the tower on its eastern end, and the tower across the street.
     divide: ([station, east]) => [station, clipToBox(station, [2672, 2750, 2250, 2310]), east],
   },
 };

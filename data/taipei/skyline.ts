@@ -52,14 +52,14 @@ export function grandHotelOutline(): Polyline {
   const ring = insetRing(outlinesOf('grand-hotel')[0].points, 0);
   const frame = fitFootprintFrame(ring, [0, -1]);
   // Slightly tapered, so that no other edge has as small a bounding rectangle as the southern one.
-  const [x, z] = [frame.width / 2, frame.depth / 2];
-  const wedge: PlanPoint[] = [
-    [-x, -z],
-    [x, -z],
-    [x - 1, z - 1],
-    [1 - x, z],
+  const [halfWidth, halfDepth] = [frame.width / 2, frame.depth / 2];
+  const taperedOutline: PlanPoint[] = [
+    [-halfWidth, -halfDepth],
+    [halfWidth, -halfDepth],
+    [halfWidth - 1, halfDepth - 1],
+    [1 - halfWidth, halfDepth],
   ];
-  return wedge.map((point) => roundPoint([...pointToWorld(frame, point)]));
+  return taperedOutline.map((point) => roundPoint([...pointToWorld(frame, point)]));
 }
 
 /** The tall buildings that the skyline draws individually. */
@@ -74,9 +74,9 @@ export function taipeiSkylineRecords(): CityLandmarkRecord[] {
     { points: insetRing(atrium, 4), base: 25, top: 33 },
     { points: insetRing(atrium, 9), base: 33, top: 42 },
   ];
-  const middle = boundsCentre(tower);
+  const centre = boundsCentre(tower);
   const crown = CROWN_101.map(([base, top, share]) => ({
-    points: scaleAbout(tower, middle, share).map(roundPoint),
+    points: scaleAbout(tower, centre, share).map(roundPoint),
     base,
     top,
   }));
@@ -126,14 +126,14 @@ export function shinkongSlabTable(): ShinkongSlabs {
   const outlines = outlinesOf('shinkong');
   const [{ points: mapped }] = outlines;
   const [minX, maxX, north] = boundsOf(mapped);
-  const middle: PlanPoint = [(minX + maxX) / 2, north + SHAFT_DEPTH_M / 2];
-  const half = clipToBox(mapped, [minX, maxX, north, middle[1] + 0.5]);
-  const shaft = largestOutline(merge([[half]], [[half.map(([x, z]) => [x, 2 * middle[1] - z])]]));
+  const centre: PlanPoint = [(minX + maxX) / 2, north + SHAFT_DEPTH_M / 2];
+  const northernHalf = clipToBox(mapped, [minX, maxX, north, centre[1] + 0.5]);
+  const shaft = largestOutline(merge([[northernHalf]], [[northernHalf.map(([x, z]) => [x, 2 * centre[1] - z])]]));
   const parts = SHINKONG_TIERS.map(([top, width, depth], index) => {
     const isShaft = depth <= SHAFT_DEPTH_M;
     const shape = isShaft ? shaft : clipToBox(mapped, [minX, maxX, north, north + depth]);
     const [left, right, front, back] = boundsOf(shape);
-    const from: PlanPoint = [middle[0] - width / 2, isShaft ? middle[1] - depth / 2 : north];
+    const from: PlanPoint = [centre[0] - width / 2, isShaft ? centre[1] - depth / 2 : north];
     const points = shape.map(
       ([x, z]): PlanPoint => [
         from[0] + ((x - left) * width) / (right - left),

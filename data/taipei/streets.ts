@@ -103,18 +103,18 @@ const DUNHUA = { name: '敦化北路', fromZ: 960, toZ: 2420, stepM: 146, spacin
 function redrawDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
   const isBoulevard = ({ name, bridge }: RoadSegment) => name === DUNHUA.name && !bridge;
   const mapped = streets.filter(isBoulevard);
-  const middle: PlanPoint[] = [];
+  const centreLine: PlanPoint[] = [];
   for (let z = DUNHUA.fromZ; z <= DUNHUA.toZ; z += DUNHUA.stepM) {
     const xs = mapped.flatMap(({ points }) =>
       piecesOutside(points, (point) => Math.abs(point[1] - z) > 1).map(([[x]]) => x),
     );
-    if (xs.length > 1) middle.push([(Math.min(...xs) + Math.max(...xs)) / 2, z]);
+    if (xs.length > 1) centreLine.push([(Math.min(...xs) + Math.max(...xs)) / 2, z]);
   }
   const carriageways = [-1, 0, 1].map((side) => ({
     name: DUNHUA.name,
     highway: 'secondary',
     width: DUNHUA.widthM,
-    points: middle.map(([x, z]) => roundPoint([x + side * DUNHUA.spacingM, z])),
+    points: centreLine.map(([x, z]) => roundPoint([x + side * DUNHUA.spacingM, z])),
   }));
   const isRedrawn = ([, z]: PlanPoint) => z > DUNHUA.fromZ && z < DUNHUA.toZ;
   // The remaining part of a mapped line ends where the nearest carriageway begins, so that cars can continue.
@@ -123,13 +123,13 @@ function redrawDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
     const [nearest] = ends.toSorted((a, b) => distance(a, point) - distance(b, point));
     return distance(nearest, point) < DUNHUA.spacingM / 2 ? nearest : point;
   };
-  const rest = mapped.flatMap((street) =>
+  const remaining = mapped.flatMap((street) =>
     piecesOutside(street.points, isRedrawn).map((points) => ({
       ...street,
       points: [snapToCarriageway(points[0]), ...points.slice(1, -1), snapToCarriageway(points.at(-1)!)],
     })),
   );
-  return [...streets.filter((street) => !isBoulevard(street)), ...rest, ...carriageways];
+  return [...streets.filter((street) => !isBoulevard(street)), ...remaining, ...carriageways];
 }
 
 /**
@@ -161,9 +161,9 @@ function cutAtAreas(
   const index = indexRings(areas.map(([outline]) => outline));
   return streets.flatMap((street) => {
     const [minX, maxX, minZ, maxZ] = boundsOf(street.points);
-    const near = index.search(minX, minZ, maxX, maxZ).map((found) => areas[found]);
-    if (near.length === 0 || !shouldCut(street)) return [street];
-    const pieces = piecesOutside(street.points, (point) => pointInPolygonSet(near, ...point));
+    const nearbyAreas = index.search(minX, minZ, maxX, maxZ).map((found) => areas[found]);
+    if (nearbyAreas.length === 0 || !shouldCut(street)) return [street];
+    const pieces = piecesOutside(street.points, (point) => pointInPolygonSet(nearbyAreas, ...point));
     const isWhole = pieces.length === 1 && String(pieces[0]) === String(street.points);
     return pieces
       .filter((points) => isWhole || polylineLength(points) > MIN_REMNANT_M)

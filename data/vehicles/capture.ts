@@ -39,7 +39,7 @@ export function captureVehicles(): { index: VehicleGeometryIndex; packed: Buffer
   const surfaces: Record<string, Record<string, number>> = {};
   globalThis.airportVehicleAssetCapture = (key, meshes) => {
     if (models[key]) return;
-    models[key] = meshes.map(({ geometry }) => writer.add(geometry));
+    models[key] = meshes.map(({ geometry }) => writer.addGeometry(geometry));
     const names = meshes.map((mesh) => (mesh as Partial<Mesh>).userData?.['surface'] as string | undefined);
     const named = names.flatMap((name, meshIndex) => (name ? [[name, meshIndex] as const] : []));
     if (named.length) surfaces[key] = Object.fromEntries(named);
@@ -75,7 +75,7 @@ function createGeometryWriter() {
   const geometries: Record<string, StoredGeometry> = {};
   const storedArrays = new Map<string, Pick<StoredView, 'offset' | 'packed'>>();
   const chunks: Uint8Array[] = [];
-  let end = 0;
+  let unpackedEnd = 0;
   let packedEnd = 0;
 
   function storeArray(array: ViewArray, packing: Packing) {
@@ -84,11 +84,11 @@ function createGeometryWriter() {
     const existing = storedArrays.get(id);
     if (existing) return existing;
     const { itemSize: _, ...packed } = packing;
-    const added = { offset: end, packed: { offset: packedEnd, ...packed } };
+    const added = { offset: unpackedEnd, packed: { offset: packedEnd, ...packed } };
     storedArrays.set(id, added);
     chunks.push(numbers);
     packedEnd += numbers.length;
-    end += Math.ceil(array.byteLength / ALIGNMENT) * ALIGNMENT;
+    unpackedEnd += Math.ceil(array.byteLength / ALIGNMENT) * ALIGNMENT;
     return added;
   }
 
@@ -105,7 +105,7 @@ function createGeometryWriter() {
     };
   }
 
-  function add({ attributes, index, groups, drawRange }: BufferGeometry): string {
+  function addGeometry({ attributes, index, groups, drawRange }: BufferGeometry): string {
     const { start, count } = drawRange;
     const geometry: StoredGeometry = {
       attributes: Object.fromEntries(
@@ -118,11 +118,11 @@ function createGeometryWriter() {
       groups: groups.map((group) => ({ ...group, materialIndex: group.materialIndex ?? 0 })),
       drawRange: start === 0 && count === Infinity ? null : { start, count: count === Infinity ? null : count },
     };
-    // short, because the index lists thousands of them
+    // Shortened, because the index lists thousands of ids.
     const id = digest(Buffer.from(JSON.stringify(geometry))).slice(0, 16);
     geometries[id] = geometry;
     return id;
   }
 
-  return { add, finish: () => ({ geometries, binaryBytes: end, packed: Buffer.concat(chunks) }) };
+  return { addGeometry, finish: () => ({ geometries, binaryBytes: unpackedEnd, packed: Buffer.concat(chunks) }) };
 }

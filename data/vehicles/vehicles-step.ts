@@ -12,7 +12,7 @@ export const vehiclesStep: DataStep = {
     return ['package-lock.json', 'data/vehicles/vehicles-step.ts', ...importedFiles('data/vehicles/capture.ts')];
   },
   async run(output) {
-    // imported here, because an earlier step may have changed the models
+    // Imported only now, because an earlier step may have changed the models.
     const { captureVehicles } = await import('./capture');
     const { index, packed } = captureVehicles();
     const { engineRevision, models, binaryBytes } = index;

@@ -44,9 +44,9 @@ export type MixOptions = { at: number; step?: number; gain?: number };
 export function mixIn(mix: Float32Array, sound: Float32Array, { at, step = 1, gain = 1 }: MixOptions): void {
   const end = Math.min(mix.length, at + Math.floor((sound.length - 1) / step));
   for (let i = Math.max(0, at); i < end; i++) {
-    const place = (i - at) * step;
-    const before = Math.floor(place);
-    mix[i] += gain * (sound[before] + (sound[before + 1] - sound[before]) * (place - before));
+    const position = (i - at) * step;
+    const before = Math.floor(position);
+    mix[i] += gain * (sound[before] + (sound[before + 1] - sound[before]) * (position - before));
   }
 }
 

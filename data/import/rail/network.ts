@@ -12,7 +12,7 @@ import {
   type RailSystem,
   type RailTransfer,
 } from '../../rail/network';
-import { cutLine, traceLine } from '../../rail/rail-lines';
+import { lineBetween, traceLine } from '../../rail/rail-lines';
 import { linesOf, type SourceFolder } from '../source-folder';
 
 const LINES = 'rail/metro-hsr-lines.geojson.gz';
@@ -39,25 +39,25 @@ type RailwayProperties = { line?: string; name_zh?: string; station?: string; li
 
 const isKnown = (operator: string): operator is RailSystem => (RAIL_SYSTEMS as readonly string[]).includes(operator);
 
-export function readNetwork(from: SourceFolder): RailNetwork {
-  const railway = readRailway(from);
-  const stations = [...readStations(from), ...railway.stations];
-  const lines = [...readLines(from), ...railway.lines];
-  const transfers = from
-    .json<RailTransfer[]>('rail/transfers.json')
+export function readNetwork(files: SourceFolder): RailNetwork {
+  const railway = readRailway(files);
+  const stations = [...readStations(files), ...railway.stations];
+  const lines = [...readLines(files), ...railway.lines];
+  const transfers = files
+    .readJson<RailTransfer[]>('rail/transfers.json')
     .map(({ from: start, to, minutes, metres }) => ({ from: start, to, minutes, metres }));
-  const exits = from
-    .map<{ stations: string[]; ref: string; accessible: boolean }>('rail/taipei-metro-exits.geojson')
+  const exits = files
+    .readMap<{ stations: string[]; ref: string; accessible: boolean }>('rail/taipei-metro-exits.geojson')
     .flatMap(({ properties: { stations: served, ref, accessible }, geometry }) =>
       served.map((station) => ({ station, ref, accessible, position: roundLonLat(geometry.coordinates as number[]) })),
     );
-  const patterns = from.json<PatternRow[]>(PATTERNS).map((row) => makePattern(from, row, stations, lines));
+  const patterns = files.readJson<PatternRow[]>(PATTERNS).map((row) => makePattern(files, row, stations, lines));
   return { stations, lines, patterns, transfers, exits };
 }
 
-function readStations(from: SourceFolder): RailStation[] {
+function readStations(files: SourceFolder): RailStation[] {
   type Properties = { operator: string; id: string; name_zh: string; name_en: string; lines: [string, number][] };
-  return from.map<Properties>('rail/metro-hsr-stations.geojson').flatMap(({ properties, geometry }) => {
+  return files.readMap<Properties>('rail/metro-hsr-stations.geojson').flatMap(({ properties, geometry }) => {
     const { operator: system, id: code, name_zh: name, name_en: nameEn, lines } = properties;
     if (!isKnown(system)) return [];
     const position = roundLonLat(geometry.coordinates as number[]);
@@ -65,16 +65,16 @@ function readStations(from: SourceFolder): RailStation[] {
   });
 }
 
-function readLines(from: SourceFolder): RailLine[] {
-  return from
-    .map<{ operator: string; line: string; name_zh: string; color?: string }>(LINES)
+function readLines(files: SourceFolder): RailLine[] {
+  return files
+    .readMap<{ operator: string; line: string; name_zh: string; color?: string }>(LINES)
     .flatMap(({ properties: { operator: system, line, name_zh: name, color }, geometry }) =>
       isKnown(system) ? [{ system, line, name, color, pieces: linesOf(geometry).map((p) => p.map(roundLonLat)) }] : [],
     );
 }
 
-function readRailway(from: SourceFolder): { lines: RailLine[]; stations: RailStation[] } {
-  const features = from.map<RailwayProperties>(RAILWAY);
+function readRailway(files: SourceFolder): { lines: RailLine[]; stations: RailStation[] } {
+  const features = files.readMap<RailwayProperties>(RAILWAY);
   const lines = features.flatMap(({ properties: { line, name_zh }, geometry }): RailLine[] =>
     line
       ? [{ system: 'TRA', line, name: name_zh ?? line, pieces: linesOf(geometry).map((p) => p.map(roundLonLat)) }]
@@ -100,7 +100,7 @@ function shareAlong(position: LonLat, line: readonly LonLat[]): number {
 }
 
 function makePattern(
-  from: SourceFolder,
+  files: SourceFolder,
   row: PatternRow,
   knownStations: RailStation[],
   lines: RailLine[],
@@ -108,13 +108,13 @@ function makePattern(
   const { id, operator: system, line, direction, service } = row;
   const stations = row.stations.map((code) => `${system}:${code}`);
   const positions = stations.map((station) => {
-    const known = knownStations.find((other) => other.id === station);
-    if (!known) throw from.broken(PATTERNS, `names the unknown station ${station}`);
-    return known.position;
+    const knownStation = knownStations.find((other) => other.id === station);
+    if (!knownStation) throw files.createFileError(PATTERNS, `names the unknown station ${station}`);
+    return knownStation.position;
   });
   const pieces = lines.find((other) => other.system === system && other.line === line)?.pieces ?? [];
   const track = traceStations(pieces, positions);
-  if (!track) throw from.broken(LINES, `has a gap in the line of ${id}`);
+  if (!track) throw files.createFileError(LINES, `has a gap in the line of ${id}`);
   const hops = row.hops.map(([runS, stopS, basis]) => ({
     runS,
     stopS,
@@ -146,7 +146,7 @@ function traceStations(pieces: LonLat[][], positions: LonLat[]): Pick<RailPatter
   )
     return null;
   return {
-    shape: cutLine(line, along[0], along[last]).map(toLonLat),
+    shape: lineBetween(line, along[0], along[last]).map(toLonLat),
     metres: along.map((metres) => Math.round(metres - along[0])),
   };
 }

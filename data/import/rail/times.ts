@@ -30,20 +30,20 @@ function minuteOf(clock: string): number {
   return minute < FIRST_MINUTE_OF_DAY ? minute + 1440 : minute;
 }
 
-export function readMetroTimes(from: SourceFolder, { patterns }: RailNetwork): PublishedTimes {
+export function readMetroTimes(files: SourceFolder, { patterns }: RailNetwork): PublishedTimes {
   return {
-    stationTimes: readStationTimes(from),
-    listedTrips: readListedTrips(from),
-    evenTrips: readEvenTrips(from, patterns),
-    headways: readHeadways(from, patterns),
+    stationTimes: readStationTimes(files),
+    listedTrips: readListedTrips(files),
+    evenTrips: readEvenTrips(files, patterns),
+    headways: readHeadways(files, patterns),
   };
 }
 
-function readStationTimes(from: SourceFolder): StationTimes[] {
+function readStationTimes(files: SourceFolder): StationTimes[] {
   type Row = { station: string; direction: 0 | 1; to: string; day: string; departures: [string, 1 | 2][] };
   const file = 'rail/metro-timetables.json.gz';
-  const rows = from.json<{ TYMC?: Row[] }>(file).TYMC;
-  if (!rows?.length) throw from.broken(file, 'holds no times of the Airport MRT');
+  const rows = files.readJson<{ TYMC?: Row[] }>(file).TYMC;
+  if (!rows?.length) throw files.createFileError(file, 'holds no times of the Airport MRT');
   return rows.flatMap(({ station, direction, to, day, departures }) =>
     ([1, 2] as const)
       .map((type) => ({
@@ -61,11 +61,11 @@ function readStationTimes(from: SourceFolder): StationTimes[] {
   );
 }
 
-function readListedTrips(from: SourceFolder): ListedTrips[] {
+function readListedTrips(files: SourceFolder): ListedTrips[] {
   type Row = { line: string; weekdays: number[]; trips: [string, number | null][][] };
   const kindsOf = (weekday: number): DayKind[] =>
     weekday === 0 ? ['sunday'] : weekday === 6 ? ['saturday'] : WORKING_DAYS;
-  return from.json<Row[]>('rail/taipei-metro-trips.json.gz').map(({ line, weekdays, trips }) => ({
+  return files.readJson<Row[]>('rail/taipei-metro-trips.json.gz').map(({ line, weekdays, trips }) => ({
     days: [...new Set(weekdays.flatMap(kindsOf))],
     line,
     trips: trips.map((stops) => ({
@@ -75,25 +75,25 @@ function readListedTrips(from: SourceFolder): ListedTrips[] {
   }));
 }
 
-function readEvenTrips(from: SourceFolder, patterns: RailPattern[]): EvenTrips[] {
+function readEvenTrips(files: SourceFolder, patterns: RailPattern[]): EvenTrips[] {
   type Row = { line: string; stations: string[]; offsets: number[]; departures: Record<string, number[]> };
   const file = 'rail/kaohsiung-departures.json';
-  return from.json<Row[]>(file).flatMap(({ line, stations, offsets, departures }) => {
+  return files.readJson<Row[]>(file).flatMap(({ line, stations, offsets, departures }) => {
     const system = line === 'C' ? 'KLRT' : 'KRTC';
     const pattern = patterns.find((p) => p.system === system && p.stations.map(codeOf).join() === stations.join());
-    if (!pattern) throw from.broken(file, `lists other stations for line ${line} than its pattern`);
+    if (!pattern) throw files.createFileError(file, `lists other stations for line ${line} than its pattern`);
     return Object.entries(line === 'C' ? TWO_KINDS : FOUR_KINDS).map(([day, days]) => {
-      if (!departures[day]?.length) throw from.broken(file, `has no departures of line ${line} on ${day}`);
+      if (!departures[day]?.length) throw files.createFileError(file, `has no departures of line ${line} on ${day}`);
       return { days, pattern: pattern.id, offsetsS: offsets, minutes: departures[day] };
     });
   });
 }
 
-function readHeadways(from: SourceFolder, patterns: RailPattern[]): Headways[] {
+function readHeadways(files: SourceFolder, patterns: RailPattern[]): Headways[] {
   type Frequency = { line: string; day: string; headways: [string, string, number, number][] };
   type FirstAndLast = [station: string, to: string, type: number, days: string, first: string, last: string];
-  const operators = from.json<Record<string, { frequency: Frequency[] }>>('rail/metro-travel-times.json');
-  const firstAndLast = from.json<Record<string, FirstAndLast[]>>('rail/metro-first-last.json.gz');
+  const operators = files.readJson<Record<string, { frequency: Frequency[] }>>('rail/metro-travel-times.json');
+  const firstAndLast = files.readJson<Record<string, FirstAndLast[]>>('rail/metro-first-last.json.gz');
   return patterns
     .filter(({ system, line }) => WITHOUT_TIMETABLE.includes(`${system}:${line}`))
     .flatMap(({ id, system, line, stations }) => {
@@ -115,18 +115,18 @@ function readHeadways(from: SourceFolder, patterns: RailPattern[]): Headways[] {
     });
 }
 
-export function readRailwayTrains(from: SourceFolder, { stations }: RailNetwork): RailwayTrain[] {
+export function readRailwayTrains(files: SourceFolder, { stations }: RailNetwork): RailwayTrain[] {
   type HighSpeed = { train: string; direction: 0 | 1; stops: [string, string, string][] };
   type Conventional = { train: string; carName: string; typeName: string; stops: Stop[] };
   type Stop = { name: string; arrSec: number; depSec: number };
   const highSpeedFile = 'rail/hsr-timetable-2026-07-09.json';
   const conventionalFile = 'rail/tra-timetable-2026-07-09.json.gz';
-  const known = new Set(stations.map(({ id }) => id));
+  const knownStations = new Set(stations.map(({ id }) => id));
   function checkStation(file: string, station: string): string {
-    if (!known.has(station)) throw from.broken(file, `names the unknown station ${station}`);
+    if (!knownStations.has(station)) throw files.createFileError(file, `names the unknown station ${station}`);
     return station;
   }
-  const highSpeed = from.json<HighSpeed[]>(highSpeedFile).map(
+  const highSpeed = files.readJson<HighSpeed[]>(highSpeedFile).map(
     ({ train, direction, stops }): RailwayTrain => ({
       system: 'THSR',
       number: String(Number(train)),
@@ -138,7 +138,7 @@ export function readRailwayTrains(from: SourceFolder, { stations }: RailNetwork)
       ]),
     }),
   );
-  const conventional = from.json<{ trains: Conventional[] }>(conventionalFile).trains.map(
+  const conventional = files.readJson<{ trains: Conventional[] }>(conventionalFile).trains.map(
     ({ train, typeName, carName, stops }): RailwayTrain => ({
       system: 'TRA',
       number: train,

@@ -30,11 +30,11 @@ function lineOf({ class: kind, name = '' }: TrackProperties): string | null {
 }
 
 /** Reads all mapped tracks and platforms near an airport and converts them to scene metres. */
-export function readMappedRail(from: SourceFolder, icao: keyof typeof RAIL_BOUNDS): MappedRail {
+export function readMappedRail(files: SourceFolder, icao: keyof typeof RAIL_BOUNDS): MappedRail {
   const project = projectorOf(icao);
   const toPlan = (line: number[][]) => line.map((position) => roundPoint(project(position)));
   const bounds = RAIL_BOUNDS[icao];
-  const tracks = from.map<TrackProperties>('rail/tracks-osm.geojson.gz').flatMap(({ properties, geometry }) => {
+  const tracks = files.readMap<TrackProperties>('rail/tracks-osm.geojson.gz').flatMap(({ properties, geometry }) => {
     const line = lineOf(properties);
     if (!line) return [];
     const { name, level, service } = properties;
@@ -42,17 +42,19 @@ export function readMappedRail(from: SourceFolder, icao: keyof typeof RAIL_BOUND
       .flatMap((points) => splitLine(toPlan(points), bounds).inside)
       .map((points) => ({ line, name, level, service, points: points.map(roundPoint) }));
   });
-  const platforms = from.map<{ near: string[] }>('rail/platforms-osm.geojson.gz').flatMap(({ properties, geometry }) =>
-    polygonsOf(geometry)
-      .map(([outline]) => ({ near: properties.near, ring: withoutClosingPoint(toPlan(outline)) }))
-      .filter(({ ring }) => splitLine(ring, bounds).inside.length),
-  );
-  return { tracks, platforms, halls: icao === 'RCSS' ? readHalls(from, toPlan) : [] };
+  const platforms = files
+    .readMap<{ near: string[] }>('rail/platforms-osm.geojson.gz')
+    .flatMap(({ properties, geometry }) =>
+      polygonsOf(geometry)
+        .map(([outline]) => ({ near: properties.near, ring: withoutClosingPoint(toPlan(outline)) }))
+        .filter(({ ring }) => splitLine(ring, bounds).inside.length),
+    );
+  return { tracks, platforms, halls: icao === 'RCSS' ? readUndergroundHalls(files, toPlan) : [] };
 }
 
-function readHalls(from: SourceFolder, toPlan: (line: number[][]) => PlanPoint[]): MappedRail['halls'] {
-  return from
-    .map<{ id: string; name?: string; underground?: number }>('city/rcss-buildings.geojson.gz')
+function readUndergroundHalls(files: SourceFolder, toPlan: (line: number[][]) => PlanPoint[]): MappedRail['halls'] {
+  return files
+    .readMap<{ id: string; name?: string; underground?: number }>('city/rcss-buildings.geojson.gz')
     .flatMap(({ properties: { id, name, underground }, geometry }) =>
       underground && name
         ? polygonsOf(geometry).map(([outline]) => ({ id, name, ring: withoutClosingPoint(toPlan(outline)) }))

@@ -9,7 +9,7 @@ import {
 } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
 import { codeOf, type RailPattern, stationOf } from '../network';
-import { cutLine } from '../rail-lines';
+import { lineBetween } from '../rail-lines';
 import { type MappedTrack, mappedRailOf } from './mapped-rail';
 
 export const SAMPLE_M = 5;
@@ -53,7 +53,7 @@ export function alignLine(
   const shape = pattern.shape.map(project);
   const scale = polylineLength(shape) / pattern.metres[pattern.metres.length - 1];
   const [start, end] = [pattern.metres[first] * scale - overrunM, pattern.metres[last] * scale + overrunM];
-  const guide = smoothLine(sampleEvenly(cutLine(shape, start, end)), GUIDE_SMOOTHING_M);
+  const guide = smoothLine(sampleEvenly(lineBetween(shape, start, end)), GUIDE_SMOOTHING_M);
 
   const mapped = mappedRailOf(icao).tracks.filter(
     ({ line, service }) => line === `${pattern.system}:${pattern.line}` && !service,

@@ -16,7 +16,7 @@ import { round2, roundPoint } from '../../lib/plan';
 import { readRecord } from '../../lib/records';
 import { TAOYUAN_BOUNDS } from '../../surroundings/taoyuan-city';
 import { railNetwork, stationOf } from '../network';
-import { cutLine } from '../rail-lines';
+import { lineBetween } from '../rail-lines';
 import { joinLooseEnds, separateStubs, spreadTracks } from './double-track';
 import { type MappedTrack, mappedRailOf, mappedRailRecord } from './mapped-rail';
 import { joinTracks, type RailwayTrack, splitAtJunctions } from './railway-tracks';
@@ -76,8 +76,8 @@ export const railwaysAround = oncePer((icao: AirportCode) => {
   const tracks = spreadTracks(joinTracks(assignLevels(icao, mainTracks)));
 
   const stations = railwayStationsAround(icao).flatMap(({ id, system, name, position }) => {
-    const near = nearestTrack(project(position), tracks, system);
-    if (!near || near.distance > MAX_STATION_OFFSET_M) return [];
+    const nearest = nearestTrack(project(position), tracks, system);
+    if (!nearest || nearest.distance > MAX_STATION_OFFSET_M) return [];
     const platforms = mapped.platforms
       .filter(
         ({ near: ids, ring }) => ids.includes(id) && findPlatformSystem(ring, mappedTracks, mapped.tracks) === system,
@@ -91,10 +91,10 @@ export const railwaysAround = oncePer((icao: AirportCode) => {
       name,
       latitude,
       longitude,
-      point: roundPoint(near.point),
-      track: near.index,
+      point: roundPoint(nearest.point),
+      track: nearest.index,
     };
-    return [{ ...station, distance: round2(near.along), ...(platforms.length && { platforms }) }];
+    return [{ ...station, distance: round2(nearest.along), ...(platforms.length && { platforms }) }];
   });
 
   const stationTracks = mappedTracks
@@ -133,11 +133,13 @@ function findPassingLoops(icao: AirportCode, tracks: readonly MappedTrack[]): Se
   return new Set(
     railwayStationsAround(icao).flatMap(({ system, position }) => {
       const stationPoint = project(position);
-      const near = (track: MappedTrack) =>
+      const isNearStation = (track: MappedTrack) =>
         nearestPointOnPolyline(track.points, stationPoint).distance < PASSING_LOOP.maxOffsetM;
-      if (system !== 'TRA' || hasTwoTracks(running.filter(near), stationPoint)) return [];
+      if (system !== 'TRA' || hasTwoTracks(running.filter(isNearStation), stationPoint)) return [];
       return conventional
-        .filter((track) => near(track) && isLoop(track) && polylineLength(track.points) > PASSING_LOOP.minLengthM)
+        .filter(
+          (track) => isNearStation(track) && isLoop(track) && polylineLength(track.points) > PASSING_LOOP.minLengthM,
+        )
         .sort((a, b) => polylineLength(b.points) - polylineLength(a.points))
         .slice(0, 1);
     }),
@@ -215,7 +217,7 @@ function lowerNearTunnels(track: RailwayTrack, tunnelEnds: ReadonlySet<string>):
   ] as const;
   return parts
     .filter(([, start, end]) => end > start)
-    .map(([level, start, end]) => ({ ...track, level, points: cutLine(track.points, start, end).map(roundPoint) }));
+    .map(([level, start, end]) => ({ ...track, level, points: lineBetween(track.points, start, end).map(roundPoint) }));
 }
 
 function nearestTrack(position: PlanPoint, tracks: readonly RailwayTrack[], system: string) {

@@ -55,7 +55,7 @@ const wenhu = once(() => {
     point[1] > VALLEY.fromZ && !line.tunnel[index] ? Math.max(valleyViaductHeight(point), VIADUCT_M) : VIADUCT_M,
   );
   const heights = trackHeights(line, { tunnelM: TUNNEL_M, openM: movingAverage(targetHeights, VALLEY.smoothingM) });
-  return { line, heights, mouth: entrance };
+  return { line, heights, entrance };
 });
 
 /** The two tracks of the Wenhu line. S runs towards 南港展覽館. Heights are scene heights, not above the local ground. */
@@ -65,8 +65,8 @@ export const wenhuTracks = once(() =>
 
 /** The north entrance of the tunnel through 福州山. The terrain has a cutting there. */
 export function fuzhouPortal(): { center: PlanPoint; railY: number } {
-  const { line, heights, mouth } = wenhu();
-  return { center: roundPoint(line.centreLine[mouth]), railY: round2(heights[mouth]) };
+  const { line, heights, entrance } = wenhu();
+  return { center: roundPoint(line.centreLine[entrance]), railY: round2(heights[entrance]) };
 }
 
 /** Marks a station where passengers can change to another line of the Taipei Metro. */
@@ -134,8 +134,8 @@ function exitsOfAirportStation() {
 }
 
 function portals(): { track: string; position: TrackPoint; outward: PlanPoint; width: number; height: number }[] {
-  const { line, heights, mouth } = wenhu();
-  const [inner, outer] = line.tunnel[mouth + 1] ? [mouth + 1, mouth - 1] : [mouth - 1, mouth + 1];
+  const { line, heights, entrance } = wenhu();
+  const [inner, outer] = line.tunnel[entrance + 1] ? [entrance + 1, entrance - 1] : [entrance - 1, entrance + 1];
   const length = distance(line.centreLine[inner], line.centreLine[outer]);
   const outward = roundPoint(
     line.centreLine[outer].map((value, axis) => (value - line.centreLine[inner][axis]) / length),
@@ -146,8 +146,8 @@ function portals(): { track: string; position: TrackPoint; outward: PlanPoint; w
       offsetSamples(
         line.centreLine,
         line.halfGaps.map((gap) => gap * side),
-      )[mouth],
-      heights[mouth],
+      )[entrance],
+      heights[entrance],
     ),
     outward,
     width: PORTAL.width,

@@ -79,7 +79,7 @@ function stationsOf({ system, line: code }: RailPattern, line: Alignment, height
 
 function widenAtStations(line: Alignment): Alignment {
   const { halfGapM, plateauM, fadeM } = STATION_SPREAD;
-  for (const at of line.stations.values()) setAround(line.halfGaps, at, halfGapM, plateauM, fadeM);
+  for (const sample of line.stations.values()) setAround(line.halfGaps, sample, halfGapM, plateauM, fadeM);
   return line;
 }
 
@@ -104,7 +104,7 @@ function airportLine() {
     // Distances of the stations beyond the scene. Trains to them need these to run at their true speed.
     const end = track.stations[LAST_AIRPORT_LINE_STATION].distance;
     const distances = pattern.stations.map(
-      (station, at) => [codeOf(station), { distance: Math.round(end + pattern.metres[at] - lastM) }] as const,
+      (station, index) => [codeOf(station), { distance: Math.round(end + pattern.metres[index] - lastM) }] as const,
     );
     return { ...track, references: Object.fromEntries(distances.slice(line.stations.size)) };
   });

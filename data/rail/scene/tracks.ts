@@ -19,17 +19,17 @@ export type Levels = { tunnelM: number; openM: number | readonly number[] };
 export function trackHeights({ centreLine, tunnel, stations }: Alignment, { tunnelM, openM }: Levels): number[] {
   const levels = typeof openM === 'number' ? centreLine.map(() => openM) : openM;
   const undergroundRanges = findTrueRanges(tunnel).filter(([first, last]) =>
-    [...stations.values()].some((at) => at >= first && at <= last),
+    [...stations.values()].some((sample) => sample >= first && sample <= last),
   );
-  const entrances = undergroundRanges.flat().filter((at) => at > 0 && at < centreLine.length - 1);
+  const entrances = undergroundRanges.flat().filter((sample) => sample > 0 && sample < centreLine.length - 1);
   const ramped = levels.map((level, index) => {
     const rampHeight = Math.min(...entrances.map((mouth) => Math.abs(index - mouth))) * SAMPLE_M * GRADIENT;
     const isBelow = undergroundRanges.some(([first, last]) => index >= first && index <= last);
     return isBelow ? Math.max(tunnelM, -rampHeight) : Math.min(level, rampHeight);
   });
   const heights = movingAverage(ramped, RAMP_SMOOTHING_M);
-  for (const at of stations.values())
-    setAround(heights, at, heights[at], LEVEL_AT_STATION.plateauM, LEVEL_AT_STATION.fadeM);
+  for (const sample of stations.values())
+    setAround(heights, sample, heights[sample], LEVEL_AT_STATION.plateauM, LEVEL_AT_STATION.fadeM);
   return heights;
 }
 
@@ -58,7 +58,7 @@ export function buildTrack(
     id,
     points: kept.map((index) => samples[index]),
     stations: Object.fromEntries(
-      [...stations].map(([code, at]) => [code, { distance: along(at), position: samples[at] }]),
+      [...stations].map(([code, sample]) => [code, { distance: along(sample), position: samples[sample] }]),
     ),
     visible_range: [along(visible[0]), along(visible[1])],
     tunnel_ranges: tunnels.map(([first, last]) => [along(first), along(last)]),

@@ -11,7 +11,7 @@ const MAX_SKIPPED_STATIONS = 4; // maximum number of stations that a rush-hour t
 const SAVED_PER_SKIPPED_STOP_MIN = 2;
 
 /** One train's departures: index of the station in the pattern, and minute of the day. */
-type Chain = { at: number; minute: number }[];
+type Chain = { stationIndex: number; minute: number }[];
 
 /**
  * Builds the Airport MRT's trips. The operator publishes only the departures of each station, so each train is followed
@@ -33,13 +33,13 @@ export function buildAirportMrtTrips(day: DayKind) {
     // Some expresses are listed with the line's terminus as destination, but turn back one station earlier.
     const end = longest.stations.includes(to) ? to : longest.stations[longest.stations.length - 1];
     return chainDepartures(longest, group).map((chain) => {
-      const calls: Call[] = chain.map(({ at, minute }) => ({
-        station: longest.stations[at],
+      const calls: Call[] = chain.map(({ stationIndex, minute }) => ({
+        station: longest.stations[stationIndex],
         departure: minute * 60,
         basis: 'published',
       }));
       // A train without a departure further along the line ends at the next station.
-      const last = longest.stations[Math.min(chain[chain.length - 1].at + 1, longest.stations.indexOf(end))];
+      const last = longest.stations[Math.min(chain[chain.length - 1].stationIndex + 1, longest.stations.indexOf(end))];
       calls.push({ station: last, departure: null, basis: 'published' });
       return metroTrip(
         findPattern(
@@ -56,29 +56,29 @@ function chainDepartures(pattern: RailPattern, group: readonly StationTimes[]): 
   const chains: Chain[] = [];
   const runMin = (from: number, to: number) =>
     pattern.hops.slice(from, to).reduce((sum, hop) => sum + hop.runS, 0) / 60;
-  pattern.stations.forEach((station, at) => {
+  pattern.stations.forEach((station, stationIndex) => {
     const minutes = group.filter((times) => times.station === station).flatMap((times) => times.minutes);
     const pairs = chains.flatMap((chain) => {
       const last = chain[chain.length - 1];
-      const skipped = at - last.at - 1;
+      const skipped = stationIndex - last.stationIndex - 1;
       if (skipped > MAX_SKIPPED_STATIONS) return [];
-      const expected = last.minute + runMin(last.at, at);
+      const expected = last.minute + runMin(last.stationIndex, stationIndex);
       const earliest = Math.max(expected - MAX_EARLY_MIN - skipped * SAVED_PER_SKIPPED_STOP_MIN, last.minute + 1);
       return minutes.flatMap((minute, index) =>
         minute >= earliest && minute <= expected + MAX_LATE_MIN
-          ? [{ chain, index, passed: skipped, deviation: Math.abs(minute - expected) }]
+          ? [{ chain, index, skipped, deviation: Math.abs(minute - expected) }]
           : [],
       );
     });
     // Trains that called at the previous station are matched first, then those with the smallest difference.
-    pairs.sort((left, right) => Math.sign(left.passed) - Math.sign(right.passed) || left.deviation - right.deviation);
+    pairs.sort((left, right) => Math.sign(left.skipped) - Math.sign(right.skipped) || left.deviation - right.deviation);
     const matched = new Set<number>();
     for (const { chain, index } of pairs) {
-      if (matched.has(index) || chain[chain.length - 1].at === at) continue;
-      chain.push({ at, minute: minutes[index] });
+      if (matched.has(index) || chain[chain.length - 1].stationIndex === stationIndex) continue;
+      chain.push({ stationIndex, minute: minutes[index] });
       matched.add(index);
     }
-    for (const [index, minute] of minutes.entries()) if (!matched.has(index)) chains.push([{ at, minute }]);
+    for (const [index, minute] of minutes.entries()) if (!matched.has(index)) chains.push([{ stationIndex, minute }]);
   });
   return chains;
 }

@@ -33,7 +33,11 @@ function callsByTrip(pattern: RailPattern, { periods, first, last }: Headways): 
   const closing = (last[0] ?? periods[periods.length - 1].to) * 60;
   const end: Call = { station: pattern.stations[pattern.stations.length - 1], departure: null, basis: 'estimated' };
   const callsFrom = (start: number): Call[] =>
-    first.map((_, at) => ({ station: pattern.stations[at], departure: start + offsets[at], basis: 'estimated' }));
+    first.map((_, index) => ({
+      station: pattern.stations[index],
+      departure: start + offsets[index],
+      basis: 'estimated',
+    }));
 
   // In the morning the first trains start at stations all along the line, as if they had left the terminus before
   // service began.
@@ -41,12 +45,12 @@ function callsByTrip(pattern: RailPattern, { periods, first, last }: Headways): 
   const firstTrainLead = Math.floor(offsets[offsets.length - 2] / headwayAt(opening)) * headwayAt(opening);
   for (let start = opening - firstTrainLead; start < closing - headwayAt(start) / 2; start += headwayAt(start)) {
     const calls = callsFrom(start);
-    const firstCall = calls.findLastIndex((call, at) => Number(call.departure) < (first[at] ?? 0) * 60) + 1;
+    const firstCall = calls.findLastIndex((call, index) => Number(call.departure) < (first[index] ?? 0) * 60) + 1;
     if (firstCall < calls.length) trips.push([...calls.slice(start < opening ? firstCall : 0), end]);
   }
   // The last train has published departure times, because it waits for connections from other lines.
-  const lastTrain = callsFrom(closing).map((call, at): Call => {
-    const minute = last[at];
+  const lastTrain = callsFrom(closing).map((call, index): Call => {
+    const minute = last[index];
     return minute === null ? call : { ...call, departure: minute * 60, basis: 'published' };
   });
   return [...trips, [...lastTrain, end]];

@@ -11,9 +11,9 @@ export function taipeiTrips(day: DayKind) {
       const patterns = railNetwork().patterns.filter((pattern) => pattern.system === 'TRTC' && pattern.line === line);
       return trips.map(({ stations, minutes }) => {
         const calls = stations.map(
-          (station, at): Call => ({
+          (station, index): Call => ({
             station,
-            departure: at < minutes.length ? minutes[at] * 60 : null,
+            departure: index < minutes.length ? minutes[index] * 60 : null,
             basis: 'published',
           }),
         );
@@ -34,10 +34,10 @@ export function kaohsiungTrips(system: string, day: DayKind) {
       return minutes.map((minute) =>
         metroTrip(
           pattern,
-          pattern.stations.map((station, at) => ({
+          pattern.stations.map((station, index) => ({
             station,
-            departure: minute * 60 + offsetsS[at],
-            basis: at ? 'estimated' : 'published',
+            departure: minute * 60 + offsetsS[index],
+            basis: index ? 'estimated' : 'published',
           })),
         ),
       );
@@ -51,9 +51,9 @@ export function railwayTrips(system: 'THSR' | 'TRA'): Trip[] {
     .filter((train) => train.system === system)
     .map(({ number, serviceClass, direction, stops: calls }) => {
       const stops: TripStop[] = [];
-      for (const [at, [station, publishedArrival, publishedDeparture]] of calls.entries()) {
+      for (const [index, [station, publishedArrival, publishedDeparture]] of calls.entries()) {
         const previous = stops.at(-1);
-        const isEnd = at === calls.length - 1;
+        const isEnd = index === calls.length - 1;
         const earliestArrival = previous
           ? previous.departure + minRunS(system, runLengthM(undefined, previous.station, station))
           : -Infinity;

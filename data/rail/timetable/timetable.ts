@@ -10,8 +10,8 @@ import type { Trip } from './trip';
 /** A trip on a particular service day. Add `midnight`, in Unix seconds, to the times of its stops. */
 export type Run = { id: string; date: string; midnight: number; trip: Trip };
 
-/** A train's stop at a station. `at` is the index among the trip's stops. Times are Unix seconds. */
-export type Departure = Run & { at: number; arrival: number; departure: number };
+/** A train's stop at a station. `stopIndex` is the index among the trip's stops. Times are Unix seconds. */
+export type Departure = Run & { stopIndex: number; arrival: number; departure: number };
 
 const SYSTEMS: Record<RailSystem, { dayKindOf(date: string): DayKind; trips(day: DayKind): Trip[] }> = {
   TYMC: { dayKindOf: kindByWeekday, trips: (day) => addTrainNumbers(buildAirportMrtTrips(day)) },
@@ -22,7 +22,7 @@ const SYSTEMS: Record<RailSystem, { dayKindOf(date: string): DayKind; trips(day:
   TMRT: { dayKindOf: kindByWeekday, trips: (day) => addTrainNumbers(estimateHeadwayTrips('TMRT', day)) },
   KRTC: { dayKindOf: kindByNextDay, trips: (day) => addTrainNumbers(kaohsiungTrips('KRTC', day)) },
   KLRT: { dayKindOf: kindByNextDay, trips: (day) => addTrainNumbers(kaohsiungTrips('KLRT', day)) },
-  // no trips, because its published times lack a terminus and no scene shows the line
+  // No trips: the published times lack a terminus, and no scene shows the line.
   NTMC: { dayKindOf: kindByWeekday, trips: () => [] },
   THSR: { dayKindOf: () => 'weekday', trips: () => railwayTrips('THSR') },
   TRA: { dayKindOf: () => 'weekday', trips: () => railwayTrips('TRA') },
@@ -31,14 +31,14 @@ const SYSTEMS: Record<RailSystem, { dayKindOf(date: string): DayKind; trips(day:
 const timetables = oncePer((system: RailSystem) =>
   oncePer((day: DayKind) => {
     const trips = SYSTEMS[system].trips(day);
-    const calls = new Map<string, { trip: Trip; at: number }[]>();
+    const calls = new Map<string, { trip: Trip; stopIndex: number }[]>();
     for (const trip of trips) {
-      for (const [at, { station }] of trip.stops.slice(0, -1).entries()) {
+      for (const [stopIndex, { station }] of trip.stops.slice(0, -1).entries()) {
         if (!calls.has(station)) calls.set(station, []);
-        calls.get(station)?.push({ trip, at });
+        calls.get(station)?.push({ trip, stopIndex });
       }
     }
-    const departureOf = ({ trip, at }: { trip: Trip; at: number }) => trip.stops[at].departure;
+    const departureOf = ({ trip, stopIndex }: { trip: Trip; stopIndex: number }) => trip.stops[stopIndex].departure;
     for (const stationCalls of calls.values())
       stationCalls.sort((left, right) => departureOf(left) - departureOf(right));
     return { trips, calls };
@@ -54,7 +54,7 @@ export const tripsOfKind = (system: RailSystem, day: DayKind): readonly Trip[] =
 export const tripsOf = (system: RailSystem, date: string): readonly Trip[] =>
   tripsOfKind(system, dayKindOf(system, date));
 
-const runOf = (trip: Trip, date: string, midnight = midnightOf(date)): Run => ({
+const createRun = (trip: Trip, date: string, midnight = midnightOf(date)): Run => ({
   id: `${trip.id}-${date.replaceAll('-', '')}`,
   date,
   midnight,
@@ -77,7 +77,7 @@ export function runsBetween(system: RailSystem, from: number, to = from): Run[] 
     const midnight = midnightOf(date);
     return tripsOf(system, date)
       .filter(({ stops }) => midnight + stops[0].arrival <= to && midnight + stops[stops.length - 1].departure > from)
-      .map((trip) => runOf(trip, date, midnight));
+      .map((trip) => createRun(trip, date, midnight));
   });
 }
 
@@ -95,7 +95,7 @@ export function* iterateDepartures(
   const days = serviceDaysBetween(from, to).map((date) => {
     const midnight = midnightOf(date);
     const calls = timetables(system)(dayKindOf(system, date)).calls.get(stationId) ?? [];
-    const first = calls.findIndex(({ trip, at }) => midnight + trip.stops[at].departure >= from);
+    const first = calls.findIndex(({ trip, stopIndex }) => midnight + trip.stops[stopIndex].departure >= from);
     return { date, midnight, calls, next: first < 0 ? calls.length : first };
   });
   for (;;) {
@@ -103,15 +103,20 @@ export function* iterateDepartures(
     let day = days[0];
     for (const candidate of days) {
       if (candidate.next === candidate.calls.length) continue;
-      const { trip, at } = candidate.calls[candidate.next];
-      const candidateDeparture = candidate.midnight + trip.stops[at].departure;
+      const { trip, stopIndex } = candidate.calls[candidate.next];
+      const candidateDeparture = candidate.midnight + trip.stops[stopIndex].departure;
       if (candidateDeparture < departure) [departure, day] = [candidateDeparture, candidate];
     }
     if (departure > to) return;
-    const { trip, at } = day.calls[day.next++];
+    const { trip, stopIndex } = day.calls[day.next++];
     if (pattern && trip.pattern !== pattern) continue;
     const { date, midnight } = day;
-    yield { ...runOf(trip, date, midnight), at, arrival: midnight + trip.stops[at].arrival, departure };
+    yield {
+      ...createRun(trip, date, midnight),
+      stopIndex,
+      arrival: midnight + trip.stops[stopIndex].arrival,
+      departure,
+    };
   }
 }
 

@@ -29,13 +29,13 @@ export function railwayAnswer(icao: AirportCode, sceneId: string, seconds: numbe
   };
 }
 
-function rowOf({ trip, at, midnight, arrival, departure }: Departure) {
-  const [before, next] = [trip.stops[at - 1], trip.stops[at + 1]];
+function rowOf({ trip, stopIndex, midnight, arrival, departure }: Departure) {
+  const [before, next] = [trip.stops[stopIndex - 1], trip.stops[stopIndex + 1]];
   return {
     train: trip.number,
     origin: stationOf(trip.stops[0].station).name,
     destination: stationOf(destinationOf(trip)).name,
-    direction: trip.direction ?? conventionalDirection(trip, at),
+    direction: trip.direction ?? conventionalDirection(trip, stopIndex),
     service_class: trip.serviceClass,
     scheduled: departure,
     expected: departure,

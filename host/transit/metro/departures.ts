@@ -36,7 +36,7 @@ export function nextTrains(
 ) {
   const trains: Departure[] = [];
   for (const train of iterateDepartures(station, ready, ready + DAY, pattern)) {
-    const stopsThere = train.trip.stops.some((stop, index) => index > train.at && stop.station === alighting);
+    const stopsThere = train.trip.stops.some((stop, index) => index > train.stopIndex && stop.station === alighting);
     if (!alighting || stopsThere) trains.push(train);
     if (trains.length === DEPARTURES_LISTED) break;
   }

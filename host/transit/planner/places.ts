@@ -3,7 +3,7 @@ import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
 import { oncePer } from '../../../data/lib/once';
 import { createLocalProjection, geoPointOf } from '../../../data/rail/lon-lat';
 import { type RailPattern, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
-import { cutLine } from '../../../data/rail/rail-lines';
+import { lineBetween } from '../../../data/rail/rail-lines';
 import { busStops } from './bus-trips';
 
 export type Place = GeoPoint & { name: string };
@@ -25,7 +25,7 @@ export function platformOf(pattern: RailPattern, at: number): GeoPoint {
 /** The track of a pattern from one of its stations to another. */
 export function trackOf(pattern: RailPattern, from: number, to: number): GeoPoint[] {
   const { line, toLonLat } = flatShapeOf(pattern);
-  return cutLine(line, pattern.metres[from], pattern.metres[to]).map((point) => geoPointOf(toLonLat(point)));
+  return lineBetween(line, pattern.metres[from], pattern.metres[to]).map((point) => geoPointOf(toLonLat(point)));
 }
 
 /** A station or a bus stop, at the place where one gets on. */

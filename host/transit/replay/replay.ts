@@ -82,23 +82,23 @@ function rideOf({ pattern, boarding, alighting }: NonNullable<Stage['metro']>, r
     return last > from ? { train, last, isAstray: true } : undefined;
   };
   const opposite = trains.find(({ trip }) => trip.line === pattern.line && trip.direction !== pattern.direction);
-  const wrongWay = variant === 'wrong-way' && opposite && astray(opposite, opposite.at);
+  const wrongWay = variant === 'wrong-way' && opposite && astray(opposite, opposite.stopIndex);
   if (wrongWay) return wrongWay;
   for (const train of trains.filter(({ trip }) => trip.pattern === pattern)) {
-    const last = train.trip.stops.findIndex(({ station }, index) => index > train.at && station === alighting);
+    const last = train.trip.stops.findIndex(({ station }, index) => index > train.stopIndex && station === alighting);
     if (last >= 0) return (variant === 'past-stop' && astray(train, last)) || { train, last, isAstray: false };
   }
   return undefined;
 }
 
 function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVariant): void {
-  const { trip, midnight, at, departure } = train;
+  const { trip, midnight, stopIndex, departure } = train;
   const pattern = trip.pattern!;
   const isUnderground = variant === 'tunnels' ? tunnelTestOf(pattern) : undefined;
   const isSilent = (place: GeoPoint, time: number) =>
     time > departure + SIGNAL_OF_THE_STATION_S && isUnderground?.(place) === true;
-  let place = pattern.stations.indexOf(trip.stops[at].station);
-  for (let index = at; index < last; index++) {
+  let place = pattern.stations.indexOf(trip.stops[stopIndex].station);
+  for (let index = stopIndex; index < last; index++) {
     const [stop, next] = [trip.stops[index], trip.stops[index + 1]];
     const nextPlace = pattern.stations.indexOf(next.station, place + 1);
     // Some timetables give one time for a stop, and the train must stand there all the same.

@@ -18,11 +18,11 @@ export function buildDeparturesHall(): Object3D {
   ISLANDS.forEach((rowZ, island) => {
     hall.add(createBox(wood, [ISLAND.to - ISLAND.from, 2.5, 1.1], [(ISLAND.from + ISLAND.to) / 2, 0, rowZ]));
     for (const side of [-1, 1]) {
-      for (let at = ISLAND.from + 1; at < ISLAND.to; at += ISLAND.desk) {
+      for (let x = ISLAND.from + 1; x < ISLAND.to; x += ISLAND.desk) {
         const desk = rowZ + side * 2.5;
-        hall.add(createBox(white, [1.5, 1.08, 0.7], [at, 0, desk]));
-        hall.add(createBox(steel, [0.5, 0.35, 1.5], [at + 0.95, 0, rowZ + side * 2.1]));
-        hall.add(createBox(createGlow(0x7fc4ff, 1.2), [1.3, 0.55, 0.06], [at, 2.62, rowZ + side * 0.58]));
+        hall.add(createBox(white, [1.5, 1.08, 0.7], [x, 0, desk]));
+        hall.add(createBox(steel, [0.5, 0.35, 1.5], [x + 0.95, 0, rowZ + side * 2.1]));
+        hall.add(createBox(createGlow(0x7fc4ff, 1.2), [1.3, 0.55, 0.06], [x, 2.62, rowZ + side * 0.58]));
       }
       for (let i = 0; i < 13; i++) {
         const offset = (i * 53 + island * 17 + (side + 1) * 9) % 58;
@@ -34,12 +34,12 @@ export function buildDeparturesHall(): Object3D {
       }
     }
     const sign = createSign(['A B C', 'D E F'][island]!);
-    for (const at of [ISLAND.to + 1.2, -6]) {
+    for (const x of [ISLAND.to + 1.2, -6]) {
       const copy = sign.clone();
-      copy.position.set(at, SIGN.y, rowZ);
+      copy.position.set(x, SIGN.y, rowZ);
       copy.rotation.y = Math.PI / 2;
       hall.add(copy);
-      for (const end of [-4.6, 4.6]) hall.add(createBox(steel, [0.12, SIGN.y + 0.6, 0.12], [at - 0.1, 0, rowZ + end]));
+      for (const end of [-4.6, 4.6]) hall.add(createBox(steel, [0.12, SIGN.y + 0.6, 0.12], [x - 0.1, 0, rowZ + end]));
     }
   });
   hall.add(buildPeople(people));

@@ -31,7 +31,7 @@ export function buildPeople(people: readonly Person[]): Group {
 /** A figure 1.72 m tall that faces +x. */
 function buildFigure(top: number, trousers: number, bag: Person['bag'], stride: number): Group {
   const figure = new Group();
-  const add = (
+  const addPart = (
     geometry: CapsuleGeometry | SphereGeometry | BoxGeometry,
     material: MeshStandardMaterial,
     place: number[],
@@ -49,26 +49,26 @@ function buildFigure(top: number, trousers: number, bag: Person['bag'], stride: 
   const legs = createPaint(trousers);
   const skin = createPaint(SKIN);
   for (const side of [-1, 1]) {
-    add(new CapsuleGeometry(0.075, 0.68, 4, 10), legs, [side * stride * 0.8, 0.43, side * 0.095, side * stride]);
+    addPart(new CapsuleGeometry(0.075, 0.68, 4, 10), legs, [side * stride * 0.8, 0.43, side * 0.095, side * stride]);
     const raised = bag === 'camera';
-    add(
+    addPart(
       new CapsuleGeometry(0.048, 0.48, 4, 8),
       cloth,
       raised ? [0.17, 1.33, side * 0.17, -1.15] : [0, 1.1, side * 0.25, -side * stride],
     );
   }
-  add(new CapsuleGeometry(0.15, 0.36, 6, 14), cloth, [0, 1.16, 0, 0, 1.32]);
-  add(new CapsuleGeometry(0.052, 0.08, 4, 8), skin, [0.01, 1.46, 0]);
-  add(new SphereGeometry(0.105, 16, 12), skin, [0.02, 1.6, 0]);
-  add(new SphereGeometry(0.113, 16, 12), createPaint(HAIR), [-0.012, 1.625, 0]);
+  addPart(new CapsuleGeometry(0.15, 0.36, 6, 14), cloth, [0, 1.16, 0, 0, 1.32]);
+  addPart(new CapsuleGeometry(0.052, 0.08, 4, 8), skin, [0.01, 1.46, 0]);
+  addPart(new SphereGeometry(0.105, 16, 12), skin, [0.02, 1.6, 0]);
+  addPart(new SphereGeometry(0.113, 16, 12), createPaint(HAIR), [-0.012, 1.625, 0]);
   if (bag === 'suitcase') {
     const shell = createPaint(CLOTHES[(top + 3) % CLOTHES.length]!, { roughness: 0.35 });
-    add(new BoxGeometry(0.26, 0.58, 0.4), shell, [-0.38, 0.36, 0.3]);
-    add(new BoxGeometry(0.02, 0.42, 0.2), createPaint(0x777777), [-0.28, 0.82, 0.3]);
+    addPart(new BoxGeometry(0.26, 0.58, 0.4), shell, [-0.38, 0.36, 0.3]);
+    addPart(new BoxGeometry(0.02, 0.42, 0.2), createPaint(0x777777), [-0.28, 0.82, 0.3]);
   }
   if (bag === 'camera') {
-    add(new BoxGeometry(0.1, 0.11, 0.15), createPaint(0x111111), [0.2, 1.6, 0]);
-    const lens = add(new CapsuleGeometry(0.045, 0.26, 4, 12), createPaint(0x111111), [0.4, 1.64, 0]);
+    addPart(new BoxGeometry(0.1, 0.11, 0.15), createPaint(0x111111), [0.2, 1.6, 0]);
+    const lens = addPart(new CapsuleGeometry(0.045, 0.26, 4, 12), createPaint(0x111111), [0.4, 1.64, 0]);
     lens.rotation.z = Math.PI / 2 + 0.2;
   }
   return figure;

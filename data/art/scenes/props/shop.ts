@@ -66,10 +66,10 @@ function createShelf(length: number): Object3D {
     for (const side of [-0.3, 0.3]) {
       for (let n = 0; n < perRow; n++) {
         const tall = 0.75 + (((n >> 2) * 37 + level * 10) % 5) * 0.08;
-        const place = new Matrix4()
+        const matrix = new Matrix4()
           .makeScale(1, tall, 1)
           .setPosition((n + 0.5) * 0.17 - length / 2, level + 0.15 * tall, side);
-        bottles.setMatrixAt(i, place);
+        bottles.setMatrixAt(i, matrix);
         bottles.setColorAt(i, new Color(GOODS[((n >> 2) + Math.round(level * 7) + (side > 0 ? 3 : 0)) % GOODS.length]));
         i++;
       }

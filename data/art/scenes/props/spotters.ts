@@ -10,9 +10,9 @@ export function buildSpotters(): Object3D {
   const scene = new Group();
   const steel = createPaint(0x4d555b, { metalness: 0.4 });
   for (let i = -POSTS; i <= POSTS; i++) scene.add(createBox(steel, [0.08, 2.3, 0.08], [0, 0, i * POST_GAP_M]));
-  const reach = 2 * POSTS * POST_GAP_M;
-  for (const y of [0.12, 1.1, 2.2]) scene.add(createBox(steel, [0.04, 0.045, reach], [0, y, 0]));
-  for (let y = 0.3; y < 2.2; y += 0.18) scene.add(createBox(steel, [0.012, 0.012, reach], [0, y, 0]));
+  const fenceLength = 2 * POSTS * POST_GAP_M;
+  for (const y of [0.12, 1.1, 2.2]) scene.add(createBox(steel, [0.04, 0.045, fenceLength], [0, y, 0]));
+  for (let y = 0.3; y < 2.2; y += 0.18) scene.add(createBox(steel, [0.012, 0.012, fenceLength], [0, y, 0]));
   scene.add(
     buildPeople([
       { at: [-1.5, -2.4], facingDeg: 6, bag: 'camera', heightM: 1.74 },

@@ -81,12 +81,12 @@ const POINTS_AROUND = 40;
 
 /** A rounded box. The end with a driver's cab slopes back towards the roof. */
 function createCarBody(cab: -1 | 0 | 1): BufferGeometry {
-  const half = CAR.length / 2;
+  const halfLength = CAR.length / 2;
   const rows: { x: number; depth: number }[] = [];
   for (const end of [-1, 1]) {
     const steps = cab === end ? 18 : 1;
     const row = Array.from({ length: steps + 1 }, (_, i) => ({
-      x: end * (half - (cab === end ? NOSE_M * (i / steps) ** 1.8 : 0)),
+      x: end * (halfLength - (cab === end ? NOSE_M * (i / steps) ** 1.8 : 0)),
       depth: cab === end ? 1 - (i / steps) ** 1.8 : 0,
     }));
     rows.push(...(end < 0 ? row : row.reverse()));
@@ -104,7 +104,7 @@ function createCarBody(cab: -1 | 0 | 1): BufferGeometry {
       const y = CAR.floor + height / 2 + (up * height) / 2;
       const slope = cab * depth * 1.5 * Math.max(0, (y - CAR.floor) / CAR.height - 0.32);
       positions.push(x - slope, y, z);
-      uvs.push((x + half) / CAR.length, (y - CAR.floor) / CAR.height);
+      uvs.push((x + halfLength) / CAR.length, (y - CAR.floor) / CAR.height);
     }
   }
   const index: number[] = [];
@@ -191,10 +191,10 @@ function paintSide(cab: -1 | 0 | 1): { map: CanvasTexture; emissiveMap: CanvasTe
     fill('#fff', fromCabEnd(0.42) - 0.2, 0.92, 0.4, 1.08, 0.08, light);
   }
   const texture = ({ canvas }: CanvasRenderingContext2D) => {
-    const made = new CanvasTexture(canvas);
-    made.colorSpace = SRGBColorSpace;
-    made.anisotropy = 16;
-    return made;
+    const canvasTexture = new CanvasTexture(canvas);
+    canvasTexture.colorSpace = SRGBColorSpace;
+    canvasTexture.anisotropy = 16;
+    return canvasTexture;
   };
   return { map: texture(map), emissiveMap: texture(light) };
 }
