@@ -95,7 +95,7 @@ function createGeometryWriter() {
   function storeAttribute({ array, itemSize, normalized }: BufferAttribute, name: string): StoredView {
     const integerPacking = { stepsPerUnit: 1, width: array.BYTES_PER_ELEMENT > 2 ? 3 : 2 } as const;
     const packing = array instanceof Float32Array ? FLOAT_PACKING[name] : integerPacking;
-    if (!packing) throw new Error(`how fine are the steps of "${name}"?`);
+    if (!packing) throw new Error(`No packing is defined for the vertex attribute "${name}"`);
     return {
       type: array.constructor.name as ViewType,
       length: array.length,
