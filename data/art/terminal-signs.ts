@@ -33,12 +33,12 @@ export async function drawTerminalSigns(log: (line: string) => void): Promise<vo
     );
     const background = { r: 255, g: 255, b: 255, alpha: 0 };
     const sheet = sharp({ create: { width: WIDTH_PX, height, channels: 4, background } });
-    const shape = await sharp(await sheet.composite(lines).png().toBuffer())
+    const textMask = await sharp(await sheet.composite(lines).png().toBuffer())
       .extractChannel('alpha')
       .toBuffer();
     // Transparent pixels are white, too. Otherwise the letters would have dark edges at a distance.
-    const white = sharp({ create: { width: WIDTH_PX, height, channels: 3, background: '#fff' } });
-    writeStatic(path, await white.joinChannel(shape).png({ compressionLevel: 9 }).toBuffer());
+    const whiteImage = sharp({ create: { width: WIDTH_PX, height, channels: 3, background: '#fff' } });
+    writeStatic(path, await whiteImage.joinChannel(textMask).png({ compressionLevel: 9 }).toBuffer());
   }
   log("signs: Kaohsiung's terminal name, twice");
 }

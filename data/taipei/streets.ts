@@ -34,8 +34,8 @@ const MAX_DISTANCE_M: Record<string, number | undefined> = {
   unclassified: 3600,
 };
 /**
- * Streets of this length are drawn up to nearly twice the distance, so that the small streets do not all end at the
- * same distance.
+ * Longer streets are drawn further away, so that the small streets do not all end at the same distance from the
+ * airport. At this length the distance is 1.7 times as large.
  */
 const LONG_STREET_M = 700;
 /** Large roads are also drawn in Nangang, where the scene has a station and a bridge. */

@@ -46,12 +46,12 @@ export function taipeiTerrain(): BasinElevation {
   const isHill = (height: number) => height - airport_elevation > HILL.reliefM;
   const terraces = landmarkTerraces(measuredHeightAt).filter(({ height }) => isHill(height));
   const portal: RailPortalCutting = { ...fuzhouPortal(), ...CUTTING };
-  const [mouthX, mouthZ] = portal.center;
+  const [entranceX, entranceZ] = portal.center;
   const tunnelHillArea: PlanBounds = [
-    mouthX - TUNNEL_HILL.besideM,
-    mouthX + TUNNEL_HILL.besideM,
-    mouthZ,
-    mouthZ + TUNNEL_HILL.behindM,
+    entranceX - TUNNEL_HILL.besideM,
+    entranceX + TUNNEL_HILL.besideM,
+    entranceZ,
+    entranceZ + TUNNEL_HILL.behindM,
   ];
   const heightAt = (point: PlanPoint) =>
     Math.max(
@@ -67,7 +67,7 @@ export function taipeiTerrain(): BasinElevation {
   const tunnels = readCityRoads('RCSS')
     .filter(({ level, kind, points }) => level === 'tunnel' && kind !== 'service' && touchesCity(points))
     .map(({ points }) => simplifyLine(points, HILL.toleranceM));
-  const metroTunnel: PlanPoint[] = [portal.center, [mouthX, mouthZ + TUNNEL_HILL.behindM]];
+  const metroTunnel: PlanPoint[] = [portal.center, [entranceX, entranceZ + TUNNEL_HILL.behindM]];
   const source = '內政部 20 公尺網格數值地形模型';
   return {
     ...lowerBelowViaducts(sampleGrid(GRID.bounds, GRID.stepM, heightAt, { airport_elevation, source }), portal.center),

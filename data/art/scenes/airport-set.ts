@@ -31,7 +31,7 @@ export type AirportScene = { root: Object3D; night(on: boolean): void };
 /** Builds an airport's scene as its page does. `night` switches the lamps. */
 export async function buildAirportScene(icao: AirportCode): Promise<AirportScene & { data: AirportSceneData }> {
   const data = (await fetchJson(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
-  // The tags give the buildings their colours and windows. Taoyuan's buildings are added by `addHouses`, without tags.
+  // The tags give the buildings their colours and windows. Taoyuan's get theirs in `addHouses`.
   const review = icao === 'RCTP' ? undefined : await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`);
   setBuildingReview(review as BuildingReview | undefined);
   const model = await BUILDERS[icao](data);

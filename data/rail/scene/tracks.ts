@@ -7,7 +7,9 @@ const GRADIENT = 0.04;
 const RAMP_SMOOTHING_M = 40;
 const LEVEL_AT_STATION = { plateauM: 65, fadeM: 240 };
 const TOLERANCE_M = 0.05;
-const MAX_STEP_M = 40; // maximum distance between points, because the scene adds the terrain's height at each point
+// Maximum distance between points. The scene adds the terrain's height at each point, so longer pieces would not follow
+// the ground.
+const MAX_STEP_M = 40;
 
 /** Estimated heights of tracks in tunnels and in the open. The map only tells where the tunnels are. */
 export type Levels = { tunnelM: number; openM: number | readonly number[] };
@@ -88,12 +90,13 @@ export function simplifySamples(
   needed: readonly number[] = [],
   { exactM: toleranceM = TOLERANCE_M, maxLengthM = MAX_STEP_M } = {},
 ): number[] {
-  const flat = (index: number): PlanPoint => [samples[index][0], samples[index][2]];
+  const planPointAt = (index: number): PlanPoint => [samples[index][0], samples[index][2]];
   const canSkipBetween = (from: number, to: number): boolean => {
     for (let index = from + 1; index < to; index++) {
       const height = samples[from][1] + ((samples[to][1] - samples[from][1]) * (index - from)) / (to - from);
       if (Math.abs(samples[index][1] - height) > toleranceM) return false;
-      if (nearestPointOnPolyline([flat(from), flat(to)], flat(index)).distance > toleranceM) return false;
+      if (nearestPointOnPolyline([planPointAt(from), planPointAt(to)], planPointAt(index)).distance > toleranceM)
+        return false;
     }
     return (to - from) * SAMPLE_M <= maxLengthM;
   };
