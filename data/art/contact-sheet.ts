@@ -12,12 +12,12 @@ const GAP = 8;
 
 type Row = { height: number; background?: string; paths: readonly string[] };
 
-const matching = (part: string) => pictures.filter(({ path }) => path.includes(part)).map(({ path }) => path);
+const pathsContaining = (part: string) => pictures.filter(({ path }) => path.includes(part)).map(({ path }) => path);
 const rows: readonly Row[] = [
-  { height: 320, paths: matching('loading/') },
-  { height: 170, paths: matching('app-home-cards/') },
-  { height: 150, paths: matching('home-airports/') },
-  { height: 240, paths: [...matching('-hero/'), ...matching('transport-art/')] },
+  { height: 320, paths: pathsContaining('loading/') },
+  { height: 170, paths: pathsContaining('app-home-cards/') },
+  { height: 150, paths: pathsContaining('home-airports/') },
+  { height: 240, paths: [...pathsContaining('-hero/'), ...pathsContaining('transport-art/')] },
   { height: 70, paths: illustrationKeys.map((key) => `app-aircraft-backgrounds/${key}.webp`) },
   { height: 60, paths: airlineBrands.flatMap(({ tail }) => (tail ? [tail.replace('/static/', '')] : [])) },
   {
@@ -27,7 +27,7 @@ const rows: readonly Row[] = [
   },
 ];
 
-/** Puts all pictures side by side: they should look like one family. */
+/** Puts all pictures on one sheet, to check that their styles match. */
 export async function makeContactSheet(log: (line: string) => void): Promise<void> {
   const placed: OverlayOptions[] = [];
   let top = GAP;

@@ -1,75 +1,81 @@
-// Simple marks for a fin, in units of its 100 × 80 box: the leading edge rises from (2, 78) to (60, 10), the middle lies
-// at (62, 39). Each takes its colours in the order in which it draws. None is an airline's own mark.
+// Simple motifs for the fins of aircraft, in a box of 100 × 80. The fin's leading edge runs from (2, 78) to (60, 10),
+// and its centre is at (62, 39). None of the motifs is an airline's own logo.
 
 const MIDDLE = [62, 39] as const;
-const LEAN_DEG = 49.5; // of the leading edge
+const LEAN_DEG = 49.5; // angle of the leading edge
 
-const path = (d: string, fill: string) => `<path d="${d}" fill="${fill}"/>`;
-const line = (d: string, colour: string, width: number) =>
+const drawPath = (d: string, fill: string) => `<path d="${d}" fill="${fill}"/>`;
+const drawLine = (d: string, colour: string, width: number) =>
   `<path d="${d}" fill="none" stroke="${colour}" stroke-width="${width}" stroke-linecap="round"/>`;
-const around = (degrees: number, inner: string) =>
+const rotateAroundCentre = (degrees: number, inner: string) =>
   `<g transform="translate(${MIDDLE.join(' ')}) rotate(${degrees})">${inner}</g>`;
 
-/** Stripes along the leading edge, from the trailing edge forward. */
+/** Stripes parallel to the leading edge, the rearmost first. */
 function bands(...colours: string[]): string {
   const stripes = colours.map(
     (colour, i) => `<rect x="-70" y="${16 - i * 12}" width="140" height="7.5" fill="${colour}"/>`,
   );
-  return around(-LEAN_DEG, stripes.join(''));
+  return rotateAroundCentre(-LEAN_DEG, stripes.join(''));
 }
 
-/** Crescents that sweep up and back. */
+/** Crescents that curve upwards to the rear. */
 function sweep(...colours: string[]): string {
   return colours
     .map((colour, i) => {
-      const crescent = path('M8 72Q60 62 92 6L99 2Q84 66 8 72Z', colour);
+      const crescent = drawPath('M8 72Q60 62 92 6L99 2Q84 66 8 72Z', colour);
       return `<g transform="translate(${i * 6} ${i * 15})">${crescent}</g>`;
     })
     .join('');
 }
 
-/** A sun with a path of light across it. */
+/** A sun with a curved line across it. */
 function sun(colour: string, cut = '#fff'): string {
   const disc = `<circle r="19" fill="${colour}"/>`;
-  return around(-LEAN_DEG, `${disc}<path d="M-22 4Q0-5 22 4" fill="none" stroke="${cut}" stroke-width="4"/>`);
+  return rotateAroundCentre(
+    -LEAN_DEG,
+    `${disc}<path d="M-22 4Q0-5 22 4" fill="none" stroke="${cut}" stroke-width="4"/>`,
+  );
 }
 
-/** A sun above the horizon, with rays. */
+/** A sun with rays above the horizon. */
 function sunrise(ray: string, ground: string): string {
   const rays = Array.from(
     { length: 9 },
     (_, i) => `<path d="M-2.2-17 0-36 2.2-17Z" transform="rotate(${i * 24 - 96})"/>`,
   );
   const disc = `<g transform="translate(61 52)" fill="${ray}"><circle r="13"/>${rays.join('')}</g>`;
-  return disc + path('M0 80V56H100V80Z', ground);
+  return disc + drawPath('M0 80V56H100V80Z', ground);
 }
 
 function petals(colour: string, heart: string, count: number, spread = 360): string {
   const step = spread === 360 ? 360 / count : spread / (count - 1);
   const first = spread === 360 ? 0 : -spread / 2;
   const shape = 'M0 0C-11-8-9-21 0-23C9-21 11-8 0 0Z';
-  const drawn = Array.from({ length: count }, (_, i) => `<path d="${shape}" transform="rotate(${first + i * step})"/>`);
+  const petalPaths = Array.from(
+    { length: count },
+    (_, i) => `<path d="${shape}" transform="rotate(${first + i * step})"/>`,
+  );
   const lift = spread === 360 ? 0 : 11;
-  return `<g transform="translate(${spread === 360 ? 60 : 57} ${39 + lift}) scale(1.12)"><g fill="${colour}" stroke="${heart}" stroke-width="1.6">${drawn.join('')}</g><circle r="3.6" fill="${heart}"/></g>`;
+  return `<g transform="translate(${spread === 360 ? 60 : 57} ${39 + lift}) scale(1.12)"><g fill="${colour}" stroke="${heart}" stroke-width="1.6">${petalPaths.join('')}</g><circle r="3.6" fill="${heart}"/></g>`;
 }
 
 const lotus = (colour: string, heart: string) => petals(colour, heart, 5, 150);
 const blossom = (colour: string, heart: string) => petals(colour, heart, 4);
 
 function peaks(back: string, front: string): string {
-  return path('M20 80 58 30 72 48 84 34 110 80Z', back) + path('M0 80 34 50 52 66 70 52 96 80Z', front);
+  return drawPath('M20 80 58 30 72 48 84 34 110 80Z', back) + drawPath('M0 80 34 50 52 66 70 52 96 80Z', front);
 }
 
 function waves(...colours: string[]): string {
   return colours
     .map((colour, i) => {
       const y = 34 + i * 14;
-      return path(`M0 ${y + 8}C22 ${y - 8} 36 ${y - 4} 54 ${y + 4}S84 ${y + 10} 100 ${y - 8}V80H0Z`, colour);
+      return drawPath(`M0 ${y + 8}C22 ${y - 8} 36 ${y - 4} 54 ${y + 4}S84 ${y + 10} 100 ${y - 8}V80H0Z`, colour);
     })
     .join('');
 }
 
-/** Light that fans out from the foot of the trailing edge. */
+/** Rays from the lower end of the trailing edge. */
 function fan(...colours: string[]): string {
   return colours
     .map((colour, i) => {
@@ -81,39 +87,43 @@ function fan(...colours: string[]): string {
 
 /** A gliding bird. */
 function glider(colour: string): string {
-  return path('M26 50Q46 28 60 42Q70 22 95 16Q80 28 72 46Q66 58 56 56Q48 44 26 50Z', colour);
+  return drawPath('M26 50Q46 28 60 42Q70 22 95 16Q80 28 72 46Q66 58 56 56Q48 44 26 50Z', colour);
 }
 
 function chevrons(...colours: string[]): string {
   return colours
-    .map((colour, i) => path(`M${28 + i * 17} 62 ${52 + i * 17} 20 ${62 + i * 17} 20 ${54 + i * 17} 62Z`, colour))
+    .map((colour, i) => drawPath(`M${28 + i * 17} 62 ${52 + i * 17} 20 ${62 + i * 17} 20 ${54 + i * 17} 62Z`, colour))
     .join('');
 }
 
 function facets(...[first = '', second = first, third = second]: string[]): string {
-  return path('M66 3 98 3 52 40Z', first) + path('M98 3 72 78 52 40Z', second) + path('M52 40 72 78 2 78Z', third);
+  return (
+    drawPath('M66 3 98 3 52 40Z', first) +
+    drawPath('M98 3 72 78 52 40Z', second) +
+    drawPath('M52 40 72 78 2 78Z', third)
+  );
 }
 
-/** A ring with a dart that climbs through it. */
+/** A ring with an arrowhead that climbs through it. */
 function ascent(ring: string, dart: string): string {
   const circle = `<circle r="18" fill="none" stroke="${ring}" stroke-width="3.6"/>`;
-  return around(0, circle) + path('M46 51 80 24 64 50 60 42Z', dart);
+  return rotateAroundCentre(0, circle) + drawPath('M46 51 80 24 64 50 60 42Z', dart);
 }
 
 function globe(colour: string): string {
   const shape = `<circle r="21"/><ellipse rx="9" ry="21"/><path d="M-21 0H21M-18-11H18M-18 11H18"/>`;
-  return around(20, `<g fill="none" stroke="${colour}" stroke-width="2.6">${shape}</g>`);
+  return rotateAroundCentre(20, `<g fill="none" stroke="${colour}" stroke-width="2.6">${shape}</g>`);
 }
 
 function leaf(colour: string, vein: string): string {
   const veins = 'M0 24V-18M0 10-9 0M0 10 9 0M0-1-7-9M0-1 7-9';
   const shape = `<path d="M0 20C-20 10-15-12 0-25C15-12 20 10 0 20Z" fill="${colour}"/>`;
-  return around(24, `${shape}<path d="${veins}" fill="none" stroke="${vein}" stroke-width="2"/>`);
+  return rotateAroundCentre(24, `${shape}<path d="${veins}" fill="none" stroke="${vein}" stroke-width="2"/>`);
 }
 
 function star(colour: string, trail?: string): string {
   const shape = `<path d="M0-24Q3-4 22 0Q3 4 0 24Q-3 4-22 0Q-3-4 0-24Z" fill="${colour}"/>`;
-  return (trail ? line('M14 76Q40 66 54 46', trail, 5) : '') + around(14, shape);
+  return (trail ? drawLine('M14 76Q40 66 54 46', trail, 5) : '') + rotateAroundCentre(14, shape);
 }
 
 function bubbles(...[large = '', middle = large, small = middle]: string[]): string {
@@ -122,7 +132,7 @@ function bubbles(...[large = '', middle = large, small = middle]: string[]): str
   return circle(58, 48, 17, large) + circle(78, 24, 10, middle) + circle(34, 68, 7, small);
 }
 
-/** Windows of a palace. */
+/** Arched windows of a palace. */
 function arches(frame: string, inside: string): string {
   const arch = (x: number, y: number, size: number, fill: string) =>
     `<path d="M-6 8V-1Q-6-7 0-11Q6-7 6-1V8Z" transform="translate(${x} ${y}) scale(${1.35 * size})" fill="${fill}"/>`;
@@ -135,21 +145,21 @@ function arches(frame: string, inside: string): string {
     .join('');
 }
 
-/** A band with studs above it. */
+/** A crown: a band with round jewels above it. */
 function diadem(colour: string): string {
   const studs = [40, 53, 66, 79].map((x) => `<circle cx="${x}" cy="${33 - Math.abs(x - 59.5) * -0.12}" r="4.2"/>`);
   return `<g fill="${colour}">${studs.join('')}<path d="M30 43H84L81 54H20Z"/></g>`;
 }
 
 function kite(...[upper = '', lower = upper]: string[]): string {
-  return around(30, `${path('M0-26 15-4H-15Z', upper)}${path('M-15-1H15L0 24Z', lower)}`);
+  return rotateAroundCentre(30, `${drawPath('M0-26 15-4H-15Z', upper)}${drawPath('M-15-1H15L0 24Z', lower)}`);
 }
 
-/** Arcs inside each other, like ripples or a curled frond. */
+/** Concentric arcs, like ripples or a curled fern. */
 function ripples(...colours: string[]): string {
   return colours
     .map((colour, i) =>
-      line(`M${30 + i * 9} 70A${36 - i * 9} ${36 - i * 9} 0 1 1 ${88 - i * 2} ${50 - i * 2}`, colour, 5),
+      drawLine(`M${30 + i * 9} 70A${36 - i * 9} ${36 - i * 9} 0 1 1 ${88 - i * 2} ${50 - i * 2}`, colour, 5),
     )
     .join('');
 }

@@ -5,7 +5,7 @@ import { writeStatic } from './files';
 import { motifs } from './fin-motifs';
 import { finMarks } from './fin-table';
 
-const OUTLINE = 'M2 78 60 10Q66 3 77 3H98L72 78Z'; // as in tail-mask.svg
+const OUTLINE = 'M2 78 60 10Q66 3 77 3H98L72 78Z'; // same shape as tail-mask.svg
 const SIZE = { width: 500, height: 400 };
 
 const ORIGIN = {
@@ -14,12 +14,12 @@ const ORIGIN = {
   art_note: '依航空公司標準塗裝配色繪製的示意圖，並非特定航機的塗裝。',
 };
 
-/** The fins of the airlines that have artwork, in the formats that their brands name, and the list of all brands. */
+/** Draws the fins in the file formats that `airlineBrands` names, and writes the list of all brands. */
 export async function drawFins(log: (line: string) => void): Promise<void> {
   const drawn = airlineBrands.filter(({ tail }) => tail);
   for (const brand of drawn) {
     const path = brand.tail!.replace('/static/', '');
-    const svg = finDrawing(brand);
+    const svg = drawFin(brand);
     writeStatic(path, path.endsWith('.svg') ? svg : await toPng(svg));
   }
   const records = airlineBrands.map((brand) => ({ ...brand, reverse: brand.tail, ...(brand.tail && ORIGIN) }));
@@ -27,7 +27,7 @@ export async function drawFins(log: (line: string) => void): Promise<void> {
   log(`fins: ${drawn.length}`);
 }
 
-function finDrawing({ iata, tail_colour }: AirlineBrand): string {
+function drawFin({ iata, tail_colour }: AirlineBrand): string {
   const mark = finMarks[iata];
   if (!mark) throw new Error(`${iata} has no mark for its fin`);
   const [name, ...colours] = mark;

@@ -1,5 +1,5 @@
 import { refuse } from '../../tools/arguments';
-import { photographAircraft } from './aircraft/side-views';
+import { renderSideViews } from './aircraft/side-views';
 import { drawBrand } from './brand';
 import { makeContactSheet } from './contact-sheet';
 import { drawFins } from './fins';
@@ -11,12 +11,12 @@ import { makeMusic } from './sounds/music';
 import { makeSpeechClips } from './sounds/speech-clips';
 import { drawTerminalSigns } from './terminal-signs';
 
-/** `only`: the words after the step's name, for steps that make many things. */
+/** A step of `npm run art`. `only` has the words after the step's name, with which some steps can be limited. */
 type ArtStep = (log: (line: string) => void, only: readonly string[]) => Promise<void>;
 
-// npm run art [-- step [what]]: makes the pictures, sounds and the font that the pages show, in public/static/;
-// speech clips and music stay in data/art/, for the packages and the host.
-//   npm run art -- aircraft A320ceo 747-400
+// Makes the pictures, sounds and the font of the pages: npm run art [-- step [what]]. The results go to public/static/,
+// except for speech clips and music. Those stay in data/art/, for the packages and the host. Example:
+// npm run art -- aircraft A320ceo 747-400
 const steps: Record<string, ArtStep> = {
   brand: drawBrand,
   fins: drawFins,
@@ -26,7 +26,7 @@ const steps: Record<string, ArtStep> = {
   speech: makeSpeechClips,
   music: makeMusic,
   fonts: copyFonts,
-  aircraft: photographAircraft,
+  aircraft: renderSideViews,
   scenes: photographScenes,
   sheet: makeContactSheet,
 };

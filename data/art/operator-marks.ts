@@ -2,9 +2,10 @@ import sharp from 'sharp';
 import type { OperatorCode } from '../../app/src/journeys/transit/identity';
 import { writeStatic } from './files';
 
-const SIZE_PX = 80; // shown at 20 px, on screens of up to four times the density
+const SIZE_PX = 80; // shown at 20 px, on screens with up to four times the density
 
-// Our own badges, no copies of the operators' logos: letters as strokes in a box of 10 × 14, so that no font is needed.
+// Our own badges for the operators, not copies of their logos. The letters are strokes in a box of 10 × 14, so that no
+// font is needed.
 const LETTERS = {
   A: 'M0 14L5 0L10 14M2 9.5H8',
   C: 'M9.5 2.5C7 -1.5 0 -1 0 7S7 15.5 9.5 11.5',

@@ -8,9 +8,9 @@ export type LoadingScene = (typeof LOADING_SCENES)[number];
 
 const LANDSCAPE = { width: 1600, height: 900 };
 const PORTRAIT = { width: 1080, height: 1920 };
-const PNG_PORTRAIT = { width: 720, height: 1280 }; // the one portrait that the pages ask for as PNG
-const BACKDROP = { width: 960, height: 480 }; // behind the cards of the island map, 190 px high on a phone
-const TILE = { width: 720, height: 480 }; // half a phone's width
+const PNG_PORTRAIT = { width: 720, height: 1280 }; // the only portrait that the pages request as PNG
+const BACKDROP = { width: 960, height: 480 }; // background of the cards on the island map, 190 px high on a phone
+const TILE = { width: 720, height: 480 }; // half the width of a phone's screen
 const HERO = { width: 1179, height: 768 };
 const TRAIN = { width: 1200, height: 360 };
 
@@ -34,7 +34,7 @@ export const tripsHero = (light: 'day' | 'sunset' | 'night'): Picture => ({
 export const homeHero: Picture = { path: 'app-home-hero/787-forward-side.webp', ...HERO };
 export const expressTrain: Picture = { path: 'app-transport-art/airport-express.webp', ...TRAIN };
 
-/** Every photograph that a page names. */
+/** All photographs that the pages use. */
 export const pictures: readonly Picture[] = [
   ...LOADING_SCENES.flatMap((scene) => [loadingPicture(scene, 'landscape'), loadingPicture(scene, 'portrait')]),
   ...AIRPORT_CODES.flatMap((icao) =>

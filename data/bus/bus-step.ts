@@ -6,7 +6,10 @@ import { packagedBusNetwork } from './packaged-network';
 import { routeSceneShapes, shapesFile } from './shapes';
 import { taichungGuide } from './taichung-guide';
 
-/** The airports' bus stops and the ways of their routes. It drives on what the step "streets" has made. */
+/**
+ * Writes the airports' bus stops and the routes of their buses. These are found in the street graph, which the step
+ * "streets" makes.
+ */
 export const busStep: DataStep = {
   name: 'buses',
   inputs: [

@@ -1,18 +1,20 @@
 import { memoize } from '../lib/once';
 import { type BusLine, callingLinesOf, isCoach } from './lines';
 
-// No bus timetable is known. All that follows is a rule of ours, and every answer that rests on it says so.
+// There is no data on bus timetables. All times here are estimates by rule, and the host's responses mark them as such.
 
 const HEADWAY_MIN = { route: 30, variant: 90, taipei: 20 };
-// From which hour on only one bus in so many runs. In the small hours only the coaches between cities do.
-const THINNING = [
+// From each of these hours, only one bus in `every` runs. Between midnight and 5:00 only coaches run.
+const SERVICE_LEVELS = [
   { fromHour: 0, every: 4, coachesOnly: true },
   { fromHour: 5, every: 2 },
   { fromHour: 7, every: 1 },
   { fromHour: 22, every: 2 },
 ];
 
-/** 1623A, 69繞 and 500延 are variants of 1623, 69 and 500, where those call too. */
+/**
+ * Whether the line is a variant of another one at the airport: 1623A, 69繞 and 500延 are variants of 1623, 69 and 500.
+ */
 const isVariant = (line: BusLine, all: readonly BusLine[]): boolean =>
   all.some(({ name }) => name !== line.name && line.name.startsWith(name) && !/\d/.test(line.name[name.length]));
 
@@ -21,15 +23,19 @@ export const headwayMinutesOf = memoize((line: BusLine): number => {
   return line.airport === 'RCSS' && !isCoach(line) ? HEADWAY_MIN.taipei : HEADWAY_MIN.route;
 });
 
-/** When a line's buses reach its first stop at the airport, in seconds after midnight; the same on every day. */
+/**
+ * The times at which a line's buses reach its first stop at the airport, in seconds after midnight. They are the same
+ * every day.
+ */
 export const airportTimesOf = memoize((line: BusLine): number[] => {
   const headwayS = headwayMinutesOf(line) * 60;
-  // The lines of one headway take turns, so that they do not all come at once.
-  const alike = callingLinesOf(line.airport).filter((other) => headwayMinutesOf(other) * 60 === headwayS);
-  const turn = alike.indexOf(line);
-  const firstS = Math.round((headwayS * (turn + 0.5)) / alike.length);
+  // The lines with the same headway are staggered, so that their buses do not arrive together.
+  const sameHeadway = callingLinesOf(line.airport).filter((other) => headwayMinutesOf(other) * 60 === headwayS);
+  const index = sameHeadway.indexOf(line);
+  const firstS = Math.round((headwayS * (index + 0.5)) / sameHeadway.length);
   return Array.from({ length: 86_400 / headwayS }, (_, count) => firstS + count * headwayS).filter((seconds, count) => {
-    const { every, coachesOnly } = THINNING.findLast(({ fromHour }) => fromHour * 3600 <= seconds) ?? THINNING[0];
-    return (count + turn) % every === 0 && (!coachesOnly || isCoach(line));
+    const { every, coachesOnly } =
+      SERVICE_LEVELS.findLast(({ fromHour }) => fromHour * 3600 <= seconds) ?? SERVICE_LEVELS[0];
+    return (count + index) % every === 0 && (!coachesOnly || isCoach(line));
   });
 });

@@ -3,26 +3,29 @@ import { once } from '../lib/once';
 import { readRecord } from '../lib/records';
 import type { LonLat } from '../rail/network';
 
-/** `sequence` counts from 1 along the whole route, also where the stops before it are not known. */
+/**
+ * A stop of a route. `sequence` counts from 1 at the start of the whole route, even if the stops before this one are
+ * unknown.
+ */
 export type BusLineStop = { name: string; sequence: number; position?: LonLat; atAirport?: true };
 
-/** One direction of a route or of one of its variants. No timetable of any is known. */
+/** One direction of a route, or of a variant of a route. */
 export type BusLine = {
   airport: AirportCode;
-  /** Of the variant, for both directions: "THB1623-1623A". */
+  /** Id of the variant, the same for both directions: "THB1623-1623A". */
   id: string;
-  /** The authority's id, which a route shares with its variants. */
+  /** The transport authority's id, which a route shares with its variants. */
   routeId: string;
   name: string;
   direction: 0 | 1;
-  /** Only where it is known; that of a coach was not checked against a list. */
+  /** Undefined if unknown. Operators of coaches have not been checked against an official list. */
   operator?: string;
   origin?: string;
   destination: string;
-  /** The state of its list of stops: a year or a month. */
+  /** Date of the list of stops: a year or a month. */
   date: string;
   stops: BusLineStop[];
-  /** The authority's own; never one that we routed. */
+  /** The route's path as the authority published it. */
   shape?: LonLat[];
 };
 
@@ -32,9 +35,9 @@ export const busLines = once(() => readRecord<BusLine[]>(BUS_RECORD).content);
 
 export const busLinesOf = (icao: AirportCode): BusLine[] => busLines().filter(({ airport }) => airport === icao);
 
-/** The lines that the newest lists have at the airport's stops. */
+/** The lines that call at the airport's stops according to the latest data. */
 export const callingLinesOf = (icao: AirportCode): BusLine[] =>
   busLinesOf(icao).filter(({ stops }) => stops.some(({ atAirport }) => atAirport));
 
-/** Coaches between cities have their licence from the highway bureau. */
+/** Whether the line is an intercity coach. Those are licensed by the highway bureau, whose ids begin with THB. */
 export const isCoach = ({ routeId }: BusLine): boolean => routeId.startsWith('THB');

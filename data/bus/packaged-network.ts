@@ -12,7 +12,7 @@ const NOTICE = '站位與路線依公開資料；樓層、站區名稱與場景�
 
 export type PackagedBusNetwork = ReturnType<typeof packagedBusNetwork>;
 
-/** /api/bus as an airport's package has it: stops and shapes, and nothing that moves. */
+/** The content of /api/bus in an airport's package: stops and paths, without any live data. */
 export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShape[]) {
   const stops = airportStopsOf(icao);
   const [credit] = sourceLinks(BUS_RECORD);
@@ -22,23 +22,26 @@ export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShap
   ];
   return {
     airport: icao,
-    // At Taichung the guide's places are the stops.
+    // Empty for Taichung, where the transport guide lists the stops.
     stops:
       icao === 'RCMQ'
         ? []
-        : stops.map((stop) => ({ ...describe(icao, stop), source_ids: sources.map(({ id }) => id) })),
+        : stops.map((stop) => ({ ...describeStop(icao, stop), source_ids: sources.map(({ id }) => id) })),
     sources,
     notice: NOTICE,
     verified_on: icao === 'RCMQ' ? oldestDate(callingLinesOf(icao)) : sourcesOf(BUS_RECORD)[0].date,
-    route_paths: routePaths(icao, shapes),
+    route_paths: listRoutePaths(icao, shapes),
     station_anchors: stops.map(({ position: [longitude, latitude] }) => ({ latitude, longitude })),
   };
 }
 
 export const oldestDate = (lines: readonly BusLine[]): string => lines.map(({ date }) => date).sort()[0];
 
-/** The scene matches every shape to its roads, so variants that drive the same way share their route's. */
-function routePaths(icao: AirportCode, shapes: readonly SceneShape[]) {
+/**
+ * The path of each route through the scene. Variants with the same path are left out, because the scene matches every
+ * path to its roads, which takes time.
+ */
+function listRoutePaths(icao: AirportCode, shapes: readonly SceneShape[]) {
   const toMap = unprojectorOf(icao);
   const seen = new Set<string>();
   return callingLinesOf(icao).flatMap(({ id, routeId, direction }, index) => {
@@ -51,9 +54,9 @@ function routePaths(icao: AirportCode, shapes: readonly SceneShape[]) {
   });
 }
 
-function describe(icao: AirportCode, { id, name, layout, floor, location, position, shelter, calls }: AirportStop) {
+function describeStop(icao: AirportCode, { id, name, layout, floor, location, position, shelter, calls }: AirportStop) {
   const [longitude, latitude] = shelter ? unprojectorOf(icao)(shelter) : position;
-  const leaving = calls.filter(({ line, stop }) => !endsAtAirport(line) || stop.sequence === 1);
+  const departing = calls.filter(({ line, stop }) => !endsAtAirport(line) || stop.sequence === 1);
   return {
     id,
     name,
@@ -64,8 +67,8 @@ function describe(icao: AirportCode, { id, name, layout, floor, location, positi
     accuracy: '由公開資料的多個停靠點合併，月台與樓層為估計。',
     position_quality: 'schematic_area',
     live_stop_names: [name],
-    routes: (leaving.length ? leaving : calls)
-      .map(({ line }) => routeOf(line))
+    routes: (departing.length ? departing : calls)
+      .map(({ line }) => describeRoute(line))
       .sort((left, right) => left.number.localeCompare(right.number, 'en', { numeric: true })),
   };
 }
@@ -73,7 +76,7 @@ function describe(icao: AirportCode, { id, name, layout, floor, location, positi
 const endsAtAirport = ({ stops, destination }: BusLine): boolean =>
   stops.some(({ atAirport, name }) => atAirport && name === destination);
 
-function routeOf(line: BusLine) {
+function describeRoute(line: BusLine) {
   const pages: { airport: string; city?: string } = BUS_PAGES[line.airport];
   return {
     number: line.name,

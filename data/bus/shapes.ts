@@ -19,7 +19,10 @@ import { type BusLine, callingLinesOf } from './lines';
 import { GATEWAYS } from './stop-table';
 import { stopPlanAt } from './stops';
 
-/** The way of a line through the scene, and where on it the bus stops. `sequence` is that of the line's stop. */
+/**
+ * The path of a line through the scene, with the stops on it. `sequence` is that of the line's stop, `along` its
+ * distance from the start of the path.
+ */
 export type SceneShape = {
   line: string;
   direction: 0 | 1;
@@ -29,23 +32,28 @@ export type SceneShape = {
 
 export const shapesFile = (icao: AirportCode): string => `bus-shapes-${icao}.json`;
 
-const SHOWN_M = 1100; // the scene draws coaches within a kilometre of the airport's stops
+const MAX_SHOWN_M = 1100; // the scene draws coaches up to a kilometre from the airport's stops
 const STOP_REACH_M = 300;
-const AIRPORT_STOP_S_PER_M = 15; // at the airport the nearest lane is the bus's own, whatever the detour
+// Penalty for each metre between a stop at the airport and the bus's lane. It is high, so that the bus uses the nearest
+// lane, even by a detour.
+const AIRPORT_STOP_S_PER_M = 15;
 const LANES_TRIED = 12;
-const SUNKEN_LANE_X = -106; // in Terminal 1's frame
+const SUNKEN_LANE_X = -106; // x coordinate in Terminal 1's frame
 const EXACT_M = 0.3;
 
-type Waypoint = { place: PlanPoint; sequence?: number; atAirport?: true };
+type Waypoint = { point: PlanPoint; sequence?: number; atAirport?: true };
 
-/** Routes each line over the mapped roads: in from its last stop outside the scene, past its stops and out again. */
+/**
+ * Finds each line's path on the mapped roads: from its last stop outside the scene, past the airport's stops, and out
+ * again.
+ */
 export function routeSceneShapes(icao: AirportCode): SceneShape[] {
   const search = createStreetSearch(streetsOf(icao), COACH);
-  // Many lines drive the same way.
-  const driveAlong = memoize((waypoints: string) => driveThrough(search, JSON.parse(waypoints)));
+  // Cached, because many lines take the same path.
+  const findDrive = memoize((waypoints: string) => findFastestDrive(search, JSON.parse(waypoints)));
   return callingLinesOf(icao).map((line) => {
     const waypoints = waypointsOf(line);
-    const mapped = driveAlong(JSON.stringify(waypoints.map(({ place, atAirport }) => ({ place, atAirport }))));
+    const mapped = findDrive(JSON.stringify(waypoints.map(({ point, atAirport }) => ({ point, atAirport }))));
     const legs = icao === 'RCTP' ? mapped?.map(moveLikeRoads) : mapped;
     if (!legs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
     const points = simplifyLine(legs.flat(), EXACT_M).map(roundPoint);
@@ -58,85 +66,93 @@ export function routeSceneShapes(icao: AirportCode): SceneShape[] {
 }
 
 /**
- * The quickest drive past all the waypoints, without turning on the spot at any. A stop can lie nearer to the
- * carriageway of the other direction, so every lane near it is tried, and the whole drive decides.
+ * Finds the fastest drive past all waypoints without a U-turn at any of them. The lane nearest to a stop may belong to
+ * the opposite direction. So all lanes near each stop are tried, and the fastest drive as a whole wins.
  */
-function driveThrough(search: StreetSearch, waypoints: readonly Waypoint[]): Polyline[] | null {
-  const [origins, ...stages] = waypoints.map(({ place, atAirport }) =>
+function findFastestDrive(search: StreetSearch, waypoints: readonly Waypoint[]): Polyline[] | null {
+  const [origins, ...stages] = waypoints.map(({ point, atAirport }) =>
     search
-      .findRouteEnds(place, STOP_REACH_M)
+      .findRouteEnds(point, STOP_REACH_M)
       .slice(0, LANES_TRIED)
       .map((end) => (atAirport ? { ...end, extraS: end.awayM * AIRPORT_STOP_S_PER_M } : end)),
   );
   let drives = new Map<RouteEnd, Polyline[]>(origins.map((end) => [end, []]));
   for (const goals of stages) {
-    const sofar = drives;
+    const previousDrives = drives;
     const ways = search
       .findRoutes(
-        [...sofar.keys()],
+        [...previousDrives.keys()],
         goals.map((end) => [end]),
       )
       .filter((way) => way !== null);
     drives = new Map(
       ways.map(({ start, end, seconds, points }) => [
         { ...end, extraS: start.extraS + seconds + end.extraS },
-        [...(sofar.get(start) ?? []), points],
+        [...(previousDrives.get(start) ?? []), points],
       ]),
     );
   }
   return [...drives].sort(([left], [right]) => left.extraS - right.extraS)[0]?.[1] ?? null;
 }
 
-/** Terminal 1's stopping places are mapped on the platform, beside the sunken lane in which the coaches stand. */
-function berthAt(icao: AirportCode, position: LonLat): PlanPoint {
+/**
+ * The position of a stop on the road. In Terminal 1 the map places the stops on the platform, so they are moved to the
+ * sunken lane beside it.
+ */
+function coachPositionOf(icao: AirportCode, position: LonLat): PlanPoint {
   const { layout, kerb } = stopPlanAt(icao, position);
-  const place = kerb ?? projectorOf(icao)(position);
-  if (layout !== 'T1-B1') return place;
-  return terminalToScene('T1', SUNKEN_LANE_X, sceneToTerminal('T1', ...place)[1]);
+  const point = kerb ?? projectorOf(icao)(position);
+  if (layout !== 'T1-B1') return point;
+  return terminalToScene('T1', SUNKEN_LANE_X, sceneToTerminal('T1', ...point)[1]);
 }
 
 function waypointsOf(line: BusLine): Waypoint[] {
   const project = projectorOf(line.airport);
   const stops = line.stops.flatMap(({ position, sequence, atAirport }) =>
-    position ? [{ place: atAirport ? berthAt(line.airport, position) : project(position), sequence, atAirport }] : [],
+    position
+      ? [{ point: atAirport ? coachPositionOf(line.airport, position) : project(position), sequence, atAirport }]
+      : [],
   );
-  const own = stops.filter(({ atAirport }) => atAirport);
-  if (own.length === stops.length) {
+  const airportStops = stops.filter(({ atAirport }) => atAirport);
+  if (airportStops.length === stops.length) {
     const gateways = GATEWAYS[line.airport] ?? [];
     const [from, to] = gateways[line.direction] ?? gateways[0];
-    return [{ place: from }, ...own, { place: to }];
+    return [{ point: from }, ...airportStops, { point: to }];
   }
-  const isShown = ({ place }: Waypoint) => own.some((stop) => distance(stop.place, place) < SHOWN_M);
-  let first = stops.indexOf(own[0]);
-  let last = stops.indexOf(own[own.length - 1]);
+  const isShown = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);
+  let first = stops.indexOf(airportStops[0]);
+  let last = stops.indexOf(airportStops[airportStops.length - 1]);
   while (first > 0 && isShown(stops[first])) first--;
   while (last < stops.length - 1 && isShown(stops[last])) last++;
-  // A far stop beyond the scene only says which way the bus goes.
+  // A distant stop beyond the scene is only needed for the direction in which the bus leaves.
   const shown = stops.slice(first, last + 1);
-  const way = shown.map((stop, index): Waypoint => {
+  const path = shown.map((stop, index): Waypoint => {
     const neighbour = shown[index ? index - 1 : 1];
-    return isShown(stop) || distance(stop.place, neighbour.place) < 2 * SHOWN_M
+    return isShown(stop) || distance(stop.point, neighbour.point) < 2 * MAX_SHOWN_M
       ? stop
-      : towards(line, neighbour.place, stop.place);
+      : findIntermediateWaypoint(line, neighbour.point, stop.point);
   });
-  // A bus that begins or ends at the airport comes and goes empty by the same road.
-  const [start, end] = [way[0], way[way.length - 1]];
+  // Buses that start or end at the airport arrive or leave empty by the same road.
+  const [start, end] = [path[0], path[path.length - 1]];
   return [
-    ...(start.atAirport ? [{ place: end.place }] : []),
-    ...way,
-    ...(end.atAirport ? [{ place: start.place }] : []),
+    ...(start.atAirport ? [{ point: end.point }] : []),
+    ...path,
+    ...(end.atAirport ? [{ point: start.point }] : []),
   ];
 }
 
-/** A place on the way of a bus that runs far without a stop: a stop of the line that keeps nearest to its course. */
-function towards(line: BusLine, from: PlanPoint, to: PlanPoint): Waypoint {
+/**
+ * Finds a waypoint for a bus that runs far without a stop: the other lines' stop that is nearest to the straight line
+ * to its next stop.
+ */
+function findIntermediateWaypoint(line: BusLine, from: PlanPoint, to: PlanPoint): Waypoint {
   const project = projectorOf(line.airport);
-  const passed = callingLinesOf(line.airport)
+  const candidates = callingLinesOf(line.airport)
     .flatMap(({ stops }) => stops.flatMap(({ position }) => (position ? [project(position)] : [])))
-    .filter((place) => distance(place, from) > SHOWN_M && distance(place, from) < 2 * SHOWN_M)
+    .filter((point) => distance(point, from) > MAX_SHOWN_M && distance(point, from) < 2 * MAX_SHOWN_M)
     .sort(
       (left, right) =>
         nearestPointOnPolyline([from, to], left).distance - nearestPointOnPolyline([from, to], right).distance,
     );
-  return { place: passed[0] ?? to };
+  return { point: candidates[0] ?? to };
 }

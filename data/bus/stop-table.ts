@@ -1,7 +1,10 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import type { PlanPoint } from '../../app/src/core/plan';
 
-/** A stop of the scene. It gathers the mapped stopping places that are nearer to `near` than to any other stop's. */
+/**
+ * A bus stop of the scene. It represents all mapped stopping positions that are nearer to `near` than to any other
+ * stop.
+ */
 export type StopPlan = {
   id: string;
   name: string;
@@ -9,9 +12,9 @@ export type StopPlan = {
   floor: string;
   location: string;
   layout?: string;
-  /** Where coaches halt for it on the map, if not at its stopping places. */
+  /** Where coaches halt, if not at the mapped positions. */
   kerb?: PlanPoint;
-  /** Where its shelter stands, if the scene has a lane or another building at the mapped place. */
+  /** Position of the shelter, if the scene has a lane or another building at the mapped position. */
   shelter?: PlanPoint;
 };
 
@@ -59,12 +62,12 @@ export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
     {
       id: 'BUS-KHH-PARK',
       name: '高雄公園（捷運高雄國際機場站）',
-      near: [-671, 907], // its other places lie in the lane that the scene draws
+      near: [-671, 907], // its other stopping positions lie on a lane of the scene
       floor: '路側',
       location: '中山四路南側，高雄公園旁',
     },
   ],
-  // Taichung's stops are the places of its guide.
+  // The stops of Taichung's transport guide.
   RCMQ: [
     {
       id: 'RCMQ-BUS-TERMINAL',
@@ -78,7 +81,10 @@ export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
   ],
 };
 
-/** Where a bus whose route is not known comes from and goes to, for directions 0 and 1: the airport's main road. */
+/**
+ * Start and end of the path of buses whose route is unknown, for directions 0 and 1. Both lie on the airport's main
+ * road.
+ */
 export const GATEWAYS: Partial<Record<AirportCode, [from: PlanPoint, to: PlanPoint][]>> = {
   RCTP: [
     [
@@ -104,7 +110,7 @@ export const GATEWAYS: Partial<Record<AirportCode, [from: PlanPoint, to: PlanPoi
   ],
 };
 
-/** The authorities' pages, as others quote them; nobody here has opened them. */
+/** Pages of the authorities. The URLs come from other publications and have not been opened. */
 export const BUS_PAGES = {
   RCTP: { airport: 'https://www.taoyuan-airport.com/transportation?lang=ch', city: 'https://ebus.tycg.gov.tw/ebus' },
   RCSS: { airport: 'https://www.tsa.gov.tw/layout2?id=4a638fb9-805b-4b40-8ac5-2ec522280088' },
@@ -112,6 +118,6 @@ export const BUS_PAGES = {
   RCMQ: { airport: 'https://www.tca.gov.tw/', city: 'https://citybus.taichung.gov.tw/ebus/driving-map' },
 } satisfies Record<AirportCode, { airport: string; city?: string }>;
 
-/** The highway bureau's page of a coach route: its number and 0, or its letter. */
+/** The highway bureau's page of a coach route. Its id is the route's name, with a 0 added if that ends in a digit. */
 export const coachPageOf = (route: string): string =>
   `https://www.taiwanbus.tw/eBUSPage/Query/QueryResult.aspx?rno=${/\d$/.test(route) ? `${route}0` : route}&lan=C`;

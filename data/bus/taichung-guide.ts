@@ -3,7 +3,7 @@ import { BUS_RECORD, type BusLine, callingLinesOf } from './lines';
 import { oldestDate } from './packaged-network';
 import { airportStopsOf } from './stops';
 
-// The ids by which the guide's page knows the three platforms and the stop by the road.
+// The three platforms and the roadside stop, with their ids on the guide's page.
 const BAYS = [
   { label: '1', stopId: '1117' },
   { label: '2', stopId: '1120' },
@@ -12,11 +12,12 @@ const BAYS = [
 ];
 const ROAD_BAY = 3;
 const KNOWN_BAYS: Record<string, number> = { 555: 0, '91延': 2 };
-// The other routes by rule: to the city with 555, inland with 91延, and the coast's routes between them.
+// The platforms of the other routes are estimates: those to the city share 555's, those inland share 91延's, and those
+// to the coast use the one between.
 const TO_THE_CITY = /高鐵|臺中公園|圖書館|龍潭里|捷運/;
 const INLAND = /豐原|慈濟|大雅/;
 
-/** Each place with what the names of its stops begin with. */
+/** Destinations by group. Each has the text with which the names of its stops begin. */
 const DESTINATIONS: Record<string, Record<string, string>> = {
   高鐵與捷運: { 高鐵臺中站: '高鐵臺中站', 捷運文華高中站: '捷運文華高中站', 捷運文心中清站: '捷運文心中清站' },
   臺鐵車站: {
@@ -34,11 +35,11 @@ const DESTINATIONS: Record<string, Record<string, string>> = {
 
 const stopsAhead = ({ stops }: BusLine) => stops.slice(stops.findIndex(({ atAirport }) => atAirport) + 1);
 
-function bayOf({ name, destination }: BusLine): number {
+function platformOf({ name, destination }: BusLine): number {
   return KNOWN_BAYS[name] ?? (TO_THE_CITY.test(destination) ? 0 : INLAND.test(destination) ? 2 : 1);
 }
 
-/** The guide to Taichung's buses: which route leaves where, and what it reaches. */
+/** The guide to Taichung's airport buses: the platform of each route, and the destinations that it reaches. */
 export function taichungGuide() {
   const lines = callingLinesOf('RCMQ').filter((line) => stopsAhead(line).length);
   const date = oldestDate(lines);
@@ -52,7 +53,7 @@ export function taichungGuide() {
       services: calls
         .filter(({ line }) => lines.includes(line))
         .map(({ line }) => ({
-          stop_id: BAYS[isRoad ? ROAD_BAY : bayOf(line)].stopId,
+          stop_id: BAYS[isRoad ? ROAD_BAY : platformOf(line)].stopId,
           route: line.name,
           destination: line.destination,
         })),

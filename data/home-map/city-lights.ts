@@ -1,6 +1,6 @@
-/** The large cities: [longitude, latitude, people in millions, rounded]. */
+/** Large cities, as [longitude, latitude, population in millions]. */
 export const CITIES: readonly (readonly [number, number, number])[] = [
-  // Taiwan, above the light of its mapped homes
+  // Taiwan. Added to the light of its mapped residential areas
   [121.52, 25.05, 3],
   [121.47, 25.02, 3],
   [121.3, 24.99, 0.8],
@@ -12,7 +12,7 @@ export const CITIES: readonly (readonly [number, number, number])[] = [
   [121.74, 25.13, 0.3],
   [121.6, 23.98, 0.2],
   [120.45, 23.48, 0.3],
-  // Fujian and its neighbours, across the strait
+  // Fujian and neighbouring provinces
   [118.1, 24.48, 5],
   [118.6, 24.9, 6],
   [119.3, 26.08, 6],

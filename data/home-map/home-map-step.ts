@@ -7,7 +7,7 @@ import { drawNightLights } from './night-lights';
 import { drawOcean } from './ocean';
 import { readReliefGrid } from './relief-grid';
 
-/** The pictures and the coast of the home page's map, all in its own frame. */
+/** Draws the images and the coastline of the home page's map. */
 export const homeMapStep: DataStep = {
   name: 'home-map',
   inputs: ['data/home-map', 'data/records/island', 'data/records/terrain/sea-floor-450m.pack'],

@@ -4,46 +4,54 @@ import { ringsOf, type Shape } from '../lib/packing';
 import { simplifyRing } from '../lib/plan';
 import { toMap } from './map-frame';
 
-// Half a pixel of a phone's screen where the map is looked at, coarser in the corners that few screens reach.
+// Tolerances in map units. The smaller one is half a pixel on a phone. The larger one is for the corners of the map,
+// which few screens show.
 const NEAR_TOLERANCE = 0.3;
 const FAR_TOLERANCE = 1.5;
-const NEAR = { left: -200, right: 950, top: -250, bottom: 1350 };
-// Islets below this size (square map units; a unit is about 700 m) are dust on the screen.
-const SMALLEST_ISLET = 0.05;
-const SMALLEST_FOREIGN_ISLET = 1.5;
+const DETAILED_AREA = { left: -200, right: 950, top: -250, bottom: 1350 };
+// Minimum areas of islands, in square map units. A unit is about 700 m.
+const MIN_ISLAND_AREA = 0.05;
+const MIN_FOREIGN_ISLAND_AREA = 1.5;
 
-/** Taiwan and its islands from the detailed coast, the neighbours from the small-scale one, as one even-odd path. */
+/**
+ * Draws the coasts as one SVG path with the even-odd fill rule. Taiwan's come from the detailed map, those of its
+ * neighbours from a small-scale one.
+ */
 export function drawLandOutline(): string {
-  const islands = readIslands().flatMap(outlines);
-  const known = islands.filter((ring) => Math.abs(signedArea(ring)) > 0.5).map((ring) => boundsOf(ring));
+  const islands = readIslands().flatMap(projectRings);
+  const islandBoxes = islands.filter((ring) => Math.abs(signedArea(ring)) > 0.5).map((ring) => boundsOf(ring));
   const neighbours = readRegionLand()
-    .flatMap(outlines)
+    .flatMap(projectRings)
     .filter((ring) => {
-      // The small-scale coast holds Taiwan too; anything larger than it is the continent or another country.
+      // Leaves out Taiwan, which the small-scale map also contains. Larger areas are the continent or other countries.
       const box = boundsOf(ring);
-      return Math.abs(signedArea(ring)) > 80_000 || !known.some((other) => overlap(box, other));
+      return Math.abs(signedArea(ring)) > 80_000 || !islandBoxes.some((other) => boxesOverlap(box, other));
     });
   return [
-    ...islands.map((ring) => toPath(ring, SMALLEST_ISLET)),
-    ...neighbours.map((ring) => toPath(ring, SMALLEST_FOREIGN_ISLET)),
+    ...islands.map((ring) => toPath(ring, MIN_ISLAND_AREA)),
+    ...neighbours.map((ring) => toPath(ring, MIN_FOREIGN_ISLAND_AREA)),
   ].join('');
 }
 
-/** Every ring in map units: an even-odd path needs no order of outlines and holes. */
-function outlines(land: Shape): Polyline[] {
+/** Outlines and holes together, which is enough for the even-odd rule. */
+function projectRings(land: Shape): Polyline[] {
   return ringsOf(land).map((ring) => ring.map(toMap));
 }
 
-function toPath(ring: Polyline, smallest: number): string {
-  if (Math.abs(signedArea(ring)) < smallest) return '';
+function toPath(ring: Polyline, minArea: number): string {
+  if (Math.abs(signedArea(ring)) < minArea) return '';
   const [left, right, top, bottom] = boundsOf(ring);
-  const isNear = right > NEAR.left && left < NEAR.right && bottom > NEAR.top && top < NEAR.bottom;
-  const thinned = isNear ? thinByPlace(ring) : simplifyRing(ring, FAR_TOLERANCE);
+  const isNear =
+    right > DETAILED_AREA.left &&
+    left < DETAILED_AREA.right &&
+    bottom > DETAILED_AREA.top &&
+    top < DETAILED_AREA.bottom;
+  const thinned = isNear ? simplifyCoast(ring) : simplifyRing(ring, FAR_TOLERANCE);
   if (!thinned) return '';
-  let [x, y] = thinned[0].map(tenths);
+  let [x, y] = thinned[0].map(toTenths);
   let path = `M${x / 10} ${y / 10}`;
   for (const point of thinned.slice(1)) {
-    const [nextX, nextY] = point.map(tenths);
+    const [nextX, nextY] = point.map(toTenths);
     if (nextX === x && nextY === y) continue;
     path += `l${(nextX - x) / 10} ${(nextY - y) / 10}`;
     [x, y] = [nextX, nextY];
@@ -51,22 +59,22 @@ function toPath(ring: Polyline, smallest: number): string {
   return `${path}z`;
 }
 
-/** A long coast keeps its detail only on the stretches near Taiwan. */
-function thinByPlace(ring: Polyline): Polyline | null {
+/** Simplifies a coast, with more detail near Taiwan. */
+function simplifyCoast(ring: Polyline): Polyline | null {
   const fine = simplifyRing(ring, NEAR_TOLERANCE);
   const coarse = new Set(simplifyRing(ring, FAR_TOLERANCE)?.map(String));
-  const kept = fine?.filter((point) => isNearTaiwan(point) || coarse.has(String(point)));
-  return kept && kept.length >= 3 ? kept : null;
+  const simplified = fine?.filter((point) => isNearTaiwan(point) || coarse.has(String(point)));
+  return simplified && simplified.length >= 3 ? simplified : null;
 }
 
 function isNearTaiwan([x, y]: PlanPoint): boolean {
-  return x > NEAR.left && x < NEAR.right && y > NEAR.top && y < NEAR.bottom;
+  return x > DETAILED_AREA.left && x < DETAILED_AREA.right && y > DETAILED_AREA.top && y < DETAILED_AREA.bottom;
 }
 
-function tenths(value: number): number {
+function toTenths(value: number): number {
   return Math.round(value * 10);
 }
 
-function overlap(one: readonly number[], other: readonly number[]): boolean {
+function boxesOverlap(one: readonly number[], other: readonly number[]): boolean {
   return one[0] < other[1] && one[1] > other[0] && one[2] < other[3] && one[3] > other[2];
 }

@@ -1,13 +1,13 @@
 import { createRaster, type Raster } from './map-frame';
-import { averageOver, gridShare, type ReliefGrid, shadeRelief } from './relief-grid';
+import { gridWeight, meanOverArea, type ReliefGrid, shadeRelief } from './relief-grid';
 
 const PIXELS_PER_UNIT = 0.6;
-// Multiplied with the theme's land colour: almost white plains, greener and darker heights.
+// Colours that are multiplied with the theme's land colour. Plains are nearly white, mountains greener and darker.
 const PLAIN = [246, 246, 240] as const;
 const HEIGHTS = [186, 204, 176] as const;
 const HIGH_M = 2600;
 
-/** The lit relief of Taiwan and the coast across the strait; plain paper where no heights are known. */
+/** Draws the shaded relief of Taiwan and the coast across the strait. Land without height data is uniformly light. */
 export function drawLandRelief(grid: ReliefGrid): { raster: Raster; pixels: Buffer } {
   const raster = createRaster(PIXELS_PER_UNIT);
   const land = Int16Array.from(grid.heights, (height) => Math.max(height, 0));
@@ -19,14 +19,14 @@ export function drawLandRelief(grid: ReliefGrid): { raster: Raster; pixels: Buff
     const latitude = raster.latitudeAt(row);
     for (let column = 0; column < raster.width; column++, index += 3) {
       const longitude = raster.longitudeAt(column);
-      const share = gridShare(grid, longitude, latitude, 0.6);
+      const share = gridWeight(grid, longitude, latitude, 0.6);
       let height = 0;
       let light = 1;
       if (share > 0) {
         const width = [longitude - halfWidth, longitude + halfWidth] as const;
         const span = [latitude - halfHeight, latitude + halfHeight] as const;
-        height = Math.min(averageOver(grid, land, width, span) / HIGH_M, 1) * share;
-        light += (averageOver(grid, shade, width, span) - 1) * share * 0.75;
+        height = Math.min(meanOverArea(grid, land, width, span) / HIGH_M, 1) * share;
+        light += (meanOverArea(grid, shade, width, span) - 1) * share * 0.75;
       }
       for (let channel = 0; channel < 3; channel++) {
         const colour = (PLAIN[channel] + (HEIGHTS[channel] - PLAIN[channel]) * height) * light;

@@ -1,4 +1,7 @@
-/** The home page's map measures in units of its own: a degree is 140 units wide and 150 high, y grows southward. */
+/**
+ * The extent of the home page's map, in map units. A degree of longitude is 140 units, a degree of latitude 150, and y
+ * increases southwards.
+ */
 const MAP_EXTENT = { x: -1848, y: -2025, width: 4900, height: 4500 };
 
 export type MapPoint = [number, number];
@@ -7,7 +10,7 @@ export function toMap([longitude, latitude]: readonly number[]): MapPoint {
   return [(longitude - 118.2) * 140, (26.5 - latitude) * 150];
 }
 
-/** A picture that covers the whole extent. */
+/** An image that covers the whole extent. */
 export type Raster = {
   width: number;
   height: number;

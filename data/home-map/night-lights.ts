@@ -6,31 +6,32 @@ import { createRaster, type Raster, toMap, toPixel } from './map-frame';
 const PIXELS_PER_UNIT = 0.5;
 const GLOW = [255, 211, 140] as const;
 const CORE = [255, 244, 214] as const;
-// Light of a square map unit of homes, of a main road for each pixel, and of the centres of towns; by eye.
-const HOMES = 0.55;
-const ROAD = { motorway: 0.05, trunk: 0.03, primary: 0.022 };
-const PLACE = { city: 1.5, town: 0.9 };
-const MILLION_PEOPLE = 3;
+// Estimated amounts of light: per square map unit of residential area, per pixel of a main road, and for the centre of
+// a town.
+const LIGHT_PER_RESIDENTIAL_AREA = 0.55;
+const LIGHT_PER_ROAD_PIXEL = { motorway: 0.05, trunk: 0.03, primary: 0.022 };
+const LIGHT_PER_TOWN = { city: 1.5, town: 0.9 };
+const LIGHT_PER_MILLION_PEOPLE = 3;
 
-/** The lights of towns and roads on nothing: the map shows through where it is dark. */
+/** Draws the lights of towns and roads on a transparent background. */
 export function drawNightLights(): { raster: Raster; pixels: Buffer } {
   const raster = createRaster(PIXELS_PER_UNIT);
   const light = new Float32Array(raster.width * raster.height);
-  const add = (position: readonly number[], amount: number, spread: number) =>
+  const addLight = (position: readonly number[], amount: number, spread: number) =>
     addGlow(light, raster, toPixel(raster, position), amount, spread);
 
   for (const { points } of readBuiltUpAreas()) {
-    add(centroid(points), Math.abs(signedArea(points.map(toMap))) * HOMES, 0.8);
+    addLight(centroid(points), Math.abs(signedArea(points.map(toMap))) * LIGHT_PER_RESIDENTIAL_AREA, 0.8);
   }
-  for (const { kind, points } of readMainRoads()) addRoad(light, raster, points, ROAD[kind]);
-  for (const { kind, position } of readTowns()) add(position, PLACE[kind], 1 + PLACE[kind] / 5);
+  for (const { kind, points } of readMainRoads()) addRoad(light, raster, points, LIGHT_PER_ROAD_PIXEL[kind]);
+  for (const { kind, position } of readTowns()) addLight(position, LIGHT_PER_TOWN[kind], 1 + LIGHT_PER_TOWN[kind] / 5);
   for (const [longitude, latitude, millions] of CITIES) {
-    add([longitude, latitude], millions * MILLION_PEOPLE, 1.2 + Math.sqrt(millions) * 0.8);
+    addLight([longitude, latitude], millions * LIGHT_PER_MILLION_PEOPLE, 1.2 + Math.sqrt(millions) * 0.8);
   }
   return { raster, pixels: toPixels(light) };
 }
 
-/** `spread` is the glow's standard deviation in pixels. */
+/** Adds a blurred spot of light. `spread` is its standard deviation in pixels. */
 function addGlow(light: Float32Array, raster: Raster, [x, y]: readonly number[], amount: number, spread: number): void {
   const reach = Math.ceil(spread * 3.5);
   const peak = amount / (2 * Math.PI * spread * spread);
@@ -40,8 +41,8 @@ function addGlow(light: Float32Array, raster: Raster, [x, y]: readonly number[],
       column <= Math.min(Math.round(x) + reach, raster.width - 1);
       column++
     ) {
-      const square = (column - x) ** 2 + (row - y) ** 2;
-      light[row * raster.width + column] += peak * Math.exp(-square / (2 * spread * spread));
+      const squaredDistance = (column - x) ** 2 + (row - y) ** 2;
+      light[row * raster.width + column] += peak * Math.exp(-squaredDistance / (2 * spread * spread));
     }
   }
 }

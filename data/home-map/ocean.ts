@@ -1,9 +1,9 @@
 import { createRaster, type Raster, toMap } from './map-frame';
-import { averageOver, gridShare, type ReliefGrid, shadeRelief } from './relief-grid';
+import { gridWeight, meanOverArea, type ReliefGrid, shadeRelief } from './relief-grid';
 import { SEA_DEPTHS } from './sea-depths';
 
-// Water colour by depth in metres.
-const WATER: readonly (readonly [number, readonly [number, number, number]])[] = [
+// Water colours by depth in metres.
+const WATER_COLOURS: readonly (readonly [number, readonly [number, number, number]])[] = [
   [0, [206, 232, 238]],
   [60, [190, 222, 233]],
   [200, [164, 206, 223]],
@@ -13,14 +13,17 @@ const WATER: readonly (readonly [number, readonly [number, number, number]])[] =
   [9000, [66, 122, 160]],
 ];
 const PIXELS_PER_UNIT = 0.6;
-const SMOOTHING = 130; // map units; less, and each sounding shows as a spot
-const COARSE_STEP = 12; // pixels between the places where the far seas are worked out
+const SMOOTHING = 130; // map units; with less, each sounding would be visible as a spot
+const COARSE_STEP = 12; // distance in pixels between the points at which the depth of distant seas is calculated
 
-/** The sea floor: measured and lit round Taiwan, a tint by rough depth beyond. Land gets shallow water. */
+/**
+ * Draws the sea: measured depths with shading around Taiwan, and a colour by approximate depth elsewhere. Land is drawn
+ * as shallow water.
+ */
 export function drawOcean(grid: ReliefGrid): { raster: Raster; pixels: Buffer } {
   const raster = createRaster(PIXELS_PER_UNIT);
   const shade = shadeRelief(grid, 9);
-  const farDepth = createFarSeas(raster, grid);
+  const estimateDepth = createDepthEstimate(raster, grid);
   const pixels = Buffer.alloc(raster.width * raster.height * 3);
   const halfWidth = 0.5 / PIXELS_PER_UNIT / 140;
   const halfHeight = 0.5 / PIXELS_PER_UNIT / 150;
@@ -28,27 +31,30 @@ export function drawOcean(grid: ReliefGrid): { raster: Raster; pixels: Buffer } 
     const latitude = raster.latitudeAt(row);
     for (let column = 0; column < raster.width; column++, index += 3) {
       const longitude = raster.longitudeAt(column);
-      const share = gridShare(grid, longitude, latitude);
-      let depth = farDepth(column, row);
+      const share = gridWeight(grid, longitude, latitude);
+      let depth = estimateDepth(column, row);
       let light = 1;
       if (share > 0) {
         const width = [longitude - halfWidth, longitude + halfWidth] as const;
         const height = [latitude - halfHeight, latitude + halfHeight] as const;
-        const measured = Math.max(-averageOver(grid, grid.heights, width, height), 0);
+        const measured = Math.max(-meanOverArea(grid, grid.heights, width, height), 0);
         depth += (measured - depth) * share;
-        light += (averageOver(grid, shade, width, height) - 1) * gridShare(grid, longitude, latitude, 0.9) * 0.26;
+        light += (meanOverArea(grid, shade, width, height) - 1) * gridWeight(grid, longitude, latitude, 0.9) * 0.26;
       }
-      writeWater(pixels, index, depth, light);
+      writeWaterPixel(pixels, index, depth, light);
     }
   }
   return { raster, pixels };
 }
 
-/** Depth between the rough soundings and the measured grid's border, by nearness. */
-function createFarSeas(raster: Raster, grid: ReliefGrid): (column: number, row: number) => number {
-  const soundings = [...SEA_DEPTHS, ...borderDepths(grid)].map(([longitude, latitude, depth]) => {
+/**
+ * Returns a function that estimates the depth outside the measured grid. It interpolates between approximate soundings
+ * and the depths at the grid's border, weighted by distance.
+ */
+function createDepthEstimate(raster: Raster, grid: ReliefGrid): (column: number, row: number) => number {
+  const soundings = [...SEA_DEPTHS, ...measureBorderDepths(grid)].map(([longitude, latitude, depth]) => {
     const [x, y] = toMap([longitude, latitude]);
-    return { x, y, depth: Math.sqrt(depth) }; // shelves stay shelves beside the deep
+    return { x, y, depth: Math.sqrt(depth) }; // square roots, so that shelves stay shallow next to deep water
   });
   const columns = Math.ceil(raster.width / COARSE_STEP) + 2;
   const rows = Math.ceil(raster.height / COARSE_STEP) + 2;
@@ -71,41 +77,41 @@ function createFarSeas(raster: Raster, grid: ReliefGrid): (column: number, row: 
     const top = Math.floor(row / COARSE_STEP);
     const across = column / COARSE_STEP - left;
     const down = row / COARSE_STEP - top;
-    const at = top * columns + left;
-    const upper = coarse[at] + (coarse[at + 1] - coarse[at]) * across;
-    const lower = coarse[at + columns] + (coarse[at + columns + 1] - coarse[at + columns]) * across;
+    const index = top * columns + left;
+    const upper = coarse[index] + (coarse[index + 1] - coarse[index]) * across;
+    const lower = coarse[index + columns] + (coarse[index + columns + 1] - coarse[index + columns]) * across;
     return upper + (lower - upper) * down;
   };
 }
 
-function borderDepths(grid: ReliefGrid): [number, number, number][] {
+function measureBorderDepths(grid: ReliefGrid): [number, number, number][] {
   const depths: [number, number, number][] = [];
   const inset = 0.25;
-  const measure = (longitude: number, latitude: number) => {
-    const around = averageOver(
+  const addDepthAt = (longitude: number, latitude: number) => {
+    const meanHeight = meanOverArea(
       grid,
       grid.heights,
       [longitude - 0.15, longitude + 0.15],
       [latitude - 0.15, latitude + 0.15],
     );
-    if (around < 0) depths.push([longitude, latitude, -around]);
+    if (meanHeight < 0) depths.push([longitude, latitude, -meanHeight]);
   };
   for (let longitude = grid.west + inset; longitude < grid.east; longitude += 0.5) {
-    measure(longitude, grid.south + inset);
-    measure(longitude, grid.north - inset);
+    addDepthAt(longitude, grid.south + inset);
+    addDepthAt(longitude, grid.north - inset);
   }
   for (let latitude = grid.south + inset; latitude < grid.north; latitude += 0.5) {
-    measure(grid.west + inset, latitude);
-    measure(grid.east - inset, latitude);
+    addDepthAt(grid.west + inset, latitude);
+    addDepthAt(grid.east - inset, latitude);
   }
   return depths;
 }
 
-function writeWater(pixels: Buffer, index: number, depth: number, light: number): void {
+function writeWaterPixel(pixels: Buffer, index: number, depth: number, light: number): void {
   let step = 1;
-  while (step < WATER.length - 1 && depth > WATER[step][0]) step++;
-  const [fromDepth, from] = WATER[step - 1];
-  const [toDepth, to] = WATER[step];
+  while (step < WATER_COLOURS.length - 1 && depth > WATER_COLOURS[step][0]) step++;
+  const [fromDepth, from] = WATER_COLOURS[step - 1];
+  const [toDepth, to] = WATER_COLOURS[step];
   const share = Math.min(Math.max((depth - fromDepth) / (toDepth - fromDepth), 0), 1);
   for (let channel = 0; channel < 3; channel++) {
     const colour = (from[channel] + (to[channel] - from[channel]) * share) * light;

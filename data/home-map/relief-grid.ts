@@ -1,6 +1,6 @@
 import { readHeightGrid } from '../lib/terrain';
 
-/** Heights on a grid of longitude and latitude: metres, the sea floor below zero. */
+/** Heights on a grid of longitude and latitude, in metres above sea level. The sea floor is negative. */
 export type ReliefGrid = {
   rows: number;
   columns: number;
@@ -17,22 +17,25 @@ export function readReliefGrid(): ReliefGrid {
   return { rows, columns, west, east: west + columns * cell, north, south: north - rows * cell, cell, heights };
 }
 
-/** How far the grid's word counts: whole inside, fading to nothing at its borders. */
-export function gridShare(grid: ReliefGrid, longitude: number, latitude: number, marginDeg = 0.45): number {
+/**
+ * How much the grid's values count at a position: 1 inside, decreasing to 0 at its borders, so that the transition is
+ * smooth.
+ */
+export function gridWeight(grid: ReliefGrid, longitude: number, latitude: number, marginDeg = 0.45): number {
   const inset = Math.min(longitude - grid.west, grid.east - longitude, latitude - grid.south, grid.north - latitude);
   const share = Math.min(Math.max(inset / marginDeg, 0), 1);
   return share * share * (3 - 2 * share);
 }
 
 /**
- * Light from the north-west on each cell, 1 on flat ground. `exaggeration` raises the relief, which would vanish
- * at this scale.
+ * The brightness of each cell in light from the north-west. Flat ground has 1. `exaggeration` multiplies the heights,
+ * because the relief would be invisible at this scale.
  */
 export function shadeRelief(grid: ReliefGrid, exaggeration: number): Float32Array {
   const { rows, columns, heights, cell } = grid;
-  const shade = new Float32Array(rows * columns);
+  const brightnesses = new Float32Array(rows * columns);
   const cellHeightM = cell * 111_320;
-  const light = { x: -0.5, y: 0.5, up: Math.SQRT1_2 }; // x east, y north; 45° above the horizon
+  const light = { x: -0.5, y: 0.5, up: Math.SQRT1_2 }; // x points east, y north; 45° above the horizon
   for (let row = 0; row < rows; row++) {
     const cellWidthM = cellHeightM * Math.cos(((grid.north - row * cell) * Math.PI) / 180);
     const above = Math.max(row - 1, 0) * columns;
@@ -43,24 +46,24 @@ export function shadeRelief(grid: ReliefGrid, exaggeration: number): Float32Arra
       const slopeX =
         ((heights[row * columns + right] - heights[row * columns + left]) / (2 * cellWidthM)) * exaggeration;
       const slopeY = ((heights[above + column] - heights[below + column]) / (2 * cellHeightM)) * exaggeration;
-      const lit = (light.up - slopeX * light.x - slopeY * light.y) / Math.hypot(1, slopeX, slopeY);
-      shade[row * columns + column] = Math.max(lit, 0) / light.up;
+      const brightness = (light.up - slopeX * light.x - slopeY * light.y) / Math.hypot(1, slopeX, slopeY);
+      brightnesses[row * columns + column] = Math.max(brightness, 0) / light.up;
     }
   }
-  return shade;
+  return brightnesses;
 }
 
-/** The mean of the cells that a pixel covers, so that fine relief does not flicker into noise. */
-export function averageOver(
+/** The mean value of the cells that a pixel covers. Single cells would give a noisy image. */
+export function meanOverArea(
   grid: ReliefGrid,
   values: ArrayLike<number>,
   [west, east]: readonly [number, number],
   [south, north]: readonly [number, number],
 ): number {
-  const firstColumn = clamp(Math.floor((west - grid.west) / grid.cell), grid.columns);
-  const lastColumn = clamp(Math.ceil((east - grid.west) / grid.cell) - 1, grid.columns);
-  const firstRow = clamp(Math.floor((grid.north - north) / grid.cell), grid.rows);
-  const lastRow = clamp(Math.ceil((grid.north - south) / grid.cell) - 1, grid.rows);
+  const firstColumn = clampIndex(Math.floor((west - grid.west) / grid.cell), grid.columns);
+  const lastColumn = clampIndex(Math.ceil((east - grid.west) / grid.cell) - 1, grid.columns);
+  const firstRow = clampIndex(Math.floor((grid.north - north) / grid.cell), grid.rows);
+  const lastRow = clampIndex(Math.ceil((grid.north - south) / grid.cell) - 1, grid.rows);
   let sum = 0;
   let count = 0;
   for (let row = firstRow; row <= lastRow; row++) {
@@ -69,6 +72,6 @@ export function averageOver(
   return count ? sum / count : 0;
 }
 
-function clamp(index: number, count: number): number {
+function clampIndex(index: number, count: number): number {
   return Math.min(Math.max(index, 0), count - 1);
 }

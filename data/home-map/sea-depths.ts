@@ -1,6 +1,6 @@
 /**
- * Depths in metres of the seas beyond the measured grid: [longitude, latitude, depth], rough values for the tint
- * of the water and nothing else.
+ * Approximate depths of the seas outside the measured grid, as [longitude, latitude, metres]. Used only for the colour
+ * of the water.
  */
 export const SEA_DEPTHS: readonly (readonly [number, number, number])[] = [
   // Yellow Sea and Bohai

@@ -13,15 +13,18 @@ const BOARDS: RecordSource = {
 };
 
 const AIRPORTS = { RCTP: 'TPE', RCSS: 'TSA', RCKH: 'KHH', RCMQ: 'RMQ' };
-type Recorded = keyof typeof AIRPORTS;
+type RecordedAirport = keyof typeof AIRPORTS;
 
-/** Of the Monday, Taoyuan's board only told some hours. */
-const DAYS: readonly { name: string; date: string; folder: string; airports: readonly Recorded[] }[] = [
+/** Taoyuan's board is missing on the Monday, because only some hours of it were recorded. */
+const DAYS: readonly { name: string; date: string; folder: string; airports: readonly RecordedAirport[] }[] = [
   { name: 'Tuesday', date: '2026-11-10', folder: 'boards', airports: ['RCTP', 'RCSS', 'RCKH', 'RCMQ'] },
   { name: 'Monday', date: '2026-11-16', folder: 'boards/2026-11-16', airports: ['RCSS', 'RCKH', 'RCMQ'] },
 ];
 
-/** What Taoyuan's board calls the types, by ICAO designator. The last digits of an Airbus's number say its engines. */
+/**
+ * Aircraft types as Taoyuan's board writes them, with their ICAO designators. The last digits of an Airbus model tell
+ * its engines.
+ */
 const TYPES: readonly (readonly [RegExp, string])[] = [
   [/^A320-2[57]/, 'A20N'],
   [/^A320/, 'A320'],
@@ -41,35 +44,41 @@ const TYPES: readonly (readonly [RegExp, string])[] = [
   [/^B787-10/, 'B78X'],
 ];
 
-/** Two days of boards, written down by hand: who flies where, when and with what. How each flight went that day is left out. */
+/**
+ * Imports the passenger flights of two days, copied by hand from the airports' boards: route, time and aircraft type.
+ * Delays and other events of the day are left out.
+ */
 export const boardsSubject: Subject = {
   name: 'boards',
-  run(from, write) {
+  run(files, write) {
     for (const { name, date, folder, airports } of DAYS) {
       const head = { about: `passenger flights of ${name}, ${date}, as the boards had them`, sources: [BOARDS] };
       for (const icao of airports)
-        write.text(`${name}-${icao}`.toLowerCase(), head, readBoard(from, `${folder}/${icao}.txt`, AIRPORTS[icao]));
+        write.text(`${name}-${icao}`.toLowerCase(), head, readBoard(files, `${folder}/${icao}.txt`, AIRPORTS[icao]));
     }
   },
 };
 
-function readBoard(from: SourceFolder, path: string, own: string): RecordedFlight[] {
+function readBoard(files: SourceFolder, path: string, airport: string): RecordedFlight[] {
   const flights: RecordedFlight[] = [];
   let isArrivals = false;
-  for (const line of from.bytes(path).toString('utf8').split('\n')) {
+  for (const line of files.readBytes(path).toString('utf8').split('\n')) {
     if (line.startsWith('#')) isArrivals = line.includes('A');
     if (!line || line.startsWith('#')) continue;
     const words = line.split(' ');
-    const [code, other, clock, ...rest] = words.filter((word) => !word.startsWith('+'));
-    if (!/^\d{4}$/.test(clock)) throw from.broken(path, `has no time in "${line}"`);
-    const [, , model, terminal] = rest.filter((word) => !/^[ae]\d{4}$/.test(word)); // after its state and gate
+    const [code, otherAirport, clock, ...rest] = words.filter((word) => !word.startsWith('+'));
+    if (!/^\d{4}$/.test(clock)) throw files.createFileError(path, `has no time in "${line}"`);
+    // Skips the flight's state and gate, and its estimated and actual times.
+    const [, , model, terminal] = rest.filter((word) => !/^[ae]\d{4}$/.test(word));
     const type = model && TYPES.find(([pattern]) => pattern.test(model))?.[1];
-    if (model && !type) throw from.broken(path, `names an unknown type, ${model}`);
+    if (model && !type) throw files.createFileError(path, `names an unknown type, ${model}`);
     const partners = words.filter((word) => word.startsWith('+')).map((word) => word.slice(1));
     const time = `${clock.slice(0, 2)}:${clock.slice(2)}`;
     flights.push({
       code,
-      ...(isArrivals ? { from: other, to: own, arrival: time } : { from: own, to: other, departure: time }),
+      ...(isArrivals
+        ? { from: otherAirport, to: airport, arrival: time }
+        : { from: airport, to: otherAirport, departure: time }),
       ...(type && { type }),
       ...(terminal && { terminal: `T${terminal}` }),
       ...(partners.length && { partners }),

@@ -4,13 +4,13 @@ import type { Subject } from './importer';
 import { BUS_AUTHORITIES } from './origins';
 import type { SourceFolder } from './source-folder';
 
-const PLACES = 'bus/airport-stops.json';
+const AIRPORT_STOPS = 'bus/airport-stops.json';
 const ROUTES = 'bus/routes.json.gz';
 const SAME_STOP_M = 150;
-/** A route's title, or else its name, may tell where both directions begin: "中和 - 民生社區". */
+/** A route's title or name that contains both termini, such as "中和 - 民生社區". */
 const BOTH_ENDS = /^(.+?) ?- ?(.+)$/;
 
-/** `operator_unchecked`: named from general knowledge where no list names one. */
+/** `operator_unchecked` comes from general knowledge, for routes whose operator is in no list. */
 type Operators = { operator?: string; operator_unchecked?: string };
 type Call = Operators & { route: string; route_uid: string; direction: 0 | 1; sequence: number; to: string };
 type Place = { airport: BusLine['airport']; name: string; position: number[]; as_of: string; calls: Call[] };
@@ -23,24 +23,26 @@ type Route = Pick<Call, 'route' | 'route_uid' | keyof Operators> & {
   shape?: number[][];
 };
 
-/** Joins the lists of who calls at the airports' stops with the routes whose stops are known. */
+/** Combines two sources: which routes call at the airports' stops, and the routes whose stops are known. */
 export const busesSubject: Subject = {
   name: 'buses',
-  run(from, write) {
-    const lines = readRoutes(from);
-    const places = from.json<Place[]>(PLACES);
-    if (!places.length) throw from.broken(PLACES, 'holds no stops');
-    for (const place of places) {
-      from.checkPosition(PLACES, place.position);
-      for (const call of place.calls) addCall(lines, place, call);
+  run(files, write) {
+    const lines = readRoutes(files);
+    const airportStops = files.readJson<Place[]>(AIRPORT_STOPS);
+    if (!airportStops.length) throw files.createFileError(AIRPORT_STOPS, 'holds no stops');
+    for (const airportStop of airportStops) {
+      files.checkPosition(AIRPORT_STOPS, airportStop.position);
+      for (const call of airportStop.calls) addCall(lines, airportStop, call);
     }
-    const titles = new Map(from.json<Route[]>(ROUTES).map(({ route_uid: id, title }) => [id, title]));
+    const titles = new Map(files.readJson<Route[]>(ROUTES).map(({ route_uid: id, title }) => [id, title]));
     for (const line of lines) {
       line.stops.sort((left, right) => left.sequence - right.sequence);
-      const back = lines.find((other) => other.id === line.id && other.airport === line.airport && other !== line);
+      const returnLine = lines.find(
+        (other) => other.id === line.id && other.airport === line.airport && other !== line,
+      );
       const ends = BOTH_ENDS.exec(titles.get(line.routeId) ?? line.name);
       line.origin =
-        line.stops[0].sequence === 1 ? line.stops[0].name : (back?.destination ?? ends?.[line.direction + 1]);
+        line.stops[0].sequence === 1 ? line.stops[0].name : (returnLine?.destination ?? ends?.[line.direction + 1]);
     }
     const about =
       'Each direction of the bus routes at the airports, with the stops and the shape that are known. The operators at Taoyuan and of the coaches at Songshan are unchecked.';
@@ -48,40 +50,40 @@ export const busesSubject: Subject = {
   },
 };
 
-const namesOf = ({ route, route_uid, operator, operator_unchecked }: Call | Route) => ({
+const describeLine = ({ route, route_uid, operator, operator_unchecked }: Call | Route) => ({
   id: `${route_uid}-${route}`,
   routeId: route_uid,
   name: route,
   operator: operator ?? operator_unchecked,
 });
 
-/** A shape without a direction is left out: it cannot be told which half of it a bus drives. */
-function readRoutes(from: SourceFolder): BusLine[] {
-  return from.json<Route[]>(ROUTES).flatMap((route): BusLine[] => {
+/** Routes without a direction are left out, because their shape does not tell which half of it a bus drives. */
+function readRoutes(files: SourceFolder): BusLine[] {
+  return files.readJson<Route[]>(ROUTES).flatMap((route): BusLine[] => {
     const { airport, direction, as_of: date, shape } = route;
     if (direction === null || !route.stops?.length) return [];
     const stops = route.stops.map(([name, , longitude, latitude], index): BusLineStop => {
       if (longitude === null || latitude === null) return { name, sequence: index + 1 };
-      from.checkPosition(ROUTES, [longitude, latitude]);
+      files.checkPosition(ROUTES, [longitude, latitude]);
       return { name, sequence: index + 1, position: roundLonLat([longitude, latitude]) };
     });
     const destination = stops[stops.length - 1].name;
-    return [{ airport, ...namesOf(route), direction, destination, date, stops, shape: shape?.map(roundLonLat) }];
+    return [{ airport, ...describeLine(route), direction, destination, date, stops, shape: shape?.map(roundLonLat) }];
   });
 }
 
 function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Place, call: Call): void {
   const { direction, sequence } = call;
-  const sameWay = lines.filter((line) => line.airport === airport && line.direction === direction);
-  // Kaohsiung has renamed its routes since their shapes were taken, but kept their numbers.
+  const sameDirection = lines.filter((line) => line.airport === airport && line.direction === direction);
+  // Kaohsiung has renamed its routes since their shapes were recorded, but their ids are the same.
   let line =
-    sameWay.find((other) => other.name === call.route) ??
-    sameWay.find((other) => other.shape && other.routeId === call.route_uid);
+    sameDirection.find((other) => other.name === call.route) ??
+    sameDirection.find((other) => other.shape && other.routeId === call.route_uid);
   if (!line) {
-    line = { airport, ...namesOf(call), direction, destination: call.to, date, stops: [] };
+    line = { airport, ...describeLine(call), direction, destination: call.to, date, stops: [] };
     lines.push(line);
   }
-  line.operator ??= namesOf(call).operator;
+  line.operator ??= describeLine(call).operator;
   if (line.stops.every(({ atAirport }) => atAirport)) {
     line.stops.push({ name, sequence, position: roundLonLat(position), atAirport: true });
     return;
@@ -90,10 +92,15 @@ function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Pla
   if (stop) Object.assign(stop, { position: stop.position ?? roundLonLat(position), atAirport: true });
 }
 
-/** In a list of stops: the nearest one, or where it has no positions, the one named after the same terminal. */
-function findStop({ stops }: BusLine, name: string, place: number[]): BusLineStop | undefined {
-  const awayM = ({ position }: BusLineStop) => (position ? metresBetween(position, place) : Infinity);
-  const [nearest] = stops.filter((stop) => awayM(stop) < SAME_STOP_M).sort((left, right) => awayM(left) - awayM(right));
+/**
+ * Finds the line's stop that corresponds to a stop at the airport: the nearest one within `SAME_STOP_M`. If the stops
+ * have no positions, the one that names the same terminal.
+ */
+function findStop({ stops }: BusLine, name: string, target: number[]): BusLineStop | undefined {
+  const distanceM = ({ position }: BusLineStop) => (position ? metresBetween(position, target) : Infinity);
+  const [nearest] = stops
+    .filter((stop) => distanceM(stop) < SAME_STOP_M)
+    .sort((left, right) => distanceM(left) - distanceM(right));
   const terminal = /第.航廈/.exec(name)?.[0];
   return nearest ?? stops.find((stop) => terminal && stop.name.includes(terminal));
 }

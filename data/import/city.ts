@@ -5,7 +5,16 @@ import type { Shape } from '../lib/packing';
 import { roundPoint } from '../lib/plan';
 import type { RecordSource } from '../lib/records';
 import type { RecordWriter, Subject } from './importer';
-import { areasOf, coursesOf, describeRoad, EXACT, flag, levelOf, type RoadTags, writeShapes } from './map-shapes';
+import {
+  describeRoad,
+  importAreas,
+  importLines,
+  levelOf,
+  type RoadTags,
+  STEPS_PER_UNIT,
+  trueOrUndefined,
+  writeShapes,
+} from './map-shapes';
 import { HOUSE_NUMBERS, OPEN_STREET_MAP, TAIPEI_BUILDING_MODELS } from './origins';
 import type { SourceFolder } from './source-folder';
 
@@ -15,59 +24,66 @@ type SiteTags = BuildingTags & { site: string; mapped_name?: string; kind?: stri
 
 const MAP = [OPEN_STREET_MAP];
 const MAP_WITH_FLOORS = [OPEN_STREET_MAP, HOUSE_NUMBERS];
-const ASSUMED_FLOOR_M = 3.66; // with which the extract makes a height of mapped floors
+const ASSUMED_FLOOR_M = 3.66; // storey height from which the map extract derives heights
 
-/** The whole city round each airport; `lib/city-map.ts` reads it. */
+/** Imports the whole city around each airport, for `lib/city-map.ts`. */
 export const citySubject: Subject = {
   name: 'city',
-  run(from, write) {
-    for (const icao of Object.keys(FRAMES) as AirportCode[]) importCity(icao, from, write);
-    importSights(from, write);
+  run(files, write) {
+    for (const icao of Object.keys(FRAMES) as AirportCode[]) importCity(icao, files, write);
+    importSelectedObjects(files, write);
   },
 };
 
-function importCity(icao: AirportCode, from: SourceFolder, write: RecordWriter): void {
+function importCity(icao: AirportCode, files: SourceFolder, write: RecordWriter): void {
   const code = icao.toLowerCase();
   const project = projectorOf(icao);
-  const read = <Tags = RoadTags>(layer: string) => from.map<Tags>(`city/${code}-${layer}.geojson.gz`);
-  // The map's points lie on a grid of half a metre.
-  const keep = (layer: string, shapes: Shape[], sources = MAP, exact = EXACT.decimetre) =>
-    writeShapes(write, `${code}/${layer}`, { about: `${layer} in metres of ${icao}`, sources }, shapes, exact);
+  const read = <Tags = RoadTags>(layer: string) => files.readMap<Tags>(`city/${code}-${layer}.geojson.gz`);
+  // A decimetre is enough, because the extract's points are rounded to half a metre.
+  const writeLayer = (layer: string, shapes: Shape[], sources = MAP, precision = STEPS_PER_UNIT.decimetre) =>
+    writeShapes(write, `${code}/${layer}`, { about: `${layer} in metres of ${icao}`, sources }, shapes, precision);
 
-  const buildings = areasOf(read<BuildingTags>('buildings'), project, (tags) =>
+  const buildings = importAreas(read<BuildingTags>('buildings'), project, (tags) =>
     tags.underground
       ? null
       : { id: tags.id, name: tags.name, use: tags.use, minHeight: tags.min_height, ...heightsOf(tags) },
   );
-  keep('buildings', buildings, MAP_WITH_FLOORS);
-  keep('roads', coursesOf(read('roads'), project, describeRoad));
-  keep('paths', coursesOf(read('paths'), project, describeRoad));
-  keep('tracks', coursesOf(read('tracks'), project, describeTrack));
+  writeLayer('buildings', buildings, MAP_WITH_FLOORS);
+  writeLayer('roads', importLines(read('roads'), project, describeRoad));
+  writeLayer('paths', importLines(read('paths'), project, describeRoad));
+  writeLayer('tracks', importLines(read('tracks'), project, describeTrack));
   const water = read('water');
-  keep('water-areas', areasOf(water, project, describeWater));
-  keep('water-lines', coursesOf(water, project, describeWater));
-  keep('land', areasOf(read('land'), project, describeLand));
-  keep('doors', readDoors(from, `doors/${code}-doors.csv.gz`, project), [HOUSE_NUMBERS], EXACT.halfMetre);
+  writeLayer('water-areas', importAreas(water, project, describeWater));
+  writeLayer('water-lines', importLines(water, project, describeWater));
+  writeLayer('land', importAreas(read('land'), project, describeLand));
+  writeLayer(
+    'doors',
+    readDoors(files, `doors/${code}-doors.csv.gz`, project),
+    [HOUSE_NUMBERS],
+    STEPS_PER_UNIT.halfMetre,
+  );
 
   if (icao !== 'RCSS') return;
-  const surveyed = from.map<{ h: number }>('taipei3d/buildings-songshan.geojson.gz');
-  const blocks = areasOf(surveyed, project, ({ h }) => ({ height: h }));
-  keep('surveyed-buildings', blocks, [TAIPEI_BUILDING_MODELS]);
+  const surveyed = files.readMap<{ h: number }>('taipei3d/buildings-songshan.geojson.gz');
+  const blocks = importAreas(surveyed, project, ({ h }) => ({ height: h }));
+  writeLayer('surveyed-buildings', blocks, [TAIPEI_BUILDING_MODELS]);
 }
 
-/** The few things picked by hand stay plain text. */
-function importSights(from: SourceFolder, write: RecordWriter): void {
-  function keep<Tags>(
+/** Imports the few objects that were selected by hand. Their records are plain text. */
+function importSelectedObjects(files: SourceFolder, write: RecordWriter): void {
+  function writeLayer<Tags>(
     icao: AirportCode,
     layer: string,
     sources: RecordSource[],
     describe: (tags: Tags, project: Projector) => object,
   ): void {
     const code = icao.toLowerCase();
-    const exact = projectorOf(icao);
-    const project: Projector = (position) => roundPoint(exact(position));
-    const features = from.map<Tags>(`city/${code}-${layer}.geojson`);
-    const shapes = [areasOf, coursesOf].flatMap((find) => find(features, project, (tags) => describe(tags, project)));
+    const projectExactly = projectorOf(icao);
+    const project: Projector = (position) => roundPoint(projectExactly(position));
+    const features = files.readMap<Tags>(`city/${code}-${layer}.geojson`);
+    const shapes = [importAreas, importLines].flatMap((find) =>
+      find(features, project, (tags) => describe(tags, project)),
+    );
     write.text(`${code}/${layer}`, { about: `${layer} in metres of ${icao}`, sources }, shapes);
   }
 
@@ -77,14 +93,14 @@ function importSights(from: SourceFolder, write: RecordWriter): void {
     id: tags.id,
     mappedName: tags.mapped_name,
     kind: tags.kind,
-    estimate: flag(tags.estimate),
+    estimate: trueOrUndefined(tags.estimate),
     ...heightsOf(tags),
   });
-  keep('RCSS', 'landmarks', MAP_WITH_FLOORS, describeSite);
-  keep('RCKH', 'landmarks', MAP_WITH_FLOORS, describeSite);
-  keep('RCKH', 'towers', MAP_WITH_FLOORS, describeSite);
-  keep<RoadTags>('RCMQ', 'golf', MAP, ({ class: kind, id, name }) => ({ kind, id, name }));
-  keep<{ name: string; ways?: string[]; banks: number[][] }>('RCSS', 'river-bridges', MAP, (tags, project) => ({
+  writeLayer('RCSS', 'landmarks', MAP_WITH_FLOORS, describeSite);
+  writeLayer('RCKH', 'landmarks', MAP_WITH_FLOORS, describeSite);
+  writeLayer('RCKH', 'towers', MAP_WITH_FLOORS, describeSite);
+  writeLayer<RoadTags>('RCMQ', 'golf', MAP, ({ class: kind, id, name }) => ({ kind, id, name }));
+  writeLayer<{ name: string; ways?: string[]; banks: number[][] }>('RCSS', 'river-bridges', MAP, (tags, project) => ({
     name: tags.name,
     ways: tags.ways ?? [],
     banks: tags.banks.map(project),
@@ -108,30 +124,33 @@ function describeLand({ class: use, subclass: detail, name }: RoadTags) {
   return { use, detail, name };
 }
 
-/** Sorted so that neighbours follow one another, which halves the record. */
-function readDoors(from: SourceFolder, path: string, project: Projector): Shape[] {
-  return from
-    .table(path, ['lon', 'lat', 'floors'])
+/**
+ * Reads the house doors in the order of a space-filling curve. Neighbours are then next to each other in the list,
+ * which halves the compressed record.
+ */
+function readDoors(files: SourceFolder, path: string, project: Projector): Shape[] {
+  return files
+    .readTable(path, ['lon', 'lat', 'floors'])
     .map(({ lon, lat, floors }) => {
       const position = [Number(lon), Number(lat)];
-      from.checkPosition(path, position);
+      files.checkPosition(path, position);
       const point = project(position);
-      return { order: placeOnCurve(point), door: { points: [point], floors: Number(floors) || undefined } };
+      return { order: hilbertIndexOf(point), door: { points: [point], floors: Number(floors) || undefined } };
     })
     .sort((left, right) => left.order - right.order)
     .map(({ door }) => door);
 }
 
-/** How far along a Hilbert curve of whole metres, 131 km square, a point lies. */
-function placeOnCurve(point: readonly number[]): number {
+/** The position of a point along a Hilbert curve that covers a square of 131 km in steps of a metre. */
+function hilbertIndexOf(point: readonly number[]): number {
   const side = 2 ** 17;
   let [x, z] = point.map((metres) => Math.round(metres) + side / 2);
-  let along = 0;
+  let hilbertIndex = 0;
   for (let size = side / 2; size >= 1; size /= 2) {
     const right = x & size ? 1 : 0;
     const low = z & size ? 1 : 0;
-    along += size * size * ((3 * right) ^ low);
+    hilbertIndex += size * size * ((3 * right) ^ low);
     if (!low) [x, z] = right ? [side - 1 - z, side - 1 - x] : [z, x];
   }
-  return along;
+  return hilbertIndex;
 }

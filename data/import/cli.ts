@@ -4,7 +4,7 @@ import { REPOSITORY } from '../lib/sources';
 import { importSubjects } from './importer';
 import { subjects, subjectsOnRequest } from './subjects';
 
-// npm run import -- FOLDER [subject…]: takes the facts of the open data in FOLDER into data/records.
+// Imports the open data in FOLDER into data/records: npm run import -- FOLDER [subject…].
 const [from, ...names] = process.argv.slice(2);
 const all = [...subjects, ...subjectsOnRequest];
 const known = all.map((subject) => subject.name);

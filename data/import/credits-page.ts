@@ -14,7 +14,7 @@ Records made from OpenStreetMap are a changed version of its data and stay under
 | --- | --- | --- | --- | --- |
 `;
 
-/** Lists in the records' README every source that they name. */
+/** Writes the README of the records, which lists all sources that the records name. */
 export function writeCreditsPage(folder: string): void {
   const uses = new Map<string, RecordSource & { subjects: Set<string> }>();
   for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }).sort()) {

@@ -31,10 +31,11 @@ const OUR_AIRPORTS: RecordSource = {
   credit: 'OurAirports',
 };
 
-const WEEK = ['16', '17', '18', '19', '20', '21', '22'].map((day) => `2023-10-${day}`); // the first whole one, from Monday
+// The first complete week of the timetable, from Monday.
+const WEEK = ['16', '17', '18', '19', '20', '21', '22'].map((day) => `2023-10-${day}`);
 const DOMESTIC_AIRLINES = new Set(['MDA', 'UIA']);
 
-// The outside files were cut to who flew in 2023.
+// Destinations and airlines that are missing in the imported files, because those only contain the flights of 2023.
 const NEWER_DESTINATIONS = [
   ['UKB', 'RJBE', '神戶', 'Kobe Airport', 'Kobe', 'JP', 34.6328, 135.224],
   ['KOJ', 'RJFK', '鹿兒島', 'Kagoshima Airport', 'Kagoshima', 'JP', 31.8034, 130.719],
@@ -53,7 +54,7 @@ const NEWER_AIRLINES: readonly Airline[] = [
   { iata: 'LO', icao: 'LOT', name: '波蘭航空', nameEn: 'LOT Polish Airlines' },
   { iata: 'ZE', icao: 'ESR', name: '易斯達航空', nameEn: 'Eastar Jet' },
 ];
-/** Its place and length are known, its direction and ends are estimates. */
+/** The position and length of this runway are known. Its direction and ends are estimates. */
 const QIMEI_RUNWAY: LongestRunway = {
   airport: 'RCCM',
   elevationM: 19,
@@ -64,24 +65,24 @@ const QIMEI_RUNWAY: LongestRunway = {
 };
 const FOOT_M = 0.3048;
 
-/** What the host's day is made of; `lib/flight-tables.ts` reads it. */
+/** Imports the tables from which the host makes each day's flights, for `lib/flight-tables.ts`. */
 export const flightsSubject: Subject = {
   name: 'flights',
-  run(from, write) {
-    const keep = (name: string, about: string, source: RecordSource, rows: unknown[]) =>
+  run(files, write) {
+    const writeTable = (name: string, about: string, source: RecordSource, rows: unknown[]) =>
       write.text(name, { about, sources: [source] }, rows);
-    keep('destinations', 'airports with flights to Taiwan', STANDING_DATA, readDestinations(from));
-    keep('airlines', 'airlines that serve Taiwan', STANDING_DATA, readAirlines(from));
-    keep('aircraft', "some aircraft of Taiwan's airlines", STANDING_DATA, readAircraft(from));
-    keep('domestic', 'flight numbers of the domestic routes', STANDING_DATA, readDomestic(from));
-    keep('international-week', `international flights of the week from ${WEEK[0]}`, TIMETABLE, readWeek(from));
-    keep('runways', 'the longest runway of each airport of Taiwan', OUR_AIRPORTS, readRunways(from));
+    writeTable('destinations', 'airports with flights to Taiwan', STANDING_DATA, readDestinations(files));
+    writeTable('airlines', 'airlines that serve Taiwan', STANDING_DATA, readAirlines(files));
+    writeTable('aircraft', "some aircraft of Taiwan's airlines", STANDING_DATA, readAircraft(files));
+    writeTable('domestic', 'flight numbers of the domestic routes', STANDING_DATA, readDomestic(files));
+    writeTable('international-week', `international flights of the week from ${WEEK[0]}`, TIMETABLE, readWeek(files));
+    writeTable('runways', 'the longest runway of each airport of Taiwan', OUR_AIRPORTS, readRunways(files));
   },
 };
 
-function readDestinations(from: SourceFolder): Destination[] {
+function readDestinations(files: SourceFolder): Destination[] {
   const columns = ['iata', 'icao', 'name_zh', 'name_en', 'city_en', 'country', 'lat', 'lon'] as const;
-  const known = from.table('aviation/destinations-zh.csv', columns).map((row) => ({
+  const imported = files.readTable('aviation/destinations-zh.csv', columns).map((row) => ({
     iata: row.iata,
     icao: row.icao,
     name: row.name_zh,
@@ -94,19 +95,19 @@ function readDestinations(from: SourceFolder): Destination[] {
   const newer = NEWER_DESTINATIONS.map(([iata, icao, name, nameEn, city, country, latitude, longitude]) => {
     return { iata, icao, name, nameEn, city, country, latitude, longitude };
   });
-  return [...known, ...newer];
+  return [...imported, ...newer];
 }
 
-function readAirlines(from: SourceFolder): Airline[] {
-  const known = from
-    .table('aviation/airlines-taiwan.csv', ['iata', 'icao', 'name_zh', 'name_en'])
+function readAirlines(files: SourceFolder): Airline[] {
+  const imported = files
+    .readTable('aviation/airlines-taiwan.csv', ['iata', 'icao', 'name_zh', 'name_en'])
     .map(({ iata, icao, name_zh: name, name_en: nameEn }) => ({ iata, icao, name, nameEn }));
-  return [...known, ...NEWER_AIRLINES];
+  return [...imported, ...NEWER_AIRLINES];
 }
 
-function readAircraft(from: SourceFolder): KnownAircraft[] {
-  return from
-    .table('aviation/fleet-taiwan.csv', ['ICAO', 'Registration', 'ModelICAO', 'AirlineCode'])
+function readAircraft(files: SourceFolder): KnownAircraft[] {
+  return files
+    .readTable('aviation/fleet-taiwan.csv', ['ICAO', 'Registration', 'ModelICAO', 'AirlineCode'])
     .filter((row) => row.AirlineCode)
     .map((row) => ({
       address: row.ICAO.toLowerCase(),
@@ -116,29 +117,33 @@ function readAircraft(from: SourceFolder): KnownAircraft[] {
     }));
 }
 
-function readDomestic(from: SourceFolder): DomesticFlight[] {
-  return from.table('flights/routes-taiwan.csv', ['Number', 'AirlineCode', 'AirportCodes']).flatMap((row) => {
+function readDomestic(files: SourceFolder): DomesticFlight[] {
+  return files.readTable('flights/routes-taiwan.csv', ['Number', 'AirlineCode', 'AirportCodes']).flatMap((row) => {
     const route = /^(RC\w\w)-(RC\w\w)$/.exec(row.AirportCodes);
     if (!route || !DOMESTIC_AIRLINES.has(row.AirlineCode)) return [];
     return [{ airline: row.AirlineCode, number: Number(row.Number), from: route[1], to: route[2] }];
   });
 }
 
-/** The timetable has an entry for each span of dates; those that differ in nothing else become one. */
-function readWeek(from: SourceFolder): WeeklyFlight[] {
-  const same = ['flight', 'from', 'to', 'departure', 'arrival', 'terminal', 'codeshare'] as const;
+/**
+ * Reads the timetable of one week. Its rows are valid for certain dates; rows that otherwise describe the same flight
+ * are merged.
+ */
+function readWeek(files: SourceFolder): WeeklyFlight[] {
+  const columns = ['flight', 'from', 'to', 'departure', 'arrival', 'terminal', 'codeshare'] as const;
   const flights = new Map<string, WeeklyFlight>();
-  for (const row of from.table('flights/international-schedule-2023-10.csv', [
-    ...same,
+  for (const row of files.readTable('flights/international-schedule-2023-10.csv', [
+    ...columns,
     'days',
     'valid_from',
     'valid_to',
   ])) {
-    const key = same.map((column) => row[column]).join(' ');
-    const before = flights.get(key)?.days ?? '.......';
-    const flies = (day: number) => row.days[day] !== '.' && row.valid_from <= WEEK[day] && WEEK[day] <= row.valid_to;
-    const days = WEEK.map((_, day) => (flies(day) ? day + 1 : before[day])).join('');
-    if (days === before) continue;
+    const key = columns.map((column) => row[column]).join(' ');
+    const previousDays = flights.get(key)?.days ?? '.......';
+    const operatesOn = (day: number) =>
+      row.days[day] !== '.' && row.valid_from <= WEEK[day] && WEEK[day] <= row.valid_to;
+    const days = WEEK.map((_, day) => (operatesOn(day) ? day + 1 : previousDays[day])).join('');
+    if (days === previousDays) continue;
     flights.set(key, {
       code: row.flight,
       from: row.from,
@@ -153,7 +158,7 @@ function readWeek(from: SourceFolder): WeeklyFlight[] {
   return [...flights.values()];
 }
 
-function readRunways(from: SourceFolder): LongestRunway[] {
+function readRunways(files: SourceFolder): LongestRunway[] {
   const path = 'airports/runways-taiwan.csv';
   const ends = [
     'le_ident',
@@ -163,20 +168,20 @@ function readRunways(from: SourceFolder): LongestRunway[] {
     'he_latitude_deg',
     'he_longitude_deg',
   ] as const;
-  const rows = from
-    .table(path, ['airport_ident', 'length_ft', 'le_elevation_ft', ...ends])
+  const rows = files
+    .readTable(path, ['airport_ident', 'length_ft', 'le_elevation_ft', ...ends])
     .filter((row) => row.le_latitude_deg && row.he_latitude_deg)
     .sort((left, right) => Number(left.length_ft) - Number(right.length_ft));
-  const known = [...new Map(rows.map((row) => [row.airport_ident, row])).values()].map((row): LongestRunway => {
+  const imported = [...new Map(rows.map((row) => [row.airport_ident, row])).values()].map((row): LongestRunway => {
     const end = (side: 'le' | 'he') => {
       const [longitude, latitude] = [row[`${side}_longitude_deg`], row[`${side}_latitude_deg`]].map((text) =>
         Number(Number(text).toFixed(7)),
       );
-      from.checkPosition(path, [longitude, latitude]);
+      files.checkPosition(path, [longitude, latitude]);
       return { name: row[`${side}_ident`], latitude, longitude };
     };
     const elevationM = Math.round(Number(row.le_elevation_ft) * FOOT_M * 100) / 100;
     return { airport: row.airport_ident, elevationM, ends: [end('le'), end('he')] };
   });
-  return [...known, QIMEI_RUNWAY];
+  return [...imported, QIMEI_RUNWAY];
 }

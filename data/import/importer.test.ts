@@ -8,18 +8,22 @@ import { packGrid, unpackGrid, unpackShapes } from '../lib/packing';
 import { parseRecord, RECORDS, readRecord } from '../lib/records';
 import { REPOSITORY } from '../lib/sources';
 import { importSubjects, type Subject } from './importer';
-import { areasOf, EXACT, writeShapes } from './map-shapes';
+import { importAreas, STEPS_PER_UNIT, writeShapes } from './map-shapes';
 import { OPEN_STREET_MAP } from './origins';
 
 const ponds: Subject = {
   name: 'ponds',
-  run(from, write) {
+  run(files, write) {
     const head = { about: 'ponds', sources: [OPEN_STREET_MAP] };
-    write.text('names', head, from.table('names.csv', ['name']));
-    const areas = areasOf(from.map<{ name?: string }>('ponds.geojson.gz'), projectorOf('RCTP'), ({ name }) => ({
-      name,
-    }));
-    writeShapes(write, 'outlines', head, areas, EXACT.centimetre);
+    write.text('names', head, files.readTable('names.csv', ['name']));
+    const areas = importAreas(
+      files.readMap<{ name?: string }>('ponds.geojson.gz'),
+      projectorOf('RCTP'),
+      ({ name }) => ({
+        name,
+      }),
+    );
+    writeShapes(write, 'outlines', head, areas, STEPS_PER_UNIT.centimetre);
   },
 };
 
@@ -57,7 +61,7 @@ function openFolders() {
   };
 }
 
-test('an import keeps shapes with their holes and fields to the centimetre, and gives the same bytes twice', async () => {
+test('an import keeps the shapes with their holes and fields, and is reproducible byte for byte', async () => {
   const run = openFolders();
   const { written } = await run(SOUND);
   expect((await run(SOUND)).written).toEqual(written);
@@ -82,7 +86,7 @@ test.each<[string, Record<string, string | Buffer>]>([
   ],
   ['names.csv is cut off', { 'names.csv': 'name,use\n大埤,fi' }],
   ['names.csv lacks the column "name"', { 'names.csv': 'title\n大埤\n' }],
-])('"%s" stops the import, and the records stay as they were', async (sentence, broken) => {
+])('a source file that "%s" stops the import and leaves the records unchanged', async (sentence, broken) => {
   const run = openFolders();
   const before = await run(SOUND);
   const { fault, written } = await run({ 'names.csv': 'name\n新埤\n', ...broken });
@@ -90,12 +94,12 @@ test.each<[string, Record<string, string | Buffer>]>([
   expect(written).toEqual(before.written);
 });
 
-test('a grid comes back cell for cell, from the deepest trench to the highest peak', () => {
+test('a grid is unchanged after packing and unpacking, for the lowest and highest values', () => {
   const cells = Int16Array.from([0, -7000, 32_000, 5, -32_000, 3952]);
   expect(unpackGrid(packGrid(cells, 3), 2, 3)).toEqual(cells);
 });
 
-test('every record names its sources in full, and all of them together stay under 25 MB', () => {
+test('all records name their sources completely, and their total size is below 25 MB', () => {
   const folder = join(REPOSITORY, RECORDS);
   const names = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) =>
     /\.(json|pack)$/.test(name),

@@ -6,14 +6,14 @@ import type { RecordHead } from '../lib/records';
 import { writeCreditsPage } from './credits-page';
 import { openSourceFolder, type SourceFolder } from './source-folder';
 
-/** Reads outside files and names the records that follow from them. It owns the folder `data/records/NAME`. */
-export type Subject = { name: string; run(from: SourceFolder, write: RecordWriter): void | Promise<void> };
+/** Converts source files to records. Each subject writes to its own folder, `data/records/NAME`. */
+export type Subject = { name: string; run(files: SourceFolder, write: RecordWriter): void | Promise<void> };
 
-/** `name` is the file within the subject's folder, without its ending. */
+/** Writes the records of one subject. `name` is the file name without its extension. */
 export type RecordWriter = {
-  /** `NAME.json`: plain text with a row on each line, for what a person may want to read or correct. */
+  /** Writes `NAME.json`, formatted with a row on each line. For records that people may want to read or correct. */
   text(name: string, head: RecordHead, content: unknown): void;
-  /** `NAME.pack`: for what is large. `body` holds bytes that the record's own reader understands. */
+  /** Writes `NAME.pack`, compressed. For large records. `body` holds binary data in a format of the record's own. */
   packed(name: string, head: RecordHead, content: unknown, body?: Uint8Array): void;
 };
 
@@ -22,14 +22,17 @@ export type ImportOptions = { from: string; to: string; log?: (line: string) => 
 const LINE_LENGTH = 240;
 const BROTLI = { params: { [constants.BROTLI_PARAM_QUALITY]: 10, [constants.BROTLI_PARAM_LGWIN]: 24 } };
 
-/** Nothing is written before every subject has read all its files, so a broken one leaves the records as they were. */
+/**
+ * Runs the subjects, and replaces their records only after all of them have succeeded. A broken source file therefore
+ * leaves the records unchanged.
+ */
 export async function importSubjects(subjects: readonly Subject[], { from, to, log }: ImportOptions): Promise<void> {
   const folder = openSourceFolder(from);
   const files = new Map<string, Buffer | Promise<Buffer>>();
   for (const subject of subjects) {
     await subject.run(folder, {
       text(name, { about, sources }, content) {
-        files.set(`${subject.name}/${name}.json`, Buffer.from(`${layOut({ about, sources, content }, '')}\n`));
+        files.set(`${subject.name}/${name}.json`, Buffer.from(`${formatJson({ about, sources, content }, '')}\n`));
       },
       packed(name, { about, sources }, content, body = new Uint8Array()) {
         const bytes = Buffer.concat([Buffer.from(`${JSON.stringify({ about, sources, content })}\n`), body]);
@@ -38,32 +41,32 @@ export async function importSubjects(subjects: readonly Subject[], { from, to, l
     });
   }
 
-  const draft = join(to, '.draft');
-  rmSync(draft, { recursive: true, force: true });
+  const draftFolder = join(to, '.draft');
+  rmSync(draftFolder, { recursive: true, force: true });
   for (const [name, pending] of files) {
     const bytes = await pending;
-    mkdirSync(dirname(join(draft, name)), { recursive: true });
-    writeFileSync(join(draft, name), bytes);
+    mkdirSync(dirname(join(draftFolder, name)), { recursive: true });
+    writeFileSync(join(draftFolder, name), bytes);
     log?.(`${name}: ${Math.ceil(bytes.length / 1000)} kB`);
   }
   for (const { name } of subjects) {
     rmSync(join(to, name), { recursive: true, force: true });
-    renameSync(join(draft, name), join(to, name));
+    renameSync(join(draftFolder, name), join(to, name));
   }
-  rmSync(draft, { recursive: true, force: true });
+  rmSync(draftFolder, { recursive: true, force: true });
   writeCreditsPage(to);
 }
 
-/** JSON in which whatever fits a line stays on one, and so does a list of plain values. */
-function layOut(value: unknown, indent: string): string {
+/** Formats JSON so that values that fit on one line stay on one, and lists of plain values always do. */
+function formatJson(value: unknown, indent: string): string {
   const line = JSON.stringify(value);
   if (typeof value !== 'object' || !value || line.length <= LINE_LENGTH) return line;
   const inner = `${indent} `;
   if (Array.isArray(value)) {
     const isNumbers = (item: unknown) => Array.isArray(item) && item.every((part) => typeof part === 'number');
     if (value.every((item) => typeof item !== 'object' || isNumbers(item))) return line;
-    return `[\n${value.map((item) => inner + layOut(item, inner)).join(',\n')}\n${indent}]`;
+    return `[\n${value.map((item) => inner + formatJson(item, inner)).join(',\n')}\n${indent}]`;
   }
   const fields = Object.entries(value).filter(([, field]) => field !== undefined);
-  return `{\n${fields.map(([key, field]) => `${inner}${JSON.stringify(key)}: ${layOut(field, inner)}`).join(',\n')}\n${indent}}`;
+  return `{\n${fields.map(([key, field]) => `${inner}${JSON.stringify(key)}: ${formatJson(field, inner)}`).join(',\n')}\n${indent}}`;
 }

@@ -4,39 +4,40 @@ import { feature } from 'topojson-client';
 import { withoutClosingPoint } from '../../app/src/core/plan';
 import type { Shape } from '../lib/packing';
 import type { Subject } from './importer';
-import { areasOf, coursesOf, EXACT, flag, UNPROJECTED, writeShapes } from './map-shapes';
+import { importAreas, importLines, STEPS_PER_UNIT, trueOrUndefined, UNPROJECTED, writeShapes } from './map-shapes';
 import { NATURAL_EARTH, OPEN_STREET_MAP } from './origins';
 import { type MapFeature, polygonsOf } from './source-folder';
 
 type Tags = { class: string; name?: string; taiwan?: boolean };
 
 const REGION = { west: 104.5, east: 140.5, south: 9.5, north: 40.5 };
-const REGION_STEPS = 1e4; // to a degree: about ten metres
+const REGION_STEPS = 1e4; // per degree: a precision of about 10 m
 const MAIN_ROADS = new Set(['motorway', 'trunk', 'primary']);
 
-/** The coast, main roads and towns of all Taiwan; `lib/island-map.ts` reads them. */
+/** Imports the coast, main roads and towns of Taiwan, for `lib/island-map.ts`. */
 export const islandSubject: Subject = {
   name: 'island',
-  run(from, write) {
+  run(files, write) {
     const head = (what: string) => ({ about: `${what}, in longitude and latitude`, sources: [OPEN_STREET_MAP] });
-    const keep = (name: string, shapes: Shape[]) => writeShapes(write, name, head(name), shapes, EXACT.microdegree);
+    const writeLayer = (name: string, shapes: Shape[]) =>
+      writeShapes(write, name, head(name), shapes, STEPS_PER_UNIT.microdegree);
 
-    const land = from.map<Tags>('island/land-osm.geojson.gz');
-    keep(
+    const land = files.readMap<Tags>('island/land-osm.geojson.gz');
+    writeLayer(
       'land',
-      areasOf(land, UNPROJECTED, ({ taiwan }) => ({ taiwan: flag(taiwan) })),
+      importAreas(land, UNPROJECTED, ({ taiwan }) => ({ taiwan: trueOrUndefined(taiwan) })),
     );
-    const lines = from.map<Tags>('island/osm-lines.geojson.gz');
-    keep(
+    const lines = files.readMap<Tags>('island/osm-lines.geojson.gz');
+    writeLayer(
       'main-roads',
-      coursesOf(lines, UNPROJECTED, ({ class: kind }) => (MAIN_ROADS.has(kind) ? { kind } : null)),
+      importLines(lines, UNPROJECTED, ({ class: kind }) => (MAIN_ROADS.has(kind) ? { kind } : null)),
     );
-    const areas = from.map<Tags>('island/osm-areas.geojson.gz');
-    keep(
+    const areas = files.readMap<Tags>('island/osm-areas.geojson.gz');
+    writeLayer(
       'built-up',
-      areasOf(areas, UNPROJECTED, (tags) => (tags.class === 'residential' ? {} : null)),
+      importAreas(areas, UNPROJECTED, (tags) => (tags.class === 'residential' ? {} : null)),
     );
-    const towns = from.map<Tags>('island/osm-places.geojson').map(({ properties, geometry }) => ({
+    const towns = files.readMap<Tags>('island/osm-places.geojson').map(({ properties, geometry }) => ({
       name: properties.name,
       kind: properties.class,
       position: geometry.coordinates,
@@ -45,13 +46,13 @@ export const islandSubject: Subject = {
       about: 'coasts of the neighbouring countries, in longitude and latitude',
       sources: [NATURAL_EARTH],
     };
-    writeShapes(write, 'region', region, regionLand(), REGION_STEPS);
+    writeShapes(write, 'region', region, readRegionLand(), REGION_STEPS);
     write.text('towns', head('cities, towns and districts'), towns);
   },
 };
 
-/** This source is the npm package world-atlas, not a file of the folder. */
-function regionLand(): Shape[] {
+/** The coasts of the neighbouring countries. They come from the npm package world-atlas, not from the source folder. */
+function readRegionLand(): Shape[] {
   const world = createRequire(import.meta.url)('world-atlas/land-10m.json') as Parameters<typeof feature>[0];
   const { features } = feature(world, world.objects.land) as unknown as { features: MapFeature[] };
   const { west, east, south, north } = REGION;

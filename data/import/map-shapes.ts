@@ -6,17 +6,20 @@ import type { RecordHead } from '../lib/records';
 import type { RecordWriter } from './importer';
 import { linesOf, type MapFeature, polygonsOf } from './source-folder';
 
-// What the subjects that read map extracts have in common.
+// Helpers for the subjects that import map extracts.
 
-/** Steps to a metre, or to a degree. */
-export const EXACT = { millimetre: 1000, centimetre: 100, decimetre: 10, halfMetre: 2, microdegree: 1e6 };
+/** Precision of stored coordinates, as steps per metre or per degree. */
+export const STEPS_PER_UNIT = { millimetre: 1000, centimetre: 100, decimetre: 10, halfMetre: 2, microdegree: 1e6 };
 
 export const UNPROJECTED: Projector = ([longitude, latitude]) => [longitude, latitude];
 
-/** Gives a shape its fields, or leaves it out with null. `positions`: its line or outline as the source has it. */
+/**
+ * Returns the fields of a shape, or null to leave the shape out. `positions` are the longitudes and latitudes of its
+ * line or outline.
+ */
 type Describe<Tags, Fields> = (tags: Tags, positions: number[][]) => Fields | null;
 
-export function areasOf<Tags, Fields extends object>(
+export function importAreas<Tags, Fields extends object>(
   features: readonly MapFeature<Tags>[],
   project: Projector,
   describe: Describe<Tags, Fields>,
@@ -30,7 +33,7 @@ export function areasOf<Tags, Fields extends object>(
   );
 }
 
-export function coursesOf<Tags, Fields extends object>(
+export function importLines<Tags, Fields extends object>(
   features: readonly MapFeature<Tags>[],
   project: Projector,
   describe: Describe<Tags, Fields>,
@@ -77,16 +80,16 @@ export function describeRoad(tags: RoadTags): Omit<CityRoad, keyof Shape> {
     kind: kindOfRoad(tags),
     name: tags.name,
     ref: tags.ref,
-    oneway: flag(Number(tags.oneway)),
-    ramp: flag(Number(tags.ramp) || tags.subclass?.endsWith('_link')),
+    oneway: trueOrUndefined(Number(tags.oneway)),
+    ramp: trueOrUndefined(Number(tags.ramp) || tags.subclass?.endsWith('_link')),
     service: tags.service,
-    restricted: flag(!OPEN_ACCESS.has(tags.access)),
+    restricted: trueOrUndefined(!OPEN_ACCESS.has(tags.access)),
     level: levelOf(tags),
   };
 }
 
 function kindOfRoad({ class: kind, subclass = '' }: RoadTags): string {
-  // The extract calls small streets "minor"; those it gives no closer word for are ordinary ones.
+  // "minor" is the extract's class for small streets. Without a more precise subclass they are unclassified roads.
   if (kind === 'minor') return SMALL_STREETS.has(subclass) ? subclass : 'unclassified';
   return (kind === 'path' && subclass) || kind;
 }
@@ -95,7 +98,7 @@ export function levelOf({ brunnel }: { brunnel?: string }): Level | undefined {
   return brunnel === 'bridge' || brunnel === 'tunnel' ? brunnel : undefined;
 }
 
-/** A mark is written only where it is set. */
-export function flag(value: unknown): true | undefined {
+/** Returns undefined instead of false, so that the record omits the field. */
+export function trueOrUndefined(value: unknown): true | undefined {
   return value ? true : undefined;
 }

@@ -5,47 +5,56 @@ import type { Shape } from '../lib/packing';
 import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 import type { RecordWriter, Subject } from './importer';
-import { areasOf, coursesOf, describeRoad, EXACT, levelOf, type RoadTags, writeShapes } from './map-shapes';
+import {
+  describeRoad,
+  importAreas,
+  importLines,
+  levelOf,
+  type RoadTags,
+  STEPS_PER_UNIT,
+  writeShapes,
+} from './map-shapes';
 import { OPEN_STREET_MAP } from './origins';
 import type { SourceFolder } from './source-folder';
 
 type Tags = RoadTags & { height?: number };
 
-/** Each airfield and what lies near it; `lib/airport-map.ts` reads them. */
+/** Imports each airfield and its immediate surroundings, for `lib/airport-map.ts`. */
 export const mapSubject: Subject = {
   name: 'map',
-  run(from, write) {
-    for (const icao of Object.keys(FRAMES) as AirportCode[]) importAirport(icao, from, write);
+  run(files, write) {
+    for (const icao of Object.keys(FRAMES) as AirportCode[]) importAirport(icao, files, write);
   },
 };
 
-function importAirport(icao: AirportCode, from: SourceFolder, write: RecordWriter): void {
+function importAirport(icao: AirportCode, files: SourceFolder, write: RecordWriter): void {
   const code = icao.toLowerCase();
-  const exact = projectorOf(icao);
-  const project: Projector = (position) => roundPoint(exact(position));
+  const projectExactly = projectorOf(icao);
+  const project: Projector = (position) => roundPoint(projectExactly(position));
   const head = (layer: string) => ({ about: `${layer} in metres of ${icao}`, sources: [OPEN_STREET_MAP] });
-  const read = (layer: string) => from.map<Tags>(`osm/${code}-${layer}.geojson.gz`);
-  const keep = (layer: string, shapes: Shape[]) =>
-    writeShapes(write, `${code}/${layer}`, head(layer), shapes, EXACT.centimetre);
+  const read = (layer: string) => files.readMap<Tags>(`osm/${code}-${layer}.geojson.gz`);
+  const writeLayer = (layer: string, shapes: Shape[]) =>
+    writeShapes(write, `${code}/${layer}`, head(layer), shapes, STEPS_PER_UNIT.centimetre);
 
   const airfieldFile = `osm/${code}-aeroway.geojson`;
-  const airfield = from.map<Tags>(airfieldFile);
-  const areas = areasOf(airfield, project, describeAirfield);
-  if (!areas.some(({ kind }) => kind === 'aerodrome')) throw from.broken(airfieldFile, 'has no outline of the airport');
-  write.text(`${code}/airfield`, head('airfield'), { areas, lines: coursesOf(airfield, project, describeAirfield) });
+  const airfield = files.readMap<Tags>(airfieldFile);
+  const areas = importAreas(airfield, project, describeAirfield);
+  if (!areas.some(({ kind }) => kind === 'aerodrome'))
+    throw files.createFileError(airfieldFile, 'has no outline of the airport');
+  write.text(`${code}/airfield`, head('airfield'), { areas, lines: importLines(airfield, project, describeAirfield) });
 
-  const buildings = areasOf(read('buildings'), project, describeBuilding);
-  keep(
+  const buildings = importAreas(read('buildings'), project, describeBuilding);
+  writeLayer(
     'buildings',
     buildings.map(({ holes: _courtyards, ...building }) => building),
   );
-  keep('roads', coursesOf(read('roads'), project, describeNearRoad));
+  writeLayer('roads', importLines(read('roads'), project, describeNearRoad));
   const water = read('water');
-  keep('water-areas', areasOf(water, project, describeWater));
-  keep('water-lines', coursesOf(water, project, describeWater));
-  keep(
+  writeLayer('water-areas', importAreas(water, project, describeWater));
+  writeLayer('water-lines', importLines(water, project, describeWater));
+  writeLayer(
     'land',
-    areasOf(read('land'), project, (tags) => ({ use: tags.class, detail: tags.subclass })),
+    importAreas(read('land'), project, (tags) => ({ use: tags.class, detail: tags.subclass })),
   );
 }
 

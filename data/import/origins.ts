@@ -1,6 +1,6 @@
 import type { RecordSource } from '../lib/records';
 
-// Who made the outside files, and their state. Change the dates here when a newer file is taken in.
+// Authors, dates and licences of the source files. Update the dates here when newer files are imported.
 
 const ODBL = 'ODbL 1.0';
 export const OGDL = 'Open Government Data License, Taiwan, 1.0';

@@ -12,70 +12,75 @@ export type MapFeature<Properties = Record<string, unknown>> = { properties: Pro
 
 export type SourceFolder = ReturnType<typeof openSourceFolder>;
 
-const ROUND_TAIWAN = { west: 116, east: 124, south: 20, north: 28 };
+const TAIWAN_BOUNDS = { west: 116, east: 124, south: 20, north: 28 };
 
-/** The outside files of one import. Every reader refuses a broken file with a sentence that names it. */
+/**
+ * Opens the folder with an import's source files. All read functions throw an error that names the file if it is
+ * broken.
+ */
 export function openSourceFolder(folder: string) {
-  function broken(path: string, fault: string, cause?: unknown): Error {
+  function createFileError(path: string, fault: string, cause?: unknown): Error {
     return new Error(`${join(folder, path)} ${fault}`, { cause });
   }
 
-  /** Unpacked when the name ends in .gz. */
-  function bytes(path: string): Buffer {
+  /** Reads a file. Files ending in .gz are decompressed. */
+  function readBytes(path: string): Buffer {
     let content: Buffer;
     try {
       content = readFileSync(join(folder, path));
     } catch (cause) {
-      throw broken(path, 'cannot be read', cause);
+      throw createFileError(path, 'cannot be read', cause);
     }
     try {
       if (content.length && path.endsWith('.gz')) content = gunzipSync(content);
     } catch (cause) {
-      throw broken(path, 'is cut off', cause);
+      throw createFileError(path, 'is cut off', cause);
     }
-    if (!content.length) throw broken(path, 'is empty');
+    if (!content.length) throw createFileError(path, 'is empty');
     return content;
   }
 
-  function json<Content>(path: string): Content {
-    const text = bytes(path).toString('utf8');
+  function readJson<Content>(path: string): Content {
+    const text = readBytes(path).toString('utf8');
     try {
       return JSON.parse(text);
     } catch (cause) {
-      throw broken(path, 'is cut off', cause);
+      throw createFileError(path, 'is cut off', cause);
     }
   }
 
   function checkPosition(path: string, [longitude, latitude]: readonly number[]): void {
-    const { west, east, south, north } = ROUND_TAIWAN;
+    const { west, east, south, north } = TAIWAN_BOUNDS;
     if (longitude > west && longitude < east && latitude > south && latitude < north) return;
-    throw broken(path, 'is not in longitude and latitude of Taiwan');
+    throw createFileError(path, 'is not in longitude and latitude of Taiwan');
   }
 
-  /** The features of a GeoJSON file. */
-  function map<Properties = Record<string, unknown>>(path: string): MapFeature<Properties>[] {
-    const features = json<{ features?: MapFeature<Properties>[] } | null>(path)?.features;
-    if (!Array.isArray(features) || !features.length) throw broken(path, 'holds no map features');
+  /** Reads the features of a GeoJSON file. */
+  function readMap<Properties = Record<string, unknown>>(path: string): MapFeature<Properties>[] {
+    const features = readJson<{ features?: MapFeature<Properties>[] } | null>(path)?.features;
+    if (!Array.isArray(features) || !features.length) throw createFileError(path, 'holds no map features');
     for (const { geometry } of features) checkPosition(path, firstPosition(geometry?.coordinates));
     return features;
   }
 
-  /** Rows of a comma-separated table by column name; the table must have all of `columns`. */
-  function table<Column extends string>(path: string, columns: readonly Column[]): Record<Column, string>[] {
-    const text = bytes(path).toString('utf8');
+  /** Reads a CSV table as objects with the given columns. Throws if a column is missing. */
+  function readTable<Column extends string>(path: string, columns: readonly Column[]): Record<Column, string>[] {
+    const text = readBytes(path).toString('utf8');
     const [head, ...rows] = text.trim().split(/\r?\n/).map(splitRow);
-    if (!rows.length) throw broken(path, 'holds no rows');
-    if (!text.endsWith('\n') || rows.some((row) => row.length !== head.length)) throw broken(path, 'is cut off');
-    const places = columns.map((name) => head.indexOf(name));
-    if (places.includes(-1)) throw broken(path, `lacks the column "${columns[places.indexOf(-1)]}"`);
+    if (!rows.length) throw createFileError(path, 'holds no rows');
+    if (!text.endsWith('\n') || rows.some((row) => row.length !== head.length))
+      throw createFileError(path, 'is cut off');
+    const columnIndices = columns.map((name) => head.indexOf(name));
+    if (columnIndices.includes(-1))
+      throw createFileError(path, `lacks the column "${columns[columnIndices.indexOf(-1)]}"`);
     return rows.map((row) => {
       const cells = {} as Record<Column, string>;
-      for (const [index, name] of columns.entries()) cells[name] = row[places[index]];
+      for (const [index, name] of columns.entries()) cells[name] = row[columnIndices[index]];
       return cells;
     });
   }
 
-  return { broken, bytes, json, map, table, checkPosition };
+  return { createFileError, readBytes, readJson, readMap, readTable, checkPosition };
 }
 
 export function polygonsOf(geometry: Geometry): number[][][][] {

@@ -10,7 +10,7 @@ import { railSubject } from './rail/rail';
 import { terrainSubject } from './terrain';
 import { worldSubject } from './world';
 
-/** Each writes the folder of its name below data/records. */
+/** All subjects of the regular import. Each writes to the folder of its name in data/records. */
 export const subjects: readonly Subject[] = [
   mapSubject,
   citySubject,
@@ -23,5 +23,5 @@ export const subjects: readonly Subject[] = [
   worldSubject,
 ];
 
-/** Lie apart from the other open data, so they are only taken in when they are named. */
+/** Subjects that are imported only when they are named, because their source files are kept separately. */
 export const subjectsOnRequest: readonly Subject[] = [boardsSubject];

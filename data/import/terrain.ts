@@ -20,29 +20,32 @@ const GRID_SOURCES: Record<GridName, GridSource> = {
   'sea-floor-450m': { file: 'island/relief-15s', sources: [SEA_FLOOR] },
 };
 
-/** Heights stay on their grids of longitude and latitude: each step samples them once, at its own spacing. */
+/**
+ * Imports the height grids unchanged, in longitude and latitude. Each build step samples them at its own resolution, so
+ * that heights are interpolated only once.
+ */
 export const terrainSubject: Subject = {
   name: 'terrain',
-  run(from, write) {
+  run(files, write) {
     for (const [name, { file, sources = [TERRAIN_MODEL], window }] of Object.entries(GRID_SOURCES)) {
-      const whole = readGrid(from, file);
-      const { cells, ...frame } = window ? cut(whole, window) : whole;
+      const fullGrid = readGrid(files, file);
+      const { cells, ...frame } = window ? cropGrid(fullGrid, window) : fullGrid;
       write.packed(name, { about: 'heights of the bare ground', sources }, frame, packGrid(cells, frame.columns));
     }
   },
 };
 
-function readGrid(from: SourceFolder, file: string): HeightGrid {
+function readGrid(files: SourceFolder, file: string): HeightGrid {
   type Header = { rows: number; cols: number; west: number; north: number; cell_deg: number; unit?: string };
-  const { rows, cols: columns, west, north, cell_deg: cellDeg, unit } = from.json<Header>(`${file}.json`);
-  from.checkPosition(`${file}.json`, [west, north]);
-  const bytes = from.bytes(`${file}.i16.gz`);
-  if (bytes.length !== rows * columns * 2) throw from.broken(`${file}.i16.gz`, 'is cut off');
+  const { rows, cols: columns, west, north, cell_deg: cellDeg, unit } = files.readJson<Header>(`${file}.json`);
+  files.checkPosition(`${file}.json`, [west, north]);
+  const bytes = files.readBytes(`${file}.i16.gz`);
+  if (bytes.length !== rows * columns * 2) throw files.createFileError(`${file}.i16.gz`, 'is cut off');
   const cells = Int16Array.from({ length: rows * columns }, (_, index) => bytes.readInt16LE(index * 2));
   return { rows, columns, west, north, cellDeg, unitM: unit === 'decimetre' ? 0.1 : 1, cells };
 }
 
-function cut(grid: HeightGrid, window: Window): HeightGrid {
+function cropGrid(grid: HeightGrid, window: Window): HeightGrid {
   const top = Math.round((grid.north - window.north) / grid.cellDeg);
   const left = Math.round((window.west - grid.west) / grid.cellDeg);
   const cells = new Int16Array(window.rows * window.columns);

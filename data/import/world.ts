@@ -3,18 +3,19 @@ import type { Subject } from './importer';
 
 const TABLE = 'aviation/airports-world.csv';
 const COLUMNS = ['Name', 'ICAO', 'IATA', 'CountryISO2', 'Latitude', 'Longitude'] as const;
-/** Too small or too new for the npm package that gives the route map its other airports. */
-const WANTED = ['ASY', 'GGE', 'KTI', 'MHV', 'GNI', 'WOT', 'KOS', 'PPL', 'DYG', 'MXZ', 'KOW'];
+/** Airports that are missing in the npm package from which the route map takes the others. */
+const AIRPORT_CODES = ['ASY', 'GGE', 'KTI', 'MHV', 'GNI', 'WOT', 'KOS', 'PPL', 'DYG', 'MXZ', 'KOW'];
 
 export const worldSubject: Subject = {
   name: 'world',
-  run(from, write) {
-    const rows = from.table(TABLE, COLUMNS);
+  run(files, write) {
+    const rows = files.readTable(TABLE, COLUMNS);
     const airports: Record<string, WorldAirport> = {};
-    for (const code of WANTED) {
+    for (const code of AIRPORT_CODES) {
       const row = rows.find(({ IATA }) => IATA === code);
       const [lat, lon] = [Number(row?.Latitude), Number(row?.Longitude)];
-      if (!row || !(Math.abs(lat) <= 90 && Math.abs(lon) <= 180)) throw from.broken(TABLE, `does not place ${code}`);
+      if (!row || !(Math.abs(lat) <= 90 && Math.abs(lon) <= 180))
+        throw files.createFileError(TABLE, `does not place ${code}`);
       airports[code] = { lat, lon, country: row.CountryISO2, icao: row.ICAO, name: row.Name };
     }
     const source = {

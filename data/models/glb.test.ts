@@ -3,7 +3,7 @@ import { GLTFLoader } from 'three/addons/loaders/GLTFLoader.js';
 import { expect, test } from 'vitest';
 import { writeGlb } from './glb';
 
-test('a written file reads back as the same shapes in metres, without what is hidden', async () => {
+test('a written file can be read again, with positions in metres and without hidden objects', async () => {
   const buildings = new Group();
   buildings.position.x = 100;
   const red = new MeshStandardMaterial({ color: 0xff0000, transparent: true, opacity: 0.5 });

@@ -15,12 +15,12 @@ const WELD_M = 0.001;
 const GLB = { magic: 0x46546c67, version: 2, json: 0x4e4f534a, binary: 0x004e4942 };
 const TYPES = { float: 5126, uint32: 5125, vertices: 34962, indices: 34963 };
 
-/** All triangles of one colour within one layer, scene metres. */
+/** All triangles of one material within a layer, in scene metres. */
 type Part = { material: Record<string, unknown>; positions: number[]; indices: number[] };
 
 /**
- * The visible surfaces of a scene as one binary glTF file: a node for each layer, plain colours, no pictures. Faces
- * carry no normals, so viewers shade them flat, which suits buildings and halves the file.
+ * Writes the visible surfaces of a scene as a binary glTF file, with one node for each layer and plain colours instead
+ * of textures. There are no normals, so viewers use flat shading. That suits buildings and halves the file's size.
  */
 export function writeGlb(layers: Readonly<Record<string, Object3D>>): Uint8Array {
   const chunks: (Float32Array | Uint32Array)[] = [];
@@ -49,7 +49,7 @@ export function writeGlb(layers: Readonly<Record<string, Object3D>>): Uint8Array
       attributes: {
         POSITION: addAccessor(
           Float32Array.from(positions),
-          { componentType: TYPES.float, type: 'VEC3', count: positions.length / 3, ...extent(positions) },
+          { componentType: TYPES.float, type: 'VEC3', count: positions.length / 3, ...boundsOfPositions(positions) },
           TYPES.vertices,
         ),
       },
@@ -63,27 +63,27 @@ export function writeGlb(layers: Readonly<Record<string, Object3D>>): Uint8Array
     if (!primitives.length) continue;
     gltf.scenes[0]!.nodes.push(gltf.nodes.push({ name, mesh: gltf.meshes.push({ name, primitives }) - 1 }) - 1);
   }
-  return pack(JSON.stringify(gltf), chunks);
+  return encodeGlb(JSON.stringify(gltf), chunks);
 }
 
 function collectParts(root: Object3D): Part[] {
   const parts = new Map<string, Part>();
-  const welded = new Map<BufferGeometry, BufferGeometry>();
-  const place = new Matrix4();
+  const mergedGeometries = new Map<BufferGeometry, BufferGeometry>();
+  const transform = new Matrix4();
   const colour = new Color();
   root.updateWorldMatrix(true, true);
 
-  function add(geometry: BufferGeometry, material: MeshStandardMaterial): void {
-    let shape = welded.get(geometry);
-    if (!shape) welded.set(geometry, (shape = weld(geometry)));
-    const part = partFor(parts, material, colour);
+  function addGeometry(geometry: BufferGeometry, material: MeshStandardMaterial): void {
+    let merged = mergedGeometries.get(geometry);
+    if (!merged) mergedGeometries.set(geometry, (merged = mergeDuplicateVertices(geometry)));
+    const part = findOrCreatePart(parts, material, colour);
     const first = part.positions.length / 3;
-    const { position } = shape.attributes;
+    const { position } = merged.attributes;
     const point = new Vector3();
     for (let i = 0; i < position!.count; i++) {
-      part.positions.push(...point.fromBufferAttribute(position!, i).applyMatrix4(place));
+      part.positions.push(...point.fromBufferAttribute(position!, i).applyMatrix4(transform));
     }
-    for (const index of shape.index!.array) part.indices.push(first + index);
+    for (const index of merged.index!.array) part.indices.push(first + index);
   }
 
   root.traverseVisible((object) => {
@@ -93,33 +93,33 @@ function collectParts(root: Object3D): Part[] {
     const copies = object instanceof InstancedMesh ? object.count : 1;
     for (let copy = 0; copy < copies; copy++) {
       colour.copy(material.color ?? new Color(1, 1, 1));
-      place.copy(object.matrixWorld);
+      transform.copy(object.matrixWorld);
       if (object instanceof InstancedMesh) {
-        const own = new Matrix4();
-        object.getMatrixAt(copy, own);
-        place.multiply(own);
+        const instanceMatrix = new Matrix4();
+        object.getMatrixAt(copy, instanceMatrix);
+        transform.multiply(instanceMatrix);
         if (object.instanceColor) colour.multiply(new Color().fromBufferAttribute(object.instanceColor, copy));
       }
-      add(object.geometry, material);
+      addGeometry(object.geometry, material);
     }
   });
   return [...parts.values()];
 }
 
-/** Only what the file holds: places, and triangles between them. */
-function weld(geometry: BufferGeometry): BufferGeometry {
-  const bare = new BufferGeometry().setAttribute('position', geometry.attributes.position!);
-  bare.setIndex(geometry.index);
-  return mergeVertices(bare, WELD_M);
+/** Merges vertices at the same position. Other attributes are dropped, because the file does not contain them. */
+function mergeDuplicateVertices(geometry: BufferGeometry): BufferGeometry {
+  const positionsOnly = new BufferGeometry().setAttribute('position', geometry.attributes.position!);
+  positionsOnly.setIndex(geometry.index);
+  return mergeVertices(positionsOnly, WELD_M);
 }
 
-function partFor(parts: Map<string, Part>, material: MeshStandardMaterial, colour: Color): Part {
+function findOrCreatePart(parts: Map<string, Part>, material: MeshStandardMaterial, colour: Color): Part {
   const { opacity, transparent, roughness = 1, metalness = 0, side } = material;
   const alpha = transparent ? opacity : 1;
   const key = [colour.getHexString(), alpha, roughness, metalness, side].join();
   let part = parts.get(key);
   if (!part) {
-    const look = {
+    const gltfMaterial = {
       pbrMetallicRoughness: {
         baseColorFactor: [...colour, alpha],
         metallicFactor: metalness,
@@ -128,12 +128,12 @@ function partFor(parts: Map<string, Part>, material: MeshStandardMaterial, colou
       doubleSided: side !== FrontSide,
       ...(alpha < 1 && { alphaMode: 'BLEND' }),
     };
-    parts.set(key, (part = { material: look, positions: [], indices: [] }));
+    parts.set(key, (part = { material: gltfMaterial, positions: [], indices: [] }));
   }
   return part;
 }
 
-function extent(positions: readonly number[]): { min: number[]; max: number[] } {
+function boundsOfPositions(positions: readonly number[]): { min: number[]; max: number[] } {
   const min = [Infinity, Infinity, Infinity];
   const max = [-Infinity, -Infinity, -Infinity];
   for (const [i, value] of positions.entries()) {
@@ -145,17 +145,17 @@ function extent(positions: readonly number[]): { min: number[]; max: number[] } 
   return { min, max };
 }
 
-function pack(json: string, chunks: readonly (Float32Array | Uint32Array)[]): Uint8Array {
+function encodeGlb(json: string, chunks: readonly (Float32Array | Uint32Array)[]): Uint8Array {
   const text = Buffer.from(json.padEnd(json.length + ((4 - (Buffer.byteLength(json) % 4)) % 4)));
   const binary = Buffer.concat(
     chunks.map(({ buffer, byteOffset, byteLength }) => Buffer.from(buffer, byteOffset, byteLength)),
   );
-  const words = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer);
+  const toUint32Bytes = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer);
   return Buffer.concat([
-    words(GLB.magic, GLB.version, 12 + 8 + text.length + 8 + binary.length),
-    words(text.length, GLB.json),
+    toUint32Bytes(GLB.magic, GLB.version, 12 + 8 + text.length + 8 + binary.length),
+    toUint32Bytes(text.length, GLB.json),
     text,
-    words(binary.length, GLB.binary),
+    toUint32Bytes(binary.length, GLB.binary),
     binary,
   ]);
 }

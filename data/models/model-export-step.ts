@@ -8,16 +8,16 @@ import { airportStepNames } from '../airports/airports-step';
 import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { writeGlb } from './glb';
-import { buildSongshanAlone } from './songshan-alone';
+import { buildSongshanWithoutCity } from './songshan-alone';
 
 const AIRPORTS = [
   { icao: 'RCTP', build: buildTaoyuan },
-  { icao: 'RCSS', build: buildSongshanAlone },
+  { icao: 'RCSS', build: buildSongshanWithoutCity },
   { icao: 'RCKH', build: buildKaohsiung },
 ] as const;
 const dataOf = (icao: string) => `build/packages/${icao}/airport.json`;
 
-/** The airports' own models, which their pages offer for download. */
+/** Exports the airports' 3D models, which their pages offer for download. */
 export const modelExportStep: DataStep = {
   name: 'model-export',
   inputs: [

@@ -1,12 +1,16 @@
 import { buildSongshan } from '../../app/src/airports/songshan/build-songshan';
 import type { SongshanData } from '../../app/src/airports/songshan/scene-data';
 import type { Polyline } from '../../app/src/core/plan';
-import { fromAirport } from '../taipei/outlines';
+import { distanceFromAirport } from '../taipei/outlines';
 
 const NEIGHBOURHOOD_M = 1500;
 
-/** The airport with its rivers, hills and next neighbours: the whole city would make a file too large for a phone. */
-export function buildSongshanAlone(data: SongshanData) {
-  const isNear = ({ points }: { points: Polyline }) => points.every((point) => fromAirport(point) < NEIGHBOURHOOD_M);
+/**
+ * Builds the airport with its rivers, hills and nearest neighbours. With the whole city, the file would be too large
+ * for a phone.
+ */
+export function buildSongshanWithoutCity(data: SongshanData) {
+  const isNear = ({ points }: { points: Polyline }) =>
+    points.every((point) => distanceFromAirport(point) < NEIGHBOURHOOD_M);
   return buildSongshan({ ...data, roads: data.roads.filter(isNear), context: data.context.filter(isNear) });
 }

@@ -4,33 +4,33 @@ import { readRecord } from '../lib/records';
 
 export type CalendarRecord = { holidays: { date: string; name: string }[]; workingWeekends: string[] };
 
-/** The four kinds of day that the timetables tell apart. Each operator sorts the dates into them in its own way. */
+/** The four kinds of day in the timetables. `kindByWeekday` and `kindByNextDay` sort dates into them. */
 export type DayKind = 'weekday' | 'before_holiday' | 'saturday' | 'sunday';
 
 export const CALENDAR_RECORD = 'calendar/days-off.json';
 
 const SATURDAY = 5;
 
-const exceptions = once(() => {
+const calendarExceptions = once(() => {
   const { holidays, workingWeekends } = readRecord<CalendarRecord>(CALENDAR_RECORD).content;
-  return { holidays: new Set(holidays.map(({ date }) => date)), worked: new Set(workingWeekends) };
+  return { holidays: new Set(holidays.map(({ date }) => date)), workingWeekendDays: new Set(workingWeekends) };
 });
 
-/** By the official calendar as far as it reaches, and by weekends on any other date. */
+/** Uses the official calendar. For dates that it does not cover, only Saturdays and Sundays are days off. */
 export function isDayOff(date: string): boolean {
-  const { holidays, worked } = exceptions();
-  return holidays.has(date) || (weekdayOf(date) >= SATURDAY && !worked.has(date));
+  const { holidays, workingWeekendDays } = calendarExceptions();
+  return holidays.has(date) || (weekdayOf(date) >= SATURDAY && !workingWeekendDays.has(date));
 }
 
-/** As Taipei's operators count: a holiday has Sunday's trains. */
+/** The kind of day by the rule of Taipei's operators: on holidays trains run as on Sundays. */
 export function kindByWeekday(date: string): DayKind {
   if (!isDayOff(date)) return 'weekday';
-  return weekdayOf(date) === SATURDAY && !exceptions().holidays.has(date) ? 'saturday' : 'sunday';
+  return weekdayOf(date) === SATURDAY && !calendarExceptions().holidays.has(date) ? 'saturday' : 'sunday';
 }
 
-/** As Kaohsiung counts: it matters whether people can stay out late. */
+/** The kind of day by the rule of Kaohsiung's operators: trains run later on nights before a day off. */
 export function kindByNextDay(date: string): DayKind {
-  const isEve = isDayOff(nextDate(date));
-  if (isDayOff(date)) return isEve ? 'saturday' : 'sunday';
-  return isEve ? 'before_holiday' : 'weekday';
+  const isDayBeforeDayOff = isDayOff(nextDate(date));
+  if (isDayOff(date)) return isDayBeforeDayOff ? 'saturday' : 'sunday';
+  return isDayBeforeDayOff ? 'before_holiday' : 'weekday';
 }

@@ -5,20 +5,23 @@ import type { LonLat } from './network';
 
 const METRES_PER_DEGREE = 111_195;
 
-/** A flat sheet in metres, +x east and +z south, that is true near a place: for measuring outside an airport's frame. */
-export function sheetAt([originLon, originLat]: readonly number[]) {
-  const east = METRES_PER_DEGREE * Math.cos((originLat * Math.PI) / 180);
+/**
+ * Projects longitude and latitude onto a plane in metres, with +x east, +z south and its origin at the given point.
+ * Accurate only near that point. For places outside the airports' own frames.
+ */
+export function createLocalProjection([originLon, originLat]: readonly number[]) {
+  const metresPerLonDegree = METRES_PER_DEGREE * Math.cos((originLat * Math.PI) / 180);
   return {
     toPlan: ([lon, lat]: readonly number[]): PlanPoint => [
-      (lon - originLon) * east,
+      (lon - originLon) * metresPerLonDegree,
       (originLat - lat) * METRES_PER_DEGREE,
     ],
     toLonLat: ([x, z]: readonly number[]): LonLat =>
-      roundLonLat([originLon + x / east, originLat - z / METRES_PER_DEGREE]),
+      roundLonLat([originLon + x / metresPerLonDegree, originLat - z / METRES_PER_DEGREE]),
   };
 }
 
-/** To about a decimetre. */
+/** Rounds to 6 decimals, which is about 0.1 m. */
 export const roundLonLat = ([lon, lat]: readonly number[]): LonLat => [Number(lon.toFixed(6)), Number(lat.toFixed(6))];
 
 export const metresBetween = (from: readonly number[], to: readonly number[]): number =>

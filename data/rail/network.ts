@@ -1,17 +1,20 @@
 import { once } from '../lib/once';
 import { readRecord } from '../lib/records';
 
-/** Airport MRT, Taipei, Kaohsiung, its light rail, Taichung, the Circular line, High Speed Rail, Taiwan Railway. */
+/**
+ * The operators: Airport MRT, Taipei Metro, Kaohsiung Metro and its light rail, Taichung Metro, the Circular line, High
+ * Speed Rail and Taiwan Railway.
+ */
 export const RAIL_SYSTEMS = ['TYMC', 'TRTC', 'KRTC', 'KLRT', 'TMRT', 'NTMC', 'THSR', 'TRA'] as const;
 export type RailSystem = (typeof RAIL_SYSTEMS)[number];
 
 export type LonLat = [longitude: number, latitude: number];
 
-/** Where a time comes from: the operator, the operator's figure for the other direction, or a rule of ours. */
+/** Origin of a running time: published by the operator, published only for the opposite direction, or our estimate. */
 export type TimeBasis = 'published' | 'reversed' | 'estimated';
 
 export type RailStation = {
-  /** System and code, "TYMC:A14a". Taiwan Railway has no codes here: "TRA:高雄". */
+  /** System and station code, such as "TYMC:A14a". Taiwan Railway's stations have their names instead: "TRA:高雄". */
   id: string;
   system: RailSystem;
   code: string;
@@ -19,7 +22,7 @@ export type RailStation = {
   nameEn?: string;
   position: LonLat;
   lines: string[];
-  /** Taiwan Railway's west-coast lines only: grows from 基隆 towards 枋寮. */
+  /** Position along Taiwan Railway's west-coast lines, increasing from 基隆 to 枋寮. Other stations have none. */
   southing?: number;
 };
 
@@ -27,23 +30,30 @@ export type RailLine = { system: RailSystem; line: string; name: string; color?:
 
 export type RailService = 'metro' | 'commuter' | 'express' | 'light rail';
 
-/** The stations at which a kind of metro train calls, in its running order. */
+/** A stopping pattern: the stations at which one kind of metro train calls, in running order. */
 export type RailPattern = {
-  /** The operator's own: "TYMC:A-2:0:SP2". */
+  /** The operator's id, such as "TYMC:A-2:0:SP2". */
   id: string;
   system: RailSystem;
   line: string;
   direction: 0 | 1;
   service: RailService;
   stations: string[];
-  /** From each station to the next. Their sum is no journey time: take that from the trips. */
+  /**
+   * Running and stopping time between each station and the next. Their sum is not the journey time: use the trips for
+   * that.
+   */
   hops: { runS: number; stopS: number; basis: TimeBasis }[];
-  /** The track from the first station to the last, and how far along it each station lies. */
+  /** The track from the first station to the last. */
   shape: LonLat[];
+  /** For each station, its distance from the start of `shape`, metres. */
   metres: number[];
 };
 
-/** `minutes` is the operator's figure; between operators there is only the straight distance. */
+/**
+ * A change between two stations. `minutes` is the operator's walking time, null between operators. `metres` is the
+ * straight distance.
+ */
 export type RailTransfer = { from: string; to: string; minutes: number | null; metres: number };
 
 export type RailExit = { station: string; ref: string; accessible: boolean; position: LonLat };
@@ -66,7 +76,7 @@ const patterns = once(() => new Map(railNetwork().patterns.map((pattern) => [pat
 const findStation = (id: string): RailStation | undefined => stations().get(id);
 const findPattern = (id: string): RailPattern | undefined => patterns().get(id);
 
-/** For ids that come from the records or the code; ids from outside go through `findStation`. */
+/** Throws if the station does not exist. Only for ids from the records or the code. */
 export function stationOf(id: string): RailStation {
   const station = findStation(id);
   if (!station) throw new Error(`data/records/${NETWORK_RECORD} lacks the station ${id}`);
@@ -79,8 +89,8 @@ export function patternOf(id: string): RailPattern {
   return pattern;
 }
 
-/** "A14a" of "TYMC:A14a". */
+/** The station's code without its system: "A14a" for "TYMC:A14a". */
 export const codeOf = (stationId: string): string => stationId.slice(stationId.indexOf(':') + 1);
 
-/** The name as signs and boards give it, without "站" unless that belongs to it (台北車站). */
+/** The name as on signs and boards: without a final "站", except in 台北車站. */
 export const shortNameOf = (stationId: string): string => stationOf(stationId).name.replace(/(?<!車)站$/, '');

@@ -3,8 +3,8 @@ import { expect, test } from 'vitest';
 import { legHeadsign, networkSegmentForLeg, offlineMetroNetwork } from '../../app/src/journeys/transit/offline-network';
 import {
   buildOfflineNetwork,
+  formatOfflineNetwork,
   OFFLINE_NETWORK_FILE,
-  offlineNetworkText,
   offlineNetworkWarning,
 } from './offline-network';
 
@@ -18,15 +18,15 @@ const named = (mode: string, system: string, from: string, to: string, more = {}
   ...more,
 });
 
-test('the page carries the network that the records make (npm run data -- offline-network)', () => {
-  expect(readFileSync(OFFLINE_NETWORK_FILE, 'utf8')).toBe(offlineNetworkText(buildOfflineNetwork()));
+test('the committed network matches the records (update it with: npm run data -- offline-network)', () => {
+  expect(readFileSync(OFFLINE_NETWORK_FILE, 'utf8')).toBe(formatOfflineNetwork(buildOfflineNetwork()));
   expect([retain_until - 1, retain_until].map((seconds) => Boolean(offlineNetworkWarning(seconds * 1000)))).toEqual([
     false,
     true,
   ]);
 });
 
-test('every line runs both ways, with the published times', () => {
+test('every line has patterns in both directions, with published running times', () => {
   const ways = new Set(
     patterns.map(({ system, line, service, direction }) => [system, line, service, direction].join()),
   );
@@ -40,7 +40,7 @@ test('every line runs both ways, with the published times', () => {
   expect([edges('KRTC:R:0:all').length, edges('KRTC:R:0:all')[0]]).toEqual([24, '120 300 published']);
 });
 
-test('a ride finds its one run of stations, by their list or by the names of its ends', () => {
+test('finds the section of a line for a leg, by its list of stations or by the names of its first and last station', () => {
   const blue = named('metro', 'TRTC', 'TRTC:BL12', 'TRTC:BL23'); // two patterns, one run
   const express = named('metro', 'TYMC', 'TYMC:A12', 'TYMC:A1', { route_label: '直達車' });
   const legs = [

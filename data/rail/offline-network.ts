@@ -11,21 +11,30 @@ import { NETWORK_RECORD, type RailPattern, railNetwork, stationOf } from './netw
 const IMPORT_RECORD = 'rail/imported.json';
 const RETAINED_S = 180 * 86_400;
 
-/** The page has this file at hand without a request, so it is part of the sources. */
+/** Committed with the sources, because the page bundles this file instead of requesting it. */
 export const OFFLINE_NETWORK_FILE = join(REPOSITORY, 'app/src/journeys/transit/offline-network.json');
 
 const sha256 = (bytes: Buffer | string): string => createHash('sha256').update(bytes).digest('hex');
 
-/** A time of our own making is no time of the operator's. */
-const edgeOf = ({ runS, stopS, basis }: RailPattern['hops'][number]): NetworkEdge | null =>
+/** Returns null for estimated times: the file holds only the operators' own. */
+const toNetworkEdge = ({ runS, stopS, basis }: RailPattern['hops'][number]): NetworkEdge | null =>
   basis === 'estimated' ? null : [runS, stopS, basis === 'published' ? 'published' : 'reverse_direction_reference'];
 
-/** The metros of the airports, from the same network as the server's answers. */
+/** The metro lines to the airports, made from the same records as the server's responses. */
 export function buildOfflineNetwork(): OfflineMetroNetwork {
   const patterns = railNetwork()
     .patterns.filter(({ system }) => isMetroSystem(system))
     .map(({ id, system, line, direction, service, stations, hops }) => {
-      return { id, system, route: id.split(':')[1]!, line, direction, service, stations, edges: hops.map(edgeOf) };
+      return {
+        id,
+        system,
+        route: id.split(':')[1]!,
+        line,
+        direction,
+        service,
+        stations,
+        edges: hops.map(toNetworkEdge),
+      };
     });
   const stations = [...new Set(patterns.flatMap(({ stations }) => stations))]
     .sort()
@@ -48,21 +57,24 @@ export function buildOfflineNetwork(): OfflineMetroNetwork {
   return { ...record, revision: sha256(JSON.stringify(record)).slice(0, 20) };
 }
 
-/** A station or a pattern on each line. */
-export const offlineNetworkText = (network: OfflineMetroNetwork): string =>
+/** Formats the file with one station or pattern on each line. */
+export const formatOfflineNetwork = (network: OfflineMetroNetwork): string =>
   `${JSON.stringify(network).replace(/("[A-Z]{4}:\w+":\{"id"|\{"id":"[^"]+","system"|"patterns"|"receipts")/g, '\n$1')}\n`;
 
 export const offlineNetworkStep: DataStep = {
   name: 'offline-network',
   inputs: ['data/rail/offline-network.ts', `${RECORDS}/${NETWORK_RECORD}`, `${RECORDS}/${IMPORT_RECORD}`],
   run() {
-    const text = offlineNetworkText(buildOfflineNetwork());
+    const text = formatOfflineNetwork(buildOfflineNetwork());
     if (!existsSync(OFFLINE_NETWORK_FILE) || readFileSync(OFFLINE_NETWORK_FILE, 'utf8') !== text)
       writeFileSync(OFFLINE_NETWORK_FILE, text);
   },
 };
 
-/** What to tell whoever makes the data once the app no longer uses the network; empty until then. */
+/**
+ * Warning to print when the data are built after the app has stopped using the network because of its age. Otherwise
+ * empty.
+ */
 export const offlineNetworkWarning = (now = Date.now()): string =>
   now / 1000 < buildOfflineNetwork().retain_until
     ? ''

@@ -1,6 +1,9 @@
 import type { RailSystem } from './network';
 
-/** The operators' own pages, as others quote them. Nobody here has opened them, so they carry no date. */
+/**
+ * Pages of the operators, given as sources in the packages. The URLs come from other publications and were not opened,
+ * so they carry no date.
+ */
 export const OPERATOR_PAGES = {
   TYMC: 'https://www.tymetro.com.tw/tymetro-new/tw/_pages/travel-guide/timetable-search.php',
   TRTC: 'https://web.metro.taipei/pages/tw/ticketroutetimequery',

@@ -5,12 +5,12 @@ import type { DataStep } from '../lib/steps';
 import { taoyuanMetroOnPiers } from '../surroundings/taoyuan-piers';
 import { kaohsiungMetroNetwork } from './scene/kaohsiung';
 import { kaohsiungTimetable } from './scene/kaohsiung-timetable';
-import { placePiers } from './scene/pier-places';
-import { railwaysRound } from './scene/railways';
+import { addRailwayPiers } from './scene/pier-places';
+import { railwaysAround } from './scene/railways';
 import { songshanMetroNetwork } from './scene/songshan';
 import { taipeiRegionalRail } from './scene/taipei-lines';
 
-/** What a step that uses anything of data/rail depends on. */
+/** Inputs of every step that uses a module of `data/rail`. */
 export const RAIL_INPUTS = [
   'data/rail',
   'data/records/rail',
@@ -19,7 +19,7 @@ export const RAIL_INPUTS = [
   'data/airports/songshan/metro-exit.ts',
 ];
 
-/** The metros and railways of the four scenes. */
+/** Writes the metros and railways that the four airport scenes show. */
 export const railStep: DataStep = {
   name: 'rail',
   inputs: [
@@ -39,13 +39,16 @@ export const railStep: DataStep = {
     for (const [icao, network] of Object.entries(networks)) {
       output.packageFile(icao as AirportCode, 'metro-network.json', '/api/metro/network', network);
     }
-    // Stands in for packages whose network is known to be wrong.
+    // The app loads this file instead of the package's network if that is a known faulty version.
     output.staticFile('data/native-metro-network.json', networks.RCTP);
     output.staticFile('data/taipei-rail.json', taipeiRegionalRail());
     output.staticFile('data/kaohsiung-timetable.json', kaohsiungTimetable());
     for (const icao of Object.keys(FRAMES) as AirportCode[]) {
-      const railways = railwaysRound(icao);
-      output.staticFile(`data/national-rail-${icao}.json`, { ...railways, tracks: placePiers(icao, railways.tracks) });
+      const railways = railwaysAround(icao);
+      output.staticFile(`data/national-rail-${icao}.json`, {
+        ...railways,
+        tracks: addRailwayPiers(icao, railways.tracks),
+      });
     }
   },
 };

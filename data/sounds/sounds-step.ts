@@ -3,54 +3,57 @@ import { join } from 'node:path';
 import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
 import { cabinSounds } from '../art/sounds/cabin-sounds';
 import { railSounds } from '../art/sounds/rail-sounds';
-import { level, resample, toPcm } from '../art/sounds/samples';
+import { normaliseLoudness, resample, toPcm } from '../art/sounds/samples';
 import { RATE_HZ, synthesise } from '../art/sounds/synthesiser';
 import { REPOSITORY } from '../lib/sources';
 import type { DataStep, StepOutput } from '../lib/steps';
-import { hallMurmur, hallTone } from './hall';
+import { createHallMurmur, createHallTone } from './hall';
 import { readSpeechClips, SPEECH_FOLDER } from './made-sounds';
 import { ARRIVAL_TUNES, STREAM_RATE_HZ, type StreamPart, streamPartPath } from './stream-parts';
 
 const STATIC_SOUNDS = 'public/static/audio';
 const CALL_CHIME = 'boarding-chime';
 
-/** How the names of an airport's sounds begin. The high-speed trains' sound stays with the app. */
-const PACKAGED = {
+/**
+ * The sounds in each airport's package, by the beginning of their names. The sound of the high-speed trains is part of
+ * the app itself.
+ */
+const PACKAGED_PREFIXES = {
   RCTP: ['airplane-beep', CALL_CHIME, 'metro/taoyuan-', 'apm/'],
   RCSS: ['airplane-beep', CALL_CHIME, 'metro/taoyuan-', 'metro/taipei-'],
   RCKH: ['airplane-beep', CALL_CHIME, 'metro/kaohsiung-'],
   RCMQ: ['airplane-beep'],
 } satisfies Record<AirportCode, string[]>;
 
-/** Puts chimes and speech clips into the packages, and makes what the host's live stream is mixed from. */
+/** Adds chimes and announcements to the packages, and writes the sounds from which the host mixes its live stream. */
 export const soundsStep: DataStep = {
   name: 'sounds',
   inputs: ['data/sounds', 'data/art/sounds', SPEECH_FOLDER, STATIC_SOUNDS],
   run(output) {
     for (const icao of AIRPORT_CODES) packageSounds(output, icao);
-    const write = (name: StreamPart, samples: Float32Array) =>
-      output.hostFile(streamPartPath(name), Buffer.from(toPcm(level(samples, STREAM_RATE_HZ)).buffer));
-    write('hall', hallTone());
-    write('murmur', hallMurmur());
+    const writeStreamPart = (name: StreamPart, samples: Float32Array) =>
+      output.hostFile(streamPartPath(name), Buffer.from(toPcm(normaliseLoudness(samples, STREAM_RATE_HZ)).buffer));
+    writeStreamPart('hall', createHallTone());
+    writeStreamPart('murmur', createHallMurmur());
     for (const name of [CALL_CHIME, ...Object.values(ARRIVAL_TUNES)] as const) {
       const sound = [...cabinSounds, ...railSounds].find(({ path }) => path === `audio/${name}.mp3`)!;
-      write(name, resample(synthesise(sound), RATE_HZ, STREAM_RATE_HZ));
+      writeStreamPart(name, resample(synthesise(sound), RATE_HZ, STREAM_RATE_HZ));
     }
   },
 };
 
 function packageSounds(output: StepOutput, icao: AirportCode): void {
-  const read = (folder: string, name: string) => readFileSync(join(REPOSITORY, folder, name));
-  const beginnings: string[] = PACKAGED[icao];
+  const readSound = (folder: string, name: string) => readFileSync(join(REPOSITORY, folder, name));
+  const prefixes: string[] = PACKAGED_PREFIXES[icao];
   const names = readdirSync(join(REPOSITORY, STATIC_SOUNDS), { recursive: true, encoding: 'utf8' });
-  for (const name of names.map((one) => one.replaceAll('\\', '/')).sort()) {
-    if (!name.endsWith('.mp3') || !beginnings.some((beginning) => name.startsWith(beginning))) continue;
+  for (const name of names.map((name) => name.replaceAll('\\', '/')).sort()) {
+    if (!name.endsWith('.mp3') || !prefixes.some((prefix) => name.startsWith(prefix))) continue;
     const audio = { id: name, resource: `/static/audio/${name}`, mime: 'audio/mpeg' };
-    output.packageFile(icao, `audio/${name}`, null, read(STATIC_SOUNDS, name), { audio });
+    output.packageFile(icao, `audio/${name}`, null, readSound(STATIC_SOUNDS, name), { audio });
   }
-  if (!beginnings.includes(CALL_CHIME)) return;
+  if (!prefixes.includes(CALL_CHIME)) return;
   for (const { id } of readSpeechClips()) {
     const audio = { id, mime: 'audio/wav' };
-    output.packageFile(icao, `speech/${id}.wav`, null, read(SPEECH_FOLDER, `${id}.wav`), { audio });
+    output.packageFile(icao, `speech/${id}.wav`, null, readSound(SPEECH_FOLDER, `${id}.wav`), { audio });
   }
 }

@@ -6,6 +6,9 @@ export const ARRIVAL_TUNES: Readonly<Record<string, StreamPart>> = {
   RCKH: 'metro/kaohsiung-arrival',
 };
 
-/** What the host mixes its live stream from, as 16-bit samples at the common loudness. The first two are loops. */
+/**
+ * The sounds from which the host mixes its live stream, as 16-bit samples of equal loudness. `hall` and `murmur` are
+ * loops.
+ */
 export type StreamPart = 'hall' | 'murmur' | 'boarding-chime' | `metro/${string}`;
 export const streamPartPath = (name: StreamPart): string => `sound/${name}.pcm`;

@@ -4,7 +4,7 @@ import { buildViaduct, FIRST_SIDING_PIER_M, PIER_SPACING_M } from '../../app/src
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
 import { once } from '../lib/once';
-import { createPierPlan, placeMetroPiers } from '../rail/scene/pier-places';
+import { addMetroPiers, createPierFinder } from '../rail/scene/pier-places';
 import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
 import { HALF_CARRIAGEWAY_M } from './street-courses';
 import { HALF_COLUMN_M } from './taoyuan-metro';
@@ -21,13 +21,13 @@ export const taoyuanMetroOnPiers = once(() => {
   const roads = [...taoyuanRoads(), ...taoyuanSurroundingRoads()]
     .filter(({ tunnel }) => !tunnel)
     .map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width }));
-  const plan = createPierPlan(roads, HALF_CARRIAGEWAY_M);
+  const plan = createPierFinder(roads, HALF_CARRIAGEWAY_M);
   return {
     ...network,
-    tracks: placeMetroPiers(plan, network.tracks, PIER_SPACING_M),
+    tracks: addMetroPiers(plan, network.tracks, PIER_SPACING_M),
     stations: network.stations.map(({ auxiliary_tracks: sidings, ...station }) => ({
       ...station,
-      ...(sidings && { auxiliary_tracks: placeMetroPiers(plan, sidings, PIER_SPACING_M, FIRST_SIDING_PIER_M) }),
+      ...(sidings && { auxiliary_tracks: addMetroPiers(plan, sidings, PIER_SPACING_M, FIRST_SIDING_PIER_M) }),
     })),
   };
 });

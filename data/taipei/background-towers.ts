@@ -1,18 +1,21 @@
 import type { LandmarkSite, LandmarkTier } from '../../app/src/airports/songshan/scene-data';
 import { boundsRing, type PlanBounds } from '../../app/src/core/plan';
-import { numbersOf, outlinesOf, partInside, setBack, tidyRing } from './outlines';
+import { clipToBox, insetRing, mapNumbersOf, outlinesOf, tidyRing } from './outlines';
 
-/** Each tier stands on the one before: its top, its set-back from the outline, and the part of that which it keeps. */
-type Tier = readonly [top: number, setBackM: number, part?: PlanBounds];
+/**
+ * One tier of a tower, standing on the one before it: its top, how far its walls are set back from the outline, and the
+ * part of the outline that it covers, all of it by default.
+ */
+type TierPlan = readonly [top: number, setBackM: number, part?: PlanBounds];
 type TowerPlan = {
   id: string;
   name?: string;
-  /** The mapped site where it differs from the id, which of its outlines, and which part of that. */
+  /** Key of the mapped site if it differs from `id`, the index of its outline, and the part of that outline. */
   site?: string;
   outline?: number;
   part?: PlanBounds;
   material: NonNullable<LandmarkSite['material']>;
-  tiers: readonly Tier[];
+  tiers: readonly TierPlan[];
   walkway?: PlanBounds;
 };
 
@@ -20,7 +23,7 @@ const W_HOTEL: PlanBounds = [1246, 1338, 3214, 3246];
 const MARRIOTT: PlanBounds = [664, 739, -1212, -1177];
 const UNI_TOWER: PlanBounds = [1275, 1353, 3310, 3371];
 
-// The map has one outline and at most one height for each: the tiers are by eye.
+// The map has only one outline and at most one height for each tower, so the tiers are estimates.
 // biome-ignore format: a table
 const TOWERS: readonly TowerPlan[] = [
   { id: 'farglory-finance', material: 'glass',
@@ -47,7 +50,7 @@ const TOWERS: readonly TowerPlan[] = [
 export function backgroundTowers(): LandmarkSite[] {
   return TOWERS.map(({ id, name, site = id, outline = 0, part, material, tiers, walkway }) => {
     const mapped = outlinesOf(site)[outline];
-    const ring = tidyRing(part ? partInside(mapped.points, part) : mapped.points);
+    const ring = tidyRing(part ? clipToBox(mapped.points, part) : mapped.points);
     return {
       id,
       name: name ?? mapped.name,
@@ -55,14 +58,14 @@ export function backgroundTowers(): LandmarkSite[] {
       facing: [0, 1],
       rings: [ring],
       holes: [],
-      sourceIds: numbersOf([mapped]),
+      sourceIds: mapNumbersOf([mapped]),
       estimate: true,
       material,
       tiers: tiers.map(
-        ([top, metres, kept], index): LandmarkTier => ({
+        ([top, setBackM, coveredPart], index): LandmarkTier => ({
           bottom: tiers[index - 1]?.[0] ?? 0,
           top,
-          ring: setBack(kept ? partInside(ring, kept) : ring, metres),
+          ring: insetRing(coveredPart ? clipToBox(ring, coveredPart) : ring, setBackM),
           holes: [],
         }),
       ),

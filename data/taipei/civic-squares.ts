@@ -11,9 +11,9 @@ import { outlinesOf, tidyRing } from './outlines';
 type SquarePlan = {
   name: string;
   extent: PlanBounds;
-  /** The mapped grounds to which it belongs; without any it has paths only. */
+  /** Key of the mapped site whose grounds the square belongs to. Without one, only its paths are drawn. */
   grounds?: string;
-  /** Paving that the map lacks, by eye. */
+  /** Paving that the map lacks, estimated. */
   paved?: PlanBounds;
   pools?: true;
 };
@@ -33,7 +33,7 @@ const PATH_M = 3;
 const MIN_AREA_M2 = 8;
 
 export function civicSquareTable(): CivicSquare[] {
-  const [land, walks, waters] = [readCityLand('RCSS'), readCityPaths('RCSS'), readCityWaterAreas('RCSS')];
+  const [land, mappedPaths, waters] = [readCityLand('RCSS'), readCityPaths('RCSS'), readCityWaterAreas('RCSS')];
   return SQUARES.map(({ name, extent, grounds, paved, pools: hasPools }) => {
     const area = grounds ? intersectPolygons(rectangle(extent), [[outlinesOf(grounds)[0].points]]) : rectangle(extent);
     const touching = <Mapped extends Shape>(shapes: readonly Mapped[]) =>
@@ -42,7 +42,7 @@ export function civicSquareTable(): CivicSquare[] {
       grounds ? intersectPolygons(unionPolygons(touching(shapes).map(ringsOf)), area) : [];
 
     const paving = unionPolygons(surfaceOf(land.filter(({ use }) => use === 'square')), paved ? rectangle(paved) : []);
-    const lines = touching(walks).filter(({ level }) => !level);
+    const lines = touching(mappedPaths).filter(({ level }) => !level);
     const paths = subtractPolygons(
       intersectPolygons(bufferLines(lines.map(({ points }) => ({ points, width: PATH_M }))), area),
       paving,
@@ -50,17 +50,23 @@ export function civicSquareTable(): CivicSquare[] {
     const pools = hasPools ? surfaceOf(waters) : [];
     const lawns = surfaceOf(land.filter(({ use, detail }) => use === 'grass' && detail !== 'park'));
     const gardens = splitAtHoles(subtractPolygons(lawns, paths, pools)).map((ring) => [ring]);
-    return { name, paving: closed(paving), paths: closed(paths), gardens: closed(gardens), pools: closed(pools) };
+    return {
+      name,
+      paving: closeRings(paving),
+      paths: closeRings(paths),
+      gardens: closeRings(gardens),
+      pools: closeRings(pools),
+    };
   });
 }
 
-function closed(polygons: PolygonSet): PolygonSet {
-  const isSeen = (ring: Polyline) => Math.abs(signedArea(ring)) > MIN_AREA_M2;
+function closeRings(polygons: PolygonSet): PolygonSet {
+  const isLargeEnough = (ring: Polyline) => Math.abs(signedArea(ring)) > MIN_AREA_M2;
   return polygons
-    .filter(([outline]) => isSeen(outline))
+    .filter(([outline]) => isLargeEnough(outline))
     .map((rings) =>
       rings
-        .filter(isSeen)
+        .filter(isLargeEnough)
         .map((ring) => tidyRing(ring))
         .map((ring) => [...ring, ring[0]]),
     );

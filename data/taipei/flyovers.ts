@@ -13,25 +13,28 @@ import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { cutLineAt } from '../lib/lines';
 import { indexRings } from '../surroundings/land-use';
 
-// The scene lifts every bridge to one deck height, and every street that touches its ends climbs to it over this length.
+// The scene raises all bridges to one deck height. Streets that touch the end of a bridge climb to it over this length.
 const RAMP_M = 100;
 const MIN_FLYOVER_M = 90;
 
-/** The map knows no heights of what is built under a flyover, and its neighbours are towers. */
-const UNDER_DECK_M = 6;
+/**
+ * Maximum height of buildings below a flyover. The map has no heights for them, and estimates from their neighbours
+ * would be too high.
+ */
+const MAX_HEIGHT_BELOW_DECK_M = 6;
 
 const endsOf = ({ points }: RoadSegment) => [points[0], points.at(-1)!];
-const onGround = ({ bridge: _, ...street }: RoadSegment): RoadSegment => street;
+const withoutBridge = ({ bridge: _, ...street }: RoadSegment): RoadSegment => street;
 
-function meetings(streets: readonly RoadSegment[]): (point: PlanPoint) => RoadSegment[] {
-  const visits = streets.flatMap((street) => street.points.map((point) => ({ street, key: String(point) })));
-  const byPoint = groupBy(visits, ({ key }) => key);
+function createStreetLookup(streets: readonly RoadSegment[]): (point: PlanPoint) => RoadSegment[] {
+  const entries = streets.flatMap((street) => street.points.map((point) => ({ street, key: String(point) })));
+  const byPoint = groupBy(entries, ({ key }) => key);
   return (point) => byPoint.get(String(point))?.map(({ street }) => street) ?? [];
 }
 
-/** A bridge over a ditch is no flyover. */
-export function groundShortBridges(streets: readonly RoadSegment[]): RoadSegment[] {
-  const bridgesAt = meetings(streets.filter(({ bridge }) => bridge));
+/** Turns bridges shorter than `MIN_FLYOVER_M` into ordinary streets: they only cross ditches. */
+export function convertShortBridges(streets: readonly RoadSegment[]): RoadSegment[] {
+  const bridgesAt = createStreetLookup(streets.filter(({ bridge }) => bridge));
   function isShort(bridge: RoadSegment): boolean {
     const joined = new Set([bridge]);
     let length = 0;
@@ -42,15 +45,16 @@ export function groundShortBridges(streets: readonly RoadSegment[]): RoadSegment
     }
     return true;
   }
-  return streets.map((street) => (street.bridge && isShort(street) ? onGround(street) : street));
+  return streets.map((street) => (street.bridge && isShort(street) ? withoutBridge(street) : street));
 }
 
 /**
- * A flyover is mapped as a bridge down to the junction at its foot, which would be lifted with all its streets. So its
- * last stretch becomes a street, and that climbs. The same where it comes down to a deck that the scene lays itself.
+ * Turns the last `RAMP_M` of each flyover into an ordinary street, which the scene lets climb. The map shows flyovers
+ * as bridges as far as the junction at their foot, so the scene would raise the whole junction. The same is done where
+ * a flyover ends at a deck that the scene builds itself.
  */
-export function landFlyovers(streets: readonly RoadSegment[], decks: readonly RiverBridge[]): RoadSegment[] {
-  const streetsAt = meetings(streets);
+export function addFlyoverRamps(streets: readonly RoadSegment[], decks: readonly RiverBridge[]): RoadSegment[] {
+  const streetsAt = createStreetLookup(streets);
   const isAtDeck = (end: PlanPoint) =>
     decks.some(({ points, width }) =>
       [points[0], points.at(-1)!].some((deckEnd) => distance(deckEnd, end) < 1.2 * width),
@@ -60,10 +64,10 @@ export function landFlyovers(streets: readonly RoadSegment[], decks: readonly Ri
       ({ points, width, existing }) => existing && nearestPointOnPolyline(points, end).distance < width,
     );
 
-  function lands(flyover: RoadSegment, end: PlanPoint): boolean {
+  function needsRamp(flyover: RoadSegment, end: PlanPoint): boolean {
     const others = streetsAt(end).filter((street) => street !== flyover);
     if (others.some(({ bridge }) => bridge)) return false;
-    // One street that goes on for long enough is the ramp itself.
+    // A single street that continues far enough is the ramp itself.
     const [next] = others;
     const hasRamp =
       others.length === 1 &&
@@ -77,18 +81,18 @@ export function landFlyovers(streets: readonly RoadSegment[], decks: readonly Ri
     const pieces: RoadSegment[] = [];
     let points = street.points;
     for (const isStart of [true, false]) {
-      if (points.length === 0 || !lands(street, endsOf(street)[isStart ? 0 : 1])) continue;
-      const inOrder = (line: Polyline) => (isStart ? line : [...line].reverse());
-      const [ramp, rest] = cutLineAt(inOrder(points), RAMP_M);
+      if (points.length === 0 || !needsRamp(street, endsOf(street)[isStart ? 0 : 1])) continue;
+      const fromEnd = (line: Polyline) => (isStart ? line : [...line].reverse());
+      const [ramp, rest] = cutLineAt(fromEnd(points), RAMP_M);
       if (isOnDeck(ramp.at(-1)!)) continue;
-      pieces.push(onGround({ ...street, points: inOrder(ramp) }));
-      points = inOrder(rest);
+      pieces.push(withoutBridge({ ...street, points: fromEnd(ramp) }));
+      points = fromEnd(rest);
     }
     return points.length > 0 ? [...pieces, { ...street, points }] : pieces;
   });
 }
 
-/** A house that a flyover crosses ends below its deck. */
+/** Lowers the buildings that a flyover crosses, so that they fit below its deck. */
 export function lowerUnderFlyovers<House extends { points: Polyline; height?: number }>(
   houses: readonly House[],
   streets: readonly RoadSegment[],
@@ -96,11 +100,13 @@ export function lowerUnderFlyovers<House extends { points: Polyline; height?: nu
   const index = indexRings(houses.map(({ points }) => points));
   const crossed = new Set<House>();
   for (const [x, z] of streets.filter(({ bridge }) => bridge).flatMap(({ points }) => resample(points, 5))) {
-    for (const found of index.search(x, z, x, z)) {
-      if (pointInPolygon(houses[found].points, x, z)) crossed.add(houses[found]);
+    for (const houseIndex of index.search(x, z, x, z)) {
+      if (pointInPolygon(houses[houseIndex].points, x, z)) crossed.add(houses[houseIndex]);
     }
   }
   return houses.map((house) =>
-    crossed.has(house) ? { ...house, height: Math.min(UNDER_DECK_M, house.height ?? UNDER_DECK_M) } : house,
+    crossed.has(house)
+      ? { ...house, height: Math.min(MAX_HEIGHT_BELOW_DECK_M, house.height ?? MAX_HEIGHT_BELOW_DECK_M) }
+      : house,
   );
 }

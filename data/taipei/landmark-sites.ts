@@ -5,17 +5,20 @@ import { offsetPolygons, unionPolygons } from '../lib/offset';
 import { once } from '../lib/once';
 import { backgroundTowers } from './background-towers';
 import { fittedOutlines } from './fitted-outlines';
-import { largestOutline, numbersOf, outlinesOf, partInside, tidyRing } from './outlines';
+import { clipToBox, largestOutline, mapNumbersOf, outlinesOf, tidyRing } from './outlines';
 
 type SitePlan = Partial<Pick<LandmarkSite, 'name' | 'status' | 'selectable'>> & {
   facing: PlanPoint;
-  /** How many of the mapped outlines it takes; all by default. */
+  /** How many of the site's mapped outlines are used. Defaults to all. */
   outlines?: number;
-  /** Its courtyards stay open. */
+  /** Whether the courtyards of the outlines stay open. */
   courtyards?: true;
-  /** Mapped buildings that stood before it for a while. */
-  gone?: readonly string[];
-  /** The parts that the map doesn't tell apart, by eye. Their order decides what is built on each. */
+  /** Ids of mapped buildings that temporarily stood in front of the landmark. They are removed. */
+  removedIds?: readonly string[];
+  /**
+   * Divides the outlines into parts that the map does not distinguish. The model builds something different on each
+   * part, in this order.
+   */
   divide?(outlines: Polyline[]): Polyline[];
 };
 
@@ -31,8 +34,8 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   beimen: { facing: SOUTH },
   'ximen-red-house': {
     facing: EAST,
-    // the octagon, then the cross of the market
-    divide: ([all]) => [partInside(all, [-4617, -4580, 3040, 3100]), partInside(all, [-4690, -4617, 3040, 3100])],
+    // The octagon, then the cross-shaped market.
+    divide: ([all]) => [clipToBox(all, [-4617, -4580, 3040, 3100]), clipToBox(all, [-4690, -4617, 3040, 3100])],
   },
   'ximen-new-world': { facing: EAST, selectable: false },
   'ximen-wannian': { facing: WEST, selectable: false },
@@ -49,13 +52,13 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   'zhongshan-hall': { facing: EAST },
   'city-hall': {
     facing: WEST,
-    // the base, then the two wings that cross it
+    // The base, then the two wings that cross it.
     divide: ([all]) => [all, boundsRing([1153, 1278, 3538, 3557]), boundsRing([1152, 1277, 3610, 3631])],
   },
   'city-council': { facing: SOUTH },
   'civic-square': {
     facing: SOUTH,
-    // the square, then its pools
+    // The square, then its pools.
     divide: ([all]) => [all, boundsRing([1026, 1040, 3478, 3518]), boundsRing([1025, 1039, 3646, 3686])],
   },
   'twtc-one': { facing: SOUTH },
@@ -64,7 +67,7 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   'twtc-trade-tower': { facing: WEST },
   longshan: {
     facing: SOUTH,
-    // its halls with the yards between them
+    // The temple's halls together with the courtyards between them.
     divide: (halls) => [
       tidyRing(
         largestOutline(
@@ -76,7 +79,7 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   },
   astronomy: { facing: WEST },
   'science-center': { facing: SOUTH },
-  'fine-arts': { facing: NORTH, courtyards: true, gone: ['370396085'] },
+  'fine-arts': { facing: NORTH, courtyards: true, removedIds: ['370396085'] },
   'songshan-cultural': { facing: WEST, outlines: 9, courtyards: true },
   'palace-museum': { facing: SOUTH },
   'presidential-office': { facing: EAST, courtyards: true },
@@ -97,12 +100,12 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   'wanhua-station': { facing: SOUTH },
   'songshan-station': {
     facing: NORTH,
-    // the station, the tower on its eastern end, and the tower across the street
-    divide: ([station, east]) => [station, partInside(station, [2672, 2750, 2250, 2310]), east],
+    // The station, the tower on its eastern end, and the tower across the street.
+    divide: ([station, east]) => [station, clipToBox(station, [2672, 2750, 2250, 2310]), east],
   },
 };
 
-/** The modelled landmarks, then the towers behind them. */
+/** All modelled landmarks, followed by the towers in the background. */
 export const taipeiLandmarkSites = once((): LandmarkSite[] => {
   const sites = [...Object.entries(SITES).map(([id, plan]) => modelledSite(id, plan)), ...backgroundTowers()];
   checkLandmarkSites(sites);
@@ -111,26 +114,26 @@ export const taipeiLandmarkSites = once((): LandmarkSite[] => {
 
 function modelledSite(
   id: string,
-  { outlines: count, courtyards, gone = [], divide, ...given }: SitePlan,
+  { outlines: count, courtyards, removedIds = [], divide, ...fields }: SitePlan,
 ): LandmarkSite {
   const outlines = outlinesOf(id).slice(0, count);
   const [{ name, holes = [], estimate }] = outlines;
   const mapped = outlines.map(({ points }) => points);
   const parts = (divide?.(mapped) ?? mapped).map((ring) => tidyRing(ring));
-  const fitted = fittedOutlines(id, parts, given.facing);
+  const fitted = fittedOutlines(id, parts, fields.facing);
   return {
     id,
     name,
     status: 'illustrated-exterior',
-    ...given,
+    ...fields,
     rings: fitted?.map((ring) => tidyRing(ring)) ?? parts,
     holes: courtyards ? holes.map((ring) => tidyRing(ring)) : [],
-    sourceIds: [...numbersOf(outlines), ...gone],
+    sourceIds: [...mapNumbersOf(outlines), ...removedIds],
     ...((divide || fitted || estimate) && { estimate: true }),
   };
 }
 
-/** A site without a model would close the page. */
+/** Throws if a site has no model in the app, because the airport page could not open then. */
 export function checkLandmarkSites(sites: readonly Pick<LandmarkSite, 'id' | 'name' | 'status'>[]): void {
   const modelled = new Set<string>(MODELLED_LANDMARKS);
   const unknown = sites.find(({ id, status }) => status !== 'background-exterior' && !modelled.has(id));

@@ -22,7 +22,7 @@ import { songshanMetroNetwork } from '../rail/scene/songshan';
 import type { MetroBody } from '../surroundings/street-courses';
 import { metroTracks } from './terrain';
 
-const ON_STREET_M = 1.5; // higher than the foot of a wall, lower than what cars pass under
+const MAX_STREET_LEVEL_M = 1.5; // above the foot of walls, and below parts that cars can pass under
 
 const COLUMN_M = 0.7;
 const WALL_M = 0.3;
@@ -30,30 +30,31 @@ const WALL_M = 0.3;
 const raisedStations = once(() => {
   const { tracks, stations } = orientMetroNetwork(songshanMetroNetwork());
   return {
-    pair: tracks.map((track) => createTrackPath(track)),
-    stations: stations.filter((each) => !each.underground),
+    trackPair: tracks.map((track) => createTrackPath(track)),
+    stations: stations.filter((station) => !station.underground),
   };
 });
 
-export function metroBodies(): MetroBody[] {
-  const rows = metroTracks().flatMap(({ points }) =>
+/** The viaducts' rows of columns and the elevated stations, as strips that streets must avoid. */
+export function findMetroObstacles(): MetroBody[] {
+  const columnRows = metroTracks().flatMap(({ points }) =>
     segmentsOf(points)
       .filter((step) => step.every(([, y]) => y > ELEVATED_FROM_M))
       .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], halfWidth: COLUMN_M })),
   );
-  const { pair, stations } = raisedStations();
+  const { trackPair, stations } = raisedStations();
   const halls = stations.map((record): MetroBody => {
-    const { station, length, yaw, layout } = layoutWenhuStation(record, pair);
+    const { station, length, yaw, layout } = layoutWenhuStation(record, trackPair);
     const [x, , z] = station.position;
     const ahead: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
     const end = (side: number) => offsetPoint([x, z], ahead, (side * length) / 2);
     return { from: end(-1), to: end(1), halfWidth: layout.width / 2 + WALL_M };
   });
-  return [...rows, ...halls, ...halls.flatMap((hall, i) => stairsBeside(hall, stationEdges()[i]))];
+  return [...columnRows, ...halls, ...halls.flatMap((hall, i) => findStairs(hall, stationGroundEdges()[i]))];
 }
 
-/** What of a station comes down beside its hall, on either side. */
-function stairsBeside({ from, to, halfWidth }: MetroBody, edges: readonly { points: Polyline }[]): MetroBody[] {
+/** The stairs on both sides of a station's hall. */
+function findStairs({ from, to, halfWidth }: MetroBody, edges: readonly { points: Polyline }[]): MetroBody[] {
   return [planLine(from, to), planLine(to, from)].flatMap((line) => {
     const feet = edges.flatMap(({ points }) => points.map(line.toLocal)).filter(([, right]) => right > halfWidth);
     if (feet.length === 0) return [];
@@ -62,23 +63,23 @@ function stairsBeside({ from, to, halfWidth }: MetroBody, edges: readonly { poin
   });
 }
 
-/** What of the metro stands on the streets: the columns of its viaducts, and its stations' columns, walls and stairs. */
-export function metroFeet(): { points: Polyline }[] {
+/** What the metro occupies at street level: the columns of viaducts, and the columns, walls and stairs of stations. */
+export function metroGroundOutlines(): { points: Polyline }[] {
   const columns = metroTracks()
     .flatMap((track) => buildPiersUnder(createTrackPath(track)))
-    .filter(({ position: [, y], size: [, height] }) => y - height / 2 < ON_STREET_M)
+    .filter(({ position: [, y], size: [, height] }) => y - height / 2 < MAX_STREET_LEVEL_M)
     .map(({ size: [width], position: [x, , z] }) => ({ points: boundsRing(boundsOf([[x, z]], width / 2)) }));
-  return [...columns, ...stationEdges().flat()];
+  return [...columns, ...stationGroundEdges().flat()];
 }
 
-/** Of each raised station. */
-const stationEdges = once(() => {
-  const { pair, stations } = raisedStations();
+/** For each elevated station, the edges of its structure at street level. */
+const stationGroundEdges = once(() => {
+  const { trackPair, stations } = raisedStations();
   const materials = createNetworkMaterials();
-  return stations.map((station) => edgesOnStreet(buildWenhuStation(station, pair, materials)));
+  return stations.map((station) => findStreetLevelEdges(buildWenhuStation(station, trackPair, materials)));
 });
 
-function edgesOnStreet(station: Object3D): { points: Polyline }[] {
+function findStreetLevelEdges(station: Object3D): { points: Polyline }[] {
   const edges: { points: Polyline }[] = [];
   station.updateMatrixWorld();
   station.traverse((part) => {
@@ -88,7 +89,7 @@ function edgesOnStreet(station: Object3D): { points: Polyline }[] {
       new Vector3().fromBufferAttribute(attributes.position, index?.getX(i) ?? i).applyMatrix4(part.matrixWorld),
     );
     for (let i = 0; i < corners.length; i += 3) {
-      const feet = corners.slice(i, i + 3).filter(({ y }) => y < ON_STREET_M);
+      const feet = corners.slice(i, i + 3).filter(({ y }) => y < MAX_STREET_LEVEL_M);
       if (feet.length > 1) edges.push({ points: feet.map(({ x, z }): PlanPoint => [x, z]) });
     }
   });

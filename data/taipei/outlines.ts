@@ -12,29 +12,29 @@ import { once } from '../lib/once';
 import { roundPoint, simplifyRing } from '../lib/plan';
 import { rectangle } from '../surroundings/land-and-water';
 
-/** The city that is drawn round Songshan. */
+/** Area around Songshan Airport in which the city is drawn. */
 export const CITY_BOUNDS: [number, number, number, number] = [-6000, 4200, -5400, 5700];
 
-/** How far a place lies from the middle of the airport: the city is drawn ever thinner from there. */
-export const fromAirport = (point: PlanPoint): number => distance(point, [0, 260]);
+/** Distance from the centre of the airport. The city becomes less detailed with it. */
+export const distanceFromAirport = (point: PlanPoint): number => distance(point, [0, 260]);
 
-/** "w123" as "123". */
-export const bareNumber = (id = ''): string => id.slice(1);
+/** The number in a map id: "123" for "w123". */
+export const mapNumberOf = (id = ''): string => id.slice(1);
 
 const landmarks = once(() => readLandmarks('RCSS'));
 
-/** The mapped outlines of a site, the main one first. */
+/** The mapped outlines of a landmark, the main one first. */
 export function outlinesOf(site: string): Landmark[] {
   const outlines = landmarks().filter((outline) => outline.site === site);
   if (outlines.length === 0) throw new Error(`The record of Taipei's landmarks has lost the site ${site}`);
   return outlines;
 }
 
-export const numbersOf = (outlines: readonly Landmark[]): string[] => [
-  ...new Set(outlines.flatMap(({ id }) => (id ? [bareNumber(id)] : []))),
+export const mapNumbersOf = (outlines: readonly Landmark[]): string[] => [
+  ...new Set(outlines.flatMap(({ id }) => (id ? [mapNumberOf(id)] : []))),
 ];
 
-/** With a positive area, and without the points that add nothing. */
+/** Removes points that hardly change the ring's shape, and makes its area positive. */
 export function tidyRing(ring: Polyline, toleranceM = 0.15): Polyline {
   const points = (simplifyRing(ring, toleranceM) ?? [...ring]).map(roundPoint);
   return signedArea(points) > 0 ? points : points.reverse();
@@ -47,8 +47,8 @@ export function largestOutline(polygons: PolygonSet): Polyline {
   );
 }
 
-export const partInside = (ring: Polyline, box: PlanBounds): Polyline =>
+export const clipToBox = (ring: Polyline, box: PlanBounds): Polyline =>
   largestOutline(intersectPolygons([[ring]], rectangle(box)));
 
-export const setBack = (ring: Polyline, metres: number): Polyline =>
+export const insetRing = (ring: Polyline, metres: number): Polyline =>
   tidyRing(metres > 0 ? largestOutline(offsetPolygons([[ring]], -metres)) : ring, metres > 0 ? 0.7 : undefined);

@@ -16,7 +16,8 @@ import { isOnRiver } from './rivers';
 
 type Row = readonly [name: string, width: number, style: RiverBridge['style'], existing: boolean, ...source: number[]];
 
-// Up the Keelung from its mouth, then up the Tamsui. Some of the ways are newer than our map.
+// The bridges over the Keelung River from its mouth upstream, then those over the Tamsui upstream. Some of the map ways
+// are newer than our copy of the map.
 const BRIDGES: readonly Row[] = [
   ['社子大橋', 26, 'beam', false, 241272981],
   ['百齡橋', 27, 'beam', true, 25976437],
@@ -40,37 +41,42 @@ const BRIDGES: readonly Row[] = [
   ['中興橋', 26, 'beam', false, 29251836, 60787927],
 ];
 
-type Course = Pick<RiverBridge, 'points' | 'water'>;
+type BridgeLine = Pick<RiverBridge, 'points' | 'water'>;
 
 // biome-ignore format: points
-const DAZHI: Course = {
+const DAZHI: BridgeLine = {
   points: [[-820.84, -1063.13], [-824.77, -844.42], [-826.89, -779.58], [-830.16, -592.1], [-829.23, -531.7], [-832.3, -366.71]],
-  water: [[-826.02, -806.28], [-828.84, -667.89]],
+  water: [[-826.02, -806.28], [-828.84, -667.89]]
 };
-/** Newer than the map: by eye, from the park on one bank to that on the other. */
+/** Newer than our copy of the map: estimated, from the park on one bank to the park on the other. */
 // biome-ignore format: points
 const SKYLINE_EYE: PlanPoint[] = [[1745, 1182], [1965, 1122]];
-/** The mapped line is a slip road on one side of all carriageways: metres from it to their middle. */
-const TO_MIDDLE_M: Record<string, number | undefined> = { 麥帥一橋: -9.2 };
-/** What lies farther from the water is a viaduct or a street. A deck has at least the room for its ramp. */
+/** For bridges whose mapped line is a slip road beside all carriageways: metres from it to the centre line. */
+const OFFSET_TO_CENTRE_LINE_M: Record<string, number | undefined> = { 麥帥一橋: -9.2 };
+/**
+ * Minimum and maximum length of a deck beyond the river bank. It needs room for its ramp, and what lies further from
+ * the water is a viaduct or a street.
+ */
 const BEYOND_BANKS_M = { road: { min: 75, max: 110 }, foot: { min: 30, max: 34 } };
 
 export function riverBridgeTable(): RiverBridge[] {
   const mapped = readTaipeiRiverBridges();
   const decks = readCityRoads('RCSS').filter(({ level, ramp }) => level === 'bridge' && !ramp);
-  function courseOf(name: string, width: number, existing: boolean): Course {
+  function bridgeLineOf(name: string, width: number, existing: boolean): BridgeLine {
     if (name === '大直橋') return DAZHI;
-    if (name === '天際之眼') return { points: SKYLINE_EYE, water: banksOf(SKYLINE_EYE) };
+    if (name === '天際之眼') return { points: SKYLINE_EYE, water: findBanks(SKYLINE_EYE) };
     const bridge = mapped.find((row) => row.name === name);
     if (!bridge) throw new Error(`The record of Taipei's river bridges has lost ${name}`);
     const street = decks.find(({ id }) => id === bridge.ways[0]);
     const namesakes = decks.filter((deck) => street?.oneway && deck.name === street.name);
-    const aside = TO_MIDDLE_M[name] ?? offsetToMiddle(bridge.points, bridge.banks, namesakes, width);
-    const line = offsetPolyline(simplifyLine(bridge.points, 0.9), aside).map(roundPoint);
+    const offset =
+      OFFSET_TO_CENTRE_LINE_M[name] ?? findOffsetToCentreLine(bridge.points, bridge.banks, namesakes, width);
+    const line = offsetPolyline(simplifyLine(bridge.points, 0.9), offset).map(roundPoint);
     const { min, max } = width > 6 ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
-    const [one, other] = bridge.banks.map((bank) => roundPoint(nearestPointOnPolyline(line, bank).point));
-    const trimmed = (points: Polyline) => fitEnd(points, [one, other], existing ? 0 : min, max).toReversed();
-    return { points: trimmed(trimmed(line)), water: [one, other] };
+    const [firstBank, secondBank] = bridge.banks.map((bank) => roundPoint(nearestPointOnPolyline(line, bank).point));
+    const trimEnd = (points: Polyline) =>
+      adjustEnd(points, [firstBank, secondBank], existing ? 0 : min, max).toReversed();
+    return { points: trimEnd(trimEnd(line)), water: [firstBank, secondBank] };
   }
   return BRIDGES.map(([name, width, style, existing, ...source]) => ({
     name,
@@ -78,17 +84,24 @@ export function riverBridgeTable(): RiverBridge[] {
     style,
     existing,
     source,
-    ...courseOf(name, width, existing),
+    ...bridgeLineOf(name, width, existing),
   }));
 }
 
-function banksOf(line: Polyline): Course['water'] {
-  const dry = uncoveredPieces(line, isOnRiver);
-  return [dry[0].at(-1)!, dry.at(-1)![0]];
+function findBanks(line: Polyline): BridgeLine['water'] {
+  const onLand = uncoveredPieces(line, isOnRiver);
+  return [onLand[0].at(-1)!, onLand.at(-1)![0]];
 }
 
-/** The mapped line is one carriageway; the middle lies between it and the farthest one beside it. */
-function offsetToMiddle(line: Polyline, banks: Polyline, carriageways: readonly CityRoad[], width: number): number {
+/**
+ * Metres from the mapped line, which is only one carriageway, to the middle between it and the farthest parallel one.
+ */
+function findOffsetToCentreLine(
+  line: Polyline,
+  banks: Polyline,
+  carriageways: readonly CityRoad[],
+  width: number,
+): number {
   const { point: middle, along } = nearestPointOnPolyline(line, midpoint(banks[0], banks[1]));
   const ahead = cutLineAt(line, along + 10)[0].at(-1)!;
   const [dx, dz] = [0, 1].map((axis) => (ahead[axis] - middle[axis]) / distance(ahead, middle));
@@ -99,8 +112,8 @@ function offsetToMiddle(line: Polyline, banks: Polyline, carriageways: readonly 
   return (Math.min(0, ...offsets) + Math.max(0, ...offsets)) / 2;
 }
 
-/** Cuts a line short behind the last bank, or leads it straight on where it ends too near the water. */
-function fitEnd(line: Polyline, banks: Polyline, minM: number, maxM: number): Polyline {
+/** Cuts a line off `maxM` beyond the last bank, or extends it straight if it ends less than `minM` beyond. */
+function adjustEnd(line: Polyline, banks: Polyline, minM: number, maxM: number): Polyline {
   const bank = Math.max(...banks.map((point) => nearestPointOnPolyline(line, point).along));
   const missing = bank + minM - polylineLength(line);
   if (missing < 1) return cutLineAt(line, bank + maxM)[0];

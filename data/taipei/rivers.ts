@@ -20,7 +20,7 @@ import { CITY_BOUNDS, largestOutline, tidyRing } from './outlines';
 const BANK_TOLERANCE_M = 1.5;
 const MIN_AREA_M2 = 2000;
 
-/** All rivers of the basin as one surface. */
+/** All rivers of the Taipei basin, merged. */
 const mappedRivers = once(() =>
   unionPolygons(
     readCityWaterAreas('RCSS')
@@ -38,34 +38,34 @@ export function cityRivers(): PolygonSet {
     .map((rings) => rings.filter(isLarge).map((ring) => tidyRing(ring, BANK_TOLERANCE_M)));
 }
 
-const REACH: PlanBounds = [4200, 7200, 500, 1700];
-/** Where the reach meets the city's waters, from its northern bank round to its southern. */
+const EAST_RIVER_BOUNDS: PlanBounds = [4200, 7200, 500, 1700];
+/** Points where the river east of the city meets the city's own river, from the northern bank to the southern. */
 // biome-ignore format: points
-const REACH_MOUTH = {
+const EAST_RIVER_CONNECTION = {
   last: [[4200, 1030.23], [4200, 1135.35], [4266.65, 1122.9]],
-  first: [[4344.25, 1125.53], [4454.44, 1162.52], [4586.7, 1225.31]],
+  first: [[4344.25, 1125.53], [4454.44, 1162.52], [4586.7, 1225.31]]
 } satisfies Record<string, PlanPoint[]>;
 
-/** The Keelung river east of the city's bounds, clockwise. */
-export function eastRiverReach(): PolygonSet {
-  const ring = tidyRing(largestOutline(intersectPolygons(mappedRivers(), rectangle(REACH)))).toReversed();
-  const start = ring.findIndex((point) => distance(point, REACH_MOUTH.first[2]) < 3);
+/** The Keelung River east of the city's bounds, clockwise. */
+export function eastRiverOutline(): PolygonSet {
+  const ring = tidyRing(largestOutline(intersectPolygons(mappedRivers(), rectangle(EAST_RIVER_BOUNDS)))).toReversed();
+  const start = ring.findIndex((point) => distance(point, EAST_RIVER_CONNECTION.first[2]) < 3);
   if (start < 0) throw new Error("The record of Taipei's waters has lost the Keelung's bank east of the city");
-  const onward = [...ring.slice(start), ...ring.slice(0, start)];
-  const banks = onward.slice(0, onward.findIndex(([x]) => x === REACH[0]) + 1);
-  return [[[...REACH_MOUTH.first, ...simplifyLine(banks, 3).slice(1, -1), ...REACH_MOUTH.last]]];
+  const fromStart = [...ring.slice(start), ...ring.slice(0, start)];
+  const banks = fromStart.slice(0, fromStart.findIndex(([x]) => x === EAST_RIVER_BOUNDS[0]) + 1);
+  return [[[...EAST_RIVER_CONNECTION.first, ...simplifyLine(banks, 3).slice(1, -1), ...EAST_RIVER_CONNECTION.last]]];
 }
 
 const DADAOCHENG: PlanBounds = [-5000, -4200, 720, 2200];
 const WATERFRONT_M = 110;
-const WALK_WIDTHS_M: Record<string, number | undefined> = { cycleway: 4, pedestrian: 5, footway: 3, path: 3 };
+const PATH_WIDTHS_M: Record<string, number | undefined> = { cycleway: 4, pedestrian: 5, footway: 3, path: 3 };
 
-/** The walks on the Tamsui's eastern bank. */
-export function dadaochengWalks(): WaterfrontPath[] {
+/** Footpaths and cycle paths on the eastern bank of the Tamsui. */
+export function dadaochengPaths(): WaterfrontPath[] {
   const shore = offsetPolygons(intersectPolygons(mappedRivers(), rectangle(DADAOCHENG)), WATERFRONT_M);
-  const isAtWater = (point: PlanPoint) => isWithin(point, DADAOCHENG) && pointInPolygonSet(shore, ...point);
+  const isWaterfront = (point: PlanPoint) => isWithin(point, DADAOCHENG) && pointInPolygonSet(shore, ...point);
   return readCityPaths('RCSS').flatMap(({ kind, level, points }) => {
-    const width = WALK_WIDTHS_M[kind];
-    return width && !level && points.filter(isAtWater).length > points.length / 2 ? [{ points, width }] : [];
+    const width = PATH_WIDTHS_M[kind];
+    return width && !level && points.filter(isWaterfront).length > points.length / 2 ? [{ points, width }] : [];
   });
 }

@@ -56,7 +56,7 @@ function partsOf(
 const cornersOf = (name: string) =>
   (model.root.getObjectByName(name) as Mesh | undefined)?.geometry.attributes.position.count ?? 0;
 
-/** Above the ground on which a building's lowest corner stands, to the centimetre. */
+/** All heights of a building's vertices above its lowest one, rounded to centimetres. */
 function heightsIn(name: string): Set<number> {
   const heights = partsOf(model.root.getObjectByName(name)!, (part) => part instanceof Mesh).flatMap((part) => {
     const { position } = (part as Mesh).geometry.attributes;
@@ -67,7 +67,7 @@ function heightsIn(name: string): Set<number> {
   return new Set(heights.map((y) => Math.round(100 * (y - ground)) / 100));
 }
 
-test('the station lies in the frame of its plazas, the hotel looks south, and each sight is found once', () => {
+test('the station is aligned with its plazas, the hotel faces south, and every landmark is selectable once', () => {
   const frameOf = (name: string) => model.root.getObjectByName(name)!.children[0].userData.frame;
   expect(frameOf('臺北車站').angle).toBeCloseTo(taipeiStationPlazas.frame.angle, 2);
   expect(Math.cos(frameOf('臺北圓山大飯店').angle)).toBeLessThan(-0.8);
@@ -80,7 +80,7 @@ test.each(sites)('$name stands on level ground', ({ rings }) => {
   expect(Math.max(...heights) - Math.min(...heights)).toBeLessThan(0.5);
 });
 
-describe('every record builds something', () => {
+describe('the scene contains objects from every record', () => {
   const plazas = model.root.getObjectByName('Taipei station plazas · mapped paving and covered walks')!;
   const trees = model.root.getObjectsByProperty('name', 'City park trees') as InstancedMesh[];
   const lamps = (model.contextReviewLights![0] as RoadLampNetwork).lamps;
@@ -117,7 +117,7 @@ describe('every record builds something', () => {
     expect(count).toBeGreaterThanOrEqual(min);
   });
 
-  test('each feature has meshes, and each stand a pool of light', () => {
+  test('every feature has a mesh, and every stand a floodlight', () => {
     const empty = data.features.filter(
       ({ id }) => partsOf(model.features.get(id)!, (part) => part instanceof Mesh).length === 0,
     );
@@ -126,7 +126,7 @@ describe('every record builds something', () => {
     expect(pools).toHaveLength(data.features.filter(({ kind }) => kind === 'stand').length);
   });
 
-  test("the Wenhu line runs through the trench into the hill's open mouth", () => {
+  test("the Wenhu line's tunnel has a cutting and an open entrance in the hill", () => {
     const { portals } = JSON.parse(read('packages/RCSS/metro-network.json'));
     const hills = partsOf(model.root, ({ userData }) => userData.terrainSource);
     expect(portals).toHaveLength(2);
@@ -139,7 +139,7 @@ describe('every record builds something', () => {
     }
   });
 
-  test('all sites have all their rings, and the skyline its records', () => {
+  test('all landmarks have the expected number of outlines, and all rings are valid', () => {
     const modelled = sites.filter(({ status }) => status !== 'background-exterior');
     expect(modelled.map(({ id }) => id)).toEqual(MODELLED_LANDMARKS);
     expect(
@@ -164,7 +164,7 @@ describe('every record builds something', () => {
   });
 });
 
-test('the data stays small, and no block stands in a river, a landmark or the skyline', () => {
+test("the airport's data is below 10 MB, and no building stands in a river or a landmark", () => {
   expect(Buffer.byteLength(text)).toBeLessThan(10e6);
   const replaced = new Set(sites.flatMap(({ sourceIds }) => sourceIds));
   const taken = [...sites.flatMap(({ rings }) => rings), ...data.city_landmarks!.map(({ points }) => points!)];
@@ -191,7 +191,7 @@ test.each(taipeiRiverBridges)(
   },
 );
 
-test('what would close the page or break a wing stops the data', () => {
+test('the data step fails for a landmark without a model, and for a taxiway too close to a mast', () => {
   expect(() => checkLandmarkSites([{ id: 'new-tower', name: '新塔', status: 'architect-design' }])).toThrow(
     'new-tower',
   );
@@ -208,7 +208,7 @@ test('what would close the page or break a wing stops the data', () => {
   expect(checkGates({ ...data, taxiways: [lane] }, []).faults).toEqual(['N9: a wing reaches the mast at -440,245']);
 });
 
-test('no light is on by day, all are at night, and the graded lighting has the last word', () => {
+test('all lights are off by day and on at night', () => {
   const shining = ({ root }: SongshanModel) =>
     partsOf(root, (part) => part instanceof Points || part instanceof Light, 'traverseVisible');
   const glowing = () =>
@@ -222,7 +222,8 @@ test('no light is on by day, all are at night, and the graded lighting has the l
   const pathLamps = model.root.getObjectByName('Dadaocheng warm path lamps')!;
   model.night(true);
   expect(pathLamps.visible).toBe(true);
-  expect(shining(model).filter((part) => part instanceof Light)).toHaveLength(5 + 4); // the airport's, and the station's
+  // The airport's, and the station's.
+  expect(shining(model).filter((part) => part instanceof Light)).toHaveLength(5 + 4);
   expect(new Set(glowing())).toEqual(new Set([0.45, 1.6]));
 
   const bridgeLights = partsOf(model.root.getObjectByName('臺北跨河橋梁')!, (part) => part instanceof Points);
@@ -231,7 +232,7 @@ test('no light is on by day, all are at night, and the graded lighting has the l
   expect(bridgeLights.map(({ visible }) => visible)).toEqual([false, false]);
 });
 
-test('once the bridges move, no static cabin or last segment is drawn', () => {
+test('moving boarding bridges replace the static cabins and last segments', () => {
   const { gates } = model.groups;
   const drawn = (tag: string) =>
     partsOf(
@@ -245,7 +246,7 @@ test('once the bridges move, no static cabin or last segment is drawn', () => {
   expect([drawn('boardingBridgeStaticCabin'), drawn('boardingSegment')]).toEqual([0, count]);
 });
 
-test('without its terrain the scene is flat; without its forecourt there is none', () => {
+test('the scene is flat without terrain data, and cannot be built without a forecourt', () => {
   const { terrainElevation: _, ...level } = { ...data, roads: [], context: [] };
   expect(buildSongshan(level).terrainHeight!(100, -11_200)).toBe(0);
   const { forecourt: __, ...bare } = level;

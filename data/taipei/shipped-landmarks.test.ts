@@ -37,12 +37,15 @@ function cornersOf(object: Object3D, surface?: string): Vector3[] {
   return corners;
 }
 
-/** What a ray meets, nearest first. It starts at a point of the frame of one of the site's outlines. */
-function seen(id: string, from: number[], way: number[], ring = 0) {
+/**
+ * Casts a ray from a point in the frame of a landmark's outline, and returns the surfaces that it hits, the nearest
+ * first.
+ */
+function castRay(id: string, from: number[], direction: number[], ring = 0) {
   const frame = groupOf(id).children[ring];
   const ray = new Raycaster(
     frame.localToWorld(new Vector3(...from)),
-    new Vector3(...way).transformDirection(frame.matrixWorld),
+    new Vector3(...direction).transformDirection(frame.matrixWorld),
   );
   ray.layers.enable(TAP_LAYER);
   return ray.intersectObject(groupOf(id)).map(({ object, point }) => ({ surface: object.name, y: point.y }));
@@ -64,7 +67,7 @@ const HEIGHTS_M = {
   'wanhua-station': 99.9, 'songshan-station': 84.8, 'farglory-finance': 208.3,
 } satisfies Record<ModelledLandmarkId | 'farglory-finance', number>;
 
-test.each(sites)('$id is finite and reaches its height', ({ id, tiers }) => {
+test.each(sites)('$id has finite coordinates and its expected height', ({ id, tiers }) => {
   const corners = cornersOf(groupOf(id));
   expect(corners.every((corner) => Number.isFinite(corner.length()))).toBe(true);
   const expected = HEIGHTS_M[id as ModelledLandmarkId] ?? tiers!.at(-1)!.top;
@@ -81,29 +84,29 @@ test.each([
   ['wanhua-station', 1, [-8, 3], 'darkGlass'],
   ['zhongshan-hall', 0, [0.2, 2], 'darkGlass'],
   ['cks-memorial', 0, [0, 20], 'shade'],
-])("the door of %s (outline %i) is not buried in the outline's wall", (id, ring, [x, y], surface) => {
-  expect(seen(id, [x, y, 150], BACK, ring)[0].surface).toBe(surface);
+])('the door of %s (outline %i) is in front of the wall', (id, ring, [x, y], surface) => {
+  expect(castRay(id, [x, y, 150], BACK, ring)[0].surface).toBe(surface);
 });
 
-test('what tells the buildings apart', () => {
+test('landmarks have their characteristic details', () => {
   const treads = Array.from({ length: 400 }, (_, k) =>
-    seen('cks-memorial', [10, 20, 27.6 + k * 0.085], DOWN)[0].y.toFixed(2),
+    castRay('cks-memorial', [10, 20, 27.6 + k * 0.085], DOWN)[0].y.toFixed(2),
   );
   expect(new Set(treads).size).toBe(89);
-  const eave = (x: number) => seen('sun-yat-sen', [x, 50, 48], DOWN)[0].y;
+  const eave = (x: number) => castRay('sun-yat-sen', [x, 50, 48], DOWN)[0].y;
   expect(eave(0.1) - eave(25)).toBeGreaterThan(7);
   expect(
-    seen('twtc-one', [23, 50, 1], DOWN)
+    castRay('twtc-one', [23, 50, 1], DOWN)
       .map(({ surface }) => surface)
       .slice(0, 2),
   ).toEqual(['atriumGlass', 'darkStone']);
-  const gableEnd = (id: string, y: number) => seen(id, [100, y, 0.5], [-1, 0, 0])[0].surface;
+  const gableEnd = (id: string, y: number) => castRay(id, [100, y, 0.5], [-1, 0, 0])[0].surface;
   expect([gableEnd('national-theater', 35), gableEnd('concert-hall', 32)]).toEqual(['amber', 'vermilion']);
 });
 
-describe('an outline that is turned in the plan', () => {
-  /** Where a surface lies, seen from the middle of its outline: turned by a quarter, and as shipped. */
-  function middles(id: string, surface: string, ring = 0, above = 0) {
+describe("after a rotation of the landmark's outline", () => {
+  /** The position of a surface relative to the centre of its outline: after a rotation by 90°, and as in the data. */
+  function surfaceCentres(id: string, surface: string, ring = 0, above = 0) {
     const site = siteOf(id);
     const turn = (points: Ring) =>
       points.map(
@@ -121,8 +124,8 @@ describe('an outline that is turned in the plan', () => {
     });
   }
 
-  test('takes its model with it', () => {
-    const [turned, shipped] = middles('cks-memorial', 'red');
+  test('the model rotates with the outline', () => {
+    const [turned, shipped] = surfaceCentres('cks-memorial', 'red');
     expect(shipped.length()).toBeGreaterThan(10);
     expect(turned.distanceTo(new Vector3(-shipped.z, 0, shipped.x))).toBeLessThan(0.01);
   });
@@ -131,19 +134,19 @@ describe('an outline that is turned in the plan', () => {
     ['ximen-red-house', 'roofSteel', 0, 0, [1, 0, 0]],
     ['ximen-new-world', 'shade', 0, 0, [1, 0, 0]],
     ['sky-tower', 'roofSteel', 1, 279, [0, 0, 1]],
-  ])('leaves what %s chooses by the compass', (id, surface, ring, above, way) => {
-    for (const middle of middles(id, surface, ring, above))
+  ])('the detail of %s keeps its compass direction', (id, surface, ring, above, way) => {
+    for (const middle of surfaceCentres(id, surface, ring, above))
       expect(middle.normalize().dot(new Vector3(...way))).toBeGreaterThan(0.6);
   });
 
-  test('leaves the post office without a front, when no wall looks at the gate', () => {
-    const [turned, shipped] = middles('taipei-post', 'white');
+  test('the post office has no front if none of its walls faces the gate', () => {
+    const [turned, shipped] = surfaceCentres('taipei-post', 'white');
     expect(shipped.x).toBeLessThan(0);
     expect(turned.dot(new Vector3(-shipped.z, 0, shipped.x).normalize())).not.toBeCloseTo(shipped.length());
   });
 });
 
-test('detail goes with distance although the matrices rest', () => {
+test('details are hidden at a distance, although the matrices are frozen', () => {
   const detail = groupOf('beimen').getObjectByProperty('isLOD', true) as LOD;
   const camera = new PerspectiveCamera();
   const shownFrom = (metres: number) => {
@@ -155,7 +158,7 @@ test('detail goes with distance although the matrices rest', () => {
   expect([500, 600, 100].map(shownFrom)).toEqual([true, false, true]);
 });
 
-test('from afar all landmarks together stay light', () => {
+test('all landmarks together stay below 110,000 triangles at a distance', () => {
   const bodies: Mesh[] = [];
   root.traverse(
     (part) =>
@@ -167,7 +170,7 @@ test('from afar all landmarks together stay light', () => {
   ).toBeLessThan(13);
 });
 
-test('34 can be chosen; without sites the backdrop stands; an unknown id stops the build', () => {
+test('34 landmarks are selectable, the background towers need no sites, and an unknown id throws', () => {
   expect(buildings.size).toBe(34);
   expect(build([]).parent.children.map(({ name }) => name)).toEqual([
     '臺北地標',

@@ -17,7 +17,7 @@ import { rectangle } from '../surroundings/land-and-water';
 import { tidyRing } from './outlines';
 import { streetWidth } from './street-widths';
 
-/** The main station's frame: x runs north along its width, z east along its depth. */
+/** The main station's rectangle. Its x axis runs north along the width, its z axis east along the depth. */
 const FRAME = {
   area: 20151.03,
   width: 127.99,
@@ -29,18 +29,18 @@ const [COS, SIN] = [Math.cos(FRAME.angle), Math.sin(FRAME.angle)];
 const EXTENT: PlanBounds = [-140, 85.15, -94, 127.12];
 const SOUTHERN_PAVING: PlanBounds = [-140, -FRAME.width / 2, -94, 82];
 const ROAD_CLEARANCE_M = 0.3;
-const CHECKER_M = 8;
+const CHECKER_SIZE_M = 8;
 const MIN_AREA_M2 = 30;
 const NEAR_M = 300;
 
-// The map knows all of these only as buildings.
+// Structures that the map shows only as buildings, by their ids. The covered walks have a width in metres.
 const COVERED_WALKS = { '197917725': 8, '197917727': 11.5 };
-const ROOFS = ['877498850', '838472207', '875067953', '875067955', '270789161', '875067971'];
-const UTILITIES = ['270789164', '270789166', '875067954', '875067968', '838479529'];
-/** Newer than our map: by eye. */
+const ROOF_IDS = ['877498850', '838472207', '875067953', '875067955', '270789161', '875067971'];
+const UTILITY_IDS = ['270789164', '270789166', '875067954', '875067968', '838479529'];
+/** Estimated, because it is newer than our copy of the map. */
 const FOUNTAIN = { id: '363895138', center: [-100, 48], radiusM: 6.5 };
-/** What the plazas build in place of a plain block, beside the utilities that the scene leaves out itself. */
-export const PLAZA_ROOF_IDS = [...Object.keys(COVERED_WALKS), ...ROOFS];
+/** Mapped buildings that the plazas replace by a model of their own. The scene itself leaves out the utilities. */
+export const PLAZA_ROOF_IDS = [...Object.keys(COVERED_WALKS), ...ROOF_IDS];
 
 const toScene = ([u, v]: PlanPoint) =>
   roundPoint([FRAME.center[0] + u * COS - v * SIN, FRAME.center[1] + u * SIN + v * COS]);
@@ -50,13 +50,14 @@ function toFrame([x, z]: PlanPoint): PlanPoint {
 }
 
 /**
- * The mapped outline is this rectangle to a metre, but any of its sides might give the smallest box round it and so turn
- * the plazas. Here the first side is exact and the others bow by a hand's breadth, which leaves only one frame.
+ * The outline of the main station, a rectangle to within a metre. The scene derives the plazas' frame from the edge
+ * with the smallest bounding rectangle. Only the first edge is straight here, and the others bulge by 0.1 m, so that no
+ * other edge can turn the frame.
  */
 export function stationOutline(): Polyline {
-  const [u, v, bow] = [FRAME.width / 2, FRAME.depth / 2, 0.1];
+  const [u, v, bulge] = [FRAME.width / 2, FRAME.depth / 2, 0.1];
   // biome-ignore format: an outline
-  const corners: PlanPoint[] = [[bow - u, v], [u - bow, v], [u, 0], [u - bow, bow - v], [0, -v], [bow - u, bow - v], [-u, 0]];
+  const corners: PlanPoint[] = [[bulge - u, v], [u - bulge, v], [u, 0], [u - bulge, bulge - v], [0, -v], [bulge - u, bulge - v], [-u, 0]];
   return corners.map(toScene);
 }
 
@@ -87,7 +88,7 @@ export function stationPlazaTable(): StationPlazas {
     estimated: ['southern paving boundary', 'tree/seat/lamp placements and canopy cross sections', 'fountain'],
     roadClearance: ROAD_CLEARANCE_M,
     paving,
-    checker: checkerOn(paving),
+    checker: cutCheckerboard(paving),
     coveredPaths: Object.entries(COVERED_WALKS).map(([id, width]) => {
       const [from, to, minZ, maxZ] = boundsOf(outline(id).points);
       const points = range(0, 9, 1).map(
@@ -95,7 +96,7 @@ export function stationPlazaTable(): StationPlazas {
       );
       return { id, points, width };
     }),
-    roofs: ROOFS.map(outline),
+    roofs: ROOF_IDS.map(outline),
     fountain: {
       id: FOUNTAIN.id,
       points: range(0, 2 * Math.PI, Math.PI / 5).map((angle) =>
@@ -105,18 +106,18 @@ export function stationPlazaTable(): StationPlazas {
         ]),
       ),
     },
-    utilities: UTILITIES.map(outline),
+    utilities: UTILITY_IDS.map(outline),
   };
 }
 
-function checkerOn(paving: PolygonSet): PolygonSet {
-  const cells = (from: number, to: number) => range(Math.floor(from / CHECKER_M), to / CHECKER_M, 1);
+function cutCheckerboard(paving: PolygonSet): PolygonSet {
+  const cells = (from: number, to: number) => range(Math.floor(from / CHECKER_SIZE_M), to / CHECKER_SIZE_M, 1);
   return cells(EXTENT[0], EXTENT[1]).flatMap((column) =>
     cells(EXTENT[2], EXTENT[3])
       .filter((row) => (column + row) % 2 === 0)
       .flatMap((row) => {
-        const [x, z] = [column * CHECKER_M, row * CHECKER_M];
-        return intersectPolygons(paving, rectangle([x, x + CHECKER_M, z, z + CHECKER_M]));
+        const [x, z] = [column * CHECKER_SIZE_M, row * CHECKER_SIZE_M];
+        return intersectPolygons(paving, rectangle([x, x + CHECKER_SIZE_M, z, z + CHECKER_SIZE_M]));
       }),
   );
 }

@@ -19,12 +19,12 @@ import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
-import { groundShortBridges, landFlyovers } from './flyovers';
-import { bareNumber, CITY_BOUNDS, fromAirport } from './outlines';
+import { addFlyoverRamps, convertShortBridges } from './flyovers';
+import { CITY_BOUNDS, distanceFromAirport, mapNumberOf } from './outlines';
 import { streetWidth } from './street-widths';
 
-/** Up to how far from the airport a class is drawn; the larger ones are drawn everywhere. */
-const REACH_M: Record<string, number | undefined> = {
+/** For each class of road, the distance from the airport up to which it is drawn. Larger roads are drawn everywhere. */
+const MAX_DISTANCE_M: Record<string, number | undefined> = {
   parking_aisle: 0,
   driveway: 900,
   alley: 1500,
@@ -33,48 +33,57 @@ const REACH_M: Record<string, number | undefined> = {
   residential: 3300,
   unclassified: 3600,
 };
-/** A street this long reaches twice as far: so the small streets end at no line. */
+/**
+ * Longer streets are drawn further away, so that the small streets do not all end at the same distance from the
+ * airport. At this length the distance is 1.7 times as large.
+ */
 const LONG_STREET_M = 700;
-/** The large streets go on to Nangang, whose station and bridge the scene has. */
+/** Large roads are also drawn in Nangang, where the scene has a station and a bridge. */
 const NANGANG: PlanBounds = [4200, 6600, 200, 2400];
-const BENDS = { nearM: 1500, nearToleranceM: 0.6, farToleranceM: 2 };
+const SIMPLIFICATION = { nearM: 1500, nearToleranceM: 0.6, farToleranceM: 2 };
 const MIN_REMNANT_M = 12;
 
-/** The streets of the city; none lies on `keptFree`. Pieces that meet share their point exactly. */
-export function taipeiStreets(keptFree: PolygonSet): RoadSegment[] {
+/**
+ * The streets of the city, cut off where they would enter `reservedAreas`. Streets that meet share exactly the same
+ * point.
+ */
+export function taipeiStreets(reservedAreas: PolygonSet): RoadSegment[] {
   const decks = taipeiRiverBridges.filter(({ existing }) => !existing);
   let streets = readCityRoads('RCSS').filter(isDrawn).flatMap(toSegments);
-  streets = cutOut(widenDunhua(streets).map(besidePylon), keptFree);
-  for (const deck of decks) streets = makeRoomForDeck(streets, deck);
-  streets = landFlyovers(groundShortBridges(streets), decks);
-  streets.push(...decks.flatMap((deck) => approachesOf(deck, streets)));
+  streets = cutAtAreas(redrawDunhua(streets).map(movePastPylon), reservedAreas);
+  for (const deck of decks) streets = removeMappedDeck(streets, deck);
+  streets = addFlyoverRamps(convertShortBridges(streets), decks);
+  streets.push(...decks.flatMap((deck) => createDeckApproaches(deck, streets)));
   const isJunction = createJunctionTest(streets);
   return streets.map((street) => {
-    const tolerance = fromAirport(street.points[0]) < BENDS.nearM ? BENDS.nearToleranceM : BENDS.farToleranceM;
+    const tolerance =
+      distanceFromAirport(street.points[0]) < SIMPLIFICATION.nearM
+        ? SIMPLIFICATION.nearToleranceM
+        : SIMPLIFICATION.farToleranceM;
     return {
       ...street,
-      points: simplifyBetween(street.points, isJunction, street.bridge ? BENDS.nearToleranceM : tolerance),
+      points: simplifyBetween(street.points, isJunction, street.bridge ? SIMPLIFICATION.nearToleranceM : tolerance),
     };
   });
 }
 
 function isDrawn(road: CityRoad): boolean {
   if (road.level === 'tunnel' || !classifyRoad(road)) return false;
-  const reach = REACH_M[road.service ?? ''] ?? REACH_M[road.kind];
-  if (reach === undefined) return true;
-  const nearest = Math.min(...road.points.map(fromAirport));
-  return nearest < reach * Math.min(2, 0.7 + polylineLength(road.points) / LONG_STREET_M);
+  const maxDistance = MAX_DISTANCE_M[road.service ?? ''] ?? MAX_DISTANCE_M[road.kind];
+  if (maxDistance === undefined) return true;
+  const nearest = Math.min(...road.points.map(distanceFromAirport));
+  return nearest < maxDistance * Math.min(2, 0.7 + polylineLength(road.points) / LONG_STREET_M);
 }
 
 function toSegments(road: CityRoad): RoadSegment[] {
   const { id, name, oneway, service, level, points } = road;
-  const areas = road.kind in REACH_M ? [CITY_BOUNDS] : [CITY_BOUNDS, NANGANG];
-  // The map forgets that some viaducts are bridges.
+  const areas = road.kind in MAX_DISTANCE_M ? [CITY_BOUNDS] : [CITY_BOUNDS, NANGANG];
+  // Some viaducts are not marked as bridges in the map.
   const bridge = level === 'bridge' || (!road.ramp && /高架/.test(name ?? ''));
   return areas
     .flatMap((area) => splitLineAtBounds(points, area).inside)
     .map((piece) => ({
-      id: bareNumber(id),
+      id: mapNumberOf(id),
       points: piece,
       highway: classifyRoad(road)!.kind,
       width: streetWidth(road),
@@ -85,64 +94,76 @@ function toSegments(road: CityRoad): RoadSegment[] {
     }));
 }
 
-/** The map draws the boulevard before the airport with two to four lines. It has three carriageways, by eye so far apart. */
-const DUNHUA = { name: '敦化北路', fromZ: 960, toZ: 2420, stepM: 146, apartM: 22, widthM: 12 };
+/**
+ * The boulevard in front of the airport has three carriageways. The map shows it as two to four lines, so it is redrawn
+ * with estimated distances.
+ */
+const DUNHUA = { name: '敦化北路', fromZ: 960, toZ: 2420, stepM: 146, spacingM: 22, widthM: 12 };
 
-function widenDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
+function redrawDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
   const isBoulevard = ({ name, bridge }: RoadSegment) => name === DUNHUA.name && !bridge;
   const mapped = streets.filter(isBoulevard);
-  const middle: PlanPoint[] = [];
+  const centreLine: PlanPoint[] = [];
   for (let z = DUNHUA.fromZ; z <= DUNHUA.toZ; z += DUNHUA.stepM) {
     const xs = mapped.flatMap(({ points }) =>
       uncoveredPieces(points, (point) => Math.abs(point[1] - z) > 1).map(([[x]]) => x),
     );
-    if (xs.length > 1) middle.push([(Math.min(...xs) + Math.max(...xs)) / 2, z]);
+    if (xs.length > 1) centreLine.push([(Math.min(...xs) + Math.max(...xs)) / 2, z]);
   }
   const carriageways = [-1, 0, 1].map((side) => ({
     name: DUNHUA.name,
     highway: 'secondary',
     width: DUNHUA.widthM,
-    points: middle.map(([x, z]) => roundPoint([x + side * DUNHUA.apartM, z])),
+    points: centreLine.map(([x, z]) => roundPoint([x + side * DUNHUA.spacingM, z])),
   }));
   const isRedrawn = ([, z]: PlanPoint) => z > DUNHUA.fromZ && z < DUNHUA.toZ;
-  // What is left of a mapped line ends where the nearest carriageway begins, so that one can drive on.
+  // The remaining part of a mapped line ends where the nearest carriageway begins, so that cars can continue.
   const ends = carriageways.flatMap(({ points }) => [points[0], points.at(-1)!]);
-  const joined = (point: PlanPoint): PlanPoint => {
+  const snapToCarriageway = (point: PlanPoint): PlanPoint => {
     const [nearest] = ends.toSorted((a, b) => distance(a, point) - distance(b, point));
-    return distance(nearest, point) < DUNHUA.apartM / 2 ? nearest : point;
+    return distance(nearest, point) < DUNHUA.spacingM / 2 ? nearest : point;
   };
-  const rest = mapped.flatMap((street) =>
+  const remaining = mapped.flatMap((street) =>
     uncoveredPieces(street.points, isRedrawn).map((points) => ({
       ...street,
-      points: [joined(points[0]), ...points.slice(1, -1), joined(points.at(-1)!)],
+      points: [snapToCarriageway(points[0]), ...points.slice(1, -1), snapToCarriageway(points.at(-1)!)],
     })),
   );
-  return [...streets.filter((street) => !isBoulevard(street)), ...rest, ...carriageways];
+  return [...streets.filter((street) => !isBoulevard(street)), ...remaining, ...carriageways];
 }
 
-/** The map draws both carriageways of this bridge east of its pylon. Its stays reach down to 10 m from the middle. */
-const PYLON_BRIDGE = { name: '大直橋', apartM: 12.8, widthM: 7, leadInM: 60 };
+/**
+ * The map has both carriageways of this bridge east of its pylon. The stay cables come down 10 m from the centre line.
+ */
+const PYLON_BRIDGE = { name: '大直橋', spacingM: 12.8, widthM: 7, leadInM: 60 };
 const pylonBridge = taipeiRiverBridges.find(({ name }) => name === PYLON_BRIDGE.name)!;
 
-/** Lays a carriageway to the right of the pylon, as it drives. Its ends stay where other streets meet them. */
-function besidePylon(street: RoadSegment): RoadSegment {
+/**
+ * Moves a carriageway of this bridge to the right of the pylon in its driving direction. Its ends stay connected to the
+ * streets.
+ */
+function movePastPylon(street: RoadSegment): RoadSegment {
   const { points, name, bridge } = street;
   const length = polylineLength(pylonBridge.points);
   if (!bridge || name !== PYLON_BRIDGE.name || polylineLength(points) < length) return street;
   const isAlong = nearestPointOnPolyline(pylonBridge.points, points[0]).along < length / 2;
   const ahead = isAlong ? pylonBridge.points : pylonBridge.points.toReversed();
   const [, rest] = cutLineAt(ahead, PYLON_BRIDGE.leadInM);
-  const [beside] = cutLineAt(offsetPolyline(rest, PYLON_BRIDGE.apartM / 2), length - 2 * PYLON_BRIDGE.leadInM);
+  const [beside] = cutLineAt(offsetPolyline(rest, PYLON_BRIDGE.spacingM / 2), length - 2 * PYLON_BRIDGE.leadInM);
   return { ...street, width: PYLON_BRIDGE.widthM, points: [points[0], ...beside.map(roundPoint), points.at(-1)!] };
 }
 
-function cutOut(streets: readonly RoadSegment[], areas: PolygonSet, isCut = (_: RoadSegment) => true): RoadSegment[] {
+function cutAtAreas(
+  streets: readonly RoadSegment[],
+  areas: PolygonSet,
+  shouldCut = (_: RoadSegment) => true,
+): RoadSegment[] {
   const index = indexRings(areas.map(([outline]) => outline));
   return streets.flatMap((street) => {
     const [minX, maxX, minZ, maxZ] = boundsOf(street.points);
-    const near = index.search(minX, minZ, maxX, maxZ).map((found) => areas[found]);
-    if (near.length === 0 || !isCut(street)) return [street];
-    const pieces = uncoveredPieces(street.points, (point) => pointInPolygonSet(near, ...point));
+    const nearbyAreas = index.search(minX, minZ, maxX, maxZ).map((found) => areas[found]);
+    if (nearbyAreas.length === 0 || !shouldCut(street)) return [street];
+    const pieces = uncoveredPieces(street.points, (point) => pointInPolygonSet(nearbyAreas, ...point));
     const isWhole = pieces.length === 1 && String(pieces[0]) === String(street.points);
     return pieces
       .filter((points) => isWhole || polylineLength(points) > MIN_REMNANT_M)
@@ -150,31 +171,31 @@ function cutOut(streets: readonly RoadSegment[], areas: PolygonSet, isCut = (_: 
   });
 }
 
-/** Takes away the mapped carriageways of a bridge whose deck the scene lays itself; streets that cross it stay. */
-function makeRoomForDeck(streets: readonly RoadSegment[], { points, width, water }: RiverBridge): RoadSegment[] {
+/** Removes the mapped carriageways of a bridge whose deck the scene builds itself. Streets that cross below it stay. */
+function removeMappedDeck(streets: readonly RoadSegment[], { points, width, water }: RiverBridge): RoadSegment[] {
   const corridor = bufferLines([{ points, width: 2 * width }]);
   const area = boundsOf(offsetPolygons(corridor, 300)[0][0]);
   const runsAlong = (street: RoadSegment) => {
     if (!street.points.some((point) => isWithin(point, area)) && !street.bridge) return false;
     const inside = uncoveredPieces(street.points, (point) => !pointInPolygonSet([corridor[0]], ...point));
-    const alongs = inside.flat().map((point) => nearestPointOnPolyline(points, point).along);
-    const covered = Math.max(...alongs) - Math.min(...alongs);
+    const positionsAlong = inside.flat().map((point) => nearestPointOnPolyline(points, point).along);
+    const coveredLength = Math.max(...positionsAlong) - Math.min(...positionsAlong);
     const length = inside.reduce((sum, piece) => sum + polylineLength(piece), 0);
     return (
-      covered > 0.85 * length &&
+      coveredLength > 0.85 * length &&
       (street.bridge === true || water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width))
     );
   };
-  return cutOut(streets, corridor, runsAlong);
+  return cutAtAreas(streets, corridor, runsAlong);
 }
 
-/** Where no mapped street reaches the end of a deck, an estimated one leads there from the nearest. */
-function approachesOf({ points, width }: RiverBridge, streets: readonly RoadSegment[]): RoadSegment[] {
+/** Adds an estimated street from the end of a deck to the nearest mapped street, if none reaches the deck. */
+function createDeckApproaches({ points, width }: RiverBridge, streets: readonly RoadSegment[]): RoadSegment[] {
   const ground = streets.filter(({ bridge }) => !bridge);
   return [points[0], points.at(-1)!].flatMap((end) => {
     const nearest = ground
       .map((street) => nearestPointOnPolyline(street.points, end))
-      .reduce((best, found) => (found.distance < best.distance ? found : best));
+      .reduce((best, candidate) => (candidate.distance < best.distance ? candidate : best));
     if (nearest.distance < width / 2 + 2) return [];
     return [{ points: [roundPoint(end), roundPoint(nearest.point)], highway: 'service', width: Math.min(width, 12) }];
   });

@@ -2,7 +2,7 @@ import { MAP_STATE } from '../airports/sources';
 import type { DataStep } from '../lib/steps';
 import { taipeiLandmarkSites } from './landmark-sites';
 
-/** What a step that uses anything of data/taipei depends on, beside the city's records. */
+/** Inputs of every step that uses a module of `data/taipei`, in addition to the city's records. */
 export const TAIPEI_INPUTS = [
   'data/taipei',
   'app/src/airports/songshan/city/tables',

@@ -26,37 +26,40 @@ import { sampleGrid } from '../surroundings/elevation';
 import { taipeiLandmarkSites } from './landmark-sites';
 import { CITY_BOUNDS, tidyRing } from './outlines';
 
-/** Northward it holds the summits of Yangmingshan. */
+/** Extended north to include the summits of Yangmingshan. */
 const GRID = { bounds: [-12_000, 12_000, -15_600, 10_200] as PlanBounds, stepM: 120 };
-/** The city with the cells around it whose buildings count as its neighbours. */
+/** The city and the grid cells around it. Only hills that touch this area are protected. */
 const BUILT_UP: PlanBounds = [-6800, 5000, -6200, 6500];
 const HILL = { minM2: 15_000, reliefM: 25, toleranceM: 25 };
 const SLOPE = { radius: 120, fade: 160 };
 const CUTTING = { halfWidth: 8, approach: 80, inside: 20 };
-/** The coarse grid rounds off the foot of 福州山: above the tunnel's mouth it is given back this much relief. */
-const OVER_MOUTH = { reliefM: 39, besideM: 130, behindM: 250 };
+/**
+ * The coarse grid flattens the foot of 福州山. Above the tunnel entrance the terrain is raised to this height above the
+ * airport.
+ */
+const TUNNEL_HILL = { reliefM: 39, besideM: 130, behindM: 250 };
 
-/** Heights above the sea of the Taipei basin and the hills round it. */
+/** Heights above sea level of the Taipei basin and the surrounding hills. */
 export function taipeiTerrain(): BasinElevation {
-  const measured = createHeightLookup('RCSS');
-  const airport_elevation = round2(measured([0, 0]));
+  const measuredHeightAt = createHeightLookup('RCSS');
+  const airport_elevation = round2(measuredHeightAt([0, 0]));
   const isHill = (height: number) => height - airport_elevation > HILL.reliefM;
-  const terraces = landmarkTerraces(measured).filter(({ height }) => isHill(height));
+  const terraces = landmarkTerraces(measuredHeightAt).filter(({ height }) => isHill(height));
   const portal: RailPortalCutting = { ...fuzhouPortal(), ...CUTTING };
-  const [mouthX, mouthZ] = portal.center;
-  const overMouth: PlanBounds = [
-    mouthX - OVER_MOUTH.besideM,
-    mouthX + OVER_MOUTH.besideM,
-    mouthZ,
-    mouthZ + OVER_MOUTH.behindM,
+  const [entranceX, entranceZ] = portal.center;
+  const tunnelHillArea: PlanBounds = [
+    entranceX - TUNNEL_HILL.besideM,
+    entranceX + TUNNEL_HILL.besideM,
+    entranceZ,
+    entranceZ + TUNNEL_HILL.behindM,
   ];
   const heightAt = (point: PlanPoint) =>
     Math.max(
-      terraces.find(({ area }) => isWithin(point, area))?.height ?? measured(point),
-      isWithin(point, overMouth) ? airport_elevation + OVER_MOUTH.reliefM : 0,
+      terraces.find(({ area }) => isWithin(point, area))?.height ?? measuredHeightAt(point),
+      isWithin(point, tunnelHillArea) ? airport_elevation + TUNNEL_HILL.reliefM : 0,
     );
   const touchesCity = (points: Polyline) =>
-    points.some((point) => isWithin(point, BUILT_UP) && isHill(measured(point)));
+    points.some((point) => isWithin(point, BUILT_UP) && isHill(measuredHeightAt(point)));
 
   const protectedHills = readCityLand('RCSS')
     .filter(({ use, points }) => use === 'wood' && Math.abs(signedArea(points)) > HILL.minM2 && touchesCity(points))
@@ -64,18 +67,21 @@ export function taipeiTerrain(): BasinElevation {
   const tunnels = readCityRoads('RCSS')
     .filter(({ level, kind, points }) => level === 'tunnel' && kind !== 'service' && touchesCity(points))
     .map(({ points }) => simplifyLine(points, HILL.toleranceM));
-  const metroTunnel: PlanPoint[] = [portal.center, [mouthX, mouthZ + OVER_MOUTH.behindM]];
+  const metroTunnel: PlanPoint[] = [portal.center, [entranceX, entranceZ + TUNNEL_HILL.behindM]];
   const source = '內政部 20 公尺網格數值地形模型';
   return {
-    ...belowViaducts(sampleGrid(GRID.bounds, GRID.stepM, heightAt, { airport_elevation, source }), portal.center),
+    ...lowerBelowViaducts(sampleGrid(GRID.bounds, GRID.stepM, heightAt, { airport_elevation, source }), portal.center),
     protectedHills: [...protectedHills, ...terraces.map(({ area }) => ({ points: boundsRing(area) }))],
     mountainTunnelSlopes: [...tunnels, metroTunnel].map((points): TunnelSlope => ({ points, ...SLOPE })),
     railPortalCuttings: [portal],
   };
 }
 
-/** A landmark on a hill stands on a terrace as high as its middle: on all corners of the cells that it touches. */
-function landmarkTerraces(measured: (point: PlanPoint) => number): { area: PlanBounds; height: number }[] {
+/**
+ * Terraces for the landmarks on hills. Each covers all grid cells that the landmark touches, at the height of its
+ * centre.
+ */
+function landmarkTerraces(measuredHeightAt: (point: PlanPoint) => number): { area: PlanBounds; height: number }[] {
   const { bounds, stepM } = GRID;
   const toGrid = (value: number, from: number, round: (cells: number) => number) =>
     from + round((value - from) / stepM) * stepM;
@@ -88,16 +94,16 @@ function landmarkTerraces(measured: (point: PlanPoint) => number): { area: PlanB
         toGrid(minZ, bounds[2], Math.floor),
         toGrid(maxZ, bounds[2], Math.ceil),
       ],
-      height: measured([(minX + maxX) / 2, (minZ + maxZ) / 2]),
+      height: measuredHeightAt([(minX + maxX) / 2, (minZ + maxZ) / 2]),
     };
   });
 }
 
 /**
- * The coarse grid lets slopes reach over the metro beside them: it is lowered where a viaduct would run in the ground,
- * but not before the tunnel's mouth, which has a cutting.
+ * Lowers the terrain below the metro's viaducts, because slopes of the coarse grid would cover the tracks. The terrain
+ * near the tunnel entrance is left as it is: it has a cutting.
  */
-function belowViaducts(grid: ElevationGrid, mouth: PlanPoint): ElevationGrid {
+function lowerBelowViaducts(grid: ElevationGrid, tunnelEntrance: PlanPoint): ElevationGrid {
   const { bounds, columns, rows, step, airport_elevation } = grid;
   const [left, , top] = bounds;
   const heights = [...grid.heights];
@@ -107,7 +113,7 @@ function belowViaducts(grid: ElevationGrid, mouth: PlanPoint): ElevationGrid {
       const ground = heightOnTriangles(grid.heights, { left, top, step, columns, rows }, x, z) - airport_elevation;
       if (
         isInTunnel ||
-        distance(mouth, [x, z]) < VIADUCT.fromMouthM ||
+        distance(tunnelEntrance, [x, z]) < VIADUCT.fromMouthM ||
         y <= VIADUCT.minM ||
         !(ground > y - VIADUCT.deckM)
       )
@@ -123,7 +129,9 @@ function belowViaducts(grid: ElevationGrid, mouth: PlanPoint): ElevationGrid {
 export const metroTracks = () => [...wenhuTracks(), ...taipeiRegionalRail().tracks];
 const VIADUCT = { minM: 3, pointEveryM: 8, deckM: 2, fromMouthM: 300 };
 
-/** The metro's viaducts in the city, in points so close that no lamp finds room between two. */
+/**
+ * Points along the metro's viaducts in the city, so close together that no street lamp is placed between two of them.
+ */
 export function viaductTracks(): RoadLightingTrack[] {
   return metroTracks()
     .map(({ points }) => ({

@@ -2,14 +2,14 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { REPOSITORY } from '../lib/sources';
 import { civicSquareTable } from './civic-squares';
-import { bareNumber, outlinesOf, tidyRing } from './outlines';
+import { mapNumberOf, outlinesOf, tidyRing } from './outlines';
 import { riverBridgeTable } from './river-bridges';
-import { eastRiverReach } from './rivers';
+import { eastRiverOutline } from './rivers';
 import { shinkongSlabTable } from './skyline';
 import { stationPlazaTable } from './station-plazas';
 
-// npx tsx data/taipei/write-tables.ts: renews what the Songshan scene carries of Taipei's map in its own code. Needed
-// when the city's records change; run `npm run data` afterwards, as the streets are cut to fit the bridges.
+// Updates the tables of Taipei's map in the Songshan scene: npx tsx data/taipei/write-tables.ts. Run it when the city's
+// records change, and `npm run data` afterwards, because the streets are cut to fit the bridges.
 const FOLDER = 'app/src/airports/songshan/city/tables';
 
 const NANGANG = [
@@ -20,11 +20,11 @@ const NANGANG = [
 
 const tables = {
   'river-bridges': riverBridgeTable(),
-  'east-river-reach': eastRiverReach(),
+  'east-river-reach': eastRiverOutline(),
   'nangang-station': outlinesOf('nangang-station').map(({ id, points }, index) => ({
     kind: 'station',
     ...NANGANG[index],
-    id: bareNumber(id),
+    id: mapNumberOf(id),
     points: tidyRing(points).toReversed(),
   })),
   'civic-squares': civicSquareTable(),
@@ -33,7 +33,7 @@ const tables = {
 };
 
 for (const [name, table] of Object.entries(tables)) {
-  // One line for each row or field, so that a change shows what it changes.
+  // One line for each row or field, so that diffs are readable.
   const text = Array.isArray(table)
     ? `[\n${table.map((row) => JSON.stringify(row)).join(',\n')}\n]\n`
     : `{\n${Object.entries(table)

@@ -22,26 +22,26 @@ import { buildApmTrain } from '../../app/src/transit/people-mover/train';
 import { buildHighCapacityTrain } from '../../app/src/transit/taipei-metro/high-capacity-model';
 import { buildWenhuTrain } from '../../app/src/transit/taipei-metro/wenhu-model';
 
-const CARS = 12; // enough for both types
-const ALIGNMENT = 4; // bytes: the widest numbers
-// Steps far below what a picture shows
-const FRACTIONS: Record<string, Omit<Packing, 'itemSize'>> = {
+const CARS = 12; // enough to get both types of car
+const ALIGNMENT = 4; // size in bytes of the widest numbers
+// Precision of each attribute, far finer than anything visible.
+const FLOAT_PACKING: Record<string, Omit<Packing, 'itemSize'>> = {
   position: { stepsPerUnit: 8192, width: 3 },
   normal: { stepsPerUnit: 4096, width: 2 },
   uv: { stepsPerUnit: 65536, width: 3 },
   color: { stepsPerUnit: 65536, width: 3 },
 };
 
-/** Builds every vehicle that the app builds, and writes down the shapes of its meshes in packed numbers. */
+/** Builds every vehicle of the app and packs the geometries of its meshes. */
 export function captureVehicles(): { index: VehicleGeometryIndex; packed: Buffer } {
-  const bundle = createWriter();
+  const writer = createGeometryWriter();
   const models: Record<string, string[]> = {};
   const surfaces: Record<string, Record<string, number>> = {};
   globalThis.airportVehicleAssetCapture = (key, meshes) => {
     if (models[key]) return;
-    models[key] = meshes.map(({ geometry }) => bundle.add(geometry));
+    models[key] = meshes.map(({ geometry }) => writer.addGeometry(geometry));
     const names = meshes.map((mesh) => (mesh as Partial<Mesh>).userData?.['surface'] as string | undefined);
-    const named = names.flatMap((name, place) => (name ? [[name, place] as const] : []));
+    const named = names.flatMap((name, meshIndex) => (name ? [[name, meshIndex] as const] : []));
     if (named.length) surfaces[key] = Object.fromEntries(named);
   };
   try {
@@ -61,7 +61,7 @@ export function captureVehicles(): { index: VehicleGeometryIndex; packed: Buffer
   } finally {
     globalThis.airportVehicleAssetCapture = undefined;
   }
-  const { geometries, binaryBytes, packed } = bundle.finish();
+  const { geometries, binaryBytes, packed } = writer.finish();
   const sizes = { binaryBytes, packedBytes: packed.length };
   const content = { contract: VEHICLE_CONTRACT, ...sizes, models, geometries, surfaces } as const;
   const engineRevision = digest(Buffer.from(JSON.stringify(content) + digest(packed)));
@@ -70,55 +70,59 @@ export function captureVehicles(): { index: VehicleGeometryIndex; packed: Buffer
 
 const digest = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');
 
-/** Equal numbers and equal shapes are stored once. */
-function createWriter() {
+/** Collects geometries. Equal arrays and equal geometries are stored only once. */
+function createGeometryWriter() {
   const geometries: Record<string, StoredGeometry> = {};
-  const places = new Map<string, Pick<StoredView, 'offset' | 'packed'>>();
+  const storedArrays = new Map<string, Pick<StoredView, 'offset' | 'packed'>>();
   const chunks: Uint8Array[] = [];
-  let end = 0;
+  let unpackedEnd = 0;
   let packedEnd = 0;
 
-  function place(array: ViewArray, packing: Packing) {
+  function storeArray(array: ViewArray, packing: Packing) {
     const numbers = packNumbers(array, packing);
     const id = digest(numbers) + Object.values(packing);
-    const known = places.get(id);
-    if (known) return known;
+    const existing = storedArrays.get(id);
+    if (existing) return existing;
     const { itemSize: _, ...packed } = packing;
-    const added = { offset: end, packed: { offset: packedEnd, ...packed } };
-    places.set(id, added);
+    const added = { offset: unpackedEnd, packed: { offset: packedEnd, ...packed } };
+    storedArrays.set(id, added);
     chunks.push(numbers);
     packedEnd += numbers.length;
-    end += Math.ceil(array.byteLength / ALIGNMENT) * ALIGNMENT;
+    unpackedEnd += Math.ceil(array.byteLength / ALIGNMENT) * ALIGNMENT;
     return added;
   }
 
-  function viewOf({ array, itemSize, normalized }: BufferAttribute, name: string): StoredView {
-    const whole = { stepsPerUnit: 1, width: array.BYTES_PER_ELEMENT > 2 ? 3 : 2 } as const;
-    const packing = array instanceof Float32Array ? FRACTIONS[name] : whole;
-    if (!packing) throw new Error(`how fine are the steps of "${name}"?`);
+  function storeAttribute({ array, itemSize, normalized }: BufferAttribute, name: string): StoredView {
+    const integerPacking = { stepsPerUnit: 1, width: array.BYTES_PER_ELEMENT > 2 ? 3 : 2 } as const;
+    const packing = array instanceof Float32Array ? FLOAT_PACKING[name] : integerPacking;
+    if (!packing) throw new Error(`No packing is defined for the vertex attribute "${name}"`);
     return {
       type: array.constructor.name as ViewType,
       length: array.length,
       itemSize,
       normalized,
-      ...place(array as ViewArray, { ...packing, itemSize }),
+      ...storeArray(array as ViewArray, { ...packing, itemSize }),
     };
   }
 
-  function add({ attributes, index, groups, drawRange }: BufferGeometry): string {
+  function addGeometry({ attributes, index, groups, drawRange }: BufferGeometry): string {
     const { start, count } = drawRange;
     const geometry: StoredGeometry = {
       attributes: Object.fromEntries(
-        Object.entries(attributes).map(([name, attribute]) => [name, viewOf(attribute as BufferAttribute, name)]),
+        Object.entries(attributes).map(([name, attribute]) => [
+          name,
+          storeAttribute(attribute as BufferAttribute, name),
+        ]),
       ),
-      index: index && viewOf(index, 'index'),
+      index: index && storeAttribute(index, 'index'),
       groups: groups.map((group) => ({ ...group, materialIndex: group.materialIndex ?? 0 })),
       drawRange: start === 0 && count === Infinity ? null : { start, count: count === Infinity ? null : count },
     };
-    const id = digest(Buffer.from(JSON.stringify(geometry))).slice(0, 16); // the index lists them by the thousand
+    // Shortened, because the index lists thousands of ids.
+    const id = digest(Buffer.from(JSON.stringify(geometry))).slice(0, 16);
     geometries[id] = geometry;
     return id;
   }
 
-  return { add, finish: () => ({ geometries, binaryBytes: end, packed: Buffer.concat(chunks) }) };
+  return { addGeometry, finish: () => ({ geometries, binaryBytes: unpackedEnd, packed: Buffer.concat(chunks) }) };
 }

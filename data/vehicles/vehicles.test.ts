@@ -17,7 +17,7 @@ import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
 import { vehiclesStep } from './vehicles-step';
 
-// Types whose cockpit, engines or doors differ from those of their family's first member
+// Types whose cockpit, engines or doors differ from those of the first type of their family
 const DESIGNATORS = [
   'A20N',
   'A21N',
@@ -58,8 +58,9 @@ beforeAll(async () => {
   await runSteps([vehiclesStep]);
   const index = JSON.parse(readPackaged('index.json').toString()) as VehicleGeometryIndex;
   installVehicleGeometry(index, new Uint8Array(readPackaged('geometry.bin')).buffer, index.engineRevision);
-  installBundledSets(VEHICLE_SET, BAGGAGE_TRAIN_SET); // as on a page
-  vi.resetModules(); // models of a type share their shapes: this builder must not meet those of the other
+  installBundledSets(VEHICLE_SET, BAGGAGE_TRAIN_SET);
+  // Loads the builder again, because aircraft of one type share their geometries within a module.
+  vi.resetModules();
   ({ buildAircraftModel: buildFromPackage } = await import('../../app/src/aircraft/aircraft-model'));
 });
 afterAll(() => {
@@ -72,7 +73,7 @@ const bufferOf = ({ geometry }: GeometryHolder) => (geometry.attributes['positio
 
 type Build = typeof buildAircraftModel;
 
-/** The model and the parts that stored shapes can replace, as they are in the end. */
+/** Builds an aircraft, and returns its parts whose geometry can come from the package. */
 function buildParts(build: Build, designator: string, { native }: { native: boolean }) {
   globalThis.airportAppRuntime = { native } as AirportAppRuntime;
   let parts: readonly GeometryHolder[] = [];
@@ -83,39 +84,42 @@ function buildParts(build: Build, designator: string, { native }: { native: bool
   return { parts, lowest: userData.supportPoints.reduce((low, y, i) => (i % 3 === 1 ? Math.min(low, y) : low), 0) };
 }
 
-test.each(DESIGNATORS)('an %s looks the same in the shapes that are stored for its family', (designator) => {
+test.each(DESIGNATORS)('a packaged %s looks the same as one that is built', (designator) => {
   const built = buildParts(buildAircraftModel, designator, { native: false });
-  const worn = buildParts(buildFromPackage, designator, { native: true });
-  expect(worn.parts.length > 0).toBe(designator !== 'B732');
-  expect(worn.parts).toHaveLength(built.parts.length);
-  expect(worn.lowest).toBeCloseTo(built.lowest, 3);
+  const packaged = buildParts(buildFromPackage, designator, { native: true });
+  expect(packaged.parts.length > 0).toBe(designator !== 'B732');
+  expect(packaged.parts).toHaveLength(built.parts.length);
+  expect(packaged.lowest).toBeCloseTo(built.lowest, 3);
   for (const [i, { geometry }] of built.parts.entries()) {
-    const part = worn.parts[i]!;
+    const part = packaged.parts[i]!;
     expect(bufferOf(part)).toBe(globalThis.airportVehicleGeometry!.blob);
-    expect(farthest(part.geometry, geometry, 'position')).toBeLessThan(0.0001); // metres
-    expect(farthest(part.geometry, geometry, 'normal')).toBeLessThan(0.0002);
-    expect(joinsTheSame(part.geometry, geometry)).toBe(true);
+    expect(maxDifference(part.geometry, geometry, 'position')).toBeLessThan(0.0001); // metres
+    expect(maxDifference(part.geometry, geometry, 'normal')).toBeLessThan(0.0002);
+    expect(hasSameTriangles(part.geometry, geometry)).toBe(true);
   }
 });
 
-/** Whether both join their corners to the same triangles. A matcher takes seconds for so many numbers. */
-function joinsTheSame(one: BufferGeometry, other: BufferGeometry): boolean {
+/**
+ * Whether both geometries have the same triangles. For so many numbers, a matcher of the test library would take
+ * seconds.
+ */
+function hasSameTriangles(one: BufferGeometry, other: BufferGeometry): boolean {
   const [left, right] = [one, other].map(({ index }) => index?.array);
   if (!left || !right) return left === right;
   const isAlike = left.constructor === right.constructor && left.length === right.length;
   return isAlike && left.every((corner, i) => corner === right[i]);
 }
 
-function farthest(one: BufferGeometry, other: BufferGeometry, attribute: string): number {
+function maxDifference(one: BufferGeometry, other: BufferGeometry, attribute: string): number {
   const [left, right] = [one, other].map(({ attributes }) => attributes[attribute]!.array as Float32Array);
   return left!.reduce((max, value, i) => Math.max(max, Math.abs(value - right![i]!)), 0);
 }
 
-test('parked cars wear stored shapes, and are plain boxes from afar', () => {
+test('parked cars use packaged geometries, except for the boxes that are shown at a distance', () => {
   globalThis.airportAppRuntime = { native: true } as AirportAppRuntime;
   const spots = Array.from({ length: 12 }, (_, x) => ({ x, z: 0, angle: 0 }));
   const cars = addParkedCars(new Group(), spots);
-  // compared here: a matcher would print all 80 MB
+  // Not compared with a matcher, because a failure would print all 80 MB.
   const isStored = (part: Object3D) => bufferOf(part as Mesh) === globalThis.airportVehicleGeometry!.blob;
   expect(cars.children.filter((part) => !isStored(part)).map(({ name }) => name)).toEqual(['Parked cars far away']);
 });
@@ -128,8 +132,8 @@ const GROUND_MODELS = [
   { name: 'road coach', build: () => void createCoachFleet({ parent: new Group() }) },
 ];
 
-test.each(GROUND_MODELS)('$name keeps its shape in the package', ({ name, build }) => {
-  const [built, worn] = [false, true].map((native) => {
+test.each(GROUND_MODELS)('a packaged $name has the same shape as one that is built', ({ name, build }) => {
+  const [built, packaged] = [false, true].map((native) => {
     globalThis.airportAppRuntime = { native } as AirportAppRuntime;
     let parts: readonly GeometryHolder[] = [];
     globalThis.airportVehicleAssetCapture = (_key, meshes) => {
@@ -138,14 +142,14 @@ test.each(GROUND_MODELS)('$name keeps its shape in the package', ({ name, build 
     build();
     return parts;
   });
-  expect(worn.length > 0).toBe(name !== '登機梯');
-  for (const [i, part] of worn.entries()) {
+  expect(packaged.length > 0).toBe(name !== '登機梯');
+  for (const [i, part] of packaged.entries()) {
     expect(bufferOf(part)).toBe(globalThis.airportVehicleGeometry!.blob);
-    expect(farthest(part.geometry, built[i].geometry, 'position')).toBeLessThan(0.0001);
+    expect(maxDifference(part.geometry, built[i].geometry, 'position')).toBeLessThan(0.0001);
   }
 });
 
-test('a package that lacks a model says which', () => {
+test('the error names the model that a package lacks', () => {
   globalThis.airportAppRuntime = { native: true } as AirportAppRuntime;
   const { models } = globalThis.airportVehicleGeometry!.index;
   const stairs = models['ground:登機梯'];

@@ -1,4 +1,6 @@
-/** IATA codes of the airports that flights of Taiwan's four airports may name, cargo and charter flights included. */
+/**
+ * IATA codes of the airports to which flights of Taiwan's four airports can go, including cargo and charter flights.
+ */
 export const WORLD_AIRPORT_CODES: readonly string[] = `
 HIR POM GOH THU KEF YMX YOW YQB YQQ YQX YUL YVR YXX YXY YYC YYZ BRU LGG OST DRS FRA HAM CGN DUS MUC HHN HEL BHX MAN
 LGW LHR STN AMS DUB CPH FAE LUX OSL WAW ARN CPT JNB MRU BJL CAI ASY ATL BDL BFI BLI BOS BWI CLE CLD DAY DCA DEN DFW

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { parseAirportMusicCatalog } from '../../app/src/audio/music/catalog';
 import { type AnnouncementPlan, assembleAnnouncementWav } from '../../app/src/audio/speech/assembly';
 import { readSpeechPcm } from '../../app/src/audio/speech/wav';
-import { fromPcm, measure } from '../../data/art/sounds/samples';
+import { fromPcm, measureLoudness } from '../../data/art/sounds/samples';
 import { readGeneratedFile } from '../../data/lib/made-files';
 import { readSpeechClips, SPEECH_FOLDER } from '../../data/sounds/made-sounds';
 import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
@@ -16,7 +16,7 @@ import { mixStream } from './mix';
 const MORNING = { date: '2026-12-30', hour: 8 };
 const START_S = Date.parse('2026-12-30T08:00+08:00') / 1000;
 const COMMON_DB = -20;
-const decibels = (samples: Float32Array, rateHz: number) => 20 * Math.log10(measure(samples, rateHz).loudness);
+const decibels = (samples: Float32Array, rateHz: number) => 20 * Math.log10(measureLoudness(samples, rateHz).loudness);
 
 function open(settings: ClockSettings = {}) {
   const api = createApiHandler(createHostClock({ ...MORNING, ...settings }, () => 0));
@@ -76,7 +76,7 @@ test.each([
       plan.parts.reduce((sum, part) => sum + clips.get(part.id)!.frames + part.silenceAfterFrames!, 0),
     );
     expect(Math.abs(decibels(samples, plan.sampleRate) - COMMON_DB)).toBeLessThan(3);
-    expect(measure(samples, plan.sampleRate).peak).toBeLessThan(0.9);
+    expect(measureLoudness(samples, plan.sampleRate).peak).toBeLessThan(0.9);
   },
 );
 

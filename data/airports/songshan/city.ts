@@ -18,11 +18,11 @@ import { createHeightLookup } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
 import { bendStreets } from '../../surroundings/street-courses';
 import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
-import { ALLEY_TOWER, BACKDROP_PLOTS, CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
+import { ALLEY_TOWER_SITE, CITY_CONTEXT_NOTE, OFFICE_TOWER_SITES, taipeiBuildings } from '../../taipei/buildings';
 import { lowerUnderFlyovers } from '../../taipei/flyovers';
-import { metroBodies, metroFeet } from '../../taipei/metro-feet';
+import { findMetroObstacles, metroGroundOutlines } from '../../taipei/metro-feet';
 import { CITY_BOUNDS } from '../../taipei/outlines';
-import { cityRivers, dadaochengWalks } from '../../taipei/rivers';
+import { cityRivers, dadaochengPaths } from '../../taipei/rivers';
 import { taipeiSkylineRecords } from '../../taipei/skyline';
 import { taipeiStreets } from '../../taipei/streets';
 import { taipeiTerrain, viaductTracks } from '../../taipei/terrain';
@@ -42,7 +42,7 @@ export function addTaipei(airport: AirportSceneData): SongshanData {
     kind === 'runway' ? [{ points, width }] : [],
   );
   const closedToCars: PolygonSet = offsetPolygons(
-    [...bufferLines([...taxiways, ...runways, ALLEY_TOWER]), ...forecourtSurfaces()],
+    [...bufferLines([...taxiways, ...runways, ALLEY_TOWER_SITE]), ...forecourtSurfaces()],
     ROAD_MARGIN_M,
   );
   const citySources = sourceLinks(
@@ -59,9 +59,9 @@ export function addTaipei(airport: AirportSceneData): SongshanData {
     meta: { ...meta, bounds: CITY_BOUNDS },
     sources: [...new Map([...sources, ...citySources, TERRAIN_SOURCE].map((link) => [link.title, link])).values()],
     roads: fitStreetsBetweenHouses(
-      bendStreets(streets, context, metroBodies()),
+      bendStreets(streets, context, findMetroObstacles()),
       [...context, ...selectSolidBuildings(features)],
-      metroFeet(),
+      metroGroundOutlines(),
     ),
     context,
     city_context_note: CITY_CONTEXT_NOTE,
@@ -70,7 +70,7 @@ export function addTaipei(airport: AirportSceneData): SongshanData {
     terrainElevation: taipeiTerrain(),
     waterSurface: water,
     terrainSurface: subtractWater(water, CITY_BOUNDS),
-    waterfront_paths: dadaochengWalks(),
+    waterfront_paths: dadaochengPaths(),
     roadLightingTracks: viaductTracks(),
   };
 }
@@ -90,7 +90,7 @@ function taipeiParks(): { id: string; points: Polyline }[] {
   const heightAt = createHeightLookup('RCSS');
   const occupied: PolygonSet = [
     ...civicSquares.flatMap((square) => square.paving),
-    ...BACKDROP_PLOTS.map((plot) => [plot]),
+    ...OFFICE_TOWER_SITES.map((plot) => [plot]),
   ];
   const parks = readLand('RCSS')
     .filter(({ detail, area }) => detail === 'park' && area > MIN_PARK_M2)

@@ -11,31 +11,31 @@ export function meshesOf(model: Object3D): Mesh[] {
   return meshes;
 }
 
-/** Takes off what glows at night: on a picture by day it would be a smudge. */
+/** Removes lights, which would only be blurred spots in a photograph by day. */
 export function removeLamps(model: Object3D): void {
   model.getObjectByName('Aircraft operational lighting')?.removeFromParent();
   for (const mesh of meshesOf(model)) if (mesh.material instanceof MeshBasicMaterial) mesh.removeFromParent();
 }
 
 /**
- * Gives every part a geometry of its own in the model's frame, which `reshape` can bend. Parts of the landing gear keep
- * `isGear` in their user data.
+ * Gives every mesh its own geometry in the model's coordinates, so that `transformVertices` can change it. Meshes of
+ * the landing gear have `isGear` in their userData.
  */
-export function flatten(model: AircraftModel): void {
+export function flattenHierarchy(model: AircraftModel): void {
   model.updateMatrixWorld(true);
   for (const mesh of meshesOf(model.userData.gear)) mesh.userData.isGear = true;
   const meshes = meshesOf(model);
   for (const mesh of meshes) mesh.geometry = mesh.geometry.clone().applyMatrix4(mesh.matrixWorld);
   for (const mesh of meshes) {
     mesh.removeFromParent();
-    if (!mesh.visible) continue; // parts that only open in use
+    if (!mesh.visible) continue; // such as doors, which only appear when they are used
     const flat = new Mesh(mesh.geometry, mesh.material);
     flat.userData.isGear = mesh.userData.isGear;
     model.add(flat);
   }
 }
 
-export function reshape({ geometry }: Mesh, change: (point: Point) => void): void {
+export function transformVertices({ geometry }: Mesh, change: (point: Point) => void): void {
   const { position } = geometry.attributes;
   for (let i = 0; i < position.count; i++) {
     const point: Point = [position.getX(i), position.getY(i), position.getZ(i)];
@@ -45,20 +45,20 @@ export function reshape({ geometry }: Mesh, change: (point: Point) => void): voi
   position.needsUpdate = true;
 }
 
-const FORE_SHARE = 0.55; // of a longer body, the part ahead of the wing
+const FORWARD_SHARE = 0.55; // the share of the added length that goes ahead of the wing
 
-/** Lengthens or shortens the body ahead of and behind the wing, as the makers do. */
-export function stretchFuselage(model: AircraftModel, plugM: number): void {
+/** Lengthens or shortens the fuselage ahead of and behind the wing, as manufacturers do for their variants. */
+export function stretchFuselage(model: AircraftModel, extraLengthM: number): void {
   const { profile, wingPlan } = model.userData;
   const root = wingPlan.stations[0];
-  const plugs = [
-    { from: root.leading, to: 0.32 * profile.length, reach: plugM * FORE_SHARE },
-    { from: root.trailing, to: -0.29 * profile.length, reach: -plugM * (1 - FORE_SHARE) },
+  const sections = [
+    { from: root.leading, to: 0.32 * profile.length, shift: extraLengthM * FORWARD_SHARE },
+    { from: root.trailing, to: -0.29 * profile.length, shift: -extraLengthM * (1 - FORWARD_SHARE) },
   ];
   for (const mesh of meshesOf(model)) {
-    reshape(mesh, (point) => {
+    transformVertices(mesh, (point) => {
       const [x] = point;
-      for (const { from, to, reach } of plugs) point[0] += reach * MathUtils.clamp((x - from) / (to - from), 0, 1);
+      for (const { from, to, shift } of sections) point[0] += shift * MathUtils.clamp((x - from) / (to - from), 0, 1);
     });
   }
 }

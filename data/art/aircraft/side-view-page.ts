@@ -11,17 +11,17 @@ import {
 import { RoomEnvironment } from 'three/addons/environments/RoomEnvironment.js';
 import { buildAircraftModel } from '../../../app/src/aircraft/aircraft-model';
 import { addExtra } from './extra-parts';
-import { flatten, meshesOf, removeLamps, stretchFuselage } from './reshape';
+import { flattenHierarchy, meshesOf, removeLamps, stretchFuselage } from './reshape';
 import type { Variant } from './variants';
 
-// Runs in the browser: photographs one aircraft from its left side, nose to the left, on nothing.
+// Runs in the browser. Renders an aircraft from its left side, with the nose to the left, on a transparent background.
 
 export type Frame = {
   width: number;
   height: number;
-  /** Pixels around the longest or tallest aircraft. */
+  /** Minimum distance in pixels between the aircraft and the image's edges. */
   margin: { side: number; top: number; bottom: number };
-  /** How many pixels are drawn for one of the picture, each way. */
+  /** Rendered pixels per pixel of the final image, in each direction. */
   oversampling: number;
 };
 
@@ -45,7 +45,7 @@ scene.add(sun, new HemisphereLight(0xe4eef8, 0x56636f, 0.9));
 globalThis.photographAircraft = ({ type, lengthM, extra }, { width, height, margin, oversampling }) => {
   const model = buildAircraftModel(type);
   removeLamps(model);
-  flatten(model);
+  flattenHierarchy(model);
   if (lengthM) stretchFuselage(model, lengthM - model.userData.profile.length);
   if (extra) addExtra[extra](model);
   scene.add(model);

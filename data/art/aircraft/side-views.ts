@@ -26,13 +26,15 @@ const HEIGHTS: Partial<Record<IllustrationKey, number>> = {
   '757-200PCF': 538,
   '767-200ER': 538,
 };
-const FIRST_KEYS = 36; // the others were added later
+const FIRST_KEYS = 36; // the first keys of the catalogue; later ones are marked as supplemental
 
 const FRONT_SHARE = 0.3;
-const OPAQUE = 40; // of 255: fainter pixels are the soft edge
+const MIN_ALPHA = 40; // minimum alpha of 255; pixels below it belong to the soft edge
 
-/** Photographs every aircraft of the flight cards and measures the pictures. `only`: names of some of them. */
-export async function photographAircraft(log: (line: string) => void, only: readonly string[] = []): Promise<void> {
+/**
+ * Renders the aircraft of the flight cards, and measures their position in the images. `only` can name some of them.
+ */
+export async function renderSideViews(log: (line: string) => void, only: readonly string[] = []): Promise<void> {
   const keys = illustrationKeys.filter((key) => !only.length || only.includes(key));
   const images: Record<string, AircraftIllustration> = { ...readCatalog() };
   const studio = await openStudio({
@@ -61,7 +63,7 @@ export async function photographAircraft(log: (line: string) => void, only: read
         file: `${key}.webp`,
         width: frame.width,
         height: frame.height,
-        ...(await measure(bytes)),
+        ...(await measureAircraft(bytes)),
         inputBytes: source.length,
         bytes: bytes.length,
         sourceSha256: createHash('sha256').update(source).digest('hex'),
@@ -77,10 +79,10 @@ export async function photographAircraft(log: (line: string) => void, only: read
 
 type Measures = Pick<AircraftIllustration, 'nose' | 'airframeWidth' | 'frontWidth' | 'frontTop' | 'frontHeight'>;
 
-/** Where the aircraft lies in its picture. */
-export async function measure(picture: Buffer): Promise<Measures> {
+/** Finds the aircraft in its image, and the front part that the flight cards show. */
+export async function measureAircraft(picture: Buffer): Promise<Measures> {
   const { data, info } = await sharp(picture).ensureAlpha().raw().toBuffer({ resolveWithObject: true });
-  const isOpaque = (x: number, y: number) => data[(y * info.width + x) * info.channels + 3]! > OPAQUE;
+  const isOpaque = (x: number, y: number) => data[(y * info.width + x) * info.channels + 3]! > MIN_ALPHA;
   const rows = Array.from({ length: info.height }, (_, y) => y);
   const columns = Array.from({ length: info.width }, (_, x) => x).filter((x) => rows.some((y) => isOpaque(x, y)));
   const nose = columns[0]!;

@@ -1,15 +1,15 @@
 import type { IllustrationKey } from '../../../app/src/aircraft-card-art/table';
 
 export type Variant = {
-  /** The type designator whose model is photographed. */
+  /** Designator of the aircraft model that is rendered. */
   type: string;
-  /** Fuselage length in metres, where it is not the model's. */
+  /** Fuselage length in metres, if it differs from the model's. */
   lengthM?: number;
-  /** What the models lack. */
+  /** A part that the model lacks. */
   extra?: 'tailEngine' | 'highWing';
 };
 
-// Lengths from the manufacturers' airport planning documents.
+// The lengths are from the manufacturers' airport planning documents.
 export const variants: Readonly<Record<IllustrationKey, Variant>> = {
   '737-700': { type: 'B737', lengthM: 33.63 },
   '737-800': { type: 'B738' },

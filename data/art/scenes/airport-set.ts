@@ -26,13 +26,13 @@ import type { SceneModel } from '../../../app/src/scene/contracts/scene-model';
 import { applyFacilityFacades } from '../../../app/src/scene/render/facility-facades';
 import { paintFin } from './fin-paint';
 
-export type AirportSet = { root: Object3D; night(on: boolean): void };
+export type AirportScene = { root: Object3D; night(on: boolean): void };
 
-/** An airport as its page shows it, with aircraft at the stands around a place. */
-export async function buildAirportSet(icao: AirportCode): Promise<AirportSet & { data: AirportSceneData }> {
-  const data = (await read(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
-  // Houses have colours and windows once their tags are known; Taoyuan's are asked for them in `addHouses`.
-  const review = icao === 'RCTP' ? undefined : await read(`/build/static/data/context-facade-tags-${icao}.json`);
+/** Builds an airport's scene as its page does. `night` switches the lamps. */
+export async function buildAirportScene(icao: AirportCode): Promise<AirportScene & { data: AirportSceneData }> {
+  const data = (await fetchJson(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
+  // The tags give the buildings their colours and windows. Taoyuan's get theirs in `addHouses`.
+  const review = icao === 'RCTP' ? undefined : await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`);
   setBuildingReview(review as BuildingReview | undefined);
   const model = await BUILDERS[icao](data);
   applyFacilityFacades(model, data);
@@ -51,24 +51,26 @@ export async function buildAirportSet(icao: AirportCode): Promise<AirportSet & {
   };
 }
 
-const read = async (path: string): Promise<unknown> => (await fetch(path)).json();
+const fetchJson = async (path: string): Promise<unknown> => (await fetch(path)).json();
 
 async function buildTaipei(data: AirportSceneData): Promise<SceneModel> {
-  const { sites } = (await read('/build/static/data/taipei-landmark-sites.json')) as { sites: LandmarkSite[] };
+  const { sites } = (await fetchJson('/build/static/data/taipei-landmark-sites.json')) as { sites: LandmarkSite[] };
   return buildSongshan(data, { landmarkSites: sites });
 }
 
 const BUILDERS: Record<AirportCode, (data: AirportSceneData) => SceneModel | Promise<SceneModel>> = {
-  RCTP: (data) => buildTaoyuan({ ...data, context: [] }), // its houses follow, with windows
+  RCTP: (data) => buildTaoyuan({ ...data, context: [] }), // `addHouses` adds the buildings, with windows
   RCSS: buildTaipei,
   RCKH: (data) => buildKaohsiung(data, {}),
   async RCMQ(data) {
-    const surroundings = (await read('/build/static/airports/RCMQ/surroundings.json.gz')) as TaichungSurroundingsData;
+    const surroundings = (await fetchJson(
+      '/build/static/airports/RCMQ/surroundings.json.gz',
+    )) as TaichungSurroundingsData;
     return buildTaichung(data, { surroundings });
   },
 };
 
-/** The houses of the map, except where the airport's own buildings stand. */
+/** Adds the mapped buildings around Taoyuan's airport, except where the airport's own buildings stand. */
 async function addHouses(model: SceneModel, { context, features, parking, meta }: AirportSceneData): Promise<void> {
   const built = features.filter(({ kind }) => !['runway', 'gate', 'stand'].includes(kind));
   const outlines = built.flatMap(({ parts, points }) => (parts ? parts.map((part) => part.points) : [points]));
@@ -81,29 +83,29 @@ async function addHouses(model: SceneModel, { context, features, parking, meta }
       unlitAreas: meta.airport_boundary ? [meta.airport_boundary.points] : [],
       exclude: [...outlines.filter((points) => points !== undefined), ...parking.map(({ points }) => points)],
     },
-    { yieldControl: () => new Promise((done) => setTimeout(done)) },
+    { yieldControl: () => new Promise((resolve) => setTimeout(resolve)) },
   );
   model.lights.add(houses.lighting);
 }
 
 async function addTaoyuanSurroundings(model: SceneModel, data: AirportSceneData): Promise<void> {
-  const around = (await read('/build/static/data/taoyuan-surroundings.json')) as Parameters<
+  const surroundings = (await fetchJson('/build/static/data/taoyuan-surroundings.json')) as Parameters<
     typeof attachTaoyuanSurroundingsAsync
   >[2] &
     Parameters<typeof taoyuanTerrainPair>[0];
-  await attachTaoyuanSurroundingsAsync(model, data, around, {
-    terrainPair: taoyuanTerrainPair(around),
-    yieldControl: () => new Promise((done) => setTimeout(done)),
+  await attachTaoyuanSurroundingsAsync(model, data, surroundings, {
+    terrainPair: taoyuanTerrainPair(surroundings),
+    yieldControl: () => new Promise((resolve) => setTimeout(resolve)),
     onProgress() {},
-    facadePilot: { bounds: around.meta.bounds },
+    facadePilot: { bounds: surroundings.meta.bounds },
   });
 }
 
 async function addKaohsiungCity(model: SceneModel, data: AirportSceneData): Promise<void> {
   const { city, elevation, horizon } = readKaohsiungCityFiles(
-    await read('/build/static/data/kaohsiung-city.json'),
-    await read('/build/static/data/kaohsiung-city-elevation.json'),
-    await read('/build/static/data/kaohsiung-horizon.json'),
+    await fetchJson('/build/static/data/kaohsiung-city.json'),
+    await fetchJson('/build/static/data/kaohsiung-city-elevation.json'),
+    await fetchJson('/build/static/data/kaohsiung-horizon.json'),
   );
   attachKaohsiungSurroundings(model, data);
   attachKaohsiungCity(model, data, city, elevation, horizon);
@@ -111,7 +113,8 @@ async function addKaohsiungCity(model: SceneModel, data: AirportSceneData): Prom
 }
 
 type Airliner = readonly [type: string, iata: string];
-// What is often seen in Taiwan, the widest first: each stand gets the first of its turn that fits.
+// Aircraft types and airlines that are common in Taiwan. Each stand uses one of these lists in turn, and gets the first
+// aircraft that fits. The largest come first.
 const FLEETS: readonly (readonly Airliner[])[] = [
   [
     ['B77W', 'BR'],
@@ -157,14 +160,14 @@ const FLEETS: readonly (readonly Airliner[])[] = [
 
 export type Parking = { near: readonly [x: number, z: number]; count: number };
 
-/** Aircraft at the stands nearest to a place. */
+/** Parks aircraft at the stands nearest to a point. */
 export async function parkAircraft(data: AirportSceneData, { near, count }: Parking, night: boolean): Promise<Group> {
   const placer = createStandPlacer(data);
   const distance = ({ stand, center }: SceneFeature) => {
     const [x, z] = stand ?? center;
     return Math.hypot(x - near[0], z - near[1]);
   };
-  // A gate that names the stands it serves is no place of its own.
+  // Gates with `candidate_stands` are left out, because their stands are features of their own.
   const stands = data.features.filter(
     ({ kind, candidate_stands }) => kind === 'stand' || (kind === 'gate' && !candidate_stands),
   );
@@ -174,12 +177,12 @@ export async function parkAircraft(data: AirportSceneData, { near, count }: Park
   for (const [index, stand] of stands.entries()) {
     if (parked.children.length >= count) break;
     for (const [type, iata] of FLEETS[index % FLEETS.length]!) {
-      const fit = placer.place(type, stand, occupied);
-      if (!fit) continue;
-      occupied.push(fit);
+      const footprint = placer.place(type, stand, occupied);
+      if (!footprint) continue;
+      occupied.push(footprint);
       const aircraft = await buildAirliner(type, iata);
-      aircraft.position.set(fit.center[0], aircraft.userData.groundHeight, fit.center[1]);
-      aircraft.rotation.y = fit.yaw;
+      aircraft.position.set(footprint.center[0], aircraft.userData.groundHeight, footprint.center[1]);
+      aircraft.rotation.y = footprint.yaw;
       updateAircraftLights(aircraft, { night });
       parked.add(aircraft);
       break;
@@ -191,11 +194,14 @@ export async function parkAircraft(data: AirportSceneData, { near, count }: Park
 
 const FLOODLIGHT = { color: 0xffe9c6, candela: 2200, reachM: 220, heightM: 28, asideM: 30, max: 11 };
 
-/** A soft fill beside the light of the airport itself; Taoyuan needs none. */
+/**
+ * Adds soft light on the parked aircraft, because the airport's own lamps are too dim for a photograph. Not needed for
+ * Taoyuan.
+ */
 function addFloodlights(parked: Group): void {
   const aircraft = [...parked.children];
-  const every = Math.ceil(aircraft.length / FLOODLIGHT.max);
-  for (const { position, rotation } of aircraft.filter((_, i) => i % every === 0)) {
+  const interval = Math.ceil(aircraft.length / FLOODLIGHT.max);
+  for (const { position, rotation } of aircraft.filter((_, i) => i % interval === 0)) {
     const { color, candela, reachM, heightM, asideM } = FLOODLIGHT;
     const lamp = new SpotLight(color, candela, reachM, 1.1, 0.95, 1.8);
     lamp.position.set(position.x + Math.cos(rotation.y) * asideM, heightM, position.z - Math.sin(rotation.y) * asideM);
@@ -211,24 +217,24 @@ async function buildAirliner(type: string, iata: string) {
   return model;
 }
 
-export type Guest = {
+export type ExtraAircraft = {
   type: string;
   iata: string;
-  /** Of the fuselage's middle; on the ground without a height. */
+  /** Centre of the fuselage. Without `y`, the aircraft stands on the ground. */
   at: readonly [x: number, z: number];
   y?: number;
-  /** Where the nose points: 0 is +x, 90 is +z. */
+  /** Direction of the nose: 0 is +x, 90 is +z. */
   headingDeg: number;
   pitchDeg?: number;
-  /** 1 is down, as it is by default. */
+  /** How far the landing gear is extended, from 0 to 1. Defaults to 1. */
   gear?: number;
 };
 
-export async function placeAircraft(guest: Guest, night: boolean) {
-  const { type, iata, at, y, headingDeg, pitchDeg = 0, gear = 1 } = guest;
+export async function placeAircraft(aircraftPlan: ExtraAircraft, night: boolean) {
+  const { type, iata, at, y, headingDeg, pitchDeg = 0, gear = 1 } = aircraftPlan;
   const aircraft = await buildAirliner(type, iata);
-  const flies = y !== undefined;
-  updateAircraftLights(aircraft, { night, ground: !flies, height: 150, speed: flies ? 280 : 0 });
+  const isFlying = y !== undefined;
+  updateAircraftLights(aircraft, { night, ground: !isFlying, height: 150, speed: isFlying ? 280 : 0 });
   poseLandingGear(aircraft, gear);
   aircraft.position.set(at[0], y ?? aircraft.userData.groundHeight, at[1]);
   aircraft.rotation.set(0, MathUtils.degToRad(-headingDeg), MathUtils.degToRad(pitchDeg), 'YZX');

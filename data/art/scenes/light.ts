@@ -20,7 +20,7 @@ type Light = {
   sunAltitudeDeg: number;
   cloud: number;
   golden: number;
-  /** 0 at night to 1 by day, as the sky takes it. */
+  /** Brightness of the sky, from 0 at night to 1 by day. */
   day: number;
   top: number;
   horizon: number;
@@ -31,7 +31,8 @@ type Light = {
   hazeM: readonly [near: number, far: number];
 };
 
-// One look for all pictures: a warm low sun, a clear sky that pales towards the horizon, a blue hour for the night.
+// All pictures share one style: a warm, low sun, a clear sky that is paler near the horizon, and a blue hour instead of
+// a dark night.
 const LIGHTS: Record<LightName, Light> = {
   day: {
     sunAltitudeDeg: 33,
@@ -74,10 +75,10 @@ const LIGHTS: Record<LightName, Light> = {
   },
 };
 
-const MOON_ALTITUDE_DEG = 35; // at night, the soft light that shapes things comes from here
+const MOON_ALTITUDE_DEG = 35; // at night, moonlight comes from this height
 const SUN_DISTANCE_M = 6000;
 
-/** Lights a scene for photographs. */
+/** Creates the sky and lights for photographs. Returns a function that sets them for a picture. */
 export function createStudioLight(scene: Scene, renderer: WebGLRenderer) {
   const sky = createSky();
   const sun = new DirectionalLight();
@@ -91,7 +92,9 @@ export function createStudioLight(scene: Scene, renderer: WebGLRenderer) {
   scene.add(sky.dome, sun, sun.target, ambient);
   scene.fog = fog;
 
-  /** `azimuthDeg` is a direction in the scene: 0 is +x, 90 is +z. Shadows reach `reachM` around `focus`. */
+  /**
+   * `azimuthDeg` is the sun's direction in the scene: 0 is +x, 90 is +z. Shadows are drawn up to `reachM` from `focus`.
+   */
   return function light(
     name: LightName,
     {
@@ -101,25 +104,30 @@ export function createStudioLight(scene: Scene, renderer: WebGLRenderer) {
       reachM,
     }: { camera: PerspectiveCamera; azimuthDeg: number; focus: Vector3; reachM: number },
   ): void {
-    const look = LIGHTS[name];
+    const settings = LIGHTS[name];
     const { uniforms } = sky;
-    renderer.toneMappingExposure = look.exposure;
-    sunDirection(look.sunAltitudeDeg, azimuthDeg, 0, uniforms.sunDir.value);
-    uniforms.day.value = look.day;
-    uniforms.coverage.value = look.cloud;
-    uniforms.golden.value = look.golden;
-    uniforms.top.value.set(look.top);
-    uniforms.horizon.value.set(look.horizon);
+    renderer.toneMappingExposure = settings.exposure;
+    sunDirection(settings.sunAltitudeDeg, azimuthDeg, 0, uniforms.sunDir.value);
+    uniforms.day.value = settings.day;
+    uniforms.coverage.value = settings.cloud;
+    uniforms.golden.value = settings.golden;
+    uniforms.top.value.set(settings.top);
+    uniforms.horizon.value.set(settings.horizon);
     sky.dome.position.copy(camera.position);
 
-    const isUp = look.sunAltitudeDeg > 0;
-    const from = sunDirection(isUp ? look.sunAltitudeDeg : MOON_ALTITUDE_DEG, azimuthDeg, 0, new Vector3());
-    sun.color.set(look.sun.color);
-    sun.intensity = look.sun.intensity * (isUp ? smoothstep(0, 5, look.sunAltitudeDeg) : 1);
-    sun.position.copy(from).multiplyScalar(SUN_DISTANCE_M).add(focus);
+    const isUp = settings.sunAltitudeDeg > 0;
+    const lightDirection = sunDirection(
+      isUp ? settings.sunAltitudeDeg : MOON_ALTITUDE_DEG,
+      azimuthDeg,
+      0,
+      new Vector3(),
+    );
+    sun.color.set(settings.sun.color);
+    sun.intensity = settings.sun.intensity * (isUp ? smoothstep(0, 5, settings.sunAltitudeDeg) : 1);
+    sun.position.copy(lightDirection).multiplyScalar(SUN_DISTANCE_M).add(focus);
     sun.target.position.copy(focus);
-    const { camera: view } = sun.shadow;
-    Object.assign(view, {
+    const { camera: shadowCamera } = sun.shadow;
+    Object.assign(shadowCamera, {
       left: -reachM,
       right: reachM,
       top: reachM,
@@ -127,23 +135,23 @@ export function createStudioLight(scene: Scene, renderer: WebGLRenderer) {
       near: 100,
       far: 2 * SUN_DISTANCE_M,
     });
-    view.updateProjectionMatrix();
-    ambient.color.set(look.ambient.sky);
-    ambient.groundColor.set(look.ambient.ground);
-    ambient.intensity = look.ambient.intensity;
+    shadowCamera.updateProjectionMatrix();
+    ambient.color.set(settings.ambient.sky);
+    ambient.groundColor.set(settings.ambient.ground);
+    ambient.intensity = settings.ambient.intensity;
 
-    const facing = camera.getWorldDirection(new Vector3());
-    sky.horizonTowards(facing.x, facing.z, fog.color);
-    applyToneMapping(fog.color, look.exposure); // the renderer does this to the sky, but not to the fog
-    [fog.near, fog.far] = look.hazeM;
+    const viewDirection = camera.getWorldDirection(new Vector3());
+    sky.horizonTowards(viewDirection.x, viewDirection.z, fog.color);
+    applyToneMapping(fog.color, settings.exposure); // the renderer applies tone mapping to the sky, but not to the fog
+    [fog.near, fog.far] = settings.hazeM;
     scene.background = new Color().copy(fog.color);
 
-    const mirrored = new Scene();
+    const reflectedScene = new Scene();
     const copy = sky.dome.clone();
     copy.position.set(0, 0, 0);
-    mirrored.add(copy);
+    reflectedScene.add(copy);
     scene.environment?.dispose();
-    scene.environment = reflections.fromScene(mirrored, 0, 1, 50_000).texture;
-    scene.environmentIntensity = look.reflections;
+    scene.environment = reflections.fromScene(reflectedScene, 0, 1, 50_000).texture;
+    scene.environmentIntensity = settings.reflections;
   };
 }

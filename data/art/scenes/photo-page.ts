@@ -10,12 +10,12 @@ import {
   WebGLRenderer,
 } from 'three';
 import type { AirportCode } from '../../../app/src/core/capabilities';
-import { type AirportSet, buildAirportSet, parkAircraft, placeAircraft } from './airport-set';
+import { type AirportScene, buildAirportScene, parkAircraft, placeAircraft } from './airport-set';
 import { createStudioLight } from './light';
 import { props } from './props/index';
 import type { Shot, View } from './shots';
 
-// Runs in the browser: builds an airport once and photographs it as often as asked.
+// Runs in the browser. Keeps an airport's scene, so that several pictures can be rendered from it.
 
 declare global {
   var photographScene:
@@ -30,34 +30,36 @@ renderer.shadowMap.type = PCFShadowMap;
 const scene = new Scene();
 const light = createStudioLight(scene, renderer);
 
-let stage: (AirportSet & { icao: AirportCode; data: Awaited<ReturnType<typeof buildAirportSet>>['data'] }) | undefined;
-let guests: Group | undefined; // aircraft and what else only one shot shows
-let guestsOf: Shot['name'] | undefined;
+let currentAirport:
+  | (AirportScene & { icao: AirportCode; data: Awaited<ReturnType<typeof buildAirportScene>>['data'] })
+  | undefined;
+let shotObjects: Group | undefined; // aircraft and props that belong to a single shot
+let currentShot: Shot['name'] | undefined;
 
 globalThis.photographScene = async (shot, { from, to, fovDeg }, { width, height }) => {
-  if (stage?.icao !== shot.airport) {
-    if (stage) scene.remove(stage.root);
-    stage = { ...(await buildAirportSet(shot.airport)), icao: shot.airport };
-    stage.root.traverse((part) => {
+  if (currentAirport?.icao !== shot.airport) {
+    if (currentAirport) scene.remove(currentAirport.root);
+    currentAirport = { ...(await buildAirportScene(shot.airport)), icao: shot.airport };
+    currentAirport.root.traverse((part) => {
       if (part instanceof Mesh && part.material.transparent !== true) part.receiveShadow = true;
     });
-    scene.add(stage.root);
+    scene.add(currentAirport.root);
   }
-  const lamps = shot.lamps ?? shot.light === 'night';
-  if (guestsOf !== shot.name) {
-    if (guests) scene.remove(guests);
-    guests = await parkAircraft(stage.data, shot.parked ?? { near: [to[0], to[2]], count: 16 }, lamps);
+  const lampsOn = shot.lamps ?? shot.light === 'night';
+  if (currentShot !== shot.name) {
+    if (shotObjects) scene.remove(shotObjects);
+    shotObjects = await parkAircraft(currentAirport.data, shot.parked ?? { near: [to[0], to[2]], count: 16 }, lampsOn);
     for (const { name, at = [0, 0, 0], yawDeg = 0 } of shot.props ?? []) {
       const prop = props[name]();
       if (shot.props) prop.position.add(new Vector3(...at));
       prop.rotation.y += MathUtils.degToRad(yawDeg);
-      guests.add(prop);
+      shotObjects.add(prop);
     }
-    for (const guest of shot.aircraft ?? []) guests.add(await placeAircraft(guest, lamps));
-    scene.add(guests);
-    guestsOf = shot.name;
+    for (const guest of shot.aircraft ?? []) shotObjects.add(await placeAircraft(guest, lampsOn));
+    scene.add(shotObjects);
+    currentShot = shot.name;
   }
-  stage.night(lamps);
+  currentAirport.night(lampsOn);
 
   const camera = new PerspectiveCamera(fovDeg, width / height, 0.5, 60_000);
   camera.position.set(...from);

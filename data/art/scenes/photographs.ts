@@ -5,12 +5,15 @@ import type { Picture } from '../picture-list';
 import { shots } from './shots';
 
 const OVERSAMPLING = 1.5;
-const MAX_SIZE_PX = 2400; // of a drawing; software rendering takes long for more
+const MAX_SIZE_PX = 2400; // maximum size of a rendered image, because software rendering of larger ones takes too long
 
-/** Photographs the airports for loading screens, cards and trips. `only`: names of some of the shots. */
+/**
+ * Renders the airports for loading screens, cards and the trips page. `only` can name some of the shots, by the
+ * beginning of their names.
+ */
 export async function photographScenes(log: (line: string) => void, only: readonly string[] = []): Promise<void> {
-  const wanted = shots.filter(({ name }) => !only.length || only.some((word) => name.startsWith(word)));
-  if (!wanted.length) throw new Error(`There are the shots ${shots.map(({ name }) => name).join(', ')}.`);
+  const selectedShots = shots.filter(({ name }) => !only.length || only.some((word) => name.startsWith(word)));
+  if (!selectedShots.length) throw new Error(`There are the shots ${shots.map(({ name }) => name).join(', ')}.`);
   const studio = await openStudio({
     script: "import '/data/art/scenes/photo-page.ts';",
     size: { width: 400, height: 300 },
@@ -18,7 +21,7 @@ export async function photographScenes(log: (line: string) => void, only: readon
   studio.page.setDefaultTimeout(600_000);
   try {
     await studio.page.waitForFunction(() => 'photographScene' in window);
-    for (const shot of wanted) {
+    for (const shot of selectedShots) {
       for (const { picture, view } of shot.pictures) {
         const started = performance.now();
         const scale = Math.min(OVERSAMPLING, MAX_SIZE_PX / Math.max(picture.width, picture.height));
@@ -27,7 +30,7 @@ export async function photographScenes(log: (line: string) => void, only: readon
           ([which, from, drawn]) => globalThis.photographScene!(which, from, drawn),
           [shot, view, size] as const,
         );
-        const bytes = await develop(Buffer.from(url.slice(url.indexOf(',') + 1), 'base64'), picture);
+        const bytes = await finishImage(Buffer.from(url.slice(url.indexOf(',') + 1), 'base64'), picture);
         writeStatic(picture.path, bytes);
         log(
           `${picture.path}: ${Math.round(bytes.length / 1000)} kB in ${Math.round((performance.now() - started) / 1000)} s`,
@@ -39,8 +42,8 @@ export async function photographScenes(log: (line: string) => void, only: readon
   }
 }
 
-/** The same finish for every picture. */
-async function develop(drawing: Buffer, { path, width, height }: Picture): Promise<Buffer> {
+/** Scales an image to its final size and applies the same saturation and sharpness to all. */
+async function finishImage(drawing: Buffer, { path, width, height }: Picture): Promise<Buffer> {
   const image = sharp(drawing)
     .resize(width, height)
     .removeAlpha()

@@ -9,7 +9,7 @@ import {
   tilePicture,
   tripsHero,
 } from '../picture-list';
-import type { Guest, Parking } from './airport-set';
+import type { ExtraAircraft, Parking } from './airport-set';
 import type { LightName } from './light';
 import type { PropName } from './props/index';
 
@@ -20,24 +20,24 @@ export type Shot = {
   name: string;
   airport: AirportCode;
   light: LightName;
-  /** The airport's lamps; on at night by default. */
+  /** Whether the airport's lamps are on. Defaults to on at night. */
   lamps?: boolean;
-  /** Where the sun stands in the scene: 0 is +x, 90 is +z. */
+  /** The sun's direction in the scene: 0 is +x, 90 is +z. */
   sunAzimuthDeg: number;
-  /** What shadows are sharpest around; by default the target of the view. */
+  /** Shadows are drawn around this point. Defaults to the target of the view. */
   focus?: Point;
   shadowReachM?: number;
-  /** Aircraft at the stands; by default those nearest to the target of the view. */
+  /** Aircraft at the stands. Defaults to the stands nearest to the target of the view. */
   parked?: Parking;
-  /** Single aircraft besides those at the stands. */
-  aircraft?: readonly Guest[];
+  /** Aircraft in addition to those at the stands. */
+  aircraft?: readonly ExtraAircraft[];
   props?: readonly { name: PropName; at?: Point; yawDeg?: number }[];
   pictures: readonly { picture: Picture; view: View }[];
 };
 
-const NOBODY: Parking = { near: [0, 0], count: 0 };
+const NO_PARKING: Parking = { near: [0, 0], count: 0 };
 
-const inT3 = ([x, y, z]: Point): Point => {
+const fromTerminal3 = ([x, y, z]: Point): Point => {
   const [sceneX, sceneZ] = terminalToScene('T3', x, z);
   return [sceneX, y, sceneZ];
 };
@@ -45,14 +45,15 @@ const inT3 = ([x, y, z]: Point): Point => {
 const SHOP: Point = [1090, 4.2, -425];
 const COCKPIT: Point = [2020, 6, -855];
 
-// Seven moments of a journey, all at sunset: on the way, inside, on the apron and from outside.
+// Seven moments of a journey, all at sunset: on the way to the airport, in the terminal, on the apron, and outside the
+// fence.
 const loadingShots: readonly Shot[] = [
   {
     name: 'metro',
     airport: 'RCTP',
     light: 'sunset',
     sunAzimuthDeg: 235,
-    parked: NOBODY,
+    parked: NO_PARKING,
     shadowReachM: 160,
     props: [{ name: 'viaduct' }],
     pictures: [
@@ -72,16 +73,16 @@ const loadingShots: readonly Shot[] = [
     light: 'sunset',
     lamps: true,
     sunAzimuthDeg: 200,
-    parked: NOBODY,
-    props: [{ name: 'departuresHall', at: inT3([30, 21.33, 28]), yawDeg: -43 }],
+    parked: NO_PARKING,
+    props: [{ name: 'departuresHall', at: fromTerminal3([30, 21.33, 28]), yawDeg: -43 }],
     pictures: [
       {
         picture: loadingPicture('check-in', 'landscape'),
-        view: { from: inT3([48, 23.2, 45]), to: inT3([-20, 26.5, -20]), fovDeg: 56 },
+        view: { from: fromTerminal3([48, 23.2, 45]), to: fromTerminal3([-20, 26.5, -20]), fovDeg: 56 },
       },
       {
         picture: loadingPicture('check-in', 'portrait'),
-        view: { from: inT3([48, 23.2, 45]), to: inT3([-20, 16, -20]), fovDeg: 70 },
+        view: { from: fromTerminal3([48, 23.2, 45]), to: fromTerminal3([-20, 16, -20]), fovDeg: 70 },
       },
     ],
   },
@@ -90,7 +91,7 @@ const loadingShots: readonly Shot[] = [
     airport: 'RCTP',
     light: 'sunset',
     sunAzimuthDeg: 230,
-    parked: NOBODY,
+    parked: NO_PARKING,
     shadowReachM: 80,
     props: [{ name: 'shop', at: SHOP, yawDeg: 90 }],
     aircraft: [{ type: 'A359', iata: 'CI', at: [1068, -484], headingDeg: 10 }],
@@ -130,7 +131,7 @@ const loadingShots: readonly Shot[] = [
     light: 'sunset',
     lamps: true,
     sunAzimuthDeg: 192,
-    parked: NOBODY,
+    parked: NO_PARKING,
     props: [{ name: 'cockpit', at: COCKPIT, yawDeg: -175.9 }],
     pictures: [
       {
@@ -164,7 +165,7 @@ const loadingShots: readonly Shot[] = [
     airport: 'RCTP',
     light: 'sunset',
     sunAzimuthDeg: 40,
-    parked: NOBODY,
+    parked: NO_PARKING,
     shadowReachM: 100,
     focus: [-1893, 0, 712],
     props: [{ name: 'spotters', at: [-1893, 0, 712], yawDeg: -80 }],
@@ -182,7 +183,7 @@ const loadingShots: readonly Shot[] = [
   },
 ];
 
-// The four airports under the same sky, each from above its apron.
+// The four airports in the same light, each seen from above its apron.
 const airports: Record<AirportCode, { view: View; sunAzimuthDeg: number; parked: Parking }> = {
   RCTP: {
     view: { from: [1150, 120, -640], to: [560, 0, -120], fovDeg: 36 },
@@ -230,7 +231,7 @@ const tripsShots = (['day', 'sunset', 'night'] as const).map((light): Shot => {
     airport: 'RCTP',
     light,
     sunAzimuthDeg: light === 'sunset' ? 205 : 130,
-    parked: NOBODY,
+    parked: NO_PARKING,
     shadowReachM: 100,
     aircraft: [{ type: 'A21N', iata: 'JX', at: [2600, -2600], y: 640, headingDeg: 196, pitchDeg: 7, gear: 0 }],
     pictures: [{ picture: tripsHero(light), view: { from: [2630, 650, -2541], to: [2592, 628, -2610], fovDeg: 42 } }],
@@ -243,7 +244,7 @@ const homeShot: Shot = {
   light: 'sunset',
   lamps: true,
   sunAzimuthDeg: 258,
-  parked: NOBODY,
+  parked: NO_PARKING,
   shadowReachM: 80,
   aircraft: [{ type: 'B789', iata: 'BR', at: [700, -440], headingDeg: 0 }],
   pictures: [{ picture: homeHero, view: { from: [748, 4.6, -488], to: [726, -1.4, -440], fovDeg: 34 } }],
@@ -254,7 +255,7 @@ const trainShot: Shot = {
   airport: 'RCTP',
   light: 'day',
   sunAzimuthDeg: 10,
-  parked: NOBODY,
+  parked: NO_PARKING,
   shadowReachM: 120,
   props: [{ name: 'viaduct' }],
   pictures: [{ picture: expressTrain, view: { from: [3353.4, 16.6, 980.7], to: [3300.3, 14.4, 1004], fovDeg: 13 } }],

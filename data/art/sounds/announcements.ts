@@ -1,7 +1,7 @@
 import type { ApmClip } from '../../../app/src/transit/people-mover/announcement-clips';
 import { CHINESE, ENGLISH, speak } from '../../../host/speech/synthesiser';
 import { mixIn } from './samples';
-import { spokenSamples } from './spoken-samples';
+import { trimSpeech } from './spoken-samples';
 import { RATE_HZ, synthesise } from './synthesiser';
 
 const CHIME = {
@@ -12,25 +12,28 @@ const CHIME = {
   ],
 };
 const SPEECH_BEGINS_S = 1.1;
-const PAUSE_S = 0.5; // between the languages, and as much again at the end
-const PACES = { slowest: 0.8, fastest: 1.5 };
-const TRIES = 6;
+const PAUSE_S = 0.5; // between the two languages, and again at the end
+const SPEED_LIMITS = { min: 0.8, max: 1.5 };
+const MAX_TRIES = 6;
 
-/** A chime, then Chinese, then English, spoken as fast as it takes to fill the clip's length. */
-export async function announce(clip: ApmClip, log: (line: string) => void): Promise<Float32Array> {
-  const roomS = clip.lengthS - SPEECH_BEGINS_S - 2 * PAUSE_S;
-  let pace = 1;
-  for (let tried = 0; tried < TRIES; tried++) {
+/**
+ * Makes an announcement of the people mover: a chime, then the text in Chinese and in English. The speed of speech is
+ * adjusted until the text fills the clip's length.
+ */
+export async function makeAnnouncement(clip: ApmClip, log: (line: string) => void): Promise<Float32Array> {
+  const availableS = clip.lengthS - SPEECH_BEGINS_S - 2 * PAUSE_S;
+  let speed = 1;
+  for (let attempt = 0; attempt < MAX_TRIES; attempt++) {
     const [chinese, english] = [
-      await speak(clip.chinese, { ...CHINESE, wordsPerMinute: Math.round(CHINESE.wordsPerMinute * pace) }),
-      await speak(clip.english, { ...ENGLISH, wordsPerMinute: Math.round(ENGLISH.wordsPerMinute * pace) }),
+      await speak(clip.chinese, { ...CHINESE, wordsPerMinute: Math.round(CHINESE.wordsPerMinute * speed) }),
+      await speak(clip.english, { ...ENGLISH, wordsPerMinute: Math.round(ENGLISH.wordsPerMinute * speed) }),
     ];
-    // The synthesiser marks where it falls back on another language.
+    // The synthesiser marks words that it pronounces in another language with parentheses.
     if (chinese.phonemes.includes('('))
       throw new Error(`"${clip.chinese}" is not spoken as Chinese: ${chinese.phonemes}`);
-    const [first, second] = [spokenSamples(chinese.wave, RATE_HZ), spokenSamples(english.wave, RATE_HZ)];
-    const share = (first.length + second.length) / RATE_HZ / roomS;
-    if (share <= 1 && (share > 0.9 || pace === PACES.slowest)) {
+    const [first, second] = [trimSpeech(chinese.wave, RATE_HZ), trimSpeech(english.wave, RATE_HZ)];
+    const share = (first.length + second.length) / RATE_HZ / availableS;
+    if (share <= 1 && (share > 0.9 || speed === SPEED_LIMITS.min)) {
       log(`${clip.id}: ${chinese.phonemes.replace(/\s+/g, ' ')}`);
       const samples = new Float32Array(Math.round(clip.lengthS * RATE_HZ));
       mixIn(samples, synthesise(CHIME), { at: 0 });
@@ -38,7 +41,7 @@ export async function announce(clip: ApmClip, log: (line: string) => void): Prom
       mixIn(samples, second, { at: samples.length - PAUSE_S * RATE_HZ - second.length });
       return samples;
     }
-    pace = Math.min(Math.max(pace * share * 1.03, PACES.slowest), PACES.fastest);
+    speed = Math.min(Math.max(speed * share * 1.03, SPEED_LIMITS.min), SPEED_LIMITS.max);
   }
   throw new Error(`The announcement ${clip.id} cannot be fitted into ${clip.lengthS} s`);
 }

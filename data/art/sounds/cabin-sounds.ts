@@ -2,7 +2,7 @@ import type { Sound } from './synthesiser';
 
 export const cabinSounds: readonly Sound[] = [
   {
-    path: 'audio/airplane-beep.mp3', // the cabin's "fasten seat belts"
+    path: 'audio/airplane-beep.mp3', // the "fasten seat belts" tone of a cabin
     lengthS: 2.6,
     notes: [
       { atS: 0.02, hz: 587.33, decayS: 0.9, gain: 1 },

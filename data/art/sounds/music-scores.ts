@@ -1,4 +1,7 @@
-/** A bar is its chord from the bass upwards, and the melody's beats, written as those of the station tunes. */
+/**
+ * A piece of music. Each bar has a chord, from the bass upwards, and the beats of its melody, in the notation of the
+ * station tunes in `rail-sounds.ts`.
+ */
 export type Score = {
   id: string;
   title: string;
@@ -6,7 +9,7 @@ export type Score = {
   bars: readonly (readonly [chord: string, melody: string])[];
 };
 
-// Pieces of our own. Each has a tune, a middle part and the tune again, and comes to rest on its key's chord.
+// Our own compositions. Each has a theme, a middle part and the theme again, and ends on the tonic chord.
 // biome-ignore format: four bars to a line
 export const SCORES: readonly Score[] = [
   {

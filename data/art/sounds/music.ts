@@ -1,28 +1,29 @@
 import { MUSIC_FOLDER } from '../../sounds/made-sounds';
-import { levelledMp3 } from './make-sounds';
+import { encodeMp3 } from './make-sounds';
 import { SCORES, type Score } from './music-scores';
-import { hzOf, notesOf } from './rail-sounds';
+import { frequencyOf, notesOf } from './rail-sounds';
 import { writeSoundFolder } from './sound-folder';
 import { type Note, RATE_HZ, synthesise } from './synthesiser';
 
-// The melody leads, the broken chord walks below it, the held one fills the gaps.
+// Loudness of each voice: the melody, the lowest tone of each chord, its tones one after another, and its tones held
+// together.
 const GAINS = { melody: 1, bass: 0.5, broken: 0.24, held: 0.05 };
-/** Which tone of the chord each half beat plays, counted from the top. */
+/** For each half beat, the tone of the chord that is played, counted from the top. */
 const BROKEN_CHORD = [undefined, 2, 1, 0, 1, 2, 1, 0];
 const HELD = { swellS: 0.9, detuning: 1.002 };
-const ROOM = { delaysS: [0.0797, 0.1013, 0.1271, 0.1499], feedback: 0.62, damping: 0.3, share: 0.11 };
+const REVERB = { delaysS: [0.0797, 0.1013, 0.1271, 0.1499], feedback: 0.62, damping: 0.3, share: 0.11 };
 const RING_OUT_S = 3.5;
 
 export async function makeMusic(log: (line: string) => void): Promise<void> {
-  const pieces = SCORES.map((score) => ({ id: score.id, title: score.title, bytes: levelledMp3(perform(score)) }));
+  const pieces = SCORES.map((score) => ({ id: score.id, title: score.title, bytes: encodeMp3(renderScore(score)) }));
   writeSoundFolder(MUSIC_FOLDER, 'mp3', pieces);
   for (const { id, bytes } of pieces) log(`${id}: ${Math.round(bytes.length / 1000)} kB`);
 }
 
-function perform({ bars, beatS }: Score): Float32Array {
+function renderScore({ bars, beatS }: Score): Float32Array {
   const beats = bars[0][1].split(' ').length;
   const barS = beats * beatS;
-  const chords = bars.map(([chord]) => chord.split(' ').map(hzOf));
+  const chords = bars.map(([chord]) => chord.split(' ').map(frequencyOf));
   const accompaniment = chords.flatMap((tones, bar): Note[] => {
     const atS = 0.02 + bar * barS;
     const steps = BROKEN_CHORD.slice(0, bar === bars.length - 1 ? 4 : 2 * beats);
@@ -35,30 +36,31 @@ function perform({ bars, beatS }: Score): Float32Array {
   });
   const melody = notesOf(bars.map(([, tune]) => tune).join(' '), beatS, GAINS.melody);
   const samples = synthesise({ lengthS: bars.length * barS + RING_OUT_S, notes: [...melody, ...accompaniment] });
-  for (const [bar, tones] of chords.entries()) for (const hz of tones.slice(1)) hold(samples, hz, bar * barS, barS);
-  return fadeOut(inRoom(samples));
+  for (const [bar, tones] of chords.entries())
+    for (const hz of tones.slice(1)) addHeldTone(samples, hz, bar * barS, barS);
+  return fadeOut(addReverb(samples));
 }
 
-/** A soft tone that swells at the beginning of its bar and sinks during that of the next. */
-function hold(samples: Float32Array, hz: number, atS: number, lengthS: number): void {
+/** Adds a soft tone that fades in at the start of its bar and fades out during the next one. */
+function addHeldTone(samples: Float32Array, hz: number, atS: number, lengthS: number): void {
   const first = Math.round(atS * RATE_HZ);
   for (let i = 0; i < (lengthS + HELD.swellS) * RATE_HZ; i++) {
     const t = i / RATE_HZ;
-    const swell = Math.min(1, t / HELD.swellS, (lengthS + HELD.swellS - t) / HELD.swellS);
-    const turn = 2 * Math.PI * hz * t;
-    samples[first + i] += GAINS.held * swell * (Math.sin(turn) + Math.sin(turn * HELD.detuning));
+    const volume = Math.min(1, t / HELD.swellS, (lengthS + HELD.swellS - t) / HELD.swellS);
+    const phase = 2 * Math.PI * hz * t;
+    samples[first + i] += GAINS.held * volume * (Math.sin(phase) + Math.sin(phase * HELD.detuning));
   }
 }
 
-/** Echoes that come back ever duller. */
-function inRoom(dry: Float32Array): Float32Array {
+/** Adds reverberation. Each echo has weaker high frequencies than the one before. */
+function addReverb(dry: Float32Array): Float32Array {
   const wet = dry.slice();
-  for (const delayS of ROOM.delaysS) {
+  for (const delayS of REVERB.delaysS) {
     const line = new Float32Array(Math.round(delayS * RATE_HZ));
     for (let i = 0, echo = 0; i < dry.length; i++) {
-      echo += ROOM.damping * (line[i % line.length] - echo);
-      line[i % line.length] = dry[i] + ROOM.feedback * echo;
-      wet[i] += ROOM.share * echo;
+      echo += REVERB.damping * (line[i % line.length] - echo);
+      line[i % line.length] = dry[i] + REVERB.feedback * echo;
+      wet[i] += REVERB.share * echo;
     }
   }
   return wet;

@@ -1,13 +1,16 @@
 import type { Note, Sound } from './synthesiser';
 
-/** Voices are written beat by beat: a tone such as "F#4", "-" to let the last one ring, or "." for a rest. */
+/**
+ * The voices of a tune have one entry for each beat: a tone such as "F#4", "-" to hold the previous tone, or "." for a
+ * rest.
+ */
 type Tune = { beatS: number; melody: string; bass: string };
 
 const SEMITONES = 'C.D.EF.G.A.B';
 const RING_OUT_S = 1.8;
 const BASS_BEATS = 4;
 
-// Tunes of our own, each in another key and gait. None is an operator's.
+// Our own tunes, each in a different key and rhythm. None is an operator's.
 const TUNES: Record<string, Tune> = {
   'metro/taoyuan-arrival': {
     beatS: 0.27,
@@ -52,13 +55,13 @@ const TUNES: Record<string, Tune> = {
   'hsr-departure': { beatS: 0.3, melody: 'B4 F#5 D#5 B5 G#5 - E5 C#5 F#5 - A#5 - B5 - - -', bass: 'B3 E3 F#3 B3' },
 };
 
-/** Buzzers that take turns, and are not to be mistaken for music. */
+/** Buzzers with alternating tones, which cannot be mistaken for music. */
 const WARNINGS: Record<string, { tonesHz: number[]; everyS: number; holdS: number; count: number }> = {
   'metro/taoyuan-door-closing': { tonesHz: [1175], everyS: 0.36, holdS: 0.19, count: 12 },
   'metro/taipei-departure': { tonesHz: [1319, 988], everyS: 0.16, holdS: 0.14, count: 24 },
 };
 
-export function hzOf(tone: string): number {
+export function frequencyOf(tone: string): number {
   const semitone = SEMITONES.indexOf(tone[0]) + Number(tone.includes('#')) + 12 * Number(tone.at(-1));
   return 440 * 2 ** ((semitone - 57) / 12);
 }
@@ -67,8 +70,8 @@ export function notesOf(voice: string, beatS: number, gain: number): Note[] {
   const beats = voice.split(' ');
   return beats.flatMap((beat, index) => {
     if (beat === '-' || beat === '.') return [];
-    const held = [...beats.slice(index + 1), ''].findIndex((next) => next !== '-') + 1;
-    return [{ atS: 0.02 + index * beatS, hz: hzOf(beat), decayS: 0.7 + held * beatS, gain }];
+    const heldBeats = [...beats.slice(index + 1), ''].findIndex((next) => next !== '-') + 1;
+    return [{ atS: 0.02 + index * beatS, hz: frequencyOf(beat), decayS: 0.7 + heldBeats * beatS, gain }];
   });
 }
 

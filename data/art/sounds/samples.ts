@@ -1,43 +1,52 @@
-/** Sound as numbers between −1 and 1. Plain loops: the host works on these while it has other answers to give. */
+/**
+ * Functions for sound samples between −1 and 1. They use plain loops for speed, because the host runs them while it
+ * also responds to requests.
+ */
 
-const LOUDNESS_DB = -20; // of the loudest 400 ms, the same for every sound
+const LOUDNESS_DB = -20; // loudness of the loudest 400 ms, the same for all sounds
 const LOUDNESS_WINDOW_S = 0.4;
-const PEAK = 0.89; // −1 dB
+const PEAK = 0.89; // maximum amplitude, −1 dB
 const FULL_SCALE = 32_767;
 
-/** The root mean square of the loudest 400 ms, or of all of a shorter sound, and the highest sample. */
-export function measure(samples: Float32Array, rateHz: number): { loudness: number; peak: number } {
+/**
+ * Returns the root mean square of the loudest 400 ms, or of the whole sound if it is shorter, and the highest
+ * amplitude.
+ */
+export function measureLoudness(samples: Float32Array, rateHz: number): { loudness: number; peak: number } {
   const window = Math.min(Math.round(LOUDNESS_WINDOW_S * rateHz), samples.length);
   let power = 0;
   let max = 0;
   let peak = 0;
   for (let i = 0; i < samples.length; i++) {
-    const leaving = i >= window ? samples[i - window] : 0;
-    power += samples[i] * samples[i] - leaving * leaving;
+    const leavingSample = i >= window ? samples[i - window] : 0;
+    power += samples[i] * samples[i] - leavingSample * leavingSample;
     if (power > max) max = power;
     if (Math.abs(samples[i]) > peak) peak = Math.abs(samples[i]);
   }
   return { loudness: Math.sqrt(max / window), peak };
 }
 
-/** Brings the loudest moment to the common loudness, as long as no peak is cut. */
-export function level(samples: Float32Array, rateHz: number): Float32Array {
-  const { loudness, peak } = measure(samples, rateHz);
+/** Scales a sound to the common loudness, or less if its peaks would be clipped. */
+export function normaliseLoudness(samples: Float32Array, rateHz: number): Float32Array {
+  const { loudness, peak } = measureLoudness(samples, rateHz);
   const gain = Math.min(10 ** (LOUDNESS_DB / 20) / loudness, PEAK / peak);
   const levelled = new Float32Array(samples.length);
   for (let i = 0; i < samples.length; i++) levelled[i] = samples[i] * gain;
   return levelled;
 }
 
-export type Placing = { at: number; step?: number; gain?: number };
+export type MixOptions = { at: number; step?: number; gain?: number };
 
-/** Adds a sound that begins at sample `at`, which may lie outside. `step` is its rate divided by that of the mix. */
-export function mixIn(mix: Float32Array, sound: Float32Array, { at, step = 1, gain = 1 }: Placing): void {
+/**
+ * Adds a sound to a mix, starting at sample `at`, which may lie outside the mix. `step` is the sound's sample rate
+ * divided by that of the mix.
+ */
+export function mixIn(mix: Float32Array, sound: Float32Array, { at, step = 1, gain = 1 }: MixOptions): void {
   const end = Math.min(mix.length, at + Math.floor((sound.length - 1) / step));
   for (let i = Math.max(0, at); i < end; i++) {
-    const place = (i - at) * step;
-    const before = Math.floor(place);
-    mix[i] += gain * (sound[before] + (sound[before + 1] - sound[before]) * (place - before));
+    const position = (i - at) * step;
+    const before = Math.floor(position);
+    mix[i] += gain * (sound[before] + (sound[before + 1] - sound[before]) * (position - before));
   }
 }
 
@@ -53,7 +62,7 @@ export function toPcm(samples: Float32Array): Int16Array<ArrayBuffer> {
   return pcm;
 }
 
-/** Of 16-bit samples, little-endian. */
+/** Converts 16-bit little-endian samples. */
 export function fromPcm(bytes: Uint8Array): Float32Array {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const samples = new Float32Array(bytes.length >> 1);

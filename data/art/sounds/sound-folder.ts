@@ -6,7 +6,7 @@ import { ROOT } from '../files';
 
 export const sha256 = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex');
 
-/** Replaces a folder's sounds, and lists each with its digest. */
+/** Replaces the sounds in a folder, and writes a list of them with their digests. */
 export function writeSoundFolder(
   folder: string,
   extension: string,

@@ -5,26 +5,29 @@ import { CHINESE, ENGLISH, speak } from '../../../host/speech/synthesiser';
 import { boardRowsAt } from '../../../host/world/responses/board';
 import { midnightOf, nextDate } from '../../../host/world/taipei';
 import { SPEECH_FOLDER } from '../../sounds/made-sounds';
-import { level, toPcm } from './samples';
+import { normaliseLoudness, toPcm } from './samples';
 import { sha256, writeSoundFolder } from './sound-folder';
-import { spokenSamples } from './spoken-samples';
+import { trimSpeech } from './spoken-samples';
 
 const MAX_BYTES = 4_900_000;
-const COUNTED_DATE = '2026-12-30'; // an ordinary Wednesday
-/** A word alone is drawn out: at this pace it sounds as it does within a sentence. */
-const PACE = 1.25;
+const SAMPLE_DATE = '2026-12-30'; // an ordinary Wednesday, whose flights are counted
+/** Speed factor. Single words are spoken more slowly than within a sentence, and this compensates for it. */
+const SPEED_FACTOR = 1.25;
 const VOICES = { zh: CHINESE, en: ENGLISH };
 
-/** The words from which a device joins boarding calls: those of every call, then names for as long as there is room. */
+/**
+ * Makes the words from which devices assemble boarding announcements. First those that every announcement needs, then
+ * names of airlines and destinations up to a total of `MAX_BYTES`.
+ */
 export async function makeSpeechClips(log: (line: string) => void): Promise<void> {
-  const clips = new Map<string, Awaited<ReturnType<typeof record>>>();
+  const clips = new Map<string, Awaited<ReturnType<typeof recordWord>>>();
   let bytes = 0;
   for (const words of [COMMON_WORDS, ...namesByFrequency()]) {
-    const made = await Promise.all(words.filter((word) => !clips.has(idOf(word))).map(record));
-    const more = made.reduce((sum, clip) => sum + clip.bytes.length, 0);
-    if (bytes + more > MAX_BYTES) break;
-    bytes += more;
-    for (const clip of made) clips.set(clip.id, clip);
+    const recorded = await Promise.all(words.filter((word) => !clips.has(idOf(word))).map(recordWord));
+    const addedBytes = recorded.reduce((sum, clip) => sum + clip.bytes.length, 0);
+    if (bytes + addedBytes > MAX_BYTES) break;
+    bytes += addedBytes;
+    for (const clip of recorded) clips.set(clip.id, clip);
   }
   writeSoundFolder(SPEECH_FOLDER, 'wav', [...clips.values()]);
   log(`speech: ${clips.size} clips, ${(bytes / 1e6).toFixed(2)} MB`);
@@ -32,17 +35,20 @@ export async function makeSpeechClips(log: (line: string) => void): Promise<void
 
 const idOf = ({ language, text }: Word) => `${language}-${sha256(text).slice(0, 8)}`;
 
-async function record(word: Word) {
+async function recordWord(word: Word) {
   const voice = VOICES[word.language];
-  const { wave } = await speak(word.text, { ...voice, wordsPerMinute: Math.round(voice.wordsPerMinute * PACE) });
-  const pcm = toPcm(level(spokenSamples(wave, SPEECH_FORMAT.sampleRate), SPEECH_FORMAT.sampleRate));
+  const { wave } = await speak(word.text, {
+    ...voice,
+    wordsPerMinute: Math.round(voice.wordsPerMinute * SPEED_FACTOR),
+  });
+  const pcm = toPcm(normaliseLoudness(trimSpeech(wave, SPEECH_FORMAT.sampleRate), SPEECH_FORMAT.sampleRate));
   return { id: idOf(word), ...word, frames: pcm.length, bytes: writeSpeechWav(new Uint8Array(pcm.buffer)) };
 }
 
-/** Airlines and destinations, each in both languages, the one with the most calls of a day first. */
+/** The names of airlines and destinations in both languages, the most frequent of the day first. */
 function namesByFrequency(): Word[][] {
   const counted = new Map<string, { words: Word[]; calls: number }>();
-  const rows = CALLING_AIRPORTS.flatMap((icao) => boardRowsAt(icao, COUNTED_DATE, midnightOf(nextDate(COUNTED_DATE))));
+  const rows = CALLING_AIRPORTS.flatMap((icao) => boardRowsAt(icao, SAMPLE_DATE, midnightOf(nextDate(SAMPLE_DATE))));
   for (const row of rows) {
     if (row.kind !== 'departure' || !isAnnouncementEligible(row)) continue;
     for (const words of callNames(buildAnnouncement(row).spec)) {

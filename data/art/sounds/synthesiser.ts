@@ -1,17 +1,20 @@
 export const RATE_HZ = 44_100;
 
-/** One struck bar: a tone whose overtones die away first. With `holdS` it is a buzzer that sounds for so long. */
+/**
+ * A tone like that of a struck metal bar, whose overtones fade first. With `holdS` it is a buzzer that sounds for that
+ * time.
+ */
 export type Note = { atS: number; hz: number; decayS: number; gain: number; holdS?: number };
 export type Sound = { path: string; lengthS: number; notes: readonly Note[] };
 
-// Ratio to the tone, share of its loudness, share of its decay: a soft metal bar.
+// Overtones of a soft metal bar: frequency, loudness and decay time, each relative to the tone's own.
 const OVERTONES = [
   [1, 1, 1],
   [2, 0.22, 0.6],
   [3.01, 0.1, 0.35],
   [4.1, 0.05, 0.2],
 ] as const;
-// Odd overtones that last as long as the tone: a loudspeaker's warning.
+// Overtones of a loudspeaker's buzzer: odd multiples that last as long as the tone.
 const BUZZER_OVERTONES = [
   [1, 1, 1],
   [3, 0.3, 1],
@@ -25,7 +28,7 @@ const ECHO = [
   [0.071, 0.12],
   [0.113, 0.08],
   [0.167, 0.05],
-] as const; // delay in seconds, share: a small cabin
+] as const; // delay in seconds and share of the loudness, as in a small cabin
 
 export function synthesise({ lengthS, notes }: Pick<Sound, 'lengthS' | 'notes'>): Float32Array {
   const dry = new Float32Array(Math.ceil(lengthS * RATE_HZ));

@@ -1,6 +1,6 @@
 import { distance, nearestPointOnPolyline, polylineLength, resample } from '../../../app/src/core/plan';
 import { simplifyLine } from '../../lib/plan';
-import { roundLonLat, sheetAt } from '../../rail/lon-lat';
+import { createLocalProjection, roundLonLat } from '../../rail/lon-lat';
 import {
   type LonLat,
   RAIL_SYSTEMS,
@@ -12,7 +12,7 @@ import {
   type RailSystem,
   type RailTransfer,
 } from '../../rail/network';
-import { cutLine, traceLine } from '../../rail/rail-lines';
+import { lineBetween, traceLine } from '../../rail/rail-lines';
 import { linesOf, type SourceFolder } from '../source-folder';
 
 const LINES = 'rail/metro-hsr-lines.geojson.gz';
@@ -20,10 +20,11 @@ const PATTERNS = 'rail/metro-patterns.json';
 const RAILWAY = 'rail/tra-osm.geojson.gz';
 
 const TRACE_STEP_M = 20;
-const EXACT_M = 0.4;
-const OFF_LINE_M = 250; // no station lies farther from its track
-// The west-coast lines from north to south, each drawn southwards. The mountain and the coast line run side by side.
-const SOUTHING: Record<string, number> = { 縱貫線北段: 0, 山線: 1, 海線: 1, 縱貫線南段: 2, 屏東線: 3 };
+const TOLERANCE_M = 0.4;
+const MAX_STATION_OFFSET_M = 250; // maximum distance between a station and its track
+// Order of the west-coast lines from north to south. The mountain line and the coast line run in parallel. Their tracks
+// are drawn southwards.
+const WEST_COAST_ORDER: Record<string, number> = { 縱貫線北段: 0, 山線: 1, 海線: 1, 縱貫線南段: 2, 屏東線: 3 };
 
 type PatternRow = {
   id: string;
@@ -38,25 +39,25 @@ type RailwayProperties = { line?: string; name_zh?: string; station?: string; li
 
 const isKnown = (operator: string): operator is RailSystem => (RAIL_SYSTEMS as readonly string[]).includes(operator);
 
-export function readNetwork(from: SourceFolder): RailNetwork {
-  const railway = readRailway(from);
-  const stations = [...readStations(from), ...railway.stations];
-  const lines = [...readLines(from), ...railway.lines];
-  const transfers = from
-    .json<RailTransfer[]>('rail/transfers.json')
+export function readNetwork(files: SourceFolder): RailNetwork {
+  const railway = readRailway(files);
+  const stations = [...readStations(files), ...railway.stations];
+  const lines = [...readLines(files), ...railway.lines];
+  const transfers = files
+    .readJson<RailTransfer[]>('rail/transfers.json')
     .map(({ from: start, to, minutes, metres }) => ({ from: start, to, minutes, metres }));
-  const exits = from
-    .map<{ stations: string[]; ref: string; accessible: boolean }>('rail/taipei-metro-exits.geojson')
+  const exits = files
+    .readMap<{ stations: string[]; ref: string; accessible: boolean }>('rail/taipei-metro-exits.geojson')
     .flatMap(({ properties: { stations: served, ref, accessible }, geometry }) =>
       served.map((station) => ({ station, ref, accessible, position: roundLonLat(geometry.coordinates as number[]) })),
     );
-  const patterns = from.json<PatternRow[]>(PATTERNS).map((row) => makePattern(from, row, stations, lines));
+  const patterns = files.readJson<PatternRow[]>(PATTERNS).map((row) => makePattern(files, row, stations, lines));
   return { stations, lines, patterns, transfers, exits };
 }
 
-function readStations(from: SourceFolder): RailStation[] {
+function readStations(files: SourceFolder): RailStation[] {
   type Properties = { operator: string; id: string; name_zh: string; name_en: string; lines: [string, number][] };
-  return from.map<Properties>('rail/metro-hsr-stations.geojson').flatMap(({ properties, geometry }) => {
+  return files.readMap<Properties>('rail/metro-hsr-stations.geojson').flatMap(({ properties, geometry }) => {
     const { operator: system, id: code, name_zh: name, name_en: nameEn, lines } = properties;
     if (!isKnown(system)) return [];
     const position = roundLonLat(geometry.coordinates as number[]);
@@ -64,16 +65,16 @@ function readStations(from: SourceFolder): RailStation[] {
   });
 }
 
-function readLines(from: SourceFolder): RailLine[] {
-  return from
-    .map<{ operator: string; line: string; name_zh: string; color?: string }>(LINES)
+function readLines(files: SourceFolder): RailLine[] {
+  return files
+    .readMap<{ operator: string; line: string; name_zh: string; color?: string }>(LINES)
     .flatMap(({ properties: { operator: system, line, name_zh: name, color }, geometry }) =>
       isKnown(system) ? [{ system, line, name, color, pieces: linesOf(geometry).map((p) => p.map(roundLonLat)) }] : [],
     );
 }
 
-function readRailway(from: SourceFolder): { lines: RailLine[]; stations: RailStation[] } {
-  const features = from.map<RailwayProperties>(RAILWAY);
+function readRailway(files: SourceFolder): { lines: RailLine[]; stations: RailStation[] } {
+  const features = files.readMap<RailwayProperties>(RAILWAY);
   const lines = features.flatMap(({ properties: { line, name_zh }, geometry }): RailLine[] =>
     line
       ? [{ system: 'TRA', line, name: name_zh ?? line, pieces: linesOf(geometry).map((p) => p.map(roundLonLat)) }]
@@ -83,8 +84,10 @@ function readRailway(from: SourceFolder): { lines: RailLine[]; stations: RailSta
     ({ properties: { station: name, lines: served = [] }, geometry }): RailStation[] => {
       if (!name) return [];
       const position = roundLonLat(geometry.coordinates as number[]);
-      const west = lines.find(({ line }) => served.includes(line) && line in SOUTHING);
-      const southing = west && Number((SOUTHING[west.line] + shareAlong(position, west.pieces[0])).toFixed(4));
+      const westCoastLine = lines.find(({ line }) => served.includes(line) && line in WEST_COAST_ORDER);
+      const southing =
+        westCoastLine &&
+        Number((WEST_COAST_ORDER[westCoastLine.line] + shareAlong(position, westCoastLine.pieces[0])).toFixed(4));
       return [{ id: `TRA:${name}`, system: 'TRA', code: name, name, position, lines: served, southing }];
     },
   );
@@ -92,21 +95,26 @@ function readRailway(from: SourceFolder): { lines: RailLine[]; stations: RailSta
 }
 
 function shareAlong(position: LonLat, line: readonly LonLat[]): number {
-  const plan = line.map(sheetAt(position).toPlan);
+  const plan = line.map(createLocalProjection(position).toPlan);
   return nearestPointOnPolyline(plan, [0, 0]).along / polylineLength(plan);
 }
 
-function makePattern(from: SourceFolder, row: PatternRow, all: RailStation[], lines: RailLine[]): RailPattern {
+function makePattern(
+  files: SourceFolder,
+  row: PatternRow,
+  knownStations: RailStation[],
+  lines: RailLine[],
+): RailPattern {
   const { id, operator: system, line, direction, service } = row;
   const stations = row.stations.map((code) => `${system}:${code}`);
   const positions = stations.map((station) => {
-    const known = all.find((other) => other.id === station);
-    if (!known) throw from.broken(PATTERNS, `names the unknown station ${station}`);
-    return known.position;
+    const knownStation = knownStations.find((other) => other.id === station);
+    if (!knownStation) throw files.createFileError(PATTERNS, `names the unknown station ${station}`);
+    return knownStation.position;
   });
   const pieces = lines.find((other) => other.system === system && other.line === line)?.pieces ?? [];
   const track = traceStations(pieces, positions);
-  if (!track) throw from.broken(LINES, `has a gap in the line of ${id}`);
+  if (!track) throw files.createFileError(LINES, `has a gap in the line of ${id}`);
   const hops = row.hops.map(([runS, stopS, basis]) => ({
     runS,
     stopS,
@@ -117,25 +125,28 @@ function makePattern(from: SourceFolder, row: PatternRow, all: RailStation[], li
 
 function traceStations(pieces: LonLat[][], positions: LonLat[]): Pick<RailPattern, 'shape' | 'metres'> | null {
   if (!pieces.length) return null;
-  const { toPlan, toLonLat } = sheetAt(positions[positions.length >> 1]);
+  const { toPlan, toLonLat } = createLocalProjection(positions[positions.length >> 1]);
   const track = pieces.map((piece) => resample(piece.map(toPlan), TRACE_STEP_M));
-  const places = positions.map(toPlan);
-  const last = places.length - 1;
-  const isRing = distance(places[0], places[last]) === 0;
-  // The shortest way from a place to itself goes nowhere: a ring is traced in thirds.
-  const marks = isRing ? [0, Math.round(last / 3), Math.round((2 * last) / 3), last] : [0, last];
-  const parts = marks.slice(1).map((mark, index) => traceLine(track, places[marks[index]], places[mark]));
+  const points = positions.map(toPlan);
+  const last = points.length - 1;
+  const isRing = distance(points[0], points[last]) === 0;
+  // A circular line is traced in three parts, because the shortest path from a point to itself is empty.
+  const traceStops = isRing ? [0, Math.round(last / 3), Math.round((2 * last) / 3), last] : [0, last];
+  const parts = traceStops.slice(1).map((stop, index) => traceLine(track, points[traceStops[index]], points[stop]));
   if (parts.some((part) => !part.length)) return null;
   const line = simplifyLine(
     parts.flatMap((part, index) => (index ? part.slice(1) : part)),
-    EXACT_M,
+    TOLERANCE_M,
   );
-  const feet = places.map((place) => nearestPointOnPolyline(line, place));
-  const along = feet.map((foot) => foot.along);
+  const nearestPoints = points.map((point) => nearestPointOnPolyline(line, point));
+  const along = nearestPoints.map((nearest) => nearest.along);
   if (isRing) [along[0], along[last]] = [0, polylineLength(line)];
-  if (feet.some((foot, index) => foot.distance > OFF_LINE_M || along[index] <= along[index - 1])) return null;
+  if (
+    nearestPoints.some((nearest, index) => nearest.distance > MAX_STATION_OFFSET_M || along[index] <= along[index - 1])
+  )
+    return null;
   return {
-    shape: cutLine(line, along[0], along[last]).map(toLonLat),
+    shape: lineBetween(line, along[0], along[last]).map(toLonLat),
     metres: along.map((metres) => Math.round(metres - along[0])),
   };
 }

@@ -14,7 +14,7 @@ const east = (hundredths: number) => [121 + hundredths / 100, 25];
 const station = (id: string, place: number) =>
   feature({ operator: 'TYMC', id, name_zh: id, lines: [['A', 1]] }, 'Point', east(place));
 
-/** A line of two kilometres, in the given pieces, with a station at each end. */
+/** Imports a line of 2 km, mapped in the given pieces, with a station at each end. */
 function networkOf(pieces: number[][], stations = ['A1', 'A2']) {
   const folder = mkdtempSync(join(tmpdir(), 'rail-'));
   mkdirSync(join(folder, 'rail'));
@@ -41,7 +41,7 @@ function networkOf(pieces: number[][], stations = ['A1', 'A2']) {
   return readNetwork(openSourceFolder(folder));
 }
 
-test('a pattern gets its track from loose pieces, cut at its end stations', () => {
+test("joins the mapped pieces of a line into a pattern's track, from its first station to its last", () => {
   const [{ shape, metres, hops }] = networkOf([
     [3, 1],
     [-1, 1],
@@ -51,7 +51,7 @@ test('a pattern gets its track from loose pieces, cut at its end stations', () =
   expect(hops[0].basis).toBe('reversed');
 });
 
-test('a line with a gap and a pattern with an unknown station are refused by the name of their file', () => {
+test('rejects a line with a gap and a pattern with an unknown station, and names the file', () => {
   expect(() =>
     networkOf([
       [0, 0.9],

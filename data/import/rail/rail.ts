@@ -6,13 +6,16 @@ import { readNetwork } from './network';
 import { readMetroTimes, readRailwayTrains } from './times';
 import { readMappedRail } from './tracks';
 
-/** Set this to the day on which newer tables are taken in: the app's offline network is used for 180 days from it. */
+/**
+ * Date of the import. Change it when newer tables are imported: the app uses its offline network for 180 days from this
+ * date.
+ */
 const IMPORTED_ON = '2026-12-26';
 
 export const railSubject: Subject = {
   name: 'rail',
-  run(from, write) {
-    const network = readNetwork(from);
+  run(files, write) {
+    const network = readNetwork(files);
     const sources = [RAIL_OPERATORS];
     write.text('imported', { about: 'The day on which these tables were taken in.', sources }, IMPORTED_ON);
     write.packed(
@@ -26,16 +29,16 @@ export const railSubject: Subject = {
     write.packed(
       'metro-times',
       { about: 'The times that the metros publish.', sources },
-      readMetroTimes(from, network),
+      readMetroTimes(files, network),
     );
     write.packed(
       'railway-times',
       { about: "One day's trains of both railways.", sources },
-      readRailwayTrains(from, network),
+      readRailwayTrains(files, network),
     );
     for (const icao of Object.keys(RAIL_BOUNDS) as AirportCode[]) {
       const head = { about: `Tracks and platforms round ${icao}, in its frame.`, sources: [OPEN_STREET_MAP] };
-      write.packed(`tracks-${icao.toLowerCase()}`, head, readMappedRail(from, icao));
+      write.packed(`tracks-${icao.toLowerCase()}`, head, readMappedRail(files, icao));
     }
   },
 };

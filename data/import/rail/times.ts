@@ -10,7 +10,7 @@ import type {
 } from '../../rail/timetable/published';
 import type { SourceFolder } from '../source-folder';
 
-const DAY_BEGINS_MINUTE = 3 * 60; // earlier clock times belong to the day before
+const FIRST_MINUTE_OF_DAY = 3 * 60; // earlier times belong to the previous service day
 const WORKING_DAYS: DayKind[] = ['weekday', 'before_holiday'];
 const DAYS_OFF: DayKind[] = ['saturday', 'sunday'];
 const TWO_KINDS: Record<string, DayKind[]> = { 平日: WORKING_DAYS, 假日: DAYS_OFF };
@@ -22,28 +22,28 @@ const FOUR_KINDS: Record<string, DayKind[]> = {
 };
 const WITHOUT_TIMETABLE = ['TRTC:BR', 'TMRT:G'];
 const AIRPORT_MRT_SERVICES = { 1: 'commuter', 2: 'express' } as const;
-// Stations that the railway's timetable names otherwise than the map.
+// Stations whose names differ between the railway's timetable and the map.
 const MAPPED_NAMES: Record<string, string> = { 左營: '左營(舊城)', 新城: '新城 (太魯閣)' };
 
 function minuteOf(clock: string): number {
   const minute = Number(clock.slice(0, 2)) * 60 + Number(clock.slice(3, 5));
-  return minute < DAY_BEGINS_MINUTE ? minute + 1440 : minute;
+  return minute < FIRST_MINUTE_OF_DAY ? minute + 1440 : minute;
 }
 
-export function readMetroTimes(from: SourceFolder, { patterns }: RailNetwork): PublishedTimes {
+export function readMetroTimes(files: SourceFolder, { patterns }: RailNetwork): PublishedTimes {
   return {
-    stationTimes: readStationTimes(from),
-    listedTrips: readListedTrips(from),
-    evenTrips: readEvenTrips(from, patterns),
-    headways: readHeadways(from, patterns),
+    stationTimes: readStationTimes(files),
+    listedTrips: readListedTrips(files),
+    evenTrips: readEvenTrips(files, patterns),
+    headways: readHeadways(files, patterns),
   };
 }
 
-function readStationTimes(from: SourceFolder): StationTimes[] {
+function readStationTimes(files: SourceFolder): StationTimes[] {
   type Row = { station: string; direction: 0 | 1; to: string; day: string; departures: [string, 1 | 2][] };
   const file = 'rail/metro-timetables.json.gz';
-  const rows = from.json<{ TYMC?: Row[] }>(file).TYMC;
-  if (!rows?.length) throw from.broken(file, 'holds no times of the Airport MRT');
+  const rows = files.readJson<{ TYMC?: Row[] }>(file).TYMC;
+  if (!rows?.length) throw files.createFileError(file, 'holds no times of the Airport MRT');
   return rows.flatMap(({ station, direction, to, day, departures }) =>
     ([1, 2] as const)
       .map((type) => ({
@@ -61,11 +61,11 @@ function readStationTimes(from: SourceFolder): StationTimes[] {
   );
 }
 
-function readListedTrips(from: SourceFolder): ListedTrips[] {
+function readListedTrips(files: SourceFolder): ListedTrips[] {
   type Row = { line: string; weekdays: number[]; trips: [string, number | null][][] };
   const kindsOf = (weekday: number): DayKind[] =>
     weekday === 0 ? ['sunday'] : weekday === 6 ? ['saturday'] : WORKING_DAYS;
-  return from.json<Row[]>('rail/taipei-metro-trips.json.gz').map(({ line, weekdays, trips }) => ({
+  return files.readJson<Row[]>('rail/taipei-metro-trips.json.gz').map(({ line, weekdays, trips }) => ({
     days: [...new Set(weekdays.flatMap(kindsOf))],
     line,
     trips: trips.map((stops) => ({
@@ -75,32 +75,32 @@ function readListedTrips(from: SourceFolder): ListedTrips[] {
   }));
 }
 
-function readEvenTrips(from: SourceFolder, patterns: RailPattern[]): EvenTrips[] {
+function readEvenTrips(files: SourceFolder, patterns: RailPattern[]): EvenTrips[] {
   type Row = { line: string; stations: string[]; offsets: number[]; departures: Record<string, number[]> };
   const file = 'rail/kaohsiung-departures.json';
-  return from.json<Row[]>(file).flatMap(({ line, stations, offsets, departures }) => {
+  return files.readJson<Row[]>(file).flatMap(({ line, stations, offsets, departures }) => {
     const system = line === 'C' ? 'KLRT' : 'KRTC';
     const pattern = patterns.find((p) => p.system === system && p.stations.map(codeOf).join() === stations.join());
-    if (!pattern) throw from.broken(file, `lists other stations for line ${line} than its pattern`);
+    if (!pattern) throw files.createFileError(file, `lists other stations for line ${line} than its pattern`);
     return Object.entries(line === 'C' ? TWO_KINDS : FOUR_KINDS).map(([day, days]) => {
-      if (!departures[day]?.length) throw from.broken(file, `has no departures of line ${line} on ${day}`);
+      if (!departures[day]?.length) throw files.createFileError(file, `has no departures of line ${line} on ${day}`);
       return { days, pattern: pattern.id, offsetsS: offsets, minutes: departures[day] };
     });
   });
 }
 
-function readHeadways(from: SourceFolder, patterns: RailPattern[]): Headways[] {
+function readHeadways(files: SourceFolder, patterns: RailPattern[]): Headways[] {
   type Frequency = { line: string; day: string; headways: [string, string, number, number][] };
   type FirstAndLast = [station: string, to: string, type: number, days: string, first: string, last: string];
-  const operators = from.json<Record<string, { frequency: Frequency[] }>>('rail/metro-travel-times.json');
-  const ends = from.json<Record<string, FirstAndLast[]>>('rail/metro-first-last.json.gz');
+  const operators = files.readJson<Record<string, { frequency: Frequency[] }>>('rail/metro-travel-times.json');
+  const firstAndLast = files.readJson<Record<string, FirstAndLast[]>>('rail/metro-first-last.json.gz');
   return patterns
     .filter(({ system, line }) => WITHOUT_TIMETABLE.includes(`${system}:${line}`))
     .flatMap(({ id, system, line, stations }) => {
       const codes = stations.map(codeOf);
       const rows = codes
         .slice(0, -1)
-        .map((code) => ends[system].find(([at, to]) => at === code && to === codes.at(-1)));
+        .map((code) => firstAndLast[system].find(([at, to]) => at === code && to === codes.at(-1)));
       return operators[system].frequency
         .filter((frequency) => frequency.line === line)
         .map(({ day, headways }) => ({
@@ -115,36 +115,36 @@ function readHeadways(from: SourceFolder, patterns: RailPattern[]): Headways[] {
     });
 }
 
-export function readRailwayTrains(from: SourceFolder, { stations }: RailNetwork): RailwayTrain[] {
+export function readRailwayTrains(files: SourceFolder, { stations }: RailNetwork): RailwayTrain[] {
   type HighSpeed = { train: string; direction: 0 | 1; stops: [string, string, string][] };
   type Conventional = { train: string; carName: string; typeName: string; stops: Stop[] };
   type Stop = { name: string; arrSec: number; depSec: number };
   const highSpeedFile = 'rail/hsr-timetable-2026-07-09.json';
   const conventionalFile = 'rail/tra-timetable-2026-07-09.json.gz';
-  const known = new Set(stations.map(({ id }) => id));
-  function checked(file: string, station: string): string {
-    if (!known.has(station)) throw from.broken(file, `names the unknown station ${station}`);
+  const knownStations = new Set(stations.map(({ id }) => id));
+  function checkStation(file: string, station: string): string {
+    if (!knownStations.has(station)) throw files.createFileError(file, `names the unknown station ${station}`);
     return station;
   }
-  const highSpeed = from.json<HighSpeed[]>(highSpeedFile).map(
+  const highSpeed = files.readJson<HighSpeed[]>(highSpeedFile).map(
     ({ train, direction, stops }): RailwayTrain => ({
       system: 'THSR',
       number: String(Number(train)),
       direction,
       stops: stops.map(([code, arrival, departure]) => [
-        checked(highSpeedFile, `THSR:${code}`),
+        checkStation(highSpeedFile, `THSR:${code}`),
         minuteOf(arrival) * 60,
         minuteOf(departure) * 60,
       ]),
     }),
   );
-  const conventional = from.json<{ trains: Conventional[] }>(conventionalFile).trains.map(
+  const conventional = files.readJson<{ trains: Conventional[] }>(conventionalFile).trains.map(
     ({ train, typeName, carName, stops }): RailwayTrain => ({
       system: 'TRA',
       number: train,
       serviceClass: serviceClassOf(typeName, carName),
       stops: stops.map(({ name, arrSec, depSec }) => [
-        checked(conventionalFile, `TRA:${MAPPED_NAMES[name] ?? name}`),
+        checkStation(conventionalFile, `TRA:${MAPPED_NAMES[name] ?? name}`),
         arrSec,
         depSec,
       ]),
@@ -153,7 +153,7 @@ export function readRailwayTrains(from: SourceFolder, { stations }: RailNetwork)
   return [...highSpeed, ...conventional];
 }
 
-/** The class as passengers know it; the source adds notes on the cars' fittings. */
+/** The train class as passengers know it, without the source's notes on the cars. */
 function serviceClassOf(type: string, cars: string): string {
   if (type !== '自強') return cars.replace(/\(.*/, '');
   if (cars.includes('3000')) return '自強(3000)';

@@ -7,7 +7,7 @@ import { linesOf, polygonsOf, type SourceFolder } from '../source-folder';
 
 type TrackProperties = { class: string; name?: string; level: MappedTrack['level']; service?: string };
 
-// The network's lines by what the map calls their tracks.
+// Patterns for the names of tracks in the map, with the system and line that they belong to.
 const METRO_NAMES: [RegExp, string][] = [
   [/機場捷運/, 'TYMC:A'],
   [/文湖線/, 'TRTC:BR'],
@@ -21,20 +21,20 @@ const METRO_NAMES: [RegExp, string][] = [
   [/旅客自動電車/, 'APM'],
 ];
 const HIGH_SPEED = /高速鐵路|迴龍隧道|龜山隧道/;
-const NO_RAILWAY = /小火車|特種支線/;
+const IGNORED_NAMES = /小火車|特種支線/;
 
 function lineOf({ class: kind, name = '' }: TrackProperties): string | null {
   if (kind !== 'rail') return METRO_NAMES.find(([pattern]) => pattern.test(name))?.[1] ?? null;
-  if (NO_RAILWAY.test(name)) return null;
+  if (IGNORED_NAMES.test(name)) return null;
   return HIGH_SPEED.test(name) ? 'THSR' : 'TRA';
 }
 
-/** Every mapped track and platform near an airport, in its frame. */
-export function readMappedRail(from: SourceFolder, icao: keyof typeof RAIL_BOUNDS): MappedRail {
+/** Reads all mapped tracks and platforms near an airport and converts them to scene metres. */
+export function readMappedRail(files: SourceFolder, icao: keyof typeof RAIL_BOUNDS): MappedRail {
   const project = projectorOf(icao);
   const toPlan = (line: number[][]) => line.map((position) => roundPoint(project(position)));
   const bounds = RAIL_BOUNDS[icao];
-  const tracks = from.map<TrackProperties>('rail/tracks-osm.geojson.gz').flatMap(({ properties, geometry }) => {
+  const tracks = files.readMap<TrackProperties>('rail/tracks-osm.geojson.gz').flatMap(({ properties, geometry }) => {
     const line = lineOf(properties);
     if (!line) return [];
     const { name, level, service } = properties;
@@ -42,17 +42,19 @@ export function readMappedRail(from: SourceFolder, icao: keyof typeof RAIL_BOUND
       .flatMap((points) => splitLineAtBounds(toPlan(points), bounds).inside)
       .map((points) => ({ line, name, level, service, points: points.map(roundPoint) }));
   });
-  const platforms = from.map<{ near: string[] }>('rail/platforms-osm.geojson.gz').flatMap(({ properties, geometry }) =>
-    polygonsOf(geometry)
-      .map(([outline]) => ({ near: properties.near, ring: withoutClosingPoint(toPlan(outline)) }))
-      .filter(({ ring }) => splitLineAtBounds(ring, bounds).inside.length),
-  );
-  return { tracks, platforms, halls: icao === 'RCSS' ? readHalls(from, toPlan) : [] };
+  const platforms = files
+    .readMap<{ near: string[] }>('rail/platforms-osm.geojson.gz')
+    .flatMap(({ properties, geometry }) =>
+      polygonsOf(geometry)
+        .map(([outline]) => ({ near: properties.near, ring: withoutClosingPoint(toPlan(outline)) }))
+        .filter(({ ring }) => splitLineAtBounds(ring, bounds).inside.length),
+    );
+  return { tracks, platforms, halls: icao === 'RCSS' ? readUndergroundHalls(files, toPlan) : [] };
 }
 
-function readHalls(from: SourceFolder, toPlan: (line: number[][]) => PlanPoint[]): MappedRail['halls'] {
-  return from
-    .map<{ id: string; name?: string; underground?: number }>('city/rcss-buildings.geojson.gz')
+function readUndergroundHalls(files: SourceFolder, toPlan: (line: number[][]) => PlanPoint[]): MappedRail['halls'] {
+  return files
+    .readMap<{ id: string; name?: string; underground?: number }>('city/rcss-buildings.geojson.gz')
     .flatMap(({ properties: { id, name, underground }, geometry }) =>
       underground && name
         ? polygonsOf(geometry).map(([outline]) => ({ id, name, ring: withoutClosingPoint(toPlan(outline)) }))

@@ -2,7 +2,7 @@ import { digestOf } from '../../lib/digest';
 import { kaohsiungLinePaths, kaohsiungMetroNetwork, kaohsiungTransit } from './kaohsiung';
 import { kaohsiungTimetable } from './kaohsiung-timetable';
 
-/** What the packages held of Kaohsiung's lines when the scene's own paths were written: the two can age apart. */
+/** Digests of the package data of Kaohsiung's lines. The scene's table of line paths records them as its origin. */
 export const kaohsiungPathsOrigin = () => ({
   snapshot_sha256: digestOf(kaohsiungLinePaths()),
   source_hashes: {

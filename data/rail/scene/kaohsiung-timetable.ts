@@ -8,7 +8,7 @@ import { timetableDate } from '../timetable/published';
 import { tripsOfKind } from '../timetable/timetable';
 import { KAOHSIUNG_LINES, type KaohsiungLine, kaohsiungLinePaths, kaohsiungTransit, sceneCodeOf } from './kaohsiung';
 
-// The scene serves a day only when it knows the next one too.
+// One day more at both ends than the scene can show, because it also reads the neighbouring days.
 const CALENDAR = { first: '2024-12-31', last: '2076-01-01' };
 const METRO_KINDS = {
   weekday: 'weekday',
@@ -16,17 +16,17 @@ const METRO_KINDS = {
   saturday: 'saturday',
   sunday: 'sunday',
 } as const;
-const KINDS: Record<KaohsiungLine, Record<string, DayKind>> = {
+const DAY_KINDS: Record<KaohsiungLine, Record<string, DayKind>> = {
   R: METRO_KINDS,
   O: METRO_KINDS,
   C: { weekday: 'weekday', holiday: 'sunday' },
 };
 
-/** The one timetable in the form in which Kaohsiung's scene runs its trains, cut to the stations that it has. */
+/** The timetable in the format of Kaohsiung's scene, reduced to the stations that exist there. */
 export function kaohsiungTimetable() {
   const lines = Object.keys(KAOHSIUNG_LINES) as KaohsiungLine[];
-  const byLine = <Value>(make: (line: KaohsiungLine) => Value) =>
-    Object.fromEntries(lines.map((line) => [line, make(line)])) as Record<KaohsiungLine, Value>;
+  const mapLines = <Value>(getValue: (line: KaohsiungLine) => Value) =>
+    Object.fromEntries(lines.map((line) => [line, getValue(line)])) as Record<KaohsiungLine, Value>;
   const calendar: Record<string, boolean> = {};
   for (let date = CALENDAR.first; date <= CALENDAR.last; date = nextDate(date)) {
     calendar[date.replaceAll('-', '')] = isDayOff(date);
@@ -35,10 +35,12 @@ export function kaohsiungTimetable() {
     airport: 'RCKH',
     mode: 'official-timetable-estimate',
     calendar,
-    schedules: byLine(schedulesOf),
-    paths: byLine(pathOf),
-    offsets: byLine((line) =>
-      timesOf(line, 'weekday').map(([first]) => first.map((departure) => departure - Math.floor(first[0] / 60) * 60)),
+    schedules: mapLines(schedulesOf),
+    paths: mapLines(pathOf),
+    offsets: mapLines((line) =>
+      departureTimesOf(line, 'weekday').map(([first]) =>
+        first.map((departure) => departure - Math.floor(first[0] / 60) * 60),
+      ),
     ),
   };
 }
@@ -49,8 +51,8 @@ function sceneCodesOf(line: KaohsiungLine): string[] {
   return to ? codes.slice(0, codes.indexOf(to) + 1) : codes;
 }
 
-/** For each direction and trip, its departures at the scene's stations. */
-function timesOf(line: KaohsiungLine, day: DayKind): number[][][] {
+/** For each direction and trip, the departure times at the scene's stations. */
+function departureTimesOf(line: KaohsiungLine, day: DayKind): number[][][] {
   const codes = sceneCodesOf(line);
   return KAOHSIUNG_LINES[line].patterns.map((id) =>
     tripsOfKind(patternOf(id).system, day)
@@ -64,8 +66,8 @@ function timesOf(line: KaohsiungLine, day: DayKind): number[][][] {
 function schedulesOf(line: KaohsiungLine) {
   const source = OPERATOR_PAGES[patternOf(KAOHSIUNG_LINES[line].patterns[0]).system];
   return Object.fromEntries(
-    Object.entries(KINDS[line]).map(([kind, day]) => {
-      const departures = timesOf(line, day).map((trips) => trips.map(([first]) => Math.floor(first / 60)));
+    Object.entries(DAY_KINDS[line]).map(([kind, day]) => {
+      const departures = departureTimesOf(line, day).map((trips) => trips.map(([first]) => Math.floor(first / 60)));
       return [kind, { departures, source, updated: timetableDate() }];
     }),
   );
@@ -75,12 +77,12 @@ function pathOf(line: KaohsiungLine) {
   const points = kaohsiungLinePaths()[line];
   const plan = points.map(([x, , z]): PlanPoint => [x, z]);
   const positions = new Map(kaohsiungTransit().stations.map(({ id, position }) => [id, position]));
-  const stops = sceneCodesOf(line).map((code, at, codes) => {
+  const stops = sceneCodesOf(line).map((code, index, codes) => {
     const station = sceneCodeOf(code);
     const [x, , z] = positions.get(station) ?? points[0];
     return {
       station,
-      distance: round2(at === codes.length - 1 ? polylineLength(plan) : nearestPointOnPolyline(plan, [x, z]).along),
+      distance: round2(index === codes.length - 1 ? polylineLength(plan) : nearestPointOnPolyline(plan, [x, z]).along),
     };
   });
   return { points, loop: line === 'C', stops };

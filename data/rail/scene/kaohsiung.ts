@@ -4,34 +4,38 @@ import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
 import { CALENDAR_RECORD } from '../calendar';
 import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
-import { type Alignment, alignLine, runsOf } from './alignment';
+import { type Alignment, alignLine, findTrueRanges } from './alignment';
 import { mappedRailOf } from './mapped-rail';
-import { layTrackPair, spacePoint, thinSamples } from './tracks';
+import { buildTrackPair, simplifySamples, spacePoint } from './tracks';
 
 export type KaohsiungLine = 'R' | 'O' | 'C';
 
-/** The scene has the Red line as far as 左營. `patterns` are those of directions 0 and 1. */
+/**
+ * Stopping patterns for directions 0 and 1 of each line, and the last station that the scene shows if the line
+ * continues beyond.
+ */
 export const KAOHSIUNG_LINES: Record<KaohsiungLine, { patterns: [string, string]; to?: string }> = {
   R: { patterns: ['KRTC:R:0:all', 'KRTC:R:1:all'], to: 'R16' },
   O: { patterns: ['KRTC:O:0:all', 'KRTC:O:1:all'] },
   C: { patterns: ['KLRT:C:0:all', 'KLRT:C:1:all'] },
 };
 
-/** Where the Red and the Orange line cross, the scene has one station under the Red line's code. */
+/** The Red and the Orange line share one station in the scene, under the Red line's code. */
 export const sceneCodeOf = (code: string): string => (code === 'O5' ? 'R10' : code);
 
-// Above the local ground; estimates.
-const HEIGHTS_M = { tunnel: -18, orangeTunnel: -11, surface: 0.28, bridge: 5 }; // where they cross, Orange lies over Red
-const ON_BRIDGE_M = 8;
-const SHORTEST_VIADUCT_SAMPLES = 30; // a shorter bridge lies at the level of its street
-const THINNING = { exactM: 0.4, maxLengthM: 400 }; // the scene rounds the corners itself
+// Track heights above the local ground. All are estimates.
+const HEIGHTS_M = { tunnel: -18, orangeTunnel: -11, surface: 0.28, bridge: 5 };
+const MAX_BRIDGE_OFFSET_M = 8;
+const MIN_VIADUCT_SAMPLES = 30; // shorter bridges stay at street level
+const SIMPLIFICATION = { exactM: 0.4, maxLengthM: 400 }; // coarse, because the scene rounds the corners itself
 const AIRPORT_SECTION = { from: 'R4A', to: 'R3', overrunM: 180, halfGapM: 2.1 };
 const AIRPORT_STATION = { depth_status: 'not-surveyed', structure: { length: 130, estimated_concourse_y_m: -9 } };
 
-// The airport names the two exits; no open data has their places, so they stand by eye before their terminals.
-const EXITS: { id: string; place: PlanPoint; terminal: string; destination: string }[] = [
-  { id: '2', place: [-654, 717], terminal: 'DOM', destination: '國內航廈' },
-  { id: '6', place: [-925, 700], terminal: 'INT', destination: '國際航廈' },
+// The airport publishes which exits exist, but no open data has their positions. These are estimated, in front of the
+// terminals.
+const EXITS: { id: string; position: PlanPoint; terminal: string; destination: string }[] = [
+  { id: '2', position: [-654, 717], terminal: 'DOM', destination: '國內航廈' },
+  { id: '6', position: [-925, 700], terminal: 'INT', destination: '國際航廈' },
 ];
 
 type SceneLine = { code: KaohsiungLine; system: string; line: Alignment; samples: TrackPoint[] };
@@ -41,17 +45,18 @@ const sceneLines = once((): SceneLine[] => {
   return (Object.keys(KAOHSIUNG_LINES) as KaohsiungLine[]).map((code) => {
     const pattern = patternOf(KAOHSIUNG_LINES[code].patterns[0]);
     const line = alignLine('RCKH', pattern, { to: KAOHSIUNG_LINES[code].to });
-    // The Red line is underground all the way to 左營; its ramp begins beyond the platform.
+    // The Red line is underground as far as 左營. Its ramp to the surface begins beyond that station.
     const tunnel = code === 'O' ? HEIGHTS_M.orangeTunnel : HEIGHTS_M.tunnel;
     const heights = line.tunnel.map((isBelow) => (isBelow || code === 'R' ? tunnel : HEIGHTS_M.surface));
-    const onBridge = line.middle.map(
+    const onBridge = line.centreLine.map(
       (point) =>
-        code === 'C' && bridges.some(({ points }) => nearestPointOnPolyline(points, point).distance < ON_BRIDGE_M),
+        code === 'C' &&
+        bridges.some(({ points }) => nearestPointOnPolyline(points, point).distance < MAX_BRIDGE_OFFSET_M),
     );
-    for (const [first, last] of runsOf(onBridge)) {
-      if (last - first >= SHORTEST_VIADUCT_SAMPLES) heights.fill(HEIGHTS_M.bridge, first, last + 1);
+    for (const [first, last] of findTrueRanges(onBridge)) {
+      if (last - first >= MIN_VIADUCT_SAMPLES) heights.fill(HEIGHTS_M.bridge, first, last + 1);
     }
-    const samples = line.middle.map((point, index) => spacePoint(point, heights[index]));
+    const samples = line.centreLine.map((point, index) => spacePoint(point, heights[index]));
     const codes = [...line.stations.keys()];
     line.stations.set(codes[0], 0);
     if (code === 'C') samples[samples.length - 1] = samples[0];
@@ -60,32 +65,32 @@ const sceneLines = once((): SceneLine[] => {
   });
 });
 
-/** The middle of each line, from its first station to its last; the light rail's from C1 round to C1. */
+/** The centre line of each line from its first station to its last. The light rail is a circle from C1 to C1. */
 export const kaohsiungLinePaths = once(
   () =>
     Object.fromEntries(
       sceneLines().map(({ code, samples }) => [
         code,
-        thinSamples(samples, [], THINNING).map((index) => samples[index]),
+        simplifySamples(samples, [], SIMPLIFICATION).map((index) => samples[index]),
       ]),
     ) as Record<KaohsiungLine, TrackPoint[]>,
 );
 
-/** The city file's record `transit`. Heights are above the local ground. */
+/** Content of `transit` in the city's file. Heights are metres above the local ground. */
 export const kaohsiungTransit = once(() => {
   const stations = sceneLines().flatMap(({ code: line, system, line: { stations: stops }, samples }) =>
     [...stops]
       .filter(([id]) => sceneCodeOf(id) === id)
-      .map(([id, at]) => {
-        const position = samples[id === 'R10' ? crossingSample() : at];
+      .map(([id, sample]) => {
+        const position = samples[id === 'R10' ? findCrossingSample() : sample];
         return { id, name: shortNameOf(`${system}:${id}`), line, position, underground: position[1] < 0 };
       }),
   );
   const tracks = Object.entries(kaohsiungLinePaths()).flatMap(([line, path]) =>
     Object.values(HEIGHTS_M).flatMap((height) =>
-      runsOf(path.map(([, y]) => y === height)).map(([first, last]) => ({
+      findTrueRanges(path.map(([, y]) => y === height)).map(([first, last]) => ({
         line,
-        points: path.slice(first, last + 2), // with the next piece's first point
+        points: path.slice(first, last + 2), // up to the first point of the next piece, so that there is no gap
         bridge: height === HEIGHTS_M.bridge,
         underground: height < 0,
       })),
@@ -94,39 +99,39 @@ export const kaohsiungTransit = once(() => {
   return { stations, tracks: tracks.filter(({ points }) => points.length > 1) };
 });
 
-/** The sample of the Red line that lies over the Orange line. */
-function crossingSample(): number {
+/** The index of the Red line's sample that lies above the Orange line. */
+function findCrossingSample(): number {
   const [red, orange] = sceneLines().map(({ line }) => line);
-  const platform = orange.middle[Number(orange.stations.get('O5'))];
-  const gaps = red.middle.map((point) =>
-    distance(point, platform) < 400 ? nearestPointOnPolyline(orange.middle, point).distance : Infinity,
+  const platform = orange.centreLine[Number(orange.stations.get('O5'))];
+  const gaps = red.centreLine.map((point) =>
+    distance(point, platform) < 400 ? nearestPointOnPolyline(orange.centreLine, point).distance : Infinity,
   );
   return gaps.indexOf(Math.min(...gaps));
 }
 
-/** The airport's own section; its tracks run towards R3. */
+/** The Red line's section at the airport. Its tracks run towards R3. */
 export function kaohsiungMetroNetwork() {
   const line = alignLine('RCKH', patternOf(KAOHSIUNG_LINES.R.patterns[1]), AIRPORT_SECTION);
   line.halfGaps.fill(AIRPORT_SECTION.halfGapM);
-  const heights = line.middle.map(() => HEIGHTS_M.tunnel);
+  const heights = line.centreLine.map(() => HEIGHTS_M.tunnel);
   return {
     version: 2,
     meta: { airport: 'RCKH', note: '路線與車站位置依公開資料；深度、月台配置與出口位置為估計。' },
-    stations: [...line.stations].reverse().map(([id, at]) => ({
+    stations: [...line.stations].reverse().map(([id, sample]) => ({
       id,
       name: shortNameOf(`KRTC:${id}`),
       line: 'R',
-      position: spacePoint(line.middle[at], heights[at]),
+      position: spacePoint(line.centreLine[sample], heights[sample]),
       underground: true,
       platform_layout: 'side' as const,
       ...(id === 'R4' && AIRPORT_STATION),
     })),
-    tracks: layTrackPair('', line, heights),
-    entrances: EXITS.map(({ id, place, terminal, destination }) => ({
+    tracks: buildTrackPair('', line, heights),
+    entrances: EXITS.map(({ id, position, terminal, destination }) => ({
       id,
       station: 'R4',
       ref: id,
-      position: spacePoint(place, 0),
+      position: spacePoint(position, 0),
       destination,
       terminal,
       accuracy: '出口位置為目視估計',

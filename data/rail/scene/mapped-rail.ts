@@ -3,29 +3,30 @@ import type { PlanBounds, Polyline } from '../../../app/src/core/plan';
 import { memoize } from '../../lib/once';
 import { readRecord } from '../../lib/records';
 
-/** One track as it is mapped. Pieces that meet share their end points exactly. */
+/** One track of the map. Connected tracks have exactly the same end point. */
 export type MappedTrack = {
-  /** "THSR", "TRA", "APM" (Taoyuan's people mover), or system and line of a metro: "TRTC:BR". */
+  /** "THSR", "TRA", "APM" for Taoyuan's people mover, or a metro's system and line, such as "TRTC:BR". */
   line: string;
   name?: string;
-  /** Only `tunnel` can be trusted: most long viaducts are mapped as `surface`. */
+  /** Only `tunnel` is reliable: most long viaducts are mapped as `surface`. */
   level: 'surface' | 'bridge' | 'tunnel';
-  /** Absent on running tracks. */
+  /** Kind of siding, such as "yard" or "crossover". Running tracks have none. */
   service?: string;
   points: Polyline;
 };
 
-/** `near`: ids of the stations round the platform, the nearest first. */
+/** A platform's outline, and the ids of the stations near it, the nearest first. */
 export type MappedPlatform = { near: string[]; ring: Polyline };
 
-/** `halls`: stations and malls under the ground; only Taipei's are mapped. */
+/** Everything that the map holds of the railways around an airport. */
 export type MappedRail = {
   tracks: MappedTrack[];
   platforms: MappedPlatform[];
+  /** Underground stations and shopping malls. Mapped only in Taipei. */
   halls: { id: string; name: string; ring: Polyline }[];
 };
 
-/** How far the records reach in each airport's frame. */
+/** Area of each airport's rail records, in scene metres. */
 export const RAIL_BOUNDS: Record<AirportCode, PlanBounds> = {
   RCTP: [-16_000, 16_000, -16_000, 16_000],
   RCSS: [-14_000, 13_000, -12_000, 13_000],

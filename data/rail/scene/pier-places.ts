@@ -17,50 +17,56 @@ import { round2 } from '../../lib/plan';
 import { indexRings } from '../../surroundings/land-use';
 import { readCityRoadLines } from '../../surroundings/roads';
 
-const BESIDE_ROAD_M = 2; // half a pier, and what the map may be wrong by
-const ASIDE_M = [0, 3, -3, 6, -6, 9, -9, 12, -12, 15, -15, 18, -18];
-const ALONG_COS = 0.9;
+const ROAD_CLEARANCE_M = 2; // half the width of a pier, plus the map's inaccuracy
+/**
+ * Distances by which a pier may be moved along the track to get clear of a road, in the order in which they are tried.
+ */
+const SHIFTS_M = [0, 3, -3, 6, -6, 9, -9, 12, -12, 15, -15, 18, -18];
+const MIN_PARALLEL_COS = 0.9;
 
-export type PierPlan = (line: Polyline, everyM: number, range?: TrackRange) => number[];
+export type FindPiers = (line: Polyline, everyM: number, range?: TrackRange) => number[];
 
 /**
- * Says where the piers of viaducts stand, metres along: beside the roads that they cross, and on the medians of those
- * that run along, whose middle lies at least `besideM` away.
+ * Returns a function that finds positions for a viaduct's piers, in metres along its track. Piers stand clear of the
+ * roads that cross below, and on the medians of roads that run parallel, if the road's centre line is at least
+ * `minOffsetM` away.
  */
-export function createPierPlan(roads: readonly { points: Polyline; width: number }[], besideM = 0): PierPlan {
-  const index = indexRings(roads.map(({ points, width }) => boundsRing(boundsOf(points, width / 2 + BESIDE_ROAD_M))));
+export function createPierFinder(roads: readonly { points: Polyline; width: number }[], minOffsetM = 0): FindPiers {
+  const index = indexRings(
+    roads.map(({ points, width }) => boundsRing(boundsOf(points, width / 2 + ROAD_CLEARANCE_M))),
+  );
   return (line, everyM, [from, to] = [0, polylineLength(line)]) => {
     const isFree = (along: number) => {
       const { point, segment } = pointAlongPolyline(line, along);
       const track = planLine(line[segment], line[segment + 1]);
-      return index.search(...point, ...point).every((found) => {
-        const { points, width } = roads[found];
+      return index.search(...point, ...point).every((roadIndex) => {
+        const { points, width } = roads[roadIndex];
         const nearest = nearestPointOnPolyline(points, point);
-        if (nearest.distance > width / 2 + BESIDE_ROAD_M) return true;
+        if (nearest.distance > width / 2 + ROAD_CLEARANCE_M) return true;
         const road = planLine(points[nearest.segment], points[nearest.segment + 1]);
-        return nearest.distance >= besideM && Math.abs(road.ux * track.ux + road.uz * track.uz) > ALONG_COS;
+        return nearest.distance >= minOffsetM && Math.abs(road.ux * track.ux + road.uz * track.uz) > MIN_PARALLEL_COS;
       });
     };
     return Array.from({ length: Math.ceil((to - from) / everyM) }, (_, i) => {
-      const due = from + i * everyM;
-      const places = ASIDE_M.map((aside) => due + aside).filter((along) => along >= from && along <= to);
-      return round2(places.find(isFree) ?? due);
+      const regular = from + i * everyM;
+      const candidates = SHIFTS_M.map((shift) => regular + shift).filter((along) => along >= from && along <= to);
+      return round2(candidates.find(isFree) ?? regular);
     });
   };
 }
 
-/** By the roads as they are mapped. */
-export const pierPlanOf = memoize((icao: AirportCode) =>
-  createPierPlan(readCityRoadLines(icao).filter(({ road }) => road.level !== 'tunnel')),
+/** Places piers by the mapped roads around an airport. */
+export const pierFinderOf = memoize((icao: AirportCode) =>
+  createPierFinder(readCityRoadLines(icao).filter(({ road }) => road.level !== 'tunnel')),
 );
 
-export const placePiers = (icao: AirportCode, tracks: readonly NationalTrack[]): NationalTrack[] =>
+export const addRailwayPiers = (icao: AirportCode, tracks: readonly NationalTrack[]): NationalTrack[] =>
   tracks.map((track) =>
-    track.level === 'bridge' ? { ...track, piers: pierPlanOf(icao)(track.points, PIER_SPACING_M) } : track,
+    track.level === 'bridge' ? { ...track, piers: pierFinderOf(icao)(track.points, PIER_SPACING_M) } : track,
   );
 
-export const placeMetroPiers = <Track extends TrackRecord>(
-  plan: PierPlan,
+export const addMetroPiers = <Track extends TrackRecord>(
+  findPiers: FindPiers,
   tracks: readonly Track[],
   everyM: number,
   firstM = 0,
@@ -68,5 +74,5 @@ export const placeMetroPiers = <Track extends TrackRecord>(
   tracks.map((track) => {
     const line = toPlan(track.points);
     const [from, to] = track.visible_range ?? [0, polylineLength(line)];
-    return { ...track, piers: plan(line, everyM, [from + firstM, to]) };
+    return { ...track, piers: findPiers(line, everyM, [from + firstM, to]) };
   });

@@ -5,30 +5,35 @@ export type RailwayTrack = { system: 'TRA' | 'THSR'; level: MappedTrack['level']
 
 const endsOf = ({ points }: RailwayTrack): string[] => [String(points[0]), String(points[points.length - 1])];
 
-/** Trains go on from one track to the next only where both end, so a track is cut where another branches off. */
+/** Splits tracks where another one branches off, because the scene's trains change tracks only at end points. */
 export function splitAtJunctions(tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const ends = new Set(tracks.flatMap(endsOf));
   return tracks.flatMap((track) => {
     const last = track.points.length - 1;
-    const cuts = track.points.flatMap((point, index) =>
+    const cutIndices = track.points.flatMap((point, index) =>
       !index || index === last || ends.has(String(point)) ? [index] : [],
     );
-    return cuts.slice(1).map((to, index) => ({ ...track, points: track.points.slice(cuts[index], to + 1) }));
+    return cutIndices
+      .slice(1)
+      .map((to, index) => ({ ...track, points: track.points.slice(cutIndices[index], to + 1) }));
   });
 }
 
-/** Makes one track of two alike that meet where no third does: a platform can be only as long as its track. */
+/**
+ * Joins two tracks of the same kind where only they meet. A platform cannot be longer than its track, so tracks must
+ * not end needlessly.
+ */
 export function joinTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const joined = new Set(tracks);
   for (const end of new Set(tracks.flatMap(endsOf))) {
     const meeting = [...joined].filter((track) => endsOf(track).includes(end));
     const [first, second] = meeting;
     if (meeting.length !== 2 || first.system !== second.system || first.level !== second.level) continue;
-    const towards = endsOf(first)[1] === end ? first.points : first.points.toReversed();
-    const onwards = endsOf(second)[0] === end ? second.points : second.points.toReversed();
+    const intoJoint = endsOf(first)[1] === end ? first.points : first.points.toReversed();
+    const outOfJoint = endsOf(second)[0] === end ? second.points : second.points.toReversed();
     joined.delete(first);
     joined.delete(second);
-    joined.add({ ...first, points: [...towards, ...onwards.slice(1)] });
+    joined.add({ ...first, points: [...intoJoint, ...outOfJoint.slice(1)] });
   }
   return [...joined];
 }

@@ -16,65 +16,75 @@ import { round2, roundPoint } from '../../lib/plan';
 import { readRecord } from '../../lib/records';
 import { TAOYUAN_BOUNDS } from '../../surroundings/taoyuan-city';
 import { railNetwork, stationOf } from '../network';
-import { cutLine } from '../rail-lines';
-import { joinLooseEnds, spreadTracks, takeOffStubs } from './double-track';
+import { lineBetween } from '../rail-lines';
+import { joinLooseEnds, separateStubs, spreadTracks } from './double-track';
 import { type MappedTrack, mappedRailOf, mappedRailRecord } from './mapped-rail';
 import { joinTracks, type RailwayTrack, splitAtJunctions } from './railway-tracks';
-import { TAIPEI_REACH } from './taipei-lines';
+import { TAIPEI_BOUNDS } from './taipei-lines';
 
 const BOUNDS: Record<AirportCode, PlanBounds> = {
   RCTP: TAOYUAN_BOUNDS,
-  RCSS: TAIPEI_REACH,
+  RCSS: TAIPEI_BOUNDS,
   RCKH: [-9000, 9000, -14_500, 4000],
   RCMQ: [-12_000, 12_000, -12_000, 12_000],
 };
 
-const AT_STATION_M = 250;
+const MAX_STATION_OFFSET_M = 250;
 const STATION_TRACKS_M = 350;
-const PASSING = { besideM: 40, apartM: 3, minM: 400 };
-const YARD_TRACKS_M = 45; // some platform tracks are mapped as a yard's
-const MIN_PLATFORM_M: Record<string, number> = { THSR: 250, TRA: 80 }; // a shorter outline is only a part of one
-const MIN_VIADUCT_M = 400; // the scene has no ramps, so a shorter bridge stays at the level of its line
-const OUT_OF_TUNNEL_M = 700; // the high-speed line stays on the ground for this far from a tunnel
-// The high-speed line's terminus lies on the ground.
-const ON_THE_GROUND = { station: 'THSR:1070', withinM: 2500 };
-// Taichung's railway has run on a viaduct between these stations since 2016; the map has it on the ground.
+/**
+ * A passing loop lies within `maxOffsetM` of its station and is longer than `minLengthM`. Tracks further apart than
+ * `minSpacingM` are two.
+ */
+const PASSING_LOOP = { maxOffsetM: 40, minSpacingM: 3, minLengthM: 400 };
+const YARD_TRACKS_M = 45; // larger, because some platform tracks are mapped as tracks of a yard
+const MIN_PLATFORM_M: Record<string, number> = { THSR: 250, TRA: 80 }; // smaller outlines are only parts of a platform
+const MIN_VIADUCT_M = 400; // shorter bridges stay at ground level, because the scene has no ramps for them
+const GROUND_BEFORE_TUNNEL_M = 700; // length of high-speed track at ground level before a tunnel
+// The high-speed line runs at ground level near its southern terminus.
+const GROUND_LEVEL_TERMINUS = { station: 'THSR:1070', withinM: 2500 };
+// Taichung's railway has run on a viaduct between these stations since 2016, but the map shows it at ground level.
 const TAICHUNG_VIADUCT = ['豐原', '栗林', '潭子', '頭家厝', '松竹', '太原', '精武', '臺中', '五權', '大慶'];
-const ON_VIADUCT_M = 600;
+const MAX_VIADUCT_OFFSET_M = 600;
 
-/** The id of a station in the scenes, which have names where the map has no numbers: "THSR-桃園". */
+/** The station's id in the scenes, such as "THSR-桃園". */
 export function railwaySceneId(stationId: string): string {
   const { system, name } = stationOf(stationId);
   return `${system}-${name}`;
 }
 
-export const railwayStationsRound = memoize((icao: AirportCode) => {
+export const railwayStationsAround = memoize((icao: AirportCode) => {
   const project = projectorOf(icao);
   return railNetwork().stations.filter(
     ({ system, position }) => (system === 'THSR' || system === 'TRA') && isWithin(project(position), BOUNDS[icao]),
   );
 });
 
-/** Both railways round an airport: a line for each track, with the stations and their platforms. */
-export const railwaysRound = memoize((icao: AirportCode) => {
+/** The tracks, stations and platforms of both railways around an airport. */
+export const railwaysAround = memoize((icao: AirportCode) => {
   const mapped = mappedRailOf(icao);
   const project = projectorOf(icao);
-  const all = tellSystems(mapped.tracks.filter(({ line }) => line === 'THSR' || line === 'TRA')).flatMap((track) =>
+  const mappedTracks = assignUnnamedTracks(
+    mapped.tracks.filter(({ line }) => line === 'THSR' || line === 'TRA'),
+  ).flatMap((track) =>
     splitLineAtBounds(track.points, BOUNDS[icao]).inside.map((points) => ({
       ...track,
       points: points.map(roundPoint),
     })),
   );
-  const loops = passingLoops(icao, all);
-  const running = splitAtJunctions(all.filter((track) => !track.service || loops.has(track)).map(asRailwayTrack));
-  const { running: through, stubs } = takeOffStubs(joinLooseEnds(joinTracks(running)));
-  const tracks = spreadTracks(joinTracks(raiseByRule(icao, through)));
+  const loops = findPassingLoops(icao, mappedTracks);
+  const running = splitAtJunctions(
+    mappedTracks.filter((track) => !track.service || loops.has(track)).map(asRailwayTrack),
+  );
+  const { running: mainTracks, stubs } = separateStubs(joinLooseEnds(joinTracks(running)));
+  const tracks = spreadTracks(joinTracks(assignLevels(icao, mainTracks)));
 
-  const stations = railwayStationsRound(icao).flatMap(({ id, system, name, position }) => {
-    const near = nearestTrack(project(position), tracks, system);
-    if (!near || near.distance > AT_STATION_M) return [];
+  const stations = railwayStationsAround(icao).flatMap(({ id, system, name, position }) => {
+    const nearest = nearestTrack(project(position), tracks, system);
+    if (!nearest || nearest.distance > MAX_STATION_OFFSET_M) return [];
     const platforms = mapped.platforms
-      .filter(({ near: ids, ring }) => ids.includes(id) && systemBeside(ring, all, mapped.tracks) === system)
+      .filter(
+        ({ near: ids, ring }) => ids.includes(id) && findPlatformSystem(ring, mappedTracks, mapped.tracks) === system,
+      )
       .filter(({ ring }) => polylineLength([...ring, ring[0]]) / 2 > MIN_PLATFORM_M[system])
       .map(({ ring }) => ({ ref: '', ring: [...ring, ring[0]] }));
     const [longitude, latitude] = position;
@@ -84,13 +94,13 @@ export const railwaysRound = memoize((icao: AirportCode) => {
       name,
       latitude,
       longitude,
-      point: roundPoint(near.point),
-      track: near.index,
+      point: roundPoint(nearest.point),
+      track: nearest.index,
     };
-    return [{ ...station, distance: round2(near.along), ...(platforms.length && { platforms }) }];
+    return [{ ...station, distance: round2(nearest.along), ...(platforms.length && { platforms }) }];
   });
 
-  const stationTracks = all
+  const stationTracks = mappedTracks
     .filter((track) => track.service && !loops.has(track))
     .flatMap((siding) => {
       const track = asRailwayTrack(siding);
@@ -113,31 +123,36 @@ export const railwaysRound = memoize((icao: AirportCode) => {
   };
 });
 
-/** Where a line has one track, trains pass each other at stations, on what the map has as a siding. */
-function passingLoops(icao: AirportCode, tracks: readonly MappedTrack[]): Set<MappedTrack> {
+/** Returns the sidings on which trains pass each other at the stations of single-track lines. */
+function findPassingLoops(icao: AirportCode, tracks: readonly MappedTrack[]): Set<MappedTrack> {
   const project = projectorOf(icao);
   const conventional = tracks.filter(({ line }) => line === 'TRA');
   const running = conventional.filter(({ service }) => !service);
   const onRunning = new Set(running.flatMap(({ points }) => points.map(String)));
-  const leadsOn = (end: PlanPoint) => onRunning.has(String(end)) || end.some((metres) => BOUNDS[icao].includes(metres));
-  const isLoop = ({ service, points }: MappedTrack) => service && [points[0], points[points.length - 1]].every(leadsOn);
+  const isConnected = (end: PlanPoint) =>
+    onRunning.has(String(end)) || end.some((metres) => BOUNDS[icao].includes(metres));
+  const isLoop = ({ service, points }: MappedTrack) =>
+    service && [points[0], points[points.length - 1]].every(isConnected);
   return new Set(
-    railwayStationsRound(icao).flatMap(({ system, position }) => {
-      const place = project(position);
-      const near = (track: MappedTrack) => nearestPointOnPolyline(track.points, place).distance < PASSING.besideM;
-      if (system !== 'TRA' || hasTwoTracks(running.filter(near), place)) return [];
+    railwayStationsAround(icao).flatMap(({ system, position }) => {
+      const stationPoint = project(position);
+      const isNearStation = (track: MappedTrack) =>
+        nearestPointOnPolyline(track.points, stationPoint).distance < PASSING_LOOP.maxOffsetM;
+      if (system !== 'TRA' || hasTwoTracks(running.filter(isNearStation), stationPoint)) return [];
       return conventional
-        .filter((track) => near(track) && isLoop(track) && polylineLength(track.points) > PASSING.minM)
+        .filter(
+          (track) => isNearStation(track) && isLoop(track) && polylineLength(track.points) > PASSING_LOOP.minLengthM,
+        )
         .sort((a, b) => polylineLength(b.points) - polylineLength(a.points))
         .slice(0, 1);
     }),
   );
 }
 
-/** Pieces of one track meet end to end; two tracks lie apart. */
-function hasTwoTracks(tracks: readonly MappedTrack[], place: PlanPoint): boolean {
-  const points = tracks.map((track) => nearestPointOnPolyline(track.points, place).point);
-  return points.some((point) => distance(point, points[0]) > PASSING.apartM);
+/** Compares the nearest points of all tracks, because consecutive pieces of a single track meet there. */
+function hasTwoTracks(tracks: readonly MappedTrack[], position: PlanPoint): boolean {
+  const points = tracks.map((track) => nearestPointOnPolyline(track.points, position).point);
+  return points.some((point) => distance(point, points[0]) > PASSING_LOOP.minSpacingM);
 }
 
 const asRailwayTrack = ({ line, level, points }: MappedTrack): RailwayTrack => ({
@@ -146,52 +161,57 @@ const asRailwayTrack = ({ line, level, points }: MappedTrack): RailwayTrack => (
   points,
 });
 
-/** A track without a name belongs to the high-speed line when it is joined to it. */
-function tellSystems(tracks: readonly MappedTrack[]): MappedTrack[] {
-  const told = tracks.map((track) => ({ ...track }));
-  const reached = new Set(told.filter(({ line }) => line === 'THSR').flatMap(({ points }) => points.map(String)));
+/** Unnamed tracks that are connected to the high-speed line belong to it. */
+function assignUnnamedTracks(tracks: readonly MappedTrack[]): MappedTrack[] {
+  const assigned = tracks.map((track) => ({ ...track }));
+  const highSpeedPoints = new Set(
+    assigned.filter(({ line }) => line === 'THSR').flatMap(({ points }) => points.map(String)),
+  );
   const isJoined = ({ line, name, points }: MappedTrack) =>
-    line === 'TRA' && !name && points.some((point) => reached.has(String(point)));
-  for (let track = told.find(isJoined); track; track = told.find(isJoined)) {
+    line === 'TRA' && !name && points.some((point) => highSpeedPoints.has(String(point)));
+  for (let track = assigned.find(isJoined); track; track = assigned.find(isJoined)) {
     track.line = 'THSR';
-    for (const point of track.points) reached.add(String(point));
+    for (const point of track.points) highSpeedPoints.add(String(point));
   }
-  return told;
+  return assigned;
 }
 
-function raiseByRule(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
+function assignLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const project = projectorOf(icao);
   const viaduct = TAICHUNG_VIADUCT.map((name) => project(stationOf(`TRA:${name}`).position));
-  const terminus = project(stationOf(ON_THE_GROUND.station).position);
+  const terminus = project(stationOf(GROUND_LEVEL_TERMINUS.station).position);
   const [highSpeed, conventional] = ['THSR', 'TRA'].map((name) => tracks.filter(({ system }) => system === name));
   const tunnels = highSpeed.filter(({ level }) => level === 'tunnel');
-  const mouths = new Set(tunnels.flatMap(({ points }) => [points[0], points[points.length - 1]].map(String)));
+  const tunnelEnds = new Set(tunnels.flatMap(({ points }) => [points[0], points[points.length - 1]].map(String)));
   const open = joinTracks(
     highSpeed.filter(({ level }) => level !== 'tunnel').map((track) => ({ ...track, level: 'bridge' })),
   );
   return [
     ...tunnels,
     ...open.flatMap((track): RailwayTrack[] =>
-      nearestPointOnPolyline(track.points, terminus).distance < ON_THE_GROUND.withinM
+      nearestPointOnPolyline(track.points, terminus).distance < GROUND_LEVEL_TERMINUS.withinM
         ? [{ ...track, level: 'surface' }]
-        : lowerAtMouths(track, mouths),
+        : lowerNearTunnels(track, tunnelEnds),
     ),
     ...conventional.map((track): RailwayTrack => {
       if (track.level === 'tunnel') return track;
       const middle = track.points[track.points.length >> 1];
       const isRaised =
-        nearestPointOnPolyline(viaduct, middle).distance < ON_VIADUCT_M ||
+        nearestPointOnPolyline(viaduct, middle).distance < MAX_VIADUCT_OFFSET_M ||
         (track.level === 'bridge' && polylineLength(track.points) > MIN_VIADUCT_M);
       return { ...track, level: isRaised ? 'bridge' : 'surface' };
     }),
   ];
 }
 
-/** The scene ramps a tunnel up only to a track on the ground. */
-function lowerAtMouths(track: RailwayTrack, mouths: ReadonlySet<string>): RailwayTrack[] {
+/**
+ * Puts the high-speed line at ground level near tunnel entrances: the scene can ramp a tunnel up to the ground, but not
+ * to a viaduct.
+ */
+function lowerNearTunnels(track: RailwayTrack, tunnelEnds: ReadonlySet<string>): RailwayTrack[] {
   const length = polylineLength(track.points);
-  const from = mouths.has(String(track.points[0])) ? OUT_OF_TUNNEL_M : 0;
-  const to = length - (mouths.has(String(track.points.at(-1))) ? OUT_OF_TUNNEL_M : 0);
+  const from = tunnelEnds.has(String(track.points[0])) ? GROUND_BEFORE_TUNNEL_M : 0;
+  const to = length - (tunnelEnds.has(String(track.points.at(-1))) ? GROUND_BEFORE_TUNNEL_M : 0);
   if (to - from < MIN_VIADUCT_M && to - from < length) return [{ ...track, level: 'surface' }];
   const parts = [
     ['surface', 0, from],
@@ -200,23 +220,24 @@ function lowerAtMouths(track: RailwayTrack, mouths: ReadonlySet<string>): Railwa
   ] as const;
   return parts
     .filter(([, start, end]) => end > start)
-    .map(([level, start, end]) => ({ ...track, level, points: cutLine(track.points, start, end).map(roundPoint) }));
+    .map(([level, start, end]) => ({ ...track, level, points: lineBetween(track.points, start, end).map(roundPoint) }));
 }
 
-function nearestTrack(place: PlanPoint, tracks: readonly RailwayTrack[], system: string) {
+function nearestTrack(position: PlanPoint, tracks: readonly RailwayTrack[], system: string) {
   return tracks
     .flatMap((track, index) =>
-      track.system === system ? [{ ...nearestPointOnPolyline(track.points, place), index }] : [],
+      track.system === system ? [{ ...nearestPointOnPolyline(track.points, position), index }] : [],
     )
     .sort((left, right) => left.distance - right.distance)[0];
 }
 
-/** The map does not say whose a platform is: it belongs to the nearest track. */
-function systemBeside(ring: Polyline, railways: readonly MappedTrack[], mapped: readonly MappedTrack[]): string {
+/** The system or line of the track nearest to a platform, because the map does not assign platforms to railways. */
+function findPlatformSystem(ring: Polyline, railways: readonly MappedTrack[], mapped: readonly MappedTrack[]): string {
   const centre = centroid(ring);
   const metros = mapped.filter(({ line }) => line.includes(':'));
   const [longest] = edgesOf(ring).sort(([a, b], [c, d]) => distance(c, d) - distance(a, b));
-  // Its middle and both ends of its longest side, so that a line which only crosses below it does not count.
+  // Measured from the platform's centre and both ends of its longest side, so that a line that only crosses below is
+  // not the nearest.
   const gapTo = ({ points }: MappedTrack) =>
     [centre, ...longest].reduce((sum, point) => sum + nearestPointOnPolyline(points, point).distance, 0);
   return [...railways, ...metros]

@@ -14,7 +14,7 @@ import { taichungGuide } from '../../bus/taichung-guide';
 import { kaohsiungLinePaths, kaohsiungMetroNetwork, kaohsiungTransit } from './kaohsiung';
 import { kaohsiungPathsOrigin } from './kaohsiung-paths-origin';
 import { kaohsiungTimetable } from './kaohsiung-timetable';
-import { railwayStationsRound, railwaysRound } from './railways';
+import { railwayStationsAround, railwaysAround } from './railways';
 import { songshanMetroNetwork } from './songshan';
 import { taipeiRegionalRail } from './taipei-lines';
 import { taoyuanMetroNetwork } from './taoyuan';
@@ -25,7 +25,7 @@ test.each([
   ['Taoyuan', taoyuanMetroNetwork, 11],
   ['Songshan', songshanMetroNetwork, 24],
   ['Kaohsiung', kaohsiungMetroNetwork, 3],
-])("%s's network builds, with each station on both tracks and trains on the right", (_, make, count) => {
+])("%s's metro network can be built, with all stations on both tracks and trains on the right", (_, make, count) => {
   const { stations, tracks } = make();
   const model = buildMetroNetwork({ stations, tracks });
   expect(orientTrackPair(tracks)[0].points).toEqual(tracks[0].points);
@@ -39,7 +39,7 @@ test.each([
   }
 });
 
-test("Taipei's other stations stand on their lines, and A1's islands fit between its tracks", () => {
+test("Taipei's other stations are on their lines, and A1's island platforms fit between its tracks", () => {
   const { stations, tracks, buildings } = taipeiRegionalRail();
   const placeOn = (track: string, station: string) => {
     const path = createTrackPath(tracks.find(({ id }) => id === track) ?? tracks[0]);
@@ -52,7 +52,7 @@ test("Taipei's other stations stand on their lines, and A1's islands fit between
   expect(buildings).not.toEqual([]);
 });
 
-test("Taipei's and Kaohsiung's files build, with every station where the data have it", () => {
+test('the networks of Taipei and Kaohsiung can be built, with all stations at their positions in the data', () => {
   const [wenhu, regional] = [songshanMetroNetwork(), taipeiRegionalRail()];
   const taipei = { ...wenhu, regional, stations: [...wenhu.stations, ...regional.stations] } as TaipeiMetroData;
   const city = { meta: { airport: 'RCKH' }, transit: kaohsiungTransit(), sources: [] };
@@ -69,12 +69,12 @@ test("Taipei's and Kaohsiung's files build, with every station where the data ha
   }
 });
 
-test("Kaohsiung's scene carries the paths that the records give", () => {
+test("the committed line paths of Kaohsiung's scene match the records", () => {
   const fresh = { kaohsiungLinePaths: kaohsiungLinePaths(), kaohsiungPathsOrigin: kaohsiungPathsOrigin() };
   expect({ ...committed }, 'run data/rail/scene/write-kaohsiung-paths.ts').toEqual(fresh);
 });
 
-test("Kaohsiung's timetable has its stops in order, a time for each, and days far ahead", () => {
+test("Kaohsiung's timetable has its stops in order with a time for each, and a calendar until 2076", () => {
   const { paths, offsets, calendar, schedules } = kaohsiungTimetable();
   for (const line of ['R', 'O', 'C'] as const) {
     const distances = paths[line].stops.map((stop) => stop.distance);
@@ -93,14 +93,14 @@ test("Kaohsiung's timetable has its stops in order, a time for each, and days fa
 });
 
 test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
-  'the railways round %s hang together and reach all their stations',
+  'the railways around %s are connected and reach all their stations',
   (icao) => {
-    const { tracks, stations, bounds } = railwaysRound(icao);
-    expect(stations.map(({ name }) => name)).toEqual(railwayStationsRound(icao).map(({ name }) => name));
+    const { tracks, stations, bounds } = railwaysAround(icao);
+    expect(stations.map(({ name }) => name)).toEqual(railwayStationsAround(icao).map(({ name }) => name));
     for (const { point, track, distance: along } of stations) {
       expect(nearestPointOnPolyline(tracks[track].points, point).along).toBeCloseTo(along, 0);
     }
-    // The high-speed line ends only at the rim of the scene and at its termini.
+    // The high-speed line may end only at the border of the scene and at its termini.
     const ends = tracks
       .filter(({ system }) => system === 'THSR')
       .flatMap(({ points }) => [points[0], points[points.length - 1]]);
@@ -115,8 +115,8 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
   },
 );
 
-test("the high-speed line leaves Taoyuan's tunnel on the ground", () => {
-  const { tracks, stations } = railwaysRound('RCTP');
+test("the high-speed line is at ground level where it leaves Taoyuan's tunnel", () => {
+  const { tracks, stations } = railwaysAround('RCTP');
   const endsOf = (level: string) =>
     tracks.filter((track) => track.level === level).flatMap(({ points }) => [String(points[0]), String(points.at(-1))]);
   expect(tracks[stations[0].track].level).toBe('tunnel');
@@ -124,7 +124,7 @@ test("the high-speed line leaves Taoyuan's tunnel on the ground", () => {
   expect(endsOf('tunnel').filter((end) => endsOf('surface').includes(end)).length).toBeGreaterThanOrEqual(4);
 });
 
-test("Taichung's guide is shown with a destination for every route", () => {
+test("Taichung's guide has a destination for every route", () => {
   const guide = taichungGuide();
   expect(guideMarkup(guide)).not.toContain('詳見官方路線資訊');
   expect(guide.groups.every(({ rows }) => rows.length)).toBe(true);

@@ -10,20 +10,20 @@ import { createHeightLookup } from '../../lib/terrain';
 import { CALENDAR_RECORD } from '../calendar';
 import { codeOf, NETWORK_RECORD, patternOf, railNetwork, shortNameOf } from '../network';
 import { SONGSHAN_STATION_MAP } from '../operator-pages';
-import { alignLine, holdNear, offsetSamples, runsOf, smooth } from './alignment';
-import { pierPlanOf, placeMetroPiers } from './pier-places';
-import { heightsOf, layTrackPair, spacePoint } from './tracks';
+import { alignLine, findTrueRanges, movingAverage, offsetSamples, setAround } from './alignment';
+import { addMetroPiers, pierFinderOf } from './pier-places';
+import { buildTrackPair, spacePoint, trackHeights } from './tracks';
 
 const WENHU_LINE = 'TRTC:BR-1:0:all';
 
 const VIADUCT_M = 11;
 const TUNNEL_M = -18;
-const FUZHOU_MOUTH: PlanPoint = [790, 6106];
-// South of 福州山 the valley floor lies well above the airport, and the viaduct with it.
+const FUZHOU_TUNNEL_ENTRANCE: PlanPoint = [790, 6106];
+// South of 福州山 the valley floor, and with it the viaduct, is much higher than the airport.
 const VALLEY = { fromZ: 6800, airportElevationM: 5, clearanceM: 7, smoothingM: 300 };
-const PORTAL = { width: 4, height: 4.8, halfGapM: 2.7, holdM: 60, fadeM: 100 };
+const PORTAL = { width: 4, height: 4.8, halfGapM: 2.7, plateauM: 60, fadeM: 100 };
 const HALF_GAPS_M = { side: 2.1, island: 5.2 };
-const SPREAD = { holdM: 50, fadeM: 90 };
+const STATION_SPREAD = { plateauM: 50, fadeM: 90 };
 const ISLAND_STATIONS = ['BR13', 'BR14', 'BR24'];
 const NEIHU_SECTION_FROM = 'BR15';
 
@@ -32,40 +32,44 @@ const EXIT_DESTINATIONS: Record<string, string> = {
   2: '第二航廈（國內線）',
   3: '敦化北路、站前廣場',
 };
-/** What the airport's scene models itself stands where it has the stairs. */
-const BUILT_EXITS: Record<string, typeof METRO_EXIT_3 | undefined> = { 3: METRO_EXIT_3 };
+/** Exits that the airport's own scene already contains. They take the position of its stairs. */
+const MODELLED_EXITS: Record<string, typeof METRO_EXIT_3 | undefined> = { 3: METRO_EXIT_3 };
 
 const wenhu = once(() => {
   const line = alignLine('RCSS', patternOf(WENHU_LINE), { overrunM: 40 });
-  for (const [code, at] of line.stations) {
-    holdNear(line.halfGaps, at, HALF_GAPS_M[layoutOf(code)], SPREAD.holdM, SPREAD.fadeM);
+  for (const [code, sample] of line.stations) {
+    setAround(line.halfGaps, sample, HALF_GAPS_M[layoutOf(code)], STATION_SPREAD.plateauM, STATION_SPREAD.fadeM);
   }
-  const [mouth] = runsOf(line.tunnel)
+  const [entrance] = findTrueRanges(line.tunnel)
     .flat()
-    .sort((left, right) => distance(line.middle[left], FUZHOU_MOUTH) - distance(line.middle[right], FUZHOU_MOUTH));
-  holdNear(line.halfGaps, mouth, PORTAL.halfGapM, PORTAL.holdM, PORTAL.fadeM);
+    .sort(
+      (left, right) =>
+        distance(line.centreLine[left], FUZHOU_TUNNEL_ENTRANCE) -
+        distance(line.centreLine[right], FUZHOU_TUNNEL_ENTRANCE),
+    );
+  setAround(line.halfGaps, entrance, PORTAL.halfGapM, PORTAL.plateauM, PORTAL.fadeM);
 
   const groundAt = createHeightLookup('RCSS');
-  const overValley = (point: PlanPoint) => groundAt(point) - VALLEY.airportElevationM + VALLEY.clearanceM;
-  const wanted = line.middle.map((point, index) =>
-    point[1] > VALLEY.fromZ && !line.tunnel[index] ? Math.max(overValley(point), VIADUCT_M) : VIADUCT_M,
+  const valleyViaductHeight = (point: PlanPoint) => groundAt(point) - VALLEY.airportElevationM + VALLEY.clearanceM;
+  const targetHeights = line.centreLine.map((point, index) =>
+    point[1] > VALLEY.fromZ && !line.tunnel[index] ? Math.max(valleyViaductHeight(point), VIADUCT_M) : VIADUCT_M,
   );
-  const heights = heightsOf(line, { tunnelM: TUNNEL_M, openM: smooth(wanted, VALLEY.smoothingM) });
-  return { line, heights, mouth };
+  const heights = trackHeights(line, { tunnelM: TUNNEL_M, openM: movingAverage(targetHeights, VALLEY.smoothingM) });
+  return { line, heights, entrance };
 });
 
-/** The Wenhu line's tracks, S towards 南港展覽館. Heights are the scene's own, not above the ground. */
+/** The two tracks of the Wenhu line. S runs towards 南港展覽館. Heights are scene heights, not above the local ground. */
 export const wenhuTracks = once(() =>
-  placeMetroPiers(pierPlanOf('RCSS'), layTrackPair('', wenhu().line, wenhu().heights), TAIPEI_PIER_SPACING_M),
+  addMetroPiers(pierFinderOf('RCSS'), buildTrackPair('', wenhu().line, wenhu().heights), TAIPEI_PIER_SPACING_M),
 );
 
-/** The north mouth of the tunnel through 福州山, for which the terrain needs a cutting. */
+/** The north entrance of the tunnel through 福州山. The terrain has a cutting there. */
 export function fuzhouPortal(): { center: PlanPoint; railY: number } {
-  const { line, heights, mouth } = wenhu();
-  return { center: roundPoint(line.middle[mouth]), railY: round2(heights[mouth]) };
+  const { line, heights, entrance } = wenhu();
+  return { center: roundPoint(line.centreLine[entrance]), railY: round2(heights[entrance]) };
 }
 
-/** What makes a station of Taipei a place to change lines. */
+/** Marks a station where passengers can change to another line of the Taipei Metro. */
 export function transferOf(code: string): { transfer?: true; transfer_codes?: string[] } {
   const codes = railNetwork()
     .transfers.filter(({ from, to }) => from === `TRTC:${code}` && to.startsWith('TRTC:') && to !== from)
@@ -76,17 +80,17 @@ export function transferOf(code: string): { transfer?: true; transfer_codes?: st
 export function songshanMetroNetwork() {
   const { line, heights } = wenhu();
   const stations = [...line.stations].map(
-    ([id, at]): MetroStation => ({
+    ([id, sample]): MetroStation => ({
       id,
       name: shortNameOf(`TRTC:${id}`),
       line: 'BR',
-      position: spacePoint(line.middle[at], heights[at]),
-      underground: line.tunnel[at],
+      position: spacePoint(line.centreLine[sample], heights[sample]),
+      underground: line.tunnel[sample],
       platform_layout: layoutOf(id),
       track_half_width: 1.4,
       side_platform_width: 3.6,
       ...transferOf(id),
-      ...(!line.tunnel[at] && { structure: structureOf(id, heights[at]) }),
+      ...(!line.tunnel[sample] && { structure: structureOf(id, heights[sample]) }),
     }),
   );
   return {
@@ -102,7 +106,10 @@ export function songshanMetroNetwork() {
 
 const layoutOf = (code: string) => (ISLAND_STATIONS.includes(code) ? 'island' : 'side');
 
-/** By rule: the older section has its concourses beside the platforms, the newer one at the street. */
+/**
+ * Estimates: stations of the older section have a concourse beside the platforms, those of the newer section one at
+ * street level.
+ */
 function structureOf(code: string, heightM: number): StationStructure {
   const length = 65;
   if (code === 'BR16') return { length, roof: 'xihu', concourse_offset: 6.5 };
@@ -118,27 +125,29 @@ function exitsOfAirportStation() {
       id: `BR13-${ref}`,
       station: 'BR13',
       ref,
-      position: spacePoint(BUILT_EXITS[ref]?.stairs ?? project(position), 0),
+      position: spacePoint(MODELLED_EXITS[ref]?.stairs ?? project(position), 0),
       destination: EXIT_DESTINATIONS[ref],
-      existing_feature: BUILT_EXITS[ref]?.feature,
+      existing_feature: MODELLED_EXITS[ref]?.feature,
       official_source: SONGSHAN_STATION_MAP,
       accuracy: '位置依臺北捷運出入口座標；通往處與構件為估計',
     }));
 }
 
 function portals(): { track: string; position: TrackPoint; outward: PlanPoint; width: number; height: number }[] {
-  const { line, heights, mouth } = wenhu();
-  const [inner, outer] = line.tunnel[mouth + 1] ? [mouth + 1, mouth - 1] : [mouth - 1, mouth + 1];
-  const length = distance(line.middle[inner], line.middle[outer]);
-  const outward = roundPoint(line.middle[outer].map((value, axis) => (value - line.middle[inner][axis]) / length));
+  const { line, heights, entrance } = wenhu();
+  const [inner, outer] = line.tunnel[entrance + 1] ? [entrance + 1, entrance - 1] : [entrance - 1, entrance + 1];
+  const length = distance(line.centreLine[inner], line.centreLine[outer]);
+  const outward = roundPoint(
+    line.centreLine[outer].map((value, axis) => (value - line.centreLine[inner][axis]) / length),
+  );
   return Object.entries({ S: 1, N: -1 }).map(([track, side]) => ({
     track,
     position: spacePoint(
       offsetSamples(
-        line.middle,
+        line.centreLine,
         line.halfGaps.map((gap) => gap * side),
-      )[mouth],
-      heights[mouth],
+      )[entrance],
+      heights[entrance],
     ),
     outward,
     width: PORTAL.width,

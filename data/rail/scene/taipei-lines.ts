@@ -6,17 +6,17 @@ import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
 import { codeOf, NETWORK_RECORD, patternOf, type RailPattern, shortNameOf, stationOf } from '../network';
 import { OPERATOR_PAGES } from '../operator-pages';
-import { type Alignment, alignLine, holdNear } from './alignment';
+import { type Alignment, alignLine, setAround } from './alignment';
 import { mappedRailOf } from './mapped-rail';
-import { pierPlanOf, placeMetroPiers } from './pier-places';
+import { addMetroPiers, pierFinderOf } from './pier-places';
 import { transferOf } from './songshan';
 import { AIRPORT_MRT_LINE } from './taoyuan';
-import { heightsOf, type LaidTrack, layTrack, layTrackPair, spacePoint } from './tracks';
+import { type BuiltTrack, buildTrack, buildTrackPair, spacePoint, trackHeights } from './tracks';
 
-/** Songshan's city, with its eastern reach to 南港. */
-export const TAIPEI_REACH: PlanBounds = [-6000, 7200, -5400, 5700];
+/** The city around Songshan Airport, extended east to 南港. */
+export const TAIPEI_BOUNDS: PlanBounds = [-6000, 7200, -5400, 5700];
 
-// The lines have different depths, so that they pass over one another where they cross. All are estimates.
+// Estimated depths. They differ, so that crossing lines do not collide.
 const LINES = [
   { pattern: 'TRTC:R-1:0:all', tunnelM: -24 },
   { pattern: 'TRTC:G-1:0:all', tunnelM: -17 },
@@ -25,34 +25,36 @@ const LINES = [
 ];
 const VIADUCT_M = 9;
 const OVERRUN_M = 160;
-// The scene puts a platform 5.1 m to each side of track S: track N must clear the inner one.
-const STATION_SPREAD = { halfGapM: 4.1, holdM: 90, fadeM: 120 };
+// The scene's platforms stand 5.1 m to each side of track S, so track N needs this distance to clear the platform
+// between them.
+const STATION_SPREAD = { halfGapM: 4.1, plateauM: 90, fadeM: 120 };
 
-const TERMINUS = { code: 'A1', tunnelM: -22, overrunM: 110, holdM: 115, fadeM: 215, hallsWithinM: 150 };
-/** The stations of the Airport MRT in Songshan's scene. */
+const TERMINUS = { code: 'A1', tunnelM: -22, overrunM: 110, plateauM: 115, fadeM: 215, hallsWithinM: 150 };
+/** Stations of the Airport MRT that Songshan's scene contains. */
 export const TAIPEI_AIRPORT_LINE_STATIONS = ['A1', 'A2'];
 const [LAST_AIRPORT_LINE_STATION] = TAIPEI_AIRPORT_LINE_STATIONS.slice(-1);
-// Metres to the right of the line's middle at A1: each kind of train has an island between its two tracks.
+// Distance of each track to the right of the centre line at A1, metres. Express and commuter trains have an island
+// platform each, between their two tracks.
 const TERMINUS_TRACKS = { 'A-S': -2.3, 'A-N': -13.4, 'A-C-S': 13.4, 'A-C-N': 2.3 };
 
-function codesInReach(pattern: RailPattern): string[] {
+function stationCodesInBounds(pattern: RailPattern): string[] {
   const project = projectorOf('RCSS');
-  return pattern.stations.filter((id) => isWithin(project(stationOf(id).position), TAIPEI_REACH)).map(codeOf);
+  return pattern.stations.filter((id) => isWithin(project(stationOf(id).position), TAIPEI_BOUNDS)).map(codeOf);
 }
 
-/** The stations of lines R, G, O and BL that the scene has. */
+/** Codes of the scene's stations on lines R, G, O and BL. */
 export const taipeiSceneStations = once(
-  () => new Set(LINES.flatMap(({ pattern }) => codesInReach(patternOf(pattern)))),
+  () => new Set(LINES.flatMap(({ pattern }) => stationCodesInBounds(patternOf(pattern)))),
 );
 
-/** Taipei's other lines and the end of the Airport MRT, round Songshan. Heights are the scene's own. */
+/** Taipei's other metro lines and the end of the Airport MRT near Songshan Airport. Heights are scene heights. */
 export function taipeiRegionalRail() {
   const lines = [...LINES.map(({ pattern, tunnelM }) => cityLine(patternOf(pattern), tunnelM)), airportLine()];
   const terminus = projectorOf('RCSS')(stationOf(`TYMC:${TERMINUS.code}`).position);
   return {
-    tracks: placeMetroPiers(
-      pierPlanOf('RCSS'),
-      lines.flatMap(({ tracks }): LaidTrack[] => tracks),
+    tracks: addMetroPiers(
+      pierFinderOf('RCSS'),
+      lines.flatMap(({ tracks }): BuiltTrack[] => tracks),
       TAIPEI_PIER_SPACING_M,
     ),
     stations: lines.flatMap(({ stations }) => stations),
@@ -68,43 +70,43 @@ function stationsOf({ system, line: code }: RailPattern, line: Alignment, height
     id,
     name: shortNameOf(`${system}:${id}`),
     line: code,
-    position: spacePoint(line.middle[at], heights[at]),
+    position: spacePoint(line.centreLine[at], heights[at]),
     underground: line.tunnel[at],
     platform_layout: 'side',
     ...transferOf(id),
   }));
 }
 
-function spreadAtStations(line: Alignment): Alignment {
-  const { halfGapM, holdM, fadeM } = STATION_SPREAD;
-  for (const at of line.stations.values()) holdNear(line.halfGaps, at, halfGapM, holdM, fadeM);
+function widenAtStations(line: Alignment): Alignment {
+  const { halfGapM, plateauM, fadeM } = STATION_SPREAD;
+  for (const sample of line.stations.values()) setAround(line.halfGaps, sample, halfGapM, plateauM, fadeM);
   return line;
 }
 
 function cityLine(pattern: RailPattern, tunnelM: number) {
-  const codes = codesInReach(pattern);
-  const line = spreadAtStations(alignLine('RCSS', pattern, { from: codes[0], to: codes.at(-1), overrunM: OVERRUN_M }));
-  const heights = heightsOf(line, { tunnelM, openM: VIADUCT_M });
-  return { tracks: layTrackPair(`${pattern.line}-`, line, heights), stations: stationsOf(pattern, line, heights) };
+  const codes = stationCodesInBounds(pattern);
+  const line = widenAtStations(alignLine('RCSS', pattern, { from: codes[0], to: codes.at(-1), overrunM: OVERRUN_M }));
+  const heights = trackHeights(line, { tunnelM, openM: VIADUCT_M });
+  return { tracks: buildTrackPair(`${pattern.line}-`, line, heights), stations: stationsOf(pattern, line, heights) };
 }
 
 function airportLine() {
   const pattern = patternOf(AIRPORT_MRT_LINE);
-  const line = spreadAtStations(
+  const line = widenAtStations(
     alignLine('RCSS', pattern, { to: LAST_AIRPORT_LINE_STATION, overrunM: TERMINUS.overrunM }),
   );
-  const heights = heightsOf(line, { tunnelM: TERMINUS.tunnelM, openM: VIADUCT_M });
+  const heights = trackHeights(line, { tunnelM: TERMINUS.tunnelM, openM: VIADUCT_M });
   const lastM = pattern.metres[line.stations.size - 1];
   const tracks = Object.entries(TERMINUS_TRACKS).map(([id, offsetM]) => {
     const offsets = line.halfGaps.map((gap) => (id.endsWith('S') ? gap : -gap));
-    holdNear(offsets, Number(line.stations.get(TERMINUS.code)), offsetM, TERMINUS.holdM, TERMINUS.fadeM);
-    const track = layTrack(id, line, heights, offsets);
-    // The stations beyond the scene, so that a train to one of them runs at its true speed.
+    setAround(offsets, Number(line.stations.get(TERMINUS.code)), offsetM, TERMINUS.plateauM, TERMINUS.fadeM);
+    const track = buildTrack(id, line, heights, offsets);
+    // Distances of the stations beyond the scene. Trains to them need these to run at their true speed.
     const end = track.stations[LAST_AIRPORT_LINE_STATION].distance;
-    const beyond = pattern.stations.map(
-      (station, at) => [codeOf(station), { distance: Math.round(end + pattern.metres[at] - lastM) }] as const,
+    const distances = pattern.stations.map(
+      (station, index) => [codeOf(station), { distance: Math.round(end + pattern.metres[index] - lastM) }] as const,
     );
-    return { ...track, references: Object.fromEntries(beyond.slice(line.stations.size)) };
+    return { ...track, references: Object.fromEntries(distances.slice(line.stations.size)) };
   });
   const islands = {
     platform_layout: 'service-twin-island',

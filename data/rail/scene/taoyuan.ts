@@ -3,8 +3,8 @@ import type { MetroSiding, MetroStation, PlatformLayoutKind } from '../../../app
 import { sourceLinks } from '../../lib/credits';
 import { CALENDAR_RECORD } from '../calendar';
 import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
-import { type Alignment, alignLine, holdNear, offsetSamples, SAMPLE_M } from './alignment';
-import { heightsOf, layTrackPair, spacePoint } from './tracks';
+import { type Alignment, alignLine, offsetSamples, SAMPLE_M, setAround } from './alignment';
+import { buildTrackPair, spacePoint, trackHeights } from './tracks';
 
 export const AIRPORT_MRT_LINE = 'TYMC:A-1:0:SP1';
 
@@ -15,20 +15,21 @@ const SHOWN_BEYOND_M = 1200;
 const TERMINAL_3: PlanPoint = [-727, 42];
 const FUTURE_STATION = { id: 'A14', name: '機場第三航廈' };
 
-// From the middle of the line to its running tracks, and how far to each side of the station that holds.
-const SPREAD: Record<PlatformLayoutKind, { halfGapM: number; holdM: number }> = {
-  side: { halfGapM: 2.2, holdM: 80 },
-  island: { halfGapM: 5.9, holdM: 80 },
-  'twin-island': { halfGapM: 2.2, holdM: 220 },
-  mixed: { halfGapM: 7.6, holdM: 200 },
+// Distance from the centre line to the running tracks at each kind of station, and how far to both sides of the station
+// it applies.
+const STATION_SPREAD: Record<PlatformLayoutKind, { halfGapM: number; plateauM: number }> = {
+  side: { halfGapM: 2.2, plateauM: 80 },
+  island: { halfGapM: 5.9, plateauM: 80 },
+  'twin-island': { halfGapM: 2.2, plateauM: 220 },
+  mixed: { halfGapM: 7.6, plateauM: 200 },
 };
 const SPREAD_FADE_M = 160;
-const SIDING = { offsetM: 11.5, holdM: 65, fadeM: 130 };
+const SIDING = { offsetM: 11.5, plateauM: 65, fadeM: 130 };
 
 const ELEVATED = { length: 104, concourse_offset: -6, concourse_floor: '2F', platform_floor: '3F' };
 const OVER_THE_STREET = { length: 104, concourse_offset: -LEVELS.openM, concourse_floor: '1F', platform_floor: '2F' };
 
-/** The stations of the scene. Layouts, roofs and floors are by general knowledge of the line, not measured. */
+/** The scene's stations. Layouts, roofs and floors are estimates from general knowledge of the line. */
 const STATIONS: Record<string, StationPlan> = {
   A10: { layout: 'side', structure: { ...OVER_THE_STREET, roof: 'vault' } },
   A11: { layout: 'twin-island', platform_numbers: [2, 3], structure: { ...ELEVATED, roof: 'vault' } },
@@ -48,17 +49,26 @@ const STATIONS: Record<string, StationPlan> = {
 
 export const TAOYUAN_SCENE_STATIONS = Object.keys(STATIONS).filter((code) => code !== FUTURE_STATION.id);
 
-/** The Airport MRT from end to end; heights are above the local ground. */
+/** The whole Airport MRT. Heights are metres above the local ground. */
 export function taoyuanMetroNetwork() {
   const line = alignLine('RCTP', patternOf(AIRPORT_MRT_LINE), { overrunM: 100 });
-  line.stations.set(FUTURE_STATION.id, nearestPointOnPolyline(line.middle, TERMINAL_3).segment);
+  line.stations.set(FUTURE_STATION.id, nearestPointOnPolyline(line.centreLine, TERMINAL_3).segment);
   const sampleOf = (code: string) => Number(line.stations.get(code));
   for (const [code, { layout }] of Object.entries(STATIONS)) {
-    holdNear(line.halfGaps, sampleOf(code), SPREAD[layout].halfGapM, SPREAD[layout].holdM, SPREAD_FADE_M);
+    setAround(
+      line.halfGaps,
+      sampleOf(code),
+      STATION_SPREAD[layout].halfGapM,
+      STATION_SPREAD[layout].plateauM,
+      SPREAD_FADE_M,
+    );
   }
-  const heights = heightsOf(line, LEVELS);
-  const beyond = SHOWN_BEYOND_M / SAMPLE_M;
-  const tracks = layTrackPair('', line, heights, [sampleOf('A10') - beyond, sampleOf('A19') + beyond]).map((track) => {
+  const heights = trackHeights(line, LEVELS);
+  const extraSamples = SHOWN_BEYOND_M / SAMPLE_M;
+  const tracks = buildTrackPair('', line, heights, [
+    sampleOf('A10') - extraSamples,
+    sampleOf('A19') + extraSamples,
+  ]).map((track) => {
     const stops = Object.entries(track.stations);
     return {
       ...track,
@@ -67,18 +77,18 @@ export function taoyuanMetroNetwork() {
     };
   });
   const stations = Object.entries(STATIONS).map(([id, { layout, ...plan }]): MetroStation => {
-    const at = sampleOf(id);
+    const sample = sampleOf(id);
     const operational = id !== FUTURE_STATION.id;
     return {
       id,
       name: operational ? shortNameOf(`TYMC:${id}`) : FUTURE_STATION.name,
       line: 'A',
-      position: spacePoint(line.middle[at], heights[at]),
-      underground: line.tunnel[at],
+      position: spacePoint(line.centreLine[sample], heights[sample]),
+      underground: line.tunnel[sample],
       operational,
       platform_layout: layout,
       ...plan,
-      ...(layout === 'twin-island' && { auxiliary_tracks: sidingsAt(id, line, heights) }),
+      ...(layout === 'twin-island' && { auxiliary_tracks: buildSidings(id, line, heights) }),
     };
   });
   return {
@@ -90,19 +100,21 @@ export function taoyuanMetroNetwork() {
   };
 }
 
-/** The map lacks them: they leave the running tracks and join them again by rule. */
-function sidingsAt(code: string, line: Alignment, heights: readonly number[]): MetroSiding[] {
-  const at = Number(line.stations.get(code));
-  const reach = (SIDING.holdM + SIDING.fadeM) / SAMPLE_M;
+/**
+ * Sidings beside the running tracks. The map lacks them, so their shape is estimated: they branch off and join again.
+ */
+function buildSidings(code: string, line: Alignment, heights: readonly number[]): MetroSiding[] {
+  const sample = Number(line.stations.get(code));
+  const reach = (SIDING.plateauM + SIDING.fadeM) / SAMPLE_M;
   const offsets = [...line.halfGaps];
-  holdNear(offsets, at, SIDING.offsetM, SIDING.holdM, SIDING.fadeM);
+  setAround(offsets, sample, SIDING.offsetM, SIDING.plateauM, SIDING.fadeM);
   return Object.entries({ S: 1, N: -1 }).map(([direction, side]) => ({
     id: `${code}-${direction}`,
     points: offsetSamples(
-      line.middle,
+      line.centreLine,
       offsets.map((offset) => offset * side),
     )
       .map((point, index) => spacePoint(point, heights[index]))
-      .slice(at - reach, at + reach + 1),
+      .slice(sample - reach, sample + reach + 1),
   }));
 }

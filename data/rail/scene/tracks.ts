@@ -1,72 +1,80 @@
 import { distancesAlong, nearestPointOnPolyline, type PlanPoint } from '../../../app/src/core/plan';
 import type { MetroTrack, TrackPoint, TrackRange } from '../../../app/src/transit/kit/network-data';
 import { round2 } from '../../lib/plan';
-import { type Alignment, holdNear, offsetSamples, runsOf, SAMPLE_M, smooth } from './alignment';
+import { type Alignment, findTrueRanges, movingAverage, offsetSamples, SAMPLE_M, setAround } from './alignment';
 
 const GRADIENT = 0.04;
 const RAMP_SMOOTHING_M = 40;
-const LEVEL_AT_STATION = { holdM: 65, fadeM: 240 };
-const EXACT_M = 0.05;
-const MAX_STEP_M = 40; // the scene lays each point on the terrain
+const LEVEL_AT_STATION = { plateauM: 65, fadeM: 240 };
+const TOLERANCE_M = 0.05;
+// Maximum distance between points. The scene adds the terrain's height at each point, so longer pieces would not follow
+// the ground.
+const MAX_STEP_M = 40;
 
-/** Estimates: the map tells tunnels from open track, but not how deep or high they are. */
+/** Estimated heights of tracks in tunnels and in the open. The map only tells where the tunnels are. */
 export type Levels = { tunnelM: number; openM: number | readonly number[] };
 
 /**
- * Heights along a line. It meets the ground at the mouths of a tunnel with stations; a tunnel without any only leads
- * through a hill, and the track keeps its level there.
+ * Track heights for each sample of a line. At the entrances of a tunnel with stations the track is at ground level. A
+ * tunnel without stations only passes through a hill, so the track keeps its height.
  */
-export function heightsOf({ middle, tunnel, stations }: Alignment, { tunnelM, openM }: Levels): number[] {
-  const levels = typeof openM === 'number' ? middle.map(() => openM) : openM;
-  const below = runsOf(tunnel).filter(([first, last]) =>
-    [...stations.values()].some((at) => at >= first && at <= last),
+export function trackHeights({ centreLine, tunnel, stations }: Alignment, { tunnelM, openM }: Levels): number[] {
+  const levels = typeof openM === 'number' ? centreLine.map(() => openM) : openM;
+  const undergroundRanges = findTrueRanges(tunnel).filter(([first, last]) =>
+    [...stations.values()].some((sample) => sample >= first && sample <= last),
   );
-  const mouths = below.flat().filter((at) => at > 0 && at < middle.length - 1);
+  const entrances = undergroundRanges.flat().filter((sample) => sample > 0 && sample < centreLine.length - 1);
   const ramped = levels.map((level, index) => {
-    const climb = Math.min(...mouths.map((mouth) => Math.abs(index - mouth))) * SAMPLE_M * GRADIENT;
-    const isBelow = below.some(([first, last]) => index >= first && index <= last);
-    return isBelow ? Math.max(tunnelM, -climb) : Math.min(level, climb);
+    const rampHeight = Math.min(...entrances.map((mouth) => Math.abs(index - mouth))) * SAMPLE_M * GRADIENT;
+    const isBelow = undergroundRanges.some(([first, last]) => index >= first && index <= last);
+    return isBelow ? Math.max(tunnelM, -rampHeight) : Math.min(level, rampHeight);
   });
-  const heights = smooth(ramped, RAMP_SMOOTHING_M);
-  for (const at of stations.values())
-    holdNear(heights, at, heights[at], LEVEL_AT_STATION.holdM, LEVEL_AT_STATION.fadeM);
+  const heights = movingAverage(ramped, RAMP_SMOOTHING_M);
+  for (const sample of stations.values())
+    setAround(heights, sample, heights[sample], LEVEL_AT_STATION.plateauM, LEVEL_AT_STATION.fadeM);
   return heights;
 }
 
 export const spacePoint = ([x, z]: PlanPoint, y: number): TrackPoint => [round2(x), round2(y), round2(z)];
 
-export type LaidTrack = MetroTrack & { visible_range: TrackRange; tunnel_ranges: TrackRange[] };
+export type BuiltTrack = MetroTrack & { visible_range: TrackRange; tunnel_ranges: TrackRange[] };
 
-/** One track of an alignment, `offsets` to the right of its middle. It is drawn from sample to sample of `shown`. */
-export function layTrack(
+/**
+ * Builds one track of an alignment, `offsets` metres to the right of the centre line. The scene draws it only between
+ * the two samples of `shown`.
+ */
+export function buildTrack(
   id: string,
-  { middle, tunnel, stations }: Alignment,
+  { centreLine, tunnel, stations }: Alignment,
   heights: readonly number[],
   offsets: readonly number[],
-  shown: readonly [number, number] = [0, middle.length - 1],
-): LaidTrack {
-  const samples = offsetSamples(middle, offsets).map((point, index) => spacePoint(point, heights[index]));
-  const tunnels = runsOf(tunnel);
-  const kept = thinSamples(samples, [...stations.values(), ...tunnels.flat(), ...shown]);
+  visible: readonly [number, number] = [0, centreLine.length - 1],
+): BuiltTrack {
+  const samples = offsetSamples(centreLine, offsets).map((point, index) => spacePoint(point, heights[index]));
+  const tunnels = findTrueRanges(tunnel);
+  const kept = simplifySamples(samples, [...stations.values(), ...tunnels.flat(), ...visible]);
   const distances = distancesAlong(kept.map((index): PlanPoint => [samples[index][0], samples[index][2]]));
-  // Rounded down, so that the end of a range never lies beyond the end of the track.
+  // Rounded down, so that a range never ends beyond the track.
   const along = (sample: number) => Math.floor(distances[kept.indexOf(sample)] * 100) / 100;
   return {
     id,
     points: kept.map((index) => samples[index]),
     stations: Object.fromEntries(
-      [...stations].map(([code, at]) => [code, { distance: along(at), position: samples[at] }]),
+      [...stations].map(([code, sample]) => [code, { distance: along(sample), position: samples[sample] }]),
     ),
-    visible_range: [along(shown[0]), along(shown[1])],
+    visible_range: [along(visible[0]), along(visible[1])],
     tunnel_ranges: tunnels.map(([first, last]) => [along(first), along(last)]),
   };
 }
 
-/** Both tracks in the same point order. Trains keep to the right, and S runs with the points. */
-export function layTrackPair(prefix: string, line: Alignment, heights: readonly number[], shown?: [number, number]) {
+/**
+ * Builds both tracks with their points in the same order. Trains keep right: those on track S run with the points,
+ * those on N against them.
+ */
+export function buildTrackPair(prefix: string, line: Alignment, heights: readonly number[], shown?: [number, number]) {
   return [
-    layTrack(`${prefix}S`, line, heights, line.halfGaps, shown),
-    layTrack(
+    buildTrack(`${prefix}S`, line, heights, line.halfGaps, shown),
+    buildTrack(
       `${prefix}N`,
       line,
       heights,
@@ -76,25 +84,26 @@ export function layTrackPair(prefix: string, line: Alignment, heights: readonly 
   ];
 }
 
-/** The indices of the samples that a track needs to keep its shape, with all of `needed`. */
-export function thinSamples(
+/** The indices of the samples that are needed to keep a track's shape within `exactM`, including all of `needed`. */
+export function simplifySamples(
   samples: readonly TrackPoint[],
   needed: readonly number[] = [],
-  { exactM = EXACT_M, maxLengthM = MAX_STEP_M } = {},
+  { exactM: toleranceM = TOLERANCE_M, maxLengthM = MAX_STEP_M } = {},
 ): number[] {
-  const flat = (index: number): PlanPoint => [samples[index][0], samples[index][2]];
-  const fits = (from: number, to: number): boolean => {
+  const planPointAt = (index: number): PlanPoint => [samples[index][0], samples[index][2]];
+  const canSkipBetween = (from: number, to: number): boolean => {
     for (let index = from + 1; index < to; index++) {
       const height = samples[from][1] + ((samples[to][1] - samples[from][1]) * (index - from)) / (to - from);
-      if (Math.abs(samples[index][1] - height) > exactM) return false;
-      if (nearestPointOnPolyline([flat(from), flat(to)], flat(index)).distance > exactM) return false;
+      if (Math.abs(samples[index][1] - height) > toleranceM) return false;
+      if (nearestPointOnPolyline([planPointAt(from), planPointAt(to)], planPointAt(index)).distance > toleranceM)
+        return false;
     }
     return (to - from) * SAMPLE_M <= maxLengthM;
   };
-  const musts = new Set(needed);
+  const neededIndices = new Set(needed);
   const kept = [0];
   for (let index = 1; index < samples.length - 1; index++) {
-    if (musts.has(index) || !fits(kept[kept.length - 1], index + 1)) kept.push(index);
+    if (neededIndices.has(index) || !canSkipBetween(kept[kept.length - 1], index + 1)) kept.push(index);
   }
   return [...kept, samples.length - 1];
 }

@@ -4,7 +4,8 @@ import { REPOSITORY } from '../../lib/sources';
 import { kaohsiungLinePaths } from './kaohsiung';
 import { kaohsiungPathsOrigin } from './kaohsiung-paths-origin';
 
-// npx tsx data/rail/scene/write-kaohsiung-paths.ts: renews the table that Kaohsiung's scene carries. A test says when.
+// Updates the table of line paths in Kaohsiung's scene: npx tsx data/rail/scene/write-kaohsiung-paths.ts. A test fails
+// when the table is out of date.
 const FILE = 'app/src/transit/kaohsiung-metro/line-paths.ts';
 const POINTS_A_ROW = 4;
 
@@ -18,7 +19,7 @@ writeFileSync(
   `import type { TrackPoint } from '../kit/network-data';
 
 /**
- * The middle of each line from its first station to its last, with estimated heights above the ground.
+ * The centre line of each line from its first station to its last, with estimated heights above the ground.
  * © OpenStreetMap contributors (ODbL) and TDX; written by data/rail/scene/write-kaohsiung-paths.ts.
  */
 // biome-ignore format: three long lists of points
@@ -26,8 +27,8 @@ export const kaohsiungLinePaths: Record<'R' | 'O' | 'C', TrackPoint[]> = {
 ${lines.join('\n')}
 };
 
-/** What the packages held of the same lines then: digests of it, by its file. */
-// biome-ignore format: as it is written
+/** SHA-256 digests of the data that the packages held of these lines when the table was written. */
+// biome-ignore format: generated
 export const kaohsiungPathsOrigin = ${JSON.stringify(kaohsiungPathsOrigin(), null, 2)};
 `,
 );

@@ -1,18 +1,23 @@
 import type { DayKind } from '../calendar';
 import { type RailPattern, railNetwork } from '../network';
 import { publishedTimes, type StationTimes } from './published';
-import { type Call, metroTrip, patternThrough } from './trip';
+import { type Call, findPattern, metroTrip } from './trip';
 
-// How much sooner and later than its run time a train can leave the next station; a local train waits for the express.
-const SOONER_MIN = 1;
-const LATER_MIN = 8;
-const PASSED_STATIONS = 4; // rush-hour trains pass this many stations in a row at the most
-const PASSING_SAVES_MIN = 2;
+// How much earlier and later than its running time allows a train may depart from the next station. Local trains can be
+// late because they let an express pass.
+const MAX_EARLY_MIN = 1;
+const MAX_LATE_MIN = 8;
+const MAX_SKIPPED_STATIONS = 4; // maximum number of stations that a rush-hour train skips in a row
+const SAVED_PER_SKIPPED_STOP_MIN = 2;
 
-type Chain = { at: number; minute: number }[];
+/** One train's departures: index of the station in the pattern, and minute of the day. */
+type Chain = { stationIndex: number; minute: number }[];
 
-/** The Airport MRT publishes only each station's departures: this follows every train from one station to the next. */
-export function chainedTrips(day: DayKind) {
+/**
+ * Builds the Airport MRT's trips. The operator publishes only the departures of each station, so each train is followed
+ * from station to station by its running times.
+ */
+export function buildAirportMrtTrips(day: DayKind) {
   const patterns = railNetwork().patterns.filter(({ system }) => system === 'TYMC');
   const groups = new Map<string, StationTimes[]>();
   for (const times of publishedTimes().stationTimes.filter(({ days }) => days.includes(day))) {
@@ -21,22 +26,24 @@ export function chainedTrips(day: DayKind) {
   }
   return [...groups.values()].flatMap((group) => {
     const { direction, service, to } = group[0];
-    const fitting = patterns.filter((pattern) => pattern.direction === direction && pattern.service === service);
-    const whole = fitting.reduce((best, pattern) => (pattern.stations.length > best.stations.length ? pattern : best));
-    // The long express is listed as bound for the line's end, but turns one station before it.
-    const end = whole.stations.includes(to) ? to : whole.stations[whole.stations.length - 1];
-    return chainDepartures(whole, group).map((chain) => {
-      const calls: Call[] = chain.map(({ at, minute }) => ({
-        station: whole.stations[at],
+    const candidates = patterns.filter((pattern) => pattern.direction === direction && pattern.service === service);
+    const longest = candidates.reduce((best, pattern) =>
+      pattern.stations.length > best.stations.length ? pattern : best,
+    );
+    // Some expresses are listed with the line's terminus as destination, but turn back one station earlier.
+    const end = longest.stations.includes(to) ? to : longest.stations[longest.stations.length - 1];
+    return chainDepartures(longest, group).map((chain) => {
+      const calls: Call[] = chain.map(({ stationIndex, minute }) => ({
+        station: longest.stations[stationIndex],
         departure: minute * 60,
         basis: 'published',
       }));
-      // A train that is listed nowhere farther on ends at the next station.
-      const last = whole.stations[Math.min(chain[chain.length - 1].at + 1, whole.stations.indexOf(end))];
+      // A train without a departure further along the line ends at the next station.
+      const last = longest.stations[Math.min(chain[chain.length - 1].stationIndex + 1, longest.stations.indexOf(end))];
       calls.push({ station: last, departure: null, basis: 'published' });
       return metroTrip(
-        patternThrough(
-          fitting,
+        findPattern(
+          candidates,
           calls.map(({ station }) => station),
         ),
         calls,
@@ -49,27 +56,29 @@ function chainDepartures(pattern: RailPattern, group: readonly StationTimes[]): 
   const chains: Chain[] = [];
   const runMin = (from: number, to: number) =>
     pattern.hops.slice(from, to).reduce((sum, hop) => sum + hop.runS, 0) / 60;
-  pattern.stations.forEach((station, at) => {
+  pattern.stations.forEach((station, stationIndex) => {
     const minutes = group.filter((times) => times.station === station).flatMap((times) => times.minutes);
     const pairs = chains.flatMap((chain) => {
       const last = chain[chain.length - 1];
-      const passed = at - last.at - 1;
-      if (passed > PASSED_STATIONS) return [];
-      const due = last.minute + runMin(last.at, at);
-      const soonest = Math.max(due - SOONER_MIN - passed * PASSING_SAVES_MIN, last.minute + 1);
+      const skipped = stationIndex - last.stationIndex - 1;
+      if (skipped > MAX_SKIPPED_STATIONS) return [];
+      const expected = last.minute + runMin(last.stationIndex, stationIndex);
+      const earliest = Math.max(expected - MAX_EARLY_MIN - skipped * SAVED_PER_SKIPPED_STOP_MIN, last.minute + 1);
       return minutes.flatMap((minute, index) =>
-        minute >= soonest && minute <= due + LATER_MIN ? [{ chain, index, passed, miss: Math.abs(minute - due) }] : [],
+        minute >= earliest && minute <= expected + MAX_LATE_MIN
+          ? [{ chain, index, skipped, deviation: Math.abs(minute - expected) }]
+          : [],
       );
     });
-    // Trains that called at the station before have the first choice, and among them the best fit.
-    pairs.sort((left, right) => Math.sign(left.passed) - Math.sign(right.passed) || left.miss - right.miss);
-    const taken = new Set<number>();
+    // Trains that called at the previous station are matched first, then those with the smallest difference.
+    pairs.sort((left, right) => Math.sign(left.skipped) - Math.sign(right.skipped) || left.deviation - right.deviation);
+    const matched = new Set<number>();
     for (const { chain, index } of pairs) {
-      if (taken.has(index) || chain[chain.length - 1].at === at) continue;
-      chain.push({ at, minute: minutes[index] });
-      taken.add(index);
+      if (matched.has(index) || chain[chain.length - 1].stationIndex === stationIndex) continue;
+      chain.push({ stationIndex, minute: minutes[index] });
+      matched.add(index);
     }
-    for (const [index, minute] of minutes.entries()) if (!taken.has(index)) chains.push([{ at, minute }]);
+    for (const [index, minute] of minutes.entries()) if (!matched.has(index)) chains.push([{ stationIndex, minute }]);
   });
   return chains;
 }

@@ -1,9 +1,9 @@
 import type { DayKind } from '../calendar';
 import { patternOf, railNetwork } from '../network';
 import { publishedTimes, railwayTrains } from './published';
-import { type Call, metresOfRun, metroTrip, minRunS, patternThrough, RUNNING, type Trip, type TripStop } from './trip';
+import { type Call, findPattern, metroTrip, minRunS, RUNNING, runLengthM, type Trip, type TripStop } from './trip';
 
-/** Taipei's lines with a timetable. */
+/** Trips of the Taipei Metro's lines that have a timetable. */
 export function taipeiTrips(day: DayKind) {
   return publishedTimes()
     .listedTrips.filter(({ days }) => days.includes(day))
@@ -11,18 +11,21 @@ export function taipeiTrips(day: DayKind) {
       const patterns = railNetwork().patterns.filter((pattern) => pattern.system === 'TRTC' && pattern.line === line);
       return trips.map(({ stations, minutes }) => {
         const calls = stations.map(
-          (station, at): Call => ({
+          (station, index): Call => ({
             station,
-            departure: at < minutes.length ? minutes[at] * 60 : null,
+            departure: index < minutes.length ? minutes[index] * 60 : null,
             basis: 'published',
           }),
         );
-        return metroTrip(patternThrough(patterns, stations), calls);
+        return metroTrip(findPattern(patterns, stations), calls);
       });
     });
 }
 
-/** Only the first departure is the trip's own: the times after it are those of a usual trip at noon. */
+/**
+ * Trips of Kaohsiung's metro and light rail. Only their first departure is published. The others are estimated from the
+ * running times of a typical trip at noon.
+ */
 export function kaohsiungTrips(system: string, day: DayKind) {
   return publishedTimes()
     .evenTrips.filter(({ pattern, days }) => pattern.startsWith(system) && days.includes(day))
@@ -31,33 +34,36 @@ export function kaohsiungTrips(system: string, day: DayKind) {
       return minutes.map((minute) =>
         metroTrip(
           pattern,
-          pattern.stations.map((station, at) => ({
+          pattern.stations.map((station, index) => ({
             station,
-            departure: minute * 60 + offsetsS[at],
-            basis: at ? 'estimated' : 'published',
+            departure: minute * 60 + offsetsS[index],
+            basis: index ? 'estimated' : 'published',
           })),
         ),
       );
     });
 }
 
-/** The railways repeat the one day that is known. */
+/** Trips of a railway. The records hold a single day, which is used for every date. */
 export function railwayTrips(system: 'THSR' | 'TRA'): Trip[] {
   const { dwellS } = RUNNING[system];
   return railwayTrains()
     .filter((train) => train.system === system)
     .map(({ number, serviceClass, direction, stops: calls }) => {
       const stops: TripStop[] = [];
-      for (const [at, [station, arrives, leaves]] of calls.entries()) {
-        const before = stops.at(-1);
-        const isEnd = at === calls.length - 1;
-        const soonest = before
-          ? before.departure + minRunS(system, metresOfRun(undefined, before.station, station))
+      for (const [index, [station, publishedArrival, publishedDeparture]] of calls.entries()) {
+        const previous = stops.at(-1);
+        const isEnd = index === calls.length - 1;
+        const earliestArrival = previous
+          ? previous.departure + minRunS(system, runLengthM(undefined, previous.station, station))
           : -Infinity;
-        const arrival = Math.max(isEnd ? arrives : Math.min(arrives, leaves - dwellS), soonest);
-        const departure = Math.max(leaves, arrival + dwellS);
-        const keepsMinute = isEnd || Math.floor(departure / 60) === Math.floor(leaves / 60);
-        stops.push({ station, arrival, departure, basis: keepsMinute ? 'published' : 'estimated' });
+        const arrival = Math.max(
+          isEnd ? publishedArrival : Math.min(publishedArrival, publishedDeparture - dwellS),
+          earliestArrival,
+        );
+        const departure = Math.max(publishedDeparture, arrival + dwellS);
+        const isInPublishedMinute = isEnd || Math.floor(departure / 60) === Math.floor(publishedDeparture / 60);
+        stops.push({ station, arrival, departure, basis: isInPublishedMinute ? 'published' : 'estimated' });
       }
       return {
         id: `${system}-${number}`,

@@ -2,10 +2,10 @@ import { once } from '../../lib/once';
 import { readRecord } from '../../lib/records';
 import type { DayKind } from '../calendar';
 
-// What the operators publish, each in its own way. Minutes and seconds count from the service day's midnight and go on
-// past the next one. Stations are ids of the network.
+// The operators' published times, in a format for each operator. Minutes and seconds count from midnight of the service
+// day and continue after the next midnight. Stations are ids of the rail network.
 
-/** The departures of one kind of train at one station of the Airport MRT. */
+/** Departures of one kind of train at one station of the Airport MRT, in minutes. */
 export type StationTimes = {
   days: DayKind[];
   station: string;
@@ -15,17 +15,21 @@ export type StationTimes = {
   minutes: number[];
 };
 
-/** Whole trips of Taipei's lines; the last station has no time. */
+/** Complete trips of the Taipei Metro. There is no time for the last station. */
 export type ListedTrips = { days: DayKind[]; line: string; trips: { stations: string[]; minutes: number[] }[] };
 
-/** Kaohsiung: trips that all take the same time, by their departures at the first station. */
+/**
+ * Trips in Kaohsiung, which all take the same time: their departures at the first station, and the seconds from there
+ * to each station.
+ */
 export type EvenTrips = { days: DayKind[]; pattern: string; offsetsS: number[]; minutes: number[] };
 
-/** A line without a timetable. `first` and `last` have a minute for each station of the pattern but the last. */
+/** Headways of a line without a timetable, in minutes. */
 export type Headways = {
   days: DayKind[];
   pattern: string;
   periods: { from: number; to: number; shortest: number; longest: number }[];
+  /** Departure of the first and last train at each station of the pattern except the last one. */
   first: (number | null)[];
   last: (number | null)[];
 };
@@ -34,7 +38,7 @@ export type RailwayTrain = {
   system: 'THSR' | 'TRA';
   number: string;
   serviceClass?: string;
-  /** High Speed Rail only: 1 is northbound. */
+  /** Only High Speed Rail has one: 1 is northbound. */
   direction?: 0 | 1;
   stops: [station: string, arrivalS: number, departureS: number][];
 };
@@ -52,5 +56,5 @@ const RAILWAY_TIMES_RECORD = 'rail/railway-times.pack';
 export const publishedTimes = once(() => readRecord<PublishedTimes>(METRO_TIMES_RECORD).content);
 export const railwayTrains = once(() => readRecord<RailwayTrain[]>(RAILWAY_TIMES_RECORD).content);
 
-/** The day on which the timetables were taken, 2026-07-09. */
+/** Date of the published timetables: 2026-07-09. */
 export const timetableDate = once(() => readRecord(METRO_TIMES_RECORD).sources[0].date);

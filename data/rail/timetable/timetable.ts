@@ -2,82 +2,90 @@ import { dateAt, midnightOf, nextDate } from '../../../host/world/taipei';
 import { memoize } from '../../lib/once';
 import { type DayKind, kindByNextDay, kindByWeekday } from '../calendar';
 import { type RailPattern, type RailSystem, stationOf } from '../network';
-import { chainedTrips } from './chained-trips';
-import { headwayTrips } from './headway-trips';
+import { buildAirportMrtTrips } from './chained-trips';
+import { estimateHeadwayTrips } from './headway-trips';
 import { kaohsiungTrips, railwayTrips, taipeiTrips } from './listed-trips';
 import type { Trip } from './trip';
 
-/** A trip on one service day. Its times in Unix seconds are `midnight` plus those of its stops. */
+/** A trip on a particular service day. Add `midnight`, in Unix seconds, to the times of its stops. */
 export type Run = { id: string; date: string; midnight: number; trip: Trip };
 
-/** A run's call at a station: `at` is its place among the trip's stops, the times are Unix seconds. */
-export type Departure = Run & { at: number; arrival: number; departure: number };
+/** A train's stop at a station. `stopIndex` is the index among the trip's stops. Times are Unix seconds. */
+export type Departure = Run & { stopIndex: number; arrival: number; departure: number };
 
-const SYSTEMS: Record<RailSystem, { kindOf(date: string): DayKind; trips(day: DayKind): Trip[] }> = {
-  TYMC: { kindOf: kindByWeekday, trips: (day) => numbered(chainedTrips(day)) },
-  TRTC: { kindOf: kindByWeekday, trips: (day) => numbered([...taipeiTrips(day), ...headwayTrips('TRTC', day)]) },
-  TMRT: { kindOf: kindByWeekday, trips: (day) => numbered(headwayTrips('TMRT', day)) },
-  KRTC: { kindOf: kindByNextDay, trips: (day) => numbered(kaohsiungTrips('KRTC', day)) },
-  KLRT: { kindOf: kindByNextDay, trips: (day) => numbered(kaohsiungTrips('KLRT', day)) },
-  NTMC: { kindOf: kindByWeekday, trips: () => [] }, // its published times lack a terminus, and no scene shows it
-  THSR: { kindOf: () => 'weekday', trips: () => railwayTrips('THSR') },
-  TRA: { kindOf: () => 'weekday', trips: () => railwayTrips('TRA') },
+const SYSTEMS: Record<RailSystem, { dayKindOf(date: string): DayKind; trips(day: DayKind): Trip[] }> = {
+  TYMC: { dayKindOf: kindByWeekday, trips: (day) => addTrainNumbers(buildAirportMrtTrips(day)) },
+  TRTC: {
+    dayKindOf: kindByWeekday,
+    trips: (day) => addTrainNumbers([...taipeiTrips(day), ...estimateHeadwayTrips('TRTC', day)]),
+  },
+  TMRT: { dayKindOf: kindByWeekday, trips: (day) => addTrainNumbers(estimateHeadwayTrips('TMRT', day)) },
+  KRTC: { dayKindOf: kindByNextDay, trips: (day) => addTrainNumbers(kaohsiungTrips('KRTC', day)) },
+  KLRT: { dayKindOf: kindByNextDay, trips: (day) => addTrainNumbers(kaohsiungTrips('KLRT', day)) },
+  // No trips: the published times lack a terminus, and no scene shows the line.
+  NTMC: { dayKindOf: kindByWeekday, trips: () => [] },
+  THSR: { dayKindOf: () => 'weekday', trips: () => railwayTrips('THSR') },
+  TRA: { dayKindOf: () => 'weekday', trips: () => railwayTrips('TRA') },
 };
 
 const timetables = memoize((system: RailSystem) =>
   memoize((day: DayKind) => {
     const trips = SYSTEMS[system].trips(day);
-    const calls = new Map<string, { trip: Trip; at: number }[]>();
+    const calls = new Map<string, { trip: Trip; stopIndex: number }[]>();
     for (const trip of trips) {
-      for (const [at, { station }] of trip.stops.slice(0, -1).entries()) {
+      for (const [stopIndex, { station }] of trip.stops.slice(0, -1).entries()) {
         if (!calls.has(station)) calls.set(station, []);
-        calls.get(station)?.push({ trip, at });
+        calls.get(station)?.push({ trip, stopIndex });
       }
     }
-    const departureOf = ({ trip, at }: { trip: Trip; at: number }) => trip.stops[at].departure;
-    for (const own of calls.values()) own.sort((left, right) => departureOf(left) - departureOf(right));
+    const departureOf = ({ trip, stopIndex }: { trip: Trip; stopIndex: number }) => trip.stops[stopIndex].departure;
+    for (const stationCalls of calls.values())
+      stationCalls.sort((left, right) => departureOf(left) - departureOf(right));
     return { trips, calls };
   }),
 );
 
-/** Which of its timetables an operator runs on a date such as 2026-12-23. */
-export const dayKindOf = (system: RailSystem, date: string): DayKind => SYSTEMS[system].kindOf(date);
+/** The kind of day by which an operator runs on a date such as "2026-12-23". */
+export const dayKindOf = (system: RailSystem, date: string): DayKind => SYSTEMS[system].dayKindOf(date);
 
 export const tripsOfKind = (system: RailSystem, day: DayKind): readonly Trip[] => timetables(system)(day).trips;
 
-/** The trips of a service day, which ends some time after midnight. */
+/** The trips of a service day. The last ones run after midnight. */
 export const tripsOf = (system: RailSystem, date: string): readonly Trip[] =>
   tripsOfKind(system, dayKindOf(system, date));
 
-const runOf = (trip: Trip, date: string, midnight = midnightOf(date)): Run => ({
+const createRun = (trip: Trip, date: string, midnight = midnightOf(date)): Run => ({
   id: `${trip.id}-${date.replaceAll('-', '')}`,
   date,
   midnight,
   trip,
 });
 
-/** The service days whose trains can run between two instants. */
+/**
+ * The service days that can have trains between two moments, including the day before, whose last trains run after
+ * midnight.
+ */
 export function serviceDaysBetween(from: number, to: number): string[] {
   const dates = [nextDate(dateAt(from), -1)];
   for (const last = dateAt(to); dates[dates.length - 1] < last; ) dates.push(nextDate(dates[dates.length - 1]));
   return dates;
 }
 
-/** The trains that are under way or at a platform at any time between two instants. */
+/** The trains that are running or standing at a station at any time between two moments, Unix seconds. */
 export function runsBetween(system: RailSystem, from: number, to = from): Run[] {
   return serviceDaysBetween(from, to).flatMap((date) => {
     const midnight = midnightOf(date);
     return tripsOf(system, date)
       .filter(({ stops }) => midnight + stops[0].arrival <= to && midnight + stops[stops.length - 1].departure > from)
-      .map((trip) => runOf(trip, date, midnight));
+      .map((trip) => createRun(trip, date, midnight));
   });
 }
 
 /**
- * The trains that leave a station from one instant to another, the earliest first; with a pattern, only its trains.
- * Who needs a few of them takes one after the other, and the rest is never looked at.
+ * Yields the departures from a station between two moments, the earliest first. With a pattern, only the trains that
+ * follow it. A generator, because callers often need only the first few.
  */
-export function* departuresInTurn(
+export function* iterateDepartures(
   stationId: string,
   from: number,
   to: number,
@@ -87,34 +95,39 @@ export function* departuresInTurn(
   const days = serviceDaysBetween(from, to).map((date) => {
     const midnight = midnightOf(date);
     const calls = timetables(system)(dayKindOf(system, date)).calls.get(stationId) ?? [];
-    const first = calls.findIndex(({ trip, at }) => midnight + trip.stops[at].departure >= from);
+    const first = calls.findIndex(({ trip, stopIndex }) => midnight + trip.stops[stopIndex].departure >= from);
     return { date, midnight, calls, next: first < 0 ? calls.length : first };
   });
   for (;;) {
     let departure = Number.POSITIVE_INFINITY;
     let day = days[0];
-    for (const one of days) {
-      if (one.next === one.calls.length) continue;
-      const { trip, at } = one.calls[one.next];
-      const leaves = one.midnight + trip.stops[at].departure;
-      if (leaves < departure) [departure, day] = [leaves, one];
+    for (const candidate of days) {
+      if (candidate.next === candidate.calls.length) continue;
+      const { trip, stopIndex } = candidate.calls[candidate.next];
+      const candidateDeparture = candidate.midnight + trip.stops[stopIndex].departure;
+      if (candidateDeparture < departure) [departure, day] = [candidateDeparture, candidate];
     }
     if (departure > to) return;
-    const { trip, at } = day.calls[day.next++];
+    const { trip, stopIndex } = day.calls[day.next++];
     if (pattern && trip.pattern !== pattern) continue;
     const { date, midnight } = day;
-    yield { ...runOf(trip, date, midnight), at, arrival: midnight + trip.stops[at].arrival, departure };
+    yield {
+      ...createRun(trip, date, midnight),
+      stopIndex,
+      arrival: midnight + trip.stops[stopIndex].arrival,
+      departure,
+    };
   }
 }
 
 export const departuresAt = (stationId: string, from: number, to: number): Departure[] => [
-  ...departuresInTurn(stationId, from, to),
+  ...iterateDepartures(stationId, from, to),
 ];
 
 export const destinationOf = (trip: Trip): string => trip.stops[trip.stops.length - 1].station;
 
-/** Metro trains have no public numbers: they are counted through the day, line by line. */
-function numbered(trips: Omit<Trip, 'id'>[]): Trip[] {
+/** Numbers metro trains by departure, separately for each line, because they have no public train numbers. */
+function addTrainNumbers(trips: Omit<Trip, 'id'>[]): Trip[] {
   const counts = new Map<string, number>();
   return trips
     .toSorted((left, right) => left.stops[0].departure - right.stops[0].departure)

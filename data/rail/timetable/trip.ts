@@ -1,27 +1,33 @@
 import { metresBetween } from '../lon-lat';
 import { type RailPattern, type RailService, type RailSystem, stationOf, type TimeBasis } from '../network';
 
-/** Seconds after the service day's midnight; they go on past the next one. `basis` is that of the departure. */
+/**
+ * A stop, with times in seconds after midnight of the service day. They continue after the next midnight. `basis`
+ * refers to the departure.
+ */
 export type TripStop = { station: string; arrival: number; departure: number; basis: TimeBasis };
 
-/** One train from its first station to its last. */
+/** The journey of one train from its first station to its last. */
 export type Trip = {
   /** Unique within a service day. */
   id: string;
   system: RailSystem;
   line: string;
-  /** Metros only. A trip may begin late, end early or pass some of the pattern's stations. */
+  /** Only for metros. A trip may start later, end earlier or skip stations of its pattern. */
   pattern?: RailPattern;
   service: RailService | 'railway';
-  /** A railway's train number; on a metro our own count. */
+  /** The train number of a railway, or our own count for a metro. */
   number?: string;
   serviceClass?: string;
-  /** That of the pattern; on the high-speed line 1 is northbound. Taiwan Railway's changes along the way. */
+  /**
+   * The pattern's direction. For High Speed Rail 1 is northbound. Taiwan Railway has none, because it can change during
+   * a trip.
+   */
   direction?: 0 | 1;
   stops: TripStop[];
 };
 
-/** Top speeds, and how long a train stands where only its departure is published (estimates). */
+/** Maximum speeds, and estimated stopping times for stations where only the departure is published. */
 export const RUNNING = {
   TYMC: { topKmh: 100, dwellS: 40 },
   TRTC: { topKmh: 80, dwellS: 25 },
@@ -33,14 +39,14 @@ export const RUNNING = {
   TRA: { topKmh: 130, dwellS: 30 },
 } satisfies Record<RailSystem, { topKmh: number; dwellS: number }>;
 
-const START_AND_STOP_S = 12; // what speeding up and braking cost at the least
-const MAX_SLACK_S = 60; // a train that has more time than this to spare waits at the platform
+const START_AND_STOP_S = 12; // minimum time lost by accelerating and braking
+const MAX_SLACK_S = 60; // a train that is earlier than this waits at the platform before its departure
 
-/** A departure as it is known; the last station of a trip may have none. */
+/** A stop at which only the departure is known, in seconds after midnight. The last station of a trip may have none. */
 export type Call = { station: string; departure: number | null; basis: TimeBasis };
 
-/** Metres between two stations: along the track where the pattern has both, else straight. */
-export function metresOfRun(pattern: RailPattern | undefined, from: string, to: string): number {
+/** Distance between two stations, metres: along the track if there is a pattern, otherwise straight. */
+export function runLengthM(pattern: RailPattern | undefined, from: string, to: string): number {
   if (!pattern) return metresBetween(stationOf(from).position, stationOf(to).position);
   return pattern.metres[pattern.stations.lastIndexOf(to)] - pattern.metres[pattern.stations.indexOf(from)];
 }
@@ -49,38 +55,44 @@ export const minRunS = (system: RailSystem, metres: number): number =>
   Math.ceil(metres / (RUNNING[system].topKmh / 3.6)) + START_AND_STOP_S;
 
 /**
- * Gives a metro trip its arrivals. Timetables name whole minutes, so two departures can lie closer than a train can
- * manage: the second then moves on within its minute, and counts as an estimate if it has to leave that.
+ * Adds arrival times to the stops of a metro trip. Timetables give whole minutes, so the time between two departures
+ * can be too short for the train. The second departure is then delayed, and counts as estimated if that moves it into
+ * another minute.
  */
-function settleStops(pattern: RailPattern, calls: readonly Call[]): TripStop[] {
+function addArrivals(pattern: RailPattern, calls: readonly Call[]): TripStop[] {
   const { dwellS } = RUNNING[pattern.system];
   const stops: TripStop[] = [];
-  for (const { station, departure: named, basis } of calls) {
-    const before = stops.at(-1);
-    if (!before) {
-      stops.push({ station, arrival: Number(named) - dwellS, departure: Number(named), basis });
+  for (const { station, departure: publishedDeparture, basis } of calls) {
+    const previous = stops.at(-1);
+    if (!previous) {
+      stops.push({
+        station,
+        arrival: Number(publishedDeparture) - dwellS,
+        departure: Number(publishedDeparture),
+        basis,
+      });
       continue;
     }
-    const hops = pattern.hops.slice(pattern.stations.indexOf(before.station), pattern.stations.lastIndexOf(station));
-    const minDurationS = minRunS(pattern.system, metresOfRun(pattern, before.station, station));
+    const hops = pattern.hops.slice(pattern.stations.indexOf(previous.station), pattern.stations.lastIndexOf(station));
+    const minDurationS = minRunS(pattern.system, runLengthM(pattern, previous.station, station));
     const runS = Math.max(
       hops.reduce((sum, hop) => sum + hop.runS, 0),
       minDurationS,
     );
-    if (named === null) {
-      const arrival = before.departure + runS;
+    if (publishedDeparture === null) {
+      const arrival = previous.departure + runS;
       stops.push({ station, arrival, departure: arrival + dwellS, basis: hops[0].basis });
       continue;
     }
-    const departure = Math.max(named, before.departure + minDurationS + dwellS);
-    // Kaohsiung's scene knows only departures and the one dwell, so there the arrival follows from them alone.
-    const latest = pattern.system.startsWith('K') ? Infinity : before.departure + runS + MAX_SLACK_S;
-    const keepsMinute = Math.floor(departure / 60) === Math.floor(named / 60);
+    const departure = Math.max(publishedDeparture, previous.departure + minDurationS + dwellS);
+    // Kaohsiung's scene derives arrivals from the departures and a fixed stopping time, so the trips must do the same.
+    const latestArrival = pattern.system.startsWith('K') ? Infinity : previous.departure + runS + MAX_SLACK_S;
+    const isInPublishedMinute = Math.floor(departure / 60) === Math.floor(publishedDeparture / 60);
     stops.push({
       station,
-      arrival: Math.min(departure - dwellS, latest),
+      arrival: Math.min(departure - dwellS, latestArrival),
       departure,
-      basis: keepsMinute ? basis : 'estimated',
+      basis: isInPublishedMinute ? basis : 'estimated',
     });
   }
   return stops;
@@ -88,15 +100,15 @@ function settleStops(pattern: RailPattern, calls: readonly Call[]): TripStop[] {
 
 export function metroTrip(pattern: RailPattern, calls: readonly Call[]): Omit<Trip, 'id'> {
   const { system, line, service, direction } = pattern;
-  return { system, line, pattern, service, direction, stops: settleStops(pattern, calls) };
+  return { system, line, pattern, service, direction, stops: addArrivals(pattern, calls) };
 }
 
-/** The shortest of the patterns that call at all the stations, in their order. */
-export function patternThrough(patterns: readonly RailPattern[], stations: readonly string[]): RailPattern {
-  const fitting = patterns.filter((pattern) => {
-    const places = stations.map((station) => pattern.stations.indexOf(station));
-    return places.every((place, index) => place > (index ? places[index - 1] : -1));
+/** The pattern with the fewest stations that calls at all the given ones in their order. */
+export function findPattern(patterns: readonly RailPattern[], stations: readonly string[]): RailPattern {
+  const candidates = patterns.filter((pattern) => {
+    const indices = stations.map((station) => pattern.stations.indexOf(station));
+    return indices.every((stationIndex, index) => stationIndex > (index ? indices[index - 1] : -1));
   });
-  if (!fitting.length) throw new Error(`data/records/rail has no pattern for the trip ${stations.join(' ')}`);
-  return fitting.reduce((best, pattern) => (pattern.stations.length < best.stations.length ? pattern : best));
+  if (!candidates.length) throw new Error(`data/records/rail has no pattern for the trip ${stations.join(' ')}`);
+  return candidates.reduce((best, pattern) => (pattern.stations.length < best.stations.length ? pattern : best));
 }

@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import { stationOf } from '../../../data/rail/network';
-import { railwaySceneId, railwayStationsRound } from '../../../data/rail/scene/railways';
+import { railwaySceneId, railwayStationsAround } from '../../../data/rail/scene/railways';
 import { type Departure, departuresAt, destinationOf } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
 import { Refusal } from '../../world/responses/api-request';
@@ -14,7 +14,7 @@ const ROWS_PER_DIRECTION = 8;
 
 /** Response of /api/transit/national-rail: the board of one station. Delays are not simulated. */
 export function createRailwayResponse(icao: AirportCode, sceneId: string, seconds: number) {
-  const station = railwayStationsRound(icao).find(({ id }) => railwaySceneId(id) === sceneId);
+  const station = railwayStationsAround(icao).find(({ id }) => railwaySceneId(id) === sceneId);
   if (!station) throw new Refusal('unknown station');
   const rows = departuresAt(station.id, seconds - RECENT_S, seconds + LOOK_AHEAD_S).map(createRow);
   const coming = rows.filter(({ expected }) => expected >= seconds);
@@ -29,13 +29,13 @@ export function createRailwayResponse(icao: AirportCode, sceneId: string, second
   };
 }
 
-function createRow({ trip, at, midnight, arrival, departure }: Departure) {
-  const [before, next] = [trip.stops[at - 1], trip.stops[at + 1]];
+function createRow({ trip, stopIndex, midnight, arrival, departure }: Departure) {
+  const [before, next] = [trip.stops[stopIndex - 1], trip.stops[stopIndex + 1]];
   return {
     train: trip.number,
     origin: stationOf(trip.stops[0].station).name,
     destination: stationOf(destinationOf(trip)).name,
-    direction: trip.direction ?? conventionalDirection(trip, at),
+    direction: trip.direction ?? conventionalDirection(trip, stopIndex),
     service_class: trip.serviceClass,
     scheduled: departure,
     expected: departure,

@@ -1,7 +1,7 @@
 import type { HeadwayReference, TransitDepartures } from '../../../app/src/journeys/transit/responses';
 import type { RailPattern } from '../../../data/rail/network';
 import { headwaysOf } from '../../../data/rail/timetable/headway-trips';
-import { type Departure, dayKindOf, departuresInTurn } from '../../../data/rail/timetable/timetable';
+import { type Departure, dayKindOf, iterateDepartures } from '../../../data/rail/timetable/timetable';
 import { Refusal } from '../../world/responses/api-request';
 import { DAY, dateAt, MINUTE, midnightOf } from '../../world/taipei';
 import { commonFieldsOf, type MetroCatalog, readStation, toPublicId } from './catalog';
@@ -37,8 +37,8 @@ export function findNextTrains(
   seconds: number,
 ) {
   const trains: Departure[] = [];
-  for (const train of departuresInTurn(station, readyAt, readyAt + DAY, pattern)) {
-    const stopsThere = train.trip.stops.some((stop, index) => index > train.at && stop.station === alighting);
+  for (const train of iterateDepartures(station, readyAt, readyAt + DAY, pattern)) {
+    const stopsThere = train.trip.stops.some((stop, index) => index > train.stopIndex && stop.station === alighting);
     if (!alighting || stopsThere) trains.push(train);
     if (trains.length === DEPARTURES_LISTED) break;
   }

@@ -1,15 +1,17 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
 import { memoize } from '../../../data/lib/once';
-import { geoPointOf, sheetAt } from '../../../data/rail/lon-lat';
+import { createLocalProjection, geoPointOf } from '../../../data/rail/lon-lat';
 import { type RailPattern, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
-import { cutLine } from '../../../data/rail/rail-lines';
+import { lineBetween } from '../../../data/rail/rail-lines';
 import { busStops } from './bus-trips';
 
 export type Place = GeoPoint & { name: string };
 
 const patternShapeOf = memoize((pattern: RailPattern) => {
-  const { toPlan, toLonLat } = sheetAt(stationOf(pattern.stations[pattern.stations.length >> 1]).position);
+  const { toPlan, toLonLat } = createLocalProjection(
+    stationOf(pattern.stations[pattern.stations.length >> 1]).position,
+  );
   const line = pattern.shape.map(toPlan);
   return { line, distances: distancesAlong(line), toLonLat };
 });
@@ -25,7 +27,7 @@ export function platformOf(pattern: RailPattern, at: number): GeoPoint {
 /** Returns the track of a pattern between two of its stations. */
 export function trackBetween(pattern: RailPattern, from: number, to: number): GeoPoint[] {
   const { line, toLonLat } = patternShapeOf(pattern);
-  return cutLine(line, pattern.metres[from], pattern.metres[to]).map((point) => geoPointOf(toLonLat(point)));
+  return lineBetween(line, pattern.metres[from], pattern.metres[to]).map((point) => geoPointOf(toLonLat(point)));
 }
 
 /** Returns the name and position of a station or bus stop. For metros this is the platform. */

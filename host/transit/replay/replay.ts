@@ -87,23 +87,23 @@ function chooseRide(
     return last > from ? { train, last, isWrong: true } : undefined;
   };
   const opposite = trains.find(({ trip }) => trip.line === pattern.line && trip.direction !== pattern.direction);
-  const wrongWay = variant === 'wrong-way' && opposite && createWrongRide(opposite, opposite.at);
+  const wrongWay = variant === 'wrong-way' && opposite && createWrongRide(opposite, opposite.stopIndex);
   if (wrongWay) return wrongWay;
   for (const train of trains.filter(({ trip }) => trip.pattern === pattern)) {
-    const last = train.trip.stops.findIndex(({ station }, index) => index > train.at && station === alighting);
+    const last = train.trip.stops.findIndex(({ station }, index) => index > train.stopIndex && station === alighting);
     if (last >= 0) return (variant === 'past-stop' && createWrongRide(train, last)) || { train, last, isWrong: false };
   }
   return undefined;
 }
 
 function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVariant): void {
-  const { trip, midnight, at, departure } = train;
+  const { trip, midnight, stopIndex, departure } = train;
   const pattern = trip.pattern!;
   const isUnderground = variant === 'tunnels' ? createTunnelTest(pattern) : undefined;
   const isSilent = (place: GeoPoint, time: number) =>
     time > departure + TUNNEL_SIGNAL_S && isUnderground?.(place) === true;
-  let stationIndex = pattern.stations.indexOf(trip.stops[at].station);
-  for (let index = at; index < last; index++) {
+  let stationIndex = pattern.stations.indexOf(trip.stops[stopIndex].station);
+  for (let index = stopIndex; index < last; index++) {
     const [stop, next] = [trip.stops[index], trip.stops[index + 1]];
     const nextStationIndex = pattern.stations.indexOf(next.station, stationIndex + 1);
     // Some timetables give only one time for a stop, but the train still has to stand there.

@@ -1,6 +1,6 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
-import { geoPointOf, sheetAt } from '../../../data/rail/lon-lat';
+import { createLocalProjection, geoPointOf } from '../../../data/rail/lon-lat';
 import type { TrackPoint } from '../../native/location/tracks';
 
 const SAMPLE_INTERVAL_S = 2;
@@ -41,7 +41,7 @@ export function createTrackWriter(origin: GeoPoint, start: number) {
      * Moves from stop to stop along a line. `isSilent` returns whether the phone has no position at a point and time.
      */
     rideAlong(route: readonly GeoPoint[], seconds: number, isSilent?: (place: GeoPoint, at: number) => boolean): void {
-      const { toPlan, toLonLat } = sheetAt([route[0].longitude, route[0].latitude]);
+      const { toPlan, toLonLat } = createLocalProjection([route[0].longitude, route[0].latitude]);
       const line = route.map(({ longitude, latitude }) => toPlan([longitude, latitude]));
       const distances = distancesAlong(line);
       const [began, steps] = [time(), Math.ceil(seconds / SAMPLE_INTERVAL_S)];

@@ -1,6 +1,6 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { type AnnouncementSpec, announcementChineseText } from '../../../app/src/traffic/boarding/announcement-text';
-import { level, toPcm } from '../../../data/art/sounds/samples';
+import { normaliseLoudness, toPcm } from '../../../data/art/sounds/samples';
 import { readPcm } from '../../speech/pcm';
 import { CHINESE, ENGLISH, speak, VOICE_ENGINE, WAVE } from '../../speech/synthesiser';
 
@@ -41,7 +41,7 @@ export function englishText(spec: AnnouncementSpec): string {
 /** Gives a file the volume of the chimes. Pauses halfway, because long speech would block the host. */
 async function adjustVolume(file: Buffer): Promise<Buffer> {
   const samples = await readPcm(file.subarray(HEADER_BYTES));
-  const even = level(samples, WAVE.rateHz);
+  const even = normaliseLoudness(samples, WAVE.rateHz);
   await yieldToEventLoop();
   return Buffer.from(toPcm(even).buffer);
 }

@@ -1,7 +1,7 @@
 import type { TrackPoint } from '../kit/network-data';
 
 /**
- * The middle of each line from its first station to its last, with estimated heights above the ground.
+ * The centre line of each line from its first station to its last, with estimated heights above the ground.
  * © OpenStreetMap contributors (ODbL) and TDX; written by data/rail/scene/write-kaohsiung-paths.ts.
  */
 // biome-ignore format: three long lists of points
@@ -144,8 +144,8 @@ export const kaohsiungLinePaths: Record<'R' | 'O' | 'C', TrackPoint[]> = {
   ],
 };
 
-/** What the packages held of the same lines then: digests of it, by its file. */
-// biome-ignore format: as it is written
+/** SHA-256 digests of the data that the packages held of these lines when the table was written. */
+// biome-ignore format: generated
 export const kaohsiungPathsOrigin = {
   "snapshot_sha256": "3d1978aaedb3c34039dc297fc3cd5b054039760de233f45951ea0182bbe56b62",
   "source_hashes": {

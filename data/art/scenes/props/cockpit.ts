@@ -9,18 +9,18 @@ import {
   Shape,
   SRGBColorSpace,
 } from 'three';
-import { box, paint } from './materials';
+import { createBox, createPaint } from './materials';
 
-// Seen from between the two seats, eye at the origin, +x ahead. Metres, by eye.
+// Seen from between the two pilots' seats, with the eye at the origin and +x ahead. Sizes in metres, estimated.
 const PANE_AT = 1.05;
 const SCREENS = [-0.72, -0.37, 0, 0.37, 0.72];
 
-export function cockpit(): Object3D {
+export function buildCockpit(): Object3D {
   const deck = new Group();
-  const dark = paint(0x1b1f24, { roughness: 0.9 });
-  const trim = paint(0x3b4148, { roughness: 0.8 });
+  const dark = createPaint(0x1b1f24, { roughness: 0.9 });
+  const trim = createPaint(0x3b4148, { roughness: 0.8 });
 
-  // The wall around the panes, with its posts
+  // The wall with holes for the window panes
   const wall = new Shape(
     [
       [-4, -2.2],
@@ -31,7 +31,7 @@ export function cockpit(): Object3D {
   );
   for (const side of [-1, 1]) {
     wall.holes.push(
-      pane(
+      createPane(
         [
           [0.03, -0.13],
           [0.8, -0.15],
@@ -42,7 +42,7 @@ export function cockpit(): Object3D {
       ),
     );
     wall.holes.push(
-      pane(
+      createPane(
         [
           [0.9, -0.15],
           [1.75, -0.18],
@@ -53,7 +53,7 @@ export function cockpit(): Object3D {
       ),
     );
     wall.holes.push(
-      pane(
+      createPane(
         [
           [1.85, -0.18],
           [2.9, -0.2],
@@ -78,10 +78,10 @@ export function cockpit(): Object3D {
   frame.position.x = PANE_AT;
   deck.add(frame);
 
-  deck.add(box(trim, [0.3, 0.04, 2.5], [0.86, -0.225, 0]), box(dark, [0.2, 0.7, 2.5], [0.93, -0.93, 0]));
-  deck.add(box(trim, [0.05, 0.05, 0.9], [0.72, -0.225, 0]));
+  deck.add(createBox(trim, [0.3, 0.04, 2.5], [0.86, -0.225, 0]), createBox(dark, [0.2, 0.7, 2.5], [0.93, -0.93, 0]));
+  deck.add(createBox(trim, [0.05, 0.05, 0.9], [0.72, -0.225, 0]));
   for (const [i, z] of SCREENS.entries()) {
-    const screen = new Mesh(new PlaneGeometry(0.31, 0.27), instrument(i));
+    const screen = new Mesh(new PlaneGeometry(0.31, 0.27), createDisplay(i));
     screen.position.set(0.81, -0.375, z);
     screen.rotation.set(0, -Math.PI / 2, 0);
     screen.rotateX(-0.2);
@@ -90,7 +90,7 @@ export function cockpit(): Object3D {
   return deck;
 }
 
-function pane(corners: readonly (readonly [number, number])[], side: number): Shape {
+function createPane(corners: readonly (readonly [number, number])[], side: number): Shape {
   const shape = new Shape();
   corners.forEach(([x, y], i) => {
     if (i) shape.lineTo(side * x, y);
@@ -100,8 +100,8 @@ function pane(corners: readonly (readonly [number, number])[], side: number): Sh
   return shape;
 }
 
-/** Attitude, map and engine displays. */
-function instrument(kind: number): MeshStandardMaterial {
+/** One of the cockpit's displays: attitude, map or engines. */
+function createDisplay(kind: number): MeshStandardMaterial {
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = 256;
   const context = canvas.getContext('2d')!;

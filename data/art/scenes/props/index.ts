@@ -1,18 +1,18 @@
 import type { Object3D } from 'three';
-import { cockpit } from './cockpit';
-import { departuresHall } from './departures-hall';
-import { shop } from './shop';
-import { spotters } from './spotters';
-import { viaductWithTrain } from './viaduct';
+import { buildCockpit } from './cockpit';
+import { buildDeparturesHall } from './departures-hall';
+import { buildShop } from './shop';
+import { buildSpotters } from './spotters';
+import { buildViaduct } from './viaduct';
 
-/** What the scenes lack and a picture needs. Those with a place of their own ignore the one given. */
+/** Objects that single pictures need and the scenes lack. The viaducts have fixed positions. */
 export const props = {
-  cockpit,
-  departuresHall,
-  shop,
-  spotters,
-  viaduct: () => viaductWithTrain(false),
-  viaductLit: () => viaductWithTrain(true),
+  cockpit: buildCockpit,
+  departuresHall: buildDeparturesHall,
+  shop: buildShop,
+  spotters: buildSpotters,
+  viaduct: () => buildViaduct(false),
+  viaductLit: () => buildViaduct(true),
 } satisfies Record<string, () => Object3D>;
 
 export type PropName = keyof typeof props;

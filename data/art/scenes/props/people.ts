@@ -1,9 +1,9 @@
 import { BoxGeometry, CapsuleGeometry, Group, Mesh, type MeshStandardMaterial, SphereGeometry } from 'three';
-import { paint } from './materials';
+import { createPaint } from './materials';
 
 export type Person = {
   at: readonly [x: number, z: number];
-  /** Where the person looks: 0 is +x, in degrees towards +z. */
+  /** The direction in which the person looks: 0 is +x, 90 is +z. */
   facingDeg?: number;
   heightM?: number;
   bag?: 'suitcase' | 'camera';
@@ -14,7 +14,7 @@ const TROUSERS = [0x23303f, 0x3d3a36, 0x54606b, 0x2a2a2e];
 const SKIN = 0xc99a78;
 const HAIR = 0x1d1714;
 
-/** Travellers of few shapes, for pictures in which they stand far away or against the light. */
+/** Simple figures of travellers, for pictures that show them from a distance or against the light. */
 export function buildPeople(people: readonly Person[]): Group {
   const group = new Group();
   people.forEach((person, i) => {
@@ -28,10 +28,10 @@ export function buildPeople(people: readonly Person[]): Group {
   return group;
 }
 
-/** Looks towards +x, 1.72 m tall. */
+/** A figure 1.72 m tall that faces +x. */
 function buildFigure(top: number, trousers: number, bag: Person['bag'], stride: number): Group {
   const figure = new Group();
-  const add = (
+  const addPart = (
     geometry: CapsuleGeometry | SphereGeometry | BoxGeometry,
     material: MeshStandardMaterial,
     place: number[],
@@ -45,30 +45,30 @@ function buildFigure(top: number, trousers: number, bag: Person['bag'], stride: 
     figure.add(part);
     return part;
   };
-  const cloth = paint(top);
-  const legs = paint(trousers);
-  const skin = paint(SKIN);
+  const cloth = createPaint(top);
+  const legs = createPaint(trousers);
+  const skin = createPaint(SKIN);
   for (const side of [-1, 1]) {
-    add(new CapsuleGeometry(0.075, 0.68, 4, 10), legs, [side * stride * 0.8, 0.43, side * 0.095, side * stride]);
+    addPart(new CapsuleGeometry(0.075, 0.68, 4, 10), legs, [side * stride * 0.8, 0.43, side * 0.095, side * stride]);
     const raised = bag === 'camera';
-    add(
+    addPart(
       new CapsuleGeometry(0.048, 0.48, 4, 8),
       cloth,
       raised ? [0.17, 1.33, side * 0.17, -1.15] : [0, 1.1, side * 0.25, -side * stride],
     );
   }
-  add(new CapsuleGeometry(0.15, 0.36, 6, 14), cloth, [0, 1.16, 0, 0, 1.32]);
-  add(new CapsuleGeometry(0.052, 0.08, 4, 8), skin, [0.01, 1.46, 0]);
-  add(new SphereGeometry(0.105, 16, 12), skin, [0.02, 1.6, 0]);
-  add(new SphereGeometry(0.113, 16, 12), paint(HAIR), [-0.012, 1.625, 0]);
+  addPart(new CapsuleGeometry(0.15, 0.36, 6, 14), cloth, [0, 1.16, 0, 0, 1.32]);
+  addPart(new CapsuleGeometry(0.052, 0.08, 4, 8), skin, [0.01, 1.46, 0]);
+  addPart(new SphereGeometry(0.105, 16, 12), skin, [0.02, 1.6, 0]);
+  addPart(new SphereGeometry(0.113, 16, 12), createPaint(HAIR), [-0.012, 1.625, 0]);
   if (bag === 'suitcase') {
-    const shell = paint(CLOTHES[(top + 3) % CLOTHES.length]!, { roughness: 0.35 });
-    add(new BoxGeometry(0.26, 0.58, 0.4), shell, [-0.38, 0.36, 0.3]);
-    add(new BoxGeometry(0.02, 0.42, 0.2), paint(0x777777), [-0.28, 0.82, 0.3]);
+    const shell = createPaint(CLOTHES[(top + 3) % CLOTHES.length]!, { roughness: 0.35 });
+    addPart(new BoxGeometry(0.26, 0.58, 0.4), shell, [-0.38, 0.36, 0.3]);
+    addPart(new BoxGeometry(0.02, 0.42, 0.2), createPaint(0x777777), [-0.28, 0.82, 0.3]);
   }
   if (bag === 'camera') {
-    add(new BoxGeometry(0.1, 0.11, 0.15), paint(0x111111), [0.2, 1.6, 0]);
-    const lens = add(new CapsuleGeometry(0.045, 0.26, 4, 12), paint(0x111111), [0.4, 1.64, 0]);
+    addPart(new BoxGeometry(0.1, 0.11, 0.15), createPaint(0x111111), [0.2, 1.6, 0]);
+    const lens = addPart(new CapsuleGeometry(0.045, 0.26, 4, 12), createPaint(0x111111), [0.4, 1.64, 0]);
     lens.rotation.z = Math.PI / 2 + 0.2;
   }
   return figure;

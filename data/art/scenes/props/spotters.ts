@@ -1,19 +1,19 @@
 import { Group, type Object3D } from 'three';
-import { box, paint } from './materials';
+import { createBox, createPaint } from './materials';
 import { buildPeople } from './people';
 
 const POST_GAP_M = 3;
 const POSTS = 16;
 
-/** People with cameras at the fence; +x looks over the fence at the runway. */
-export function spotters(): Object3D {
-  const place = new Group();
-  const steel = paint(0x4d555b, { metalness: 0.4 });
-  for (let i = -POSTS; i <= POSTS; i++) place.add(box(steel, [0.08, 2.3, 0.08], [0, 0, i * POST_GAP_M]));
-  const reach = 2 * POSTS * POST_GAP_M;
-  for (const y of [0.12, 1.1, 2.2]) place.add(box(steel, [0.04, 0.045, reach], [0, y, 0]));
-  for (let y = 0.3; y < 2.2; y += 0.18) place.add(box(steel, [0.012, 0.012, reach], [0, y, 0]));
-  place.add(
+/** People with cameras at the airport's fence. +x looks across the fence to the runway. */
+export function buildSpotters(): Object3D {
+  const scene = new Group();
+  const steel = createPaint(0x4d555b, { metalness: 0.4 });
+  for (let i = -POSTS; i <= POSTS; i++) scene.add(createBox(steel, [0.08, 2.3, 0.08], [0, 0, i * POST_GAP_M]));
+  const fenceLength = 2 * POSTS * POST_GAP_M;
+  for (const y of [0.12, 1.1, 2.2]) scene.add(createBox(steel, [0.04, 0.045, fenceLength], [0, y, 0]));
+  for (let y = 0.3; y < 2.2; y += 0.18) scene.add(createBox(steel, [0.012, 0.012, fenceLength], [0, y, 0]));
+  scene.add(
     buildPeople([
       { at: [-1.5, -2.4], facingDeg: 6, bag: 'camera', heightM: 1.74 },
       { at: [-1.7, -1], facingDeg: -14, heightM: 1.62 },
@@ -22,5 +22,5 @@ export function spotters(): Object3D {
       { at: [-1.3, 7.4], facingDeg: 5, bag: 'camera', heightM: 1.7 },
     ]),
   );
-  return place;
+  return scene;
 }

@@ -9,9 +9,10 @@ import {
   MeshStandardMaterial,
   SRGBColorSpace,
 } from 'three';
-import { paint } from './materials';
+import { createPaint } from './materials';
 
-// A train of the airport railway: our own design in the line's violet. Metres; +x is ahead, the rails lie at y 0.
+// A train of the Airport MRT, in a design of our own with the line's violet. Sizes in metres. +x is ahead, and the
+// rails are at y = 0.
 
 const CAR = { length: 20.5, width: 2.98, height: 3.5, floor: 0.62, gap: 0.7 };
 const NOSE_M = 3.4;
@@ -26,7 +27,7 @@ const COLOURS = {
 const PIXELS_PER_M = 100;
 const WINDOWS = { from: 1.42, to: 2.5 };
 
-/** `cars` cars, the first one ahead; both ends have a driver's cab. */
+/** Builds a train with the first car ahead. Both ends have a driver's cab. */
 export function buildTrain(cars: number, lit: boolean): Group {
   const train = new Group();
   for (let i = 0; i < cars; i++) {
@@ -35,7 +36,10 @@ export function buildTrain(cars: number, lit: boolean): Group {
     car.position.x = -i * (CAR.length + CAR.gap);
     train.add(car);
     if (i === 0) continue;
-    const bellows = new Mesh(new BoxGeometry(CAR.gap + 0.4, CAR.height * 0.82, CAR.width * 0.82), paint(0x20252b));
+    const bellows = new Mesh(
+      new BoxGeometry(CAR.gap + 0.4, CAR.height * 0.82, CAR.width * 0.82),
+      createPaint(0x20252b),
+    );
     bellows.position.set(car.position.x + (CAR.length + CAR.gap) / 2, CAR.floor + CAR.height * 0.46, 0);
     train.add(bellows);
   }
@@ -47,10 +51,10 @@ function buildCar(cab: -1 | 0 | 1, lit: boolean): Group {
   const { map, emissiveMap } = paintSide(cab);
   const shell = new MeshStandardMaterial({ map, roughness: 0.32, metalness: 0.25 });
   if (lit) Object.assign(shell, { emissiveMap, emissiveIntensity: 0.9 }).emissive.set(0xffe2b0);
-  const body = new Mesh(carBody(cab), shell);
+  const body = new Mesh(createCarBody(cab), shell);
   body.castShadow = true;
   car.add(body);
-  const dark = paint(0x23282e);
+  const dark = createPaint(0x23282e);
   const skirt = new Mesh(new BoxGeometry(CAR.length - 7.5, 0.42, CAR.width * 0.86), dark);
   skirt.position.y = 0.5;
   car.add(skirt);
@@ -61,28 +65,28 @@ function buildCar(cab: -1 | 0 | 1, lit: boolean): Group {
     for (const axle of [-1, 1]) {
       const wheel = new Mesh(
         new CylinderGeometry(0.42, 0.42, 1.9, 24).rotateX(Math.PI / 2),
-        paint(0x4a4f55, { metalness: 0.6 }),
+        createPaint(0x4a4f55, { metalness: 0.6 }),
       );
       wheel.position.set(bogie * 6.9 + axle * 1.05, 0.42, 0);
       car.add(wheel);
     }
   }
-  const cooler = new Mesh(new BoxGeometry(4.2, 0.24, 1.7), paint(0xb9c1ca));
+  const cooler = new Mesh(new BoxGeometry(4.2, 0.24, 1.7), createPaint(0xb9c1ca));
   cooler.position.set(0, CAR.floor + CAR.height + 0.08, 0);
   car.add(cooler);
   return car;
 }
 
-const AROUND = 40;
+const POINTS_AROUND = 40;
 
-/** A rounded box; at a cab the front slopes back towards the roof. */
-function carBody(cab: -1 | 0 | 1): BufferGeometry {
-  const half = CAR.length / 2;
+/** A rounded box. The end with a driver's cab slopes back towards the roof. */
+function createCarBody(cab: -1 | 0 | 1): BufferGeometry {
+  const halfLength = CAR.length / 2;
   const rows: { x: number; depth: number }[] = [];
   for (const end of [-1, 1]) {
     const steps = cab === end ? 18 : 1;
     const row = Array.from({ length: steps + 1 }, (_, i) => ({
-      x: end * (half - (cab === end ? NOSE_M * (i / steps) ** 1.8 : 0)),
+      x: end * (halfLength - (cab === end ? NOSE_M * (i / steps) ** 1.8 : 0)),
       depth: cab === end ? 1 - (i / steps) ** 1.8 : 0,
     }));
     rows.push(...(end < 0 ? row : row.reverse()));
@@ -91,27 +95,27 @@ function carBody(cab: -1 | 0 | 1): BufferGeometry {
   const uvs: number[] = [];
   for (const { x, depth } of rows) {
     const taper = Math.sqrt(1 - depth ** 2.6);
-    for (let k = 0; k <= AROUND; k++) {
-      const angle = (k / AROUND) * 2 * Math.PI;
-      const power = (value: number) => Math.sign(value) * Math.abs(value) ** 0.36;
-      const up = power(Math.cos(angle));
-      const z = power(Math.sin(angle)) * (CAR.width / 2) * (0.72 + 0.28 * taper);
+    for (let k = 0; k <= POINTS_AROUND; k++) {
+      const angle = (k / POINTS_AROUND) * 2 * Math.PI;
+      const roundedSquare = (value: number) => Math.sign(value) * Math.abs(value) ** 0.36;
+      const up = roundedSquare(Math.cos(angle));
+      const z = roundedSquare(Math.sin(angle)) * (CAR.width / 2) * (0.72 + 0.28 * taper);
       const height = CAR.height * (0.62 + 0.38 * taper);
       const y = CAR.floor + height / 2 + (up * height) / 2;
       const slope = cab * depth * 1.5 * Math.max(0, (y - CAR.floor) / CAR.height - 0.32);
       positions.push(x - slope, y, z);
-      uvs.push((x + half) / CAR.length, (y - CAR.floor) / CAR.height);
+      uvs.push((x + halfLength) / CAR.length, (y - CAR.floor) / CAR.height);
     }
   }
   const index: number[] = [];
-  const row = AROUND + 1;
+  const row = POINTS_AROUND + 1;
   for (let i = 0; i < rows.length - 1; i++) {
-    for (let k = 0; k < AROUND; k++) {
+    for (let k = 0; k < POINTS_AROUND; k++) {
       const a = i * row + k;
       index.push(a, a + 1, a + row, a + 1, a + row + 1, a + row);
     }
   }
-  for (let k = 1; k < AROUND - 1; k++) {
+  for (let k = 1; k < POINTS_AROUND - 1; k++) {
     const last = (rows.length - 1) * row;
     index.push(0, k + 1, k, last, last + k, last + k + 1);
   }
@@ -174,23 +178,23 @@ function paintSide(cab: -1 | 0 | 1): { map: CanvasTexture; emissiveMap: CanvasTe
     }
   }
   if (cab !== 0) {
-    const at = (back: number) => (cab > 0 ? length - back : back);
+    const fromCabEnd = (back: number) => (cab > 0 ? length - back : back);
     const screen = new Path2D();
-    screen.moveTo(at(0), height - 1.18);
-    screen.lineTo(at(0), height - 3.3);
-    screen.lineTo(at(1.9), height - 3.02);
-    screen.quadraticCurveTo(at(2.6), height - 2.3, at(1.5), height - 1.3);
+    screen.moveTo(fromCabEnd(0), height - 1.18);
+    screen.lineTo(fromCabEnd(0), height - 3.3);
+    screen.lineTo(fromCabEnd(1.9), height - 3.02);
+    screen.quadraticCurveTo(fromCabEnd(2.6), height - 2.3, fromCabEnd(1.5), height - 1.3);
     screen.closePath();
     map.fillStyle = COLOURS.glass;
     map.fill(screen);
-    fill('#fff7df', at(0.42) - 0.2, 0.92, 0.4, 1.08, 0.08);
-    fill('#fff', at(0.42) - 0.2, 0.92, 0.4, 1.08, 0.08, light);
+    fill('#fff7df', fromCabEnd(0.42) - 0.2, 0.92, 0.4, 1.08, 0.08);
+    fill('#fff', fromCabEnd(0.42) - 0.2, 0.92, 0.4, 1.08, 0.08, light);
   }
   const texture = ({ canvas }: CanvasRenderingContext2D) => {
-    const made = new CanvasTexture(canvas);
-    made.colorSpace = SRGBColorSpace;
-    made.anisotropy = 16;
-    return made;
+    const canvasTexture = new CanvasTexture(canvas);
+    canvasTexture.colorSpace = SRGBColorSpace;
+    canvasTexture.anisotropy = 16;
+    return canvasTexture;
   };
   return { map: texture(map), emissiveMap: texture(light) };
 }

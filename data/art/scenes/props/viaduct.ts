@@ -1,38 +1,43 @@
 import { Group, type Object3D } from 'three';
-import { box, paint } from './materials';
+import { createBox, createPaint } from './materials';
 import { buildTrain } from './train';
 
-// The straight on the way to Terminal 1, east of the airport: [x, z] of its ends and the height of the rails.
+// The straight section of the Airport MRT east of the airport, on the way to Terminal 1: [x, z] of its ends, and the
+// height of the rails.
 const FROM = [3560, 1595] as const;
 const TO = [3130, 616] as const;
 const RAIL_Y = 12.4;
 const DECK = { width: 10.4, depth: 1.9, wall: 1.15 };
 const PIER_GAP_M = 35;
-const TRAIN_AT_M = 640; // its head, from the far end
+const TRAIN_AT_M = 640; // distance of the train's front from `FROM`
 
-/** The airport railway on its viaduct, with a train that leaves the airport. */
-export function viaductWithTrain(lit: boolean): Object3D {
+/** Builds the viaduct of the Airport MRT, with a train that leaves the airport. */
+export function buildViaduct(lit: boolean): Object3D {
   const [dx, dz] = [TO[0] - FROM[0], TO[1] - FROM[1]];
   const length = Math.hypot(dx, dz);
   const line = new Group(); // +x runs along the track
   line.position.set(FROM[0], 0, FROM[1]);
   line.rotation.y = -Math.atan2(dz, dx);
 
-  const concrete = paint(0xb9b6ae);
+  const concrete = createPaint(0xb9b6ae);
   const middle = length / 2;
-  line.add(box(concrete, [length, DECK.depth, DECK.width], [middle, RAIL_Y - 0.5 - DECK.depth, 0]));
+  line.add(createBox(concrete, [length, DECK.depth, DECK.width], [middle, RAIL_Y - 0.5 - DECK.depth, 0]));
   for (const side of [-1, 1]) {
     const z = (side * DECK.width) / 2;
-    line.add(box(concrete, [length, DECK.wall, 0.24], [middle, RAIL_Y - 0.5, z]));
+    line.add(createBox(concrete, [length, DECK.wall, 0.24], [middle, RAIL_Y - 0.5, z]));
     for (const rail of [-0.72, 0.72]) {
       line.add(
-        box(paint(0x6b6f74, { metalness: 0.7 }), [length, 0.16, 0.07], [middle, RAIL_Y - 0.16, side * 2.2 + rail]),
+        createBox(
+          createPaint(0x6b6f74, { metalness: 0.7 }),
+          [length, 0.16, 0.07],
+          [middle, RAIL_Y - 0.16, side * 2.2 + rail],
+        ),
       );
     }
   }
-  for (let at = 10; at < length; at += PIER_GAP_M) {
-    line.add(box(concrete, [2.4, RAIL_Y - 0.5 - DECK.depth, 2.8], [at, 0, 0]));
-    line.add(box(concrete, [2.6, 1.3, 7.4], [at, RAIL_Y - 1.8 - DECK.depth, 0]));
+  for (let along = 10; along < length; along += PIER_GAP_M) {
+    line.add(createBox(concrete, [2.4, RAIL_Y - 0.5 - DECK.depth, 2.8], [along, 0, 0]));
+    line.add(createBox(concrete, [2.6, 1.3, 7.4], [along, RAIL_Y - 1.8 - DECK.depth, 0]));
   }
   const train = buildTrain(5, lit);
   train.rotation.y = Math.PI;
