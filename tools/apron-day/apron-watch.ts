@@ -20,17 +20,23 @@ const MAX_HOLD_S = 300;
 const MAX_STUCK_S = 600;
 const NEAR_M = 70;
 const CAMERA_HEIGHT_M = 300;
-/** The phases in which an aircraft waits for its ground services. */
+/** Phases in which an aircraft waits for its ground services. */
 const HELD = /派遣中|撤離路徑|人車撤離|拖桿脫離|地勤確認/;
 
-/** `wantedS`: for how long the schedule asked for somebody while the aircraft stood there. */
+/**
+ * A flight whose aircraft stood at a stand. `by` are the roles that came, and `wantedS` is how many seconds the
+ * schedule required each role while the aircraft stood there.
+ */
 type Served = { isDeparture: boolean; atGate: boolean; by: Set<ServiceRole>; wantedS: Record<ServiceRole, number> };
 type Departure = { name: string; phase: string; since: number; pushed: boolean; released: boolean };
 
 const countOf = (texts: readonly string[]): string[] =>
   [...new Set(texts)].map((text) => `${text}: ${texts.filter((other) => other === text).length}`);
 
-/** Looks on while the ground services work, and measures with footprints of its own. */
+/**
+ * Watches an airport's ground services frame by frame. Counts what they do, and finds faults such as collisions and
+ * vehicles that are stuck.
+ */
 export function createApronWatch({
   data,
   layer,
@@ -43,7 +49,7 @@ export function createApronWatch({
   const services = layer.services!;
   const gates = data.features.filter(({ kind, stand, status }) => kind === 'gate' && stand && status !== 'planned');
   const middle = (axis: number) => gates.reduce((sum, { center }) => sum + center[axis], 0) / gates.length;
-  camera.position.set(middle(0), CAMERA_HEIGHT_M, middle(1)); // buses drive only near the camera
+  camera.position.set(middle(0), CAMERA_HEIGHT_M, middle(1)); // apron buses drive only near the camera
   const isClearOfBuildings = createObstacleTest(data);
 
   const flights = new Map<string, Served>();
@@ -56,11 +62,11 @@ export function createApronWatch({
   const places = new WeakMap<Object3D, { at: string; since: number; touches: Set<unknown> }>();
   const lapPhases = new Map<string, string>();
   const emptySince = new Map<string, number>();
-  /** Why a departure has had no stand; null once it has had one. */
+  /** Why each scheduled departure has no stand; null once it has had one. */
   const unplaced = new Map<string, string | null>();
   let lookedAt = -Infinity;
 
-  /** How many searches for a way were begun, by who needs it. */
+  /** Number of path searches that were started, by their purpose. */
   const searches = { leaving: 0, buses: 0, fleet: 0, proofs: 0 };
   const begun = new WeakSet<object>();
   const fault = (text: string, time: number) => faults.has(text) || faults.set(text, time);
@@ -135,7 +141,7 @@ export function createApronWatch({
   const isNear = (a: Object3D, b: Object3D) =>
     Math.hypot(a.position.x - b.position.x, a.position.z - b.position.z) < NEAR_M;
 
-  /** The aircraft that a vehicle works at or leaves. */
+  /** Returns the aircraft that a vehicle is serving, or is leaving. */
   function servedBy(object: Object3D): unknown {
     for (const entry of services.entries.values()) if (object.parent === entry.root) return entry.aircraft;
     for (const record of services.retirement.records) if (record.object === object) return record.reference;
@@ -170,7 +176,7 @@ export function createApronWatch({
       const hasMoved = last?.at !== at;
       const touches = new Set<unknown>();
       const where = `${kind} at ${footprint.center.map(Math.round)}`;
-      /** Only the first look counts, and only for who has moved: the other may have come to him. */
+      /** Records that the vehicle touches `other`. Returns whether it did not do so at the previous check. */
       const meets = (other: unknown) => touches.add(other) && !last?.touches.has(other);
       if (hasMoved && !isClearOfBuildings(footprint) && meets(data))
         fault(`${where} moves into a building or bridge`, time);
@@ -182,9 +188,11 @@ export function createApronWatch({
       for (const { object: model, name, isScheduled } of aircraft) {
         if (!isNear(object, model) || !footprintsTouch(footprint, aircraftFootprintOf(model)) || !meets(model))
           continue;
-        // A tug belongs under the nose of its own aircraft; with pools no vehicle is tested against its own.
+        // A tug belongs under the nose of its own aircraft. Vehicles from pools are not kept clear of the aircraft that
+        // they serve, so contact with it is no fault.
         if (servedBy(object) === model && (kind === 'tug' || !services.fleet)) continue;
-        const isNew = !places.has(model); // its first report puts it where the vehicles of its estimate stand
+        // its first report may place it where vehicles already serve the estimated aircraft
+        const isNew = !places.has(model);
         const comes = !isScheduled && (!hasMoved || isNew || places.get(model)!.since > time - 2);
         if (comes && isNew) cameOver.add(`${name} appeared over a ${kind}`);
         else fault(comes ? `${name} rolls over a ${where}` : `${where} touches ${name}`, time);
@@ -217,7 +225,7 @@ export function createApronWatch({
   }
 
   return {
-    /** After every frame; seconds since the start. */
+    /** Must be called after every frame, with the seconds since the start. */
     look(time: number): void {
       countSearches();
       if (time - lookedAt < LOOK_EVERY_S) return;
