@@ -5,7 +5,9 @@ import { accept, readArguments, readSize, refuse } from '../arguments';
 import { chromiumPath } from '../chromium';
 import { openStudio } from './studio';
 
-// npm run model -- tools/stages/aircraft.ts [--out build/pictures/aircraft] [--size 1400x900] [--night] [--set key=value]
+// Usage: npm run model -- tools/stages/aircraft.ts [--out build/pictures/aircraft] [--size 1400x900] [--night] [--set
+// key=value]
+// Saves pictures of the 3D objects that a stage module builds. Its first comment lists its settings.
 const { values, positionals } = readArguments({
   allowPositionals: true,
   options: {

@@ -17,7 +17,10 @@ export type StageView = {
   target?: [number, number, number];
   fov?: number;
 };
-/** What a stage module exports: the thing to look at, and from where (by default a corner view that frames it). */
+/**
+ * What a stage module exports: a function that returns the object to show, and its views. By default there is one view
+ * from a corner, which shows the whole object.
+ */
 type Stage = {
   default(options: { night: boolean; query: URLSearchParams }): Promise<StageScene> | StageScene;
 };
@@ -25,7 +28,10 @@ export type StageScene = {
   object: Object3D;
   views?: StageView[];
   background?: number;
-  /** Metres round each view's target that cast shadows; by default the whole object, which suits small ones. */
+  /**
+   * Distance from a view's target within which objects cast shadows, metres. By default the whole object casts them,
+   * which is precise enough only for small ones.
+   */
   shadowReach?: number;
 };
 

@@ -3,7 +3,10 @@ import { renderAirportPage } from '../../app/src/scene/page/airport-page';
 
 const airportOf = (path: string) => /\/airports\/(\w{4})\.html$/.exec(path)?.[1];
 
-/** The four airport pages are one template; public/airports/RCTP.html and its sisters only name their airport. */
+/**
+ * Renders the four airport pages from one template. Files such as public/airports/RCTP.html only say by their names
+ * which airport a page shows.
+ */
 export function airportPages(): Plugin[] {
   return [
     {
@@ -28,8 +31,9 @@ export function airportPages(): Plugin[] {
 }
 
 /**
- * A build moves the page's module into the head and drops its id. The watchdog at the end of the body knows the
- * module by that id, and must be there before the module can fail to load.
+ * Moves the page's main module back to the end of the body, and gives it its id again. Vite's build moves it into the
+ * head and drops the id, but the watchdog script at the end of the body needs the id, and has to run before the module
+ * can fail to load.
  */
 function keepEntryLast(html: string): string {
   const scripts = html.match(/<script type="module"[^>]*><\/script>/g);

@@ -2,8 +2,8 @@ import { resolve } from 'node:path';
 import { build, type Plugin } from 'vite';
 
 /**
- * Scripts that must run before the first paint, or without any module at all. Pages name them as
- * <script src="/boot/NAME.js"></script>; each is one self-contained file built from its module.
+ * Scripts that must run before the first paint, or even if no module can be loaded. Pages include them as <script
+ * src="/boot/NAME.js"></script>. Each is bundled into one file.
  */
 const CLASSIC_SCRIPTS = {
   appearance: 'runtime/page/page-appearance.boot.ts',
@@ -13,10 +13,10 @@ const CLASSIC_SCRIPTS = {
   watchdog: 'scene/start/boot-watchdog.boot.ts',
 } as const;
 
-/** A slow machine is no news to whoever waits for the pages: no tables of what the build spent its time on. */
+/** Leaves out the bundler's report on what took long, which would appear on every slow machine. */
 export const QUIET_CHECKS = { bundlerTimings: false };
 
-/** One self-contained script for a plain <script src>, built from a module. */
+/** Bundles a module into a single file for a plain <script src>. */
 export async function bundleClassicScript(entry: string, name: string): Promise<string> {
   const result = await build({
     configFile: false,
