@@ -27,10 +27,13 @@ import { apmRoutes } from '../../app/src/transit/people-mover/routes';
 import { createTaipeiNetwork } from '../../app/src/transit/taipei-metro/network';
 import { REPOSITORY } from '../../data/lib/sources';
 
-/** The middle line of a road or track, scene metres. */
+/** Centre line of a road or track, scene metres. */
 export type Way = { points: readonly Readonly<TrackPoint>[]; width: number; isOneWay: boolean };
 
-/** Packaged files by the path under which the page asks for them; the others lie under `build/` as they are named. */
+/**
+ * Files of an airport's package, by the path under which the page requests them. All other files lie in `build/` under
+ * the requested path.
+ */
 const PACKAGED: Record<string, string> = {
   '/api/airport': 'airport.json',
   '/api/metro/network': 'metro-network.json',
@@ -45,7 +48,7 @@ const STATUS = {
   },
 } as unknown as SceneLoadStatus;
 
-/** Answers what the page asks its host for from the files that the data steps have made. */
+/** Responds to the page's requests with the files that `npm run data` has made. */
 async function load(url: string): Promise<never> {
   const { pathname, searchParams } = new URL(url, 'http://localhost');
   const packaged = PACKAGED[pathname];
@@ -54,7 +57,7 @@ async function load(url: string): Promise<never> {
   return JSON.parse((path.endsWith('.gz') ? gunzipSync(content) : content).toString()) as never;
 }
 
-/** An airport's whole scene as its page builds it, without a browser, aircraft and coaches. */
+/** An airport's whole scene as its page builds it, but without aircraft and coaches, and without a browser. */
 export type BuiltScene = Awaited<ReturnType<typeof buildScene>>;
 
 export async function buildScene(airport: AirportCode) {
@@ -128,7 +131,7 @@ function roadsOf(model: SceneModel): Way[] {
   });
   const { terminalAppearance: terminals } = model as { terminalAppearance?: PlacedTerminalStudy };
   if (!terminals) return roads;
-  // No coach takes Taichung's raised road, so that it is not among these.
+  // Taichung's elevated road is not among the driving surfaces, because no coach uses it.
   const { uphillVehicleEntry, longElevatedRoad } = terminals.study.records;
   const raised = [uphillVehicleEntry, longElevatedRoad].map(({ samples }): Way => {
     return { points: samples.map(terminals.toScene), width: uphillVehicleEntry.width, isOneWay: true };

@@ -15,25 +15,34 @@ import {
   takeApart,
 } from './shapes';
 
-/** `size` is how many metres of a wall stand in lanes, or how far a thing hangs, lies too deep or stands in a lane. */
+/**
+ * `size` is in metres: the length of a wall that stands in lanes, or how far an object floats, is buried or stands
+ * inside a lane.
+ */
 export type Fault = { title: string; name: string; place: TrackPoint; size: number };
 
-/** So far from a road's edge a thing stands in its lanes. Decks overlap, and what lines one only narrows the next. */
+/**
+ * Objects may stand this close to the edge of a road. Railings and road structures may stand further in, because the
+ * decks of neighbouring roads overlap, and the railing of one then narrows the other.
+ */
 const INSIDE_M = { lining: 3, others: 1 };
 const LINING: readonly Kind[] = ['railing', 'road structure'];
 const BUMPER_M = 0.6;
-/** A kerb or a walkway is higher than paint, and lower than a wall; it reaches so far behind what stands on it. */
+/**
+ * Kerbs and walkways are between `from` and `to` above the road, and extend at least `behind` beyond what stands on
+ * them.
+ */
 const ISLAND_M = { from: 0.06, to: 0.5, behind: 0.3 };
 const HANGS_M = 0.5;
 const BURIED_M = 1;
-const BRACKET_M = 1.2; // lamps are fixed to the side of a bridge
+const BRACKET_M = 1.2; // brackets of this length hold lamps at the side of bridges
 const STEP_M = 5;
 const TUNNEL_M = 1;
 const ONE_PLACE_M = 6;
 
 /**
- * What stands where it cannot: in a lane at the height of a bumper, on a track, in a building, in the air or in the
- * ground. A thing may stand on the middle of a two-way road and between two carriageways that overlap.
+ * Finds objects in impossible places: in a lane at the height of a bumper, on a track, in a building, in the air or in
+ * the ground. Objects may stand in the middle of a two-way road, and between two overlapping carriageways.
  */
 export function findFaults({ scene, model, heightAt, roads, tracks }: BuiltScene): Fault[] {
   const { solids, posts } = takeApart(scene, model.root);
@@ -52,7 +61,10 @@ export function findFaults({ scene, model, heightAt, roads, tracks }: BuiltScene
 
 // ── Lanes ──
 
-/** A straight piece of road. `lanes` are the stretches across it where nothing may stand, metres to its right. */
+/**
+ * A straight piece of road. `lanes` are the strips in which nothing may stand: their left and right edges, in metres to
+ * the right of the centre line.
+ */
 type Piece = {
   from: Readonly<TrackPoint>;
   to: Readonly<TrackPoint>;
@@ -96,14 +108,14 @@ function onPiece({ from, to, length, ux, uz }: Piece, x: number, z: number) {
   return { along, right, road: from[1] + ((to[1] - from[1]) * along) / length };
 }
 
-/** The lane of this piece at a place, if it has one there or so many metres `beyond`. */
+/** Returns the lane of this piece of road at a point, or within `beyond` metres of it. */
 function laneAt(piece: Piece, x: number, z: number, beyond = 0): [number, number] | undefined {
   const { along, right } = onPiece(piece, x, z);
   if (along < -beyond || along > piece.length + beyond) return undefined;
   return piece.lanes.find(([from, to]) => right > from - beyond && right < to + beyond);
 }
 
-/** Cuts through everything a little above the roads. */
+/** Finds walls in lanes. Intersects all upright triangles with a surface at bumper height above the roads. */
 function findInLanes(solids: Solid[], roads: Way[]): Fault[] {
   const faults: Fault[] = [];
   const behind: TrackPoint[] = [];
@@ -128,24 +140,24 @@ function findInLanes(solids: Solid[], roads: Way[]): Fault[] {
   return faults.filter(({ place }, i) => !hasIsland(columns[i], place[1]));
 }
 
-/** A little farther from the middle of the road. */
+/** Moves a point a little away from the middle of the road. */
 function fromMiddle(piece: Piece, [x, y, z]: TrackPoint): TrackPoint {
   const out = Math.sign(onPiece(piece, x, z).right) * ISLAND_M.behind;
   return [x - piece.uz * out, y, z + piece.ux * out];
 }
 
-/** Something on which one may stand covers the road here. */
+/** Whether a kerb or a walkway covers the road here. */
 const hasIsland = (column: Surface[], road: number): boolean =>
   column.some(({ y, isUpward }) => isUpward && y > road + ISLAND_M.from && y < road + ISLAND_M.to);
 
-/** Steeper than any road. */
+/** Whether a triangle is steeper than any road. */
 function isUpright(corners: Float32Array, at: number): boolean {
   const [ux, uy, uz] = [0, 1, 2].map((axis) => corners[at + 3 + axis] - corners[at + axis]);
   const [vx, vy, vz] = [0, 1, 2].map((axis) => corners[at + 6 + axis] - corners[at + axis]);
   return Math.abs(uz * vx - ux * vz) < Math.hypot(uy * vz - uz * vy, ux * vy - uy * vx);
 }
 
-/** Where a triangle stands in a lane at the height of a bumper, and how many metres of it. */
+/** Returns where a triangle stands in a lane at the height of a bumper, and its length there. */
 function cutAcross(piece: Piece, corners: Float32Array, at: number): Pick<Fault, 'place' | 'size'> | undefined {
   const triangle = [at, at + 3, at + 6].map((i) => {
     const [x, y, z] = [corners[i], corners[i + 1], corners[i + 2]];
@@ -198,7 +210,7 @@ function findPosts(posts: Post[], solids: Solid[], roads: Way[]): Fault[] {
   return [...faults, ...withoutHeld(hanging, solids)];
 }
 
-/** Leaves out what stands on something, or on a bracket beside it. */
+/** Leaves out objects that stand on something, or hang on a bracket beside it. */
 function withoutHeld(hanging: Fault[], solids: Solid[]): Fault[] {
   const sides = [
     [BRACKET_M, 0],
@@ -215,7 +227,10 @@ function withoutHeld(hanging: Fault[], solids: Solid[]): Fault[] {
   );
 }
 
-/** Where two carriageways overlap, a post may stand on the middle between them. */
+/**
+ * Returns how deep a post stands in the lanes, metres. Where two carriageways overlap, it may stand in the middle
+ * between them.
+ */
 function depthInLanes({ foot: [x, y, z], top }: Post, pieces: Pieces, column: Surface[]): number {
   const found: { depth: number; road: number; aside: [number, number]; isBeside: boolean }[] = [];
   pieces.visit(boxAround([x, y, z], INSIDE_M.others), (piece) => {
@@ -246,7 +261,10 @@ function placesAlong({ points }: Way): TrackPoint[] {
   });
 }
 
-/** A roof that is seen from above only closes a building. */
+/**
+ * Finds tracks that run through buildings. If the first surface above a track faces upwards, it is the roof of a solid
+ * building. Stations have a ceiling, which faces downwards.
+ */
 function findOnTracks(solids: Solid[], tracks: Way[]): Fault[] {
   const places = tracks.flatMap(placesAlong);
   return surfacesAt(places, solids).flatMap((column, i) => {
@@ -256,7 +274,7 @@ function findOnTracks(solids: Solid[], tracks: Way[]): Fault[] {
   });
 }
 
-/** Where a road or a track dips under the ground and comes out again without having been in a tunnel. */
+/** Finds where a road or a track dips into the ground and comes out again, but not in a tunnel. */
 function findCovered(title: string, kind: Kind, solids: Solid[], ways: Way[]): Fault[] {
   const lines = ways.map(placesAlong);
   const shown = solids.filter((solid) => solid.kind === 'ground' || solid.kind === kind);
@@ -280,7 +298,7 @@ function findCovered(title: string, kind: Kind, solids: Solid[], ways: Way[]): F
 
 // ── Buildings ──
 
-/** The lower edge of an upright face. */
+/** The lower edge of a wall. `gap` is its height above the ground, metres. */
 type WallFoot = { middle: TrackPoint; top: number; gap: number };
 
 function wallFeetOf({ corners }: Solid, heightAt: GroundHeight): WallFoot[] {
@@ -306,7 +324,7 @@ function findHangingWalls(solids: Solid[], heightAt: GroundHeight): Fault[] {
     buildings.set(solid.owner, { name: solid.name, feet: [...known, ...wallFeetOf(solid, heightAt)] });
   }
   for (const { name, feet } of buildings.values()) {
-    // On level ground what hangs is a balcony or a roof.
+    // A lower edge above the highest ground around the building belongs to a balcony or a roof.
     const highestGround = feet.reduce((highest, { middle, gap }) => Math.max(highest, middle[1] - gap), -Infinity);
     for (const { middle, gap } of pickByPlace(feet, 2, (a, b) => a.middle[1] < b.middle[1]))
       if (gap > HANGS_M && middle[1] < highestGround)
@@ -330,7 +348,10 @@ function pickByPlace(feet: WallFoot[], metres: number, isBetter: Better): Iterab
   return best.values();
 }
 
-/** One fault, the worst, for all that stands together. Of a wall the whole length counts. */
+/**
+ * Merges faults that lie close together into the worst one. If they are parts of a wall, its size becomes the whole
+ * length.
+ */
 function joinByPlace(faults: Fault[], isWall: boolean): Fault[] {
   const index = createPlanIndex<Fault>();
   for (const fault of faults) index.add(fault, boxAround(fault.place, 0));

@@ -3,11 +3,11 @@ import type { PlanBounds } from '../../app/src/core/plan';
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 
 /**
- * What a mesh is, by its own name and those of the groups that hold it; the first that fits counts. Give a new kind of
- * thing a name that fits.
+ * The kind of a mesh depends on its own name and those of its parent groups. The first pattern that matches decides.
+ * New kinds of objects need a matching name.
  */
 const KINDS = [
-  // Flat or fixed to something else, or a picture of what is far away.
+  // Ignored: objects that are flat or fixed to others, and simplified copies for large distances.
   ['', /^([^<]*(marking|stripe|dash|paint|lens|light p|LED |railing posts|Parked|列車|toll-gate|T3 cloud)|Distant)/],
   ['', /gates$|station plazas/],
   ['mast', /high-mast|floodlight masts/],
@@ -26,12 +26,15 @@ const KINDS = [
 export type Kind = Exclude<(typeof KINDS)[number][0], ''>;
 
 const POSTS: readonly Kind[] = ['mast', 'lamp', 'tree', 'pier'];
-const ARM_M = 2.6; // an arm or a crown reaches so far from its post
+const ARM_M = 2.6; // arms of lamps and crowns of trees extend this far from their post
 const LOWEST_POST_M = 1;
 
-/** Triangles in scene metres, nine numbers each. `owner` is the same for all parts of a building. */
+/**
+ * A mesh. `corners` are the corners of its triangles in scene metres, nine numbers for each triangle. All parts of a
+ * building have the same `owner`.
+ */
 export type Solid = { kind: Kind; name: string; owner: Object3D; corners: Float32Array };
-/** What stands on one foot. */
+/** An object that stands on a single foot. `top` is the height of its highest point. */
 export type Post = { kind: Kind; name: string; foot: TrackPoint; top: number };
 export type Surface = { y: number; isUpward: boolean; solid: Solid };
 
@@ -57,7 +60,7 @@ function namesOf(object: Object3D, root: Object3D): string[] {
   return names;
 }
 
-/** Of each instance of a post only the ends of its axis. */
+/** Returns the corners of a mesh's triangles. For instanced posts, returns only the lower and the upper end of each. */
 function cornersOf(mesh: Mesh, isPost: boolean): Float32Array {
   const { index, attributes, drawRange } = mesh.geometry;
   const { position } = attributes;
@@ -84,7 +87,7 @@ function cornersOf(mesh: Mesh, isPost: boolean): Float32Array {
   return corners;
 }
 
-/** What stands over a foot belongs to it. */
+/** Joins the parts of each post: everything above a foot belongs to it. */
 function joinPosts(parts: Solid[]): Post[] {
   const posts: Post[] = [];
   const known = createPlanIndex<Post>();
@@ -112,7 +115,10 @@ function joinPosts(parts: Solid[]): Post[] {
 const CELLS_M = [16, 64, 256, 1024, 4096];
 const MAX_CELLS = 8;
 
-/** Finds what lies in a box of the plan, whether that is as large as a brick or as a county. */
+/**
+ * Creates a spatial index of the plan. It has grids of several cell sizes, so that it finds items in a box the size of
+ * a brick as fast as in one the size of a county.
+ */
 export function createPlanIndex<Item>() {
   const levels = CELLS_M.map((size) => ({ size, cells: new Map<number, Item[]>() }));
   function visitCells(size: number, [minX, maxX, minZ, maxZ]: PlanBounds, visit: (key: number) => void): void {
@@ -128,7 +134,7 @@ export function createPlanIndex<Item>() {
           else cells.set(key, [item]);
         });
     },
-    /** May show an item twice, and one that lies just outside. */
+    /** Calls `show` for each item in the box. May do so twice for one item, and for items just outside. */
     visit(box: PlanBounds, show: (item: Item) => void): void {
       const reach = Math.max(box[1] - box[0], box[3] - box[2]);
       const { size, cells } = levels.find((level) => reach < level.size * MAX_CELLS) ?? levels.at(-1)!;
@@ -151,7 +157,7 @@ export const boxOfTriangle = (corners: Float32Array, at: number): PlanBounds => 
   Math.max(corners[at + 2], corners[at + 5], corners[at + 8]),
 ];
 
-/** What lies under and over each place, from below. */
+/** Returns all surfaces below and above each point, the lowest first. */
 export function surfacesAt(places: readonly TrackPoint[], solids: readonly Solid[]): Surface[][] {
   const found = places.map((): Surface[] => []);
   const index = createPlanIndex<number>();
