@@ -8,13 +8,17 @@ import { aircraftPlanforms } from '../../app/src/aircraft/types/planforms';
 import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
 import type { StageScene } from '../model-picture/page';
 
-// Every family in plain grey, from the side and from the front; with --set type=A321 one type from all sides, and with
-// --set from=12,2,-9 --set at=5,0,0 from a place of your choice. Further settings for one type: gear=0.4 (0 stowed,
-// 1 down), reversers=1 (deployed), lights=parked, lights=taxi or lights=flight, beams=1 (with --night).
+// All families of aircraft in plain grey, from the side and from the front. Settings for a single type:
+// - --set type=A321: shows this type from all sides
+// - --set from=12,2,-9 --set at=5,0,0: position and target of the camera
+// - --set gear=0.4: landing gear, from 0 (retracted) to 1 (down)
+// - --set reversers=1: deploys the thrust reversers
+// - --set lights=parked, taxi or flight
+// - --set beams=1 --night: shows the light beams
 const GREY = new MeshStandardMaterial({ color: 0xaab0b6, roughness: 0.55, metalness: 0.05 });
 const COLUMNS = 6;
 const CELL_M = { width: 84, height: 54, frontBelowSide: 24 };
-const FAR_M = 6000; // seen from far away, so almost without perspective
+const FAR_M = 6000; // far away, so that there is almost no perspective
 
 export default function aircraftStage({ query, night }: { query: URLSearchParams; night: boolean }): StageScene {
   const type = query.get('type');
@@ -71,14 +75,15 @@ function familyGrid(): StageScene {
   const object = new Group();
   const families = Object.keys(aircraftProfiles) as AircraftFamily[];
   families.forEach((family, i) => {
-    const side = buildAircraftModel(family, undefined, { inferred: true }); // without shadows on its neighbours
+    // `inferred` models cast no shadows on their neighbours
+    const side = buildAircraftModel(family, undefined, { inferred: true });
     side.traverse((part) => {
       if (part instanceof Mesh) part.material = Array.isArray(part.material) ? part.material.map(() => GREY) : GREY;
     });
     const front = side.clone();
     side.position.set((i % COLUMNS) * CELL_M.width, -Math.floor(i / COLUMNS) * CELL_M.height, 0);
     front.position.copy(side.position).y -= CELL_M.frontBelowSide;
-    front.rotation.y = -Math.PI / 2; // the nose towards the viewer
+    front.rotation.y = -Math.PI / 2; // turns the nose towards the camera
     object.add(side, front);
   });
   const box = new Box3().setFromObject(object);

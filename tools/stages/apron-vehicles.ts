@@ -18,7 +18,7 @@ import type { StageScene } from '../model-picture/page';
 const GESTURES: CrewGesture[] = [{ walkingSpeed: 1.5, distance: 0.3 }, {}, { signal: 'hold' }, { signal: 'salute' }];
 const LEFT_FLASH_S = 0.05;
 
-/** Everything that works on an apron; with --night its lamps are on. */
+/** All vehicles and people that work on an apron. With --night their lamps are on. */
 export default function apronVehiclesStage({ night }: { night: boolean }): StageScene {
   const object = new Group();
   const ground = new Mesh(

@@ -6,15 +6,16 @@ import { createDistantBlockLod } from '../../app/src/scene/blocks/buildings/dist
 import type { RenderProfile } from '../../app/src/scene/contracts/render-profile';
 import type { StageScene } from '../model-picture/page';
 
-// Buildings of each class in detail (front row) and as they are drawn from afar (back row). Fails when the colour of
-// a wall or a roof changes on the way.
+// Context buildings of each type, in detail (front row) and in the simplified form for large distances (back row).
+// Fails if the colour of a wall or a roof differs between the two.
 
 const TYPES = ['apartments', 'house', 'office', 'school', 'warehouse', 'industrial', 'temple', 'storage_tank'];
 const SPACING_M = 60;
 const ROWS_APART_M = 120;
-const EYE = { x: ((TYPES.length - 1) * SPACING_M) / 2, y: 2600, z: 4200 }; // so far that no window is seen
+// so far away that windows are too small to see
+const EYE = { x: ((TYPES.length - 1) * SPACING_M) / 2, y: 2600, z: 4200 };
 const PICTURE = { width: 1024, height: 512 };
-const ALLOWED = 9; // of 255; roofs of metal shine a little
+const ALLOWED = 9; // maximum difference of a colour value from 0 to 255; metal roofs have slight reflections
 
 const square = (x: number, z: number): PlanPoint[] => [
   [x - 15, z - 15],

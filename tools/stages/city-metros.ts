@@ -8,7 +8,7 @@ import type { StageScene } from '../model-picture/page';
 const TRAINS = [buildKaohsiungMetroTrainModel, buildKaohsiungLightRailModel, buildWenhuTrain, buildHighCapacityTrain];
 const APART_M = 7;
 
-/** The trains of Kaohsiung and Taipei side by side, their fronts in a row. */
+/** The metro trains of Kaohsiung and Taipei side by side, with their fronts in a row. */
 export default function cityMetrosStage({ night }: { night: boolean }): StageScene {
   const object = new Group();
   TRAINS.forEach((build, row) => {

@@ -8,12 +8,12 @@ import type { RenderProfile } from '../../app/src/scene/contracts/render-profile
 import { createSceneLights } from '../../app/src/scene/contracts/scene-lights';
 import type { StageScene, StageView } from '../model-picture/page';
 
-// The mapped houses around Taoyuan's airport from the real data (run `npm run data` first).
-//   --set view=street,town   some of the views below
-//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own, scene metres
-//   --night --set hour=3   the windows of that hour, 20 by default
-//   --set far=1   every block as it is drawn from afar
-//   --set facades=0   without drawn facades
+// The mapped buildings around Taoyuan's airport. Run `npm run data` first. Settings:
+// - --set view=street,town: only some of the views below
+// - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera, scene metres
+// - --night --set hour=3: lights the windows as at this hour, by default 20
+// - --set far=1: shows all blocks in their simplified form for large distances
+// - --set facades=0: leaves out the drawn facades
 
 type Point = [number, number, number];
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {
@@ -81,7 +81,7 @@ export default async function cityStage({
   return { object: root, views, shadowReach: 400 };
 }
 
-/** Lets a camera far above everything look down, until each block has its far shape. */
+/** Updates the detail levels for a camera high above the city, until each block has its simplified form. */
 function showFarShapes(root: Group): void {
   const camera = new PerspectiveCamera(60, 1, 1, 100_000);
   camera.position.set(0, 30_000, 0);

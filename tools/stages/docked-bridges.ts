@@ -10,8 +10,8 @@ import { createApronFloodlights } from '../../app/src/scene/blocks/lights/apron-
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { StageScene } from '../model-picture/page';
 
-// Aircraft at some gates of Taoyuan with their boarding bridges, under the apron's lights with --night.
-//   --set gates=C5:A321,C6:B77W   which type stands where
+// Aircraft at gates of Taoyuan with their boarding bridges. With --night the apron's floodlights are on.
+// - --set gates=C5:A321,C6:B77W: the type of aircraft at each gate
 const USUAL = 'C5:A321,C6:B77W,C7:A333,C8:A388';
 
 export default async function dockedBridgesStage({

@@ -13,14 +13,16 @@ import { createVisualLodManager } from '../../app/src/aircraft/visual-lod';
 import { renderProfileFor } from '../../app/src/scene/contracts/render-profile';
 import type { StageScene } from '../model-picture/page';
 
-// Aircraft in full detail, beside each the coarse mesh that takes its place when it is small on the screen, and the
-// one for a few pixels. --set types=A321,AT76 chooses; --set from=below shows their bellies.
+// Aircraft in full detail, and beside each the two simplified forms that are drawn when it is small on the screen.
+// Settings:
+// - --set types=A321,AT76: only these types
+// - --set from=above, side or below
 const TYPES = 'AT76,A321,A21N,B738,B38M,E190,A333,A339,A359,B789,B763,B77W,B77F,B748F,A388';
 const FORMS_PX = [Infinity, 50, 12];
 const ROWS = 5;
 const ACROSS = 3;
 const CELL_M = { width: 84, height: 62 };
-const FAR_M = 6000; // seen from far away, so almost without perspective
+const FAR_M = 6000; // far away, so that there is almost no perspective
 const TURNS = { above: [0.5, -0.7], side: [0.12, 0], below: [-0.5, -0.7] };
 const FIN_COLOURS = [0x0f7a4a, 0x1c4fa0, 0xb0252d, 0xe08a1e];
 
@@ -52,13 +54,16 @@ export default function farAircraftStage({ query, night }: { query: URLSearchPar
   return { object, views: [{ name: 'forms', position: [x, y, FAR_M], target: [x, y, 0], fov }] };
 }
 
-/** As an airline's livery does: the shape that far aircraft share must not have taken over another one's colour. */
+/**
+ * Paints the tail fin as an airline's livery does. Distant aircraft share a shape, which must not keep the colour of
+ * another aircraft.
+ */
 function paintFin(model: AircraftModel, colour: number): void {
   const fin = model.getObjectByName('Airline vertical tail') as Mesh<never, MeshStandardMaterial[]>;
   if (!model.userData.profile.cargo) for (const { color } of fin.material) color.set(colour);
 }
 
-/** Draws the model as it is where it measures so many pixels. */
+/** Switches the model to the form that is drawn when it is `pixels` long on the screen. */
 function simplify(root: Object3D, model: AircraftModel, pixels: number): void {
   const { length, span } = model.userData.profile;
   const camera = new PerspectiveCamera(90);

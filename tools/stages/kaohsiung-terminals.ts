@@ -5,12 +5,14 @@ import type { KaohsiungFeature, KaohsiungSceneData } from '../../app/src/airport
 import { frameToScene } from '../../app/src/airports/kaohsiung/terminals/detail-frame';
 import type { StageScene, StageView } from '../model-picture/page';
 
-// Kaohsiung's two terminals and their link, from the data of `npm run data`.
-//   --set view=nose,pier   some of the views below
-//   --set form=plain       forms that the data does not choose: plain, flat or bowed
-//   --night
+// Kaohsiung's two terminals and the building between them. Run `npm run data` first. Settings:
+// - --set view=nose,pier: only some of the views below
+// - --set form=plain, flat or bowed: shapes that the builder supports, but the data does not use
+// - --night
 
-/** The eye and what it looks at, each as u, height, v in the international terminal's frame. */
+/**
+ * Position and target of the camera for each view: u, height, v, u, height, v in the international terminal's frame.
+ */
 const VIEWS: Record<string, number[]> = {
   runway: [120, 22, 60, 149, 10, 189],
   road: [205, 30, 350, 153, 16, 264],

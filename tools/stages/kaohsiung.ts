@@ -6,10 +6,10 @@ import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import { applyFacilityFacades } from '../../app/src/scene/render/facility-facades';
 import type { StageScene, StageView } from '../model-picture/page';
 
-// Kaohsiung's airport without its city, from the data of `npm run data`.
-//   --set view=tower,hangar   some of the views below
-//   --set at=x,y,z,targetX,targetY,targetZ
-//   --night
+// Kaohsiung's airport without its city. Run `npm run data` first. Settings:
+// - --set view=tower,hangar: only some of the views below
+// - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera, scene metres
+// - --night
 
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   tower: { position: [-770, 55, -400], target: [-849, 30, -494] },

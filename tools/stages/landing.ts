@@ -5,11 +5,11 @@ import { createLandingAirflow } from '../../app/src/aircraft/motion/runway/landi
 import type { ObservedAircraft } from '../../app/src/aircraft/motion/track/observed-aircraft';
 import type { StageScene } from '../model-picture/page';
 
-// A landing as the scene shows it: one aircraft on approach, another a second after its wheels have touched.
+// Two aircraft as the scene shows them: one on approach, and one a second after touchdown.
 const SPEED_MPS = 70;
 const STEP_S = 1 / 60;
 const SHOWN_S = 2;
-const TOUCHDOWN_S = 1; // before the picture
+const TOUCHDOWN_S = 1; // time between touchdown and the picture
 const ABOVE_M = 30;
 
 export default function landingStage({ query, night }: { query: URLSearchParams; night: boolean }): StageScene {

@@ -8,7 +8,8 @@ import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene } from '../model-picture/page';
 
-// One of each landmark on flat ground; --set view=ball-park,hall for some of the views.
+// One landmark of each kind on flat ground.
+// - --set view=ball-park,hall: only some of the views below
 
 const oval = (x: number, z: number, radiusX: number, radiusZ: number, corners = 48): PlanPoint[] =>
   Array.from({ length: corners }, (_, i) => {

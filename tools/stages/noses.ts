@@ -5,11 +5,12 @@ import { noseSections } from '../../app/src/aircraft/types/nose-shapes';
 import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
 import type { StageScene } from '../model-picture/page';
 
-// The front of each fuselage from the side, half turned and from the front; --set only=A320,737 for some of them.
+// The front of each fuselage from the side, at an angle and from the front.
+// - --set only=A320,737: only these families
 const SHOWN_M = 9;
 const CELL_M = { width: 12, height: 9.5 };
 const COLUMNS = 7;
-const FAR_M = 400; // almost without perspective
+const FAR_M = 400; // far away, so that there is almost no perspective
 const SKIN = new MeshStandardMaterial({ color: 0xeff2f5, roughness: 0.46, metalness: 0.12, side: 2 });
 const GLASS = new MeshStandardMaterial({ color: 0x243f55, roughness: 0.64, side: 2 });
 

@@ -2,10 +2,11 @@ import { buildSongshan } from '../../app/src/airports/songshan/build-songshan';
 import { taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables';
 import type { StageScene, StageView } from '../model-picture/page';
 
-// Songshan amid Taipei, from the real data (run `npm run data` first).
-//   --set view=t1,caa   some of the views below, or `bridges` for the seven with a structure of their own
-//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own, scene metres
-//   --night
+// Songshan's airport in Taipei. Run `npm run data` first. Settings:
+// - --set view=t1,caa: only some of the views below; `bridges` shows the seven river bridges with a structure of their
+//   own
+// - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera, scene metres
+// - --night
 
 type Point = [number, number, number];
 type View = Omit<StageView, 'name'>;
@@ -29,7 +30,7 @@ const VIEWS: Record<string, View> = {
 };
 const USUAL = 't1,t2,exit,caa,clock,p3,miramar,apron,forecourt';
 
-/** From the river, a little above the deck. */
+/** Returns views of the bridges from the river, a little above their decks. */
 function bridgeViews(): StageView[] {
   return taipeiRiverBridges
     .filter(({ style }) => style !== 'beam')

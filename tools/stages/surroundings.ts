@@ -5,11 +5,11 @@ import { applyBuildingReview } from '../../app/src/scene/blocks/buildings/review
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { StageScene, StageView } from '../model-picture/page';
 
-// The land around Taoyuan's airport from the real data (run `npm run data` first).
-//   --set view=coast,bridge   some of the views below
-//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own; y counts from the ground, as below
-//   --night --set hour=3   the lights of that hour, 20 by default
-//   --set airport=0   without the airport's own model
+// The land around Taoyuan's airport. Run `npm run data` first. Settings:
+// - --set view=coast,bridge: only some of the views below
+// - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera, scene metres, with y above the ground
+// - --night --set hour=3: lights as at this hour, by default 20
+// - --set airport=0: leaves out the airport itself
 
 type Point = [number, number, number];
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {

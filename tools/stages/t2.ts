@@ -10,10 +10,10 @@ import type { StageScene, StageView } from '../model-picture/page';
 
 const buildT2Terminal = withoutPauses(buildT2TerminalInSlices);
 
-// Terminal 2 alone, in its own frame: x from P4 to P3, z along the building.
-//   --set view=p4,p3   some of the views below
-//   --set at=x,y,z,targetX,targetY,targetZ
-//   --night
+// Taoyuan's Terminal 2 alone, in its own frame: x from car park P4 to car park P3, z along the building. Settings:
+// - --set view=p4,p3: only some of the views below
+// - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera
+// - --night
 
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   p3: { position: [270, 110, 260], target: [0, 10, 0] },
@@ -42,7 +42,7 @@ export default function t2Stage({ night, query }: { night: boolean; query: URLSe
     new MeshStandardMaterial({ color: 0x8b9088 }),
   );
   root.traverse((object) => {
-    object.receiveShadow = false; // as in the airport, where only the ground takes shadows
+    object.receiveShadow = false; // as in the airport's scene, where only the ground receives shadows
   });
   ground.receiveShadow = true;
   root.add(ground);

@@ -3,7 +3,7 @@ import { createBuildOperations } from '../../app/src/airports/taoyuan/build-oper
 import { buildT3ConcourseRoadFacade } from '../../app/src/airports/taoyuan/terminals/t3-concourse-facades';
 import type { StageScene } from '../model-picture/page';
 
-// The road facades of both concourses of Terminal 3 on their mapped walls, without the buildings behind them.
+// The facades on the road side of Terminal 3's two concourses, without the buildings behind them.
 export default function facadesStage(): StageScene {
   const airport = new Group();
   const { batchBox, finishBatches } = createBuildOperations(new MeshStandardMaterial());

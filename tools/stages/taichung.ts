@@ -1,10 +1,10 @@
 import { buildTaichung } from '../../app/src/airports/taichung/build-taichung';
 import type { StageScene, StageView } from '../model-picture/page';
 
-// Taichung on its plateau, from the real data (run `npm run data` first).
-//   --set view=annex,street   some of the views below
-//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own, scene metres
-//   --night
+// Taichung's airport and its surroundings. Run `npm run data` first. Settings:
+// - --set view=annex,street: only some of the views below
+// - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera, scene metres
+// - --night
 
 type Point = [number, number, number];
 type View = Omit<StageView, 'name'>;

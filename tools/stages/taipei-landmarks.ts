@@ -11,13 +11,16 @@ import type { StageScene, StageView } from '../model-picture/page';
 const buildTaipeiSkyline = withoutPauses(buildTaipeiSkylineInSlices);
 const buildTaipeiLandmarks = withoutPauses(buildTaipeiLandmarksInSlices);
 
-// Taipei's landmarks and skyline on their shipped outlines, on bare ground (run `npm run data` first).
-//   --set sites=beimen,ticc   some sites; `modelled` (the default), `background`, or `skyline`
-//   --set from=front,above    also `back` and `far`
-//   --set scenario=planned
-//   --night                   at 20:00
+// Taipei's landmarks and skyline on flat ground. Run `npm run data` first. Settings:
+// - --set sites=beimen,ticc: only these sites; or `modelled` (the default), `background` or `skyline`
+// - --set from=front,above,back,far: directions to look from
+// - --set scenario=planned
+// - --night: as at 20:00
 
-/** Turn from the front, climb, and distance in sizes of the building. */
+/**
+ * Position of the camera for each view: rotation from the front and elevation in radians, and distance in sizes of the
+ * building.
+ */
 const SIGHTS: Record<string, readonly [turn: number, climb: number, away: number]> = {
   front: [0.45, 0.25, 1.25],
   above: [-0.6, 1.1, 1.55],

@@ -8,12 +8,12 @@ import { addMotorwayLighting } from '../../app/src/scene/blocks/lights/motorway-
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { StageScene, StageView } from '../model-picture/page';
 
-// The whole model from the real data (run `npm run data` first).
-//   --set view=t1,t2-p4   some of the views below; `all` for every one
-//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own, scene metres
-//   --set scenario=current
-//   --set around=1   with the land around the airport and its motorways, without its buildings
-//   --night
+// Taoyuan's whole airport. Run `npm run data` first. Settings:
+// - --set view=t1,t2-p4: only some of the views below; `all` shows every one
+// - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera, scene metres
+// - --set scenario=current
+// - --set around=1: adds the surroundings with their motorways, but without their buildings
+// - --night
 
 type Point = [number, number, number];
 
@@ -59,7 +59,7 @@ export default async function taoyuanStage({
   const data = (await (await fetch('/build/packages/RCTP/airport.json')).json()) as AirportSceneData;
   const { perimeterPlan } = await import(/* @vite-ignore */ `${location.origin}/build/static/data/perimeter-RCTP.js`);
   const begun = performance.now();
-  const model = buildTaoyuan({ ...data, context: [] }); // as the page does
+  const model = buildTaoyuan({ ...data, context: [] }); // without context buildings, which the page adds later, too
   console.log(`buildTaoyuan: ${Math.round(performance.now() - begun)} ms`);
   buildPerimeterWall(model, perimeterPlan);
   addTaoyuanParkingLighting(model, data);
