@@ -2,10 +2,10 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { type Stretch, truePlaceOf } from '../../host/world/true-places';
 import type { DrawnPlace } from './scene-watch';
 
-/** Metres between the drawn and the true place that no stretch may exceed. */
+/** Maximum distance between the drawn and the true positions of aircraft, metres. Applies to each part of their way. */
 const LIMIT_M = { median: 15, p95: 80 };
 
-/** Compares where aircraft were drawn with where the host's world had them at the moment that the page showed. */
+/** Compares where the page drew aircraft with where the host's simulation had them at the same moment. */
 export function measureAccuracy(
   icao: AirportCode,
   drawn: readonly DrawnPlace[],
@@ -27,6 +27,7 @@ export function measureAccuracy(
     lines.push(line);
     if (median > LIMIT_M.median || p95 > LIMIT_M.p95) faults.push(line);
   }
-  if (!isAnyKnown) faults.push('no aircraft could be compared with its true place'); // late at night all may fly past
+  // late at night, all aircraft may fly past, and no part of a way is known
+  if (!isAnyKnown) faults.push('no aircraft could be compared with its true place');
   return { lines, faults };
 }

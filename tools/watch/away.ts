@@ -14,26 +14,38 @@ import { COACH_OFF_M, COMPARED_KINDS, findMisplaced, metresApart, SAME_PLACE_M, 
 import type { SharedTime } from './shared-time';
 
 const AWAY_S = { shortest: 0.5, longest: 900 };
-/** Whoever looks away for less finds everything going on from where it was. */
+/** After a shorter absence, everything has to continue from where it was. */
 const MOMENT_S = 5;
 const LOOK_MS = 500;
-/** The page works on for so long; then the phone sleeps. */
+/** A hidden page keeps running for this long, then the phone suspends it. */
 const AWAKE_S = 60;
 const SETTLED_MS = 3000;
 const ANSWERED_MS = 1000;
-/** Each aircraft that receivers hear at Taichung has a clock of its own, which takes minutes for its last second. */
+/**
+ * Each aircraft that receivers report at Taichung has a clock of its own, which takes minutes to catch up its last
+ * second.
+ */
 const UNSURE_S = 1;
-/** A new page has its second answers by then. */
+/** By then a new page has received its second responses. */
 const FRESH_MS = 8000;
-/** Without earlier fixes nobody can tell where aircraft were until a page asked, which is shown half a minute later. */
+/**
+ * By then a new page knows all positions that it shows, even if responses contain no earlier ones. It shows them half a
+ * minute late.
+ */
 const UNTOLD_MS = OBSERVATION_DISPLAY_DELAY * 1000 + FRESH_MS;
-/** By then it has also planned every aircraft at a stand, one after the other. */
+/** By then a new page has also placed all parked aircraft, which it does one after the other. */
 const ALL_PLANNED_MS = 30_000;
-const SPOILT_S = 20; // the feeds of what moves ask at least so often
+const SPOILT_S = 20; // the page requests all data about moving things at least this often
 const LATE_MS = 6000;
-/** Each page asks every half minute whether boarding is over, and then its tug has to come. */
+/**
+ * Each page requests every half minute whether boarding has ended, and then the tug has to come. So one page may be
+ * this much ahead of the other.
+ */
 const SETS_OUT_S = 45;
-/** Whoever looks on sees no jump: an aircraft that the page had to guess is led to its place within so long. */
+/**
+ * Maximum time in which the page moves an aircraft from a guessed position to the reported one. It does so smoothly,
+ * without a visible jump.
+ */
 const LED_BACK_MS = 10_000;
 const COACHES_WITHIN_M = 1000;
 const ROWS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
@@ -46,7 +58,7 @@ const SPOILS = {
     await time.hold(route.request(), LATE_MS);
     await route.fulfill(answer);
   },
-  failed: (route: Route) => route.abort('aborted'), // the one failure that is not reported as the page's own fault
+  failed: (route: Route) => route.abort('aborted'), // the only error that is not reported as a fault of the page
   empty: (route: Route) => route.fulfill({ json: {} }),
 };
 
@@ -60,11 +72,17 @@ type AwayOptions = {
   icao: AirportCode;
   turns: number;
   seed: number;
-  /** Each answer tells earlier fixes of its aircraft. They are optional, and a page that gets none has to remember more. */
+  /**
+   * Whether responses contain earlier positions of each aircraft. These are optional, and without them a page has to
+   * remember more.
+   */
   hasSamples: boolean;
 };
 
-/** Uses an airport's page as one does on a phone, and compares it with one beside it that is never left. */
+/**
+ * Uses an airport's page as people do on a phone, and compares it with a second page that stays visible all the time.
+ * Returns the faults that it finds.
+ */
 export async function watchAway({ session, time, icao, turns, seed, hasSamples }: AwayOptions) {
   const { page, clock } = session;
   const faults: string[] = [];
@@ -108,11 +126,11 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
   async function leave(awayS: number): Promise<void> {
     await page.evaluate(setPageVisible, false);
     if (awayS < AWAKE_S) return time.run(awayS * 1000);
-    await closeBeside(); // it would have to play through all that time
+    await closeBeside(); // it would have to simulate all that time
     await time.leap(awayS * 1000);
   }
 
-  /** Spoils one answer of each feed, while the page is in use. */
+  /** Delays, aborts or empties one response of each feed while the page is visible. */
   async function disturb(
     spoil: keyof typeof SPOILS,
     before: Sight,
@@ -133,10 +151,13 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
       compareKept(before, await lookOn(1000), await see(steady.page), note);
     isOver = true;
     await lookOn(LED_BACK_MS);
-    await page.unroute('**/api/**', answer); // not before the last late answer has come
+    await page.unroute('**/api/**', answer); // only after the last delayed response has arrived
   }
 
-  /** Of aircraft out of reach only the last place is known, and who was away knows an earlier one. */
+  /**
+   * Returns a test for things that both pages can know. When an aircraft is out of range, they know only its last
+   * position, and a page that was hidden knows an older one.
+   */
   async function inReach(): Promise<(thing: FollowTarget) => boolean> {
     const heard = await page.evaluate(async (icao) => {
       const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
@@ -146,8 +167,8 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
   }
 
   /**
-   * A departure that no receiver hears leaves its stand when a page learns that boarding is over: one page may be ahead
-   * of the other, which must come by there soon.
+   * Waits for departures that no receiver reports. Such an aircraft leaves its stand when a page learns that boarding
+   * has ended, so one page may be ahead of the other. The other one must soon show the aircraft at the same position.
    */
   async function letCatchUp(other: Page, here: Sight, beside: Sight): Promise<void> {
     let apart = [...here.entities].flatMap(([key, thing]) => {
@@ -183,35 +204,37 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     if (spoil || awayS < AWAKE_S) await openBeside();
     await openCard(page, time, draw(3));
     const findLeaps = createLeapWatch();
-    /** Nothing may leap while somebody looks. */
+    /** Lets time pass while the page is visible, when nothing may jump. */
     const lookOn = async (ms: number): Promise<Sight> => {
       await time.run(LOOK_MS);
       const seen = await see(page, known);
       findLeaps(seen.entities, time.now() / 1000).forEach(note);
       return ms > LOOK_MS ? lookOn(ms - LOOK_MS) : seen;
     };
-    const before = await lookOn(2 * LOOK_MS); // which tells how fast everything is
+    const before = await lookOn(2 * LOOK_MS); // two checks, to know the speed of everything
     await (spoil ? disturb(spoil, before, lookOn, note) : leave(awayS));
     const { page: other } = await openBeside();
     await page.evaluate(setPageVisible, true);
-    await askAnew(...(spoil ? [page, other] : [other])); // who comes back asks by itself
+    await askAnew(...(spoil ? [page, other] : [other])); // a page that becomes visible sends its requests by itself
     const goOn = spoil || awayS < MOMENT_S ? lookOn : time.run;
-    // Whoever comes back, or was not answered, knows as little of the time until then as a new page.
+    // After an absence or a lost response, the page knows as little about the time until then as a new page.
     if (!hasSamples && (spoil || awayS >= MOMENT_S)) await goOn(UNTOLD_MS);
     await goOn(SETTLED_MS);
-    await askAnew(page, other); // else one of them may have asked since, and know who was heard for the first time
+    // otherwise one of the pages may have newer responses, and know aircraft that were reported for the first time
+    await askAnew(page, other);
     await goOn(ANSWERED_MS);
     const [after, steady] = await seeBoth(page, other);
     known = [...after.entities.values()];
     const now = clock.now() / 1000;
     compareKept(before, after, steady, note);
     const isInReach = await inReach();
-    // A simulated flight has a clock of its own on each page: it stands still while a real one is in its way there.
+    // Each page simulates flights by a clock of its own, which stops while a real aircraft is in the way on that page.
     const isComparable = (thing: FollowTarget) => thing.kind !== 'taichung-simulation' && isInReach(thing);
     await time.run(UNSURE_S * 1000);
     const later = await see(other, [...steady.entities.values()]);
     const isNew = ({ kind, id }: FollowTarget) => kind === 'parked' && !before.entities.has(`${kind}:${id}`);
-    // Who has come to stand at a gate is planned a little in every frame, on a page that was just opened as well.
+    // Pages place newly parked aircraft step by step, a little in every frame. So each gets time to show those that the
+    // other one shows.
     const letPlan = async (late: Page, sight: Sight, { entities }: Sight, ms: number) => {
       if (![...entities].some(([key, thing]) => isNew(thing) && !sight.entities.has(key))) return;
       await time.run(ms);
@@ -228,13 +251,15 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
       const [from, to] = [one, next].map(({ entities }) => entities.get(key));
       return from !== undefined && to !== undefined && metresApart(from, to) >= 1;
     };
-    // Where the schedule names no stand, whoever comes first keeps his: a new page may find another one for him, or none.
+    // Where the schedule names no stand, an aircraft keeps the first one that it gets. A new page may find another one
+    // for it, or none.
     const keepsStand = ({ kind, id }: FollowTarget) =>
       kind === 'parked' &&
       !AIRPORT_FACTS[icao].traffic.parksAtGates &&
       !moves(`${kind}:${id}`, before, after) &&
       !moves(`${kind}:${id}`, steady, later);
-    // Whose boarding has closed is carried on to the runway, but only by a page that saw it at its stand.
+    // After boarding has ended, a page simulates an aircraft's way to the runway, but only if it has shown the aircraft
+    // at its stand.
     const isCarriedOn = ({ kind, id }: FollowTarget) =>
       kind === 'parked' && before.entities.has(`${kind}:${id}`) && !steady.entities.has(`${kind}:${id}`);
     const misplaced = findMisplaced(after.entities, steady.entities, {
@@ -253,7 +278,10 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
   return faults;
 }
 
-/** Without a graphics card pictures take longer than all the rest, and nobody looks at these. */
+/**
+ * Turns off all drawing in a page. Without a graphics card it takes longer than everything else, and nobody sees this
+ * page.
+ */
 function drawNothing(): void {
   const unseen = new CSSStyleSheet();
   unseen.replaceSync('html { opacity: 0 }');
@@ -267,7 +295,10 @@ function drawNothing(): void {
     context[upload] = () => {};
 }
 
-/** Card and list are open at once, which the page itself never does, so that each turn looks at both. */
+/**
+ * Opens the flight list, and the card of a random entry. The page itself shows only one of them at a time, but each
+ * turn checks both.
+ */
 async function openCard(page: Page, time: SharedTime, share: number): Promise<void> {
   const showList = () =>
     page.evaluate(() => {
@@ -302,21 +333,24 @@ async function see(page: Page, known: readonly FollowTarget[] = []): Promise<Sig
   return { ...seen, entities: new Map(seen.entities.map((thing) => [`${thing.kind}:${thing.id}`, thing])) };
 }
 
-/** Two pages at one moment, each asked for what either shows: their cameras are near different things. */
+/**
+ * Reads two pages at the same moment. Asks each for everything that either of them shows, because their cameras are
+ * near different things.
+ */
 async function seeBoth(page: Page, other: Page): Promise<[Sight, Sight]> {
   const known = [...(await see(page)).entities.values(), ...(await see(other)).entities.values()];
   return [await see(page, known), await see(other, known)];
 }
 
 function compareKept(before: Sight, after: Sight, steady: Sight, note: (fault: string) => void): void {
-  // Whoever is gone takes the card with him, and is missed for himself.
+  // The card of a thing that has disappeared closes rightly, and the missing thing is reported elsewhere.
   const isThere = (card: string) => after.entities.has(card) && steady.entities.has(card);
   if (before.card && !after.card && isThere(before.card)) note(`the card of ${before.card} has closed`);
   for (const [id, rows] of Object.entries(steady.lists))
     if (rows && before.lists[id] && !after.lists[id]) note(`#${id} is empty`);
 }
 
-/** Where the host's world has what it reports, at the moment that a page shows. */
+/** Returns the line on which a thing truly is in the host's simulation, at the moment that a page shows. */
 function trueWayOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): TrueWay | undefined {
   if (kind === 'bus') {
     const coach = trueCoachOf(icao, id, now);
@@ -334,6 +368,9 @@ function trueWayOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): 
   );
 }
 
-/** Coaches are drawn near the airport's stops, and none can tell when exactly one comes or goes. */
+/**
+ * Whether a coach is near the edge of the area in which coaches are drawn. There, one page may show it earlier than the
+ * other.
+ */
 const isCoachAtEdge = (icao: AirportCode, { kind, id }: FollowTarget, now: number): boolean =>
   kind === 'bus' && !((trueCoachOf(icao, id, now)?.toStopM ?? Infinity) < COACHES_WITHIN_M - COACH_OFF_M);

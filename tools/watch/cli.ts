@@ -32,7 +32,7 @@ The pages' time waits for the machine, so a busy one only takes longer.
 --hour 10.5      Taipei time at which it begins, by default when most happens there; --date, --size, --weather and
                  --view as for pictures`;
 
-const LOOK_MS = 1000; // at the home pages; the scene is looked at in every frame
+const LOOK_MS = 1000; // between two checks of the home pages; the scene is checked in every frame
 const PICTURES = resolve(import.meta.dirname, '../../build/pictures');
 
 const own = {
@@ -68,7 +68,7 @@ async function prepare(page: Page): Promise<void> {
   });
 }
 
-/** On a busy machine a page may give up loading, and whoever uses it tries again. */
+/** Opens the airport's page. On a busy machine it may fail to load, so there are several attempts. */
 async function openScene(attempts = 3): Promise<Session> {
   const opened = await time.during(openSession({ name: icao!, values, built: true, prepare, now: time.now }));
   if (!opened.ready || attempts === 1) return opened;

@@ -2,17 +2,21 @@ import type { Page } from 'playwright-core';
 
 const MAP_UNITS_PER_KM = 1.37;
 const FASTEST_KM_S = 0.3;
-const MARGIN_S = 1; // what a busy page may take to answer
-/** The map leaves out steps that nobody would see, and makes them up with the next answer, also while a plane waits. */
+const MARGIN_S = 1; // allowance for a busy page, which responds late
+/**
+ * The map skips steps that are too small to see. It catches up when the next response arrives, even if the aircraft is
+ * waiting at that time.
+ */
 const UNSEEN_KM = 0.1;
-/** Positions are asked for every 15 s on each page, so one may know of an aircraft that long before the other. */
+/** Each page requests positions every 15 s, so one may know an aircraft that much earlier than the other. */
 const NEWS_S = 20;
 
-/** Follows every plane of the island map from look to look. */
+/** Follows all aircraft on the island map, and reports those that jump or are there twice. */
 export function watchIsland(page: Page) {
   /**
-   * An aircraft waits at its last report for the next one, and then makes up all that time in one step. `movedAt`: the
-   * last look before it was seen to have moved, as it may have waited since then. On a busy machine looks are far apart.
+   * Last position of each aircraft. An aircraft waits at its last report for the next one, and then makes up for that
+   * time in a single step. So `movedAt` is not when it was seen to have moved, but the time of the check before that.
+   * On a busy machine, checks are far apart.
    */
   const last = new Map<string, { x: number; y: number; movedAt: number }>();
   const faults = new Set<string>();
@@ -21,7 +25,7 @@ export function watchIsland(page: Page) {
   let lookedAt = Number.NEGATIVE_INFINITY;
   return {
     async look(startedAt: number): Promise<void> {
-      // On a busy page the answer is late. What counts is when the planes were drawn, so that is asked with them.
+      // A busy page responds late, so it returns the time at which it drew the aircraft together with their positions.
       const { time, planes } = await page.evaluate(async () => {
         await new Promise(requestAnimationFrame);
         return {
@@ -39,7 +43,7 @@ export function watchIsland(page: Page) {
         const before = last.get(id);
         const km = before ? Math.hypot(x - before.x, y - before.y) / MAP_UNITS_PER_KM : 0;
         if (before && km < UNSEEN_KM) continue;
-        last.set(id, { x, y, movedAt: before ? lookedAt : -Infinity }); // how long it has waited already, nobody knows
+        last.set(id, { x, y, movedAt: before ? lookedAt : -Infinity }); // unknown how long it has already waited
         if (!before) continue;
         moved.add(id);
         maxLengthKm = Math.max(maxLengthKm, km);
@@ -51,7 +55,10 @@ export function watchIsland(page: Page) {
   };
 }
 
-/** Reads the board and the runway cards of the flights tab; whom a card names must be in the scene of that airport, too. */
+/**
+ * Checks the schedule board and the runway cards of the flights tab. A flight on a runway card must be in the scene of
+ * its airport, too.
+ */
 export function watchFlights(page: Page) {
   const rows = new Map<string, string>();
   const onRunways = new Set<string>();

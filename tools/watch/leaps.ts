@@ -1,18 +1,21 @@
 import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 import { metresApart, type Things } from './misplaced';
 
-/** What moves by so much more than its speed explains has leapt. */
+/** Minimum length of a jump, beyond the distance that the speed explains. */
 const LEAP_M = 20;
-/** Aircraft on their take-off run gain 2 m/s in a second. */
+/** Maximum acceleration. Aircraft on their take-off run gain 2 m/s every second. */
 const FASTEST_GAIN_MPS2 = 3;
-/** Said of an aircraft at the stand where the schedule lets one expect it, until it is heard. */
+/** Part of the name of an aircraft that is at its stand only by the schedule, and not yet reported. */
 const GUESSED = '推估模型';
 
-/** Tells what leaps from one look at a page to the next. */
+/**
+ * Returns a function that compares what a page shows with what it showed at the previous call, and describes everything
+ * that has jumped.
+ */
 export function createLeapWatch() {
   let last = new Map<string, { thing: PlacedEntity; time: number; speedMps: number }>();
 
-  /** `time`: seconds. */
+  /** `time` in seconds. */
   return function findLeaps(things: Things, time: number): string[] {
     const leaps: string[] = [];
     const seen: typeof last = new Map();

@@ -37,7 +37,7 @@ test.each<[string, PlacedEntity | undefined, PlacedEntity | undefined, string[]]
   expect(findMisplaced(left, other, { truthOf, mayBeAlone: () => false }).map(({ fault }) => fault)).toEqual(faults);
 });
 
-test('what drives on from where it was does not leap, however long nobody looked', () => {
+test('steady movement is no jump, however long the time between two checks', () => {
   const findLeaps = createLeapWatch();
   const look = (x: number, time: number) => findLeaps(thingsOf(at(x)), time);
   expect([look(0, 0), look(5, 0.5), look(35, 3.5), look(40, 4)].flat()).toEqual([]);

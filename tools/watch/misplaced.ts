@@ -2,9 +2,12 @@ import { distanceToSegment, type PlanPoint } from '../../app/src/core/plan';
 import type { EntityKind, FollowTarget } from '../../app/src/scene/contracts/entity';
 import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 
-/** A coach may have halted since its last report, or driven on: a page that stays has it up to 430 m from its true place. */
+/**
+ * Maximum error of a coach's position, metres. On a page that is always visible it reaches 430 m, because a coach may
+ * have stopped or driven on since its last report.
+ */
 export const COACH_OFF_M = 450;
-/** So many metres from its place, a thing is in a wrong one. */
+/** Maximum distance from the right position, metres. */
 const MAX_OFF_M = {
   flight: 30,
   parked: 30,
@@ -19,12 +22,15 @@ const MAX_OFF_M = {
 } satisfies Partial<Record<EntityKind, number>>;
 export const COMPARED_KINDS = Object.keys(MAX_OFF_M) as (keyof typeof MAX_OFF_M)[];
 
-/** An aircraft that leaves its stand is another thing from then on, with the same name. */
+/**
+ * Maximum distance, in metres, at which two things with the same name count as one. A parked aircraft becomes another
+ * entity when it leaves its stand.
+ */
 export const SAME_PLACE_M = 30;
 
-/** What a page draws, by kind and id. */
+/** Everything that a page draws. The keys are "kind:id". */
 export type Things = ReadonlyMap<string, PlacedEntity>;
-/** Somewhere on this line a thing really is; scene metres. */
+/** A line on which the true position of a thing lies, scene metres. */
 export type TrueWay = readonly [from: PlanPoint, to: PlanPoint];
 type Misplaced = { thing: PlacedEntity; fault: string };
 
@@ -32,15 +38,16 @@ export const metresApart = ({ place }: PlacedEntity, other: PlacedEntity): numbe
   Math.hypot(...place.map((value, axis) => value - other.place[axis]));
 
 type Knowledge = {
-  /** Nothing, if nobody knows. */
+  /** Returns undefined if the true position is unknown. */
   truthOf(thing: FollowTarget): TrueWay | undefined;
-  /** One page may rightly draw it and the other not. */
+  /** Whether it may be right that only one of the two pages draws a thing. */
   mayBeAlone(thing: FollowTarget): boolean;
 };
 
 /**
- * What only one of two pages draws, and what `here` is in a worse place than on the page beside it. Both may have to
- * guess, and the other may know less: that counts which is farther from the true place.
+ * Compares the tested page (`here`) with the page beside it. Returns the things that only one of them draws, and those
+ * that the tested page draws in a worse position. Both may have to guess a position, so the tested one is wrong only if
+ * it is farther from the truth.
  */
 export function findMisplaced(here: Things, beside: Things, { truthOf, mayBeAlone }: Knowledge): Misplaced[] {
   const faults: Misplaced[] = [];
@@ -63,7 +70,7 @@ function howMisplaced(here: PlacedEntity, beside: PlacedEntity, truth: TrueWay |
   return `is ${Math.round(hereM)} m from its true place, and ${Math.round(besideM)} m on the page beside it`;
 }
 
-const nameOf = ({ name }: PlacedEntity) => name.split(' · ', 1)[0]; // what follows says how its place is known
+const nameOf = ({ name }: PlacedEntity) => name.split(' · ', 1)[0]; // the rest says how the position is known
 
 const sameThing = (thing: PlacedEntity, things: Things): PlacedEntity | undefined =>
   things.get(`${thing.kind}:${thing.id}`) ??

@@ -1,21 +1,22 @@
-/** How many aircraft were seen to do each. */
+/** How many aircraft landed, parked, were pushed back and took off. */
 export type MovementCounts = { landed: number; parked: number; pushedBack: number; tookOff: number };
 
 type Visit = { wasOnGround: boolean; ahead: number; back: number; stoodS: number };
 
 const STANDS_MPS = 0.1;
 const PARKED = { afterM: 60, stoodS: 15, fromStandM: 45 };
-const OWN_RUNWAYS_M = 5000; // from the stands; a neighbouring airport's take-offs are seen, too
+// maximum distance from the stands, because movements at a neighbouring airport are visible, too
+const OWN_RUNWAYS_M = 5000;
 const PUSHED_M = 15;
 
-/** Tells landings, parking, pushbacks and take-offs from nothing but how the models move. */
+/** Counts landings, parking, pushbacks and take-offs. It recognises them only by how the models move. */
 export function createMovementCount(stands: readonly (readonly number[])[]) {
   const visits = new WeakMap<object, Visit>();
   const counts: MovementCounts = { landed: 0, parked: 0, pushedBack: 0, tookOff: 0 };
   const isNear = (x: number, z: number, metres: number) =>
     stands.some((stand) => Math.hypot(stand[0] - x, stand[1] - z) < metres);
 
-  /** `forward`: m/s along its nose, over the last `seconds`. */
+  /** `forward` is the speed in the direction of the model's nose over the last `seconds`, m/s. */
   function note(
     model: object,
     { x, z }: { x: number; z: number },

@@ -4,12 +4,12 @@ import { createSceneWatch } from './scene-watch';
 // Runs in a watched airport page before its own scripts.
 
 export type WatchedScene = Window & {
-  /** Flight codes by address, as the page is told them. */
+  /** Flight codes by the aircraft's addresses, from the responses that the page has received. */
   flightCodes: Record<string, string>;
   stands: number[][];
   sceneWatch?: ReturnType<typeof createSceneWatch>;
   watchedFrames: number;
-  /** A picture is taken: from now on it draws. */
+  /** True from the first screenshot on. Until then, frames are checked but not drawn. */
   isPictured: boolean;
 };
 type Renderer = { render?(scene: Object3D, camera: unknown): void };
@@ -24,12 +24,12 @@ let started = 0;
 
 function codeOf({ userData, parent, id }: Object3D): string | undefined {
   if (userData['flightId']) return page.flightCodes[userData['flightId']];
-  // The board's aircraft and their labels come and go together.
+  // Scheduled aircraft and their labels are added and removed together, so they have the same index.
   const index = parent!.children.findIndex((model) => model.id === id);
   return document.querySelectorAll('.map-label.parked:not(.apron-shuttle)')[index]?.textContent?.split(' · ')[0];
 }
 
-/** Drawn in software, each picture would let the aircraft stand still for a second: frames are looked at instead. */
+/** Checks each frame instead of drawing it. Drawn in software, every frame would stop the aircraft for a second. */
 function watchFrames(renderer: Renderer): void {
   const draw = renderer.render?.bind(renderer);
   if (!draw) return;
@@ -45,7 +45,8 @@ function watchFrames(renderer: Renderer): void {
   };
 }
 
-// The 3D library announces its renderer here; whoever takes the pictures listens, too.
+// three.js announces its renderer to this event target. The script for screenshots uses it, too, and may have created
+// it.
 const devtools = window as { __THREE_DEVTOOLS__?: EventTarget };
 devtools.__THREE_DEVTOOLS__ ??= new EventTarget();
 devtools.__THREE_DEVTOOLS__.addEventListener('observe', (event) =>

@@ -4,7 +4,10 @@ import { createSceneWatch } from './scene-watch';
 
 const MS = 75;
 
-/** Twenty seconds of an aircraft on a page that halts now and then, and then draws it late and a little behind. */
+/**
+ * Watches an aircraft for twenty seconds on a page with some long frames. After each it is drawn late, and a little
+ * behind.
+ */
 function watchHalting(jumpM: number) {
   const group = new Group();
   const plane = new Group();
@@ -29,7 +32,7 @@ function watchHalting(jumpM: number) {
   return watch.report().faults;
 }
 
-test('what makes up for a halt is no jump, and a jump of some metres is one', () => {
+test('reports a jump of some metres, but not that an aircraft catches up after a long frame', () => {
   expect(watchHalting(0)).toEqual([]);
   expect(watchHalting(8)).toEqual([expect.stringMatching(/^CI1 jumps /)]);
 });

@@ -3,51 +3,56 @@ import { footprintsTouch } from '../../app/src/aircraft/placement/ground-obstacl
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { createMovementCount } from './movements';
 
-const ON_GROUND_BELOW_M = 9; // the middle of the tallest aircraft
-const NEIGHBOURS_S = 0.5; // so often everybody is compared with everybody
-/** A step is a jump when it is this much longer than the speed before it explains. */
+const ON_GROUND_BELOW_M = 9; // height of the tallest aircraft's centre
+const NEIGHBOURS_S = 0.5; // time between two comparisons of all aircraft with each other
+/** A step is a jump if it is longer than the previous speed explains, by this factor and these allowances. */
 const STEP = { times: 1.5, spareMs: 5, spareM: 1.5 };
 const FASTEST_PUSHBACK_MPS = 5;
 const SPEED_OVER_S = 0.5;
-/** After a halt the scene makes up time, at most so much faster than the clock. */
+/** After a long frame, the scene catches up by running at most this much faster than the clock. */
 const CATCH_UP = 1.25;
-/** When reports come with a longer frame, aircraft fall a little behind, and make it up in some seconds. */
+/**
+ * If new reports arrive during a longer frame than this, aircraft fall a little behind, and catch up within some
+ * seconds.
+ */
 const HALTED_S = 0.15;
-/** After a longer frame everything is somewhere else, and rightly so. */
+/** After a longer frame than this, everything has moved so far that no jump can be recognised. */
 const FROZEN_S = 0.5;
 
-/** `time` is the one that the scene showed it at. */
+/** Position of a model. `time` is the moment that the scene showed, in seconds. */
 type Place = { x: number; y: number; z: number; time: number };
-/** `lookedAt` and `before` are the seconds of the last two looks. */
+/** `lookedAt` and `before` are the times of the last two checks, in seconds. */
 type Seen = {
   last: Place;
   lookedAt: number;
   before: number;
   mark: Place;
-  /** There was a halt since the mark: over that stretch its speed seems lower than it is. */
+  /** Whether there was a long frame since `mark`. The speed measured from there is then too low. */
   hasHalted: boolean;
   speed: number | null;
   isFaint: boolean;
 };
 
-/** A reported aircraft as it was drawn, and the moment that the scene showed. Scene metres, Unix seconds. */
+/** Where a reported aircraft was drawn, in scene metres, and the moment that the scene showed, in Unix seconds. */
 export type DrawnPlace = { address: string; shownTime: number; x: number; z: number };
 
 type SceneWatchOptions = {
-  /** Holds the models of all aircraft, reported or put there by the board. */
+  /** Contains the models of all aircraft, both reported and scheduled ones. */
   group: Object3D;
-  /** The flight code, where there is one. */
+  /** Returns the flight code of a model, if it has one. */
   codeOf(model: Object3D): string | undefined;
-  /** Where aircraft park: [x, z]. */
+  /** Positions of the stands as [x, z]. */
   stands: readonly (readonly number[])[];
 };
 
-/** Looks at an airport's aircraft frame by frame, as somebody at the screen would, and notes what cannot be. */
+/**
+ * Watches an airport's aircraft frame by frame, as a user would see them, and reports what cannot happen in reality.
+ */
 export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
   const seen = new Map<Object3D, Seen>();
-  /** Each with the second in which it was seen first. */
+  /** The faults, each with the time in seconds at which it was first seen. */
   const faults = new Map<string, number>();
-  /** Aircraft that faded out at a wrong place and in at the right one. */
+  /** Aircraft that faded out at a wrong position and in at the right one. */
   const relocations: string[] = [];
   const moved = new Set<Object3D>();
   const movements = createMovementCount(stands);
@@ -59,12 +64,13 @@ export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
   const nameOf = (model: Object3D): string => codeOf(model) || model.userData['flightId'];
   const isOnGround = ({ position }: Object3D) => position.y < ON_GROUND_BELOW_M;
 
-  /** Unix seconds; at Taichung each aircraft has its own. */
+  /** Returns the moment for which the scene shows a model, Unix seconds. At Taichung each aircraft has its own. */
   const shownTimeOf = ({ userData }: Object3D): number | undefined =>
     userData['shownTime'] ?? group.userData['shownTime'];
 
   function follow(model: Object3D, now: number, note: (fault: string) => void): void {
-    // A page that stands still moves its aircraft one or two frames later: what counts is how far its own time went on.
+    // After a long frame, aircraft move one or two frames later. So their steps are compared with the scene's time, not
+    // with the real one.
     const time = (model.userData['flightId'] && shownTimeOf(model)) || now;
     const place = { x: model.position.x, y: model.position.y, z: model.position.z, time };
     const isFaint = model.userData['visualLastPosition'] === true;
@@ -76,9 +82,9 @@ export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
     }
     const { last, before, mark, speed } = known;
     const step = apart(last, place);
-    if (step === 0 && time === last.time) return; // the same picture once more, in another resolution
+    if (step === 0 && time === last.time) return; // the same frame again, drawn in another resolution
     known.hasHalted ||= time - last.time > HALTED_S;
-    // Two frames count: the page may have read its clock earlier in one than in the other.
+    // The real time of two frames counts, because the page may have read its clock earlier in one than in the other.
     const seconds = Math.min(time - last.time, CATCH_UP * (now - before));
     if (speed !== null && step > STEP.spareM + STEP.times * (speed + STEP.spareMs) * seconds) {
       if (isFaint && known.isFaint) relocations.push(`${nameOf(model)} by ${Math.round(step)} m`);
@@ -113,7 +119,7 @@ export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
   }
 
   return {
-    /** After each frame; seconds. */
+    /** Must be called after each frame. `time` in seconds. */
     look(time: number): void {
       const note = (fault: string) => faults.has(fault) || faults.set(fault, time);
       if (time - lookedAt > FROZEN_S) {
@@ -129,7 +135,7 @@ export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
       compare(models, note);
       for (const model of models) {
         const { userData, position } = model;
-        // A faint one says itself that it is no longer where it is drawn.
+        // Aircraft are drawn faintly at their last known positions when they are no longer there.
         if (!userData['flightId'] || userData['visualLastPosition']) continue;
         drawn.push({ address: userData['flightId'], shownTime: shownTimeOf(model)!, x: position.x, z: position.z });
       }

@@ -3,19 +3,24 @@ import { within } from '../within';
 
 export type SharedTime = ReturnType<typeof createSharedTime>;
 
-/** Time goes on in such steps, and after each waits for all answers. */
+/** Time advances in steps of this length. After each step, all pending requests are awaited. */
 const STEP_MS = 250;
 const LOOK_AGAIN_MS = 20;
-/** Enough for whatever moves, and a third of the work of a smooth page. */
+/**
+ * Time between frames. It is short enough for everything that moves, and makes a third of the work of a smooth page.
+ */
 const FRAME_MS = 50;
-/** Whatever is done meanwhile has a shorter limit of its own. */
+/** Maximum duration of `during`. What it waits for has shorter limits of its own. */
 const MAX_DURATION_MS = 900_000;
-/** A clock runs from its installation until it is told to pause, which it can do only ahead. */
+/**
+ * Playwright's fake clock runs from its installation until it is paused, and can be paused only at a later time. So it
+ * is installed with an earlier one.
+ */
 const INSTALLED_WITHIN_MS = 120_000;
 
 /**
- * The time of a host and its pages. It goes on only as fast as they do: on a busy machine, too, no answer is late and no
- * frame is missed.
+ * Creates a clock that a host shares with its pages. It advances only as fast as they can follow, so that even on a
+ * busy machine no response is late and no frame is missed.
  */
 export function createSharedTime() {
   let now = Date.now();
@@ -46,7 +51,7 @@ export function createSharedTime() {
 
   return {
     now: () => now,
-    /** Before the page opens its address. */
+    /** Adds a page. Must be called before the page opens its URL. */
     async join(page: Page): Promise<void> {
       const requests = new Set<Request>();
       page.on('request', (request) => requests.add(request));
@@ -55,7 +60,7 @@ export function createSharedTime() {
       page.on('close', () => asked.delete(page));
       const opened = page.waitForEvent('framenavigated', { timeout: 0 });
       const added = add(page, requests);
-      // A step that met the new document halfway would count twice.
+      // If a step ran while the new document loads, the page's time would advance twice.
       joining = added.then(async () => {
         await opened;
         await page.evaluate('document.readyState');
@@ -65,7 +70,7 @@ export function createSharedTime() {
     async run(ms: number): Promise<void> {
       for (let left = ms; left > 0; left -= STEP_MS) await step(Math.min(left, STEP_MS));
     },
-    /** Lets time go on until something is done that needs it. */
+    /** Lets time advance until `work` is done. */
     async during<Result>(work: Promise<Result>): Promise<Result> {
       let isDone = false;
       const done = () => void (isDone = true);
@@ -73,26 +78,26 @@ export function createSharedTime() {
       async function goOn(): Promise<Result> {
         while (!isDone) {
           await pause();
-          if (asked.size) await step(STEP_MS); // without a page, time would race on while the browser opens one
+          if (asked.size) await step(STEP_MS); // otherwise time would run ahead while the browser still opens the page
         }
         return work;
       }
-      return within(MAX_DURATION_MS, goOn()).finally(done); // a page that hangs lets no step end
+      return within(MAX_DURATION_MS, goOn()).finally(done); // a page that hangs never finishes a step
     },
-    /** Answers a request only so much later. */
+    /** Delays the response to a request by `ms`. */
     async hold(request: Request, ms: number): Promise<void> {
       const until = now + ms;
       held.add(request);
       while (now < until) await pause();
       held.delete(request);
     },
-    /** The pages sleep for so long: what was due meanwhile is done once, when they wake. */
+    /** Advances the time as if the pages had been suspended: each timer that was due meanwhile runs once. */
     async leap(ms: number): Promise<void> {
       now += ms;
       await Promise.all([...asked.keys()].map((page) => page.clock.fastForward(ms)));
       await answered();
     },
-    /** From now on the pages live by the real time. */
+    /** Lets the pages use the real time from now on. */
     async end(): Promise<void> {
       await Promise.all([...asked.keys()].map((page) => page.clock.resume()));
     },
@@ -105,12 +110,15 @@ function drawSeldom(everyMs: number): void {
   window.cancelAnimationFrame = clearTimeout;
 }
 
-/** No request tells of the graphics card's work: a page that asks whether it is done gets its answer when it is. */
+/**
+ * Lets a page that asks whether the graphics card has finished wait until it has. Steps wait for requests, but not for
+ * the card.
+ */
 function awaitCard(): void {
   const context = WebGL2RenderingContext.prototype;
   const { getSyncParameter } = context;
   context.getSyncParameter = function (...asked) {
-    this.getError(); // answers only after all that was asked for before
+    this.getError(); // returns only after all earlier commands are done
     return getSyncParameter.apply(this, asked);
   };
 }

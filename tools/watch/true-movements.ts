@@ -6,8 +6,11 @@ import type { MovementCounts } from './movements';
 type Movement = { kind: keyof MovementCounts; at: number };
 
 const DAYTIME_H = { from: 7, to: 22 };
-const LOADS_S = 1.5 * MINUTE; // so long until the page shows anything
-/** A movement counts as seen only some time after it began: a pushback by its first metres, parking by standing still. */
+const LOADS_S = 1.5 * MINUTE; // time until the page shows anything
+/**
+ * A movement is recognised only if the page was watched this many seconds before and after it: a pushback by its first
+ * metres, parking by standing still.
+ */
 const SEEN_S = { after: 40, before: 20 };
 
 function movementsOf(icao: AirportCode, flights: ReturnType<typeof flightsOf>): Movement[] {
@@ -27,11 +30,17 @@ function countBetween(movements: readonly Movement[], from: number, to: number):
   return counts;
 }
 
-/** What really happened at an airport, and can have been seen, between two moments that its page showed. */
+/**
+ * Counts the movements that took place at an airport between two moments which its page showed, and that could be
+ * recognised.
+ */
 export const trueMovements = (icao: AirportCode, from: number, to: number): MovementCounts =>
   countBetween(movementsOf(icao, flightsAround(from)), from, to);
 
-/** The hour of a date at which the minutes begin in which most kinds of movements happen at an airport, and most of each. */
+/**
+ * Returns the hour of the day from which `minutes` minutes show the most kinds of movements at an airport, and the most
+ * of them.
+ */
 export function busiestHour(icao: AirportCode, date: string, minutes: number): number {
   const movements = movementsOf(icao, flightsOf(date));
   const midnight = midnightOf(date);
