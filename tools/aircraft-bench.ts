@@ -2,8 +2,9 @@ import { Mesh } from 'three';
 import { buildAircraftModel } from '../app/src/aircraft/aircraft-model';
 import { aircraftProfiles } from '../app/src/aircraft/types/profiles';
 
-// npx tsx tools/aircraft-bench.ts [family …]
-// Script time (median) of a family's first model and of a further one, and what the model draws.
+// Usage: npx tsx tools/aircraft-bench.ts [family …]
+// Prints how long the first and the second model of each aircraft family take to build (medians in milliseconds), and
+// how many triangles and draw calls a model needs.
 const ROUNDS = 9;
 const wanted = process.argv.slice(2);
 const families = wanted.length > 0 ? wanted : Object.keys(aircraftProfiles);
@@ -18,13 +19,14 @@ function timed(family: string): number {
   return performance.now() - start;
 }
 
-// There are more families than shapes that are kept, so each round builds every family anew.
+// The cache holds the shapes of 16 families, fewer than there are. Each round builds all of them, so that the first
+// model of a family never finds its shape in the cache.
 const first = new Map<string, number[]>(families.map((family) => [family, []]));
 const next = new Map<string, number[]>(families.map((family) => [family, []]));
 for (let round = 0; round <= ROUNDS; round++) {
   for (const family of Object.keys(aircraftProfiles)) {
     const times = [timed(family), timed(family)];
-    if (round === 0) continue; // warming up
+    if (round === 0) continue; // warm-up round
     first.get(family)?.push(times[0]);
     next.get(family)?.push(times[1]);
   }

@@ -12,9 +12,12 @@ import type { ServiceVehicleKind } from '../app/src/ground/vehicles/kinds';
 import { groundPoseOf, offsetPose } from '../app/src/ground/vehicles/motion';
 
 const GATE = 'C6';
-const ROUNDS = 3; // the last counts: by then the code is warm
+const ROUNDS = 3; // only the last one is reported, when the code has been compiled
 
-/** How long Taoyuan's pavement map takes to build, and the slowest step of each search between its largest aircraft. */
+/**
+ * Measures how long Taoyuan's pavement map takes to build, and the slowest step of each path search while the largest
+ * possible aircraft stand at all gates.
+ */
 export function apronRows(): [title: string, value: string][] {
   const { data, pavement, gates, sites, parkAt } = openTaoyuanApron();
   const aircraft = gates.map((gate) => ({ object: parkAt(gate) }));

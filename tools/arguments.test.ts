@@ -6,7 +6,7 @@ test.each([
   [['--wheather', 'rain'], "Unknown option '--wheather'. The options are --frames, --weather.", 1],
   [['--frames', 'many'], '--frames is a number such as 120, not many', 1],
   [['now'], "Unexpected argument 'now'. The options are --frames, --weather.", 1],
-])('%j ends a command with one line', (args, line, code) => {
+])('%j prints one line and ends the command', (args, line, code) => {
   const exit = vi.spyOn(process, 'exit').mockImplementation(() => {
     throw new Error('ended');
   });

@@ -1,12 +1,12 @@
 import { type ParseArgsConfig, parseArgs } from 'node:util';
 
-/** Ends a command with one line: whoever mistyped a word needs no stack trace. */
+/** Prints one line and ends the command with exit code 1. A mistyped option needs no stack trace. */
 export function refuse(line: string): never {
   console.error(line);
   process.exit(1);
 }
 
-/** Reads what a command was given; what `read` throws ends it. */
+/** Returns the result of `read`. If it throws, prints the error's message and ends the command. */
 export function accept<Result>(read: () => Result): Result {
   try {
     return read();
@@ -16,8 +16,8 @@ export function accept<Result>(read: () => Result): Result {
 }
 
 /**
- * Like `parseArgs`, for people who type: words that the command does not know end it with those that it does. So does
- * `--help`, unless the command has its own.
+ * Like `parseArgs`, but an unknown option ends the command with a list of the known ones. So does `--help`, unless the
+ * command defines that option itself.
  */
 export function readArguments<const Config extends ParseArgsConfig>(config: Config) {
   const options = Object.entries(config.options ?? {});
@@ -39,13 +39,13 @@ export function readArguments<const Config extends ParseArgsConfig>(config: Conf
     try {
       return parseArgs(config);
     } catch (error) {
-      const [what] = (error as Error).message.split('. ', 1); // how to escape a hyphen follows
+      const [what] = (error as Error).message.split('. ', 1); // leaves out Node's hint on how to escape hyphens
       throw new Error(`${what}. ${known}`);
     }
   }
 }
 
-/** Throws on what is no size. */
+/** Reads a size such as 412x915. Throws if the text has another form. */
 export function readSize(text: string): { width: number; height: number } {
   const [, width, height] = /^(\d+)x(\d+)$/.exec(text) ?? [];
   if (!width) throw new Error(`A size is written 412x915, not ${text}`);

@@ -53,7 +53,7 @@ try {
   });
   const downloads = measured.downloads.toSorted((left, right) => right.bytes - left.bytes);
   const airport = AIRPORT_CODES.find((icao) => icao === name);
-  await close(); // a page that goes on drawing would hold up what is measured here
+  await close(); // the page would go on drawing, and slow down the measurements below
   const ground = airport && measureGround(airport);
   const report = {
     page: name,

@@ -4,12 +4,12 @@ import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { type Browser, chromium } from 'playwright-core';
 
-const PACKAGES = ['chromium', 'fonts-noto-cjk']; // the font: pages are in Chinese
+const PACKAGES = ['chromium', 'fonts-noto-cjk']; // the font is needed because the pages are in Chinese
 const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
 type Installed = { folders: readonly (string | undefined)[]; programs: readonly string[]; howToGet: string };
 
-/** Systems whose browsers do not stand on PATH. */
+/** Where to find browsers on systems that do not add them to PATH. */
 const INSTALLED: Partial<Record<NodeJS.Platform, Installed>> = {
   win32: {
     folders: [process.env['ProgramFiles'], process.env['ProgramFiles(x86)'], process.env['LOCALAPPDATA']],
@@ -29,7 +29,10 @@ const INSTALLED: Partial<Record<NodeJS.Platform, Installed>> = {
 
 const isRoot = process.getuid?.() === 0;
 
-/** Of the browser that checks and pictures use: the setting QUILLBAY_CHROMIUM, else the first one that is installed. */
+/**
+ * Path of the browser for checks and screenshots: the one in QUILLBAY_CHROMIUM, otherwise the first installed one.
+ * Throws if there is none.
+ */
 export function chromiumPath(): string {
   const path = findChromium();
   if (path) return path;
@@ -51,7 +54,7 @@ function findOnPath(program: string): string | undefined {
   return folders.map((folder) => join(folder, program)).find(existsSync);
 }
 
-/** Makes sure that there is a browser with a Chinese font. Root gets what is missing from Debian. */
+/** Makes sure that a browser and a Chinese font are installed. Run as root on Debian, it installs what is missing. */
 export function provideChromium(): void {
   const lacksFont = findOnPath('fc-list') && !listChineseFonts();
   if (findChromium() && !lacksFont) return;
@@ -67,11 +70,11 @@ export function provideChromium(): void {
 
 const listChineseFonts = () => execFileSync('fc-list', [':lang=zh-tw'], { encoding: 'utf8' }).trim();
 
-/** Headless Chromium that draws WebGL in software and asks nothing of the network. */
+/** Starts headless Chromium, which draws WebGL in software and sends no requests of its own. */
 export async function launchChromium(): Promise<Browser> {
   return chromium.launch({
     executablePath: chromiumPath(),
-    chromiumSandbox: !isRoot, // root cannot have one
+    chromiumSandbox: !isRoot, // Chromium's sandbox does not work for root
     args: [
       '--use-angle=swiftshader',
       '--enable-unsafe-swiftshader',

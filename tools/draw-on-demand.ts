@@ -14,7 +14,7 @@ const scriptFor = (isInSoftware: boolean) => /* js */ `if (location.pathname.sta
   const context = WebGL2RenderingContext.prototype;
   for (const name of ['drawElements', 'drawArrays', 'drawElementsInstanced', 'drawArraysInstanced', 'clear'])
     hold(context, name);
-  // Pictures that are drawn beside the canvas come to it later.
+  // Without a graphics card, a page draws into an offscreen framebuffer and copies the frame to the canvas later.
   let shown = 0;
   const { blitFramebuffer } = context;
   context.blitFramebuffer = function (...args) {
@@ -29,7 +29,7 @@ const scriptFor = (isInSoftware: boolean) => /* js */ `if (location.pathname.sta
     return extension;
   };
 
-  // The 3D library shows its scenes and renderers to whoever listens here.
+  // three.js announces its scenes and renderers to this event target.
   const made = [];
   window.__THREE_DEVTOOLS__ ??= new EventTarget();
   __THREE_DEVTOOLS__.addEventListener('observe', ({ detail }) => made.push(new WeakRef(detail)));
@@ -47,7 +47,7 @@ const scriptFor = (isInSoftware: boolean) => /* js */ `if (location.pathname.sta
     for (let frame = 0; frame < 600 && before > 0 && shown === before; frame++) await new Promise(requestAnimationFrame);
   };
 
-  // Whoever copies the scene, as sharing does, takes a picture too.
+  // The app's own screenshots copy the canvas with drawImage(), so they need a drawn frame, too.
   const { drawImage } = CanvasRenderingContext2D.prototype;
   CanvasRenderingContext2D.prototype.drawImage = function (source, ...place) {
     drawImage.call(this, source, ...place);
@@ -56,9 +56,11 @@ const scriptFor = (isInSoftware: boolean) => /* js */ `if (location.pathname.sta
 }`;
 
 /**
- * Without a graphics card one picture of an airport takes seconds and all processors, and the page's clock stands still
- * meanwhile. So the page runs and compiles its shaders as ever, but its draw calls are passed on only for a screenshot.
- * It hides that there is no card, as pages draw in another way then: `isInSoftware` lets one do that.
+ * Passes the draw calls of an airport page on only for screenshots. Without a graphics card, one frame takes seconds
+ * and all cores, and the page's clock stands still meanwhile. Apart from that the page runs as usual, and compiles its
+ * shaders.
+ * Pages draw in another way when they find no graphics card, so this hides that there is none, unless `isInSoftware` is
+ * true.
  */
 export async function drawOnDemand(page: Page, isInSoftware = false): Promise<void> {
   await page.addInitScript(scriptFor(isInSoftware));

@@ -17,17 +17,20 @@ const LANDED = { alongM: 600, speedKmh: 216 };
 const MAX_TAXIING = 40;
 const FRAMES = 300;
 const FRAME_S = 1 / 60;
-const APART_S = 20; // between two aircraft that taxi at the same time
+const APART_S = 20; // how much further along its route each taxiing aircraft begins than the previous one
 
 type GroundTimes = {
-  /** Milliseconds of the slowest search for a way, once the code is warm. */
+  /** Slowest search for a route to a stand, milliseconds. Measured when the code has been compiled. */
   wayIn: number;
+  /** Slowest search for a route from a stand to the runway, milliseconds. */
   wayOut: number;
-  /** Script time a frame of all aircraft that taxi by themselves: who is in the way, and one step each. */
+  /**
+   * Script time per frame for all taxiing aircraft together, milliseconds: finding what blocks each one, and moving it.
+   */
   frame: { aircraft: number; median: number; p95: number };
 };
 
-/** How long the models on an airport's ground take, measured without a browser. */
+/** Measures, without a browser, how long the movement of aircraft on an airport's ground takes to compute. */
 export function measureGround(icao: AirportCode): GroundTimes {
   const file = join(import.meta.dirname, '../build/packages', icao, 'airport.json');
   const data: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));

@@ -1,4 +1,4 @@
-// Runs before everything else, also in a Node of ten years ago: only syntax that such a one can read.
+// Runs first in every command, in whichever Node is installed. So it uses only syntax that was known ten years ago.
 const { engines } = require('../package.json');
 
 const [major, minor] = process.versions.node.split('.').map(Number);

@@ -1,12 +1,12 @@
 /**
- * Runs in a measured page before its own scripts: notes when each load stage begins, and how long the page's own
- * callbacks take in every display frame.
+ * Runs in a measured page before its own scripts. Records when each loading stage begins, and how long the page's
+ * animation callbacks take in each frame.
  */
 export type Meter = {
   stages: { name: string; ms: number }[];
-  /** Tasks of 50 ms or more: meanwhile the page stood still. */
+  /** Long tasks, which block the main thread for 50 ms or more. */
   longTasks: { startTime: number; duration: number }[];
-  /** Script time of each display frame, in milliseconds; filled while `measuring`. */
+  /** Script time of each frame in milliseconds, recorded while `measuring` is true. */
   frames: number[];
   measuring: boolean;
 };
@@ -40,7 +40,7 @@ window.requestAnimationFrame = (callback) =>
     } finally {
       if (meter.measuring) {
         const spent = performance.now() - started;
-        // all callbacks of one display frame get the same time and count together
+        // All callbacks of one frame get the same timestamp, and their durations are added.
         if (time === frameTime) meter.frames[meter.frames.length - 1]! += spent;
         else meter.frames.push(spent);
         frameTime = time;

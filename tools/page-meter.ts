@@ -4,11 +4,11 @@ import type { SceneDiagnostics } from '../app/src/scene/start/scene-diagnostics'
 import type { Meter } from './page-meter-script';
 import { bundleClassicScript } from './pages/classic-scripts';
 
-const FIRST_FRAME_MS = 20_000; // a page without a frame loop has none to wait for
+const FIRST_FRAME_MS = 20_000; // how long to wait for the first frame; pages without a frame loop never draw one
 
 type MeteredWindow = Window & { __meter: Meter; airportSceneDiagnostics?: () => SceneDiagnostics };
 
-/** Measures one page from its first request on; call it before the page is opened. */
+/** Prepares a page for measurements. Must be called before the page is opened, to include its first request. */
 export async function meterPage(page: Page) {
   const script = resolve(import.meta.dirname, 'page-meter-script.ts');
   await page.addInitScript({ content: await bundleClassicScript(script, 'pageMeter') });
@@ -26,17 +26,17 @@ export async function meterPage(page: Page) {
     const seen = page.waitForFunction(enough, count, { timeout, polling: 200 });
     return seen.then(
       () => true,
-      () => false, // what came until then is measured
+      () => false, // after a timeout, the frames recorded until then are used
     );
   }
 
   return {
-    /** Makes the page's scripts as slow as on a device `times` slower than this computer. */
+    /** Makes the page's scripts as slow as on a device that is `times` slower than this computer. */
     slowDown: (times: number) => session.send('Emulation.setCPUThrottlingRate', { rate: times }),
 
     /**
-     * Watches the frames of a page that is ready, until there are `count` of them or the time is up: the first ones, in
-     * which far aircraft are still being simplified, and as many after `settleMs`.
+     * Measures a page that is ready. Returns the script times of its first `count` frames, in which distant aircraft
+     * are still being simplified, and of as many frames after `settleMs`. There are fewer if `timeoutMs` ends first.
      */
     async measure({ count, timeoutMs, settleMs }: { count: number; timeoutMs: number; settleMs: number }) {
       await page.evaluate(() => {

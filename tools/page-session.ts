@@ -10,9 +10,10 @@ import { accept, readArguments, readSize, refuse } from './arguments';
 import { chromiumPath, launchChromium } from './chromium';
 import { openPage, pagePath } from './open-page';
 
-const HOME_SETTLE_MS = 15_000; // a home page that loads but never says so is worth a picture, too
+// after this time, a home page that has loaded is used even if it does not report that it is ready
+const HOME_SETTLE_MS = 15_000;
 
-/** The options that every tool takes which opens one page; `SESSION_HELP` describes them. */
+/** Options of all tools that open a page. `SESSION_HELP` describes them. */
 const SESSION_OPTIONS = {
   size: { type: 'string', default: '412x915' },
   ...CLOCK_OPTIONS,
@@ -41,8 +42,8 @@ type Parsed<Options extends ParseArgsConfig['options']> = ReturnType<typeof pars
 type SessionValues = Parsed<typeof SESSION_OPTIONS>;
 
 /**
- * Which page a tool was asked to open, and how: `own` are its options beside those of all. Asked for help, or for what
- * there is not, it ends here, before anything is built.
+ * Reads which page a tool should open, and its options. `own` are those of the tool itself. Asked for help, or given a
+ * wrong option, it prints a text and ends the command before anything is built.
  */
 export function readSession<const Own extends NonNullable<ParseArgsConfig['options']>>(
   help: string,
@@ -63,7 +64,7 @@ export function readSession<const Own extends NonNullable<ParseArgsConfig['optio
   return { name, values: values as Parsed<typeof SESSION_OPTIONS & Own> };
 }
 
-/** Throws when there is no such page, or a value makes no sense. */
+/** Throws if there is no such page, or a value is invalid. */
 function readPlace(name: string, values: SessionValues) {
   const { theme } = values;
   if (theme !== undefined && theme !== 'dark' && theme !== 'light') throw new Error('A theme is dark or light');
@@ -80,11 +81,14 @@ type SessionOptions = {
   values: SessionValues;
   built: boolean;
   prepare?: (page: Page) => Promise<void>;
-  /** The real time, for the host. */
+  /** Returns the real time for the host, in milliseconds. Defaults to Date.now(). */
   now?: () => number;
 };
 
-/** One page in a browser of its own, on a host of its own with an empty device; several may run at the same time. */
+/**
+ * Opens a page in a browser of its own, with a host of its own whose device has stored nothing yet. Several sessions
+ * may run at the same time.
+ */
 export async function openSession({ name, values, built, prepare, now }: SessionOptions) {
   const { path, size, theme, clock } = readPlace(name, values);
 
@@ -120,7 +124,7 @@ export async function openSession({ name, values, built, prepare, now }: Session
       return opened;
     };
     const opened = await open(path, { homeSettleMs: HOME_SETTLE_MS, ...(prepare && { prepare }) });
-    /** Opens another page on the same host and clock. */
+    /** Opens another page in the same browser, with the same host and clock. */
     const openBeside = (other: string, prepareOther: (page: Page) => Promise<unknown> = async () => {}) =>
       open(pagePath(other), { prepare: async (page) => void (await prepareOther(page)) });
     return { ...opened, openBeside, clock: host.clock, close };

@@ -17,13 +17,13 @@ export async function prepareData(): Promise<void> {
   await makeData({ log: (line) => console.log(`  ${line}`) });
 }
 
-/** What a tool needs that opens built pages: these, and the vehicle shapes that their models wear. */
+/** Makes what tools need to open built pages: the pages, and the packaged shapes of vehicles. */
 export async function preparePages(log = console.log): Promise<void> {
   await makeData({ only: ['vehicles'], log: (line) => log(`  ${line}`) });
   await buildPages(log);
 }
 
-/** Builds the pages unless they already are what their sources say. Until the new ones are whole, the last ones stay. */
+/** Builds the pages unless they are up to date. The previous build stays in place until the new one is complete. */
 export const buildPages = (log = console.log): Promise<void> =>
   inTurn(async () => {
     const sources = digestSources();
@@ -42,7 +42,9 @@ export const buildPages = (log = console.log): Promise<void> =>
     writeFileSync(PAGES_MADE_FROM, sources + listPages());
   });
 
-/** Every built file with its size: one that is missing or cut off makes a page that never loads. */
+/**
+ * Lists every built file with its size, to notice missing or truncated ones. With such a file, a page would never load.
+ */
 function listPages(): string {
   if (!existsSync(PAGES)) return '';
   const files = readdirSync(PAGES, { recursive: true }).map(String).sort();
@@ -55,7 +57,7 @@ function digestSources(): string {
   return hash.digest('hex');
 
   function addToDigest(path: string): void {
-    if (path === join(ROOT, 'public/static') || path.endsWith('.test.ts')) return; // no part of what is built
+    if (path === join(ROOT, 'public/static') || path.endsWith('.test.ts')) return; // neither is part of the built pages
     if (statSync(path).isDirectory()) for (const name of readdirSync(path).sort()) addToDigest(join(path, name));
     else hash.update(`${path}\0`).update(readFileSync(path));
   }

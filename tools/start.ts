@@ -4,11 +4,12 @@ import { CLOCK_OPTIONS, readClock } from '../host/server/clock-arguments';
 import { accept, readArguments, refuse } from './arguments';
 import { buildPages, prepareData } from './prepare';
 
-// npm start: everything that the host serves, then the host. npm run dev: the same with pages from their sources.
+// `npm start` makes everything that the host serves, and starts the host. `npm run dev` does the same, but serves the
+// pages from their sources.
 const { values } = readArguments({
   options: {
     port: { type: 'string', default: '5170' },
-    reload: { type: 'boolean', default: false }, // pages from their sources, reloaded when these change
+    reload: { type: 'boolean', default: false }, // serves the pages from their sources, and reloads them after changes
     ...CLOCK_OPTIONS,
   },
 });
@@ -23,12 +24,13 @@ if (!values.reload) {
     refuse('Without pages there is nothing to show: mend what is said above, then begin again.');
 }
 
-/** What cannot be made costs only itself. */
+/** Reports a failed step. The host starts all the same, with what earlier runs have made. */
 function goOn({ message }: Error): void {
   console.error(`\nThis could not be made; what was made before stays:\n${message}\n`);
 }
 
-const { startHost } = await import('../host/server/host'); // it reads what was prepared
+// imported only now, because it reads the data that was made above
+const { startHost } = await import('../host/server/host');
 const host = await startHost({
   outsideTiles: true,
   pages: values.reload ? 'reload' : 'built',
@@ -36,7 +38,7 @@ const host = await startHost({
   panel: true,
   clock,
 }).catch((error: NodeJS.ErrnoException) => {
-  if (!error.syscall) throw error; // a fault of our own
+  if (!error.syscall) throw error; // a bug, not a problem of the system
   const way = error.syscall === 'listen' ? 'Choose another --port' : 'Mend that';
   return refuse(`Quillbay cannot start: ${error.message}. ${way}, then begin again.`);
 });

@@ -2,9 +2,12 @@ import type { Page } from 'playwright-core';
 
 type Report = { id: string; position: [number, number, number]; samples?: Report[] };
 
-const APART_M = 90; // copies fly and stand beside their original
+const APART_M = 90; // distance between an aircraft and its copy
 
-/** Lets the page hear of exactly so many aircraft: the host's own ones, and copies of them beside each other. */
+/**
+ * Changes the responses of the host so that the page gets reports of exactly `count` aircraft: the host's own ones, and
+ * copies beside them.
+ */
 export async function setAircraftCount(page: Page, count: number): Promise<void> {
   await page.route('**/api/flights?*', async (route) => {
     const response = await route.fetch();

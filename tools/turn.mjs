@@ -1,4 +1,4 @@
-// Also runs before anything is installed, so it is plain JavaScript and needs nothing but Node.
+// Runs before any package is installed, so it must be plain JavaScript and can import only Node's own modules.
 import {
   closeSync,
   fstatSync,
@@ -14,29 +14,33 @@ import { hostname } from 'node:os';
 import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** Names the process that has the turn. It also touches the file: another container cannot ask whether it still runs. */
+/**
+ * Lock file. It names the process that owns the lock, which also updates the file's modification time: processes in
+ * other containers cannot check whether the owner still runs.
+ */
 const TURN = resolve(import.meta.dirname, '../build/turn');
-const SYSTEM = `${process.platform} ${hostname()}`; // Windows and its Linux share a name, but no processes
+// Windows and its Linux subsystem have the same host name, but separate processes
+const SYSTEM = `${process.platform} ${hostname()}`;
 const TOUCH_MS = 1000;
-const LEFT_OVER_MS = 30_000; // a busy process touches it late
+const LEFT_OVER_MS = 30_000; // long enough for a busy process, which updates the file late
 const LOOK_MS = 200;
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
 
 /**
- * Lets one command at a time install packages, make data or build pages. Two at once would do all of it twice, or take
- * away each other's.
+ * Runs `work` while no other command installs packages, makes data or builds pages. At the same time, two commands
+ * would do everything twice, or delete each other's files.
  * @template Result
  * @param {() => Promise<Result>} work
  */
 export async function inTurn(work) {
   const turn = await takeTurn();
-  const touching = setInterval(() => futimesSync(turn, new Date(), new Date()), TOUCH_MS); // needs no room on the disk
+  const touching = setInterval(() => futimesSync(turn, new Date(), new Date()), TOUCH_MS); // also works on a full disk
   const free = () => {
     const isOwn = statSync(TURN, { throwIfNoEntry: false })?.ino === fstatSync(turn).ino;
     closeSync(turn);
     if (isOwn) rmSync(TURN, { force: true });
   };
-  const end = () => process.exit(1); // a signal alone would end it without "exit"
+  const end = () => process.exit(1); // a signal alone would end the process without the "exit" event
   process.once('exit', free);
   for (const signal of SIGNALS) process.once(signal, end);
   try {
@@ -73,13 +77,13 @@ function nameOwner(turn) {
   try {
     writeSync(turn, `${SYSTEM} ${process.pid}`);
   } catch {
-    // the disk is full, and the touches must do
+    // The disk is full. The file's modification time still shows that the lock is in use.
   }
 }
 
 function isLeftOver() {
   const touched = statSync(TURN, { throwIfNoEntry: false })?.mtimeMs;
-  if (!touched) return false; // it was freed just now
+  if (!touched) return false; // the lock was just released
   return Math.abs(Date.now() - touched) > LEFT_OVER_MS || isOwnerGone();
 }
 
@@ -88,6 +92,6 @@ function isOwnerGone() {
     const [, system, pid] = /^(.*) (\d+)$/.exec(readFileSync(TURN, 'utf8')) ?? [];
     return system === SYSTEM && !process.kill(Number(pid), 0);
   } catch (error) {
-    return error.code === 'ESRCH'; // otherwise it is another user's
+    return error.code === 'ESRCH'; // with any other error the process exists, but belongs to another user
   }
 }

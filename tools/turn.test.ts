@@ -12,7 +12,7 @@ const script = join(root, 'tools/turn.mjs');
 cpSync(join(import.meta.dirname, 'turn.mjs'), script);
 const turn = join(root, 'build/turn');
 
-/** A command that has the turn and is too busy to touch it. */
+/** Starts a command that holds the lock and is too busy to update its file. */
 async function startBusy() {
   const code = `import { inTurn } from ${JSON.stringify(pathToFileURL(script).href)};
     await inTurn(async () => { console.log('begun'); for (;;); });`;
@@ -25,7 +25,7 @@ async function startBusy() {
 
 const touchAt = (s: number) => utimesSync(turn, s, s);
 
-test('a turn lasts while its command is busy, ends when that is killed, and is freed by its owner alone', async () => {
+test('a lock lasts while its command is busy, ends when the command is killed, and is released only by its owner', async () => {
   const { inTurn } = await import(pathToFileURL(script).href);
   const busy = await startBusy();
   const now = Date.now() / 1000;
@@ -34,7 +34,7 @@ test('a turn lasts while its command is busy, ends when that is killed, and is f
   setTimeout(() => {
     isKilled = true;
     busy.kill('SIGKILL');
-    touchAt(now + 25); // by its touches it would last for a minute
+    touchAt(now + 25); // by its modification time, the lock would last for almost another minute
   }, 1000);
   await inTurn(async () => {
     expect(isKilled).toBe(true);

@@ -3,7 +3,7 @@ import { dirname, join, resolve } from 'node:path';
 import { parseSync } from 'vite';
 import { expect, test } from 'vitest';
 
-/** "path name" of exports that no import names, and why they are there. */
+/** Exports without a caller, as "path name", and why they exist. */
 const EXCEPTIONS: [RegExp, string][] = [
   [/^tools\/stages\/.* default$/, 'npm run model opens a stage by its path'],
   [/^tools\/missing-data.ts default$/, 'vitest calls it before the first test'],
@@ -27,8 +27,8 @@ const mentions = (text: string, name: string) =>
   text.match(new RegExp(`(?<![\\w$])${name}(?![\\w$])`, 'g'))?.length ?? 0;
 
 /**
- * "path name" of each export without a caller. A test counts as one only for what its module itself uses, too. A type
- * needs none when its module uses it or when it names what its module makes: others may want to name that.
+ * Returns "path name" of each export without a caller. An import in a test counts only if the module itself uses the
+ * export, too. A type needs no import if its module uses it, or if it describes what the module makes.
  */
 function unusedExports(sources: ReadonlyMap<string, string>): string[] {
   const modules = new Map(
@@ -63,7 +63,10 @@ function unusedExports(sources: ReadonlyMap<string, string>): string[] {
       for (const [, request] of text.matchAll(/\bimport\(\s*'([^']+)'/g)) loadedLate.add(find(path, request) ?? '');
   }
 
-  /** Such a module may be handed on as a whole, so whoever mentions the name counts. */
+  /**
+   * A module that is imported dynamically may be passed on as a whole, so any mention of the name in other files
+   * counts.
+   */
   const isTakenLate = (path: string, name: string) =>
     loadedLate.has(path) &&
     Array.from(sources).some(([other, text]) => other !== path && !isForTests(other) && mentions(text, name));
@@ -103,7 +106,7 @@ test('every export has a caller outside tests', () => {
   expect(outdated, 'exceptions that are none any more').toEqual([]);
 });
 
-test('an export that only a test, only its own module or nobody takes is found', () => {
+test('finds exports that are used only by a test, only by their own module, or not at all', () => {
   const sources = new Map([
     [
       'app/a.ts',

@@ -1,4 +1,4 @@
-/** Only against hanging: fails when the work is not done after so long. The work itself goes on. */
+/** Rejects if `work` takes longer than `limitMs`, so that nothing can hang. Does not cancel the work. */
 export async function within<Result>(limitMs: number, work: Promise<Result>): Promise<Result> {
   let timer: NodeJS.Timeout | undefined;
   const tooLong = new Promise<never>((_, failed) => {
