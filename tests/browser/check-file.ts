@@ -10,18 +10,22 @@ import { within } from '../../tools/within';
 import { type BrowserCheck, CHECKED_DATE, type CheckTools, LIMIT_MS, type SharedPageChecks } from './check';
 
 const PICTURES = resolve(import.meta.dirname, '../../build/pictures/checks');
-const SMALL_WINDOW = { width: 360, height: 640 }; // pages are drawn in software
-const CHECK_MS = 3 * LIMIT_MS; // a page that hangs in a script of its own ends no wait
+const SMALL_WINDOW = { width: 360, height: 640 }; // small, because pages are drawn in software
+// Limit for a whole check. A page that is blocked by a script of its own lets no wait time out.
+const CHECK_MS = 3 * LIMIT_MS;
 const LAST_PICTURE_MS = 60_000;
 
 export type CheckOptions = {
   pages: 'built' | 'source';
-  /** Also takes the pictures that only people look at. */
+  /** Also takes the screenshots that only people look at. */
   pictures?: boolean | undefined;
 };
 type Outcome = { name: string; failure?: string; seconds: number };
 
-/** Runs one file's checks. It has a host of its own, so that none meets what another left on the device. */
+/**
+ * Runs the checks of one file. They have a host of their own, so that they do not find what other checks have stored on
+ * the device.
+ */
 export async function runCheckFile(file: string, browser: Browser, options: CheckOptions): Promise<Outcome[]> {
   const module: BrowserCheck | SharedPageChecks = await import(pathToFileURL(join(import.meta.dirname, file)).href);
   const device = await openDevice(browser, options);
@@ -58,7 +62,10 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
     stateFolder: join(scratch, 'state'),
     cacheDir: join(scratch, 'vite'),
   });
-  /** A check may have forgotten to wait for them. Who runs beside it fails, too, and passes when it is tried again alone. */
+  /**
+   * Rejected promises that no check has awaited. They also fail the checks that run at the same time, which then pass
+   * when they are repeated alone.
+   */
   const strays: string[] = [];
   const noteStray = (cause: unknown) => void strays.push(`nobody waited for this: ${cause}`);
   process.on('unhandledRejection', noteStray);
@@ -99,7 +106,7 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
 
   return {
     tools,
-    /** Tells why the check failed, and all that its pages complained of. */
+    /** Runs a check. Returns why it failed and all errors of its pages, or an empty text. */
     async watch(run: () => Promise<void>): Promise<string> {
       const failures: string[] = [];
       await within(CHECK_MS, run()).catch(({ message }: Error) => failures.push(message));
@@ -122,5 +129,6 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
 
 async function takePicture(page: Page, name: string): Promise<void> {
   mkdirSync(PICTURES, { recursive: true });
-  await page.screenshot({ path: join(PICTURES, `${name}.png`), animations: 'disabled' }); // as they end
+  // shows the end of all animations
+  await page.screenshot({ path: join(PICTURES, `${name}.png`), animations: 'disabled' });
 }

@@ -34,7 +34,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     for (const type of ['input', 'change']) document.addEventListener(type, () => seen.sent?.push(type));
   });
   for (const expected of ['input,change', '']) {
-    await page.click('.airport-picker span:first-child'); // its label opens it, too
+    await page.click('.airport-picker span:first-child'); // a click on its label opens it, too
     await page.click('dialog[open] .app-dropdown-option >> text=高雄');
     await closed(page);
     const sent = await page.evaluate(() => (globalThis as Seen).sent?.splice(0).join());
@@ -47,7 +47,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
 
 const closed = (page: Page) => page.waitForFunction(() => !document.querySelector('dialog[open]'));
 
-/** While the sheet is still below the window. */
+/** Scrolls while the sheet is still below the window. */
 function scrollToRowAtOnce(): number {
   document.querySelector<HTMLElement>('.airport-picker .app-select-trigger')!.click();
   const dialog = document.querySelector('dialog[open]')!;
@@ -55,7 +55,7 @@ function scrollToRowAtOnce(): number {
   return dialog.scrollTop;
 }
 
-/** Nothing is painted before there is a body. */
+/** Nothing is painted before the document has a body. */
 function rememberFirstFrame(): void {
   new MutationObserver((_changes, observer) => {
     if (!document.body) return;

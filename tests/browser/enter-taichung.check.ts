@@ -9,7 +9,7 @@ export async function run({ open, draw }: CheckTools): Promise<void> {
   const page = await open('home', {
     size: SIZE,
     before: () => {
-      // The tower's cab fills the middle of the window.
+      // The control tower's cab then fills the middle of the window.
       globalThis.__hostView = JSON.stringify({ camera: [-300, 60, -1400], target: [-192, 24, -1487] });
     },
   });
@@ -26,7 +26,8 @@ export async function run({ open, draw }: CheckTools): Promise<void> {
 
   const cards = { 國際線航廈: '約略定位・非實測。', 清泉崗空軍基地: '清泉崗空軍基地場區。' };
   for (const [place, told] of Object.entries(cards)) {
-    await page.locator('#open-search').dispatchEvent('click'); // the open card may cover it
+    // not a real click, because the open card may cover the button
+    await page.locator('#open-search').dispatchEvent('click');
     await page.fill('#search', place);
     await page.locator('#search-results button').first().click();
     await card.filter({ hasText: told }).waitFor();

@@ -3,7 +3,7 @@ import { type CheckTools, expectThat } from './check';
 
 export const name = 'A tap on Taoyuan downloads its map, opens its page, and back the map draws away from it';
 
-/** The host's day has no buses; the airport page then shows the packaged stops. */
+/** On the date of the checks, the host has no buses. The airport page then shows the packaged stops. */
 const NO_BUSES = /\/api\/bus/;
 const openMap = (page: Page) => page.click('#app-bottom-nav [data-home-page="map"]');
 const waitFor = (page: Page, state: string) => page.waitForSelector(`html[${state}]`, { state: 'attached' });
@@ -44,7 +44,10 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   expectThat((await page.evaluate(() => history.length)) <= entries + 2, 'the history grows by the airports alone');
 }
 
-/** Keeps, over changes of page, what the download says and from how near the map begins its moves. */
+/**
+ * Stores the texts of the download, and how far zoomed in the map begins its transitions. sessionStorage keeps both
+ * when the page changes.
+ */
 function watch(): void {
   const check = {
     start: 0,

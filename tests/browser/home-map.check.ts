@@ -47,7 +47,8 @@ async function expectLabels(page: Page, [min, max]: [number, number]): Promise<v
         (box) => (box as SVGGraphicsElement).getScreenCTM()!.a * Number(box.getAttribute('width')),
       ),
     );
-    const tags = await page.locator('#airport-map-tag:visible').count(); // it names the airport whose card is in front
+    // replaces the name of the airport whose card is in front
+    const tags = await page.locator('#airport-map-tag:visible').count();
     if (widths.length + tags !== 4) return `four airports have their names, not ${widths.length} + ${tags}`;
     const wrong = widths.filter((width) => width < min - 1 || width > max + 1);
     return wrong.length ? `${wrong.join(', ')} px lies in ${min} to ${max}` : undefined;
@@ -59,7 +60,7 @@ declare global {
 }
 const paintings = (page: Page) => page.evaluate(() => globalThis.mapPaintings);
 
-/** The land's colours are blended once in each painting. */
+/** Counts how often the map is painted. Each time, it creates one gradient to blend the land's colours. */
 function countPaintings(): void {
   globalThis.mapPaintings = 0;
   const { prototype } = CanvasRenderingContext2D;

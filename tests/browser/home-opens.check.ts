@@ -2,7 +2,7 @@ import { type CheckTools, expectThat } from './check';
 
 export const name = 'The home page opens';
 
-/** What its start adds to the page's runtime. */
+/** Members that the start of the home page adds to the page's runtime. */
 const RUNTIME_MEMBERS = [
   'chineseAirlineName',
   'airlineTailBadge',

@@ -15,7 +15,7 @@ export async function run({ open }: CheckTools): Promise<void> {
   );
   await page.selectOption('#khh-ground-speed', '6', { force: true });
 
-  // A remote stand that the day of the checks leaves free.
+  // A remote stand that is free on the date of the checks.
   await page.selectOption('.khh-parking-preview [data-role=stand]', '15', { force: true });
   await page.dispatchEvent('.khh-parking-preview [data-action=play]', 'click');
   await untilSaid('.khh-parking-preview [role=status]', /^15 · 停妥（模型估算）$/);

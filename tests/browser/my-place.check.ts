@@ -2,7 +2,9 @@ import { type CheckTools, expectThat, untilRight } from './check';
 
 export const name = 'A visitor finds himself on the map, and ends the tracking in the settings of the home page';
 
-/** A phone whose user walks from Terminal 2 to the metro, with the permission given beforehand. */
+/**
+ * Simulates a phone whose user walks from Terminal 2 to the metro, and has already allowed the app to use the location.
+ */
 const walk = () => {
   if (!localStorage.getItem('host:device'))
     localStorage.setItem('host:device', JSON.stringify({ locationSource: 'rctp-walk', locationPermission: 'precise' }));

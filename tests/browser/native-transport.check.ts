@@ -41,12 +41,12 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await picture(page, 'native-routes');
 
   await page.waitForFunction(() => {
-    document.documentElement.classList.add('night'); // until the page's own clock takes it off again
+    document.documentElement.classList.add('night'); // the page's own clock soon removes this class again
     return (window as unknown as Watched).records.some(({ dark }) => dark);
   });
   await press('開始乘車引導');
   await page.locator('quillbay-host dialog[open]').waitFor();
-  await page.keyboard.press('Escape'); // no tracking
+  await page.keyboard.press('Escape'); // declines the tracking
   await picture(page, 'native-guidance');
   await press('修正');
   await screen.locator('.modal .modalOption').first().waitFor();

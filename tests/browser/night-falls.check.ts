@@ -15,7 +15,7 @@ export async function run({ open, draw }: CheckTools): Promise<void> {
 
   await page.click('#day-night');
   await page.click('#night-preview');
-  // It comes when its programs are made, or the picture would halt.
+  // The page first compiles the shader programs for the other light, because that would block a frame.
   await untilRight(async () => {
     const shown = await light();
     return shown === 'day, lamps off' ? undefined : `the preview shows the day, not ${shown}`;

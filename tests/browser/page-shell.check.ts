@@ -14,8 +14,8 @@ const PANELS = ['layer-panel', 'flight-list', 'environment-panel'];
 
 export async function run({ pages, open, picture }: CheckTools): Promise<void> {
   const page = await open('RCTP', { before: keepScenes });
-  if (pages === 'built') await checkVehicleShapes(page); // pages from their sources have no package
-  await setHidden(page, true); // nothing is drawn meanwhile, which is slow in software
+  if (pages === 'built') await checkVehicleShapes(page); // pages from their sources do not use the package
+  await setHidden(page, true); // a hidden page draws nothing, which saves the slow drawing in software
   expectThat(/ [1-9]\d* 棟周邊白模/.test(await statistics(page)), 'the statistics count the surroundings');
 
   for (const size of SIZES) {
@@ -64,7 +64,7 @@ const setHidden = (page: Page, hidden: boolean) =>
     document.dispatchEvent(new Event('visibilitychange'));
   }, hidden);
 
-/** Runs in the page. */
+/** Runs in the page. Returns the controls that the panel covers. */
 function findCovered({ panel, controls }: { panel: string; controls: string[] }): string[] {
   const box = document.getElementById(panel)!.getBoundingClientRect();
   return controls.filter((selector) => {

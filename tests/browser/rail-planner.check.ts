@@ -5,18 +5,21 @@ import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 export const name =
   "From Taoyuan's second terminal the planner shows the next trains, and the ways to Taipei on the map; its guidance notices the station and outlives a reload";
 
-const LIVE_SLACK_S = 180; // a live time is that of the arrival, with the train's delay
-const CLOCK_SPEED = 4; // for the walk to the station
+const LIVE_SLACK_S = 180; // live times are those of the arrival, and include the train's delay
+const CLOCK_SPEED = 4; // shortens the walk to the station
 const secondsAt = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`) / 1000;
 
-/** The next train, and one that has left so lately that the board may still have shown it. */
+/**
+ * Returns when the next train of a service leaves for Taipei, and the previous one if the board may still have shown
+ * it.
+ */
 const timesToTaipei = (service: string, now: number): number[] =>
   departuresAt('TYMC:A13', secondsAt('10:05'), now + 3600)
     .filter(({ trip }) => trip.pattern?.service === service && destinationOf(trip) === 'TYMC:A1')
     .map(({ departure }) => departure)
     .filter((time, index, all) => time > now - LIVE_SLACK_S && !(all[index - 1]! > now));
 
-/** As the host's strip does. */
+/** Changes the simulated location as the host's panel does. */
 const setLocationSource = (page: Page, locationSource: string) =>
   page.evaluate(
     ([key, source]) => {
@@ -60,7 +63,8 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
       `the next ${label} is the timetable's, not that of ${clock}`,
     );
   }
-  await toTaipei.evaluate((board) => board.scrollIntoView()); // at once: a new board may replace it while one waits
+  // not with scrollIntoViewIfNeeded(), which waits, and a new board may replace this one meanwhile
+  await toTaipei.evaluate((board) => board.scrollIntoView());
   await picture(page, 'planner-board');
 
   await choose('[data-rail-station]', '台北車站 · A1');
@@ -82,7 +86,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.click('role=button[name="自動辨識"]');
   await page.waitForSelector('.app-guidance-access-card >> text=機場第二航廈');
   await page.waitForSelector('.app-guidance >> text=候車中');
-  await setLocationSource(page, 'off'); // or the train might leave during the reload
+  await setLocationSource(page, 'off'); // otherwise the train might leave during the reload
   await picture(page, 'guidance-waiting');
 
   await page.reload();

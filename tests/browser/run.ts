@@ -3,8 +3,9 @@ import { provideChromium } from '../../tools/chromium';
 import { preparePages } from '../../tools/prepare';
 import { findChecks, runBrowserChecks } from './runner';
 
-// npm run browser -- [words of check names] [--source] [--pictures]
-// Checks built pages, or with --source what the sources say now. --pictures keeps one of each step.
+// Usage: npm run browser -- [words of file names] [--source] [--pictures]
+// Runs the browser checks on the built pages, or with --source on the current sources. With --pictures it saves a
+// screenshot of each step.
 const { values, positionals } = readArguments({
   allowPositionals: true,
   options: { source: { type: 'boolean' }, pictures: { type: 'boolean' } },

@@ -5,13 +5,13 @@ import { launchChromium } from '../../tools/chromium';
 import { type CheckOptions, runCheckFile } from './check-file';
 
 const ENDING = '.check.ts';
-const CORES_FOR_EACH = 3; // a page, its drawing in software and its host
+const CORES_FOR_EACH = 3; // one each for a page, its drawing in software and its host
 const MAX_AT_ONCE = 3;
 
 export type CheckResult = { name: string; failure?: string | undefined; secondTry: boolean };
 type RunnerOptions = CheckOptions & { files: readonly string[]; log: (line: string) => void };
 
-/** The checks whose file name holds one of the words; all without any. */
+/** Returns the check files whose names contain one of the words, or all files if there are no words. */
 export function findChecks(words: readonly string[]): string[] {
   const all = readdirSync(import.meta.dirname)
     .filter((file) => file.endsWith(ENDING))
@@ -25,12 +25,13 @@ export function findChecks(words: readonly string[]): string[] {
 }
 
 /**
- * Runs the files of checks, as many side by side as there are cores for. What fails is tried again alone: software
- * drawing can stall a page, and a true fault shows again.
+ * Runs check files, as many at the same time as there are cores for. Failed files are repeated alone: drawing in
+ * software can block a page for long, and a true fault occurs again.
  */
 export async function runBrowserChecks({ files, log, ...options }: RunnerOptions): Promise<CheckResult[]> {
   const waiting = [...files];
-  process.on('unhandledRejection', (cause) => log(`! Nobody waited for this: ${cause}`)); // or it would end the run
+  // otherwise Node would end the run
+  process.on('unhandledRejection', (cause) => log(`! Nobody waited for this: ${cause}`));
   const results = new Map<string, CheckResult>();
   const again: string[] = [];
 
@@ -44,7 +45,10 @@ export async function runBrowserChecks({ files, log, ...options }: RunnerOptions
     return outcomes.every(({ failure }) => !failure);
   }
 
-  /** With a browser of its own: all pages of one are drawn by a single process. */
+  /**
+   * Runs the files of a list one after the other, in a browser of its own, because a single process draws all pages of
+   * a browser.
+   */
   async function runOneByOne(from: string[], failed: string[]): Promise<void> {
     const browser = await launchChromium();
     try {

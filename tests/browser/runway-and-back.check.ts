@@ -3,14 +3,14 @@ import { type CheckTools, expectThat, keepsPlace } from './check';
 
 export const name = 'A runway card leads to that runway in 3D, and back the home page stands as it was left';
 
-/** The host's day has no buses; the airport page then shows the packaged stops. */
+/** On the date of the checks, the host has no buses. The airport page then shows the packaged stops. */
 const NO_BUSES = /\/api\/bus/;
 const tab = (page: Page, name: string) => page.click(`#app-bottom-nav [data-home-page="${name}"]`);
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
   const page = await open('/#flights', {
     clock: { hour: 14 },
-    size: { width: 412, height: 500 }, // the runway's page is longer
+    size: { width: 412, height: 500 }, // so low that the runway's page scrolls
     before: noteFocus,
     expected: NO_BUSES,
   });
@@ -44,7 +44,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.waitForFunction(() => Math.abs(document.querySelector('#app-settings-page')!.scrollTop - 40) <= 2);
 }
 
-/** Keeps, over the change of page, which runway the scene was asked for. */
+/** Stores which runway the scene was asked to show. sessionStorage keeps it when the page changes. */
 function noteFocus(): void {
   window.addEventListener('airport-app-focus-runway', (event) => {
     const { airport, id } = (event as CustomEvent<{ airport: string; id: string }>).detail;

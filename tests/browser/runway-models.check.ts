@@ -6,7 +6,7 @@ import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 export const name =
   'Taoyuan carries on what no report shows: a take-off or landing, and the way of a landed aircraft to its gate';
 
-/** Each kind of model has phases of its own, which the labels show behind this mark. */
+/** Labels show this mark ("simulated") before the phase of a simulated aircraft. Each model has phases of its own. */
 const MARK = '模擬 · ';
 const MODELS = {
   'the model of take-offs and landings': ['起飛滑跑', '離地爬升', '最後進場', '落地減速', '脫離跑道'],
@@ -15,7 +15,10 @@ const MODELS = {
 };
 const LANDINGS = 4;
 const BEFORE_S = 60;
-/** Reports end on the final approach, on the way to the gate or at the touchdown, one landing after the other. */
+/**
+ * Seconds after touchdown at which the reports of an aircraft end, in turn: on final approach, on the way to the gate,
+ * and at the touchdown.
+ */
 const HEARD_AFTER_TOUCHDOWN_S = [-10, 140, 0];
 
 export async function run({ open, during, picture }: CheckTools): Promise<void> {
@@ -44,7 +47,7 @@ export async function run({ open, during, picture }: CheckTools): Promise<void> 
   expectThat(!labels.some((text) => text.includes('模型推估')), `the mark stands in front of the phase: ${labels}`);
 }
 
-/** Shortly before several aircraft land within minutes. */
+/** Returns the hour shortly before several aircraft land within minutes. */
 function busiestHour(): number {
   const landings = flightsOf(CHECKED_DATE)
     .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)
@@ -58,7 +61,7 @@ function busiestHour(): number {
 type Fix = { observed_at: number; on_ground: boolean };
 type Report = Fix & { id: string; samples?: Fix[] };
 
-/** The receivers lose every aircraft that lands. */
+/** Removes the later reports of every aircraft that lands from the responses, as if receivers had lost it. */
 async function loseLanded(page: Page): Promise<void> {
   const landed = new Map<string, { lostAt: number }>();
   function cut(report: Report): Report[] {

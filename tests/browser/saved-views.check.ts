@@ -31,7 +31,7 @@ export async function run({ open }: CheckTools): Promise<void> {
   expectThat(left === '[]', `signing out takes the member's views away, not ${left}`);
 }
 
-/** A scene that is drawn in software lets a real click wait for seconds. */
+/** Clicks without the mouse. While a scene is drawn in software, a real click waits for seconds. */
 const press = (page: Page, selector: string) => page.locator(selector).dispatchEvent('click');
 
 const isSynced = (page: Page) =>
@@ -39,7 +39,7 @@ const isSynced = (page: Page) =>
     () => globalThis.airportAppRuntime?.cameraPresetSync?.status === '視角、畫面與音效設定已同步至會員。',
   );
 
-/** The panel answers before the scene has been drawn. */
+/** The panel may respond before the scene has been drawn, so this is called until the saved view is listed. */
 function openSavedViews(text: string): boolean {
   const panel = document.getElementById('camera-panel');
   if (panel?.hidden) document.getElementById('camera-presets-button')?.click();

@@ -4,7 +4,7 @@ export const name = 'A running scene counts its frames, spares a loaded device a
 
 type CountedWindow = Window & { framesAsked?: number };
 
-/** An answer that was under way may still be written into a list. */
+/** A response that was pending when the page was hidden may still be written into a list. */
 const LAST_FRAMES = 10;
 
 export async function run({ open }: CheckTools): Promise<void> {

@@ -16,7 +16,7 @@ export async function run({ open, draw }: CheckTools): Promise<void> {
     clock: { hour: 12, weather: 'clear' },
     before: () => {
       const scenes: Part[] = [];
-      const announced = new EventTarget(); // the 3D library announces its scenes here
+      const announced = new EventTarget(); // three.js announces its scenes here
       announced.addEventListener('observe', (event) => scenes.push((event as CustomEvent).detail));
       Object.assign(window, { scenes, __THREE_DEVTOOLS__: announced });
       (window as unknown as WatchedWindow).findPart = (part) =>

@@ -12,7 +12,7 @@ const waitForText = (page: Page, id: string, text: RegExp) =>
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
   const page = await open('RCKH', { clock: { hour: 10, sound: 'live' } });
-  await page.keyboard.press('Enter'); // a browser plays no sound before a true gesture
+  await page.keyboard.press('Enter'); // browsers play no sound before a real gesture of the user
   await page.locator('#airport-music-button').dispatchEvent('click');
   await page.locator('#airport-music-play').dispatchEvent('click');
   await waitForText(page, 'airport-music-time', /^00:(?!0[01])\d\d \/ 0[01]:\d\d$/);

@@ -5,7 +5,8 @@ export const name = 'A tap on a terminal tells about it and follows it; a tap be
 
 const SIZE = { width: 1280, height: 800 };
 const MIDDLE = [SIZE.width / 2, SIZE.height / 2] as const;
-const FIELD = [1150, 12] as const; // beyond the runway: nearer, the labels of taxiing aircraft pass by
+// beyond the runway, because labels of taxiing aircraft pass by closer to the terminal
+const FIELD = [1150, 12] as const;
 
 export const run = async (tools: CheckTools) => tapTerminal(await openAtTerminal(tools), tools);
 
@@ -21,7 +22,7 @@ export const openAtTerminal = ({ open }: CheckTools, more?: OpenOptions): Promis
 export async function tapTerminal(page: Page, { picture }: CheckTools): Promise<void> {
   const detail = page.locator('.app-map-detail-shell');
 
-  // The metro station lies under the middle of the terminal. In the underground view it takes the tap, as does its label.
+  // Turns the underground view off. In it, the metro station below the terminal, or its label, would take the tap.
   await page.locator('#metro-xray').dispatchEvent('click');
   const roof = await page.evaluate(([x, y]) => {
     while (y < innerHeight && document.elementFromPoint(x, y)?.tagName !== 'CANVAS') y += 5;
@@ -42,7 +43,7 @@ export async function tapTerminal(page: Page, { picture }: CheckTools): Promise<
   await page.waitForFunction(() => document.getElementById('follow-target')?.textContent === '跟隨中 · 第二航廈');
   await picture(page, 'terminal-card');
 
-  await keepsPlace(page.locator('.map-label.selected')); // on its way there the camera may have a runway at that place
+  await keepsPlace(page.locator('.map-label.selected')); // the camera may pass a runway, which would take the tap
   await page.mouse.click(...FIELD);
   await detail.waitFor({ state: 'hidden' });
 }

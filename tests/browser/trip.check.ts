@@ -11,7 +11,8 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   const tab = (which: string) => page.click(`#app-bottom-nav [data-home-page="${which}"]`);
   const says = (text: string) => page.waitForSelector(`.app-member-open-notice:not([hidden]) >> text=${text}`);
 
-  await page.selectOption('#board-airport', 'RCSS'); // before its first flight: the last of the next ten leaves in some hours
+  // Songshan's first flight is later than this, so the last of the ten on the board leaves in some hours
+  await page.selectOption('#board-airport', 'RCSS');
   await page.waitForFunction(() => document.querySelector('#home-flights [data-schedule^="RCSS"]'));
   await page.click('#home-flights .home-flight >> nth=-1');
   await page.waitForSelector('#app-flight-detail-content >> text=班機資訊');
@@ -53,7 +54,8 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.click('#app-header-back');
   const records = await page.locator('[data-j-action="event"] >> text=行程提醒').count();
   expectThat(records === 1, `the reminder stands once among the records, not ${records} times`);
-  await page.waitForSelector('#app-header-reminders[aria-label="提醒"]', { state: 'attached' }); // the tap has read it
+  // the tap has marked it as read
+  await page.waitForSelector('#app-header-reminders[aria-label="提醒"]', { state: 'attached' });
   await picture(page, 'trip-reminder');
 
   await tab('trips');
@@ -64,7 +66,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.waitForSelector('#app-tracking-content >> text=尚未加入行程。');
 }
 
-/** Moves the device's clock to a few seconds before the reminder of the only trip, and opens the page again. */
+/** Sets the device's clock to a few seconds before the reminder of the only trip, and reloads the page. */
 async function goToReminder(page: Page): Promise<void> {
   const scheduled = await page.evaluate(async () => {
     const { owners } = await (await fetch('/__host/journeys')).json();

@@ -25,7 +25,7 @@ export async function run({ open }: CheckTools): Promise<void> {
   }
 }
 
-/** Makes a flight of the board a trip, and answers its code. */
+/** Follows a flight of the board, which makes it a trip. Returns its code. */
 async function follow(page: Page, airport: string): Promise<string> {
   await page.selectOption('#board-airport', airport);
   await page.waitForFunction((code) => document.querySelector(`#home-flights [data-schedule^="${code}"]`), airport);

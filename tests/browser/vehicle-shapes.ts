@@ -4,7 +4,7 @@ import { expectThat } from './check';
 
 type WatchedWindow = Window & { scenes: Object3D[] };
 
-/** Runs in the page before all else: the 3D library announces each scene here. */
+/** Runs in the page before its own scripts. Keeps the scenes that three.js announces. */
 export function keepScenes(): void {
   const scenes: Object3D[] = [];
   const announced = new EventTarget();
@@ -15,7 +15,9 @@ export function keepScenes(): void {
   });
 }
 
-/** Aircraft, cars and the apron's fleet wear the packaged shapes, which two requests bring and one buffer holds. */
+/**
+ * Checks that aircraft, cars and apron vehicles use the packaged shapes, which take two requests and share one buffer.
+ */
 export async function checkVehicleShapes(page: Page): Promise<void> {
   await page.waitForFunction(lookAtVehicles, undefined, { polling: 1000 });
   const { aircraft, cars, others } = (await page.evaluate(lookAtVehicles))!;
@@ -27,7 +29,7 @@ export async function checkVehicleShapes(page: Page): Promise<void> {
   expectThat(requests.length === 2, `the package costs two requests, not ${requests.length}`);
 }
 
-/** Runs in the page; null until an aircraft is there. */
+/** Runs in the page. Returns null until there is an aircraft. */
 function lookAtVehicles(): { aircraft: number; cars: number; others: string[] } | null {
   const shapes = globalThis.airportVehicleGeometry;
   if (!shapes) throw new Error('the page has no vehicle package');
@@ -50,9 +52,9 @@ function lookAtVehicles(): { aircraft: number; cars: number; others: string[] } 
       const hasOwnShape =
         runtimeLighting ||
         runtimeEngineFans ||
-        visualLODProxy || // the simplified model
+        visualLODProxy || // the simplified model for large distances
         child === vehicle.userData['positionMarker'] ||
-        child.name === 'Airline vertical tail'; // cut to the livery
+        child.name === 'Airline vertical tail'; // cut along the lines of the livery
       if (!hasOwnShape) parts.push({ part: child, vehicle });
     }
   }

@@ -6,11 +6,14 @@ import { CHECKED_DATE, type CheckTools, expectThat, framesPass, keepsPlace } fro
 export const name = 'Bar, aircraft, list, search and label open the same card, and its button makes the camera follow';
 
 const SIZE = { width: 740, height: 560 };
-/** An aircraft is on its way to the runway, and slowly enough for a slow machine. */
+/** Shortly before a landing. The clock runs slowly, so that a slow machine can follow the aircraft. */
 const CLOCK = { hour: landingAfterNoon() - 100 / HOUR, speed: 0.25 };
-/** Shares of the height at which the followed aircraft is, below its label; there is nothing else to hit in the sky. */
+/**
+ * Where the followed aircraft may be below its label, as shares of the window's height. A click beside it hits only
+ * sky.
+ */
 const NEAR_MIDDLE = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
-/** Aircraft in the air stand below those on the ground. */
+/** Maximum number of parts in which the list grows. Aircraft in the air are listed below those on the ground. */
 const LIST_PARTS = 5;
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
@@ -31,7 +34,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
 
   await page.click(`[data-operation-flight="${id}"]`);
   await expectCard('a card in the bar');
-  await page.click('#operations-toggle'); // the bar would hide the aircraft
+  await page.click('#operations-toggle'); // the bar would cover the aircraft
   await keepsPlace(label);
   await picture(page, 'flight-card');
   await closeCard();
@@ -48,7 +51,8 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.click('#flights-button');
   const row = page.locator(`[data-flight="${id}"]`);
   for (let part = 0; part < LIST_PARTS && !(await row.count()); part += 1) {
-    await page.locator('#flights-content .flight-row').last().scrollIntoViewIfNeeded(); // the list grows below it
+    // scrolling to the end makes the list grow
+    await page.locator('#flights-content .flight-row').last().scrollIntoViewIfNeeded();
     await framesPass(page);
   }
   await row.click();
@@ -61,9 +65,10 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await expectCard('a search result');
   await closeCard();
 
-  for (let step = 0; step < 3; step += 1) await page.click('#zoom-out'); // from nearby it would stand under the clock
+  // seen from nearby, the label would be behind the clock
+  for (let step = 0; step < 3; step += 1) await page.click('#zoom-out');
   await keepsPlace(label);
-  await label.click({ force: true }); // it never stands quite still
+  await label.click({ force: true }); // without waiting for the label to stand still, which it never does
   await expectCard('a label');
 
   const follow = page.locator('#follow-flight');
@@ -85,7 +90,7 @@ function landingAfterNoon(): number {
   return Math.min(...hours.filter((hour) => hour > 12));
 }
 
-/** The flight whose card opens. */
+/** Returns the flight code on the open card. */
 async function openedCard(page: Page): Promise<string | null> {
   const shell = page.locator('.app-map-detail-shell');
   await shell.waitFor();

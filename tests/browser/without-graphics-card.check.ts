@@ -2,7 +2,10 @@ import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
 import { openAtTerminal, tapTerminal } from './tap-opens-card.check';
 
-/** Checks have nothing drawn, and a picture is done at once. On a real computer without a graphics card it takes about so long. */
+/**
+ * Time to draw a frame, about as on a real computer without a graphics card. In checks nothing is drawn, so a frame
+ * would be done at once.
+ */
 const PICTURE_MS = 300;
 const SAME_PLACE_PX = 2;
 const MIN_TURN_PX = 50;
@@ -23,7 +26,7 @@ export const checks = {
 
 async function namesFollow(page: Page): Promise<void> {
   await page.evaluate(pressWhileDrawing, 'home-view');
-  await page.evaluate('picturesPass(3)'); // the camera travels for a moment
+  await page.evaluate('picturesPass(3)'); // the camera still moves for a moment
   const before = await page.evaluate(readNames);
   const movedPx = async () => farthest(before, await page.evaluate(readNames));
 
@@ -45,7 +48,10 @@ async function namesFollow(page: Page): Promise<void> {
 type Place = readonly [x: number, y: number];
 type Names = Record<string, Place>;
 
-/** What stands still has names that can be compared. Those that moving ones hide now and then are left out. */
+/**
+ * Returns the largest distance by which a label has moved, in pixels. Labels that moving ones hide at one of the two
+ * moments are left out.
+ */
 function farthest(before: Names, after: Names): number {
   const both = Object.keys(before).filter((name) => after[name]);
   expectThat(both.length > 1, `some names are seen before and after: ${Object.keys(before)}; ${Object.keys(after)}`);
@@ -54,7 +60,7 @@ function farthest(before: Names, after: Names): number {
   );
 }
 
-// ── These run in the page ──
+// ── These functions run in the page ──
 
 type SlowWindow = Window & { picturesPass(count: number): Promise<void> };
 
@@ -86,7 +92,7 @@ function drawSlowly(pictureMs: number): void {
 async function pressWhileDrawing(id: string): Promise<void> {
   const { picturesPass } = window as unknown as SlowWindow;
   await picturesPass(1);
-  for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame); // the next one has begun
+  for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame); // then the next frame has begun
   document.getElementById(id)!.click();
   await picturesPass(3);
 }
