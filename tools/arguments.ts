@@ -1,17 +1,17 @@
 import { type ParseArgsConfig, parseArgs } from 'node:util';
 
 /** Prints one line and ends the command with exit code 1. A mistyped option needs no stack trace. */
-export function refuse(line: string): never {
-  console.error(line);
+export function exitWithError(message: string): never {
+  console.error(message);
   process.exit(1);
 }
 
 /** Returns the result of `read`. If it throws, prints the error's message and ends the command. */
-export function accept<Result>(read: () => Result): Result {
+export function resultOrExit<Result>(read: () => Result): Result {
   try {
     return read();
   } catch (error) {
-    return refuse((error as Error).message);
+    return exitWithError((error as Error).message);
   }
 }
 
@@ -21,26 +21,27 @@ export function accept<Result>(read: () => Result): Result {
  */
 export function readArguments<const Config extends ParseArgsConfig>(config: Config) {
   const options = Object.entries(config.options ?? {});
-  const known = `The options are ${options.map(([name]) => `--${name}`).join(', ')}.`;
+  const knownOptions = `The options are ${options.map(([name]) => `--${name}`).join(', ')}.`;
   if (!config.options?.['help'] && (config.args ?? process.argv).includes('--help')) {
-    console.log(known);
+    console.log(knownOptions);
     process.exit(0);
   }
-  return accept(() => {
-    const given = parseWords();
-    for (const [name, { default: usual }] of options) {
-      const value = (given.values as Record<string, unknown>)[name];
-      if (isNumber(usual) && !isNumber(value)) throw new Error(`--${name} is a number such as ${usual}, not ${value}`);
+  return resultOrExit(() => {
+    const parsed = parseOrListOptions();
+    for (const [name, { default: defaultValue }] of options) {
+      const value = (parsed.values as Record<string, unknown>)[name];
+      if (isNumber(defaultValue) && !isNumber(value))
+        throw new Error(`--${name} is a number such as ${defaultValue}, not ${value}`);
     }
-    return given;
+    return parsed;
   });
 
-  function parseWords() {
+  function parseOrListOptions() {
     try {
       return parseArgs(config);
     } catch (error) {
-      const [what] = (error as Error).message.split('. ', 1); // leaves out Node's hint on how to escape hyphens
-      throw new Error(`${what}. ${known}`);
+      const [reason] = (error as Error).message.split('. ', 1); // leaves out Node's hint on how to escape hyphens
+      throw new Error(`${reason}. ${knownOptions}`);
     }
   }
 }

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 
-const scriptFor = (isInSoftware: boolean) => /* js */ `if (location.pathname.startsWith('/airports/')) {
+const drawOnDemandScript = (isInSoftware: boolean) => /* js */ `if (location.pathname.startsWith('/airports/')) {
   let isDrawing = false;
   let draws = 0;
   const hold = (owner, name) => {
@@ -63,7 +63,7 @@ const scriptFor = (isInSoftware: boolean) => /* js */ `if (location.pathname.sta
  * true.
  */
 export async function drawOnDemand(page: Page, isInSoftware = false): Promise<void> {
-  await page.addInitScript(scriptFor(isInSoftware));
+  await page.addInitScript(drawOnDemandScript(isInSoftware));
   const screenshot = page.screenshot.bind(page);
   page.screenshot = async (options) => {
     await page.evaluate('window.__drawOnePicture?.()');

@@ -6,44 +6,44 @@ export type Meter = {
   stages: { name: string; ms: number }[];
   /** Long tasks, which block the main thread for 50 ms or more. */
   longTasks: { startTime: number; duration: number }[];
-  /** Script time of each frame in milliseconds, recorded while `measuring` is true. */
+  /** Script time of each frame in milliseconds, recorded while `isMeasuring` is true. */
   frames: number[];
-  measuring: boolean;
+  isMeasuring: boolean;
 };
 
-const meter: Meter = { stages: [], longTasks: [], frames: [], measuring: false };
+const meter: Meter = { stages: [], longTasks: [], frames: [], isMeasuring: false };
 Object.assign(window, { __meter: meter });
-const watch = new PerformanceObserver((list) => {
+const longTaskObserver = new PerformanceObserver((list) => {
   for (const { startTime, duration } of list.getEntries()) meter.longTasks.push({ startTime, duration });
 });
-watch.observe({ type: 'longtask', buffered: true });
+longTaskObserver.observe({ type: 'longtask', buffered: true });
 
-const note = (name: string) => meter.stages.push({ name, ms: performance.now() });
-document.addEventListener('DOMContentLoaded', () => note('document parsed'));
-window.addEventListener('load', () => note('window loaded'));
-window.addEventListener('airport-scene-ready', () => note('scene ready'));
+const recordStage = (name: string) => meter.stages.push({ name, ms: performance.now() });
+document.addEventListener('DOMContentLoaded', () => recordStage('document parsed'));
+window.addEventListener('load', () => recordStage('window loaded'));
+window.addEventListener('airport-scene-ready', () => recordStage('scene ready'));
 let lastStage = '';
 window.addEventListener('airport-scene-load', (event) => {
   const { state, phase } = ((event as CustomEvent).detail ?? {}) as { state?: string; phase?: string };
   const name = `scene: ${phase ?? state}`;
-  if (name !== lastStage) note(name);
+  if (name !== lastStage) recordStage(name);
   lastStage = name;
 });
 
 const requestFrame = window.requestAnimationFrame.bind(window);
-let frameTime = -1;
+let lastFrameTime = -1;
 window.requestAnimationFrame = (callback) =>
   requestFrame((time) => {
-    const started = performance.now();
+    const startedAt = performance.now();
     try {
       callback(time);
     } finally {
-      if (meter.measuring) {
-        const spent = performance.now() - started;
+      if (meter.isMeasuring) {
+        const durationMs = performance.now() - startedAt;
         // All callbacks of one frame get the same timestamp, and their durations are added.
-        if (time === frameTime) meter.frames[meter.frames.length - 1]! += spent;
-        else meter.frames.push(spent);
-        frameTime = time;
+        if (time === lastFrameTime) meter.frames[meter.frames.length - 1]! += durationMs;
+        else meter.frames.push(durationMs);
+        lastFrameTime = time;
       }
     }
   });

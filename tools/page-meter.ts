@@ -4,7 +4,7 @@ import type { SceneDiagnostics } from '../app/src/scene/start/scene-diagnostics'
 import type { Meter } from './page-meter-script';
 import { bundleClassicScript } from './pages/classic-scripts';
 
-const FIRST_FRAME_MS = 20_000; // how long to wait for the first frame; pages without a frame loop never draw one
+const FIRST_FRAME_TIMEOUT_MS = 20_000; // how long to wait for the first frame; pages without a frame loop never draw one
 
 type MeteredWindow = Window & { __meter: Meter; airportSceneDiagnostics?: () => SceneDiagnostics };
 
@@ -21,10 +21,10 @@ export async function meterPage(page: Page) {
     downloads.push({ url: urls.get(requestId) ?? '', bytes: encodedDataLength }),
   );
 
-  async function waitForFrames(count: number, timeout: number): Promise<boolean> {
-    const enough = (wanted: number) => (window as unknown as MeteredWindow).__meter.frames.length >= wanted;
-    const seen = page.waitForFunction(enough, count, { timeout, polling: 200 });
-    return seen.then(
+  async function waitForFrames(count: number, timeoutMs: number): Promise<boolean> {
+    const hasFrames = (minCount: number) => (window as unknown as MeteredWindow).__meter.frames.length >= minCount;
+    const recorded = page.waitForFunction(hasFrames, count, { timeout: timeoutMs, polling: 200 });
+    return recorded.then(
       () => true,
       () => false, // after a timeout, the frames recorded until then are used
     );
@@ -40,32 +40,35 @@ export async function meterPage(page: Page) {
      */
     async measure({ count, timeoutMs, settleMs }: { count: number; timeoutMs: number; settleMs: number }) {
       await page.evaluate(() => {
-        (window as unknown as MeteredWindow).__meter.measuring = true;
+        (window as unknown as MeteredWindow).__meter.isMeasuring = true;
       });
       let firstFrames: number[] = [];
-      if (await waitForFrames(1, FIRST_FRAME_MS)) {
+      if (await waitForFrames(1, FIRST_FRAME_TIMEOUT_MS)) {
         await waitForFrames(count, timeoutMs);
         await page.waitForTimeout(settleMs);
         firstFrames = await page.evaluate(
-          (wanted) => (window as unknown as MeteredWindow).__meter.frames.splice(0).slice(0, wanted),
+          (minCount) => (window as unknown as MeteredWindow).__meter.frames.splice(0).slice(0, minCount),
           count,
         );
         await waitForFrames(count, timeoutMs);
       }
-      const seen = await page.evaluate(() => {
+      const recorded = await page.evaluate(() => {
         const { __meter, airportSceneDiagnostics } = window as unknown as MeteredWindow;
-        const built = performance.getEntriesByName('build the airport')[0];
-        const build = built && {
-          ms: built.duration,
+        const buildMeasure = performance.getEntriesByName('build the airport')[0];
+        const build = buildMeasure && {
+          ms: buildMeasure.duration,
           maxTaskMs: __meter.longTasks
-            .filter(({ startTime }) => startTime >= built.startTime && startTime < built.startTime + built.duration)
+            .filter(
+              ({ startTime }) =>
+                startTime >= buildMeasure.startTime && startTime < buildMeasure.startTime + buildMeasure.duration,
+            )
             .reduce((longest, { duration }) => Math.max(longest, duration), 0),
         };
         return { stages: __meter.stages, frames: __meter.frames, build, scene: airportSceneDiagnostics?.() };
       });
       await session.send('HeapProfiler.collectGarbage');
       const { usedSize } = await session.send('Runtime.getHeapUsage');
-      return { ...seen, firstFrames, heapBytes: usedSize, downloads };
+      return { ...recorded, firstFrames, heapBytes: usedSize, downloads };
     },
   };
 }

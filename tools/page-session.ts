@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import { SOUNDS, WEATHERS } from '../host/server/clock';
 import { CLOCK_OPTIONS, readClock } from '../host/server/clock-arguments';
 import { startHost } from '../host/server/host';
-import { accept, readArguments, readSize, refuse } from './arguments';
+import { exitWithError, readArguments, readSize, resultOrExit } from './arguments';
 import { chromiumPath, launchChromium } from './chromium';
 import { openPage, pagePath } from './open-page';
 
@@ -42,30 +42,31 @@ type Parsed<Options extends ParseArgsConfig['options']> = ReturnType<typeof pars
 type SessionValues = Parsed<typeof SESSION_OPTIONS>;
 
 /**
- * Reads which page a tool should open, and its options. `own` are those of the tool itself. Asked for help, or given a
+ * Reads which page a tool should open, and its options. `toolOptions` are those of the tool itself. Asked for help, or given a
  * wrong option, it prints a text and ends the command before anything is built.
  */
-export function readSession<const Own extends NonNullable<ParseArgsConfig['options']>>(
+export function readSession<const ToolOptions extends NonNullable<ParseArgsConfig['options']>>(
   help: string,
-  own: Own,
-  usualPage?: string,
+  toolOptions: ToolOptions,
+  defaultPage?: string,
 ) {
-  const options = { ...SESSION_OPTIONS, ...own };
+  const options = { ...SESSION_OPTIONS, ...toolOptions };
   const { values, positionals } = readArguments({ allowPositionals: true, options });
   const session = values as SessionValues;
-  const [name = usualPage, ...more] = positionals;
+  const [name = defaultPage, ...extraPages] = positionals;
   if (session.help || !name) {
     console.log(help);
     process.exit(session.help ? 0 : 1);
   }
-  if (more.length) refuse(`One page at a time: ${name} now, and ${more.join(', ')} in a command of its own`);
-  accept(() => readPlace(name, session));
-  accept(chromiumPath);
-  return { name, values: values as Parsed<typeof SESSION_OPTIONS & Own> };
+  if (extraPages.length)
+    exitWithError(`One page at a time: ${name} now, and ${extraPages.join(', ')} in a command of its own`);
+  resultOrExit(() => parsePageOptions(name, session));
+  resultOrExit(chromiumPath);
+  return { name, values: values as Parsed<typeof SESSION_OPTIONS & ToolOptions> };
 }
 
 /** Throws if there is no such page, or a value is invalid. */
-function readPlace(name: string, values: SessionValues) {
+function parsePageOptions(name: string, values: SessionValues) {
   const { theme } = values;
   if (theme !== undefined && theme !== 'dark' && theme !== 'light') throw new Error('A theme is dark or light');
   return {
@@ -90,27 +91,30 @@ type SessionOptions = {
  * may run at the same time.
  */
 export async function openSession({ name, values, built, prepare, now }: SessionOptions) {
-  const { path, size, theme, clock } = readPlace(name, values);
+  const { path, size, theme, clock } = parsePageOptions(name, values);
 
-  const closers: (() => unknown)[] = [];
+  const closeFunctions: (() => unknown)[] = [];
   async function close(): Promise<void> {
-    for (const closer of closers.splice(0).reverse()) await closer();
+    for (const closeResource of closeFunctions.splice(0).reverse()) await closeResource();
   }
   try {
-    const scratch = mkdtempSync(join(tmpdir(), 'quillbay-'));
-    closers.push(() => rmSync(scratch, { recursive: true, force: true }));
+    const temporaryFolder = mkdtempSync(join(tmpdir(), 'quillbay-'));
+    closeFunctions.push(() => rmSync(temporaryFolder, { recursive: true, force: true }));
     const host = await startHost({
       pages: built ? 'built' : 'source',
-      cacheDir: join(scratch, 'vite'),
-      stateFolder: join(scratch, 'state'),
+      cacheDir: join(temporaryFolder, 'vite'),
+      stateFolder: join(temporaryFolder, 'state'),
       clock,
       view: values.view,
       now,
     });
-    closers.push(host.close);
+    closeFunctions.push(host.close);
     const browser = await launchChromium();
-    closers.push(() => browser.close());
-    const open = async (address: string, more: Pick<Parameters<typeof openPage>[0], 'prepare' | 'homeSettleMs'>) => {
+    closeFunctions.push(() => browser.close());
+    const openAddress = async (
+      address: string,
+      pageOptions: Pick<Parameters<typeof openPage>[0], 'prepare' | 'homeSettleMs'>,
+    ) => {
       const opened = await openPage({
         browser,
         url: new URL(address, host.url).href,
@@ -118,16 +122,16 @@ export async function openSession({ name, values, built, prepare, now }: Session
         theme,
         preview: values.preview,
         timeoutMs: Number(values.timeout) * 1000,
-        ...more,
+        ...pageOptions,
       });
-      closers.push(opened.close);
+      closeFunctions.push(opened.close);
       return opened;
     };
-    const opened = await open(path, { homeSettleMs: HOME_SETTLE_MS, ...(prepare && { prepare }) });
+    const opened = await openAddress(path, { homeSettleMs: HOME_SETTLE_MS, ...(prepare && { prepare }) });
     /** Opens another page in the same browser, with the same host and clock. */
-    const openBeside = (other: string, prepareOther: (page: Page) => Promise<unknown> = async () => {}) =>
-      open(pagePath(other), { prepare: async (page) => void (await prepareOther(page)) });
-    return { ...opened, openBeside, clock: host.clock, close };
+    const openAnotherPage = (other: string, prepareAnother: (page: Page) => Promise<unknown> = async () => {}) =>
+      openAddress(pagePath(other), { prepare: async (page) => void (await prepareAnother(page)) });
+    return { ...opened, openAnotherPage, clock: host.clock, close };
   } catch (error) {
     await close();
     throw error;

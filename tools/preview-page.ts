@@ -5,13 +5,15 @@ import type { SceneCapabilities } from '../app/src/core/capabilities';
  * Returns the capabilities of an airport's preview page. It has no ground services, and shows simulated movements
  * instead.
  */
-export const asPreview = <Record extends Pick<SceneCapabilities, 'preview' | 'ready'>>(shipped: Record): Record => ({
-  ...shipped,
+export const toPreviewCapabilities = <Record extends Pick<SceneCapabilities, 'preview' | 'ready'>>(
+  capabilities: Record,
+): Record => ({
+  ...capabilities,
   preview: true,
-  ready: shipped.ready.filter((tag) => tag !== 'ground'),
+  ready: capabilities.ready.filter((tag) => tag !== 'ground'),
 });
 
-const SCENE_DATA = /\/map-package-files\/.*\?path=airport\.json$/;
+const SCENE_DATA_URL = /\/map-package-files\/.*\?path=airport\.json$/;
 
 /**
  * Opens an airport's page as its preview page, by changing the capabilities in the page and in its scene data: the two
@@ -21,11 +23,11 @@ const SCENE_DATA = /\/map-package-files\/.*\?path=airport\.json$/;
 export async function openAsPreview(page: Page): Promise<void> {
   await page.addInitScript(`document.addEventListener('readystatechange', () => {
     const record = document.getElementById('scene-capabilities');
-    if (record) record.textContent = JSON.stringify((${asPreview})(JSON.parse(record.textContent)));
+    if (record) record.textContent = JSON.stringify((${toPreviewCapabilities})(JSON.parse(record.textContent)));
   }, { once: true });`);
-  await page.route(SCENE_DATA, async (route) => {
+  await page.route(SCENE_DATA_URL, async (route) => {
     const response = await route.fetch();
     const data = await response.json();
-    await route.fulfill({ response, json: { ...data, capabilities: asPreview(data.capabilities) } });
+    await route.fulfill({ response, json: { ...data, capabilities: toPreviewCapabilities(data.capabilities) } });
   });
 }

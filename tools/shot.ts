@@ -22,15 +22,18 @@ const { name, values } = readSession(HELP, {
 const out = resolve(values.out ?? `build/pictures/${name.replace(/\W+/g, '-').replace(/^-|-$/g, '') || 'home'}.png`);
 
 if (values.built) await preparePages(console.error);
-const { page, faults, ready, close } = await openSession({ name, values, built: values.built });
+const { page, faults, ready: notReadyReason, close } = await openSession({ name, values, built: values.built });
 try {
-  if (ready) console.log(`! ${ready}: the picture shows what is there`);
+  if (notReadyReason) console.log(`! ${notReadyReason}: the picture shows what is there`);
   for (const selector of values.click) {
     await page.click(selector, { timeout: 15_000 }).catch((error: Error) => faults.push(`click: ${error.message}`));
   }
-  for (const what of values.wait) {
-    if (/^\d+$/.test(what)) await page.waitForTimeout(Number(what));
-    else await page.waitForSelector(what, { timeout: 60_000 }).catch(() => faults.push(`wait: no ${what} after 60 s`));
+  for (const selectorOrMs of values.wait) {
+    if (/^\d+$/.test(selectorOrMs)) await page.waitForTimeout(Number(selectorOrMs));
+    else
+      await page
+        .waitForSelector(selectorOrMs, { timeout: 60_000 })
+        .catch(() => faults.push(`wait: no ${selectorOrMs} after 60 s`));
   }
   mkdirSync(dirname(out), { recursive: true });
   await page.screenshot({ path: out, timeout: 120_000 });

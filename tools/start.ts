@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { CLOCK_OPTIONS, readClock } from '../host/server/clock-arguments';
-import { accept, readArguments, refuse } from './arguments';
+import { exitWithError, readArguments, resultOrExit } from './arguments';
 import { buildPages, prepareData } from './prepare';
 
 // `npm start` makes everything that the host serves, and starts the host. `npm run dev` does the same, but serves the
@@ -13,19 +13,19 @@ const { values } = readArguments({
     ...CLOCK_OPTIONS,
   },
 });
-const clock = accept(() => readClock(values));
+const clock = resultOrExit(() => readClock(values));
 const port = Number(values.port);
-if (!Number.isInteger(port) || port < 0 || port > 65_535) refuse(`A port lies between 0 and 65535, not ${port}`);
+if (!Number.isInteger(port) || port < 0 || port > 65_535) exitWithError(`A port lies between 0 and 65535, not ${port}`);
 
-await prepareData().catch(goOn);
+await prepareData().catch(reportFailedStep);
 if (!values.reload) {
-  await buildPages().catch(goOn);
+  await buildPages().catch(reportFailedStep);
   if (!existsSync(resolve(import.meta.dirname, '../build/pages/index.html')))
-    refuse('Without pages there is nothing to show: mend what is said above, then begin again.');
+    exitWithError('Without pages there is nothing to show: mend what is said above, then begin again.');
 }
 
 /** Reports a failed step. The host starts all the same, with what earlier runs have made. */
-function goOn({ message }: Error): void {
+function reportFailedStep({ message }: Error): void {
   console.error(`\nThis could not be made; what was made before stays:\n${message}\n`);
 }
 
@@ -39,8 +39,8 @@ const host = await startHost({
   clock,
 }).catch((error: NodeJS.ErrnoException) => {
   if (!error.syscall) throw error; // a bug, not a problem of the system
-  const way = error.syscall === 'listen' ? 'Choose another --port' : 'Mend that';
-  return refuse(`Quillbay cannot start: ${error.message}. ${way}, then begin again.`);
+  const advice = error.syscall === 'listen' ? 'Choose another --port' : 'Mend that';
+  return exitWithError(`Quillbay cannot start: ${error.message}. ${advice}, then begin again.`);
 });
 if (port && host.port !== port) console.log(`Port ${port} is taken, so this is the next free one.`);
 console.log(`\nQuillbay is ready: ${host.url}\n(Ctrl-C ends it)`);

@@ -23,7 +23,7 @@ const EXCEPTIONS: [RegExp, string][] = [
 
 const ROOT = resolve(import.meta.dirname, '..');
 const isForTests = (path: string) => /\.(test|fixture|node)\.ts$/.test(path) || path.startsWith('tests/');
-const mentions = (text: string, name: string) =>
+const countMentions = (text: string, name: string) =>
   text.match(new RegExp(`(?<![\\w$])${name}(?![\\w$])`, 'g'))?.length ?? 0;
 
 /**
@@ -37,52 +37,54 @@ function unusedExports(sources: ReadonlyMap<string, string>): string[] {
       return [path, { text, staticImports, exported: staticExports.flatMap(({ entries }) => entries) }] as const;
     }),
   );
-  const taken = { byProduct: new Set<string>(), byTests: new Set<string>() };
-  const loadedLate = new Set<string>();
+  const importedNames = { byCode: new Set<string>(), byTests: new Set<string>() };
+  const dynamicallyImported = new Set<string>();
 
-  function find(from: string, request: string) {
-    const path = join(dirname(from), request);
+  function resolveModule(importer: string, request: string) {
+    const path = join(dirname(importer), request);
     return request.startsWith('.') ? [`${path}.ts`, `${path}/index.ts`].find((file) => modules.has(file)) : undefined;
   }
 
-  function take(from: string, request: string, name: string, takers: Set<string>): void {
-    const path = find(from, request);
+  function recordImport(importer: string, request: string, name: string, importers: Set<string>): void {
+    const path = resolveModule(importer, request);
     if (!path) return;
-    takers.add(`${path} ${name}`);
+    importers.add(`${path} ${name}`);
     for (const { exportName, moduleRequest } of modules.get(path)!.exported)
-      if (exportName.kind === 'None') take(path, moduleRequest!.value, name, takers); // export * from
+      if (exportName.kind === 'None') recordImport(path, moduleRequest!.value, name, importers); // export * from
   }
 
   for (const [path, { text, staticImports, exported }] of modules) {
-    const takers = isForTests(path) ? taken.byTests : taken.byProduct;
+    const importers = isForTests(path) ? importedNames.byTests : importedNames.byCode;
     for (const { moduleRequest, entries } of staticImports)
-      for (const { importName } of entries) take(path, moduleRequest.value, importName.name ?? 'default', takers);
+      for (const { importName } of entries)
+        recordImport(path, moduleRequest.value, importName.name ?? 'default', importers);
     for (const { moduleRequest, importName } of exported)
-      if (moduleRequest && importName.name) take(path, moduleRequest.value, importName.name, takers);
+      if (moduleRequest && importName.name) recordImport(path, moduleRequest.value, importName.name, importers);
     if (!isForTests(path))
-      for (const [, request] of text.matchAll(/\bimport\(\s*'([^']+)'/g)) loadedLate.add(find(path, request) ?? '');
+      for (const [, request] of text.matchAll(/\bimport\(\s*'([^']+)'/g))
+        dynamicallyImported.add(resolveModule(path, request) ?? '');
   }
 
   /**
    * A module that is imported dynamically may be passed on as a whole, so any mention of the name in other files
    * counts.
    */
-  const isTakenLate = (path: string, name: string) =>
-    loadedLate.has(path) &&
-    Array.from(sources).some(([other, text]) => other !== path && !isForTests(other) && mentions(text, name));
+  const isUsedDynamically = (path: string, name: string) =>
+    dynamicallyImported.has(path) &&
+    Array.from(sources).some(([other, text]) => other !== path && !isForTests(other) && countMentions(text, name));
 
   return Array.from(modules).flatMap(([path, { text, exported }]) =>
     exported
       .filter(({ exportName }) => !isForTests(path) && exportName.kind !== 'None')
       .map(({ exportName, moduleRequest, isType }) => {
         const name = exportName.name ?? 'default';
-        const usedHere = !moduleRequest && mentions(text, name) > 1;
+        const usedHere = !moduleRequest && countMentions(text, name) > 1;
         const isNeededType = isType && (usedHere || new RegExp(`type ${name} = .*typeof `).test(text));
         const isUsed =
-          taken.byProduct.has(`${path} ${name}`) ||
+          importedNames.byCode.has(`${path} ${name}`) ||
           isNeededType ||
-          (usedHere && taken.byTests.has(`${path} ${name}`)) ||
-          isTakenLate(path, name);
+          (usedHere && importedNames.byTests.has(`${path} ${name}`)) ||
+          isUsedDynamically(path, name);
         return isUsed ? '' : `${path} ${name}`;
       })
       .filter(Boolean),

@@ -1,8 +1,8 @@
-/** Rejects if `work` takes longer than `limitMs`, so that nothing can hang. Does not cancel the work. */
-export async function within<Result>(limitMs: number, work: Promise<Result>): Promise<Result> {
+/** Rejects if `promise` takes longer than `limitMs`, so that nothing can hang. Does not cancel the work. */
+export async function withTimeout<Result>(limitMs: number, promise: Promise<Result>): Promise<Result> {
   let timer: NodeJS.Timeout | undefined;
-  const tooLong = new Promise<never>((_, failed) => {
-    timer = setTimeout(() => failed(new Error(`not done after ${limitMs / 1000} s`)), limitMs);
+  const timeout = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(`not done after ${limitMs / 1000} s`)), limitMs);
   });
-  return Promise.race([work, tooLong]).finally(() => clearTimeout(timer));
+  return Promise.race([promise, timeout]).finally(() => clearTimeout(timer));
 }

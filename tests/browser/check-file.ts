@@ -6,7 +6,7 @@ import type { Browser, Page } from 'playwright-core';
 import { startHost } from '../../host/server/host';
 import { openPage, pagePath } from '../../tools/open-page';
 import { createSharedTime, type SharedTime } from '../../tools/watch/shared-time';
-import { within } from '../../tools/within';
+import { withTimeout } from '../../tools/within';
 import { type BrowserCheck, CHECKED_DATE, type CheckTools, LIMIT_MS, type SharedPageChecks } from './check';
 
 const PICTURES = resolve(import.meta.dirname, '../../build/pictures/checks');
@@ -109,12 +109,12 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
     /** Runs a check. Returns why it failed and all errors of its pages, or an empty text. */
     async watch(run: () => Promise<void>): Promise<string> {
       const failures: string[] = [];
-      await within(CHECK_MS, run()).catch(({ message }: Error) => failures.push(message));
+      await withTimeout(CHECK_MS, run()).catch(({ message }: Error) => failures.push(message));
       return [...failures, ...opened.flatMap(({ faults }) => faults()), ...strays].join('\n');
     },
     async takeLastPictures(name: string): Promise<void> {
       const shots = opened.map(({ page }, index) => tools.draw(page, `${name}-${index + 1}`));
-      await within(LAST_PICTURE_MS, Promise.all(shots)).catch((cause) =>
+      await withTimeout(LAST_PICTURE_MS, Promise.all(shots)).catch((cause) =>
         console.warn('No picture of the failure', cause),
       );
     },

@@ -1,5 +1,5 @@
-import { accept, readArguments } from '../../tools/arguments';
-import { provideChromium } from '../../tools/chromium';
+import { readArguments, resultOrExit } from '../../tools/arguments';
+import { ensureChromium } from '../../tools/chromium';
 import { preparePages } from '../../tools/prepare';
 import { findChecks, runBrowserChecks } from './runner';
 
@@ -10,8 +10,8 @@ const { values, positionals } = readArguments({
   allowPositionals: true,
   options: { source: { type: 'boolean' }, pictures: { type: 'boolean' } },
 });
-const files = accept(() => findChecks(positionals));
-accept(provideChromium);
+const files = resultOrExit(() => findChecks(positionals));
+resultOrExit(ensureChromium);
 if (!values.source) await preparePages();
 const results = await runBrowserChecks({
   pages: values.source ? 'source' : 'built',

@@ -1,6 +1,6 @@
 import { register } from 'node:module';
 import { clockSeconds, midnightOf } from '../../host/world/taipei';
-import { readArguments, refuse } from '../arguments';
+import { exitWithError, readArguments } from '../arguments';
 
 // Usage: npm run apron-day -- [RCTP] [--date 2026-12-23] [--from 07:00] [--hours 3] [--step 0.1] [--away 10]
 // Simulates the ground services of airports with the host's traffic, but without a browser. Prints what they did, and
@@ -19,9 +19,10 @@ const { values, positionals } = readArguments({
   },
 });
 const unknown = positionals.find((icao) => !AIRPORTS.includes(icao));
-if (unknown) refuse(`An airport with ground services is ${AIRPORTS.join(', ')}, not ${unknown}`);
+if (unknown) exitWithError(`An airport with ground services is ${AIRPORTS.join(', ')}, not ${unknown}`);
 const start = midnightOf(values.date) + clockSeconds(values.from);
-if (Number.isNaN(start)) refuse(`A day is written --date 2026-12-23 --from 07:00, not ${values.date} ${values.from}`);
+if (Number.isNaN(start))
+  exitWithError(`A day is written --date 2026-12-23 --from 07:00, not ${values.date} ${values.from}`);
 
 // The page's modules import style sheets, which Node cannot load.
 const skipStyles = `export const load = (url, context, next) =>

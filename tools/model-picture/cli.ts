@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { accept, readArguments, readSize, refuse } from '../arguments';
+import { exitWithError, readArguments, readSize, resultOrExit } from '../arguments';
 import { chromiumPath } from '../chromium';
 import { openStudio } from './studio';
 
@@ -20,11 +20,11 @@ const { values, positionals } = readArguments({
 const [stage, ...more] = positionals;
 if (!stage || !existsSync(stage)) {
   const known = readdirSync(resolve(import.meta.dirname, '../stages')).map((file) => `tools/stages/${file}`);
-  refuse(`${stage ? `There is no ${stage}; name` : 'Name'} a stage module: ${known.join(', ')}`);
+  exitWithError(`${stage ? `There is no ${stage}; name` : 'Name'} a stage module: ${known.join(', ')}`);
 }
-if (more.length) refuse(`One stage at a time: ${stage} now, and ${more.join(', ')} in a command of its own`);
-const size = accept(() => readSize(values.size));
-accept(chromiumPath);
+if (more.length) exitWithError(`One stage at a time: ${stage} now, and ${more.join(', ')} in a command of its own`);
+const size = resultOrExit(() => readSize(values.size));
+resultOrExit(chromiumPath);
 
 const query = new URLSearchParams(values.set.map((pair) => pair.split('=', 2) as [string, string]));
 if (values.night) query.set('night', '1');
@@ -40,7 +40,7 @@ try {
   const failure = await page.evaluate(() => (window as unknown as { failure?: string }).failure);
   if (failure) {
     await close();
-    refuse(`${stage} shows nothing: ${failure}`);
+    exitWithError(`${stage} shows nothing: ${failure}`);
   }
   const names = await page.evaluate(() => (window as unknown as { pictures: string[] }).pictures);
   mkdirSync(dirname(resolve(values.out)), { recursive: true });

@@ -63,7 +63,7 @@ const SPOILS = {
 };
 
 type Session = Awaited<ReturnType<typeof openSession>>;
-type Opened = Awaited<ReturnType<Session['openBeside']>>;
+type Opened = Awaited<ReturnType<Session['openAnotherPage']>>;
 type Sight = { entities: Map<string, PlacedEntity>; card: string | null; lists: Record<string, number> };
 
 type AwayOptions = {
@@ -99,7 +99,7 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
 
   async function openFresh(attempts = 3): Promise<Opened> {
     const opened = await time.during(
-      session.openBeside(icao, async (fresh) => {
+      session.openAnotherPage(icao, async (fresh) => {
         await time.join(fresh);
         await fresh.addInitScript(drawNothing);
         await shareAnswers(fresh);

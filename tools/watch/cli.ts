@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
 import { dateAt } from '../../host/world/taipei';
 import { standPlacesOf } from '../../host/world/true-places';
-import { refuse } from '../arguments';
+import { exitWithError } from '../arguments';
 import { openSession, readSession } from '../page-session';
 import { bundleClassicScript } from '../pages/classic-scripts';
 import { preparePages } from '../prepare';
@@ -44,7 +44,8 @@ const own = {
 } as const;
 const { name, values } = readSession(HELP, own, 'RCTP');
 const icao =
-  AIRPORT_CODES.find((code) => code === name) ?? refuse(`An airport is ${AIRPORT_CODES.join(', ')}, not ${name}`);
+  AIRPORT_CODES.find((code) => code === name) ??
+  exitWithError(`An airport is ${AIRPORT_CODES.join(', ')}, not ${name}`);
 const minutes = Number(values.minutes);
 values.hour ??= String(busiestHour(icao, values.date ?? dateAt(Date.now() / 1000), minutes));
 
@@ -78,7 +79,7 @@ async function openScene(attempts = 3): Promise<Session> {
 }
 
 async function watchTraffic(session: Session, icao: AirportCode): Promise<Watched> {
-  const open = (address: string) => time.during(session.openBeside(address, time.join));
+  const open = (address: string) => time.during(session.openAnotherPage(address, time.join));
   const [map, flights] = [await open('/#map'), await open('/#flights')];
   const pages = { scene: session, map, flights };
   for (const { ready, faults } of Object.values(pages)) if (ready) throw new Error([ready, ...faults].join('\n'));

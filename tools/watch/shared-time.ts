@@ -1,5 +1,5 @@
 import type { Page, Request } from 'playwright-core';
-import { within } from '../within';
+import { withTimeout } from '../within';
 
 export type SharedTime = ReturnType<typeof createSharedTime>;
 
@@ -82,7 +82,7 @@ export function createSharedTime() {
         }
         return work;
       }
-      return within(MAX_DURATION_MS, goOn()).finally(done); // a page that hangs never finishes a step
+      return withTimeout(MAX_DURATION_MS, goOn()).finally(done); // a page that hangs never finishes a step
     },
     /** Delays the response to a request by `ms`. */
     async hold(request: Request, ms: number): Promise<void> {
