@@ -2,7 +2,7 @@ import type { Browser, Page } from 'playwright-core';
 import { AIRPORT_CODES } from '../app/src/core/capabilities';
 import { drawOnDemand } from './draw-on-demand';
 import { openAsPreview } from './preview-page';
-import { withTimeout } from './within';
+import { withTimeout } from './with-timeout';
 
 const CLOSE_TIMEOUT_MS = 60_000;
 

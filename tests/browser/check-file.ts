@@ -6,7 +6,7 @@ import type { Browser, Page } from 'playwright-core';
 import { startHost } from '../../host/server/host';
 import { openPage, pagePath } from '../../tools/open-page';
 import { createSharedTime, type SharedTime } from '../../tools/watch/shared-time';
-import { withTimeout } from '../../tools/within';
+import { withTimeout } from '../../tools/with-timeout';
 import { type BrowserCheck, CHECKED_DATE, type CheckTools, LIMIT_MS, type SharedPageChecks } from './check';
 
 const PICTURES = resolve(import.meta.dirname, '../../build/pictures/checks');

@@ -1,5 +1,5 @@
 import type { Page, Request } from 'playwright-core';
-import { withTimeout } from '../within';
+import { withTimeout } from '../with-timeout';
 
 export type SharedTime = ReturnType<typeof createSharedTime>;
 
