@@ -49,7 +49,7 @@ export function readArguments<const Config extends ParseArgsConfig>(config: Conf
 /** Reads a size such as 412x915. Throws if the text has another form. */
 export function readSize(text: string): { width: number; height: number } {
   const [, width, height] = /^(\d+)x(\d+)$/.exec(text) ?? [];
-  if (!width) throw new Error(`A size is written 412x915, not ${text}`);
+  if (!width) throw new Error(`A size has the form 412x915, not ${text}`);
   return { width: Number(width), height: Number(height) };
 }
 

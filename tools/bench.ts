@@ -8,15 +8,15 @@ import { openSession, readSession, SESSION_HELP } from './page-session';
 import { preparePages } from './prepare';
 import { setAircraftCount } from './traffic-density';
 
-const HELP = `npm run -s bench -- <page> [options]    measures a page as it is built
+const HELP = `npm run -s bench -- <page> [options]    measures how a built page loads and draws
 
 ${SESSION_HELP}
---frames 120     display frames to measure once the page is ready, and again when it has settled
---click CSS      clicked before that; repeatable, in order
---aircraft 60    so many reported aircraft, whatever the host's day brings
---slow 4         scripts run so many times slower, as on a phone
---source         the page from its sources, without a build (sizes then mean little)
---out FILE       where the JSON goes as well`;
+--frames 120     number of frames to measure when the page is ready, and again 20 s later
+--click CSS      element to click before that; repeat it for several, in order
+--aircraft 60    number of reported aircraft, whatever the host simulates at that time
+--slow 4         slows scripts down by this factor, as on a phone
+--source         measures the page from its sources, without a build (download sizes then mean little)
+--out FILE       also writes the results to this JSON file`;
 
 const FRAMES_TIMEOUT_MS = 90_000;
 const CLICK_TIMEOUT_MS = 15_000;
@@ -81,17 +81,17 @@ try {
   const rows: [string, unknown][] = [
     ...Object.entries(report.stagesMs).map(([stage, ms]): [string, string] => [stage, `${ms} ms`]),
     ['building the airport', report.buildMs === null ? '-' : `${report.buildMs} ms`],
-    ['  its longest task', report.maxBuildTaskMs ? `${report.maxBuildTaskMs} ms` : 'below 50 ms'],
-    ['script a frame, at first', describeTimes(first)],
-    ['script a frame, settled', describeTimes(settled)],
+    ['  longest task', report.maxBuildTaskMs ? `${report.maxBuildTaskMs} ms` : 'below 50 ms'],
+    ['script per frame, at first', describeTimes(first)],
+    ['script per frame, later', describeTimes(settled)],
     ['draw calls', scene?.calls ?? '-'],
     ['  saved by distant batches', scene?.savedCalls.batches ?? '-'],
-    ['  saved by far blocks', scene?.savedCalls.blocks ?? '-'],
+    ['  saved by distant blocks', scene?.savedCalls.blocks ?? '-'],
     ['triangles', scene?.triangles ?? '-'],
     ['shader programs', scene?.programs ?? '-'],
     ...(groundTimes ? describeGroundTimes(groundTimes) : []),
     ...(airport === 'RCTP' ? benchApron() : []),
-    ['script memory', `${report.heapMB} MB`],
+    ['script heap', `${report.heapMB} MB`],
     ['downloaded', `${report.downloadedMB} MB in ${downloads.length} files`],
     ...report.largest.map(({ path, kB }): [string, string] => [`  ${path}`, `${kB} kB`]),
   ];

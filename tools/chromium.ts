@@ -39,13 +39,13 @@ export function chromiumPath(): string {
   const howToInstall =
     BROWSER_LOCATIONS[process.platform]?.howToInstall ??
     `install it (Debian: apt install ${DEBIAN_PACKAGES.join(' ')})`;
-  throw new Error(`Chromium is missing: ${howToInstall}, or name a browser in QUILLBAY_CHROMIUM.`);
+  throw new Error(`Chromium is missing: ${howToInstall}, or set QUILLBAY_CHROMIUM to the path of a browser.`);
 }
 
 function findChromium(): string | undefined {
   const configuredPath = process.env['QUILLBAY_CHROMIUM'];
   if (configuredPath && !existsSync(configuredPath))
-    throw new Error(`QUILLBAY_CHROMIUM names ${configuredPath}, which does not exist.`);
+    throw new Error(`QUILLBAY_CHROMIUM is set to ${configuredPath}, which does not exist.`);
   if (configuredPath) return configuredPath;
   const { folders = [], programs = [] } = BROWSER_LOCATIONS[process.platform] ?? {};
   const candidates = folders.flatMap((folder) => (folder ? programs.map((program) => join(folder, program)) : []));
@@ -71,7 +71,8 @@ export function ensureChromium(): void {
     });
   }
   chromiumPath();
-  if (lacksFont && !isRoot) console.log('No Chinese font is installed: pictures show boxes (Debian: fonts-noto-cjk).');
+  if (lacksFont && !isRoot)
+    console.log('No Chinese font is installed, so screenshots show boxes for its characters (Debian: fonts-noto-cjk).');
 }
 
 const listChineseFonts = () => execFileSync('fc-list', [':lang=zh-tw'], { encoding: 'utf8' }).trim();

@@ -44,7 +44,8 @@ const drawOnDemandScript = (isInSoftware: boolean) => /* js */ `if (location.pat
     for (let frame = 0; frame < 30 && drawCount === 0; frame++) await new Promise(requestAnimationFrame);
     isDrawing = false;
     const copiesBefore = copyCount;
-    for (let frame = 0; frame < 600 && copiesBefore > 0 && copyCount === copiesBefore; frame++) await new Promise(requestAnimationFrame);
+    for (let frame = 0; frame < 600 && copiesBefore > 0 && copyCount === copiesBefore; frame++)
+      await new Promise(requestAnimationFrame);
   };
 
   // The app's own screenshots copy the canvas with drawImage(), so they need a drawn frame, too.

@@ -91,8 +91,8 @@ export const describeGroundTimes = ({
   slowestDepartureRouteMs,
   frameMs,
 }: GroundTimes): [title: string, value: string][] => [
-  [`${frameMs.aircraft} taxiing aircraft`, `${frameMs.median} ms a frame median, ${frameMs.p95} ms p95`],
-  ['slowest way found', `${slowestArrivalRouteMs} ms to a stand, ${slowestDepartureRouteMs} ms from one`],
+  [`${frameMs.aircraft} taxiing aircraft`, `${frameMs.median} ms per frame (median), ${frameMs.p95} ms (p95)`],
+  ['slowest route search', `${slowestArrivalRouteMs} ms to a stand, ${slowestDepartureRouteMs} ms from a stand`],
 ];
 
 const directionOf = (yaw: number): PlanPoint => [Math.cos(yaw), -Math.sin(yaw)];

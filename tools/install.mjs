@@ -33,9 +33,9 @@ function exitUnlessWritable(folder) {
     const owner = statSync(folder).uid;
     console.error(
       error.code === 'EROFS' || owner === user
-        ? `${folder} is read-only, and Quillbay writes there: make it writable, or begin in a copy of the project.`
+        ? `${folder} is read-only, and Quillbay writes there: make it writable, or use a copy of the project.`
         : `${folder} belongs to ${owner ? 'another user' : 'root'}, and Quillbay writes there: ` +
-            `make the project yours with  sudo chown -R ${user} '${root}'`,
+            `make yourself the owner of the project with  sudo chown -R ${user} '${root}'`,
     );
     process.exit(1);
   }
@@ -87,6 +87,9 @@ async function install() {
   process.once('exit', () => npm.kill('SIGKILL'));
   const [code] = await once(npm, 'exit');
   const isDone = code === 0 && isInstalled(); // on a full disk npm only warns, and returns 0
-  if (!isDone) console.error('\nThe packages are not installed; npm tells why above. Mend that, then begin again.');
+  if (!isDone)
+    console.error(
+      '\nThe packages are not installed. Fix the error that npm reports above, then run the command again.',
+    );
   return isDone;
 }

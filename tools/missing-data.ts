@@ -10,6 +10,6 @@ const ROOT = resolve(import.meta.dirname, '..');
  */
 export default function makeMissingData(): void {
   if (existsSync(resolve(ROOT, 'build/packages/RCTP/manifest.json'))) return;
-  console.log('The tests need the data of the airports. Making it takes some minutes, and only this once …');
+  console.log('The tests need the data of the airports. Making it takes some minutes, but only the first time …');
   execSync('npm run data', { cwd: ROOT, stdio: 'inherit' });
 }

@@ -26,16 +26,16 @@ const SESSION_OPTIONS = {
 
 export const SESSION_HELP = `<page>  home, RCTP, RCSS, RCKH, RCMQ, or a path such as "/#more/sources"
 
---size 412x915   the window, in CSS pixels
---hour 21        Taipei time of the page and of its data (21.5 is half past nine)
---date 2028-01-01  its Taipei date; by default today
---speed 10       of its clock
+--size 412x915   size of the window in CSS pixels
+--hour 21        time in Taipei for the page and its data (21.5 is 21:30)
+--date 2028-01-01  date in Taipei; by default today
+--speed 10       how many times faster the page's clock runs
 --weather rain   ${WEATHERS.join(', ')}
 --sound live     ${SOUNDS.join(', ')}
---unheard        Taichung's receivers hear nothing, so its page plays the board's flights
---view NAME      the camera view that the airport scene starts with
+--unheard        Taichung's receivers report no aircraft, so its page simulates the scheduled flights
+--view NAME      camera view in which the airport's scene starts
 --theme dark     dark or light; by default the page decides
---preview        an airport as its preview page: no ground services, and the model's own movements instead
+--preview        opens an airport's preview page, which shows simulated movements but no ground services
 --timeout 120    seconds to wait until the page is ready`;
 
 type Parsed<Options extends ParseArgsConfig['options']> = ReturnType<typeof parseArgs<{ options: Options }>>['values'];
@@ -58,8 +58,7 @@ export function readSession<const ToolOptions extends NonNullable<ParseArgsConfi
     console.log(help);
     process.exit(session.help ? 0 : 1);
   }
-  if (extraPages.length)
-    exitWithError(`One page at a time: ${name} now, and ${extraPages.join(', ')} in a command of its own`);
+  if (extraPages.length) exitWithError(`Only one page at a time: use a separate command for ${extraPages.join(', ')}`);
   resultOrExit(() => parsePageOptions(name, session));
   resultOrExit(chromiumPath);
   return { name, values: values as Parsed<typeof SESSION_OPTIONS & ToolOptions> };

@@ -13,7 +13,7 @@ const BUILD_RECORD_FILE = join(ROOT, 'build/pages-made-from.txt');
 
 /** Makes the map packages and static data that are missing or older than their sources. */
 export async function prepareData(): Promise<void> {
-  console.log('Looking at the data of the airports …');
+  console.log('Checking the data of the airports …');
   await makeData({ log: (line) => console.log(`  ${line}`) });
 }
 

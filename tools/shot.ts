@@ -3,14 +3,14 @@ import { dirname, resolve } from 'node:path';
 import { openSession, readSession, SESSION_HELP } from './page-session';
 import { preparePages } from './prepare';
 
-const HELP = `npm run -s shot -- <page> [options]    saves a picture of a page, straight from its sources
+const HELP = `npm run -s shot -- <page> [options]    saves a screenshot of a page, straight from its sources
 
-${SESSION_HELP}; the picture is taken anyway
---out FILE       the picture (default build/pictures/<page>.png)
---click CSS      clicked when the page is ready; repeatable, in order
---wait WHAT      a CSS selector or milliseconds to wait for before the picture, after the clicks; repeatable
---eval JS        prints the value of an expression, after the picture; repeatable
---built          the page as it is built, with stored vehicle shapes`;
+${SESSION_HELP}; the screenshot is taken in any case
+--out FILE       where to save the screenshot (default build/pictures/<page>.png)
+--click CSS      element to click when the page is ready; repeat it for several, in order
+--wait WHAT      a CSS selector or milliseconds to wait for after the clicks, before the screenshot; repeatable
+--eval JS        prints the value of an expression after the screenshot; repeatable
+--built          opens the built page, which uses packaged vehicle shapes`;
 
 const { name, values } = readSession(HELP, {
   out: { type: 'string' },
@@ -24,7 +24,7 @@ const out = resolve(values.out ?? `build/pictures/${name.replace(/\W+/g, '-').re
 if (values.built) await preparePages(console.error);
 const { page, faults, ready: notReadyReason, close } = await openSession({ name, values, built: values.built });
 try {
-  if (notReadyReason) console.log(`! ${notReadyReason}: the picture shows what is there`);
+  if (notReadyReason) console.log(`! ${notReadyReason}, so the screenshot shows it unfinished`);
   for (const selector of values.click) {
     await page.click(selector, { timeout: 15_000 }).catch((error: Error) => faults.push(`click: ${error.message}`));
   }

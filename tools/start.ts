@@ -15,18 +15,19 @@ const { values } = readArguments({
 });
 const clock = resultOrExit(() => readClock(values));
 const port = Number(values.port);
-if (!Number.isInteger(port) || port < 0 || port > 65_535) exitWithError(`A port lies between 0 and 65535, not ${port}`);
+if (!Number.isInteger(port) || port < 0 || port > 65_535)
+  exitWithError(`A port is a number from 0 to 65535, not ${port}`);
 
 await prepareData().catch(reportFailedStep);
 if (!values.reload) {
   await buildPages().catch(reportFailedStep);
   if (!existsSync(resolve(import.meta.dirname, '../build/pages/index.html')))
-    exitWithError('Without pages there is nothing to show: mend what is said above, then begin again.');
+    exitWithError('There are no built pages to show. Fix the error above, then run the command again.');
 }
 
 /** Reports a failed step. The host starts all the same, with what earlier runs have made. */
 function reportFailedStep({ message }: Error): void {
-  console.error(`\nThis could not be made; what was made before stays:\n${message}\n`);
+  console.error(`\nThis step failed, so the results of earlier runs are used, if there are any:\n${message}\n`);
 }
 
 // imported only now, because it reads the data that was made above
@@ -39,11 +40,11 @@ const host = await startHost({
   clock,
 }).catch((error: NodeJS.ErrnoException) => {
   if (!error.syscall) throw error; // a bug, not a problem of the system
-  const advice = error.syscall === 'listen' ? 'Choose another --port' : 'Mend that';
-  return exitWithError(`Quillbay cannot start: ${error.message}. ${advice}, then begin again.`);
+  const advice = error.syscall === 'listen' ? 'Choose another --port' : 'Fix that';
+  return exitWithError(`Quillbay cannot start: ${error.message}. ${advice}, then run the command again.`);
 });
-if (port && host.port !== port) console.log(`Port ${port} is taken, so this is the next free one.`);
-console.log(`\nQuillbay is ready: ${host.url}\n(Ctrl-C ends it)`);
+if (port && host.port !== port) console.log(`Port ${port} is in use, so Quillbay uses the next free one.`);
+console.log(`\nQuillbay is ready: ${host.url}\n(press Ctrl-C to stop it)`);
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const)
   process.once(signal, () => {

@@ -51,7 +51,7 @@ async function runStep({ title, run }: Step): Promise<void> {
   const count = passed + failed > 1 ? ` ${passed} of ${passed + failed},` : '';
   const seconds = Math.round((performance.now() - startedAt) / 1000);
   summary.push(`${failed ? '✗' : '✓'} ${title}:${count} ${seconds} s`);
-  if (flaky) summary.push(`! ${flaky} of these passed only at the second try: mend them`);
+  if (flaky) summary.push(`! ${flaky} of these failed at first, and passed when they were repeated. Please fix them.`);
 }
 
 async function runScript(name: string, ...scriptArguments: string[]): Promise<Outcome> {

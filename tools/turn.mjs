@@ -67,7 +67,7 @@ async function acquireLock() {
       rmSync(LOCK_FILE, { force: true });
       continue;
     }
-    if (!hasReportedWait) console.error('Another command prepares Quillbay: waiting until it is done …');
+    if (!hasReportedWait) console.error('Another command is preparing Quillbay. Waiting until it has finished …');
     hasReportedWait = true;
     await wait(RETRY_MS);
   }

@@ -8,17 +8,20 @@ const EXCEPTIONS: [RegExp, string][] = [
   [/^tools\/stages\/.* default$/, 'npm run model opens a stage by its path'],
   [/^tools\/missing-data.ts default$/, 'vitest calls it before the first test'],
   [/^tools\/model-picture\/page.ts show$/, 'the page that npm run model writes calls it'],
-  [/^tools\/scene-faults\//, 'the test beside it looks for the faults'],
-  [/^host\/native-services\/.* mount$/, 'the host mounts whatever service stands in the folder'],
-  [/ previewPausePov$/, 'for a sound that wants silence while it is tried out; no page has one yet'],
-  [/ createNearbyAirportFinder$/, 'ready for the transport page, which has no place for it yet'],
-  [/ nationalTrainService$/, 'ready for the card of a train that stands in a station; it has no departure yet'],
-  [/ (transportEntryTitle|roadRouteTarget|findTransportControl)$/, 'belong to a set of helpers that is offered whole'],
-  [/ (matchesFlightSearch|upcomingServices)$/, 'belong to what any list of flights may ask of a schedule'],
-  [/ (baggageTrainBoxes|baggageTrainRevision)$/, 'belong to what a baggage train tells of itself'],
-  [/ showsLandingAirflow$/, 'asks of one aircraft what the page asks of all at once'],
-  [/ simulationCandidate$/, 'the next flight of a fresh board alone; the page plays the whole day'],
-  [/airport-cards.ts bindAirportPhotos$/, 'the photos behind the cards are offered with them'],
+  [/^tools\/scene-faults\//, 'used only by the test in this folder'],
+  [/^host\/native-services\/.* mount$/, 'the host loads all services in this folder'],
+  [/ previewPausePov$/, 'for pages that play a sample of another sound; there is none yet'],
+  [/ createNearbyAirportFinder$/, 'for the transport page, which does not show it yet'],
+  [/ nationalTrainService$/, 'for the card of a train in a station, which does not show a departure yet'],
+  [
+    / (transportEntryTitle|roadRouteTarget|findTransportControl)$/,
+    'part of a set of helpers that is exported as a whole',
+  ],
+  [/ (matchesFlightSearch|upcomingServices)$/, 'part of the functions that schedules offer to any list of flights'],
+  [/ (baggageTrainBoxes|baggageTrainRevision)$/, 'part of the functions that describe a baggage train'],
+  [/ showsLandingAirflow$/, 'checks a single aircraft; the page checks all at once'],
+  [/ simulationCandidate$/, 'returns only the next flight of a new schedule; the page simulates the whole day'],
+  [/airport-cards.ts bindAirportPhotos$/, 'exported together with the cards'],
 ];
 
 const ROOT = resolve(import.meta.dirname, '..');
@@ -103,9 +106,9 @@ test('every export has a caller outside tests', () => {
   );
   const found = unusedExports(sources);
   const unused = found.filter((name) => !EXCEPTIONS.some(([known]) => known.test(name)));
-  expect(unused, 'exports that nobody takes').toEqual([]);
+  expect(unused, 'exports without a caller').toEqual([]);
   const outdated = EXCEPTIONS.filter(([known]) => !found.some((name) => known.test(name)));
-  expect(outdated, 'exceptions that are none any more').toEqual([]);
+  expect(outdated, 'exceptions that are no longer needed').toEqual([]);
 });
 
 test('finds exports that are used only by a test, only by their own module, or not at all', () => {

@@ -20,9 +20,9 @@ const { values, positionals } = readArguments({
 const [stage, ...more] = positionals;
 if (!stage || !existsSync(stage)) {
   const known = readdirSync(resolve(import.meta.dirname, '../stages')).map((file) => `tools/stages/${file}`);
-  exitWithError(`${stage ? `There is no ${stage}; name` : 'Name'} a stage module: ${known.join(', ')}`);
+  exitWithError(`${stage ? `There is no ${stage}; name` : 'Name'} one of the stage modules: ${known.join(', ')}`);
 }
-if (more.length) exitWithError(`One stage at a time: ${stage} now, and ${more.join(', ')} in a command of its own`);
+if (more.length) exitWithError(`Only one stage at a time: use a separate command for ${more.join(', ')}`);
 const size = resultOrExit(() => readSize(values.size));
 resultOrExit(chromiumPath);
 
