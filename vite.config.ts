@@ -2,9 +2,9 @@ import { resolve } from 'node:path';
 import { defineConfig } from 'vite';
 import { AIRPORT_CODES } from './app/src/core/capabilities';
 import { airportPages } from './tools/pages/airport-pages';
-import { classicScripts, QUIET_CHECKS } from './tools/pages/classic-scripts';
+import { BUNDLER_CHECKS, classicScripts } from './tools/pages/classic-scripts';
 import { homePage } from './tools/pages/home-page';
-import { innerNotices, NOTICES } from './tools/pages/inner-notices';
+import { innerNotices, NOTICES_FILE } from './tools/pages/inner-notices';
 
 const root = import.meta.dirname;
 
@@ -21,9 +21,9 @@ export default defineConfig({
     copyPublicDir: false,
     target: 'es2022',
     chunkSizeWarningLimit: 2000,
-    license: { fileName: NOTICES },
+    license: { fileName: NOTICES_FILE },
     rolldownOptions: {
-      checks: QUIET_CHECKS,
+      checks: BUNDLER_CHECKS,
       input: [
         resolve(root, 'public/index.html'),
         ...AIRPORT_CODES.map((icao) => resolve(root, `public/airports/${icao}.html`)),

@@ -25,13 +25,13 @@ if (Number.isNaN(start))
   exitWithError(`A day is written --date 2026-12-23 --from 07:00, not ${values.date} ${values.from}`);
 
 // The page's modules import style sheets, which Node cannot load.
-const skipStyles = `export const load = (url, context, next) =>
+const skipStylesHook = `export const load = (url, context, next) =>
   url.endsWith('.css') ? { format: 'module', source: '', shortCircuit: true } : next(url, context);`;
-register(`data:text/javascript,${encodeURIComponent(skipStyles)}`);
+register(`data:text/javascript,${encodeURIComponent(skipStylesHook)}`);
 const { openTraffic } = await import('../../host/world/scene-traffic.fixture');
 const { createApronWatch, describeApronDay } = await import('./apron-watch');
 
-const LOOKS_S = 1800;
+const VISIBLE_S = 1800;
 const playedS = Number(values.hours) * 3600;
 const awayS = Number(values.away) * 60;
 
@@ -39,10 +39,12 @@ let hasFaults = false;
 for (const icao of positionals.length ? positionals : AIRPORTS) {
   const traffic = openTraffic(icao, { start });
   const watch = createApronWatch(traffic);
-  for (let played = 0; played < playedS; played += LOOKS_S) {
+  for (let played = 0; played < playedS; played += VISIBLE_S) {
     if (played > 0 && awayS > 0) await traffic.leave(awayS);
-    const missed = (played / LOOKS_S) * awayS; // time in which the page was hidden, and which the watch does not count
-    await traffic.play(Math.min(LOOKS_S, playedS - played), Number(values.step), (time) => watch.look(time - missed));
+    const hiddenS = (played / VISIBLE_S) * awayS; // time in which the page was hidden, and which the watch does not count
+    await traffic.play(Math.min(VISIBLE_S, playedS - played), Number(values.step), (time) =>
+      watch.check(time - hiddenS),
+    );
   }
   const day = watch.report();
   console.log(`${icao}, ${values.date} from ${values.from}\n${describeApronDay(day)}\n`);

@@ -40,7 +40,12 @@ export async function show(load: () => Promise<Stage>, query: URLSearchParams): 
   try {
     const stage = await load();
     const night = query.has('night');
-    const { object, views = [framingView(object)], background, shadowReach } = await stage.default({ night, query });
+    const {
+      object,
+      views = [createCornerView(object)],
+      background,
+      shadowReach,
+    } = await stage.default({ night, query });
     const renderer = new WebGLRenderer({ antialias: true, logarithmicDepthBuffer: true, preserveDrawingBuffer: true });
     renderer.setSize(innerWidth, innerHeight);
     renderer.shadowMap.enabled = true;
@@ -84,13 +89,13 @@ export async function show(load: () => Promise<Stage>, query: URLSearchParams): 
   }
 }
 
-function framingView(object: Object3D): StageView {
+function createCornerView(object: Object3D): StageView {
   const box = new Box3().setFromObject(object);
-  const middle = box.getCenter(new Vector3());
-  const reach = box.getSize(new Vector3()).length();
+  const centre = box.getCenter(new Vector3());
+  const diagonal = box.getSize(new Vector3()).length();
   return {
     name: 'corner',
-    position: [middle.x + reach * 0.7, middle.y + reach * 0.4, middle.z + reach * 0.8],
-    target: middle.toArray(),
+    position: [centre.x + diagonal * 0.7, centre.y + diagonal * 0.4, centre.z + diagonal * 0.8],
+    target: centre.toArray(),
   };
 }

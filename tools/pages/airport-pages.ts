@@ -1,7 +1,7 @@
 import type { Plugin } from 'vite';
 import { renderAirportPage } from '../../app/src/scene/page/airport-page';
 
-const airportOf = (path: string) => /\/airports\/(\w{4})\.html$/.exec(path)?.[1];
+const airportCodeOf = (path: string) => /\/airports\/(\w{4})\.html$/.exec(path)?.[1];
 
 /**
  * Renders the four airport pages from one template. Files such as public/airports/RCTP.html only say by their names
@@ -14,7 +14,7 @@ export function airportPages(): Plugin[] {
       transformIndexHtml: {
         order: 'pre',
         handler(html, { path }) {
-          const icao = airportOf(path);
+          const icao = airportCodeOf(path);
           return icao ? renderAirportPage(icao) : html;
         },
       },
@@ -24,7 +24,7 @@ export function airportPages(): Plugin[] {
       apply: 'build',
       transformIndexHtml: {
         order: 'post',
-        handler: (html, { path }) => (airportOf(path) ? keepEntryLast(html) : html),
+        handler: (html, { path }) => (airportCodeOf(path) ? moveEntryToEnd(html) : html),
       },
     },
   ];
@@ -35,10 +35,10 @@ export function airportPages(): Plugin[] {
  * head and drops the id, but the watchdog script at the end of the body needs the id, and has to run before the module
  * can fail to load.
  */
-function keepEntryLast(html: string): string {
+function moveEntryToEnd(html: string): string {
   const scripts = html.match(/<script type="module"[^>]*><\/script>/g);
   const entry = scripts?.at(-1);
   if (!entry) throw new Error('The airport page lost its module');
-  const named = entry.replace('<script', '<script id="scene-entry"');
-  return html.replace(entry, '').replace('</body>', () => `  ${named}\n  </body>`);
+  const entryWithId = entry.replace('<script', '<script id="scene-entry"');
+  return html.replace(entry, '').replace('</body>', () => `  ${entryWithId}\n  </body>`);
 }

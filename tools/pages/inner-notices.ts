@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Plugin } from 'vite';
 
 /** File beside the built pages with the licence notices of the packages that they contain. */
-export const NOTICES = 'licenses.md';
+export const NOTICES_FILE = 'licenses.md';
 
 /**
  * Adds the notices that Vite misses. It lists the packages that the pages import, but not those that were bundled into
@@ -16,7 +16,7 @@ export const innerNotices = (): Plugin => ({
   generateBundle: {
     order: 'post',
     handler(_, bundle) {
-      const notices = bundle[NOTICES];
+      const notices = bundle[NOTICES_FILE];
       if (notices?.type !== 'asset') throw new Error('Vite listed no licences');
       notices.source += `\n${readFileSync(join(import.meta.dirname, 'inner-notices.txt'), 'utf8')}`;
     },

@@ -10,7 +10,7 @@ const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
  * Maximum number of faults of each kind, for each of `AIRPORTS`. When you fix some, lower the number. Never raise one:
  * place new objects properly instead. Kinds that are missing here must not occur at all.
  */
-const LEFT: Record<string, readonly number[]> = {
+const MAX_FAULTS: Record<string, readonly number[]> = {
   // Streets are narrowed for houses, but only to half their width. Houses that stand further in are wrong on the map.
   'building in a lane': [4, 17, 4, 3],
   'building in the air': [0, 0, 0, 1],
@@ -27,7 +27,7 @@ const LEFT: Record<string, readonly number[]> = {
   'road structure in a lane': [9, 7, 9, 0],
   'track in the ground': [0, 1, 0, 0],
 };
-const SHOWN = 10;
+const MAX_SHOWN = 10;
 
 const SCENE_DATA = [
   ...AIRPORTS.map((airport) => `airport-${airport}`),
@@ -49,15 +49,15 @@ beforeAll(async () => {
 test.each(AIRPORTS)('at %s nothing stands in lanes, in buildings, in the air or in the ground', async (airport) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const faults = findFaults(await buildScene(airport));
-  const tooMany = [...new Set(faults.map(({ title }) => title))].flatMap((title) => {
+  const newFaults = [...new Set(faults.map(({ title }) => title))].flatMap((title) => {
     const found = faults.filter((fault) => fault.title === title);
-    const max = LEFT[title]?.[AIRPORTS.indexOf(airport)] ?? 0;
+    const max = MAX_FAULTS[title]?.[AIRPORTS.indexOf(airport)] ?? 0;
     if (found.length <= max) return [];
-    const worst = found.sort((a, b) => b.size - a.size).slice(0, SHOWN);
+    const worst = found.sort((a, b) => b.size - a.size).slice(0, MAX_SHOWN);
     return [
       `${title}: ${found.length}, at most ${max}`,
-      ...worst.map(({ place, size, name }) => `  ${place.map(Math.round).join()} ${size.toFixed(1)} m ${name}`),
+      ...worst.map(({ position, size, name }) => `  ${position.map(Math.round).join()} ${size.toFixed(1)} m ${name}`),
     ];
   });
-  expect(tooMany).toEqual([]);
+  expect(newFaults).toEqual([]);
 });
