@@ -22,8 +22,8 @@ const FAR_M = 6000; // far away, so that there is almost no perspective
 
 export default function aircraftStage({ query, night }: { query: URLSearchParams; night: boolean }): StageScene {
   const type = query.get('type');
-  if (!type) return familyGrid();
-  const stage = singleAircraft(type);
+  if (!type) return showFamilies();
+  const stage = showSingleType(type);
   const { object } = stage;
   if (query.has('reversers')) setThrustReverserAmount(object, Number(query.get('reversers')));
   const lights = query.get('lights') ?? 'taxi';
@@ -37,25 +37,25 @@ export default function aircraftStage({ query, night }: { query: URLSearchParams
   });
   if (query.has('gear')) poseLandingGear(object, Number(query.get('gear')));
   if (!query.has('from')) return stage;
-  const place = (name: string) => (query.get(name) ?? '0,0,0').split(',').map(Number) as [number, number, number];
-  return { ...stage, views: [{ name: 'chosen', position: place('from'), target: place('at') }] };
+  const readPoint = (name: string) => (query.get(name) ?? '0,0,0').split(',').map(Number) as [number, number, number];
+  return { ...stage, views: [{ name: 'chosen', position: readPoint('from'), target: readPoint('at') }] };
 }
 
-function singleAircraft(type: string): StageScene {
+function showSingleType(type: string): StageScene {
   const object = buildAircraftModel(type);
   const { family, profile } = object.userData;
   const { length, span, width, cg, bodyWidth = width } = profile;
   const [engineD, engineZ] = aircraftPlanforms[family].engines[0];
   const engine: [number, number, number] = [length / 2 - engineD - 1, -profile.engine, engineZ];
-  const reach = Math.max(length, span);
+  const size = Math.max(length, span);
   const nose = length / 2;
   return {
     object,
     views: [
-      { name: 'corner', position: [reach * 0.75, reach * 0.35, reach * 0.85] },
-      { name: 'side', position: [0, 0, reach * 2.4], fov: 24 },
-      { name: 'front', position: [reach * 2.6, 0, 0], fov: 24 },
-      { name: 'top', position: [0, reach * 2.6, 1], fov: 24 },
+      { name: 'corner', position: [size * 0.75, size * 0.35, size * 0.85] },
+      { name: 'side', position: [0, 0, size * 2.4], fov: 24 },
+      { name: 'front', position: [size * 2.6, 0, 0], fov: 24 },
+      { name: 'top', position: [0, size * 2.6, 1], fov: 24 },
       { name: 'nose', position: [nose + bodyWidth, bodyWidth, bodyWidth * 2], target: [nose - bodyWidth, 0, 0] },
       { name: 'door', position: [nose - 2, 1, -bodyWidth * 2], target: [nose - 7, 0.5, 0] },
       { name: 'engine', position: [engine[0] + 6, 1, engineZ + 6], target: engine },
@@ -71,7 +71,7 @@ function singleAircraft(type: string): StageScene {
   };
 }
 
-function familyGrid(): StageScene {
+function showFamilies(): StageScene {
   const object = new Group();
   const families = Object.keys(aircraftProfiles) as AircraftFamily[];
   families.forEach((family, i) => {

@@ -30,11 +30,11 @@ export default async function cityStage({
   night: boolean;
   query: URLSearchParams;
 }): Promise<StageScene> {
-  const read = async (path: string) => (await fetch(path)).json();
-  const surroundings = await read('/build/static/data/taoyuan-surroundings.json');
-  const review = await read('/build/static/data/context-facade-tags-taoyuan.json');
+  const fetchJson = async (path: string) => (await fetch(path)).json();
+  const surroundings = await fetchJson('/build/static/data/taoyuan-surroundings.json');
+  const facadeTags = await fetchJson('/build/static/data/context-facade-tags-taoyuan.json');
   const { terrain } = taoyuanTerrainPair(surroundings);
-  const buildings = applyBuildingReview(surroundings.buildings as ContextBuilding[], review);
+  const buildings = applyBuildingReview(surroundings.buildings as ContextBuilding[], facadeTags);
 
   const root = new Group();
   const ground = new Mesh(new PlaneGeometry(18_000, 14_500), new MeshStandardMaterial({ color: 0x748264 }));
@@ -42,9 +42,9 @@ export default async function cityStage({
   ground.position.set(0, -0.1, 1250);
   root.add(ground);
 
-  const begun = performance.now();
-  let longest = 0;
-  let stepBegun = begun;
+  const startedAt = performance.now();
+  let maxSliceMs = 0;
+  let sliceStartedAt = startedAt;
   const city = await buildContextBuildingsAsync(
     root,
     buildings,
@@ -58,14 +58,16 @@ export default async function cityStage({
     },
     {
       async yieldControl() {
-        longest = Math.max(longest, performance.now() - stepBegun);
+        maxSliceMs = Math.max(maxSliceMs, performance.now() - sliceStartedAt);
         await new Promise((done) => setTimeout(done));
-        stepBegun = performance.now();
+        sliceStartedAt = performance.now();
       },
     },
   );
   const { buildingCount, facadePilotStyles, facadePilotWindows } = city.userData;
-  console.log(`${buildingCount} buildings: ${Math.round(performance.now() - begun)} ms, longest step ${longest} ms`);
+  console.log(
+    `${buildingCount} buildings: ${Math.round(performance.now() - startedAt)} ms, longest step ${maxSliceMs} ms`,
+  );
   console.log(JSON.stringify({ facadePilotStyles, facadePilotWindows }));
   const { lights, setCityLightingState } = createSceneLights();
   const hour = Number(query.get('hour') ?? 20);
@@ -73,10 +75,10 @@ export default async function cityStage({
   lights.add(city.lighting);
   if (query.get('far')) showFarShapes(root);
 
-  const own = query.get('at')?.split(',').map(Number);
+  const customView = query.get('at')?.split(',').map(Number);
   const names = (query.get('view') ?? Object.keys(VIEWS).join()).split(',');
-  const views = own
-    ? [{ name: 'own', position: own.slice(0, 3) as Point, target: own.slice(3) as Point }]
+  const views = customView
+    ? [{ name: 'own', position: customView.slice(0, 3) as Point, target: customView.slice(3) as Point }]
     : names.map((name) => ({ name, ...VIEWS[name] }) as StageView);
   return { object: root, views, shadowReach: 400 };
 }
@@ -87,7 +89,8 @@ function showFarShapes(root: Group): void {
   camera.position.set(0, 30_000, 0);
   camera.lookAt(0, 0, 0);
   camera.updateMatrixWorld();
-  const levels = createDistantBlockLod({ root, camera, profile: () => ({}) as RenderProfile });
-  for (let now = 0; levels.stats.active < levels.stats.registered; now += 1000) levels.update(now);
-  console.log(JSON.stringify(levels.stats));
+  const detailLevels = createDistantBlockLod({ root, camera, profile: () => ({}) as RenderProfile });
+  for (let timeMs = 0; detailLevels.stats.active < detailLevels.stats.registered; timeMs += 1000)
+    detailLevels.update(timeMs);
+  console.log(JSON.stringify(detailLevels.stats));
 }

@@ -8,7 +8,7 @@ import type { StageScene } from '../model-picture/page';
 // - --set type=B77W: type of aircraft, by default A321
 // - --set airlines=BR,CI: IATA codes
 const AIRLINES = 'BR,CI,JX,CX,IT,NH,SQ,VN';
-const PICTURES_MS = 1500;
+const IMAGE_LOAD_MS = 1500;
 
 export default async function finStage({ query }: { query: URLSearchParams }): Promise<StageScene> {
   const type = query.get('type') ?? 'A321';
@@ -26,6 +26,6 @@ export default async function finStage({ query }: { query: URLSearchParams }): P
       object.add(model);
     }
   });
-  await new Promise((done) => setTimeout(done, PICTURES_MS));
+  await new Promise((done) => setTimeout(done, IMAGE_LOAD_MS));
   return { object, views: [{ name: 'fins', position: [20, -6, 70], target: [20, -6, 0] }] };
 }

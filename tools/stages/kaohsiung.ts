@@ -37,10 +37,16 @@ export default async function kaohsiungStage({
   attachKaohsiungSurroundings(model, data);
   addKaohsiungAirportLighting(model, data);
   model.night(night);
-  const own = query.get('at')?.split(',').map(Number);
+  const customView = query.get('at')?.split(',').map(Number);
   const names = query.get('view')?.split(',') ?? Object.keys(VIEWS);
-  const views: StageView[] = own
-    ? [{ name: 'own', position: [own[0], own[1], own[2]], target: [own[3], own[4], own[5]] }]
+  const views: StageView[] = customView
+    ? [
+        {
+          name: 'own',
+          position: [customView[0], customView[1], customView[2]],
+          target: [customView[3], customView[4], customView[5]],
+        },
+      ]
     : names.map((name) => ({ name, ...VIEWS[name] }));
   return { object: model.root, views, shadowReach: 500 };
 }

@@ -28,7 +28,7 @@ const VIEWS: Record<string, View> = {
   dadaocheng: { position: [-4900, 160, 1750], target: [-4550, 0, 1450] },
   city: { position: [600, 1500, 4200], target: [-300, 0, 300] },
 };
-const USUAL = 't1,t2,exit,caa,clock,p3,miramar,apron,forecourt';
+const DEFAULT_VIEWS = 't1,t2,exit,caa,clock,p3,miramar,apron,forecourt';
 
 /** Returns views of the bridges from the river, a little above their decks. */
 function bridgeViews(): StageView[] {
@@ -47,16 +47,16 @@ export default async function songshanStage({
   night: boolean;
   query: URLSearchParams;
 }): Promise<StageScene> {
-  const load = async (path: string) => (await fetch(path)).json();
-  const { sites } = await load('/build/static/data/taipei-landmark-sites.json');
-  const model = buildSongshan(await load('/build/packages/RCSS/airport.json'), { landmarkSites: sites });
+  const fetchJson = async (path: string) => (await fetch(path)).json();
+  const { sites } = await fetchJson('/build/static/data/taipei-landmark-sites.json');
+  const model = buildSongshan(await fetchJson('/build/packages/RCSS/airport.json'), { landmarkSites: sites });
   model.scenario('planned');
   model.night(night);
 
-  const own = query.get('at')?.split(',').map(Number);
-  const views = own
-    ? [{ name: 'own', position: own.slice(0, 3) as Point, target: own.slice(3) as Point }]
-    : (query.get('view') ?? USUAL)
+  const customView = query.get('at')?.split(',').map(Number);
+  const views = customView
+    ? [{ name: 'own', position: customView.slice(0, 3) as Point, target: customView.slice(3) as Point }]
+    : (query.get('view') ?? DEFAULT_VIEWS)
         .split(',')
         .flatMap((name) => (name === 'bridges' ? bridgeViews() : { name, ...VIEWS[name] }));
   return { object: model.root, views, shadowReach: 400 };

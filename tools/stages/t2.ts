@@ -31,9 +31,9 @@ const VIEWS: Record<string, Omit<StageView, 'name'>> = {
 };
 
 export default function t2Stage({ night, query }: { night: boolean; query: URLSearchParams }): StageScene {
-  const begun = performance.now();
+  const startedAt = performance.now();
   const { root } = buildT2Terminal();
-  console.log(`buildT2Terminal: ${Math.round(performance.now() - begun)} ms`);
+  console.log(`buildT2Terminal: ${Math.round(performance.now() - startedAt)} ms`);
   const materials = collectNightMaterials(root);
   applyTransparentGlazing(materials);
   switchNightGlow(materials, night);
@@ -46,10 +46,16 @@ export default function t2Stage({ night, query }: { night: boolean; query: URLSe
   });
   ground.receiveShadow = true;
   root.add(ground);
-  const own = query.get('at')?.split(',').map(Number);
+  const customView = query.get('at')?.split(',').map(Number);
   const names = query.get('view')?.split(',') ?? Object.keys(VIEWS);
-  const views: StageView[] = own
-    ? [{ name: 'own', position: [own[0], own[1], own[2]], target: [own[3], own[4], own[5]] }]
+  const views: StageView[] = customView
+    ? [
+        {
+          name: 'own',
+          position: [customView[0], customView[1], customView[2]],
+          target: [customView[3], customView[4], customView[5]],
+        },
+      ]
     : names.map((name) => ({ name, ...VIEWS[name] }));
   return { object: root, views, shadowReach: 300 };
 }

@@ -36,14 +36,14 @@ export default async function taichungStage({
   night: boolean;
   query: URLSearchParams;
 }): Promise<StageScene> {
-  const load = async (path: string) => (await fetch(path)).json();
-  const surroundings = await load('/build/static/airports/RCMQ/surroundings.json.gz');
-  const model = buildTaichung(await load('/build/packages/RCMQ/airport.json'), { surroundings });
+  const fetchJson = async (path: string) => (await fetch(path)).json();
+  const surroundings = await fetchJson('/build/static/airports/RCMQ/surroundings.json.gz');
+  const model = buildTaichung(await fetchJson('/build/packages/RCMQ/airport.json'), { surroundings });
   model.night(night);
 
-  const own = query.get('at')?.split(',').map(Number);
-  const views = own
-    ? [{ name: 'own', position: own.slice(0, 3) as Point, target: own.slice(3) as Point }]
+  const customView = query.get('at')?.split(',').map(Number);
+  const views = customView
+    ? [{ name: 'own', position: customView.slice(0, 3) as Point, target: customView.slice(3) as Point }]
     : (query.get('view')?.split(',') ?? Object.keys(VIEWS)).map((name) => ({ name, ...VIEWS[name] }));
   return { object: model.root, views, shadowReach: 400 };
 }
