@@ -7,6 +7,7 @@ import { applyBuildingReview } from '../../app/src/scene/blocks/buildings/review
 import type { RenderProfile } from '../../app/src/scene/contracts/render-profile';
 import { createSceneLights } from '../../app/src/scene/contracts/scene-lights';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
 // The mapped buildings around Taoyuan's airport. Run `npm run data` first. Settings:
 // - --set view=street,town: only some of the views below
@@ -15,7 +16,6 @@ import type { StageScene, StageView } from '../model-picture/page';
 // - --set far=1: shows all blocks in their simplified form for large distances
 // - --set facades=0: leaves out the drawn facades
 
-type Point = [number, number, number];
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   town: { position: [-1700, 130, 4550], target: [-2150, 0, 5000] },
   street: { position: [-1980, 9, 4780], target: [-2150, 8, 4960] },
@@ -75,11 +75,7 @@ export default async function cityStage({
   lights.add(city.lighting);
   if (query.get('far')) showFarShapes(root);
 
-  const customView = query.get('at')?.split(',').map(Number);
-  const names = (query.get('view') ?? Object.keys(VIEWS).join()).split(',');
-  const views = customView
-    ? [{ name: 'own', position: customView.slice(0, 3) as Point, target: customView.slice(3) as Point }]
-    : names.map((name) => ({ name, ...VIEWS[name] }) as StageView);
+  const views = chooseViews(query, VIEWS);
   return { object: root, views, shadowReach: 400 };
 }
 

@@ -5,6 +5,7 @@ import { attachKaohsiungSurroundings } from '../../app/src/airports/kaohsiung/su
 import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import { applyFacilityFacades } from '../../app/src/scene/render/facility-facades';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
 // Kaohsiung's airport without its city. Run `npm run data` first. Settings:
 // - --set view=tower,hangar: only some of the views below
@@ -37,16 +38,6 @@ export default async function kaohsiungStage({
   attachKaohsiungSurroundings(model, data);
   addKaohsiungAirportLighting(model, data);
   model.night(night);
-  const customView = query.get('at')?.split(',').map(Number);
-  const names = query.get('view')?.split(',') ?? Object.keys(VIEWS);
-  const views: StageView[] = customView
-    ? [
-        {
-          name: 'own',
-          position: [customView[0], customView[1], customView[2]],
-          target: [customView[3], customView[4], customView[5]],
-        },
-      ]
-    : names.map((name) => ({ name, ...VIEWS[name] }));
+  const views = chooseViews(query, VIEWS);
   return { object: model.root, views, shadowReach: 500 };
 }

@@ -1,6 +1,7 @@
 import { buildSongshan } from '../../app/src/airports/songshan/build-songshan';
 import { taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
 // Songshan's airport in Taipei. Run `npm run data` first. Settings:
 // - --set view=t1,caa: only some of the views below; `bridges` shows the seven river bridges with a structure of their
@@ -8,7 +9,6 @@ import type { StageScene, StageView } from '../model-picture/page';
 // - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera, scene metres
 // - --night
 
-type Point = [number, number, number];
 type View = Omit<StageView, 'name'>;
 
 const VIEWS: Record<string, View> = {
@@ -28,7 +28,7 @@ const VIEWS: Record<string, View> = {
   dadaocheng: { position: [-4900, 160, 1750], target: [-4550, 0, 1450] },
   city: { position: [600, 1500, 4200], target: [-300, 0, 300] },
 };
-const DEFAULT_VIEWS = 't1,t2,exit,caa,clock,p3,miramar,apron,forecourt';
+const DEFAULT_VIEWS = ['t1', 't2', 'exit', 'caa', 'clock', 'p3', 'miramar', 'apron', 'forecourt'];
 
 /** Returns views of the bridges from the river, a little above their decks. */
 function bridgeViews(): StageView[] {
@@ -53,11 +53,8 @@ export default async function songshanStage({
   model.scenario('planned');
   model.night(night);
 
-  const customView = query.get('at')?.split(',').map(Number);
-  const views = customView
-    ? [{ name: 'own', position: customView.slice(0, 3) as Point, target: customView.slice(3) as Point }]
-    : (query.get('view') ?? DEFAULT_VIEWS)
-        .split(',')
-        .flatMap((name) => (name === 'bridges' ? bridgeViews() : { name, ...VIEWS[name] }));
+  const views = chooseViews(query, VIEWS, DEFAULT_VIEWS).flatMap((view) =>
+    view.name === 'bridges' ? bridgeViews() : view,
+  );
   return { object: model.root, views, shadowReach: 400 };
 }

@@ -4,6 +4,7 @@ import { taoyuanTerrainPair } from '../../app/src/airports/taoyuan/surroundings/
 import { applyBuildingReview } from '../../app/src/scene/blocks/buildings/review';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
 // The land around Taoyuan's airport. Run `npm run data` first. Settings:
 // - --set view=coast,bridge: only some of the views below
@@ -65,11 +66,7 @@ export default async function surroundingsStage({
   const hour = Number(query.get('hour') ?? (night ? 20 : 12));
   model.setCityLightingState({ date: new Date(Date.UTC(2025, 2, 4, hour - 8)), altitude: night ? -30 : 60 });
 
-  const customView = query.get('at')?.split(',').map(Number);
-  const names = (query.get('view') ?? Object.keys(VIEWS).join()).split(',');
-  const views = customView
-    ? [{ name: 'own', position: customView.slice(0, 3) as Point, target: customView.slice(3) as Point }]
-    : names.map((name) => ({ name, ...VIEWS[name] }) as StageView);
+  const views = chooseViews(query, VIEWS);
   const aboveGround = ([x, y, z]: Point): Point => [x, y + terrainPair.terrain.height(x, z), z];
   return {
     object: model.root,

@@ -7,6 +7,7 @@ import {
 import { buildT2TerminalInSlices } from '../../app/src/airports/taoyuan/terminals/t2/terminal';
 import { withoutPauses } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
 const buildT2Terminal = withoutPauses(buildT2TerminalInSlices);
 
@@ -46,16 +47,6 @@ export default function t2Stage({ night, query }: { night: boolean; query: URLSe
   });
   ground.receiveShadow = true;
   root.add(ground);
-  const customView = query.get('at')?.split(',').map(Number);
-  const names = query.get('view')?.split(',') ?? Object.keys(VIEWS);
-  const views: StageView[] = customView
-    ? [
-        {
-          name: 'own',
-          position: [customView[0], customView[1], customView[2]],
-          target: [customView[3], customView[4], customView[5]],
-        },
-      ]
-    : names.map((name) => ({ name, ...VIEWS[name] }));
+  const views = chooseViews(query, VIEWS);
   return { object: root, views, shadowReach: 300 };
 }

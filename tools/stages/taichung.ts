@@ -1,12 +1,12 @@
 import { buildTaichung } from '../../app/src/airports/taichung/build-taichung';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
 // Taichung's airport and its surroundings. Run `npm run data` first. Settings:
 // - --set view=annex,street: only some of the views below
 // - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera, scene metres
 // - --night
 
-type Point = [number, number, number];
 type View = Omit<StageView, 'name'>;
 
 const VIEWS: Record<string, View> = {
@@ -41,9 +41,6 @@ export default async function taichungStage({
   const model = buildTaichung(await fetchJson('/build/packages/RCMQ/airport.json'), { surroundings });
   model.night(night);
 
-  const customView = query.get('at')?.split(',').map(Number);
-  const views = customView
-    ? [{ name: 'own', position: customView.slice(0, 3) as Point, target: customView.slice(3) as Point }]
-    : (query.get('view')?.split(',') ?? Object.keys(VIEWS)).map((name) => ({ name, ...VIEWS[name] }));
+  const views = chooseViews(query, VIEWS);
   return { object: model.root, views, shadowReach: 400 };
 }

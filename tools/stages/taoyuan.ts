@@ -7,6 +7,7 @@ import { buildPerimeterWall } from '../../app/src/scene/blocks/airfield/perimete
 import { addMotorwayLighting } from '../../app/src/scene/blocks/lights/motorway-lighting';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
 // Taoyuan's whole airport. Run `npm run data` first. Settings:
 // - --set view=t1,t2-p4: only some of the views below; `all` shows every one
@@ -47,7 +48,7 @@ const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   landside: { position: [400, 330, 380], target: [300, 0, -40] },
   tower: { position: [560, 90, 180], target: [400, 30, 20] },
 };
-const DEFAULT_VIEWS = 'airport,terminals,t1,t2,t3,runway,apron';
+const DEFAULT_VIEWS = ['airport', 'terminals', 't1', 't2', 't3', 'runway', 'apron'];
 
 export default async function taoyuanStage({
   night,
@@ -77,11 +78,6 @@ export default async function taoyuanStage({
     const [x, z] = tower.center;
     Object.assign(VIEWS.tower, { position: [x + 130, 75, z + 130], target: [x, 32, z] });
   }
-  const customView = query.get('at')?.split(',').map(Number);
-  const requestedViews = query.get('view') ?? DEFAULT_VIEWS;
-  const names = requestedViews === 'all' ? Object.keys(VIEWS) : requestedViews.split(',');
-  const views = customView
-    ? [{ name: 'own', position: customView.slice(0, 3) as Point, target: customView.slice(3) as Point }]
-    : names.map((name) => ({ name, ...VIEWS[name] }));
+  const views = chooseViews(query, VIEWS, DEFAULT_VIEWS);
   return { object: model.root, views, shadowReach: 500 };
 }
