@@ -89,7 +89,7 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
         async prepare(page) {
           page.setDefaultTimeout(LIMIT_MS);
           for (const script of [before ?? []].flat()) await page.addInitScript(script);
-          if (paced) await time?.join(page);
+          if (paced) await time?.addPage(page);
         },
       });
       const { page, ready, close, faults } = await tools.during(opening);
@@ -97,7 +97,7 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
       if (ready) throw new Error(ready);
       return page;
     },
-    during: (work) => time?.during(work) ?? work,
+    during: (work) => time?.advanceUntilDone(work) ?? work,
     async picture(page, name) {
       if (pictures) await tools.draw(page, name);
     },

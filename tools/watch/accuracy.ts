@@ -1,33 +1,33 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { type Stretch, truePlaceOf } from '../../host/world/true-places';
-import type { DrawnPlace } from './scene-watch';
+import type { DrawnPosition } from './scene-watch';
 
 /** Maximum distance between the drawn and the true positions of aircraft, metres. Applies to each part of their way. */
-const LIMIT_M = { median: 15, p95: 80 };
+const MAX_ERROR_M = { medianM: 15, p95M: 80 };
 
 /** Compares where the page drew aircraft with where the host's simulation had them at the same moment. */
 export function measureAccuracy(
   icao: AirportCode,
-  drawn: readonly DrawnPlace[],
+  drawnPositions: readonly DrawnPosition[],
 ): { lines: string[]; faults: string[] } {
-  const errors: Record<Stretch, number[]> = { final: [], runway: [], taxi: [] };
-  let isAnyKnown = false;
-  for (const { address, shownTime, x, z } of drawn) {
-    const truth = truePlaceOf(icao, address, shownTime);
-    isAnyKnown ||= truth !== undefined;
-    if (truth?.stretch) errors[truth.stretch].push(Math.hypot(truth.x - x, truth.z - z));
+  const errorsM: Record<Stretch, number[]> = { final: [], runway: [], taxi: [] };
+  let hasTruePosition = false;
+  for (const { address, shownTime, x, z } of drawnPositions) {
+    const truePosition = truePlaceOf(icao, address, shownTime);
+    hasTruePosition ||= truePosition !== undefined;
+    if (truePosition?.stretch) errorsM[truePosition.stretch].push(Math.hypot(truePosition.x - x, truePosition.z - z));
   }
   const lines: string[] = [];
   const faults: string[] = [];
-  for (const [stretch, metres] of Object.entries(errors)) {
-    if (!metres.length) continue;
-    metres.sort((left, right) => left - right);
-    const [median, p95] = [0.5, 0.95].map((share) => metres[Math.floor(share * metres.length)]);
-    const line = `${stretch}: ${median.toFixed(1)} m off at the median, ${p95.toFixed(1)} m at the 95th percentile (${metres.length} looks)`;
+  for (const [stretch, distancesM] of Object.entries(errorsM)) {
+    if (!distancesM.length) continue;
+    distancesM.sort((left, right) => left - right);
+    const [medianM, p95M] = [0.5, 0.95].map((share) => distancesM[Math.floor(share * distancesM.length)]);
+    const line = `${stretch}: ${medianM.toFixed(1)} m off at the median, ${p95M.toFixed(1)} m at the 95th percentile (${distancesM.length} looks)`;
     lines.push(line);
-    if (median > LIMIT_M.median || p95 > LIMIT_M.p95) faults.push(line);
+    if (medianM > MAX_ERROR_M.medianM || p95M > MAX_ERROR_M.p95M) faults.push(line);
   }
   // late at night, all aircraft may fly past, and no part of a way is known
-  if (!isAnyKnown) faults.push('no aircraft could be compared with its true place');
+  if (!hasTruePosition) faults.push('no aircraft could be compared with its true place');
   return { lines, faults };
 }

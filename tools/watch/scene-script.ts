@@ -8,21 +8,21 @@ export type WatchedScene = Window & {
   flightCodes: Record<string, string>;
   stands: number[][];
   sceneWatch?: ReturnType<typeof createSceneWatch>;
-  watchedFrames: number;
+  checkedFrames: number;
   /** True from the first screenshot on. Until then, frames are checked but not drawn. */
-  isPictured: boolean;
+  isDrawing: boolean;
 };
 type Renderer = { render?(scene: Object3D, camera: unknown): void };
 
 const page = Object.assign(window, {
   flightCodes: {},
   stands: [] as number[][],
-  watchedFrames: 0,
-  isPictured: false,
+  checkedFrames: 0,
+  isDrawing: false,
 }) as WatchedScene;
-let started = 0;
+let startedAt = 0;
 
-function codeOf({ userData, parent, id }: Object3D): string | undefined {
+function flightCodeOf({ userData, parent, id }: Object3D): string | undefined {
   if (userData['flightId']) return page.flightCodes[userData['flightId']];
   // Scheduled aircraft and their labels are added and removed together, so they have the same index.
   const index = parent!.children.findIndex((model) => model.id === id);
@@ -30,18 +30,18 @@ function codeOf({ userData, parent, id }: Object3D): string | undefined {
 }
 
 /** Checks each frame instead of drawing it. Drawn in software, every frame would stop the aircraft for a second. */
-function watchFrames(renderer: Renderer): void {
+function checkFrames(renderer: Renderer): void {
   const draw = renderer.render?.bind(renderer);
   if (!draw) return;
   renderer.render = (scene, camera) => {
     const group = scene.children.find(({ userData }) => 'effectQuality' in userData);
     const isReady = group && document.querySelector('[data-scene-ready]');
-    if (!isReady || page.isPictured) draw(scene, camera);
+    if (!isReady || page.isDrawing) draw(scene, camera);
     if (!isReady) return;
-    started ||= performance.now();
-    page.sceneWatch ??= createSceneWatch({ group, codeOf, stands: page.stands });
-    page.sceneWatch.look((performance.now() - started) / 1000);
-    page.watchedFrames += 1;
+    startedAt ||= performance.now();
+    page.sceneWatch ??= createSceneWatch({ group, flightCodeOf, stands: page.stands });
+    page.sceneWatch.check((performance.now() - startedAt) / 1000);
+    page.checkedFrames += 1;
   };
 }
 
@@ -50,5 +50,5 @@ function watchFrames(renderer: Renderer): void {
 const devtools = window as { __THREE_DEVTOOLS__?: EventTarget };
 devtools.__THREE_DEVTOOLS__ ??= new EventTarget();
 devtools.__THREE_DEVTOOLS__.addEventListener('observe', (event) =>
-  watchFrames((event as CustomEvent<Renderer>).detail),
+  checkFrames((event as CustomEvent<Renderer>).detail),
 );

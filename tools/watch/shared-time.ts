@@ -5,18 +5,18 @@ export type SharedTime = ReturnType<typeof createSharedTime>;
 
 /** Time advances in steps of this length. After each step, all pending requests are awaited. */
 const STEP_MS = 250;
-const LOOK_AGAIN_MS = 20;
+const POLL_MS = 20;
 /**
  * Time between frames. It is short enough for everything that moves, and makes a third of the work of a smooth page.
  */
 const FRAME_MS = 50;
-/** Maximum duration of `during`. What it waits for has shorter limits of its own. */
+/** Maximum duration of `advanceUntilDone`. What it waits for has shorter limits of its own. */
 const MAX_DURATION_MS = 900_000;
 /**
  * Playwright's fake clock runs from its installation until it is paused, and can be paused only at a later time. So it
  * is installed with an earlier one.
  */
-const INSTALLED_WITHIN_MS = 120_000;
+const INSTALLATION_MS = 120_000;
 
 /**
  * Creates a clock that a host shares with its pages. It advances only as fast as they can follow, so that even on a
@@ -24,87 +24,88 @@ const INSTALLED_WITHIN_MS = 120_000;
  */
 export function createSharedTime() {
   let now = Date.now();
-  const asked = new Map<Page, Set<Request>>();
-  const held = new Set<Request>();
-  let joining = Promise.resolve();
+  const pendingRequests = new Map<Page, Set<Request>>();
+  const delayedRequests = new Set<Request>();
+  let lastJoin = Promise.resolve();
 
-  const isAnswered = () => [...asked.values()].every((requests) => [...requests].every((request) => held.has(request)));
+  const hasAllResponses = () =>
+    [...pendingRequests.values()].every((requests) => [...requests].every((request) => delayedRequests.has(request)));
 
-  async function answered(): Promise<void> {
-    while (!isAnswered()) await pause();
+  async function waitForResponses(): Promise<void> {
+    while (!hasAllResponses()) await sleep();
   }
 
-  async function step(ms: number): Promise<void> {
-    await joining;
+  async function advance(ms: number): Promise<void> {
+    await lastJoin;
     now += ms;
-    await Promise.all([...asked.keys()].map((page) => page.clock.runFor(ms)));
-    await answered();
+    await Promise.all([...pendingRequests.keys()].map((page) => page.clock.runFor(ms)));
+    await waitForResponses();
   }
 
-  async function add(page: Page, requests: Set<Request>): Promise<void> {
-    await page.clock.install({ time: now - INSTALLED_WITHIN_MS });
+  async function installClock(page: Page, requests: Set<Request>): Promise<void> {
+    await page.clock.install({ time: now - INSTALLATION_MS });
     await page.clock.pauseAt(now);
-    await page.addInitScript(drawSeldom, FRAME_MS);
-    await page.addInitScript(awaitCard);
-    asked.set(page, requests);
+    await page.addInitScript(limitFrameRate, FRAME_MS);
+    await page.addInitScript(waitForGraphicsCard);
+    pendingRequests.set(page, requests);
   }
 
   return {
     now: () => now,
     /** Adds a page. Must be called before the page opens its URL. */
-    async join(page: Page): Promise<void> {
+    async addPage(page: Page): Promise<void> {
       const requests = new Set<Request>();
       page.on('request', (request) => requests.add(request));
       page.on('requestfinished', (request) => requests.delete(request));
       page.on('requestfailed', (request) => requests.delete(request));
-      page.on('close', () => asked.delete(page));
+      page.on('close', () => pendingRequests.delete(page));
       const opened = page.waitForEvent('framenavigated', { timeout: 0 });
-      const added = add(page, requests);
+      const added = installClock(page, requests);
       // If a step ran while the new document loads, the page's time would advance twice.
-      joining = added.then(async () => {
+      lastJoin = added.then(async () => {
         await opened;
         await page.evaluate('document.readyState');
       });
       await added;
     },
-    async run(ms: number): Promise<void> {
-      for (let left = ms; left > 0; left -= STEP_MS) await step(Math.min(left, STEP_MS));
+    async advanceBy(ms: number): Promise<void> {
+      for (let remainingMs = ms; remainingMs > 0; remainingMs -= STEP_MS) await advance(Math.min(remainingMs, STEP_MS));
     },
     /** Lets time advance until `work` is done. */
-    async during<Result>(work: Promise<Result>): Promise<Result> {
+    async advanceUntilDone<Result>(work: Promise<Result>): Promise<Result> {
       let isDone = false;
       const done = () => void (isDone = true);
       work.then(done, done);
-      async function goOn(): Promise<Result> {
+      async function advanceWhileBusy(): Promise<Result> {
         while (!isDone) {
-          await pause();
-          if (asked.size) await step(STEP_MS); // otherwise time would run ahead while the browser still opens the page
+          await sleep();
+          if (pendingRequests.size) await advance(STEP_MS); // otherwise time would run ahead while the browser still opens the page
         }
         return work;
       }
-      return withTimeout(MAX_DURATION_MS, goOn()).finally(done); // a page that hangs never finishes a step
+      return withTimeout(MAX_DURATION_MS, advanceWhileBusy()).finally(done); // a page that hangs never finishes a step
     },
     /** Delays the response to a request by `ms`. */
-    async hold(request: Request, ms: number): Promise<void> {
+    async delayResponse(request: Request, ms: number): Promise<void> {
       const until = now + ms;
-      held.add(request);
-      while (now < until) await pause();
-      held.delete(request);
+      delayedRequests.add(request);
+      while (now < until) await sleep();
+      delayedRequests.delete(request);
     },
     /** Advances the time as if the pages had been suspended: each timer that was due meanwhile runs once. */
-    async leap(ms: number): Promise<void> {
+    async skip(ms: number): Promise<void> {
       now += ms;
-      await Promise.all([...asked.keys()].map((page) => page.clock.fastForward(ms)));
-      await answered();
+      await Promise.all([...pendingRequests.keys()].map((page) => page.clock.fastForward(ms)));
+      await waitForResponses();
     },
     /** Lets the pages use the real time from now on. */
-    async end(): Promise<void> {
-      await Promise.all([...asked.keys()].map((page) => page.clock.resume()));
+    async resumeRealTime(): Promise<void> {
+      await Promise.all([...pendingRequests.keys()].map((page) => page.clock.resume()));
     },
   };
 }
 
-function drawSeldom(everyMs: number): void {
+function limitFrameRate(everyMs: number): void {
   window.requestAnimationFrame = (draw) =>
     setTimeout(() => draw(performance.now()), everyMs - (performance.now() % everyMs)) as unknown as number;
   window.cancelAnimationFrame = clearTimeout;
@@ -114,13 +115,13 @@ function drawSeldom(everyMs: number): void {
  * Lets a page that asks whether the graphics card has finished wait until it has. Steps wait for requests, but not for
  * the card.
  */
-function awaitCard(): void {
+function waitForGraphicsCard(): void {
   const context = WebGL2RenderingContext.prototype;
   const { getSyncParameter } = context;
-  context.getSyncParameter = function (...asked) {
+  context.getSyncParameter = function (...queryArguments) {
     this.getError(); // returns only after all earlier commands are done
-    return getSyncParameter.apply(this, asked);
+    return getSyncParameter.apply(this, queryArguments);
   };
 }
 
-const pause = () => new Promise((done) => setTimeout(done, LOOK_AGAIN_MS));
+const sleep = () => new Promise((done) => setTimeout(done, POLL_MS));
