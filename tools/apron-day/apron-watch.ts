@@ -135,7 +135,7 @@ export function createApronWatch({
       if (!WAITING_PHASES.test(phase)) continue;
       const seconds = time - state.phaseSinceS;
       if (seconds >= (longestWaits.get(phase)?.seconds ?? 0)) longestWaits.set(phase, { seconds, name: state.name });
-      if (seconds > MAX_WAIT_S) addFault(`${state.name} is held over five minutes: ${phase}`, time);
+      if (seconds > MAX_WAIT_S) addFault(`${state.name} has waited for over five minutes: ${phase}`, time);
     }
     for (const [key, { name, phase, phaseSinceS }] of departures) {
       if (layer.parked.has(key)) continue;
@@ -299,13 +299,13 @@ export function describeApronDay(day: ApronDay): string {
     `  of them at gates: ${formatCounts(day.departuresAtGates)}`,
     `arrivals served: ${formatCounts(day.arrivals)}`,
     `pushbacks ${day.pushbacks}, releases ${day.releases}, shuttle laps ${day.shuttleLaps}, patrol car ${day.hasPatrolCar ? 'there' : 'missing'}`,
-    `jobs of the fleet: ${formatCounts(day.jobs) || 'it has pools'}`,
-    `searches for a way: ${formatCounts(day.searches)}`,
-    ...formatList('departures of the schedule', day.placements),
-    ...formatList('departures at gates that were not served by all', day.unserved),
+    `jobs of each vehicle: ${formatCounts(day.jobs) || 'not counted, as the airport has vehicle pools'}`,
+    `path searches: ${formatCounts(day.searches)}`,
+    ...formatList('scheduled departures by their stand problems', day.placements),
+    ...formatList('departures at gates that lacked a service', day.unserved),
     ...formatList('longest waits', day.longestWaits),
-    ...formatList('taken away while held', day.removedWhileWaiting),
-    ...formatList('aircraft that came over somebody unforeseen', day.appearedOverVehicle),
+    ...formatList('removed while they waited', day.removedWhileWaiting),
+    ...formatList('aircraft that appeared over a vehicle', day.appearedOverVehicle),
     ...formatList('faults', day.faults),
   ].join('\n');
 }

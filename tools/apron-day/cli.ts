@@ -19,10 +19,10 @@ const { values, positionals } = readArguments({
   },
 });
 const unknown = positionals.find((icao) => !AIRPORTS.includes(icao));
-if (unknown) exitWithError(`An airport with ground services is ${AIRPORTS.join(', ')}, not ${unknown}`);
+if (unknown) exitWithError(`The airports with ground services are ${AIRPORTS.join(', ')}, not ${unknown}`);
 const start = midnightOf(values.date) + clockSeconds(values.from);
 if (Number.isNaN(start))
-  exitWithError(`A day is written --date 2026-12-23 --from 07:00, not ${values.date} ${values.from}`);
+  exitWithError(`The start has the form --date 2026-12-23 --from 07:00, not ${values.date} ${values.from}`);
 
 // The page's modules import style sheets, which Node cannot load.
 const skipStylesHook = `export const load = (url, context, next) =>

@@ -40,7 +40,7 @@ try {
   const failure = await page.evaluate(() => (window as unknown as { failure?: string }).failure);
   if (failure) {
     await close();
-    exitWithError(`${stage} shows nothing: ${failure}`);
+    exitWithError(`${stage} cannot be shown: ${failure}`);
   }
   const names = await page.evaluate(() => (window as unknown as { pictures: string[] }).pictures);
   mkdirSync(dirname(resolve(values.out)), { recursive: true });

@@ -23,11 +23,11 @@ export function measureAccuracy(
     if (!distancesM.length) continue;
     distancesM.sort((left, right) => left - right);
     const [medianM, p95M] = [0.5, 0.95].map((share) => distancesM[Math.floor(share * distancesM.length)]);
-    const line = `${stretch}: ${medianM.toFixed(1)} m off at the median, ${p95M.toFixed(1)} m at the 95th percentile (${distancesM.length} looks)`;
+    const line = `${stretch}: ${medianM.toFixed(1)} m from the true positions (median), ${p95M.toFixed(1)} m (95th percentile), ${distancesM.length} samples`;
     lines.push(line);
     if (medianM > MAX_ERROR_M.medianM || p95M > MAX_ERROR_M.p95M) faults.push(line);
   }
   // late at night, all aircraft may fly past, and no part of a way is known
-  if (!hasTruePosition) faults.push('no aircraft could be compared with its true place');
+  if (!hasTruePosition) faults.push('no aircraft could be compared with its true position');
   return { lines, faults };
 }

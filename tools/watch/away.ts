@@ -9,7 +9,7 @@ import { trueCoachOf } from '../../host/transit/live/coach-runs';
 import { chance, pick } from '../../host/world/random';
 import { truePlaceOf } from '../../host/world/true-places';
 import type { openSession } from '../page-session';
-import { createJumpWatch } from './leaps';
+import { createJumpWatch } from './jumps';
 import {
   COMPARED_KINDS,
   distanceBetween,

@@ -16,21 +16,22 @@ import type { WatchedScene } from './scene-script';
 import { createSharedTime } from './shared-time';
 import { countTrueMovements, findBusiestHour } from './true-movements';
 
-const HELP = `npm run -s watch -- [airport] [options]    watches an airport (RCTP unless named), the island map, the board and the runway cards side by side
+const HELP = `npm run -s watch -- [airport] [options]    compares an airport's traffic on several pages with the host's simulation
 
-It fails when an aircraft jumps, stands in a building or in another one, a flight is in two places, the drawn
-places are too far from the true ones, or nobody is seen to land, park, be pushed back or take off while somebody does.
-The pages' time waits for the machine, so a busy one only takes longer.
+Opens the scene of an airport (by default RCTP), the island map, and the flights tab with its runway cards. Fails if an
+aircraft jumps, overlaps a building or another aircraft, or is drawn too far from its true position, if a flight is in
+two places, or if aircraft land, park, are pushed back or take off, but the scene shows none that does.
+The time of the pages waits for the machine. A busy machine only takes longer.
 
---minutes 10     how long
---away           uses the airport's page as one does on a phone instead: once for each of the minutes it is left for half
-                 a second to 15 minutes, or gets a late, a failed or an empty answer. It fails when an aircraft, train or
-                 coach leaps in sight, is missing, or is farther from its true place than on a page that was never left,
-                 when an open card has closed, or when a list has lost all its rows
---sparse         with --away: answers leave out the earlier fixes of each aircraft, which are optional
---seed 7         of what happens then; a run prints its own
---hour 10.5      Taipei time at which it begins, by default when most happens there; --date, --size, --weather and
-                 --view as for pictures`;
+--minutes 10     duration of the watch, in the time of the pages
+--away           instead, checks that the airport's page continues correctly after interruptions. There is one for each of
+                 the --minutes: the page is hidden for half a second to 15 minutes, or gets late, failed or empty
+                 responses. Fails if an aircraft, train or coach jumps visibly, is missing, or is farther from its true
+                 position than on a page that was always visible, if an open card closes, or if a list becomes empty
+--sparse         with --away: removes the earlier positions of aircraft from responses, which are optional there
+--seed 7         with --away: repeats the interruptions of an earlier run, which has printed this number
+--hour 10.5      time in Taipei at which the watch begins; by default the busiest time of the airport
+--date, --size, --weather and --view have the same meaning as for npm run shot`;
 
 const CHECK_INTERVAL_MS = 1000; // between two checks of the home pages; the scene is checked in every frame
 const SCREENSHOTS_FOLDER = resolve(import.meta.dirname, '../../build/pictures');
@@ -45,7 +46,7 @@ const toolOptions = {
 const { name, values } = readSession(HELP, toolOptions, 'RCTP');
 const icao =
   AIRPORT_CODES.find((code) => code === name) ??
-  exitWithError(`An airport is ${AIRPORT_CODES.join(', ')}, not ${name}`);
+  exitWithError(`An airport is one of ${AIRPORT_CODES.join(', ')}, not ${name}`);
 const minutes = Number(values.minutes);
 values.hour ??= String(findBusiestHour(icao, values.date ?? dateAt(Date.now() / 1000), minutes));
 
@@ -73,7 +74,7 @@ async function prepare(page: Page): Promise<void> {
 async function openScene(attempts = 3): Promise<Session> {
   const opened = await time.advanceUntilDone(openSession({ name: icao!, values, built: true, prepare, now: time.now }));
   if (!opened.ready || attempts === 1) return opened;
-  console.error([`Opened again: ${opened.ready}`, ...opened.faults].join('\n  '));
+  console.error([`Opening the page again: ${opened.ready}`, ...opened.faults].join('\n  '));
   await opened.close();
   return openScene(attempts - 1);
 }
@@ -107,20 +108,21 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchR
   const trueCounts = countTrueMovements(icao, shownTimes[0], shownTimes[shownTimes.length - 1]);
   const kinds = Object.keys(trueCounts) as (keyof MovementCounts)[];
   console.log(
-    `  seen and true: ${kinds.map((kind) => `${kind} ${scene.counts[kind]} of ${trueCounts[kind]}`).join(', ')}`,
+    `  movements in the scene, of those in the simulation: ${kinds.map((kind) => `${kind} ${scene.counts[kind]} of ${trueCounts[kind]}`).join(', ')}`,
   );
   const accuracy = measureAccuracy(icao, scene.drawnPositions);
   for (const line of accuracy.lines) console.log(`  ${line}`);
-  console.log(`  the page stood still for ${scene.frozenS.toFixed(1)} s, in which no jump can be told`);
-  console.log(`  faded over to a new report: ${scene.relocations.join(', ') || 'none'}`);
+  console.log(`  the page was blocked for ${scene.frozenS.toFixed(1)} s, in which no jump can be recognised`);
+  console.log(`  faded out and in at a new position: ${scene.relocations.join(', ') || 'none'}`);
   console.log(
-    `Island:  ${islandReport.moving} aircraft moved, by at most ${islandReport.maxStepKm.toFixed(1)} km from look to look`,
+    `Island:  ${islandReport.moving} aircraft moved, by at most ${islandReport.maxStepKm.toFixed(1)} km between two checks`,
   );
-  console.log(`Board:   ${boardReport.changes} rows came or changed`);
-  console.log(`Runways: ${boardReport.onRunways.join(', ') || 'nobody'}`);
+  console.log(`Board:   ${boardReport.changes} rows were added or changed`);
+  console.log(`Runways: ${boardReport.onRunways.join(', ') || 'no flights'}`);
   const faults = [scene, accuracy, islandReport, boardReport].flatMap((part) => part.faults);
   if (!scene.moving || !islandReport.moving) faults.push('nothing moved in the scene or on the map');
-  for (const kind of kinds) if (trueCounts[kind] && !scene.counts[kind]) faults.push(`nobody was counted as "${kind}"`);
+  for (const kind of kinds)
+    if (trueCounts[kind] && !scene.counts[kind]) faults.push(`the scene shows no aircraft that counts as "${kind}"`);
   return { faults, pages };
 }
 

@@ -45,7 +45,7 @@ type KnownTruth = {
 };
 
 /**
- * Compares the tested page (`here`) with the page beside it. Returns the things that only one of them draws, and those
+ * Compares what the tested page draws with another page. Returns the things that only one of them draws, and those
  * that the tested page draws in a worse position. Both may have to guess a position, so the tested one is wrong only if
  * it is farther from the truth.
  */
@@ -63,19 +63,21 @@ export function findMisplaced(
     if (fault) faults.push({ entity, fault });
   }
   for (const entity of tested.values())
-    if (!findSameEntity(entity, other) && !mayBeAlone(entity)) faults.push({ entity, fault: 'is only here' });
+    if (!findSameEntity(entity, other) && !mayBeAlone(entity))
+      faults.push({ entity, fault: 'is only on the tested page' });
   return faults;
 }
 
 function describeError(tested: PlacedEntity, other: PlacedEntity, trueLine: TrueLine | undefined): string | undefined {
   const maxErrorM = MAX_ERROR_M[other.kind as keyof typeof MAX_ERROR_M];
   const distanceM = distanceBetween(tested, other);
-  if (!trueLine) return distanceM > maxErrorM ? `is ${Math.round(distanceM)} m from its place` : undefined;
+  if (!trueLine)
+    return distanceM > maxErrorM ? `is ${Math.round(distanceM)} m from its position on the other page` : undefined;
   const [testedErrorM, otherErrorM] = [tested, other].map(({ place: [x, , z] }) =>
     distanceToSegment(...trueLine, x, z),
   );
   if (testedErrorM <= Math.max(maxErrorM, otherErrorM + SAME_ENTITY_M)) return undefined;
-  return `is ${Math.round(testedErrorM)} m from its true place, and ${Math.round(otherErrorM)} m on the page beside it`;
+  return `is ${Math.round(testedErrorM)} m from its true position, and only ${Math.round(otherErrorM)} m on the other page`;
 }
 
 const shortNameOf = ({ name }: PlacedEntity) => name.split(' · ', 1)[0]; // the rest says how the position is known

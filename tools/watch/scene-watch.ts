@@ -98,7 +98,7 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
       const forwardMps =
         ((position.x - sampleStart.x) * Math.cos(yaw) - (position.z - sampleStart.z) * Math.sin(yaw)) /
         (time - sampleStart.time);
-      if (forwardMps < -MAX_PUSHBACK_MPS) addFault(`${nameOf(model)} goes tail first`);
+      if (forwardMps < -MAX_PUSHBACK_MPS) addFault(`${nameOf(model)} moves backwards too fast`);
       if (forwardMps > 1) moved.add(model);
       movements.update(model, position, isOnGround(model), forwardMps, time - sampleStart.time);
       const measuredMps = distanceBetween(sampleStart, position) / (time - sampleStart.time);

@@ -26,7 +26,7 @@ export function createJumpWatch() {
       const excessM = movedM - previous.speedMps * seconds - (MAX_ACCELERATION_MPS2 / 2) * seconds ** 2;
       const isFirstReport = previous.entity.name.includes(ESTIMATED_MARK) && !entity.name.includes(ESTIMATED_MARK);
       const hasJumped = excessM > MIN_JUMP_M;
-      if (hasJumped && !isFirstReport) jumps.push(`${key} ${entity.name} leaps by ${Math.round(excessM)} m`);
+      if (hasJumped && !isFirstReport) jumps.push(`${key} ${entity.name} jumps by ${Math.round(excessM)} m`);
       seen.set(key, { entity, time, speedMps: hasJumped ? previous.speedMps : movedM / seconds });
     }
     lastSeen = seen;
