@@ -5,7 +5,7 @@ import type { ClockSettings } from '../../host/server/clock';
 export const CHECKED_DATE = '2026-12-30';
 
 /** Limit of every wait in a check. It only keeps a check from hanging, so no wait has a shorter limit of its own. */
-export const LIMIT_MS = 300_000;
+export const MAX_WAIT_MS = 300_000;
 
 /**
  * What a module tests/browser/NAME.check.ts exports. `name` is a sentence that says how the page behaves. The runner
@@ -35,14 +35,14 @@ export type CheckTools = {
    */
   open(page: string, options?: OpenOptions): Promise<Page>;
   /** Lets the time of `paced` pages advance until `work` is done. */
-  during<Result>(work: Promise<Result>): Promise<Result>;
+  advanceUntilDone<Result>(work: Promise<Result>): Promise<Result>;
   /**
    * Saves a screenshot as build/pictures/checks/NAME.png, but only with `--pictures`: no check compares it, and one of
    * an airport takes seconds.
    */
-  picture(page: Page, name: string): Promise<void>;
+  optionalScreenshot(page: Page, name: string): Promise<void>;
   /** Always saves a screenshot. Airports are drawn only for screenshots, so each has one by day and one by night. */
-  draw(page: Page, name: string): Promise<void>;
+  screenshot(page: Page, name: string): Promise<void>;
 };
 
 export type OpenOptions = {
@@ -51,7 +51,7 @@ export type OpenOptions = {
   /** "load" is for pages that do not report when they are ready. */
   until?: 'ready' | 'load';
   /** Runs in the page before its own scripts. */
-  before?: (() => void) | readonly (() => void)[];
+  beforeLoad?: (() => void) | readonly (() => void)[];
   /** Opens the preview page of an airport. */
   preview?: boolean;
   /** Lets an airport's page notice that there is no graphics card. Otherwise it draws as on a phone. */
@@ -59,41 +59,41 @@ export type OpenOptions = {
   /** The time of the host and the page waits for the machine, so that even a busy one misses nothing. */
   paced?: boolean;
   /** Errors that the check causes on purpose. */
-  expected?: RegExp;
+  expectedErrors?: RegExp;
 };
 
-export function expectThat(truth: unknown, what: string): asserts truth {
-  if (!truth) throw new Error(`not so: ${what}`);
+export function expectThat(condition: unknown, expectation: string): asserts condition {
+  if (!condition) throw new Error(`not so: ${expectation}`);
 }
 
 /**
- * Calls `ask` until it returns undefined. It returns what is still wrong, which becomes the error message after
- * `LIMIT_MS`.
+ * Calls `findProblem` until it returns undefined. It returns what is still wrong, which becomes the error message after
+ * `MAX_WAIT_MS`.
  */
-export async function untilRight(ask: () => Promise<string | undefined>): Promise<void> {
-  const end = performance.now() + LIMIT_MS;
-  for (let wrong = await ask(); wrong; wrong = await ask()) {
-    expectThat(performance.now() < end, wrong);
+export async function waitUntilRight(findProblem: () => Promise<string | undefined>): Promise<void> {
+  const end = performance.now() + MAX_WAIT_MS;
+  for (let problem = await findProblem(); problem; problem = await findProblem()) {
+    expectThat(performance.now() < end, problem);
     await new Promise((done) => setTimeout(done, 100));
   }
 }
 
 /** Waits for four frames, so that the page has responded to the last input. */
-export const framesPass = (page: Page) =>
+export const waitForFrames = (page: Page) =>
   page.evaluate(async () => {
     for (let frame = 0; frame < 4; frame += 1) await new Promise(requestAnimationFrame);
   });
 
 /** Waits until a label stops moving in the window, because the camera has arrived. */
-export const keepsPlace = (label: Locator) =>
+export const waitUntilStill = (label: Locator) =>
   label.evaluate(async (element) => {
-    const [stillMs, stillFrames, freePx] = [300, 5, 2];
+    const [stillMs, stillFrames, tolerancePx] = [300, 5, 2];
     let [x, y, since, frames] = [NaN, NaN, 0, 0];
     while (frames < stillFrames || performance.now() - since < stillMs) {
       await new Promise(requestAnimationFrame);
       const { left, top, width } = element.getBoundingClientRect();
       frames += 1;
-      if (width > 0 && Math.hypot(left - x, top - y) < freePx) continue;
+      if (width > 0 && Math.hypot(left - x, top - y) < tolerancePx) continue;
       [x, y, since, frames] = [left, top, performance.now(), 0];
     }
   });

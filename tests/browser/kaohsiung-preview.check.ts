@@ -5,7 +5,7 @@ export const name = "Kaohsiung's preview page plays a run-in to its stand, and i
 export async function run({ open }: CheckTools): Promise<void> {
   const page = await open('RCKH', { preview: true });
   const textOf = (selector: string) => page.locator(selector).evaluate(({ textContent }) => textContent ?? '');
-  const untilSaid = (selector: string, pattern: RegExp) =>
+  const waitForText = (selector: string, pattern: RegExp) =>
     page.locator(selector, { hasText: pattern }).waitFor({ state: 'attached' });
 
   const count = await textOf('#khh-aircraft-presence #khh-presence-count');
@@ -18,6 +18,6 @@ export async function run({ open }: CheckTools): Promise<void> {
   // A remote stand that is free on the date of the checks.
   await page.selectOption('.khh-parking-preview [data-role=stand]', '15', { force: true });
   await page.dispatchEvent('.khh-parking-preview [data-action=play]', 'click');
-  await untilSaid('.khh-parking-preview [role=status]', /^15 · 停妥（模型估算）$/);
-  await untilSaid('#khh-ground-status', /燃油車|加油|行李|牽引/);
+  await waitForText('.khh-parking-preview [role=status]', /^15 · 停妥（模型估算）$/);
+  await waitForText('#khh-ground-status', /燃油車|加油|行李|牽引/);
 }

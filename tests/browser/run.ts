@@ -15,7 +15,7 @@ resultOrExit(ensureChromium);
 if (!values.source) await preparePages();
 const results = await runBrowserChecks({
   pages: values.source ? 'source' : 'built',
-  pictures: values.pictures,
+  allScreenshots: values.pictures,
   files,
   log: console.log,
 });

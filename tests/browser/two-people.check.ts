@@ -14,7 +14,7 @@ export async function run({ open }: CheckTools): Promise<void> {
     [member, 'RCSS'],
     [guest, 'RCKH'],
   ] as const)
-    trips.set(page, await follow(page, airport));
+    trips.set(page, await followLastFlight(page, airport));
 
   for (const [page, code] of trips) {
     await page.reload();
@@ -26,7 +26,7 @@ export async function run({ open }: CheckTools): Promise<void> {
 }
 
 /** Follows a flight of the board, which makes it a trip. Returns its code. */
-async function follow(page: Page, airport: string): Promise<string> {
+async function followLastFlight(page: Page, airport: string): Promise<string> {
   await page.selectOption('#board-airport', airport);
   await page.waitForFunction((code) => document.querySelector(`#home-flights [data-schedule^="${code}"]`), airport);
   await page.click('#home-flights .home-flight >> nth=-1');

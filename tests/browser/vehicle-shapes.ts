@@ -5,11 +5,11 @@ import { expectThat } from './check';
 type WatchedWindow = Window & { scenes: Object3D[] };
 
 /** Runs in the page before its own scripts. Keeps the scenes that three.js announces. */
-export function keepScenes(): void {
+export function collectScenes(): void {
   const scenes: Object3D[] = [];
-  const announced = new EventTarget();
-  Object.assign(window, { scenes, __THREE_DEVTOOLS__: announced });
-  announced.addEventListener('observe', (event) => {
+  const devtoolsTarget = new EventTarget();
+  Object.assign(window, { scenes, __THREE_DEVTOOLS__: devtoolsTarget });
+  devtoolsTarget.addEventListener('observe', (event) => {
     const { detail } = event as CustomEvent<Object3D>;
     if ('isScene' in detail) scenes.push(detail);
   });
@@ -19,10 +19,10 @@ export function keepScenes(): void {
  * Checks that aircraft, cars and apron vehicles use the packaged shapes, which take two requests and share one buffer.
  */
 export async function checkVehicleShapes(page: Page): Promise<void> {
-  await page.waitForFunction(lookAtVehicles, undefined, { polling: 1000 });
-  const { aircraft, cars, others } = (await page.evaluate(lookAtVehicles))!;
+  await page.waitForFunction(inspectVehicles, undefined, { polling: 1000 });
+  const { aircraft, cars, otherShapes } = (await page.evaluate(inspectVehicles))!;
   expectThat(aircraft > 0 && cars > 0, `there are ${aircraft} aircraft and ${cars} kinds of car parts`);
-  expectThat(!others.length, `all their shapes read the package's buffer, except ${others.slice(0, 5)}`);
+  expectThat(!otherShapes.length, `all their shapes read the package's buffer, except ${otherShapes.slice(0, 5)}`);
   const requests = await page.evaluate(() =>
     performance.getEntriesByType('resource').filter(({ name: url }) => url.includes('/map-package-files/VEHICLES/')),
   );
@@ -30,7 +30,7 @@ export async function checkVehicleShapes(page: Page): Promise<void> {
 }
 
 /** Runs in the page. Returns null until there is an aircraft. */
-function lookAtVehicles(): { aircraft: number; cars: number; others: string[] } | null {
+function inspectVehicles(): { aircraft: number; cars: number; otherShapes: string[] } | null {
   const shapes = globalThis.airportVehicleGeometry;
   if (!shapes) throw new Error('the page has no vehicle package');
   const vehicles: Object3D[] = [];
@@ -40,13 +40,13 @@ function lookAtVehicles(): { aircraft: number; cars: number; others: string[] } 
         vehicles.push(part);
     });
 
-  const others: string[] = [];
+  const otherShapes: string[] = [];
   const parts = vehicles.map((part) => ({ part, vehicle: part }));
   for (const { part, vehicle } of parts) {
     const { geometry } = part as Mesh;
-    const views = geometry ? [...Object.values(geometry.attributes), geometry.index] : [];
-    if (views.some((view) => view && (view.array as Float32Array).buffer !== shapes.blob))
-      others.push(`${vehicle.userData['model'] ?? vehicle.name}: ${part.name || part.type}`);
+    const arrays = geometry ? [...Object.values(geometry.attributes), geometry.index] : [];
+    if (arrays.some((view) => view && (view.array as Float32Array).buffer !== shapes.blob))
+      otherShapes.push(`${vehicle.userData['model'] ?? vehicle.name}: ${part.name || part.type}`);
     for (const child of part.children) {
       const { runtimeLighting, runtimeEngineFans, visualLODProxy } = child.userData;
       const hasOwnShape =
@@ -59,5 +59,5 @@ function lookAtVehicles(): { aircraft: number; cars: number; others: string[] } 
     }
   }
   const aircraft = vehicles.filter((vehicle) => vehicle.userData['gearLayout']).length;
-  return aircraft ? { aircraft, cars: vehicles.length - aircraft, others } : null;
+  return aircraft ? { aircraft, cars: vehicles.length - aircraft, otherShapes } : null;
 }
