@@ -43,7 +43,9 @@ export async function runCheckFile(file: string, browser: Browser, options: Chec
     for (const { name, run } of checks) {
       const started = performance.now();
       const hasFailedBefore = outcomes.some(({ failure }) => failure);
-      const failure = hasFailedBefore ? 'not run after this failure' : await device.runCheck(() => run(tools));
+      const failure = hasFailedBefore
+        ? 'not run, because an earlier check failed on this page'
+        : await device.runCheck(() => run(tools));
       if (failure && !hasFailedBefore) await device.saveFailureScreenshots(`failed-${file.replace('.check.ts', '')}`);
       outcomes.push({ name, ...(failure && { failure }), seconds: (performance.now() - started) / 1000 });
     }
@@ -67,7 +69,7 @@ async function openDevice(browser: Browser, { pages, allScreenshots }: CheckOpti
    * when they are repeated alone.
    */
   const unhandledRejections: string[] = [];
-  const recordRejection = (cause: unknown) => void unhandledRejections.push(`nobody waited for this: ${cause}`);
+  const recordRejection = (cause: unknown) => void unhandledRejections.push(`unhandled rejection: ${cause}`);
   process.on('unhandledRejection', recordRejection);
   const openedPages: { page: Page; faults(): string[]; close(): Promise<void> }[] = [];
 
@@ -115,7 +117,7 @@ async function openDevice(browser: Browser, { pages, allScreenshots }: CheckOpti
     async saveFailureScreenshots(name: string): Promise<void> {
       const screenshots = openedPages.map(({ page }, index) => tools.screenshot(page, `${name}-${index + 1}`));
       await withTimeout(SCREENSHOT_TIMEOUT_MS, Promise.all(screenshots)).catch((cause) =>
-        console.warn('No picture of the failure', cause),
+        console.warn('Could not save a screenshot of the failure', cause),
       );
     },
     async close(): Promise<void> {

@@ -63,7 +63,7 @@ export type OpenOptions = {
 };
 
 export function expectThat(condition: unknown, expectation: string): asserts condition {
-  if (!condition) throw new Error(`not so: ${expectation}`);
+  if (!condition) throw new Error(`expected: ${expectation}`);
 }
 
 /**

@@ -12,7 +12,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
     await page.waitForFunction(() => (globalThis as WatchedWindow).firstFrame !== undefined);
     firstColours.push(await page.evaluate(() => (globalThis as WatchedWindow).firstFrame));
   }
-  expectThat(firstColours.join() === 'light,dark', `the evening begins at five, not ${firstColours.join()}`);
+  expectThat(firstColours.join() === 'light,dark', `pages turn dark at 17:00, not ${firstColours.join()}`);
 
   const page = await open('home', { size: { width: 412, height: 915 } });
   await page.click('#app-bottom-nav [data-home-page="flights"]');
@@ -21,12 +21,12 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await sheet.waitFor();
   await sheet.evaluate((panel) => Promise.all(panel.getAnimations().map((motion) => motion.finished)));
   const bottom = await sheet.evaluate((panel) => innerHeight - panel.getBoundingClientRect().bottom);
-  expectThat(Math.abs(bottom) < 1, `the sheet stands on the bottom edge, not ${bottom} px above it`);
+  expectThat(Math.abs(bottom) < 1, `the sheet touches the bottom edge, not ${bottom} px above it`);
   await optionalScreenshot(page, 'chooser');
 
   await page.keyboard.press('Escape');
   await waitUntilClosed(page);
-  expectThat(await page.locator('#app-flights-page').isVisible(), 'going back closes the sheet alone');
+  expectThat(await page.locator('#app-flights-page').isVisible(), 'going back closes only the sheet');
 
   await page.evaluate(() => {
     const watched = globalThis as WatchedWindow;

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
 
-export const name = 'A tap on Taoyuan downloads its map, opens its page, and back the map draws away from it';
+export const name = 'A tap on Taoyuan downloads its map, and opens its page; on the way back, the home map zooms out';
 
 /** On the date of the checks, the host has no buses. The airport page then shows the packaged stops. */
 const MISSING_BUSES = /\/api\/bus/;
@@ -29,18 +29,18 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   const { downloadTexts } = await readRecords(page);
   expectThat(
     downloadTexts.some((text) => /桃園.* · 下載中 \d+%/.test(text)),
-    `the download tells how far it is: ${downloadTexts.join(' | ')}`,
+    `the download shows its progress, not ${downloadTexts.join(' | ')}`,
   );
   await waitForState(page, 'data-scene-ready="true"');
   await page.locator('.airport-back.glass').click();
   await waitForState(page, 'data-home-ready');
   await waitForState(page, 'data-home-transition="ready"');
   await optionalScreenshot(page, 'home-after-taoyuan');
-  expectThat(await page.locator('#app-map-page').isVisible(), 'the map shows again');
+  expectThat(await page.locator('#app-map-page').isVisible(), 'the map is visible again');
   const { zoomFactors } = await readRecords(page);
   expectThat(
     zoomFactors.length === 2 && zoomFactors[0]! > 1 && zoomFactors[1]! < 0.3,
-    `the map draws back: ${zoomFactors.join(', ')}`,
+    `the map first zooms in, and zooms out after the visit, not by these factors: ${zoomFactors.join(', ')}`,
   );
 
   const firstTextCount = downloadTexts.length;
@@ -52,7 +52,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   expectThat(secondDownloadTexts.length === 0, 'the second time there is nothing to download');
   expectThat(
     (await page.evaluate(() => history.length)) <= historyLength + 2,
-    'the history grows by the airports alone',
+    'only the airport pages add entries to the history',
   );
 }
 

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat, waitUntilRight } from './check';
 
-export const name = 'The island map: names of one size, aircraft, one painting for each light';
+export const name = 'The island map shows aircraft and labels of constant size, and is painted once for each light';
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const phone = await open('/#map', { size: { width: 412, height: 915 }, beforeLoad: countPaintings });
@@ -15,7 +15,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   expectThat((await readPaintingCount(phone)) === paintingCount, 'a map that moves is not painted again');
   await phone.evaluate(() => document.documentElement.style.setProperty('--ocean-bg', '#112233'));
   await phone.waitForFunction((before) => globalThis.mapPaintings > before, paintingCount);
-  expectThat((await readPaintingCount(phone)) === paintingCount + 1, 'another light paints it once');
+  expectThat((await readPaintingCount(phone)) === paintingCount + 1, 'a change of the light paints it once');
   expectThat(
     await phone.evaluate(() => {
       const { width, height } = document.getElementById('app-home-relief') as HTMLCanvasElement;
@@ -26,7 +26,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
 
   const plain = await open('/#map', { beforeLoad: failNightLights, expectedErrors: /regional-night|vector layers/ });
   await plain.waitForSelector('html[data-app-home-relief="fallback"]', { state: 'attached' });
-  expectThat(await plain.locator('.coastline').isVisible(), 'without one of its pictures the vector map shows');
+  expectThat(await plain.locator('.coastline').isVisible(), 'if an image is missing, the vector map is shown');
 
   const night = await open('/#map', { size: { width: 1440, height: 900 }, clock: { hour: 22 } });
   expectThat(await night.evaluate(() => document.documentElement.dataset['mapPhase'] === 'night'), 'it is night');
@@ -49,10 +49,9 @@ async function expectLabels(page: Page, [min, max]: [number, number]): Promise<v
     );
     // replaces the name of the airport whose card is in front
     const visibleTags = await page.locator('#airport-map-tag:visible').count();
-    if (widths.length + visibleTags !== 4)
-      return `four airports have their names, not ${widths.length} + ${visibleTags}`;
+    if (widths.length + visibleTags !== 4) return `four airports have labels, not ${widths.length} + ${visibleTags}`;
     const wrongWidths = widths.filter((width) => width < min - 1 || width > max + 1);
-    return wrongWidths.length ? `${wrongWidths.join(', ')} px lies in ${min} to ${max}` : undefined;
+    return wrongWidths.length ? `labels are ${min} to ${max} px wide, not ${wrongWidths.join(', ')} px` : undefined;
   });
 }
 

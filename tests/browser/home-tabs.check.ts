@@ -1,6 +1,7 @@
 import { type CheckTools, expectThat } from './check';
 
-export const name = 'The home page: five tabs, one entry in the history, no 3D toolkit and no frames drawn for nothing';
+export const name =
+  'The home page has five tabs and one history entry, does not load three.js, and requests no needless frames';
 
 const PAGES = {
   home: 'app-personal-home',
@@ -34,11 +35,14 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
     await page.waitForTimeout(2000);
     frames.push((await count()) - start);
   }
-  expectThat(frames.includes(0), `frames stand still on the flights tab (${frames.join(', ')} in 2 s each)`);
+  expectThat(
+    frames.includes(0),
+    `the flights tab requests no frames while nothing moves (${frames.join(', ')} in 2 s each)`,
+  );
 
   const scripts = await page.evaluate(() => performance.getEntriesByType('resource').map((entry) => entry.name));
   const threeScripts = scripts.filter((address) => /[/.]three[./-]/.test(address));
-  expectThat(threeScripts.length === 0, `the 3D toolkit stays away: ${threeScripts.join(', ')}`);
+  expectThat(threeScripts.length === 0, `three.js is not loaded, but there is ${threeScripts.join(', ')}`);
 
   const plain = await open('home', {
     until: 'load',

@@ -27,7 +27,7 @@ export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const card = await detail.innerText();
   expectThat(
     card.includes('國內航廈') && card.includes('平頂低層航廈'),
-    `the card tells about the terminal, not ${card}`,
+    `the card describes the terminal, not ${card}`,
   );
 
   await page.dispatchEvent('#metro-button', 'click');

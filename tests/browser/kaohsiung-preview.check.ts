@@ -1,6 +1,7 @@
 import { type CheckTools, expectThat } from './check';
 
-export const name = "Kaohsiung's preview page plays a run-in to its stand, and its ground cycle moves on";
+export const name =
+  "Kaohsiung's preview page plays how an aircraft taxies to its stand, and its simulated ground services advance";
 
 export async function run({ open }: CheckTools): Promise<void> {
   const page = await open('RCKH', { preview: true });

@@ -1,6 +1,6 @@
 import { type CheckTools, expectThat, waitUntilRight } from './check';
 
-export const name = 'A visitor finds himself on the map, and ends the tracking in the settings of the home page';
+export const name = 'A visitor sees his position on the map, and ends the tracking in the settings of the home page';
 
 /**
  * Simulates a phone whose user walks from Terminal 2 to the metro, and has already allowed the app to use the location.
@@ -20,7 +20,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await waitUntilRight(async () => {
     const [status, heading] = [await textOf('location-status'), await textOf('location-heading')];
     const isFollowed = status === '持續定位中' && heading?.startsWith('行進方向：');
-    return isFollowed ? undefined : `it is followed, not ${status}, ${heading}`;
+    return isFollowed ? undefined : `the position is tracked, not ${status}, ${heading}`;
   });
   await optionalScreenshot(page, 'my-place');
 

@@ -1,7 +1,7 @@
 import type { NativeTransportPage } from '../../app/src/transport/native/records';
 import { type CheckTools, expectThat } from './check';
 
-export const name = 'As Android, the native rows alone plan a ride, start its guidance and open a correction';
+export const name = 'On Android, the native transport page plans a ride, starts its guidance and opens a correction';
 
 type Bridge = { nativePromise(plugin: string, method: string, options: unknown): Promise<unknown> };
 type Watched = { Capacitor: Bridge; records: NativeTransportPage[]; closes: number };

@@ -3,7 +3,7 @@ import { type CheckTools, expectThat } from './check';
 import { checkVehicleShapes, collectScenes } from './vehicle-shapes';
 
 export const name =
-  'Aircraft wear their packaged shapes, panels keep clear of the controls, the search finds a terminal, and a restored page starts afresh';
+  'Aircraft use their packaged shapes, panels cover no controls, the search finds a terminal, and a page from the browser cache reloads';
 
 const SIZES = [
   { width: 412, height: 915 },

@@ -3,7 +3,7 @@ import { departuresAt, destinationOf } from '../../data/rail/timetable/timetable
 import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 
 export const name =
-  "From Taoyuan's second terminal the planner shows the next trains, and the ways to Taipei on the map; its guidance notices the station and outlives a reload";
+  "From Taoyuan's second terminal the planner shows the next trains, and the routes to Taipei on the map; its guidance recognises the station and continues after a reload";
 
 const MAX_DELAY_S = 180; // live times are those of the arrival, and include the train's delay
 const CLOCK_SPEED = 4; // shortens the walk to the station

@@ -31,7 +31,7 @@ export function findChecks(words: readonly string[]): string[] {
 export async function runBrowserChecks({ files, log, ...options }: RunnerOptions): Promise<CheckResult[]> {
   const remainingFiles = [...files];
   // otherwise Node would end the run
-  process.on('unhandledRejection', (cause) => log(`! Nobody waited for this: ${cause}`));
+  process.on('unhandledRejection', (cause) => log(`! Unhandled rejection: ${cause}`));
   const results = new Map<string, CheckResult>();
   const failedFiles: string[] = [];
 
@@ -61,7 +61,7 @@ export async function runBrowserChecks({ files, log, ...options }: RunnerOptions
   const browserCount = Math.min(MAX_BROWSERS, Math.max(1, Math.round(availableParallelism() / CORES_PER_BROWSER)));
   await Promise.all(Array.from({ length: browserCount }, () => runFiles(remainingFiles, failedFiles)));
   if (failedFiles.length) {
-    log('What failed, once more:');
+    log('Repeating the failed checks:');
     await runFiles(failedFiles, []);
   }
   return [...results.values()];

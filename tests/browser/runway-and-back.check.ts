@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat, waitUntilStill } from './check';
 
-export const name = 'A runway card leads to that runway in 3D, and back the home page stands as it was left';
+export const name = 'A runway card opens that runway in 3D, and afterwards the home page is as it was left';
 
 /** On the date of the checks, the host has no buses. The airport page then shows the packaged stops. */
 const MISSING_BUSES = /\/api\/bus/;
@@ -38,7 +38,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
 
   await page.locator('.airport-back.glass').click();
   await page.waitForSelector('html[data-home-ready]', { state: 'attached' });
-  expectThat(new URL(page.url()).hash === '#more/runways', 'the runways show again');
+  expectThat(new URL(page.url()).hash === '#more/runways', 'the runways are visible again');
   const runway = await page.getAttribute('[data-runway-lock][aria-pressed="true"]', 'data-runway-lock');
   expectThat(runway === 'RWY-05R', 'the runway is still chosen');
   expectThat((await page.inputValue('#national-flight-search')) === '大阪', 'the search text is there');

@@ -4,7 +4,7 @@ import { flightsOf } from '../../host/world/world';
 import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 
 export const name =
-  'Taoyuan carries on what no report shows: a take-off or landing, and the way of a landed aircraft to its gate';
+  'Taoyuan simulates what no report shows: take-offs, landings, and the way of a landed aircraft to its gate';
 
 /** Labels show this mark ("simulated") before the phase of a simulated aircraft. Each model has phases of its own. */
 const SIMULATED_MARK = '模擬 · ';

@@ -1,6 +1,7 @@
 import { type CheckTools, expectThat, waitUntilRight } from './check';
 
-export const name = 'A running scene counts its frames, spares a loaded device and rests while hidden';
+export const name =
+  'A scene shows its frame rate, lowers its resolution on a busy device, and draws nothing while hidden';
 
 type CountedWindow = Window & { requestedFrames?: number };
 
@@ -23,7 +24,7 @@ export async function run({ open }: CheckTools): Promise<void> {
     const canvas = document.querySelector<HTMLCanvasElement>('#viewport')!;
     return canvas.width / canvas.clientWidth;
   });
-  expectThat(Math.abs(ratio - 0.75) < 0.01, 'the picture has fewer pixels at once');
+  expectThat(Math.abs(ratio - 0.75) < 0.01, 'the canvas has fewer pixels immediately');
 
   await page.evaluate(() => {
     const counted = Object.assign(window as CountedWindow, { requestedFrames: 0 });
@@ -39,11 +40,11 @@ export async function run({ open }: CheckTools): Promise<void> {
   await waitUntilRight(async () => {
     const before = await readFrameCount();
     await page.waitForTimeout(1500);
-    return (await readFrameCount()) === before ? undefined : 'a hidden page asks for no frame';
+    return (await readFrameCount()) === before ? undefined : 'a hidden page requests no frames';
   });
   const frameCount = (await readFrameCount()) ?? Infinity;
   expectThat(
     frameCount <= MAX_FRAMES_AFTER_HIDING,
-    `a hidden page stops at once, and does not ask for ${frameCount} frames`,
+    `a page requests few frames after it was hidden, not ${frameCount}`,
   );
 }

@@ -4,7 +4,7 @@ import { clockSeconds, midnightOf } from '../../host/world/taipei';
 import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 
 export const name =
-  'Unheard, Taichung plays the arrival that is due: it taxies in, can be followed, and is on the board';
+  'Without reports, Taichung simulates the arrival that is due: it taxies in, can be followed, and is on the board';
 
 const TAXI_DELAY_S = 240;
 const SIZE = { width: 900, height: 1000 }; // high enough for the label above a followed aircraft

@@ -62,10 +62,10 @@ export const openPage = ({ open }: CheckTools) =>
   });
 
 export const checks = {
-  'The Taoyuan page tells how far it is, then opens its scene once': checkOpensOnce,
+  'The Taoyuan page shows its loading progress, and opens its scene once': checkOpensOnce,
   'Reported aircraft move over Taoyuan from frame to frame, each as a model with its flight above it':
     checkAircraftMove,
-  'An airport page boots, serves its data, rests while hidden and leads back': checkRestsAndLeadsBack,
+  'An airport page starts, loads its data, pauses while hidden and returns to the home page': checkRestsAndLeadsBack,
 };
 
 async function checkOpensOnce(page: Page, { screenshot }: CheckTools): Promise<void> {
@@ -75,7 +75,7 @@ async function checkOpensOnce(page: Page, { screenshot }: CheckTools): Promise<v
     return { messages, readyCount };
   });
   const stages = [...new Set(messages)].filter((sentence) => LOADING_MESSAGES.includes(sentence));
-  expectThat(stages.join() === LOADING_MESSAGES.join(), `the loading screen tells each stage in turn, not ${stages}`);
+  expectThat(stages.join() === LOADING_MESSAGES.join(), `the loading screen shows each stage in turn, not ${stages}`);
   expectThat(readyCount === 1, 'the scene reports once that it is ready');
   expectThat(await page.locator('#loading').isHidden(), 'the loading screen is gone');
 
@@ -100,7 +100,7 @@ async function checkAircraftMove(page: Page, { optionalScreenshot }: CheckTools)
   });
   const aircraft = await page.evaluate(() => (window as unknown as WatchedWindow).findAircraftPositions());
   await optionalScreenshot(page, 'aircraft');
-  expectThat(new Set(aircraft.map(({ family }) => family)).size > 1, 'they are drawn as their own types');
+  expectThat(new Set(aircraft.map(({ family }) => family)).size > 1, 'aircraft are drawn as different types');
   const labels = await page.locator('.map-label.flight').allInnerTexts();
   expectThat(labels.length >= aircraft.length, `each has a label, not only ${labels}`);
 }
@@ -115,12 +115,12 @@ async function checkRestsAndLeadsBack(page: Page): Promise<void> {
 
   const requestSchedule = () =>
     page.evaluate(async () => (await globalThis.airportAppRuntime!.fetch('/api/schedule?airport=RCTP')).status);
-  expectThat((await requestSchedule()) === 200, 'the schedule answers');
+  expectThat((await requestSchedule()) === 200, 'the schedule is available');
   await page.evaluate(() => localStorage.setItem('airport-app-online', 'false'));
   expectThat((await requestSchedule()) === 503, 'the schedule is unavailable once the user is offline');
   expectThat(
     (await page.innerText('#operations-bar')).includes('離線地圖 · 即時資料未更新'),
-    'the operations bar says that live data rests',
+    'the operations bar says that live data is not updated',
   );
   await page.evaluate(() => localStorage.removeItem('airport-app-online'));
 
@@ -132,7 +132,7 @@ async function checkRestsAndLeadsBack(page: Page): Promise<void> {
   await setHidden(true);
   const clock = await page.innerText('#clock');
   await page.waitForTimeout(2500);
-  expectThat((await page.innerText('#clock')) === clock, 'the clock rests while nobody looks');
+  expectThat((await page.innerText('#clock')) === clock, 'the clock pauses while the page is hidden');
   await setHidden(false);
   await page.waitForFunction((old) => document.getElementById('clock')!.textContent !== old, clock);
 

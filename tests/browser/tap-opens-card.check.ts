@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat, type OpenOptions, waitForFrames, waitUntilStill } from './check';
 
-export const name = 'A tap on a terminal tells about it and follows it; a tap beside everything closes the card';
+export const name =
+  'A tap on a terminal opens its card and lets the camera follow it; a tap on empty ground closes the card';
 
 const SIZE = { width: 1280, height: 800 };
 const WINDOW_CENTRE = [SIZE.width / 2, SIZE.height / 2] as const;
@@ -39,7 +40,7 @@ export async function tapTerminal(page: Page, { optionalScreenshot }: CheckTools
   await page.mouse.click(...roof);
   await detail.waitFor();
   const card = await detail.innerText();
-  expectThat(card.includes('第二航廈') && card.includes('重建高度'), `the card tells about the terminal, not ${card}`);
+  expectThat(card.includes('第二航廈') && card.includes('重建高度'), `the card describes the terminal, not ${card}`);
   await page.waitForFunction(() => document.getElementById('follow-target')?.textContent === '跟隨中 · 第二航廈');
   await optionalScreenshot(page, 'terminal-card');
 

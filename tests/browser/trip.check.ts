@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
 
-export const name = 'A flight of the board becomes a trip, is remembered and reminded of, and leaves again';
+export const name =
+  'A flight from the board can be saved as a trip, is still there after a reload, sends its reminder and can be removed';
 
 const HOUR_MS = 3_600_000;
 const TAIPEI_OFFSET_MS = 8 * HOUR_MS;
@@ -54,7 +55,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await page.waitForSelector(`#app-flight-detail-content >> text=${code}`);
   await page.click('#app-header-back');
   const reminderCount = await page.locator('[data-j-action="event"] >> text=行程提醒').count();
-  expectThat(reminderCount === 1, `the reminder stands once among the records, not ${reminderCount} times`);
+  expectThat(reminderCount === 1, `the reminder is listed once, not ${reminderCount} times`);
   // the tap has marked it as read
   await page.waitForSelector('#app-header-reminders[aria-label="提醒"]', { state: 'attached' });
   await optionalScreenshot(page, 'trip-reminder');

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
 import { signIn } from './signed-in';
 
-export const name = 'A member and a guest, each in a browser of one host, keep their own trips';
+export const name = 'A member and a guest in separate browsers on the same host keep their own trips';
 
 const PHONE = { clock: { hour: 5 }, size: { width: 412, height: 915 } };
 

@@ -22,11 +22,11 @@ export async function checkVehicleShapes(page: Page): Promise<void> {
   await page.waitForFunction(inspectVehicles, undefined, { polling: 1000 });
   const { aircraft, cars, otherShapes } = (await page.evaluate(inspectVehicles))!;
   expectThat(aircraft > 0 && cars > 0, `there are ${aircraft} aircraft and ${cars} kinds of car parts`);
-  expectThat(!otherShapes.length, `all their shapes read the package's buffer, except ${otherShapes.slice(0, 5)}`);
+  expectThat(!otherShapes.length, `all their shapes use the package's buffer, except ${otherShapes.slice(0, 5)}`);
   const requests = await page.evaluate(() =>
     performance.getEntriesByType('resource').filter(({ name: url }) => url.includes('/map-package-files/VEHICLES/')),
   );
-  expectThat(requests.length === 2, `the package costs two requests, not ${requests.length}`);
+  expectThat(requests.length === 2, `the package takes two requests, not ${requests.length}`);
 }
 
 /** Runs in the page. Returns null until there is an aircraft. */

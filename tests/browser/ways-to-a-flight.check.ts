@@ -3,7 +3,8 @@ import { HOUR, midnightOf } from '../../host/world/taipei';
 import { flightsOf } from '../../host/world/world';
 import { CHECKED_DATE, type CheckTools, expectThat, waitForFrames, waitUntilStill } from './check';
 
-export const name = 'Bar, aircraft, list, search and label open the same card, and its button makes the camera follow';
+export const name =
+  'The operations bar, an aircraft, its label, the flight list and the search open the same card, whose button lets the camera follow';
 
 const SIZE = { width: 740, height: 560 };
 /** Shortly before a landing. The clock runs slowly, so that a slow machine can follow the aircraft. */

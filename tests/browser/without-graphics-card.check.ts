@@ -18,9 +18,8 @@ export async function openPage(tools: CheckTools): Promise<Page> {
 }
 
 export const checks = {
-  'Without a graphics card, a tap on a terminal tells about it, and a tap beside everything closes the card':
-    tapTerminal,
-  'Without a graphics card, names stand where the picture has them after a camera button and a change of the window':
+  'Without a graphics card, a tap on a terminal opens its card, and a tap on empty ground closes it': tapTerminal,
+  'Without a graphics card, labels stay at their objects after the camera or the size of the window has changed':
     checkLabelsFollow,
 };
 
@@ -31,10 +30,10 @@ async function checkLabelsFollow(page: Page): Promise<void> {
   const measureMovePx = async () => maxDistance(before, await page.evaluate(readLabelPositions));
 
   await page.evaluate(clickWhileDrawing, 'orbit-left');
-  expectThat((await measureMovePx()) > MIN_TURN_PX, 'names turn with the view');
+  expectThat((await measureMovePx()) > MIN_TURN_PX, 'labels move when the camera turns');
   await page.evaluate(clickWhileDrawing, 'orbit-right');
   const turnedPx = await measureMovePx();
-  expectThat(turnedPx < MAX_ERROR_PX, `who turns back finds all names where they were, not ${turnedPx} px away`);
+  expectThat(turnedPx < MAX_ERROR_PX, `after turning back, all labels are where they were, not ${turnedPx} px away`);
 
   const size = page.viewportSize()!;
   for (const windowSize of [NARROW, size]) {
@@ -42,7 +41,10 @@ async function checkLabelsFollow(page: Page): Promise<void> {
     await page.evaluate('waitForCopiedFrames(3)');
   }
   const resizedPx = await measureMovePx();
-  expectThat(resizedPx < MAX_ERROR_PX, `a window of the old size has them there, too, not ${resizedPx} px away`);
+  expectThat(
+    resizedPx < MAX_ERROR_PX,
+    `in a window of the old size, all labels are where they were, not ${resizedPx} px away`,
+  );
 }
 
 type Position = readonly [x: number, y: number];
@@ -56,7 +58,7 @@ function maxDistance(before: LabelPositions, after: LabelPositions): number {
   const commonNames = Object.keys(before).filter((name) => after[name]);
   expectThat(
     commonNames.length > 1,
-    `some names are seen before and after: ${Object.keys(before)}; ${Object.keys(after)}`,
+    `some labels are visible both before and after the change: ${Object.keys(before)}; ${Object.keys(after)}`,
   );
   return Math.max(
     ...commonNames.map((name) => Math.hypot(before[name]![0] - after[name]![0], before[name]![1] - after[name]![1])),
