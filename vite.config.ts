@@ -8,10 +8,11 @@ import { innerNotices, NOTICES_FILE } from './tools/pages/inner-notices';
 
 const root = import.meta.dirname;
 
-// Pages live in public/, their code in app/src/. Markup names modules as "/app/src/…".
+// Markup is in public/, and code in app/src/. Markup refers to modules as "/app/src/…".
 export default defineConfig({
   root: resolve(root, 'public'),
-  publicDir: resolve(root, 'public'), // addresses below /static/ stay as they are: the host serves them itself
+  // URLs below /static/ stay as they are, because the host serves these files itself
+  publicDir: resolve(root, 'public'),
   resolve: { alias: { '/app/src': resolve(root, 'app/src') } },
   server: { fs: { allow: [root] } },
   plugins: [homePage(), airportPages(), classicScripts(resolve(root, 'app/src')), innerNotices()],
