@@ -7,12 +7,13 @@ import type { MoveTest, PathSearch } from '../app/src/ground/routing/search';
 import { createSteeringSearch } from '../app/src/ground/routing/steering-search';
 import { createPlacementTest, STRICT } from '../app/src/ground/services/placement-rules';
 import { serviceSpotsOf } from '../app/src/ground/services/service-spots';
-import { openTaoyuanApron } from '../app/src/ground/taoyuan-apron.node.js'; // without an ending, Node looks for an add-on
+// Without ".js", Node would look for a native add-on.
+import { openTaoyuanApron } from '../app/src/ground/taoyuan-apron.node.js';
 import type { ServiceVehicleKind } from '../app/src/ground/vehicles/kinds';
 import { groundPoseOf, offsetPose } from '../app/src/ground/vehicles/motion';
 
 const SERVED_GATE = 'C6';
-const ROUNDS = 3; // only the last one is reported, when the code has been compiled
+const ROUNDS = 3; // only the last round is reported, because the first ones also compile the code
 
 /**
  * Measures how long Taoyuan's pavement map takes to build, and the slowest step of each path search while the largest

@@ -14,7 +14,7 @@ const drawOnDemandScript = (isInSoftware: boolean) => /* js */ `if (location.pat
   const context = WebGL2RenderingContext.prototype;
   for (const name of ['drawElements', 'drawArrays', 'drawElementsInstanced', 'drawArraysInstanced', 'clear'])
     drawOnlyOnDemand(context, name);
-  // Without a graphics card, a page draws into an offscreen framebuffer and copies the frame to the canvas later.
+  // Counts the frames of pages without a graphics card, which draw offscreen and copy the frame to the canvas later.
   let copyCount = 0;
   const { blitFramebuffer } = context;
   context.blitFramebuffer = function (...args) {

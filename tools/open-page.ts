@@ -76,7 +76,8 @@ export async function openPage(options: PageOptions) {
    */
   async function close(): Promise<void> {
     const closed = Promise.allSettled([page.unrouteAll({ behavior: 'ignoreErrors' }), context.close()]);
-    await withTimeout(CLOSE_TIMEOUT_MS, closed).catch(() => {}); // if the context does not close, it ends with the browser's process
+    // a context that hangs is closed later, with its browser
+    await withTimeout(CLOSE_TIMEOUT_MS, closed).catch(() => {});
   }
   return { page, faults, ready: notReadyReason, close };
 }

@@ -15,7 +15,8 @@ export async function run({ open, screenshot }: CheckTools): Promise<void> {
 
   await page.click('#day-night');
   await page.click('#night-preview');
-  // The page first compiles the shader programs for the other light, because that would block a frame.
+  // The light changes only when the shader programs for it have been compiled. Otherwise a frame would have to wait for
+  // them.
   await waitUntilRight(async () => {
     const lighting = await readLighting();
     return lighting === 'day, lamps off' ? undefined : `the preview shows the day, not ${lighting}`;

@@ -5,7 +5,8 @@ import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 export const name =
   "From Taoyuan's second terminal the planner shows the next trains, and the routes to Taipei on the map; its guidance recognises the station and continues after a reload";
 
-const MAX_DELAY_S = 180; // live times are those of the arrival, and include the train's delay
+// how far live times may be from the timetable: they are times of arrival, and include the train's delay
+const MAX_DELAY_S = 180;
 const CLOCK_SPEED = 4; // shortens the walk to the station
 const secondsAt = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`) / 1000;
 

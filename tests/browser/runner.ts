@@ -30,7 +30,7 @@ export function findChecks(words: readonly string[]): string[] {
  */
 export async function runBrowserChecks({ files, log, ...options }: RunnerOptions): Promise<CheckResult[]> {
   const remainingFiles = [...files];
-  // otherwise Node would end the run
+  // without this handler, Node would end the run
   process.on('unhandledRejection', (cause) => log(`! Unhandled rejection: ${cause}`));
   const results = new Map<string, CheckResult>();
   const failedFiles: string[] = [];

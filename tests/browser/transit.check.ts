@@ -10,9 +10,9 @@ const dispatchClick = (page: Page, selector: string) => page.locator(selector).f
  * tunnel or outside the window.
  */
 async function expectTrainsToMove(page: Page, kind: 'metro' | 'apm'): Promise<void> {
-  const readPositions = (trains: typeof kind) => {
-    const rows = document.querySelectorAll(`[data-${trains}-train]`);
-    const shownTrains = [...rows].map((row) => ({ kind: trains, id: row.getAttribute(`data-${trains}-train`)! }));
+  const readPositions = (trainKind: typeof kind) => {
+    const rows = document.querySelectorAll(`[data-${trainKind}-train]`);
+    const shownTrains = [...rows].map((row) => ({ kind: trainKind, id: row.getAttribute(`data-${trainKind}-train`)! }));
     const entities = globalThis.airportSceneThings!([], shownTrains);
     return entities.map(({ place }) => place.map(Math.round).join(' ')).join();
   };

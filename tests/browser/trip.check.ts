@@ -12,7 +12,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   const openTab = (which: string) => page.click(`#app-bottom-nav [data-home-page="${which}"]`);
   const waitForNotice = (text: string) => page.waitForSelector(`.app-member-open-notice:not([hidden]) >> text=${text}`);
 
-  // Songshan's first flight is later than this, so the last of the ten on the board leaves in some hours
+  // Songshan has no flights so early, so the last of the ten on the board leaves in some hours
   await page.selectOption('#board-airport', 'RCSS');
   await page.waitForFunction(() => document.querySelector('#home-flights [data-schedule^="RCSS"]'));
   await page.click('#home-flights .home-flight >> nth=-1');

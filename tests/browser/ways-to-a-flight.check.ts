@@ -14,7 +14,7 @@ const CLOCK_BEFORE_LANDING = { hour: findLandingAfterNoon() - 100 / HOUR, speed:
  * sky.
  */
 const AIRCRAFT_HEIGHTS = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
-/** Maximum number of parts in which the list grows. Aircraft in the air are listed below those on the ground. */
+/** Maximum number of times that the list has to grow. It lists aircraft in the air below those on the ground. */
 const MAX_LIST_PARTS = 5;
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {

@@ -198,7 +198,7 @@ export function createApronWatch({
         if (!isNear(object, model) || !footprintsTouch(footprint, aircraftFootprintOf(model)) || !recordContact(model))
           continue;
         // A tug belongs under the nose of its own aircraft. Vehicles from pools are not kept clear of the aircraft that
-        // they serve, so contact with it is no fault.
+        // they serve, so contact with that aircraft is no fault.
         if (findServedAircraft(object) === model && (kind === 'tug' || !services.fleet)) continue;
         // its first report may place it where vehicles already serve the estimated aircraft
         const isNew = !lastPositions.has(model);

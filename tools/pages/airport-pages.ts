@@ -4,8 +4,8 @@ import { renderAirportPage } from '../../app/src/scene/page/airport-page';
 const airportCodeOf = (path: string) => /\/airports\/(\w{4})\.html$/.exec(path)?.[1];
 
 /**
- * Renders the four airport pages from one template. Files such as public/airports/RCTP.html only say by their names
- * which airport a page shows.
+ * Renders the four airport pages from one template. Files such as public/airports/RCTP.html are empty: only their names
+ * say which airport to show.
  */
 export function airportPages(): Plugin[] {
   return [

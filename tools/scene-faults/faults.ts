@@ -282,7 +282,7 @@ function findBuildingsOnTracks(solids: Solid[], tracks: CentreLine[]): Fault[] {
   });
 }
 
-/** Finds where a road or a track dips into the ground and comes out again, but not in a tunnel. */
+/** Finds where a road or a track runs slightly below the ground for a short way. Those in tunnels lie deeper. */
 function findBuriedWays(title: string, kind: Kind, solids: Solid[], ways: CentreLine[]): Fault[] {
   const lines = ways.map(samplePoints);
   const shown = solids.filter((solid) => solid.kind === 'ground' || solid.kind === kind);

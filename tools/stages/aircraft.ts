@@ -9,12 +9,12 @@ import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
 import type { StageScene } from '../model-picture/page';
 
 // All families of aircraft in plain grey, from the side and from the front. Settings for a single type:
-// - --set type=A321: shows this type from all sides
-// - --set from=12,2,-9 --set at=5,0,0: position and target of the camera
-// - --set gear=0.4: landing gear, from 0 (retracted) to 1 (down)
-// - --set reversers=1: deploys the thrust reversers
-// - --set lights=parked, taxi or flight
-// - --set beams=1 --night: shows the light beams
+// - `--set type=A321`: shows this type from all sides
+// - `--set from=12,2,-9 --set at=5,0,0`: position and target of the camera
+// - `--set gear=0.4`: landing gear, from 0 (retracted) to 1 (down)
+// - `--set reversers=1`: deploys the thrust reversers
+// - `--set lights=parked`, `taxi` or `flight`
+// - `--set beams=1 --night`: shows the light beams
 const GREY = new MeshStandardMaterial({ color: 0xaab0b6, roughness: 0.55, metalness: 0.05 });
 const COLUMNS = 6;
 const CELL_M = { width: 84, height: 54, frontBelowSide: 24 };

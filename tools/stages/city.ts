@@ -10,11 +10,11 @@ import type { StageScene, StageView } from '../model-picture/page';
 import { chooseViews } from '../model-picture/stage-views';
 
 // The mapped buildings around Taoyuan's airport. Run `npm run data` first. Settings:
-// - --set view=street,town: only some of the views below
-// - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera, scene metres
-// - --night --set hour=3: lights the windows as at this hour, by default 20
-// - --set far=1: shows all blocks in their simplified form for large distances
-// - --set facades=0: leaves out the drawn facades
+// - `--set view=street,town`: only some of the views below
+// - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
+// - `--night --set hour=3`: lights the windows as at this hour, by default 20
+// - `--set far=1`: shows all blocks in their simplified form for large distances
+// - `--set facades=0`: leaves out the drawn facades
 
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   town: { position: [-1700, 130, 4550], target: [-2150, 0, 5000] },

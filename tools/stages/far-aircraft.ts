@@ -15,8 +15,8 @@ import type { StageScene } from '../model-picture/page';
 
 // Aircraft in full detail, and beside each the two simplified forms that are drawn when it is small on the screen.
 // Settings:
-// - --set types=A321,AT76: only these types
-// - --set from=above, side or below
+// - `--set types=A321,AT76`: only these types
+// - `--set from=above`, `side` or `below`
 const TYPES = 'AT76,A321,A21N,B738,B38M,E190,A333,A339,A359,B789,B763,B77W,B77F,B748F,A388';
 const SIZES_PX = [Infinity, 50, 12];
 const MAX_ROWS = 5;

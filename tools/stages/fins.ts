@@ -5,8 +5,8 @@ import { airlineBrands } from '../../app/src/flights/brand-table';
 import type { StageScene } from '../model-picture/page';
 
 // The tail fins of some airlines from both sides. Settings:
-// - --set type=B77W: type of aircraft, by default A321
-// - --set airlines=BR,CI: IATA codes
+// - `--set type=B77W`: type of aircraft, by default A321
+// - `--set airlines=BR,CI`: IATA codes
 const AIRLINES = 'BR,CI,JX,CX,IT,NH,SQ,VN';
 const IMAGE_LOAD_MS = 1500;
 

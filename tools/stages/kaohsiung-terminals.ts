@@ -6,9 +6,9 @@ import { frameToScene } from '../../app/src/airports/kaohsiung/terminals/detail-
 import type { StageScene, StageView } from '../model-picture/page';
 
 // Kaohsiung's two terminals and the building between them. Run `npm run data` first. Settings:
-// - --set view=nose,pier: only some of the views below
-// - --set form=plain, flat or bowed: shapes that the builder supports, but the data does not use
-// - --night
+// - `--set view=nose,pier`: only some of the views below
+// - `--set form=plain`, `flat` or `bowed`: shapes that the builder supports, but the data does not use
+// - `--night`
 
 /**
  * Position and target of the camera for each view: u, height, v, u, height, v in the international terminal's frame.

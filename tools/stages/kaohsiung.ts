@@ -8,9 +8,9 @@ import type { StageScene, StageView } from '../model-picture/page';
 import { chooseViews } from '../model-picture/stage-views';
 
 // Kaohsiung's airport without its city. Run `npm run data` first. Settings:
-// - --set view=tower,hangar: only some of the views below
-// - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera, scene metres
-// - --night
+// - `--set view=tower,hangar`: only some of the views below
+// - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
+// - `--night`
 
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   tower: { position: [-770, 55, -400], target: [-849, 30, -494] },

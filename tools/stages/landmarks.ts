@@ -9,7 +9,7 @@ import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene } from '../model-picture/page';
 
 // One landmark of each kind on flat ground.
-// - --set view=ball-park,hall: only some of the views below
+// - `--set view=ball-park,hall`: only some of the views below
 
 const ovalRing = (x: number, z: number, radiusX: number, radiusZ: number, corners = 48): PlanPoint[] =>
   Array.from({ length: corners }, (_, i) => {

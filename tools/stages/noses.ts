@@ -6,7 +6,7 @@ import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
 import type { StageScene } from '../model-picture/page';
 
 // The front of each fuselage from the side, at an angle and from the front.
-// - --set only=A320,737: only these families
+// - `--set only=A320,737`: only these families
 const NOSE_LENGTH_M = 9;
 const CELL_M = { width: 12, height: 9.5 };
 const COLUMNS = 7;
@@ -27,7 +27,7 @@ export default function noseStage({ query }: { query: URLSearchParams }): StageS
     const nose = new Group();
     nose.position.x = NOSE_LENGTH_M / 2 - profile.length / 2;
     for (const [kind, skin] of Object.entries(skins)) {
-      cutBehind(skin, profile.length / 2 - NOSE_LENGTH_M);
+      removeTrianglesBehind(skin, profile.length / 2 - NOSE_LENGTH_M);
       nose.add(new Mesh(skin, /glass/i.test(kind) ? GLASS : SKIN));
     }
     for (const [row, rotation] of [0, -Math.PI / 4, -Math.PI / 2].entries()) {
@@ -45,7 +45,7 @@ export default function noseStage({ query }: { query: URLSearchParams }): StageS
   return { object, views: [{ name: 'all', position: [x, y, FAR_M], target: [x, y, 0], fov }] };
 }
 
-function cutBehind(skin: BufferGeometry, minX: number): void {
+function removeTrianglesBehind(skin: BufferGeometry, minX: number): void {
   const position = skin.getAttribute('position');
   const corners = skin.getIndex()?.array ?? Array.from({ length: position.count }, (_, i) => i);
   const keptCorners: number[] = [];

@@ -7,10 +7,10 @@ import type { StageScene, StageView } from '../model-picture/page';
 import { chooseViews } from '../model-picture/stage-views';
 
 // The land around Taoyuan's airport. Run `npm run data` first. Settings:
-// - --set view=coast,bridge: only some of the views below
-// - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera, scene metres, with y above the ground
-// - --night --set hour=3: lights as at this hour, by default 20
-// - --set airport=0: leaves out the airport itself
+// - `--set view=coast,bridge`: only some of the views below
+// - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres, with y above the ground
+// - `--night --set hour=3`: lights as at this hour, by default 20
+// - `--set airport=0`: leaves out the airport itself
 
 type Point = [number, number, number];
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {

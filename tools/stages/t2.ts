@@ -12,9 +12,9 @@ import { chooseViews } from '../model-picture/stage-views';
 const buildT2Terminal = withoutPauses(buildT2TerminalInSlices);
 
 // Taoyuan's Terminal 2 alone, in its own frame: x from car park P4 to car park P3, z along the building. Settings:
-// - --set view=p4,p3: only some of the views below
-// - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera
-// - --night
+// - `--set view=p4,p3`: only some of the views below
+// - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera
+// - `--night`
 
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   p3: { position: [270, 110, 260], target: [0, 10, 0] },

@@ -3,9 +3,9 @@ import type { StageScene, StageView } from '../model-picture/page';
 import { chooseViews } from '../model-picture/stage-views';
 
 // Taichung's airport and its surroundings. Run `npm run data` first. Settings:
-// - --set view=annex,street: only some of the views below
-// - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera, scene metres
-// - --night
+// - `--set view=annex,street`: only some of the views below
+// - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
+// - `--night`
 
 type View = Omit<StageView, 'name'>;
 

@@ -12,10 +12,10 @@ const buildTaipeiSkyline = withoutPauses(buildTaipeiSkylineInSlices);
 const buildTaipeiLandmarks = withoutPauses(buildTaipeiLandmarksInSlices);
 
 // Taipei's landmarks and skyline on flat ground. Run `npm run data` first. Settings:
-// - --set sites=beimen,ticc: only these sites; or `modelled` (the default), `background` or `skyline`
-// - --set from=front,above,back,far: directions to look from
-// - --set scenario=planned
-// - --night: as at 20:00
+// - `--set sites=beimen,ticc`: only these sites; or `modelled` (the default), `background` or `skyline`
+// - `--set from=front,above,back,far`: directions to look from
+// - `--set scenario=planned`
+// - `--night`: as at 20:00
 
 /**
  * Position of the camera for each view: rotation from the front and elevation in radians, and distance in sizes of the

@@ -10,11 +10,11 @@ import type { StageScene, StageView } from '../model-picture/page';
 import { chooseViews } from '../model-picture/stage-views';
 
 // Taoyuan's whole airport. Run `npm run data` first. Settings:
-// - --set view=t1,t2-p4: only some of the views below; `all` shows every one
-// - --set at=x,y,z,targetX,targetY,targetZ: position and target of the camera, scene metres
-// - --set scenario=current
-// - --set around=1: adds the surroundings with their motorways, but without their buildings
-// - --night
+// - `--set view=t1,t2-p4`: only some of the views below; `all` shows every one
+// - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
+// - `--set scenario=current`
+// - `--set around=1`: adds the surroundings with their motorways, but without their buildings
+// - `--night`
 
 type Point = [number, number, number];
 

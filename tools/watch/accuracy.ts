@@ -2,7 +2,10 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { type Stretch, truePlaceOf } from '../../host/world/true-places';
 import type { DrawnPosition } from './scene-watch';
 
-/** Maximum distance between the drawn and the true positions of aircraft, metres. Applies to each part of their way. */
+/**
+ * Maximum distance between the drawn and the true positions of aircraft, metres. Applies separately to the final
+ * approach, the runway and the taxiways.
+ */
 const MAX_ERROR_M = { medianM: 15, p95M: 80 };
 
 /** Compares where the page drew aircraft with where the host's simulation had them at the same moment. */
@@ -27,7 +30,7 @@ export function measureAccuracy(
     lines.push(line);
     if (medianM > MAX_ERROR_M.medianM || p95M > MAX_ERROR_M.p95M) faults.push(line);
   }
-  // late at night, all aircraft may fly past, and no part of a way is known
+  // `lines` may rightly be empty: late at night, all aircraft may only fly past.
   if (!hasTruePosition) faults.push('no aircraft could be compared with its true position');
   return { lines, faults };
 }

@@ -36,13 +36,14 @@ const CLOCK_TOLERANCE_S = 1;
 /** By then a new page has received its second responses. */
 const NEW_PAGE_MS = 8000;
 /**
- * By then a new page knows all positions that it shows, even if responses contain no earlier ones. It shows them half a
- * minute late.
+ * Without earlier positions in the responses, a new page needs this long until it shows aircraft where they were
+ * reported: it shows all positions half a minute late.
  */
 const NEW_PAGE_WITHOUT_SAMPLES_MS = OBSERVATION_DISPLAY_DELAY * 1000 + NEW_PAGE_MS;
 /** By then a new page has also placed all parked aircraft, which it does one after the other. */
 const ALL_PLACED_MS = 30_000;
-const DISTURBANCE_S = 20; // the page requests all data about moving things at least this often
+// long enough to disturb all feeds of moving things, which the page requests at least this often
+const DISTURBANCE_S = 20;
 const DELAY_MS = 6000;
 /**
  * Each page requests every half minute whether boarding has ended, and then the tug has to come. So one page may be
@@ -165,7 +166,7 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
    * Returns a test for things that both pages can know. When an aircraft is out of range, they know only its last
    * position, and a page that was hidden knows an older one.
    */
-  async function createReachTest(): Promise<(entity: FollowTarget) => boolean> {
+  async function createInReachTest(): Promise<(entity: FollowTarget) => boolean> {
     const reportedIds = await page.evaluate(async (icao) => {
       const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
       return [...aircraft, ...rows].map(({ id }: { id: string }) => id);
@@ -214,12 +215,14 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
     if (disturbance || awayS < SUSPENDED_AFTER_S) await openOtherPage();
     await openListAndCard(page, time, randomShare(3));
     const findJumps = createJumpWatch();
-    /** Lets time pass while the page is visible, when nothing may jump. */
+    /**
+     * Lets time pass while the page is visible, and reports everything that jumps. Returns what the page shows then.
+     */
     const watchFor = async (ms: number): Promise<PageState> => {
       await time.advanceBy(CHECK_INTERVAL_MS);
-      const seen = await readPage(page, knownEntities);
-      findJumps(seen.entities, time.now() / 1000).forEach(addFault);
-      return ms > CHECK_INTERVAL_MS ? watchFor(ms - CHECK_INTERVAL_MS) : seen;
+      const pageState = await readPage(page, knownEntities);
+      findJumps(pageState.entities, time.now() / 1000).forEach(addFault);
+      return ms > CHECK_INTERVAL_MS ? watchFor(ms - CHECK_INTERVAL_MS) : pageState;
     };
     const before = await watchFor(2 * CHECK_INTERVAL_MS); // two checks, to know the speed of everything
     await (disturbance ? disturb(disturbance, before, watchFor, addFault) : hidePage(awayS));
@@ -237,7 +240,7 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
     knownEntities = [...after.entities.values()];
     const now = clock.now() / 1000;
     findLostContent(before, after, referenceState, addFault);
-    const isInReach = await createReachTest();
+    const isInReach = await createInReachTest();
     // Each page simulates flights by a clock of its own, which stops while a real aircraft is in the way on that page.
     const isComparable = (entity: FollowTarget) => entity.kind !== 'taichung-simulation' && isInReach(entity);
     await time.advanceBy(CLOCK_TOLERANCE_S * 1000);
@@ -333,7 +336,7 @@ async function openListAndCard(page: Page, time: SharedTime, share: number): Pro
 }
 
 async function readPage(page: Page, knownEntities: readonly FollowTarget[] = []): Promise<PageState> {
-  const seen = await page.evaluate(
+  const pageState = await page.evaluate(
     ({ kinds, lists, knownEntities }) => {
       const card = document.getElementById('detail');
       return {
@@ -346,7 +349,10 @@ async function readPage(page: Page, knownEntities: readonly FollowTarget[] = [])
     },
     { kinds: COMPARED_KINDS, lists: LISTS, knownEntities },
   );
-  return { ...seen, entities: new Map(seen.entities.map((entity) => [`${entity.kind}:${entity.id}`, entity])) };
+  return {
+    ...pageState,
+    entities: new Map(pageState.entities.map((entity) => [`${entity.kind}:${entity.id}`, entity])),
+  };
 }
 
 /**
@@ -364,7 +370,7 @@ function findLostContent(
   reference: PageState,
   addFault: (fault: string) => void,
 ): void {
-  // The card of a thing that has disappeared closes rightly, and the missing thing is reported elsewhere.
+  // If a thing disappears, its card has to close. That the thing is missing is reported elsewhere.
   const isStillShown = (card: string) => after.entities.has(card) && reference.entities.has(card);
   if (before.card && !after.card && isStillShown(before.card)) addFault(`the card of ${before.card} has closed`);
   for (const [id, rows] of Object.entries(reference.lists))

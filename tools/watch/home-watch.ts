@@ -4,8 +4,8 @@ const MAP_UNITS_PER_KM = 1.37;
 const MAX_SPEED_KM_S = 0.3;
 const RESPONSE_ALLOWANCE_S = 1; // allowance for a busy page, which responds late
 /**
- * The map skips steps that are too small to see. It catches up when the next response arrives, even if the aircraft is
- * waiting at that time.
+ * An aircraft that has moved less counts as waiting. The map skips steps that are too small to see, and makes up for
+ * them when the next response arrives.
  */
 const MIN_STEP_KM = 0.1;
 /** Each page requests positions every 15 s, so one may know an aircraft that much earlier than the other. */
@@ -14,9 +14,9 @@ const MAX_LAG_S = 20;
 /** Follows all aircraft on the island map, and reports those that jump or are there twice. */
 export function watchIsland(page: Page) {
   /**
-   * Last position of each aircraft. An aircraft waits at its last report for the next one, and then makes up for that
-   * time in a single step. So `movedAt` is not when it was seen to have moved, but the time of the check before that.
-   * On a busy machine, checks are far apart.
+   * Last position of each aircraft. `movedAt` is the earliest time at which it can have reached it: that of the
+   * previous check. The aircraft then waits there for its next report, and makes up for the whole time in a single
+   * step.
    */
   const lastPositions = new Map<string, { x: number; y: number; movedAt: number }>();
   const faults = new Set<string>();

@@ -14,7 +14,7 @@ const FRAME_MS = 50;
 const MAX_DURATION_MS = 900_000;
 /**
  * Playwright's fake clock runs from its installation until it is paused, and can be paused only at a later time. So it
- * is installed with an earlier one.
+ * is installed with a time that is this much earlier.
  */
 const INSTALLATION_MS = 120_000;
 
@@ -112,8 +112,8 @@ function limitFrameRate(everyMs: number): void {
 }
 
 /**
- * Lets a page that asks whether the graphics card has finished wait until it has. Steps wait for requests, but not for
- * the card.
+ * Makes getSyncParameter() wait until the graphics card has finished its work. Each step of the shared time waits for
+ * requests, but could not wait for the card.
  */
 function waitForGraphicsCard(): void {
   const context = WebGL2RenderingContext.prototype;
