@@ -4,6 +4,9 @@ import type { ClockSettings } from '../../host/server/clock';
 /** The date of all checks, because flights and trains differ from day to day: a Wednesday, and no holiday. */
 export const CHECKED_DATE = '2026-12-30';
 
+/** Requests that fail on this date, because the host has no buses. Airport pages then show the packaged stops. */
+export const MISSING_BUSES = /\/api\/bus/;
+
 /** Limit of every wait in a check. It only keeps a check from hanging, so no wait has a shorter limit of its own. */
 export const MAX_WAIT_MS = 300_000;
 
@@ -97,3 +100,13 @@ export const waitUntilStill = (label: Locator) =>
       [x, y, since, frames] = [left, top, performance.now(), 0];
     }
   });
+
+/** Clicks without the mouse. While a scene is drawn in software, a real click waits for seconds. */
+export const dispatchClick = (page: Page, selector: string) => page.locator(selector).first().dispatchEvent('click');
+
+/** Hides the page as if the browser showed another tab, or makes it visible again. */
+export const setHidden = (page: Page, isHidden: boolean) =>
+  page.evaluate((value) => {
+    Object.defineProperty(document, 'hidden', { configurable: true, value });
+    document.dispatchEvent(new Event('visibilitychange'));
+  }, isHidden);

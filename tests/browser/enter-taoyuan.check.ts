@@ -1,10 +1,8 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, expectThat, MISSING_BUSES } from './check';
 
 export const name = 'A tap on Taoyuan downloads its map, and opens its page; on the way back, the home map zooms out';
 
-/** On the date of the checks, the host has no buses. The airport page then shows the packaged stops. */
-const MISSING_BUSES = /\/api\/bus/;
 const openMap = (page: Page) => page.click('#app-bottom-nav [data-home-page="map"]');
 const waitForState = (page: Page, state: string) => page.waitForSelector(`html[${state}]`, { state: 'attached' });
 const tapTaoyuan = (page: Page) => page.locator('[data-map-airport="RCTP"] .airport-dot').click();

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, expectThat, setHidden } from './check';
 import { checkVehicleShapes, collectScenes } from './vehicle-shapes';
 
 export const name =
@@ -57,12 +57,6 @@ export async function run({ pages, open, optionalScreenshot }: CheckTools): Prom
 }
 
 const readStatistics = async (page: Page) => (await page.textContent('#model-stats')) ?? '';
-
-const setHidden = (page: Page, hidden: boolean) =>
-  page.evaluate((value) => {
-    Object.defineProperty(document, 'hidden', { configurable: true, value });
-    document.dispatchEvent(new Event('visibilitychange'));
-  }, hidden);
 
 /** Runs in the page. Returns the controls that the panel covers. */
 function findCoveredControls({ panel, controls }: { panel: string; controls: string[] }): string[] {

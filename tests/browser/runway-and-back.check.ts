@@ -1,10 +1,8 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat, waitUntilStill } from './check';
+import { type CheckTools, expectThat, MISSING_BUSES, waitUntilStill } from './check';
 
 export const name = 'A runway card opens that runway in 3D, and afterwards the home page is as it was left';
 
-/** On the date of the checks, the host has no buses. The airport page then shows the packaged stops. */
-const MISSING_BUSES = /\/api\/bus/;
 const openTab = (page: Page, name: string) => page.click(`#app-bottom-nav [data-home-page="${name}"]`);
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, dispatchClick, expectThat } from './check';
 import { signIn } from './signed-in';
 
 export const name = 'A member shares the scene, and finds a saved view again after a reload and on another device';
@@ -30,9 +30,6 @@ export async function run({ open }: CheckTools): Promise<void> {
   const remainingViews = await other.evaluate((key) => localStorage.getItem(key), VIEWS_KEY);
   expectThat(remainingViews === '[]', `signing out takes the member's views away, not ${remainingViews}`);
 }
-
-/** Clicks without the mouse. While a scene is drawn in software, a real click waits for seconds. */
-const dispatchClick = (page: Page, selector: string) => page.locator(selector).dispatchEvent('click');
 
 const waitUntilSynced = (page: Page) =>
   page.waitForFunction(

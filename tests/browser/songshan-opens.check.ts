@@ -1,8 +1,9 @@
 import { type CheckTools, expectThat } from './check';
+import { collectScenes } from './vehicle-shapes';
 
 export const name = 'The Songshan page opens amid Taipei, its Ferris wheel turns, a landmark is found, and night falls';
 
-type Part = { visible: boolean; matrixWorld: { elements: number[] }; getObjectByName?(name: string): Part | undefined };
+type Part = { visible: boolean; matrixWorld: { elements: number[] }; getObjectByName(name: string): Part | undefined };
 type WatchedWindow = Window & { scenes: Part[]; findPart(name: string): Part };
 
 const RIM = 'Miramar rotating rim';
@@ -14,14 +15,13 @@ const SLOW_POLLING = { polling: 250 };
 export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const page = await open('RCSS', {
     clock: { hour: 12, weather: 'clear' },
-    beforeLoad: () => {
-      const scenes: Part[] = [];
-      const announced = new EventTarget(); // three.js announces its scenes here
-      announced.addEventListener('observe', (event) => scenes.push((event as CustomEvent).detail));
-      Object.assign(window, { scenes, __THREE_DEVTOOLS__: announced });
-      (window as unknown as WatchedWindow).findPart = (part) =>
-        scenes.flatMap((scene) => scene.getObjectByName?.(part) ?? [])[0];
-    },
+    beforeLoad: [
+      collectScenes,
+      () => {
+        const watched = window as unknown as WatchedWindow;
+        watched.findPart = (name) => watched.scenes.flatMap((scene) => scene.getObjectByName(name) ?? [])[0];
+      },
+    ],
   });
   const isVisible = (part: string) =>
     page.evaluate((part) => (window as unknown as WatchedWindow).findPart(part).visible, part);

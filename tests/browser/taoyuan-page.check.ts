@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, expectThat, setHidden } from './check';
 import { collectScenes } from './vehicle-shapes';
 
 const LOADING_MESSAGES = [
@@ -124,16 +124,11 @@ async function checkRestsAndLeadsBack(page: Page): Promise<void> {
   );
   await page.evaluate(() => localStorage.removeItem('airport-app-online'));
 
-  const setHidden = (hidden: boolean) =>
-    page.evaluate((value) => {
-      Object.defineProperty(document, 'hidden', { configurable: true, value });
-      document.dispatchEvent(new Event('visibilitychange'));
-    }, hidden);
-  await setHidden(true);
+  await setHidden(page, true);
   const clock = await page.innerText('#clock');
   await page.waitForTimeout(2500);
   expectThat((await page.innerText('#clock')) === clock, 'the clock pauses while the page is hidden');
-  await setHidden(false);
+  await setHidden(page, false);
   await page.waitForFunction((old) => document.getElementById('clock')!.textContent !== old, clock);
 
   await page.evaluate(() => {

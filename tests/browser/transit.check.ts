@@ -1,9 +1,7 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat, waitUntilRight } from './check';
+import { type CheckTools, dispatchClick, expectThat, waitUntilRight } from './check';
 
 export const name = 'Taoyuan lists the next trains and buses, and its metro and people mover move';
-
-const dispatchClick = (page: Page, selector: string) => page.locator(selector).first().dispatchEvent('click');
 
 /**
  * Checks the positions of the trains themselves. Their labels do not move while they are far from the camera, in a
