@@ -2,16 +2,17 @@ import { resolve } from 'node:path';
 import { defineConfig } from 'vite';
 import { AIRPORT_CODES } from './app/src/core/capabilities';
 import { airportPages } from './tools/pages/airport-pages';
-import { classicScripts, QUIET_CHECKS } from './tools/pages/classic-scripts';
+import { BUNDLER_CHECKS, classicScripts } from './tools/pages/classic-scripts';
 import { homePage } from './tools/pages/home-page';
-import { innerNotices, NOTICES } from './tools/pages/inner-notices';
+import { innerNotices, NOTICES_FILE } from './tools/pages/inner-notices';
 
 const root = import.meta.dirname;
 
-// Pages live in public/, their code in app/src/. Markup names modules as "/app/src/…".
+// Markup is in public/, and code in app/src/. Markup refers to modules as "/app/src/…".
 export default defineConfig({
   root: resolve(root, 'public'),
-  publicDir: resolve(root, 'public'), // addresses below /static/ stay as they are: the host serves them itself
+  // URLs below /static/ stay as they are, because the host serves these files itself
+  publicDir: resolve(root, 'public'),
   resolve: { alias: { '/app/src': resolve(root, 'app/src') } },
   server: { fs: { allow: [root] } },
   plugins: [homePage(), airportPages(), classicScripts(resolve(root, 'app/src')), innerNotices()],
@@ -21,9 +22,9 @@ export default defineConfig({
     copyPublicDir: false,
     target: 'es2022',
     chunkSizeWarningLimit: 2000,
-    license: { fileName: NOTICES },
+    license: { fileName: NOTICES_FILE },
     rolldownOptions: {
-      checks: QUIET_CHECKS,
+      checks: BUNDLER_CHECKS,
       input: [
         resolve(root, 'public/index.html'),
         ...AIRPORT_CODES.map((icao) => resolve(root, `public/airports/${icao}.html`)),

@@ -2,31 +2,33 @@ import { Mesh } from 'three';
 import { buildAircraftModel } from '../app/src/aircraft/aircraft-model';
 import { aircraftProfiles } from '../app/src/aircraft/types/profiles';
 
-// npx tsx tools/aircraft-bench.ts [family …]
-// Script time (median) of a family's first model and of a further one, and what the model draws.
+// Usage: npx tsx tools/aircraft-bench.ts [family …]
+// Prints how long the first and the second model of each aircraft family take to build (medians in milliseconds), and
+// how many triangles and draw calls a model needs.
 const ROUNDS = 9;
-const wanted = process.argv.slice(2);
-const families = wanted.length > 0 ? wanted : Object.keys(aircraftProfiles);
+const requestedFamilies = process.argv.slice(2);
+const families = requestedFamilies.length > 0 ? requestedFamilies : Object.keys(aircraftProfiles);
 
 function medianOf(times: number[]): string {
   return times.sort((a, b) => a - b)[Math.floor(times.length / 2)].toFixed(1);
 }
 
-function timed(family: string): number {
+function measureBuildMs(family: string): number {
   const start = performance.now();
   buildAircraftModel(family);
   return performance.now() - start;
 }
 
-// There are more families than shapes that are kept, so each round builds every family anew.
-const first = new Map<string, number[]>(families.map((family) => [family, []]));
-const next = new Map<string, number[]>(families.map((family) => [family, []]));
+// The cache holds the shapes of 16 families, fewer than there are. Each round builds all of them, so that the first
+// model of a family never finds its shape in the cache.
+const firstModelMs = new Map<string, number[]>(families.map((family) => [family, []]));
+const nextModelMs = new Map<string, number[]>(families.map((family) => [family, []]));
 for (let round = 0; round <= ROUNDS; round++) {
   for (const family of Object.keys(aircraftProfiles)) {
-    const times = [timed(family), timed(family)];
-    if (round === 0) continue; // warming up
-    first.get(family)?.push(times[0]);
-    next.get(family)?.push(times[1]);
+    const times = [measureBuildMs(family), measureBuildMs(family)];
+    if (round === 0) continue; // warm-up round
+    firstModelMs.get(family)?.push(times[0]);
+    nextModelMs.get(family)?.push(times[1]);
   }
 }
 
@@ -34,13 +36,13 @@ console.log('family       first ms  next ms  triangles  draw calls');
 for (const family of families) {
   const model = buildAircraftModel(family);
   let triangles = 0;
-  let draws = 0;
+  let drawCalls = 0;
   model.traverse((part) => {
     if (!(part instanceof Mesh)) return;
     const { index, attributes, groups } = part.geometry;
     triangles += (index ?? attributes.position).count / 3;
-    draws += Math.max(1, groups.length);
+    drawCalls += Math.max(1, groups.length);
   });
-  const times = [medianOf(first.get(family)!).padStart(8), medianOf(next.get(family)!).padStart(8)];
-  console.log(family.padEnd(12), ...times, String(triangles).padStart(10), String(draws).padStart(11));
+  const times = [medianOf(firstModelMs.get(family)!).padStart(8), medianOf(nextModelMs.get(family)!).padStart(8)];
+  console.log(family.padEnd(12), ...times, String(triangles).padStart(10), String(drawCalls).padStart(11));
 }

@@ -7,19 +7,23 @@ import type { MoveTest, PathSearch } from '../app/src/ground/routing/search';
 import { createSteeringSearch } from '../app/src/ground/routing/steering-search';
 import { createPlacementTest, STRICT } from '../app/src/ground/services/placement-rules';
 import { serviceSpotsOf } from '../app/src/ground/services/service-spots';
-import { openTaoyuanApron } from '../app/src/ground/taoyuan-apron.node.js'; // without an ending, Node looks for an add-on
+// Without ".js", Node would look for a native add-on.
+import { openTaoyuanApron } from '../app/src/ground/taoyuan-apron.node.js';
 import type { ServiceVehicleKind } from '../app/src/ground/vehicles/kinds';
 import { groundPoseOf, offsetPose } from '../app/src/ground/vehicles/motion';
 
-const GATE = 'C6';
-const ROUNDS = 3; // the last counts: by then the code is warm
+const SERVED_GATE = 'C6';
+const ROUNDS = 3; // only the last round is reported, because the first ones also compile the code
 
-/** How long Taoyuan's pavement map takes to build, and the slowest step of each search between its largest aircraft. */
-export function apronRows(): [title: string, value: string][] {
+/**
+ * Measures how long Taoyuan's pavement map takes to build, and the slowest step of each path search while the largest
+ * possible aircraft stand at all gates.
+ */
+export function benchApron(): [title: string, value: string][] {
   const { data, pavement, gates, sites, parkAt } = openTaoyuanApron();
   const aircraft = gates.map((gate) => ({ object: parkAt(gate) }));
-  const own = aircraft[gates.findIndex(({ ref }) => ref === GATE)].object;
-  const { profile } = own.userData;
+  const servedAircraft = aircraft[gates.findIndex(({ ref }) => ref === SERVED_GATE)].object;
+  const { profile } = servedAircraft.userData;
   const canPlace = createPlacementTest({
     pavement,
     supports: sites.supports,
@@ -28,44 +32,50 @@ export function apronRows(): [title: string, value: string][] {
     isPresent: () => false,
     leaving: () => new Set(),
   });
-  const testFor =
+  const createMoveTest =
     (kind: ServiceVehicleKind): MoveTest =>
     (point, yaw) =>
-      canPlace(point, yaw, kind, null, own, STRICT);
-  const clearance = (point: PlanPoint) => distanceToAircraft(point, own, profile);
-  const spots = serviceSpotsOf(profile);
-  const truck = offsetPose(groundPoseOf(own), ...spots.fleet.fuel[0], Math.PI);
-  const bay = sites.bays.find(({ kind, zone }) => kind === 'fuel' && zone === GATE[0])!;
+      canPlace(point, yaw, kind, null, servedAircraft, STRICT);
+  const clearance = (point: PlanPoint) => distanceToAircraft(point, servedAircraft, profile);
+  const serviceSpots = serviceSpotsOf(profile);
+  const truckPose = offsetPose(groundPoseOf(servedAircraft), ...serviceSpots.fleet.fuel[0], Math.PI);
+  const bay = sites.bays.find(({ kind, zone }) => kind === 'fuel' && zone === SERVED_GATE[0])!;
 
   const searches: Record<string, () => PathSearch> = {
-    steering: () => createSteeringSearch({ ...truck, canMove: testFor('fuel'), clearance }),
+    steering: () => createSteeringSearch({ ...truckPose, canMove: createMoveTest('fuel'), clearance }),
     escape: () =>
-      createEscapeSearch({ ...offsetPose(groundPoseOf(own), ...spots.wing[0]), canMove: testFor('wing'), clearance }),
+      createEscapeSearch({
+        ...offsetPose(groundPoseOf(servedAircraft), ...serviceSpots.wing[0]),
+        canMove: createMoveTest('wing'),
+        clearance,
+      }),
     'fleet route': () =>
       createFleetRouteSearch({
         ...bay,
-        target: truck,
-        canMove: testFor('fuel'),
-        canPoint: (point) => testFor('marshal')(point, 0),
+        target: truckPose,
+        canMove: createMoveTest('fuel'),
+        canPoint: (point) => createMoveTest('marshal')(point, 0),
       }),
   };
-  const steps = Object.entries(searches).map(([name, start]) => `${name} ${warm(() => slowestStep(start()))} ms`);
+  const slowestSteps = Object.entries(searches).map(
+    ([name, start]) => `${name} ${measureWarm(() => slowestStepMs(start()))} ms`,
+  );
   return [
-    ['pavement map', `${warm(() => timeOf(() => createPavementMap(data)))} ms`],
-    ['slowest search step', steps.join(', ')],
+    ['pavement map', `${measureWarm(() => durationOf(() => createPavementMap(data)))} ms`],
+    ['slowest search step', slowestSteps.join(', ')],
   ];
 }
 
-function timeOf(work: () => unknown): number {
+function durationOf(task: () => unknown): number {
   const start = performance.now();
-  work();
+  task();
   return performance.now() - start;
 }
 
-function slowestStep(search: PathSearch): number {
+function slowestStepMs(search: PathSearch): number {
   let slowest = 0;
-  while (search.status === 'pending') slowest = Math.max(slowest, timeOf(search.step));
+  while (search.status === 'pending') slowest = Math.max(slowest, durationOf(search.step));
   return slowest;
 }
 
-const warm = (measure: () => number): string => Array.from({ length: ROUNDS }, measure).at(-1)!.toFixed(1);
+const measureWarm = (measure: () => number): string => Array.from({ length: ROUNDS }, measure).at(-1)!.toFixed(1);

@@ -1,54 +1,55 @@
 import { type ParseArgsConfig, parseArgs } from 'node:util';
 
-/** Ends a command with one line: whoever mistyped a word needs no stack trace. */
-export function refuse(line: string): never {
-  console.error(line);
+/** Prints one line and ends the command with exit code 1. A mistyped option needs no stack trace. */
+export function exitWithError(message: string): never {
+  console.error(message);
   process.exit(1);
 }
 
-/** Reads what a command was given; what `read` throws ends it. */
-export function accept<Result>(read: () => Result): Result {
+/** Returns the result of `read`. If it throws, prints the error's message and ends the command. */
+export function resultOrExit<Result>(read: () => Result): Result {
   try {
     return read();
   } catch (error) {
-    return refuse((error as Error).message);
+    return exitWithError((error as Error).message);
   }
 }
 
 /**
- * Like `parseArgs`, for people who type: words that the command does not know end it with those that it does. So does
- * `--help`, unless the command has its own.
+ * Like `parseArgs`, but an unknown option ends the command with a list of the known ones. So does `--help`, unless the
+ * command defines that option itself.
  */
 export function readArguments<const Config extends ParseArgsConfig>(config: Config) {
   const options = Object.entries(config.options ?? {});
-  const known = `The options are ${options.map(([name]) => `--${name}`).join(', ')}.`;
+  const knownOptions = `The options are ${options.map(([name]) => `--${name}`).join(', ')}.`;
   if (!config.options?.['help'] && (config.args ?? process.argv).includes('--help')) {
-    console.log(known);
+    console.log(knownOptions);
     process.exit(0);
   }
-  return accept(() => {
-    const given = parseWords();
-    for (const [name, { default: usual }] of options) {
-      const value = (given.values as Record<string, unknown>)[name];
-      if (isNumber(usual) && !isNumber(value)) throw new Error(`--${name} is a number such as ${usual}, not ${value}`);
+  return resultOrExit(() => {
+    const parsed = parseOrListOptions();
+    for (const [name, { default: defaultValue }] of options) {
+      const value = (parsed.values as Record<string, unknown>)[name];
+      if (isNumber(defaultValue) && !isNumber(value))
+        throw new Error(`--${name} is a number such as ${defaultValue}, not ${value}`);
     }
-    return given;
+    return parsed;
   });
 
-  function parseWords() {
+  function parseOrListOptions() {
     try {
       return parseArgs(config);
     } catch (error) {
-      const [what] = (error as Error).message.split('. ', 1); // how to escape a hyphen follows
-      throw new Error(`${what}. ${known}`);
+      const [reason] = (error as Error).message.split('. ', 1); // leaves out Node's hint on how to escape hyphens
+      throw new Error(`${reason}. ${knownOptions}`);
     }
   }
 }
 
-/** Throws on what is no size. */
+/** Reads a size such as 412x915. Throws if the text has another form. */
 export function readSize(text: string): { width: number; height: number } {
   const [, width, height] = /^(\d+)x(\d+)$/.exec(text) ?? [];
-  if (!width) throw new Error(`A size is written 412x915, not ${text}`);
+  if (!width) throw new Error(`A size has the form 412x915, not ${text}`);
   return { width: Number(width), height: Number(height) };
 }
 

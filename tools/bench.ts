@@ -1,27 +1,27 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { AIRPORT_CODES } from '../app/src/core/capabilities';
-import { apronRows } from './apron-bench';
-import { groundRows, measureGround } from './ground-bench';
+import { benchApron } from './apron-bench';
+import { describeGroundTimes, measureGround } from './ground-bench';
 import { meterPage } from './page-meter';
 import { openSession, readSession, SESSION_HELP } from './page-session';
 import { preparePages } from './prepare';
 import { setAircraftCount } from './traffic-density';
 
-const HELP = `npm run -s bench -- <page> [options]    measures a page as it is built
+const HELP = `npm run -s bench -- <page> [options]    measures how a built page loads and draws
 
 ${SESSION_HELP}
---frames 120     display frames to measure once the page is ready, and again when it has settled
---click CSS      clicked before that; repeatable, in order
---aircraft 60    so many reported aircraft, whatever the host's day brings
---slow 4         scripts run so many times slower, as on a phone
---source         the page from its sources, without a build (sizes then mean little)
---out FILE       where the JSON goes as well`;
+--frames 120     number of frames to measure when the page is ready, and again 20 s later
+--click CSS      element to click before that; repeat it for several, in order
+--aircraft 60    number of reported aircraft, whatever the host simulates at that time
+--slow 4         slows scripts down by this factor, as on a phone
+--source         measures the page from its sources, without a build (download sizes then mean little)
+--out FILE       also writes the results to this JSON file`;
 
-const FRAMES_MS = 90_000;
-const CLICK_MS = 15_000;
+const FRAMES_TIMEOUT_MS = 90_000;
+const CLICK_TIMEOUT_MS = 15_000;
 const SETTLE_MS = 20_000;
-const LARGEST = 12;
+const MAX_LISTED_FILES = 12;
 
 const { name, values } = readSession(HELP, {
   frames: { type: 'string', default: '120' },
@@ -34,7 +34,12 @@ const { name, values } = readSession(HELP, {
 if (!values.source) await preparePages(console.error);
 
 let meter: Awaited<ReturnType<typeof meterPage>> | undefined;
-const { page, faults, ready, close } = await openSession({
+const {
+  page,
+  faults,
+  ready: notReadyReason,
+  close,
+} = await openSession({
   name,
   values,
   built: !values.source,
@@ -45,28 +50,30 @@ const { page, faults, ready, close } = await openSession({
   },
 });
 try {
-  for (const selector of values.click) await page.click(selector, { timeout: CLICK_MS });
+  for (const selector of values.click) await page.click(selector, { timeout: CLICK_TIMEOUT_MS });
   const measured = await meter!.measure({
     count: Number(values.frames),
-    timeoutMs: FRAMES_MS,
+    timeoutMs: FRAMES_TIMEOUT_MS,
     settleMs: SETTLE_MS,
   });
   const downloads = measured.downloads.toSorted((left, right) => right.bytes - left.bytes);
   const airport = AIRPORT_CODES.find((icao) => icao === name);
-  await close(); // a page that goes on drawing would hold up what is measured here
-  const ground = airport && measureGround(airport);
+  await close(); // the page would go on drawing, and slow down the measurements below
+  const groundTimes = airport && measureGround(airport);
   const report = {
     page: name,
-    ready: ready ?? true,
+    ready: notReadyReason ?? true,
     stagesMs: Object.fromEntries(measured.stages.map((stage) => [stage.name, Math.round(stage.ms)])),
     buildMs: measured.build ? Math.round(measured.build.ms) : null,
     maxBuildTaskMs: measured.build ? Math.round(measured.build.maxTaskMs) : null,
-    scriptMsPerFrame: { first: timesOf(measured.firstFrames), settled: timesOf(measured.frames) },
+    scriptMsPerFrame: { first: summarizeTimes(measured.firstFrames), settled: summarizeTimes(measured.frames) },
     scene: measured.scene ?? null,
-    ...(ground && { groundMs: ground }),
+    ...(groundTimes && { groundMs: groundTimes }),
     heapMB: megabytes(measured.heapBytes),
     downloadedMB: megabytes(downloads.reduce((sum, file) => sum + file.bytes, 0)),
-    largest: downloads.slice(0, LARGEST).map(({ url, bytes }) => ({ path: pathOf(url), kB: Math.round(bytes / 1000) })),
+    largest: downloads
+      .slice(0, MAX_LISTED_FILES)
+      .map(({ url, bytes }) => ({ path: pathOf(url), kB: Math.round(bytes / 1000) })),
     faults,
   };
   const { first, settled } = report.scriptMsPerFrame;
@@ -74,23 +81,23 @@ try {
   const rows: [string, unknown][] = [
     ...Object.entries(report.stagesMs).map(([stage, ms]): [string, string] => [stage, `${ms} ms`]),
     ['building the airport', report.buildMs === null ? '-' : `${report.buildMs} ms`],
-    ['  its longest task', report.maxBuildTaskMs ? `${report.maxBuildTaskMs} ms` : 'below 50 ms'],
-    ['script a frame, at first', describeTimes(first)],
-    ['script a frame, settled', describeTimes(settled)],
+    ['  longest task', report.maxBuildTaskMs ? `${report.maxBuildTaskMs} ms` : 'below 50 ms'],
+    ['script per frame, at first', describeTimes(first)],
+    ['script per frame, later', describeTimes(settled)],
     ['draw calls', scene?.calls ?? '-'],
     ['  saved by distant batches', scene?.savedCalls.batches ?? '-'],
-    ['  saved by far blocks', scene?.savedCalls.blocks ?? '-'],
+    ['  saved by distant blocks', scene?.savedCalls.blocks ?? '-'],
     ['triangles', scene?.triangles ?? '-'],
     ['shader programs', scene?.programs ?? '-'],
-    ...(ground ? groundRows(ground) : []),
-    ...(airport === 'RCTP' ? apronRows() : []),
-    ['script memory', `${report.heapMB} MB`],
+    ...(groundTimes ? describeGroundTimes(groundTimes) : []),
+    ...(airport === 'RCTP' ? benchApron() : []),
+    ['script heap', `${report.heapMB} MB`],
     ['downloaded', `${report.downloadedMB} MB in ${downloads.length} files`],
     ...report.largest.map(({ path, kB }): [string, string] => [`  ${path}`, `${kB} kB`]),
   ];
   const width = Math.max(...rows.map(([title]) => title.length));
   for (const [title, value] of rows) console.log(`${title.padEnd(width)}  ${value}`);
-  if (ready) console.log(`! ${ready}`);
+  if (notReadyReason) console.log(`! ${notReadyReason}`);
   for (const fault of faults) console.log(`! ${fault}`);
   console.log(JSON.stringify(report));
   if (values.out) {
@@ -101,23 +108,28 @@ try {
   await close();
 }
 
-type Times = { frames: number; mean: number; median: number; p95: number };
+type FrameTimes = { frames: number; mean: number; median: number; p95: number };
 
-function timesOf(frames: readonly number[]): Times {
+function summarizeTimes(frames: readonly number[]): FrameTimes {
   const sorted = frames.toSorted((left, right) => left - right);
   const mean = sorted.reduce((sum, ms) => sum + ms, 0) / Math.max(1, sorted.length);
-  return { frames: sorted.length, mean: rounded(mean), median: share(sorted, 0.5), p95: share(sorted, 0.95) };
+  return {
+    frames: sorted.length,
+    mean: roundToHundredths(mean),
+    median: percentile(sorted, 0.5),
+    p95: percentile(sorted, 0.95),
+  };
 }
 
-function describeTimes({ frames, mean, median, p95 }: Times): string {
+function describeTimes({ frames, mean, median, p95 }: FrameTimes): string {
   return frames ? `${mean} ms mean, ${median} ms median, ${p95} ms p95 (${frames} frames)` : 'no frames';
 }
 
-function share(sorted: readonly number[], part: number): number {
-  return rounded(sorted[Math.floor((sorted.length - 1) * part)] ?? 0);
+function percentile(sorted: readonly number[], share: number): number {
+  return roundToHundredths(sorted[Math.floor((sorted.length - 1) * share)] ?? 0);
 }
 
-function rounded(value: number): number {
+function roundToHundredths(value: number): number {
   return Math.round(value * 100) / 100;
 }
 

@@ -16,17 +16,20 @@ test.each([
   ['win32', '/programs/Microsoft/Edge/Application/msedge.exe', 'install Chrome or Edge'],
   ['darwin', join(homedir(), 'Applications/Chromium.app/Contents/MacOS/Chromium'), 'in Applications'],
   ['linux', '/usr/games/google-chrome', 'apt install chromium'],
-])('on %s a browser is found at %s, and without one the way to it is named', async (system, place, way) => {
-  Object.defineProperty(process, 'platform', { value: system });
-  vi.stubEnv('ProgramFiles(x86)', '/programs');
-  vi.stubEnv('PATH', '/usr/bin:/usr/games');
-  vi.stubEnv('QUILLBAY_CHROMIUM', '');
-  vi.resetModules();
-  const { chromiumPath } = await import('./chromium');
+])(
+  'on %s a browser is found at %s, and an error says how to get one if there is none',
+  async (system, browserPath, howToInstall) => {
+    Object.defineProperty(process, 'platform', { value: system });
+    vi.stubEnv('ProgramFiles(x86)', '/programs');
+    vi.stubEnv('PATH', '/usr/bin:/usr/games');
+    vi.stubEnv('QUILLBAY_CHROMIUM', '');
+    vi.resetModules();
+    const { chromiumPath } = await import('./chromium');
 
-  expect(chromiumPath).toThrow(way);
-  files.add(place);
-  expect(chromiumPath()).toBe(place);
-  vi.stubEnv('QUILLBAY_CHROMIUM', '/nowhere');
-  expect(chromiumPath).toThrow('/nowhere');
-});
+    expect(chromiumPath).toThrow(howToInstall);
+    files.add(browserPath);
+    expect(chromiumPath()).toBe(browserPath);
+    vi.stubEnv('QUILLBAY_CHROMIUM', '/nowhere');
+    expect(chromiumPath).toThrow('/nowhere');
+  },
+);

@@ -4,13 +4,13 @@ import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { type Browser, chromium } from 'playwright-core';
 
-const PACKAGES = ['chromium', 'fonts-noto-cjk']; // the font: pages are in Chinese
-const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+const DEBIAN_PACKAGES = ['chromium', 'fonts-noto-cjk']; // the font is needed because the pages are in Chinese
+const LINUX_COMMANDS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
-type Installed = { folders: readonly (string | undefined)[]; programs: readonly string[]; howToGet: string };
+type BrowserLocations = { folders: readonly (string | undefined)[]; programs: readonly string[]; howToInstall: string };
 
-/** Systems whose browsers do not stand on PATH. */
-const INSTALLED: Partial<Record<NodeJS.Platform, Installed>> = {
+/** Where to find browsers on systems that do not add them to PATH. */
+const BROWSER_LOCATIONS: Partial<Record<NodeJS.Platform, BrowserLocations>> = {
   win32: {
     folders: [process.env['ProgramFiles'], process.env['ProgramFiles(x86)'], process.env['LOCALAPPDATA']],
     programs: [
@@ -18,32 +18,38 @@ const INSTALLED: Partial<Record<NodeJS.Platform, Installed>> = {
       'Microsoft/Edge/Application/msedge.exe',
       'Chromium/Application/chrome.exe',
     ],
-    howToGet: 'install Chrome or Edge',
+    howToInstall: 'install Chrome or Edge',
   },
   darwin: {
     folders: ['/Applications', join(homedir(), 'Applications')],
     programs: ['Google Chrome', 'Microsoft Edge', 'Chromium'].map((name) => `${name}.app/Contents/MacOS/${name}`),
-    howToGet: 'install Chrome, Edge or Chromium in Applications',
+    howToInstall: 'install Chrome, Edge or Chromium in Applications',
   },
 };
 
 const isRoot = process.getuid?.() === 0;
 
-/** Of the browser that checks and pictures use: the setting QUILLBAY_CHROMIUM, else the first one that is installed. */
+/**
+ * Path of the browser for checks and screenshots: the one in QUILLBAY_CHROMIUM, otherwise the first installed one.
+ * Throws if there is none.
+ */
 export function chromiumPath(): string {
   const path = findChromium();
   if (path) return path;
-  const howToGet = INSTALLED[process.platform]?.howToGet ?? `install it (Debian: apt install ${PACKAGES.join(' ')})`;
-  throw new Error(`Chromium is missing: ${howToGet}, or name a browser in QUILLBAY_CHROMIUM.`);
+  const howToInstall =
+    BROWSER_LOCATIONS[process.platform]?.howToInstall ??
+    `install it (Debian: apt install ${DEBIAN_PACKAGES.join(' ')})`;
+  throw new Error(`Chromium is missing: ${howToInstall}, or set QUILLBAY_CHROMIUM to the path of a browser.`);
 }
 
 function findChromium(): string | undefined {
-  const chosen = process.env['QUILLBAY_CHROMIUM'];
-  if (chosen && !existsSync(chosen)) throw new Error(`QUILLBAY_CHROMIUM names ${chosen}, which does not exist.`);
-  if (chosen) return chosen;
-  const { folders = [], programs = [] } = INSTALLED[process.platform] ?? {};
-  const places = folders.flatMap((folder) => (folder ? programs.map((program) => join(folder, program)) : []));
-  return places.find(existsSync) ?? PROGRAMS.map(findOnPath).find(Boolean);
+  const configuredPath = process.env['QUILLBAY_CHROMIUM'];
+  if (configuredPath && !existsSync(configuredPath))
+    throw new Error(`QUILLBAY_CHROMIUM is set to ${configuredPath}, which does not exist.`);
+  if (configuredPath) return configuredPath;
+  const { folders = [], programs = [] } = BROWSER_LOCATIONS[process.platform] ?? {};
+  const candidates = folders.flatMap((folder) => (folder ? programs.map((program) => join(folder, program)) : []));
+  return candidates.find(existsSync) ?? LINUX_COMMANDS.map(findOnPath).find(Boolean);
 }
 
 function findOnPath(program: string): string | undefined {
@@ -51,27 +57,31 @@ function findOnPath(program: string): string | undefined {
   return folders.map((folder) => join(folder, program)).find(existsSync);
 }
 
-/** Makes sure that there is a browser with a Chinese font. Root gets what is missing from Debian. */
-export function provideChromium(): void {
+/** Makes sure that a browser and a Chinese font are installed. Run as root on Debian, it installs what is missing. */
+export function ensureChromium(): void {
   const lacksFont = findOnPath('fc-list') && !listChineseFonts();
   if (findChromium() && !lacksFont) return;
   if (isRoot && findOnPath('apt-get')) {
-    console.log(`Installing ${PACKAGES.join(' and ')} …`);
+    console.log(`Installing ${DEBIAN_PACKAGES.join(' and ')} …`);
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
     execFileSync('apt-get', ['update', '-q'], { stdio: 'inherit', env });
-    execFileSync('apt-get', ['install', '-y', '-q', '--no-install-recommends', ...PACKAGES], { stdio: 'inherit', env });
+    execFileSync('apt-get', ['install', '-y', '-q', '--no-install-recommends', ...DEBIAN_PACKAGES], {
+      stdio: 'inherit',
+      env,
+    });
   }
   chromiumPath();
-  if (lacksFont && !isRoot) console.log('No Chinese font is installed: pictures show boxes (Debian: fonts-noto-cjk).');
+  if (lacksFont && !isRoot)
+    console.log('No Chinese font is installed, so screenshots show boxes for its characters (Debian: fonts-noto-cjk).');
 }
 
 const listChineseFonts = () => execFileSync('fc-list', [':lang=zh-tw'], { encoding: 'utf8' }).trim();
 
-/** Headless Chromium that draws WebGL in software and asks nothing of the network. */
+/** Starts headless Chromium, which draws WebGL in software and sends no requests of its own. */
 export async function launchChromium(): Promise<Browser> {
   return chromium.launch({
     executablePath: chromiumPath(),
-    chromiumSandbox: !isRoot, // root cannot have one
+    chromiumSandbox: !isRoot, // Chromium's sandbox does not work for root
     args: [
       '--use-angle=swiftshader',
       '--enable-unsafe-swiftshader',

@@ -1,70 +1,73 @@
 import type { Page } from 'playwright-core';
 
-const scriptFor = (isInSoftware: boolean) => /* js */ `if (location.pathname.startsWith('/airports/')) {
+const drawOnDemandScript = (isInSoftware: boolean) => /* js */ `if (location.pathname.startsWith('/airports/')) {
   let isDrawing = false;
-  let draws = 0;
-  const hold = (owner, name) => {
-    const draw = owner[name];
-    owner[name] = function (...args) {
+  let drawCount = 0;
+  const drawOnlyOnDemand = (context, name) => {
+    const draw = context[name];
+    context[name] = function (...args) {
       if (!isDrawing) return;
-      draws++;
+      drawCount++;
       draw.apply(this, args);
     };
   };
   const context = WebGL2RenderingContext.prototype;
   for (const name of ['drawElements', 'drawArrays', 'drawElementsInstanced', 'drawArraysInstanced', 'clear'])
-    hold(context, name);
-  // Pictures that are drawn beside the canvas come to it later.
-  let shown = 0;
+    drawOnlyOnDemand(context, name);
+  // Counts the frames of pages without a graphics card, which draw offscreen and copy the frame to the canvas later.
+  let copyCount = 0;
   const { blitFramebuffer } = context;
   context.blitFramebuffer = function (...args) {
-    shown++;
+    copyCount++;
     blitFramebuffer.apply(this, args);
   };
   const { getExtension } = context;
   context.getExtension = function (name) {
     if (name === 'WEBGL_debug_renderer_info' && !${isInSoftware}) return null;
     const extension = getExtension.call(this, name);
-    if (name === 'WEBGL_multi_draw' && extension) hold(extension, 'multiDrawElementsWEBGL');
+    if (name === 'WEBGL_multi_draw' && extension) drawOnlyOnDemand(extension, 'multiDrawElementsWEBGL');
     return extension;
   };
 
-  // The 3D library shows its scenes and renderers to whoever listens here.
-  const made = [];
+  // three.js announces its scenes and renderers to this event target.
+  const announced = [];
   window.__THREE_DEVTOOLS__ ??= new EventTarget();
-  __THREE_DEVTOOLS__.addEventListener('observe', ({ detail }) => made.push(new WeakRef(detail)));
+  __THREE_DEVTOOLS__.addEventListener('observe', ({ detail }) => announced.push(new WeakRef(detail)));
 
-  window.__drawOnePicture = async () => {
-    for (const thing of made.map((reference) => reference.deref())) {
-      if (thing?.shadowMap) thing.shadowMap.needsUpdate = true;
-      if (thing?.isScene) for (const { shadow } of thing.children) if (shadow) shadow.needsUpdate = true;
+  window.__drawOneFrame = async () => {
+    for (const item of announced.map((reference) => reference.deref())) {
+      if (item?.shadowMap) item.shadowMap.needsUpdate = true;
+      if (item?.isScene) for (const { shadow } of item.children) if (shadow) shadow.needsUpdate = true;
     }
     isDrawing = true;
-    draws = 0;
-    for (let frame = 0; frame < 30 && draws === 0; frame++) await new Promise(requestAnimationFrame);
+    drawCount = 0;
+    for (let frame = 0; frame < 30 && drawCount === 0; frame++) await new Promise(requestAnimationFrame);
     isDrawing = false;
-    const before = shown;
-    for (let frame = 0; frame < 600 && before > 0 && shown === before; frame++) await new Promise(requestAnimationFrame);
+    const copiesBefore = copyCount;
+    for (let frame = 0; frame < 600 && copiesBefore > 0 && copyCount === copiesBefore; frame++)
+      await new Promise(requestAnimationFrame);
   };
 
-  // Whoever copies the scene, as sharing does, takes a picture too.
+  // The app's own screenshots copy the canvas with drawImage(), so they need a drawn frame, too.
   const { drawImage } = CanvasRenderingContext2D.prototype;
-  CanvasRenderingContext2D.prototype.drawImage = function (source, ...place) {
-    drawImage.call(this, source, ...place);
-    if (!isDrawing && source.closest?.('#viewport')) __drawOnePicture();
+  CanvasRenderingContext2D.prototype.drawImage = function (source, ...area) {
+    drawImage.call(this, source, ...area);
+    if (!isDrawing && source.closest?.('#viewport')) __drawOneFrame();
   };
 }`;
 
 /**
- * Without a graphics card one picture of an airport takes seconds and all processors, and the page's clock stands still
- * meanwhile. So the page runs and compiles its shaders as ever, but its draw calls are passed on only for a screenshot.
- * It hides that there is no card, as pages draw in another way then: `isInSoftware` lets one do that.
+ * Passes the draw calls of an airport page on only for screenshots. Without a graphics card, one frame takes seconds
+ * and all cores, and the page's clock stands still meanwhile. Apart from that the page runs as usual, and compiles its
+ * shaders.
+ * Pages draw in another way when they find no graphics card, so this hides that there is none, unless `isInSoftware` is
+ * true.
  */
 export async function drawOnDemand(page: Page, isInSoftware = false): Promise<void> {
-  await page.addInitScript(scriptFor(isInSoftware));
+  await page.addInitScript(drawOnDemandScript(isInSoftware));
   const screenshot = page.screenshot.bind(page);
   page.screenshot = async (options) => {
-    await page.evaluate('window.__drawOnePicture?.()');
+    await page.evaluate('window.__drawOneFrame?.()');
     return screenshot(options);
   };
 }

@@ -13,21 +13,24 @@ import type { AirportCode } from '../app/src/core/capabilities';
 import type { PlanPoint } from '../app/src/core/plan';
 import type { AirportSceneData } from '../app/src/scene/contracts/scene-data';
 
-const LANDED = { alongM: 600, speedKmh: 216 };
-const MAX_TAXIING = 40;
+const LANDING_ROLL = { alongM: 600, speedKmh: 216 };
+const MAX_TAXIING_AIRCRAFT = 40;
 const FRAMES = 300;
 const FRAME_S = 1 / 60;
-const APART_S = 20; // between two aircraft that taxi at the same time
+const HEAD_START_S = 20; // how much further along its route each taxiing aircraft begins than the previous one
 
 type GroundTimes = {
-  /** Milliseconds of the slowest search for a way, once the code is warm. */
-  wayIn: number;
-  wayOut: number;
-  /** Script time a frame of all aircraft that taxi by themselves: who is in the way, and one step each. */
-  frame: { aircraft: number; median: number; p95: number };
+  /** Slowest search for a route to a stand, milliseconds. Measured when the code has been compiled. */
+  slowestArrivalRouteMs: number;
+  /** Slowest search for a route from a stand to the runway, milliseconds. */
+  slowestDepartureRouteMs: number;
+  /**
+   * Script time per frame for all taxiing aircraft together, milliseconds: finding what blocks each one, and moving it.
+   */
+  frameMs: { aircraft: number; median: number; p95: number };
 };
 
-/** How long the models on an airport's ground take, measured without a browser. */
+/** Measures, without a browser, how long the movement of aircraft on an airport's ground takes to compute. */
 export function measureGround(icao: AirportCode): GroundTimes {
   const file = join(import.meta.dirname, '../build/packages', icao, 'airport.json');
   const data: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));
@@ -35,67 +38,75 @@ export function measureGround(icao: AirportCode): GroundTimes {
   const planner = createGroundPlanner({ data, standLayout, modelFor: () => '', staticPreparation: true });
   const stands = data.features.flatMap((feature) => {
     const model = feature.max_aircraft;
-    const fit = model && standLayout.place(model, feature);
-    return fit ? [{ model, fit }] : [];
+    const placement = model && standLayout.place(model, feature);
+    return placement ? [{ model, placement }] : [];
   });
-  const landings = runwaysOf(data).flatMap(({ points: [a, b] }) => [landing(a, b), landing(b, a)]);
+  const landings = runwaysOf(data).flatMap(({ points: [a, b] }) => [createLandingPose(a, b), createLandingPose(b, a)]);
 
-  const findAll = () => {
-    const inwards = timesOf(stands, ({ model, fit }, index) =>
-      planner.estimatedRoute(model, landings[index % landings.length], fit),
+  const timeRouteSearches = () => {
+    const arrivalRoutesMs = measureEach(stands, ({ model, placement }, index) =>
+      planner.estimatedRoute(model, landings[index % landings.length], placement),
     );
-    const outwards = timesOf(stands, ({ model, fit }) => planner.departureRoute(fit, model));
-    return { inwards, outwards };
+    const departureRoutesMs = measureEach(stands, ({ model, placement }) => planner.departureRoute(placement, model));
+    return { arrivalRoutesMs, departureRoutesMs };
   };
-  findAll();
-  const { inwards, outwards } = findAll();
+  timeRouteSearches();
+  const { arrivalRoutesMs, departureRoutesMs } = timeRouteSearches();
 
-  const clear = (model: string, [x, z]: PlanPoint, yaw: number, occupants?: readonly Footprint[]) =>
+  const isClear = (model: string, [x, z]: PlanPoint, yaw: number, occupants?: readonly Footprint[]) =>
     planner.clearLanding(model, [x, z], yaw, occupants);
-  const taxiing = stands.slice(0, MAX_TAXIING).flatMap(({ model, fit }, index) => {
-    const found = planner.estimatedRoute(model, landings[index % landings.length], fit);
-    if (!found) return [];
-    const route = { ...found, model };
+  const taxiing = stands.slice(0, MAX_TAXIING_AIRCRAFT).flatMap(({ model, placement }, index) => {
+    const standRoute = planner.estimatedRoute(model, landings[index % landings.length], placement);
+    if (!standRoute) return [];
+    const route = { ...standRoute, model };
     const { length, span } = aircraftProfileFor(model);
     const { locate } = planner;
-    const blockedAt = createRouteBlockScanner(route, { locate, clear, radius: Math.hypot(length, span) / 2 + 2 });
-    const motion = createTaxiMotion(route, { locate, clear, blockedAt });
+    const blockedAt = createRouteBlockScanner(route, {
+      locate,
+      clear: isClear,
+      radius: Math.hypot(length, span) / 2 + 2,
+    });
+    const motion = createTaxiMotion(route, { locate, clear: isClear, blockedAt });
     let { point, yaw } = motion.sample(0);
-    for (let ahead = 0; ahead < index * APART_S; ahead += 0.1) ({ point, yaw } = motion.sample(0.1));
-    return [{ owner: `flight:${index}`, model, motion, layout: aircraftFootprint(model, point, forward(yaw)) }];
+    for (let elapsedS = 0; elapsedS < index * HEAD_START_S; elapsedS += 0.1) ({ point, yaw } = motion.sample(0.1));
+    return [{ owner: `flight:${index}`, model, motion, layout: aircraftFootprint(model, point, directionOf(yaw)) }];
   });
   const occupancy = createGroundOccupancy({ clear: standLayout.clear, protect: inflateFootprint });
   occupancy.track('taxiing', () => taxiing);
-  const frames = timesOf(Array.from({ length: FRAMES }), () => {
+  const frames = measureEach(Array.from({ length: FRAMES }), () => {
     for (const entry of taxiing) {
       const { point, yaw, speed } = entry.motion.sample(FRAME_S, occupancy.blockers(entry.owner));
-      if (speed) entry.layout = aircraftFootprint(entry.model, [...point], forward(yaw));
+      if (speed) entry.layout = aircraftFootprint(entry.model, [...point], directionOf(yaw));
     }
   });
 
-  const slowest = (times: readonly number[]) => round(times[times.length - 1]);
-  const share = (part: number) => round(frames[Math.floor((frames.length - 1) * part)]);
-  const frame = { aircraft: taxiing.length, median: share(0.5), p95: share(0.95) };
-  return { wayIn: slowest(inwards), wayOut: slowest(outwards), frame };
+  const maxOf = (times: readonly number[]) => roundToHundredths(times[times.length - 1]);
+  const percentile = (share: number) => roundToHundredths(frames[Math.floor((frames.length - 1) * share)]);
+  const frameMs = { aircraft: taxiing.length, median: percentile(0.5), p95: percentile(0.95) };
+  return { slowestArrivalRouteMs: maxOf(arrivalRoutesMs), slowestDepartureRouteMs: maxOf(departureRoutesMs), frameMs };
 }
 
-export const groundRows = ({ wayIn, wayOut, frame }: GroundTimes): [title: string, value: string][] => [
-  [`${frame.aircraft} taxiing aircraft`, `${frame.median} ms a frame median, ${frame.p95} ms p95`],
-  ['slowest way found', `${wayIn} ms to a stand, ${wayOut} ms from one`],
+export const describeGroundTimes = ({
+  slowestArrivalRouteMs,
+  slowestDepartureRouteMs,
+  frameMs,
+}: GroundTimes): [title: string, value: string][] => [
+  [`${frameMs.aircraft} taxiing aircraft`, `${frameMs.median} ms per frame (median), ${frameMs.p95} ms (p95)`],
+  ['slowest route search', `${slowestArrivalRouteMs} ms to a stand, ${slowestDepartureRouteMs} ms from a stand`],
 ];
 
-const forward = (yaw: number): PlanPoint => [Math.cos(yaw), -Math.sin(yaw)];
-const round = (milliseconds: number): number => Math.round(milliseconds * 100) / 100;
+const directionOf = (yaw: number): PlanPoint => [Math.cos(yaw), -Math.sin(yaw)];
+const roundToHundredths = (milliseconds: number): number => Math.round(milliseconds * 100) / 100;
 
-function landing([ax, az]: PlanPoint, [bx, bz]: PlanPoint) {
+function createLandingPose([ax, az]: PlanPoint, [bx, bz]: PlanPoint) {
   const length = Math.hypot(bx - ax, bz - az);
   const [ux, uz] = [(bx - ax) / length, (bz - az) / length];
   const pose = createAircraftPose();
-  pose.position = [ax + ux * LANDED.alongM, POSE_GROUND_Y, az + uz * LANDED.alongM];
-  return Object.assign(pose, { yaw: Math.atan2(-uz, ux), speed: LANDED.speedKmh, ground: true });
+  pose.position = [ax + ux * LANDING_ROLL.alongM, POSE_GROUND_Y, az + uz * LANDING_ROLL.alongM];
+  return Object.assign(pose, { yaw: Math.atan2(-uz, ux), speed: LANDING_ROLL.speedKmh, ground: true });
 }
 
-function timesOf<Entry>(entries: readonly Entry[], run: (entry: Entry, index: number) => unknown): number[] {
+function measureEach<Entry>(entries: readonly Entry[], run: (entry: Entry, index: number) => unknown): number[] {
   const times = entries.map((entry, index) => {
     const start = performance.now();
     run(entry, index);

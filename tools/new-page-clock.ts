@@ -1,5 +1,6 @@
 import { beforeEach } from 'vitest';
 import { deviceClock } from '../app/src/runtime/page/device-clock';
 
-// A test's fake day may lie before that of the last one. On one page, that would be a clock that was set back.
+// A test may fake an earlier date than the previous test. Without a restart, the page's clock would take that for a
+// device clock that was set back.
 beforeEach(() => deviceClock.restart());

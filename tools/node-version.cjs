@@ -1,10 +1,10 @@
-// Runs before everything else, also in a Node of ten years ago: only syntax that such a one can read.
+// Runs first in every command, in whichever Node is installed. So it uses only syntax that was known ten years ago.
 const { engines } = require('../package.json');
 
 const [major, minor] = process.versions.node.split('.').map(Number);
 const isAccepted = engines.node.split(' || ').some((range) => {
-  const [, sign, first, least] = /^(\^|>=)(\d+)\.?(\d*)$/.exec(range);
-  return major === Number(first) ? minor >= Number(least) : sign === '>=' && major > Number(first);
+  const [, operator, minMajor, minMinor] = /^(\^|>=)(\d+)\.?(\d*)$/.exec(range);
+  return major === Number(minMajor) ? minor >= Number(minMinor) : operator === '>=' && major > Number(minMajor);
 });
 if (!isAccepted) {
   const accepted = engines.node.replace(/\^|>=/g, '').replace(/ \|\| /g, '+, ');

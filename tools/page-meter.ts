@@ -4,11 +4,11 @@ import type { SceneDiagnostics } from '../app/src/scene/start/scene-diagnostics'
 import type { Meter } from './page-meter-script';
 import { bundleClassicScript } from './pages/classic-scripts';
 
-const FIRST_FRAME_MS = 20_000; // a page without a frame loop has none to wait for
+const FIRST_FRAME_TIMEOUT_MS = 20_000; // how long to wait for the first frame; pages without a frame loop never draw one
 
 type MeteredWindow = Window & { __meter: Meter; airportSceneDiagnostics?: () => SceneDiagnostics };
 
-/** Measures one page from its first request on; call it before the page is opened. */
+/** Prepares a page for measurements. Must be called before the page is opened, to include its first request. */
 export async function meterPage(page: Page) {
   const script = resolve(import.meta.dirname, 'page-meter-script.ts');
   await page.addInitScript({ content: await bundleClassicScript(script, 'pageMeter') });
@@ -21,51 +21,54 @@ export async function meterPage(page: Page) {
     downloads.push({ url: urls.get(requestId) ?? '', bytes: encodedDataLength }),
   );
 
-  async function waitForFrames(count: number, timeout: number): Promise<boolean> {
-    const enough = (wanted: number) => (window as unknown as MeteredWindow).__meter.frames.length >= wanted;
-    const seen = page.waitForFunction(enough, count, { timeout, polling: 200 });
-    return seen.then(
+  async function waitForFrames(count: number, timeoutMs: number): Promise<boolean> {
+    const hasFrames = (minCount: number) => (window as unknown as MeteredWindow).__meter.frames.length >= minCount;
+    const recorded = page.waitForFunction(hasFrames, count, { timeout: timeoutMs, polling: 200 });
+    return recorded.then(
       () => true,
-      () => false, // what came until then is measured
+      () => false, // after a timeout, the frames recorded until then are used
     );
   }
 
   return {
-    /** Makes the page's scripts as slow as on a device `times` slower than this computer. */
+    /** Makes the page's scripts as slow as on a device that is `times` slower than this computer. */
     slowDown: (times: number) => session.send('Emulation.setCPUThrottlingRate', { rate: times }),
 
     /**
-     * Watches the frames of a page that is ready, until there are `count` of them or the time is up: the first ones, in
-     * which far aircraft are still being simplified, and as many after `settleMs`.
+     * Measures a page that is ready. Returns the script times of its first `count` frames, in which distant aircraft
+     * are still being simplified, and of as many frames after `settleMs`. There are fewer if `timeoutMs` ends first.
      */
     async measure({ count, timeoutMs, settleMs }: { count: number; timeoutMs: number; settleMs: number }) {
       await page.evaluate(() => {
-        (window as unknown as MeteredWindow).__meter.measuring = true;
+        (window as unknown as MeteredWindow).__meter.isMeasuring = true;
       });
       let firstFrames: number[] = [];
-      if (await waitForFrames(1, FIRST_FRAME_MS)) {
+      if (await waitForFrames(1, FIRST_FRAME_TIMEOUT_MS)) {
         await waitForFrames(count, timeoutMs);
         await page.waitForTimeout(settleMs);
         firstFrames = await page.evaluate(
-          (wanted) => (window as unknown as MeteredWindow).__meter.frames.splice(0).slice(0, wanted),
+          (minCount) => (window as unknown as MeteredWindow).__meter.frames.splice(0).slice(0, minCount),
           count,
         );
         await waitForFrames(count, timeoutMs);
       }
-      const seen = await page.evaluate(() => {
+      const recorded = await page.evaluate(() => {
         const { __meter, airportSceneDiagnostics } = window as unknown as MeteredWindow;
-        const built = performance.getEntriesByName('build the airport')[0];
-        const build = built && {
-          ms: built.duration,
+        const buildMeasure = performance.getEntriesByName('build the airport')[0];
+        const build = buildMeasure && {
+          ms: buildMeasure.duration,
           maxTaskMs: __meter.longTasks
-            .filter(({ startTime }) => startTime >= built.startTime && startTime < built.startTime + built.duration)
+            .filter(
+              ({ startTime }) =>
+                startTime >= buildMeasure.startTime && startTime < buildMeasure.startTime + buildMeasure.duration,
+            )
             .reduce((longest, { duration }) => Math.max(longest, duration), 0),
         };
         return { stages: __meter.stages, frames: __meter.frames, build, scene: airportSceneDiagnostics?.() };
       });
       await session.send('HeapProfiler.collectGarbage');
       const { usedSize } = await session.send('Runtime.getHeapUsage');
-      return { ...seen, firstFrames, heapBytes: usedSize, downloads };
+      return { ...recorded, firstFrames, heapBytes: usedSize, downloads };
     },
   };
 }

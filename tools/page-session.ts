@@ -6,13 +6,14 @@ import type { Page } from 'playwright-core';
 import { SOUNDS, WEATHERS } from '../host/server/clock';
 import { CLOCK_OPTIONS, readClockSettings } from '../host/server/clock-arguments';
 import { startHost } from '../host/server/host';
-import { accept, readArguments, readSize, refuse } from './arguments';
+import { exitWithError, readArguments, readSize, resultOrExit } from './arguments';
 import { chromiumPath, launchChromium } from './chromium';
 import { openPage, pagePath } from './open-page';
 
-const HOME_SETTLE_MS = 15_000; // a home page that loads but never says so is worth a picture, too
+// after this time, a home page that has loaded is used even if it does not report that it is ready
+const HOME_SETTLE_MS = 15_000;
 
-/** The options that every tool takes which opens one page; `SESSION_HELP` describes them. */
+/** Options of all tools that open a page. `SESSION_HELP` describes them. */
 const SESSION_OPTIONS = {
   size: { type: 'string', default: '412x915' },
   ...CLOCK_OPTIONS,
@@ -25,46 +26,46 @@ const SESSION_OPTIONS = {
 
 export const SESSION_HELP = `<page>  home, RCTP, RCSS, RCKH, RCMQ, or a path such as "/#more/sources"
 
---size 412x915   the window, in CSS pixels
---hour 21        Taipei time of the page and of its data (21.5 is half past nine)
---date 2028-01-01  its Taipei date; by default today
---speed 10       of its clock
+--size 412x915   size of the window in CSS pixels
+--hour 21        time in Taipei for the page and its data (21.5 is 21:30)
+--date 2028-01-01  date in Taipei; by default today
+--speed 10       how many times faster the page's clock runs
 --weather rain   ${WEATHERS.join(', ')}
 --sound live     ${SOUNDS.join(', ')}
---unheard        Taichung's receivers hear nothing, so its page plays the board's flights
---view NAME      the camera view that the airport scene starts with
+--unheard        Taichung's receivers report no aircraft, so its page simulates the scheduled flights
+--view NAME      camera view in which the airport's scene starts
 --theme dark     dark or light; by default the page decides
---preview        an airport as its preview page: no ground services, and the model's own movements instead
+--preview        opens an airport's preview page, which shows simulated movements but no ground services
 --timeout 120    seconds to wait until the page is ready`;
 
 type Parsed<Options extends ParseArgsConfig['options']> = ReturnType<typeof parseArgs<{ options: Options }>>['values'];
 type SessionValues = Parsed<typeof SESSION_OPTIONS>;
 
 /**
- * Which page a tool was asked to open, and how: `own` are its options beside those of all. Asked for help, or for what
- * there is not, it ends here, before anything is built.
+ * Reads which page a tool should open, and its options. `toolOptions` are those of the tool itself. Asked for help, or given a
+ * wrong option, it prints a text and ends the command before anything is built.
  */
-export function readSession<const Own extends NonNullable<ParseArgsConfig['options']>>(
+export function readSession<const ToolOptions extends NonNullable<ParseArgsConfig['options']>>(
   help: string,
-  own: Own,
-  usualPage?: string,
+  toolOptions: ToolOptions,
+  defaultPage?: string,
 ) {
-  const options = { ...SESSION_OPTIONS, ...own };
+  const options = { ...SESSION_OPTIONS, ...toolOptions };
   const { values, positionals } = readArguments({ allowPositionals: true, options });
   const session = values as SessionValues;
-  const [name = usualPage, ...more] = positionals;
+  const [name = defaultPage, ...extraPages] = positionals;
   if (session.help || !name) {
     console.log(help);
     process.exit(session.help ? 0 : 1);
   }
-  if (more.length) refuse(`One page at a time: ${name} now, and ${more.join(', ')} in a command of its own`);
-  accept(() => readPlace(name, session));
-  accept(chromiumPath);
-  return { name, values: values as Parsed<typeof SESSION_OPTIONS & Own> };
+  if (extraPages.length) exitWithError(`Only one page at a time: use a separate command for ${extraPages.join(', ')}`);
+  resultOrExit(() => parsePageOptions(name, session));
+  resultOrExit(chromiumPath);
+  return { name, values: values as Parsed<typeof SESSION_OPTIONS & ToolOptions> };
 }
 
-/** Throws when there is no such page, or a value makes no sense. */
-function readPlace(name: string, values: SessionValues) {
+/** Throws if there is no such page, or a value is invalid. */
+function parsePageOptions(name: string, values: SessionValues) {
   const { theme } = values;
   if (theme !== undefined && theme !== 'dark' && theme !== 'light') throw new Error('A theme is dark or light');
   return {
@@ -80,33 +81,39 @@ type SessionOptions = {
   values: SessionValues;
   built: boolean;
   prepare?: (page: Page) => Promise<void>;
-  /** The real time, for the host. */
+  /** Returns the real time for the host, in milliseconds. Defaults to Date.now(). */
   now?: () => number;
 };
 
-/** One page in a browser of its own, on a host of its own with an empty device; several may run at the same time. */
+/**
+ * Opens a page in a browser of its own, with a host of its own whose device has stored nothing yet. Several sessions
+ * may run at the same time.
+ */
 export async function openSession({ name, values, built, prepare, now }: SessionOptions) {
-  const { path, size, theme, clock } = readPlace(name, values);
+  const { path, size, theme, clock } = parsePageOptions(name, values);
 
-  const closers: (() => unknown)[] = [];
+  const closeFunctions: (() => unknown)[] = [];
   async function close(): Promise<void> {
-    for (const closer of closers.splice(0).reverse()) await closer();
+    for (const closeResource of closeFunctions.splice(0).reverse()) await closeResource();
   }
   try {
-    const scratch = mkdtempSync(join(tmpdir(), 'quillbay-'));
-    closers.push(() => rmSync(scratch, { recursive: true, force: true }));
+    const temporaryFolder = mkdtempSync(join(tmpdir(), 'quillbay-'));
+    closeFunctions.push(() => rmSync(temporaryFolder, { recursive: true, force: true }));
     const host = await startHost({
       pages: built ? 'built' : 'source',
-      cacheDir: join(scratch, 'vite'),
-      stateFolder: join(scratch, 'state'),
+      cacheDir: join(temporaryFolder, 'vite'),
+      stateFolder: join(temporaryFolder, 'state'),
       clock,
       view: values.view,
       now,
     });
-    closers.push(host.close);
+    closeFunctions.push(host.close);
     const browser = await launchChromium();
-    closers.push(() => browser.close());
-    const open = async (address: string, more: Pick<Parameters<typeof openPage>[0], 'prepare' | 'homeSettleMs'>) => {
+    closeFunctions.push(() => browser.close());
+    const openAddress = async (
+      address: string,
+      pageOptions: Pick<Parameters<typeof openPage>[0], 'prepare' | 'homeSettleMs'>,
+    ) => {
       const opened = await openPage({
         browser,
         url: new URL(address, host.url).href,
@@ -114,16 +121,16 @@ export async function openSession({ name, values, built, prepare, now }: Session
         theme,
         preview: values.preview,
         timeoutMs: Number(values.timeout) * 1000,
-        ...more,
+        ...pageOptions,
       });
-      closers.push(opened.close);
+      closeFunctions.push(opened.close);
       return opened;
     };
-    const opened = await open(path, { homeSettleMs: HOME_SETTLE_MS, ...(prepare && { prepare }) });
-    /** Opens another page on the same host and clock. */
-    const openBeside = (other: string, prepareOther: (page: Page) => Promise<unknown> = async () => {}) =>
-      open(pagePath(other), { prepare: async (page) => void (await prepareOther(page)) });
-    return { ...opened, openBeside, clock: host.clock, close };
+    const opened = await openAddress(path, { homeSettleMs: HOME_SETTLE_MS, ...(prepare && { prepare }) });
+    /** Opens another page in the same browser, with the same host and clock. */
+    const openAnotherPage = (other: string, prepareAnother: (page: Page) => Promise<unknown> = async () => {}) =>
+      openAddress(pagePath(other), { prepare: async (page) => void (await prepareAnother(page)) });
+    return { ...opened, openAnotherPage, clock: host.clock, close };
   } catch (error) {
     await close();
     throw error;

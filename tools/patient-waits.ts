@@ -2,6 +2,6 @@ import { vi } from 'vitest';
 
 const MAX_DURATION_MS = 60_000;
 
-// `vi.waitFor` gives up after a second of its own accord, in which a busy machine may not even load a module.
+// By default `vi.waitFor` gives up after one second. On a busy machine, even loading a module may take longer.
 const { waitFor } = vi;
 vi.waitFor = (callback, options) => waitFor(callback, options ?? MAX_DURATION_MS);

@@ -8,45 +8,47 @@ import { inTurn } from './turn.mjs';
 
 const ROOT = resolve(import.meta.dirname, '..');
 const PAGE_SOURCES = ['app', 'public', 'tools/pages', 'vite.config.ts', 'package-lock.json'];
-const PAGES = join(ROOT, 'build/pages');
-const PAGES_MADE_FROM = join(ROOT, 'build/pages-made-from.txt');
+const PAGES_FOLDER = join(ROOT, 'build/pages');
+const BUILD_RECORD_FILE = join(ROOT, 'build/pages-made-from.txt');
 
 /** Makes the map packages and static data that are missing or older than their sources. */
 export async function prepareData(): Promise<void> {
-  console.log('Looking at the data of the airports …');
+  console.log('Checking the data of the airports …');
   await makeData({ log: (line) => console.log(`  ${line}`) });
 }
 
-/** What a tool needs that opens built pages: these, and the vehicle shapes that their models wear. */
+/** Makes what tools need to open built pages: the pages, and the packaged shapes of vehicles. */
 export async function preparePages(log = console.log): Promise<void> {
   await makeData({ only: ['vehicles'], log: (line) => log(`  ${line}`) });
   await buildPages(log);
 }
 
-/** Builds the pages unless they already are what their sources say. Until the new ones are whole, the last ones stay. */
+/** Builds the pages unless they are up to date. The previous build stays in place until the new one is complete. */
 export const buildPages = (log = console.log): Promise<void> =>
   inTurn(async () => {
-    const sources = digestSources();
-    const madeFrom = existsSync(PAGES_MADE_FROM) && readFileSync(PAGES_MADE_FROM, 'utf8');
-    if (madeFrom === sources + listPages()) return log('The pages are up to date.');
+    const sourcesDigest = digestSources();
+    const lastRecord = existsSync(BUILD_RECORD_FILE) && readFileSync(BUILD_RECORD_FILE, 'utf8');
+    if (lastRecord === sourcesDigest + listPages()) return log('The pages are up to date.');
     log('Building the pages …');
-    const draft = `${PAGES}.part`;
+    const draftFolder = `${PAGES_FOLDER}.part`;
     try {
-      const options = { ...viteConfig.build, outDir: draft };
+      const options = { ...viteConfig.build, outDir: draftFolder };
       await build({ ...viteConfig, build: options, configFile: false, logLevel: 'warn' });
-      rmSync(PAGES, { recursive: true, force: true });
-      renameSync(draft, PAGES);
+      rmSync(PAGES_FOLDER, { recursive: true, force: true });
+      renameSync(draftFolder, PAGES_FOLDER);
     } finally {
-      rmSync(draft, { recursive: true, force: true });
+      rmSync(draftFolder, { recursive: true, force: true });
     }
-    writeFileSync(PAGES_MADE_FROM, sources + listPages());
+    writeFileSync(BUILD_RECORD_FILE, sourcesDigest + listPages());
   });
 
-/** Every built file with its size: one that is missing or cut off makes a page that never loads. */
+/**
+ * Lists every built file with its size, to notice missing or truncated ones. With such a file, a page would never load.
+ */
 function listPages(): string {
-  if (!existsSync(PAGES)) return '';
-  const files = readdirSync(PAGES, { recursive: true }).map(String).sort();
-  return files.map((file) => `\n${file} ${statSync(join(PAGES, file)).size}`).join('');
+  if (!existsSync(PAGES_FOLDER)) return '';
+  const files = readdirSync(PAGES_FOLDER, { recursive: true }).map(String).sort();
+  return files.map((file) => `\n${file} ${statSync(join(PAGES_FOLDER, file)).size}`).join('');
 }
 
 function digestSources(): string {
@@ -55,7 +57,7 @@ function digestSources(): string {
   return hash.digest('hex');
 
   function addToDigest(path: string): void {
-    if (path === join(ROOT, 'public/static') || path.endsWith('.test.ts')) return; // no part of what is built
+    if (path === join(ROOT, 'public/static') || path.endsWith('.test.ts')) return; // neither is part of the built pages
     if (statSync(path).isDirectory()) for (const name of readdirSync(path).sort()) addToDigest(join(path, name));
     else hash.update(`${path}\0`).update(readFileSync(path));
   }

@@ -1,27 +1,33 @@
 import type { Page } from 'playwright-core';
 import type { SceneCapabilities } from '../app/src/core/capabilities';
 
-/** The record of a preview page: it has no ground model, and shows the model's own movements instead. */
-export const asPreview = <Record extends Pick<SceneCapabilities, 'preview' | 'ready'>>(shipped: Record): Record => ({
-  ...shipped,
+/**
+ * Returns the capabilities of an airport's preview page. It has no ground services, and shows simulated movements
+ * instead.
+ */
+export const toPreviewCapabilities = <Record extends Pick<SceneCapabilities, 'preview' | 'ready'>>(
+  capabilities: Record,
+): Record => ({
+  ...capabilities,
   preview: true,
-  ready: shipped.ready.filter((tag) => tag !== 'ground'),
+  ready: capabilities.ready.filter((tag) => tag !== 'ground'),
 });
 
-const SCENE_DATA = /\/map-package-files\/.*\?path=airport\.json$/;
+const SCENE_DATA_URL = /\/map-package-files\/.*\?path=airport\.json$/;
 
 /**
- * Changes the page's own record and that of its scene data on their way to the app: the two must agree. The page's is
- * changed once it is parsed, because a document that was answered by the tools may not reach the host's sockets.
+ * Opens an airport's page as its preview page, by changing the capabilities in the page and in its scene data: the two
+ * must agree. Those in the page are changed after it has been parsed, because a document that comes from a route
+ * handler cannot connect to the host.
  */
 export async function openAsPreview(page: Page): Promise<void> {
   await page.addInitScript(`document.addEventListener('readystatechange', () => {
     const record = document.getElementById('scene-capabilities');
-    if (record) record.textContent = JSON.stringify((${asPreview})(JSON.parse(record.textContent)));
+    if (record) record.textContent = JSON.stringify((${toPreviewCapabilities})(JSON.parse(record.textContent)));
   }, { once: true });`);
-  await page.route(SCENE_DATA, async (route) => {
+  await page.route(SCENE_DATA_URL, async (route) => {
     const response = await route.fetch();
     const data = await response.json();
-    await route.fulfill({ response, json: { ...data, capabilities: asPreview(data.capabilities) } });
+    await route.fulfill({ response, json: { ...data, capabilities: toPreviewCapabilities(data.capabilities) } });
   });
 }

@@ -3,14 +3,14 @@ import { dirname, resolve } from 'node:path';
 import { openSession, readSession, SESSION_HELP } from './page-session';
 import { preparePages } from './prepare';
 
-const HELP = `npm run -s shot -- <page> [options]    saves a picture of a page, straight from its sources
+const HELP = `npm run -s shot -- <page> [options]    saves a screenshot of a page, straight from its sources
 
-${SESSION_HELP}; the picture is taken anyway
---out FILE       the picture (default build/pictures/<page>.png)
---click CSS      clicked when the page is ready; repeatable, in order
---wait WHAT      a CSS selector or milliseconds to wait for before the picture, after the clicks; repeatable
---eval JS        prints the value of an expression, after the picture; repeatable
---built          the page as it is built, with stored vehicle shapes`;
+${SESSION_HELP}; the screenshot is taken in any case
+--out FILE       where to save the screenshot (default build/pictures/<page>.png)
+--click CSS      element to click when the page is ready; repeat it for several, in order
+--wait WHAT      a CSS selector or milliseconds to wait for after the clicks, before the screenshot; repeatable
+--eval JS        prints the value of an expression after the screenshot; repeatable
+--built          opens the built page, which uses packaged vehicle shapes`;
 
 const { name, values } = readSession(HELP, {
   out: { type: 'string' },
@@ -22,15 +22,18 @@ const { name, values } = readSession(HELP, {
 const out = resolve(values.out ?? `build/pictures/${name.replace(/\W+/g, '-').replace(/^-|-$/g, '') || 'home'}.png`);
 
 if (values.built) await preparePages(console.error);
-const { page, faults, ready, close } = await openSession({ name, values, built: values.built });
+const { page, faults, ready: notReadyReason, close } = await openSession({ name, values, built: values.built });
 try {
-  if (ready) console.log(`! ${ready}: the picture shows what is there`);
+  if (notReadyReason) console.log(`! ${notReadyReason}, so the screenshot shows it unfinished`);
   for (const selector of values.click) {
     await page.click(selector, { timeout: 15_000 }).catch((error: Error) => faults.push(`click: ${error.message}`));
   }
-  for (const what of values.wait) {
-    if (/^\d+$/.test(what)) await page.waitForTimeout(Number(what));
-    else await page.waitForSelector(what, { timeout: 60_000 }).catch(() => faults.push(`wait: no ${what} after 60 s`));
+  for (const selectorOrMs of values.wait) {
+    if (/^\d+$/.test(selectorOrMs)) await page.waitForTimeout(Number(selectorOrMs));
+    else
+      await page
+        .waitForSelector(selectorOrMs, { timeout: 60_000 })
+        .catch(() => faults.push(`wait: no ${selectorOrMs} after 60 s`));
   }
   mkdirSync(dirname(out), { recursive: true });
   await page.screenshot({ path: out, timeout: 120_000 });

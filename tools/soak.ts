@@ -10,13 +10,16 @@ ${SESSION_HELP}
 --minutes 150    of the page's time
 --speed is 20 and --hour 10 unless named: near dawn and dusk a scene readies itself for the other light, once`;
 
-/** By then most kinds of trains, vehicles and aircraft have come by, whose shapes and programs are rightly kept. */
+/**
+ * By then most kinds of trains, vehicles and aircraft have appeared. The page rightly keeps their geometries and shader
+ * programs.
+ */
 const SETTLED_MIN = 30;
 /** Number of counts in each half. */
 const LOOKS = 11;
-/** Traffic differs from hour to hour: so much more, and not everything that came has been kept. */
+/** Allowed growth from one half to the next, because traffic differs from hour to hour. */
 const MAX_GROWTH = 0.15;
-/** More kinds of trains and vehicles may bring so many shapes. */
+/** Allowed growth of small counts, because more kinds of trains and vehicles add some geometries. */
 const FEW = 30;
 
 const { name, values } = readSession(HELP, {

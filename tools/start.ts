@@ -1,34 +1,37 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { CLOCK_OPTIONS, readClockSettings } from '../host/server/clock-arguments';
-import { accept, readArguments, refuse } from './arguments';
+import { exitWithError, readArguments, resultOrExit } from './arguments';
 import { buildPages, prepareData } from './prepare';
 
-// npm start: everything that the host serves, then the host. npm run dev: the same with pages from their sources.
+// `npm start` makes everything that the host serves, and starts the host. `npm run dev` does the same, but serves the
+// pages from their sources.
 const { values } = readArguments({
   options: {
     port: { type: 'string', default: '5170' },
-    reload: { type: 'boolean', default: false }, // pages from their sources, reloaded when these change
+    reload: { type: 'boolean', default: false }, // serves the pages from their sources, and reloads them after changes
     ...CLOCK_OPTIONS,
   },
 });
-const clock = accept(() => readClockSettings(values));
+const clock = resultOrExit(() => readClockSettings(values));
 const port = Number(values.port);
-if (!Number.isInteger(port) || port < 0 || port > 65_535) refuse(`A port lies between 0 and 65535, not ${port}`);
+if (!Number.isInteger(port) || port < 0 || port > 65_535)
+  exitWithError(`A port is a number from 0 to 65535, not ${port}`);
 
-await prepareData().catch(goOn);
+await prepareData().catch(reportFailedStep);
 if (!values.reload) {
-  await buildPages().catch(goOn);
+  await buildPages().catch(reportFailedStep);
   if (!existsSync(resolve(import.meta.dirname, '../build/pages/index.html')))
-    refuse('Without pages there is nothing to show: mend what is said above, then begin again.');
+    exitWithError('There are no built pages to show. Fix the error above, then run the command again.');
 }
 
-/** What cannot be made costs only itself. */
-function goOn({ message }: Error): void {
-  console.error(`\nThis could not be made; what was made before stays:\n${message}\n`);
+/** Reports a failed step. The host starts all the same, with what earlier runs have made. */
+function reportFailedStep({ message }: Error): void {
+  console.error(`\nThis step failed, so the results of earlier runs are used, if there are any:\n${message}\n`);
 }
 
-const { startHost } = await import('../host/server/host'); // it reads what was prepared
+// imported only now, because it reads the data that was made above
+const { startHost } = await import('../host/server/host');
 const host = await startHost({
   usesInternetMap: true,
   pages: values.reload ? 'reload' : 'built',
@@ -36,12 +39,12 @@ const host = await startHost({
   panel: true,
   clock,
 }).catch((error: NodeJS.ErrnoException) => {
-  if (!error.syscall) throw error; // a fault of our own
-  const way = error.syscall === 'listen' ? 'Choose another --port' : 'Mend that';
-  return refuse(`Quillbay cannot start: ${error.message}. ${way}, then begin again.`);
+  if (!error.syscall) throw error; // a bug, not a problem of the system
+  const advice = error.syscall === 'listen' ? 'Choose another --port' : 'Fix that';
+  return exitWithError(`Quillbay cannot start: ${error.message}. ${advice}, then run the command again.`);
 });
-if (port && host.port !== port) console.log(`Port ${port} is taken, so this is the next free one.`);
-console.log(`\nQuillbay is ready: ${host.url}\n(Ctrl-C ends it)`);
+if (port && host.port !== port) console.log(`Port ${port} is in use, so Quillbay uses the next free one.`);
+console.log(`\nQuillbay is ready: ${host.url}\n(press Ctrl-C to stop it)`);
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const)
   process.once(signal, () => {

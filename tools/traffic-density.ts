@@ -2,26 +2,33 @@ import type { Page } from 'playwright-core';
 
 type Report = { id: string; position: [number, number, number]; samples?: Report[] };
 
-const APART_M = 90; // copies fly and stand beside their original
+const COPY_DISTANCE_M = 90; // distance between an aircraft and its copy
 
-/** Lets the page hear of exactly so many aircraft: the host's own ones, and copies of them beside each other. */
+/**
+ * Changes the responses of the host so that the page gets reports of exactly `count` aircraft: the host's own ones, and
+ * copies beside them.
+ */
 export async function setAircraftCount(page: Page, count: number): Promise<void> {
   await page.route('**/api/flights?*', async (route) => {
     const response = await route.fetch();
-    const answer = await response.json();
-    const heard: Report[] = answer.aircraft;
-    const aircraft = heard.length ? Array.from({ length: count }, (_, index) => copyOf(heard, index)) : [];
-    await route.fulfill({ response, json: { ...answer, aircraft, last_seen: [] } });
+    const body = await response.json();
+    const originals: Report[] = body.aircraft;
+    const aircraft = originals.length ? Array.from({ length: count }, (_, index) => copyReport(originals, index)) : [];
+    await route.fulfill({ response, json: { ...body, aircraft, last_seen: [] } });
   });
 }
 
-function copyOf(heard: readonly Report[], index: number): Report {
-  const original = heard[index % heard.length]!;
-  const round = Math.floor(index / heard.length);
-  if (round === 0) return original;
-  const beside = (report: Report): Report => ({
+function copyReport(originals: readonly Report[], index: number): Report {
+  const original = originals[index % originals.length]!;
+  const copyNumber = Math.floor(index / originals.length);
+  if (copyNumber === 0) return original;
+  const shiftReport = (report: Report): Report => ({
     ...report,
-    position: [report.position[0], report.position[1], report.position[2] + round * APART_M],
+    position: [report.position[0], report.position[1], report.position[2] + copyNumber * COPY_DISTANCE_M],
   });
-  return { ...beside(original), id: `f${round}${original.id.slice(2)}`, samples: original.samples?.map(beside) };
+  return {
+    ...shiftReport(original),
+    id: `f${copyNumber}${original.id.slice(2)}`,
+    samples: original.samples?.map(shiftReport),
+  };
 }

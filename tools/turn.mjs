@@ -1,4 +1,4 @@
-// Also runs before anything is installed, so it is plain JavaScript and needs nothing but Node.
+// Runs before any package is installed, so it must be plain JavaScript and can import only Node's own modules.
 import {
   closeSync,
   fstatSync,
@@ -14,80 +14,84 @@ import { hostname } from 'node:os';
 import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** Names the process that has the turn. It also touches the file: another container cannot ask whether it still runs. */
-const TURN = resolve(import.meta.dirname, '../build/turn');
-const SYSTEM = `${process.platform} ${hostname()}`; // Windows and its Linux share a name, but no processes
-const TOUCH_MS = 1000;
-const LEFT_OVER_MS = 30_000; // a busy process touches it late
-const LOOK_MS = 200;
+/**
+ * Lock file. It names the process that owns the lock, which also updates the file's modification time: processes in
+ * other containers cannot check whether the owner still runs.
+ */
+const LOCK_FILE = resolve(import.meta.dirname, '../build/turn');
+// Windows and its Linux subsystem have the same host name, but separate processes
+const SYSTEM_NAME = `${process.platform} ${hostname()}`;
+const UPDATE_MS = 1000;
+const STALE_AFTER_MS = 30_000; // long enough for a busy process, which updates the file late
+const RETRY_MS = 200;
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
 
 /**
- * Lets one command at a time install packages, make data or build pages. Two at once would do all of it twice, or take
- * away each other's.
+ * Runs `work` while no other command installs packages, makes data or builds pages. At the same time, two commands
+ * would do everything twice, or delete each other's files.
  * @template Result
  * @param {() => Promise<Result>} work
  */
 export async function inTurn(work) {
-  const turn = await takeTurn();
-  const touching = setInterval(() => futimesSync(turn, new Date(), new Date()), TOUCH_MS); // needs no room on the disk
-  const free = () => {
-    const isOwn = statSync(TURN, { throwIfNoEntry: false })?.ino === fstatSync(turn).ino;
-    closeSync(turn);
-    if (isOwn) rmSync(TURN, { force: true });
+  const lock = await acquireLock();
+  const updateTimer = setInterval(() => futimesSync(lock, new Date(), new Date()), UPDATE_MS); // also works on a full disk
+  const releaseLock = () => {
+    const isOwn = statSync(LOCK_FILE, { throwIfNoEntry: false })?.ino === fstatSync(lock).ino;
+    closeSync(lock);
+    if (isOwn) rmSync(LOCK_FILE, { force: true });
   };
-  const end = () => process.exit(1); // a signal alone would end it without "exit"
-  process.once('exit', free);
-  for (const signal of SIGNALS) process.once(signal, end);
+  const endProcess = () => process.exit(1); // a signal alone would end the process without the "exit" event
+  process.once('exit', releaseLock);
+  for (const signal of SIGNALS) process.once(signal, endProcess);
   try {
     return await work();
   } finally {
-    for (const signal of SIGNALS) process.off(signal, end);
-    process.off('exit', free);
-    clearInterval(touching);
-    free();
+    for (const signal of SIGNALS) process.off(signal, endProcess);
+    process.off('exit', releaseLock);
+    clearInterval(updateTimer);
+    releaseLock();
   }
 }
 
-async function takeTurn() {
-  mkdirSync(resolve(TURN, '..'), { recursive: true });
-  for (let isTold = false; ; ) {
+async function acquireLock() {
+  mkdirSync(resolve(LOCK_FILE, '..'), { recursive: true });
+  for (let hasReportedWait = false; ; ) {
     try {
-      const turn = openSync(TURN, 'wx');
-      nameOwner(turn);
-      return turn;
+      const lock = openSync(LOCK_FILE, 'wx');
+      writeOwner(lock);
+      return lock;
     } catch (error) {
       if (error.code !== 'EEXIST') throw error;
     }
-    if (isLeftOver()) {
-      rmSync(TURN, { force: true });
+    if (isStale()) {
+      rmSync(LOCK_FILE, { force: true });
       continue;
     }
-    if (!isTold) console.error('Another command prepares Quillbay: waiting until it is done …');
-    isTold = true;
-    await wait(LOOK_MS);
+    if (!hasReportedWait) console.error('Another command is preparing Quillbay. Waiting until it has finished …');
+    hasReportedWait = true;
+    await wait(RETRY_MS);
   }
 }
 
-function nameOwner(turn) {
+function writeOwner(lock) {
   try {
-    writeSync(turn, `${SYSTEM} ${process.pid}`);
+    writeSync(lock, `${SYSTEM_NAME} ${process.pid}`);
   } catch {
-    // the disk is full, and the touches must do
+    // The disk is full. The file's modification time still shows that the lock is in use.
   }
 }
 
-function isLeftOver() {
-  const touched = statSync(TURN, { throwIfNoEntry: false })?.mtimeMs;
-  if (!touched) return false; // it was freed just now
-  return Math.abs(Date.now() - touched) > LEFT_OVER_MS || isOwnerGone();
+function isStale() {
+  const updatedAt = statSync(LOCK_FILE, { throwIfNoEntry: false })?.mtimeMs;
+  if (!updatedAt) return false; // the lock was just released
+  return Math.abs(Date.now() - updatedAt) > STALE_AFTER_MS || isOwnerGone();
 }
 
 function isOwnerGone() {
   try {
-    const [, system, pid] = /^(.*) (\d+)$/.exec(readFileSync(TURN, 'utf8')) ?? [];
-    return system === SYSTEM && !process.kill(Number(pid), 0);
+    const [, system, pid] = /^(.*) (\d+)$/.exec(readFileSync(LOCK_FILE, 'utf8')) ?? [];
+    return system === SYSTEM_NAME && !process.kill(Number(pid), 0);
   } catch (error) {
-    return error.code === 'ESRCH'; // otherwise it is another user's
+    return error.code === 'ESRCH'; // with any other error the process exists, but belongs to another user
   }
 }

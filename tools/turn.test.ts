@@ -8,13 +8,13 @@ import { afterAll, expect, test } from 'vitest';
 
 const root = mkdtempSync(join(tmpdir(), 'quillbay-turn-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
-const script = join(root, 'tools/turn.mjs');
-cpSync(join(import.meta.dirname, 'turn.mjs'), script);
-const turn = join(root, 'build/turn');
+const turnModule = join(root, 'tools/turn.mjs');
+cpSync(join(import.meta.dirname, 'turn.mjs'), turnModule);
+const lockFile = join(root, 'build/turn');
 
-/** A command that has the turn and is too busy to touch it. */
-async function startBusy() {
-  const code = `import { inTurn } from ${JSON.stringify(pathToFileURL(script).href)};
+/** Starts a command that holds the lock and is too busy to update its file. */
+async function startBusyCommand() {
+  const code = `import { inTurn } from ${JSON.stringify(pathToFileURL(turnModule).href)};
     await inTurn(async () => { console.log('begun'); for (;;); });`;
   const command = spawn(process.execPath, ['--input-type=module', '-e', code], {
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -23,24 +23,24 @@ async function startBusy() {
   return command;
 }
 
-const touchAt = (s: number) => utimesSync(turn, s, s);
+const setLockTime = (s: number) => utimesSync(lockFile, s, s);
 
-test('a turn lasts while its command is busy, ends when that is killed, and is freed by its owner alone', async () => {
-  const { inTurn } = await import(pathToFileURL(script).href);
-  const busy = await startBusy();
+test('a lock lasts while its command is busy, ends when the command is killed, and is released only by its owner', async () => {
+  const { inTurn } = await import(pathToFileURL(turnModule).href);
+  const busyCommand = await startBusyCommand();
   const now = Date.now() / 1000;
-  touchAt(now - 10);
+  setLockTime(now - 10);
   let isKilled = false;
   setTimeout(() => {
     isKilled = true;
-    busy.kill('SIGKILL');
-    touchAt(now + 25); // by its touches it would last for a minute
+    busyCommand.kill('SIGKILL');
+    setLockTime(now + 25); // by its modification time, the lock would last for almost another minute
   }, 1000);
   await inTurn(async () => {
     expect(isKilled).toBe(true);
-    rmSync(turn);
-    writeFileSync(turn, 'of another');
+    rmSync(lockFile);
+    writeFileSync(lockFile, 'of another');
   });
   expect(Date.now() / 1000 - now).toBeLessThan(50);
-  expect(existsSync(turn)).toBe(true);
+  expect(existsSync(lockFile)).toBe(true);
 });

@@ -3,32 +3,35 @@ import { dirname, join, resolve } from 'node:path';
 import { parseSync } from 'vite';
 import { expect, test } from 'vitest';
 
-/** "path name" of exports that no import names, and why they are there. */
+/** Exports without a caller, as "path name", and why they exist. */
 const EXCEPTIONS: [RegExp, string][] = [
   [/^tools\/stages\/.* default$/, 'npm run model opens a stage by its path'],
   [/^tools\/missing-data.ts default$/, 'vitest calls it before the first test'],
   [/^tools\/model-picture\/page.ts show$/, 'the page that npm run model writes calls it'],
-  [/^tools\/scene-faults\//, 'the test beside it looks for the faults'],
-  [/^host\/native-services\/.* mount$/, 'the host mounts whatever service stands in the folder'],
-  [/ previewPausePov$/, 'for a sound that wants silence while it is tried out; no page has one yet'],
-  [/ createNearbyAirportFinder$/, 'ready for the transport page, which has no place for it yet'],
-  [/ nationalTrainService$/, 'ready for the card of a train that stands in a station; it has no departure yet'],
-  [/ (transportEntryTitle|roadRouteTarget|findTransportControl)$/, 'belong to a set of helpers that is offered whole'],
-  [/ (matchesFlightSearch|upcomingServices)$/, 'belong to what any list of flights may ask of a schedule'],
-  [/ (baggageTrainBoxes|baggageTrainRevision)$/, 'belong to what a baggage train tells of itself'],
-  [/ showsLandingAirflow$/, 'asks of one aircraft what the page asks of all at once'],
-  [/ simulationCandidate$/, 'the next flight of a fresh board alone; the page plays the whole day'],
-  [/airport-cards.ts bindAirportPhotos$/, 'the photos behind the cards are offered with them'],
+  [/^tools\/scene-faults\//, 'used only by the test in this folder'],
+  [/^host\/native-services\/.* mount$/, 'the host loads all services in this folder'],
+  [/ previewPausePov$/, 'for pages that play a sample of another sound; there is none yet'],
+  [/ createNearbyAirportFinder$/, 'for the transport page, which does not show it yet'],
+  [/ nationalTrainService$/, 'for the card of a train in a station, which does not show a departure yet'],
+  [
+    / (transportEntryTitle|roadRouteTarget|findTransportControl)$/,
+    'part of a set of helpers that is exported as a whole',
+  ],
+  [/ (matchesFlightSearch|upcomingServices)$/, 'part of the functions that schedules offer to any list of flights'],
+  [/ (baggageTrainBoxes|baggageTrainRevision)$/, 'part of the functions that describe a baggage train'],
+  [/ showsLandingAirflow$/, 'checks a single aircraft; the page checks all at once'],
+  [/ simulationCandidate$/, 'returns only the next flight of a new schedule; the page simulates the whole day'],
+  [/airport-cards.ts bindAirportPhotos$/, 'exported together with the cards'],
 ];
 
 const ROOT = resolve(import.meta.dirname, '..');
 const isForTests = (path: string) => /\.(test|fixture|node)\.ts$/.test(path) || path.startsWith('tests/');
-const mentions = (text: string, name: string) =>
+const countMentions = (text: string, name: string) =>
   text.match(new RegExp(`(?<![\\w$])${name}(?![\\w$])`, 'g'))?.length ?? 0;
 
 /**
- * "path name" of each export without a caller. A test counts as one only for what its module itself uses, too. A type
- * needs none when its module uses it or when it names what its module makes: others may want to name that.
+ * Returns "path name" of each export without a caller. An import in a test counts only if the module itself uses the
+ * export, too. A type needs no import if its module uses it, or if it describes what the module makes.
  */
 function unusedExports(sources: ReadonlyMap<string, string>): string[] {
   const modules = new Map(
@@ -37,49 +40,54 @@ function unusedExports(sources: ReadonlyMap<string, string>): string[] {
       return [path, { text, staticImports, exported: staticExports.flatMap(({ entries }) => entries) }] as const;
     }),
   );
-  const taken = { byProduct: new Set<string>(), byTests: new Set<string>() };
-  const loadedLate = new Set<string>();
+  const importedNames = { byCode: new Set<string>(), byTests: new Set<string>() };
+  const dynamicallyImported = new Set<string>();
 
-  function find(from: string, request: string) {
-    const path = join(dirname(from), request);
+  function resolveModule(importer: string, request: string) {
+    const path = join(dirname(importer), request);
     return request.startsWith('.') ? [`${path}.ts`, `${path}/index.ts`].find((file) => modules.has(file)) : undefined;
   }
 
-  function take(from: string, request: string, name: string, takers: Set<string>): void {
-    const path = find(from, request);
+  function recordImport(importer: string, request: string, name: string, importers: Set<string>): void {
+    const path = resolveModule(importer, request);
     if (!path) return;
-    takers.add(`${path} ${name}`);
+    importers.add(`${path} ${name}`);
     for (const { exportName, moduleRequest } of modules.get(path)!.exported)
-      if (exportName.kind === 'None') take(path, moduleRequest!.value, name, takers); // export * from
+      if (exportName.kind === 'None') recordImport(path, moduleRequest!.value, name, importers); // export * from
   }
 
   for (const [path, { text, staticImports, exported }] of modules) {
-    const takers = isForTests(path) ? taken.byTests : taken.byProduct;
+    const importers = isForTests(path) ? importedNames.byTests : importedNames.byCode;
     for (const { moduleRequest, entries } of staticImports)
-      for (const { importName } of entries) take(path, moduleRequest.value, importName.name ?? 'default', takers);
+      for (const { importName } of entries)
+        recordImport(path, moduleRequest.value, importName.name ?? 'default', importers);
     for (const { moduleRequest, importName } of exported)
-      if (moduleRequest && importName.name) take(path, moduleRequest.value, importName.name, takers);
+      if (moduleRequest && importName.name) recordImport(path, moduleRequest.value, importName.name, importers);
     if (!isForTests(path))
-      for (const [, request] of text.matchAll(/\bimport\(\s*'([^']+)'/g)) loadedLate.add(find(path, request) ?? '');
+      for (const [, request] of text.matchAll(/\bimport\(\s*'([^']+)'/g))
+        dynamicallyImported.add(resolveModule(path, request) ?? '');
   }
 
-  /** Such a module may be handed on as a whole, so whoever mentions the name counts. */
-  const isTakenLate = (path: string, name: string) =>
-    loadedLate.has(path) &&
-    Array.from(sources).some(([other, text]) => other !== path && !isForTests(other) && mentions(text, name));
+  /**
+   * A module that is imported dynamically may be passed on as a whole, so any mention of the name in other files
+   * counts.
+   */
+  const isUsedDynamically = (path: string, name: string) =>
+    dynamicallyImported.has(path) &&
+    Array.from(sources).some(([other, text]) => other !== path && !isForTests(other) && countMentions(text, name));
 
   return Array.from(modules).flatMap(([path, { text, exported }]) =>
     exported
       .filter(({ exportName }) => !isForTests(path) && exportName.kind !== 'None')
       .map(({ exportName, moduleRequest, isType }) => {
         const name = exportName.name ?? 'default';
-        const usedHere = !moduleRequest && mentions(text, name) > 1;
+        const usedHere = !moduleRequest && countMentions(text, name) > 1;
         const isNeededType = isType && (usedHere || new RegExp(`type ${name} = .*typeof `).test(text));
         const isUsed =
-          taken.byProduct.has(`${path} ${name}`) ||
+          importedNames.byCode.has(`${path} ${name}`) ||
           isNeededType ||
-          (usedHere && taken.byTests.has(`${path} ${name}`)) ||
-          isTakenLate(path, name);
+          (usedHere && importedNames.byTests.has(`${path} ${name}`)) ||
+          isUsedDynamically(path, name);
         return isUsed ? '' : `${path} ${name}`;
       })
       .filter(Boolean),
@@ -98,12 +106,12 @@ test('every export has a caller outside tests', () => {
   );
   const found = unusedExports(sources);
   const unused = found.filter((name) => !EXCEPTIONS.some(([known]) => known.test(name)));
-  expect(unused, 'exports that nobody takes').toEqual([]);
+  expect(unused, 'exports without a caller').toEqual([]);
   const outdated = EXCEPTIONS.filter(([known]) => !found.some((name) => known.test(name)));
-  expect(outdated, 'exceptions that are none any more').toEqual([]);
+  expect(outdated, 'exceptions that are no longer needed').toEqual([]);
 });
 
-test('an export that only a test, only its own module or nobody takes is found', () => {
+test('finds exports that are used only by a test, only by their own module, or not at all', () => {
   const sources = new Map([
     [
       'app/a.ts',

@@ -1,4 +1,4 @@
-import { refuse } from '../../tools/arguments';
+import { exitWithError } from '../../tools/arguments';
 import { renderSideViews } from './aircraft/side-views';
 import { drawBrand } from './brand';
 import { makeContactSheet } from './contact-sheet';
@@ -32,5 +32,5 @@ const steps: Record<string, ArtStep> = {
 };
 
 const [name, ...only] = process.argv.slice(2);
-if (name && !(name in steps)) refuse(`There is no step "${name}"; there are ${Object.keys(steps).join(', ')}.`);
+if (name && !(name in steps)) exitWithError(`There is no step "${name}"; there are ${Object.keys(steps).join(', ')}.`);
 for (const step of name ? [name] : Object.keys(steps)) await steps[step]!(console.log, only);

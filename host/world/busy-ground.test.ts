@@ -74,7 +74,7 @@ test.each([
 
     let frames = 0;
     await play(PLAYED_S, STEP_S, (time) => {
-      apron.look(time);
+      apron.check(time);
       followModels();
       frames += 1;
       if (frames % FRAMES_PER_LOOK === 0) lookForFaults();

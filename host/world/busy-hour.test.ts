@@ -22,10 +22,10 @@ test.each(BUSY)(
     const start = MIDNIGHT + hour * HOUR;
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { layer, group, play } = openTraffic('RCTP', { start });
-    const watch = createSceneWatch({ group, stands: standMarksOf('RCTP'), codeOf: () => undefined });
+    const watch = createSceneWatch({ group, stands: standMarksOf('RCTP'), flightCodeOf: () => undefined });
     const seen = new Map<string, string[]>();
     await play(PLAYED_S, STEP_S, (time) => {
-      watch.look(time);
+      watch.check(time);
       for (const { id, runwayLifecycle } of layer.flights.values()) {
         const phases = seen.get(id) ?? [];
         seen.set(id, phases);
@@ -43,8 +43,8 @@ test.each(BUSY)(
     expect(movements.length).toBeGreaterThan(8);
     expect(movements.filter(({ kind, phases }) => !phases.includes(PHASES[kind]))).toEqual([]);
 
-    const { drawn, counts } = watch.report();
-    const { lines, faults } = measureAccuracy('RCTP', drawn);
+    const { drawnPositions, counts } = watch.report();
+    const { lines, faults } = measureAccuracy('RCTP', drawnPositions);
     console.info(lines, counts);
     expect(faults).toEqual([]);
     expect(Math.min(...Object.values(counts))).toBeGreaterThan(0);

@@ -28,14 +28,14 @@ test.each<[AirportCode, string, string]>([
     const watch = createSceneWatch({
       group,
       stands: standMarksOf(icao),
-      codeOf: ({ userData: { flightId, boardingKey } }) =>
+      flightCodeOf: ({ userData: { flightId, boardingKey } }) =>
         layer.flights.get(flightId)?.flight_code ?? layer.parked.get(boardingKey)?.flight.code,
     });
     const last = new Map<string, Vector3>();
     const speeds = new Map<string, number>();
     const jolts = new Set<string>();
     await play(PLAYED_S, STEP_S, (time) => {
-      watch.look(time);
+      watch.check(time);
       for (const { id, object, label, observed_at } of layer.flights.values()) {
         const before = object.visible ? last.get(id) : undefined;
         const speed = (before ? before.distanceTo(object.position) : Number.NaN) / STEP_S;
@@ -47,8 +47,8 @@ test.each<[AirportCode, string, string]>([
         last.set(id, (before ?? new Vector3()).copy(object.position));
       }
     });
-    const { faults, relocations, moving, drawn } = watch.report();
-    const accuracy = measureAccuracy(icao, drawn);
+    const { faults, relocations, moving, drawnPositions } = watch.report();
+    const accuracy = measureAccuracy(icao, drawnPositions);
     console.info(icao, accuracy.lines);
     expect([...faults, ...relocations, ...jolts, ...accuracy.faults]).toEqual([]);
     expect(warn.mock.calls).toEqual([]);

@@ -14,7 +14,7 @@ import { createObservationPreview } from '../../app/src/simulation/observations/
 import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture';
 import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
-import { trueMovements } from '../../tools/watch/true-movements';
+import { countTrueMovements } from '../../tools/watch/true-movements';
 import { findApart, type Look, takeLooks } from './looks.fixture';
 import { createTaichungResponse } from './responses/positions';
 import { standMarksOf } from './true-places';
@@ -104,22 +104,24 @@ test.each([
     const watch = createSceneWatch({
       group,
       stands: standMarksOf('RCMQ'),
-      codeOf: ({ userData }) => preview.name(userData['flightId']),
+      flightCodeOf: ({ userData }) => preview.name(userData['flightId']),
     });
     const hits = new Set<string>();
     await play(PLAYED_S, (time) => {
-      watch.look(time);
+      watch.check(time);
       for (const [id, model] of preview.airframes.models) {
         const hit = buildingUnder(model, data);
         if (hit) hits.add(`${preview.name(id)} in ${hit.id}`);
       }
     });
-    const { faults, relocations, counts, drawn } = watch.report();
+    const { faults, relocations, counts, drawnPositions } = watch.report();
     expect([...faults, ...relocations, ...hits]).toEqual([]);
-    const happened = Object.entries(trueMovements('RCMQ', drawn[0].shownTime, drawn.at(-1)!.shownTime));
+    const happened = Object.entries(
+      countTrueMovements('RCMQ', drawnPositions[0].shownTime, drawnPositions.at(-1)!.shownTime),
+    );
     const missed = happened.filter(([kind, times]) => times > 0 && counts[kind as keyof typeof counts] === 0);
     expect([missed, happened.filter(([, times]) => times > 0).length > 1]).toEqual([[], true]);
-    expect(measureAccuracy('RCMQ', drawn).faults).toEqual([]);
+    expect(measureAccuracy('RCMQ', drawnPositions).faults).toEqual([]);
     preview.dispose();
   },
 );

@@ -6,22 +6,26 @@ import type { Browser, Page } from 'playwright-core';
 import { startHost } from '../../host/server/host';
 import { openPage, pagePath } from '../../tools/open-page';
 import { createSharedTime, type SharedTime } from '../../tools/watch/shared-time';
-import { within } from '../../tools/within';
-import { type BrowserCheck, CHECKED_DATE, type CheckTools, LIMIT_MS, type SharedPageChecks } from './check';
+import { withTimeout } from '../../tools/with-timeout';
+import { type BrowserCheck, CHECKED_DATE, type CheckTools, MAX_WAIT_MS, type SharedPageChecks } from './check';
 
-const PICTURES = resolve(import.meta.dirname, '../../build/pictures/checks');
-const SMALL_WINDOW = { width: 360, height: 640 }; // pages are drawn in software
-const CHECK_MS = 3 * LIMIT_MS; // a page that hangs in a script of its own ends no wait
-const LAST_PICTURE_MS = 60_000;
+const SCREENSHOTS_FOLDER = resolve(import.meta.dirname, '../../build/pictures/checks');
+const SMALL_WINDOW = { width: 360, height: 640 }; // small, because pages are drawn in software
+// Ends a check whose page is blocked by a script of its own: waits for such a page never time out.
+const CHECK_TIMEOUT_MS = 3 * MAX_WAIT_MS;
+const SCREENSHOT_TIMEOUT_MS = 60_000;
 
 export type CheckOptions = {
   pages: 'built' | 'source';
-  /** Also takes the pictures that only people look at. */
-  pictures?: boolean | undefined;
+  /** Also takes the screenshots that only people look at. */
+  allScreenshots?: boolean | undefined;
 };
 type Outcome = { name: string; failure?: string; seconds: number };
 
-/** Runs one file's checks. It has a host of its own, so that none meets what another left on the device. */
+/**
+ * Runs the checks of one file. They have a host of their own, so that they do not find what other checks have stored on
+ * the device.
+ */
 export async function runCheckFile(file: string, browser: Browser, options: CheckOptions): Promise<Outcome[]> {
   const module: BrowserCheck | SharedPageChecks = await import(pathToFileURL(join(import.meta.dirname, file)).href);
   const device = await openDevice(browser, options);
@@ -38,9 +42,11 @@ export async function runCheckFile(file: string, browser: Browser, options: Chec
   try {
     for (const { name, run } of checks) {
       const started = performance.now();
-      const isLost = outcomes.some(({ failure }) => failure);
-      const failure = isLost ? 'not run after this failure' : await device.watch(() => run(tools));
-      if (failure && !isLost) await device.takeLastPictures(`failed-${file.replace('.check.ts', '')}`);
+      const hasFailedBefore = outcomes.some(({ failure }) => failure);
+      const failure = hasFailedBefore
+        ? 'not run, because an earlier check failed on this page'
+        : await device.runCheck(() => run(tools));
+      if (failure && !hasFailedBefore) await device.saveFailureScreenshots(`failed-${file.replace('.check.ts', '')}`);
       outcomes.push({ name, ...(failure && { failure }), seconds: (performance.now() - started) / 1000 });
     }
   } finally {
@@ -49,25 +55,28 @@ export async function runCheckFile(file: string, browser: Browser, options: Chec
   return outcomes;
 }
 
-async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
-  const scratch = mkdtempSync(join(tmpdir(), 'quillbay-check-'));
+async function openDevice(browser: Browser, { pages, allScreenshots }: CheckOptions) {
+  const temporaryFolder = mkdtempSync(join(tmpdir(), 'quillbay-check-'));
   let time: SharedTime | undefined;
   const host = await startHost({
     pages,
     now: () => time?.now() ?? Date.now(),
-    stateFolder: join(scratch, 'state'),
-    cacheDir: join(scratch, 'vite'),
+    stateFolder: join(temporaryFolder, 'state'),
+    cacheDir: join(temporaryFolder, 'vite'),
   });
-  /** A check may have forgotten to wait for them. Who runs beside it fails, too, and passes when it is tried again alone. */
-  const strays: string[] = [];
-  const noteStray = (cause: unknown) => void strays.push(`nobody waited for this: ${cause}`);
-  process.on('unhandledRejection', noteStray);
-  const opened: { page: Page; faults(): string[]; close(): Promise<void> }[] = [];
+  /**
+   * Rejected promises that no check has awaited. They also fail the checks that run at the same time, which then pass
+   * when they are repeated alone.
+   */
+  const unhandledRejections: string[] = [];
+  const recordRejection = (cause: unknown) => void unhandledRejections.push(`unhandled rejection: ${cause}`);
+  process.on('unhandledRejection', recordRejection);
+  const openedPages: { page: Page; faults(): string[]; close(): Promise<void> }[] = [];
 
   const tools: CheckTools = {
     pages,
     async open(name, options = {}) {
-      const { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', before, paced, expected } = options;
+      const { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', beforeLoad, paced, expectedErrors } = options;
       const { preview, isInSoftware } = options;
       if (paced) time ??= createSharedTime();
       host.clock.set({ date: CHECKED_DATE, ...clock });
@@ -78,49 +87,50 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
         until,
         preview,
         isInSoftware,
-        timeoutMs: LIMIT_MS,
+        timeoutMs: MAX_WAIT_MS,
         async prepare(page) {
-          page.setDefaultTimeout(LIMIT_MS);
-          for (const script of [before ?? []].flat()) await page.addInitScript(script);
-          if (paced) await time?.join(page);
+          page.setDefaultTimeout(MAX_WAIT_MS);
+          for (const script of [beforeLoad ?? []].flat()) await page.addInitScript(script);
+          if (paced) await time?.addPage(page);
         },
       });
-      const { page, ready, close, faults } = await tools.during(opening);
-      opened.push({ page, close, faults: () => faults.filter((fault) => !expected?.test(fault)) });
+      const { page, ready, close, faults } = await tools.advanceUntilDone(opening);
+      openedPages.push({ page, close, faults: () => faults.filter((fault) => !expectedErrors?.test(fault)) });
       if (ready) throw new Error(ready);
       return page;
     },
-    during: (work) => time?.during(work) ?? work,
-    async picture(page, name) {
-      if (pictures) await tools.draw(page, name);
+    advanceUntilDone: (work) => time?.advanceUntilDone(work) ?? work,
+    async optionalScreenshot(page, name) {
+      if (allScreenshots) await tools.screenshot(page, name);
     },
-    draw: (page, name) => tools.during(takePicture(page, name)),
+    screenshot: (page, name) => tools.advanceUntilDone(saveScreenshot(page, name)),
   };
 
   return {
     tools,
-    /** Tells why the check failed, and all that its pages complained of. */
-    async watch(run: () => Promise<void>): Promise<string> {
+    /** Runs a check. Returns why it failed and all errors of its pages, or an empty text. */
+    async runCheck(run: () => Promise<void>): Promise<string> {
       const failures: string[] = [];
-      await within(CHECK_MS, run()).catch(({ message }: Error) => failures.push(message));
-      return [...failures, ...opened.flatMap(({ faults }) => faults()), ...strays].join('\n');
+      await withTimeout(CHECK_TIMEOUT_MS, run()).catch(({ message }: Error) => failures.push(message));
+      return [...failures, ...openedPages.flatMap(({ faults }) => faults()), ...unhandledRejections].join('\n');
     },
-    async takeLastPictures(name: string): Promise<void> {
-      const shots = opened.map(({ page }, index) => tools.draw(page, `${name}-${index + 1}`));
-      await within(LAST_PICTURE_MS, Promise.all(shots)).catch((cause) =>
-        console.warn('No picture of the failure', cause),
+    async saveFailureScreenshots(name: string): Promise<void> {
+      const screenshots = openedPages.map(({ page }, index) => tools.screenshot(page, `${name}-${index + 1}`));
+      await withTimeout(SCREENSHOT_TIMEOUT_MS, Promise.all(screenshots)).catch((cause) =>
+        console.warn('Could not save a screenshot of the failure', cause),
       );
     },
     async close(): Promise<void> {
-      for (const { close } of opened) await close();
-      process.off('unhandledRejection', noteStray);
+      for (const { close } of openedPages) await close();
+      process.off('unhandledRejection', recordRejection);
       await host.close();
-      rmSync(scratch, { recursive: true, force: true });
+      rmSync(temporaryFolder, { recursive: true, force: true });
     },
   };
 }
 
-async function takePicture(page: Page, name: string): Promise<void> {
-  mkdirSync(PICTURES, { recursive: true });
-  await page.screenshot({ path: join(PICTURES, `${name}.png`), animations: 'disabled' }); // as they end
+async function saveScreenshot(page: Page, name: string): Promise<void> {
+  mkdirSync(SCREENSHOTS_FOLDER, { recursive: true });
+  // shows the end of all animations
+  await page.screenshot({ path: join(SCREENSHOTS_FOLDER, `${name}.png`), animations: 'disabled' });
 }

@@ -1,87 +1,112 @@
 import type { Locator, Page } from 'playwright-core';
 import type { ClockSettings } from '../../host/server/clock';
 
-/** Every day has other flights and trains, so all checks see this one: a Wednesday, and no holiday. */
+/** The date of all checks, because flights and trains differ from day to day: a Wednesday, and no holiday. */
 export const CHECKED_DATE = '2026-12-30';
 
-/** Only against hanging: every wait of a check ends after this, and none has a limit of its own. */
-export const LIMIT_MS = 300_000;
+/** Requests that fail on this date, because the host has no buses. Airport pages then show the packaged stops. */
+export const MISSING_BUSES = /\/api\/bus/;
 
-/** A module tests/browser/NAME.check.ts exports `name` (a sentence) and `run`; the runner finds it by itself. */
+/** Limit of every wait in a check. It only keeps a check from hanging, so no wait has a shorter limit of its own. */
+export const MAX_WAIT_MS = 300_000;
+
+/**
+ * What a module tests/browser/NAME.check.ts exports. `name` is a sentence that says how the page behaves. The runner
+ * finds the modules by itself.
+ */
 export type BrowserCheck = {
   name: string;
-  /** Throws when the page does not do what `name` says. */
+  /** Throws if the page does not behave as `name` says. */
   run(tools: CheckTools): Promise<void>;
 };
 
-/** Or it exports several checks that share a page, as opening an airport takes longest. They run in this order. */
+/**
+ * Instead, a module may export several checks that share a page, because opening an airport takes longest. They run in
+ * this order.
+ */
 export type SharedPageChecks = {
   openPage(tools: CheckTools): Promise<Page>;
-  /** By name. */
+  /** The checks by their names. */
   checks: Readonly<Record<string, (page: Page, tools: CheckTools) => Promise<void>>>;
 };
 
 export type CheckTools = {
   pages: 'built' | 'source';
   /**
-   * Opens "home", an airport's code or a path, and waits until the page says that it is ready. Errors in the
-   * console and failed requests fail the check, also those that come later.
+   * Opens "home", an airport's code or a path, and waits until the page reports that it is ready. Errors in the console
+   * and failed requests fail the check, even if they occur later.
    */
   open(page: string, options?: OpenOptions): Promise<Page>;
-  /** Lets the time of pages that were opened `paced` go on until something is done that needs it. */
-  during<Result>(work: Promise<Result>): Promise<Result>;
-  /** Saves build/pictures/checks/NAME.png with `--pictures`: nothing compares it, and an airport's takes seconds. */
-  picture(page: Page, name: string): Promise<void>;
-  /** Saves it always. Only a picture draws an airport, so each has one by day and one by night. */
-  draw(page: Page, name: string): Promise<void>;
+  /** Lets the time of `paced` pages advance until `work` is done. */
+  advanceUntilDone<Result>(work: Promise<Result>): Promise<Result>;
+  /**
+   * Saves a screenshot as build/pictures/checks/NAME.png, but only with `--pictures`: no check compares it, and one of
+   * an airport takes seconds.
+   */
+  optionalScreenshot(page: Page, name: string): Promise<void>;
+  /** Always saves a screenshot. Airports are drawn only for screenshots, so each has one by day and one by night. */
+  screenshot(page: Page, name: string): Promise<void>;
 };
 
 export type OpenOptions = {
   clock?: ClockSettings;
   size?: { width: number; height: number };
-  /** "load" is enough for a page that has no sign of its own that it is ready. */
+  /** "load" is for pages that do not report when they are ready. */
   until?: 'ready' | 'load';
-  /** Runs in the page before anything else. */
-  before?: (() => void) | readonly (() => void)[];
-  /** An airport's page is opened as its preview page. */
+  /** Runs in the page before its own scripts. */
+  beforeLoad?: (() => void) | readonly (() => void)[];
+  /** Opens the preview page of an airport. */
   preview?: boolean;
-  /** It draws as without a graphics card; otherwise, as on a phone. */
+  /** Lets an airport's page notice that there is no graphics card. Otherwise it draws as on a phone. */
   isInSoftware?: boolean;
-  /** The time of the host and the page waits for the machine, so that a busy one misses nothing. */
+  /** The time of the host and the page waits for the machine, so that even a busy one misses nothing. */
   paced?: boolean;
-  /** Faults that the check provokes on purpose. */
-  expected?: RegExp;
+  /** Errors that the check causes on purpose. */
+  expectedErrors?: RegExp;
 };
 
-export function expectThat(truth: unknown, what: string): asserts truth {
-  if (!truth) throw new Error(`not so: ${what}`);
+export function expectThat(condition: unknown, expectation: string): asserts condition {
+  if (!condition) throw new Error(`expected: ${expectation}`);
 }
 
-/** Asks until it is so. `ask` tells what is still wrong, and the last answer is the failure. */
-export async function untilRight(ask: () => Promise<string | undefined>): Promise<void> {
-  const end = performance.now() + LIMIT_MS;
-  for (let wrong = await ask(); wrong; wrong = await ask()) {
-    expectThat(performance.now() < end, wrong);
+/**
+ * Calls `findProblem` until it returns undefined. It returns what is still wrong, which becomes the error message after
+ * `MAX_WAIT_MS`.
+ */
+export async function waitUntilRight(findProblem: () => Promise<string | undefined>): Promise<void> {
+  const end = performance.now() + MAX_WAIT_MS;
+  for (let problem = await findProblem(); problem; problem = await findProblem()) {
+    expectThat(performance.now() < end, problem);
     await new Promise((done) => setTimeout(done, 100));
   }
 }
 
-/** Lets the page draw a few times: by then it has answered what was done to it. */
-export const framesPass = (page: Page) =>
+/** Waits for four frames, so that the page has responded to the last input. */
+export const waitForFrames = (page: Page) =>
   page.evaluate(async () => {
     for (let frame = 0; frame < 4; frame += 1) await new Promise(requestAnimationFrame);
   });
 
-/** Waits until a label keeps its place in the window: the camera has arrived. */
-export const keepsPlace = (label: Locator) =>
+/** Waits until a label stops moving in the window, because the camera has arrived. */
+export const waitUntilStill = (label: Locator) =>
   label.evaluate(async (element) => {
-    const [stillMs, stillFrames, freePx] = [300, 5, 2];
+    const [stillMs, stillFrames, tolerancePx] = [300, 5, 2];
     let [x, y, since, frames] = [NaN, NaN, 0, 0];
     while (frames < stillFrames || performance.now() - since < stillMs) {
       await new Promise(requestAnimationFrame);
       const { left, top, width } = element.getBoundingClientRect();
       frames += 1;
-      if (width > 0 && Math.hypot(left - x, top - y) < freePx) continue;
+      if (width > 0 && Math.hypot(left - x, top - y) < tolerancePx) continue;
       [x, y, since, frames] = [left, top, performance.now(), 0];
     }
   });
+
+/** Clicks without the mouse. While a scene is drawn in software, a real click waits for seconds. */
+export const dispatchClick = (page: Page, selector: string) => page.locator(selector).first().dispatchEvent('click');
+
+/** Hides the page as if the browser showed another tab, or makes it visible again. */
+export const setHidden = (page: Page, isHidden: boolean) =>
+  page.evaluate((value) => {
+    Object.defineProperty(document, 'hidden', { configurable: true, value });
+    document.dispatchEvent(new Event('visibilitychange'));
+  }, isHidden);

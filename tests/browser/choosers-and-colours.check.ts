@@ -3,16 +3,16 @@ import { type CheckTools, expectThat } from './check';
 
 export const name = 'Pages are light or dark from their first frame, and choosers slide up from below';
 
-type Seen = typeof globalThis & { firstFrame?: string; sent?: string[] };
+type WatchedWindow = typeof globalThis & { firstFrame?: string; sentEvents?: string[] };
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
+export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const firstColours = [];
   for (const hour of [16.9, 17]) {
-    const page = await open('home', { clock: { hour }, until: 'load', before: rememberFirstFrame });
-    await page.waitForFunction(() => (globalThis as Seen).firstFrame !== undefined);
-    firstColours.push(await page.evaluate(() => (globalThis as Seen).firstFrame));
+    const page = await open('home', { clock: { hour }, until: 'load', beforeLoad: rememberFirstFrame });
+    await page.waitForFunction(() => (globalThis as WatchedWindow).firstFrame !== undefined);
+    firstColours.push(await page.evaluate(() => (globalThis as WatchedWindow).firstFrame));
   }
-  expectThat(firstColours.join() === 'light,dark', `the evening begins at five, not ${firstColours.join()}`);
+  expectThat(firstColours.join() === 'light,dark', `pages turn dark at 17:00, not ${firstColours.join()}`);
 
   const page = await open('home', { size: { width: 412, height: 915 } });
   await page.click('#app-bottom-nav [data-home-page="flights"]');
@@ -21,41 +21,41 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await sheet.waitFor();
   await sheet.evaluate((panel) => Promise.all(panel.getAnimations().map((motion) => motion.finished)));
   const bottom = await sheet.evaluate((panel) => innerHeight - panel.getBoundingClientRect().bottom);
-  expectThat(Math.abs(bottom) < 1, `the sheet stands on the bottom edge, not ${bottom} px above it`);
-  await picture(page, 'chooser');
+  expectThat(Math.abs(bottom) < 1, `the sheet touches the bottom edge, not ${bottom} px above it`);
+  await optionalScreenshot(page, 'chooser');
 
   await page.keyboard.press('Escape');
-  await closed(page);
-  expectThat(await page.locator('#app-flights-page').isVisible(), 'going back closes the sheet alone');
+  await waitUntilClosed(page);
+  expectThat(await page.locator('#app-flights-page').isVisible(), 'going back closes only the sheet');
 
   await page.evaluate(() => {
-    const seen = globalThis as Seen;
-    seen.sent = [];
-    for (const type of ['input', 'change']) document.addEventListener(type, () => seen.sent?.push(type));
+    const watched = globalThis as WatchedWindow;
+    watched.sentEvents = [];
+    for (const type of ['input', 'change']) document.addEventListener(type, () => watched.sentEvents?.push(type));
   });
   for (const expected of ['input,change', '']) {
-    await page.click('.airport-picker span:first-child'); // its label opens it, too
+    await page.click('.airport-picker span:first-child'); // a click on its label opens it, too
     await page.click('dialog[open] .app-dropdown-option >> text=高雄');
-    await closed(page);
-    const sent = await page.evaluate(() => (globalThis as Seen).sent?.splice(0).join());
-    expectThat(sent === expected, `a choice sends "${expected}", not "${sent}"`);
+    await waitUntilClosed(page);
+    const sentEvents = await page.evaluate(() => (globalThis as WatchedWindow).sentEvents?.splice(0).join());
+    expectThat(sentEvents === expected, `a choice sends "${expected}", not "${sentEvents}"`);
   }
 
-  const carriedPx = await page.evaluate(scrollToRowAtOnce);
-  expectThat(carriedPx === 0, `scrolling to a row moves only the list, not its sheet by ${carriedPx} px`);
+  const sheetScrollPx = await page.evaluate(scrollToRowImmediately);
+  expectThat(sheetScrollPx === 0, `scrolling to a row moves only the list, not its sheet by ${sheetScrollPx} px`);
 }
 
-const closed = (page: Page) => page.waitForFunction(() => !document.querySelector('dialog[open]'));
+const waitUntilClosed = (page: Page) => page.waitForFunction(() => !document.querySelector('dialog[open]'));
 
-/** While the sheet is still below the window. */
-function scrollToRowAtOnce(): number {
+/** Scrolls while the sheet is still below the window. */
+function scrollToRowImmediately(): number {
   document.querySelector<HTMLElement>('.airport-picker .app-select-trigger')!.click();
   const dialog = document.querySelector('dialog[open]')!;
   dialog.querySelector('.app-dropdown-option')!.scrollIntoView();
   return dialog.scrollTop;
 }
 
-/** Nothing is painted before there is a body. */
+/** Nothing is painted before the document has a body. */
 function rememberFirstFrame(): void {
   new MutationObserver((_changes, observer) => {
     if (!document.body) return;

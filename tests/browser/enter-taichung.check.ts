@@ -5,11 +5,11 @@ export const name =
 
 const SIZE = { width: 412, height: 915 };
 
-export async function run({ open, draw }: CheckTools): Promise<void> {
+export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const page = await open('home', {
     size: SIZE,
-    before: () => {
-      // The tower's cab fills the middle of the window.
+    beforeLoad: () => {
+      // The control tower's cab then fills the middle of the window.
       globalThis.__hostView = JSON.stringify({ camera: [-300, 60, -1400], target: [-192, 24, -1487] });
     },
   });
@@ -22,13 +22,14 @@ export async function run({ open, draw }: CheckTools): Promise<void> {
   const card = page.locator('.app-map-detail-shell');
   await page.mouse.click(SIZE.width / 2, SIZE.height / 2);
   await card.filter({ hasText: '管制塔台' }).filter({ hasText: '34.2' }).waitFor();
-  await draw(page, 'taichung');
+  await screenshot(page, 'taichung');
 
   const cards = { 國際線航廈: '約略定位・非實測。', 清泉崗空軍基地: '清泉崗空軍基地場區。' };
-  for (const [place, told] of Object.entries(cards)) {
-    await page.locator('#open-search').dispatchEvent('click'); // the open card may cover it
-    await page.fill('#search', place);
+  for (const [searchText, cardText] of Object.entries(cards)) {
+    // not a real click, because the open card may cover the button
+    await page.locator('#open-search').dispatchEvent('click');
+    await page.fill('#search', searchText);
     await page.locator('#search-results button').first().click();
-    await card.filter({ hasText: told }).waitFor();
+    await card.filter({ hasText: cardText }).waitFor();
   }
 }

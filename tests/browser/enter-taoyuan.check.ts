@@ -1,75 +1,88 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, expectThat, MISSING_BUSES } from './check';
 
-export const name = 'A tap on Taoyuan downloads its map, opens its page, and back the map draws away from it';
+export const name = 'A tap on Taoyuan downloads its map, and opens its page; on the way back, the home map zooms out';
 
-/** The host's day has no buses; the airport page then shows the packaged stops. */
-const NO_BUSES = /\/api\/bus/;
 const openMap = (page: Page) => page.click('#app-bottom-nav [data-home-page="map"]');
-const waitFor = (page: Page, state: string) => page.waitForSelector(`html[${state}]`, { state: 'attached' });
+const waitForState = (page: Page, state: string) => page.waitForSelector(`html[${state}]`, { state: 'attached' });
 const tapTaoyuan = (page: Page) => page.locator('[data-map-airport="RCTP"] .airport-dot').click();
-const arrive = (page: Page) => page.waitForURL('**/airports/RCTP.html', { waitUntil: 'commit' });
-const read = (page: Page): Promise<{ told: string[]; zooms: number[] }> =>
+const waitForAirportPage = (page: Page) => page.waitForURL('**/airports/RCTP.html', { waitUntil: 'commit' });
+const readRecords = (page: Page): Promise<{ downloadTexts: string[]; zoomFactors: number[] }> =>
   page.evaluate(() => ({
-    told: JSON.parse(sessionStorage.getItem('check-told') ?? '[]'),
-    zooms: JSON.parse(sessionStorage.getItem('check-zooms') ?? '[]'),
+    downloadTexts: JSON.parse(sessionStorage.getItem('check-told') ?? '[]'),
+    zoomFactors: JSON.parse(sessionStorage.getItem('check-zooms') ?? '[]'),
   }));
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
-  const page = await open('home', { size: { width: 412, height: 915 }, before: watch, expected: NO_BUSES });
+export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
+  const page = await open('home', {
+    size: { width: 412, height: 915 },
+    beforeLoad: recordTransitions,
+    expectedErrors: MISSING_BUSES,
+  });
   await openMap(page);
-  await waitFor(page, 'data-home-transition="ready"');
-  const entries = await page.evaluate(() => history.length);
+  await waitForState(page, 'data-home-transition="ready"');
+  const historyLength = await page.evaluate(() => history.length);
   await tapTaoyuan(page);
-  await arrive(page);
-  const { told } = await read(page);
+  await waitForAirportPage(page);
+  const { downloadTexts } = await readRecords(page);
   expectThat(
-    told.some((text) => /桃園.* · 下載中 \d+%/.test(text)),
-    `the download tells how far it is: ${told.join(' | ')}`,
+    downloadTexts.some((text) => /桃園.* · 下載中 \d+%/.test(text)),
+    `the download shows its progress, not ${downloadTexts.join(' | ')}`,
   );
-  await waitFor(page, 'data-scene-ready="true"');
+  await waitForState(page, 'data-scene-ready="true"');
   await page.locator('.airport-back.glass').click();
-  await waitFor(page, 'data-home-ready');
-  await waitFor(page, 'data-home-transition="ready"');
-  await picture(page, 'home-after-taoyuan');
-  expectThat(await page.locator('#app-map-page').isVisible(), 'the map shows again');
-  const { zooms } = await read(page);
-  expectThat(zooms.length === 2 && zooms[0]! > 1 && zooms[1]! < 0.3, `the map draws back: ${zooms.join(', ')}`);
+  await waitForState(page, 'data-home-ready');
+  await waitForState(page, 'data-home-transition="ready"');
+  await optionalScreenshot(page, 'home-after-taoyuan');
+  expectThat(await page.locator('#app-map-page').isVisible(), 'the map is visible again');
+  const { zoomFactors } = await readRecords(page);
+  expectThat(
+    zoomFactors.length === 2 && zoomFactors[0]! > 1 && zoomFactors[1]! < 0.3,
+    `the map first zooms in, and zooms out after the visit, not by these factors: ${zoomFactors.join(', ')}`,
+  );
 
-  const before = told.length;
+  const firstTextCount = downloadTexts.length;
   await tapTaoyuan(page);
-  await arrive(page);
-  const again = (await read(page)).told.slice(before).filter((text) => text.includes('下載中'));
-  expectThat(again.length === 0, 'the second time there is nothing to download');
-  expectThat((await page.evaluate(() => history.length)) <= entries + 2, 'the history grows by the airports alone');
+  await waitForAirportPage(page);
+  const secondDownloadTexts = (await readRecords(page)).downloadTexts
+    .slice(firstTextCount)
+    .filter((text) => text.includes('下載中'));
+  expectThat(secondDownloadTexts.length === 0, 'the second time there is nothing to download');
+  expectThat(
+    (await page.evaluate(() => history.length)) <= historyLength + 2,
+    'only the airport pages add entries to the history',
+  );
 }
 
-/** Keeps, over changes of page, what the download says and from how near the map begins its moves. */
-function watch(): void {
-  const check = {
+/**
+ * Stores the texts of the download, and how far zoomed in the map begins its transitions. sessionStorage keeps both
+ * when the page changes.
+ */
+function recordTransitions(): void {
+  const recorder = {
     start: 0,
-    keep(key: string, value: unknown) {
+    store(key: string, value: unknown) {
       const list = JSON.parse(sessionStorage.getItem(key) ?? '[]');
       sessionStorage.setItem(key, JSON.stringify([...list, value]));
     },
-    look() {
+    checkPhase() {
       const phase = document.documentElement.dataset['homeTransition'];
       const width = Number(document.getElementById('island-picture')?.getAttribute('viewBox')?.split(' ')[2]);
-      if (phase === 'entering') check.start ||= width;
-      else if (phase === 'ready' && check.start) {
-        check.keep('check-zooms', check.start / width);
-        check.start = 0;
+      if (phase === 'entering') recorder.start ||= width;
+      else if (phase === 'ready' && recorder.start) {
+        recorder.store('check-zooms', recorder.start / width);
+        recorder.start = 0;
       }
     },
-    listen() {
+    checkNotice() {
       const text = document.getElementById('notice')?.textContent;
-      if (text) check.keep('check-told', text);
+      if (text) recorder.store('check-told', text);
     },
   };
   Object.assign(window, { __hostAutoInstall: false });
   document.addEventListener('DOMContentLoaded', () => {
     const phase = { attributeFilter: ['data-home-transition'] };
-    new MutationObserver(check.look).observe(document.documentElement, phase);
-    new MutationObserver(check.listen).observe(document.body, { childList: true, subtree: true });
+    new MutationObserver(recorder.checkPhase).observe(document.documentElement, phase);
+    new MutationObserver(recorder.checkNotice).observe(document.body, { childList: true, subtree: true });
   });
 }

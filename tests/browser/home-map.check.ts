@@ -1,21 +1,21 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat, untilRight } from './check';
+import { type CheckTools, expectThat, waitUntilRight } from './check';
 
-export const name = 'The island map: names of one size, aircraft, one painting for each light';
+export const name = 'The island map shows aircraft and labels of constant size, and is painted once for each light';
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
-  const phone = await open('/#map', { size: { width: 412, height: 915 }, before: countPaintings });
+export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
+  const phone = await open('/#map', { size: { width: 412, height: 915 }, beforeLoad: countPaintings });
   await waitForMap(phone);
-  await picture(phone, 'map-phone');
+  await optionalScreenshot(phone, 'map-phone');
   await expectLabels(phone, [110, 134]);
-  const painted = await paintings(phone);
+  const paintingCount = await readPaintingCount(phone);
   await phone.setViewportSize({ width: 412, height: 880 });
   await phone.evaluate(() => document.getElementById('island-picture')?.setAttribute('viewBox', '100 100 300 500'));
   await expectLabels(phone, [110, 134]);
-  expectThat((await paintings(phone)) === painted, 'a map that moves is not painted again');
+  expectThat((await readPaintingCount(phone)) === paintingCount, 'a map that moves is not painted again');
   await phone.evaluate(() => document.documentElement.style.setProperty('--ocean-bg', '#112233'));
-  await phone.waitForFunction((before) => globalThis.mapPaintings > before, painted);
-  expectThat((await paintings(phone)) === painted + 1, 'another light paints it once');
+  await phone.waitForFunction((before) => globalThis.mapPaintings > before, paintingCount);
+  expectThat((await readPaintingCount(phone)) === paintingCount + 1, 'a change of the light paints it once');
   expectThat(
     await phone.evaluate(() => {
       const { width, height } = document.getElementById('app-home-relief') as HTMLCanvasElement;
@@ -24,15 +24,15 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     'its canvas stays small',
   );
 
-  const plain = await open('/#map', { before: withoutNightLights, expected: /regional-night|vector layers/ });
+  const plain = await open('/#map', { beforeLoad: failNightLights, expectedErrors: /regional-night|vector layers/ });
   await plain.waitForSelector('html[data-app-home-relief="fallback"]', { state: 'attached' });
-  expectThat(await plain.locator('.coastline').isVisible(), 'without one of its pictures the vector map shows');
+  expectThat(await plain.locator('.coastline').isVisible(), 'if an image is missing, the vector map is shown');
 
   const night = await open('/#map', { size: { width: 1440, height: 900 }, clock: { hour: 22 } });
   expectThat(await night.evaluate(() => document.documentElement.dataset['mapPhase'] === 'night'), 'it is night');
   await waitForMap(night);
   await expectLabels(night, [140, 164]);
-  await picture(night, 'map-night');
+  await optionalScreenshot(night, 'map-night');
 }
 
 async function waitForMap(page: Page): Promise<void> {
@@ -41,39 +41,40 @@ async function waitForMap(page: Page): Promise<void> {
 }
 
 async function expectLabels(page: Page, [min, max]: [number, number]): Promise<void> {
-  await untilRight(async () => {
+  await waitUntilRight(async () => {
     const widths = await page.evaluate(() =>
       [...document.querySelectorAll(':not(.is-card-current) > .airport-label-bg')].map(
         (box) => (box as SVGGraphicsElement).getScreenCTM()!.a * Number(box.getAttribute('width')),
       ),
     );
-    const tags = await page.locator('#airport-map-tag:visible').count(); // it names the airport whose card is in front
-    if (widths.length + tags !== 4) return `four airports have their names, not ${widths.length} + ${tags}`;
-    const wrong = widths.filter((width) => width < min - 1 || width > max + 1);
-    return wrong.length ? `${wrong.join(', ')} px lies in ${min} to ${max}` : undefined;
+    // replaces the name of the airport whose card is in front
+    const visibleTags = await page.locator('#airport-map-tag:visible').count();
+    if (widths.length + visibleTags !== 4) return `four airports have labels, not ${widths.length} + ${visibleTags}`;
+    const wrongWidths = widths.filter((width) => width < min - 1 || width > max + 1);
+    return wrongWidths.length ? `labels are ${min} to ${max} px wide, not ${wrongWidths.join(', ')} px` : undefined;
   });
 }
 
 declare global {
   var mapPaintings: number;
 }
-const paintings = (page: Page) => page.evaluate(() => globalThis.mapPaintings);
+const readPaintingCount = (page: Page) => page.evaluate(() => globalThis.mapPaintings);
 
-/** The land's colours are blended once in each painting. */
+/** Counts how often the map is painted. Each time, it creates one gradient to blend the land's colours. */
 function countPaintings(): void {
   globalThis.mapPaintings = 0;
   const { prototype } = CanvasRenderingContext2D;
-  const make = prototype.createLinearGradient;
+  const createGradient = prototype.createLinearGradient;
   prototype.createLinearGradient = function (...ends) {
     globalThis.mapPaintings += 1;
-    return make.apply(this, ends);
+    return createGradient.apply(this, ends);
   };
 }
 
-function withoutNightLights(): void {
-  const load = globalThis.fetch.bind(globalThis);
+function failNightLights(): void {
+  const fetchOriginal = globalThis.fetch.bind(globalThis);
   globalThis.fetch = (address, options) =>
     String(address).includes('regional-night')
       ? Promise.resolve(new Response('', { status: 404 }))
-      : load(address, options);
+      : fetchOriginal(address, options);
 }

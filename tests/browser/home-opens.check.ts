@@ -2,7 +2,7 @@ import { type CheckTools, expectThat } from './check';
 
 export const name = 'The home page opens';
 
-/** What its start adds to the page's runtime. */
+/** Members that the start of the home page adds to the page's runtime. */
 const RUNTIME_MEMBERS = [
   'chineseAirlineName',
   'airlineTailBadge',
@@ -16,9 +16,9 @@ const RUNTIME_MEMBERS = [
   'airportDestination',
 ];
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
+export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('home', { until: 'load' });
-  await picture(page, 'home');
+  await optionalScreenshot(page, 'home');
   expectThat((await page.title()) === 'Quillbay', 'the page has its title');
   expectThat(await page.evaluate(() => 'Capacitor' in window), 'the native bridge is there');
 

@@ -1,6 +1,7 @@
 import { type CheckTools, expectThat } from './check';
 
-export const name = 'The home page: five tabs, one entry in the history, no 3D toolkit and no frames drawn for nothing';
+export const name =
+  'The home page has five tabs and one history entry, does not load three.js, and requests no needless frames';
 
 const PAGES = {
   home: 'app-personal-home',
@@ -10,8 +11,8 @@ const PAGES = {
   more: 'app-settings-page',
 };
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
-  const page = await open('home', { size: { width: 412, height: 915 }, before: countFrames });
+export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
+  const page = await open('home', { size: { width: 412, height: 915 }, beforeLoad: countFrames });
   const historyLength = () => page.evaluate(() => history.length);
   const before = await historyLength();
   for (const [tab, id] of Object.entries(PAGES)) {
@@ -19,7 +20,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     expectThat(await page.locator(`#${id}`).isVisible(), `the tab ${tab} shows its page`);
     const others = Object.values(PAGES).filter((other) => other !== id);
     for (const other of others) expectThat(await page.locator(`#${other}`).isHidden(), `${tab} hides ${other}`);
-    await picture(page, `home-${tab}`);
+    await optionalScreenshot(page, `home-${tab}`);
   }
   await page.click('[data-settings-open="airport-maps"]');
   await page.click('#app-header-back');
@@ -28,22 +29,25 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
 
   await page.click('#app-bottom-nav [data-home-page="flights"]');
   const frames = [];
-  for (let window = 0; window < 4; window += 1) {
-    const count = () => page.evaluate(() => (globalThis as { framesAsked?: number }).framesAsked ?? -1);
+  for (let period = 0; period < 4; period += 1) {
+    const count = () => page.evaluate(() => (globalThis as { requestedFrames?: number }).requestedFrames ?? -1);
     const start = await count();
     await page.waitForTimeout(2000);
     frames.push((await count()) - start);
   }
-  expectThat(frames.includes(0), `frames stand still on the flights tab (${frames.join(', ')} in 2 s each)`);
+  expectThat(
+    frames.includes(0),
+    `the flights tab requests no frames while nothing moves (${frames.join(', ')} in 2 s each)`,
+  );
 
   const scripts = await page.evaluate(() => performance.getEntriesByType('resource').map((entry) => entry.name));
-  const toolkit = scripts.filter((address) => /[/.]three[./-]/.test(address));
-  expectThat(toolkit.length === 0, `the 3D toolkit stays away: ${toolkit.join(', ')}`);
+  const threeScripts = scripts.filter((address) => /[/.]three[./-]/.test(address));
+  expectThat(threeScripts.length === 0, `three.js is not loaded, but there is ${threeScripts.join(', ')}`);
 
   const plain = await open('home', {
     until: 'load',
-    before: withoutConfig,
-    expected: /could not be started|app-config/,
+    beforeLoad: failConfig,
+    expectedErrors: /could not be started|app-config/,
   });
   await plain.waitForSelector('html[data-home-transition="ready"]');
   expectThat(await plain.locator('.home-brand').isVisible(), 'without its configuration the page can be read');
@@ -51,19 +55,19 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
 }
 
 function countFrames(): void {
-  const counted = globalThis as typeof globalThis & { framesAsked?: number };
-  const ask = counted.requestAnimationFrame.bind(counted);
-  counted.framesAsked = 0;
+  const counted = globalThis as typeof globalThis & { requestedFrames?: number };
+  const requestFrame = counted.requestAnimationFrame.bind(counted);
+  counted.requestedFrames = 0;
   counted.requestAnimationFrame = (callback) => {
-    counted.framesAsked = (counted.framesAsked ?? 0) + 1;
-    return ask(callback);
+    counted.requestedFrames = (counted.requestedFrames ?? 0) + 1;
+    return requestFrame(callback);
   };
 }
 
-function withoutConfig(): void {
-  const load = globalThis.fetch.bind(globalThis);
+function failConfig(): void {
+  const fetchOriginal = globalThis.fetch.bind(globalThis);
   globalThis.fetch = (address, options) =>
     String(address).endsWith('/app-config.json')
       ? Promise.resolve(new Response('', { status: 404 }))
-      : load(address, options);
+      : fetchOriginal(address, options);
 }

@@ -5,11 +5,11 @@ export const name =
 
 const SIZE = { width: 1280, height: 800 };
 
-export async function run({ open, draw }: CheckTools): Promise<void> {
+export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const page = await open('RCKH', {
     size: SIZE,
     clock: { hour: 12, weather: 'clear' },
-    before: () => {
+    beforeLoad: () => {
       globalThis.__hostView = 'DOM';
     },
   });
@@ -17,9 +17,9 @@ export async function run({ open, draw }: CheckTools): Promise<void> {
     !(await page.$('.khh-parking-preview, #khh-aircraft-presence')),
     'the tools of the preview page are not there',
   );
-  const lamps = () => page.evaluate(() => document.documentElement.dataset.lighting);
-  expectThat((await lamps()) === 'off', 'nothing is lit at noon');
-  await draw(page, 'kaohsiung');
+  const lightingState = () => page.evaluate(() => document.documentElement.dataset.lighting);
+  expectThat((await lightingState()) === 'off', 'nothing is lit at noon');
+  await screenshot(page, 'kaohsiung');
 
   await page.mouse.click(SIZE.width / 2, SIZE.height / 2);
   const detail = page.locator('.app-map-detail-shell');
@@ -27,7 +27,7 @@ export async function run({ open, draw }: CheckTools): Promise<void> {
   const card = await detail.innerText();
   expectThat(
     card.includes('國內航廈') && card.includes('平頂低層航廈'),
-    `the card tells about the terminal, not ${card}`,
+    `the card describes the terminal, not ${card}`,
   );
 
   await page.dispatchEvent('#metro-button', 'click');
@@ -47,5 +47,5 @@ export async function run({ open, draw }: CheckTools): Promise<void> {
   await page.dispatchEvent('#day-night', 'click');
   await page.dispatchEvent('#night-preview', 'click');
   await page.waitForFunction(() => document.documentElement.dataset.lighting === 'on');
-  await draw(page, 'kaohsiung-night');
+  await screenshot(page, 'kaohsiung-night');
 }

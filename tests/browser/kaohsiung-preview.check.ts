@@ -1,11 +1,12 @@
 import { type CheckTools, expectThat } from './check';
 
-export const name = "Kaohsiung's preview page plays a run-in to its stand, and its ground cycle moves on";
+export const name =
+  "Kaohsiung's preview page plays how an aircraft taxies to its stand, and its simulated ground services advance";
 
 export async function run({ open }: CheckTools): Promise<void> {
   const page = await open('RCKH', { preview: true });
   const textOf = (selector: string) => page.locator(selector).evaluate(({ textContent }) => textContent ?? '');
-  const untilSaid = (selector: string, pattern: RegExp) =>
+  const waitForText = (selector: string, pattern: RegExp) =>
     page.locator(selector, { hasText: pattern }).waitFor({ state: 'attached' });
 
   const count = await textOf('#khh-aircraft-presence #khh-presence-count');
@@ -15,9 +16,9 @@ export async function run({ open }: CheckTools): Promise<void> {
   );
   await page.selectOption('#khh-ground-speed', '6', { force: true });
 
-  // A remote stand that the day of the checks leaves free.
+  // A remote stand that is free on the date of the checks.
   await page.selectOption('.khh-parking-preview [data-role=stand]', '15', { force: true });
   await page.dispatchEvent('.khh-parking-preview [data-action=play]', 'click');
-  await untilSaid('.khh-parking-preview [role=status]', /^15 · 停妥（模型估算）$/);
-  await untilSaid('#khh-ground-status', /燃油車|加油|行李|牽引/);
+  await waitForText('.khh-parking-preview [role=status]', /^15 · 停妥（模型估算）$/);
+  await waitForText('#khh-ground-status', /燃油車|加油|行李|牽引/);
 }

@@ -1,37 +1,39 @@
-import { type CheckTools, expectThat, untilRight } from './check';
+import { type CheckTools, expectThat, waitUntilRight } from './check';
 
-export const name = 'A visitor finds himself on the map, and ends the tracking in the settings of the home page';
+export const name = 'A visitor sees his position on the map, and ends the tracking in the settings of the home page';
 
-/** A phone whose user walks from Terminal 2 to the metro, with the permission given beforehand. */
-const walk = () => {
+/**
+ * Simulates a phone whose user walks from Terminal 2 to the metro, and has already allowed the app to use the location.
+ */
+const simulateWalk = () => {
   if (!localStorage.getItem('host:device'))
     localStorage.setItem('host:device', JSON.stringify({ locationSource: 'rctp-walk', locationPermission: 'precise' }));
 };
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
-  const page = await open('RCTP', { before: walk });
-  const text = (id: string) => page.locator(`#${id}`).textContent();
+export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
+  const page = await open('RCTP', { beforeLoad: simulateWalk });
+  const textOf = (id: string) => page.locator(`#${id}`).textContent();
   await page.locator('#locate-me').dispatchEvent('click');
   await page.locator('quillbay-host button.main').dispatchEvent('click');
   await page.locator('.user-location-dot').waitFor();
   await page.waitForFunction(() => document.getElementById('view-name')?.textContent === '目前位置');
-  await untilRight(async () => {
-    const [status, heading] = [await text('location-status'), await text('location-heading')];
+  await waitUntilRight(async () => {
+    const [status, heading] = [await textOf('location-status'), await textOf('location-heading')];
     const isFollowed = status === '持續定位中' && heading?.startsWith('行進方向：');
-    return isFollowed ? undefined : `it is followed, not ${status}, ${heading}`;
+    return isFollowed ? undefined : `the position is tracked, not ${status}, ${heading}`;
   });
-  await picture(page, 'my-place');
+  await optionalScreenshot(page, 'my-place');
 
   await page.locator('#open-settings').dispatchEvent('click');
   await page.locator('#location-panel').scrollIntoViewIfNeeded();
-  await picture(page, 'my-place-settings');
+  await optionalScreenshot(page, 'my-place-settings');
 
   await page.goto(new URL('/#more/scene', page.url()).href, { waitUntil: 'commit' });
   const control = page.locator('#app-location-enabled');
   await control.waitFor({ state: 'attached' });
   expectThat(await control.isChecked(), 'the tracking goes on while pages change');
   await control.scrollIntoViewIfNeeded();
-  await picture(page, 'my-place-switch');
+  await optionalScreenshot(page, 'my-place-switch');
   await control.dispatchEvent('click');
   await page.waitForFunction(() => !JSON.parse(localStorage.getItem('host:device')!).locationSession.enabled);
 }

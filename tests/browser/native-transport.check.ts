@@ -1,16 +1,17 @@
 import type { NativeTransportPage } from '../../app/src/transport/native/records';
 import { type CheckTools, expectThat } from './check';
 
-export const name = 'As Android, the native rows alone plan a ride, start its guidance and open a correction';
+export const name = 'On Android, the native transport page plans a ride, starts its guidance and opens a correction';
 
 type Bridge = { nativePromise(plugin: string, method: string, options: unknown): Promise<unknown> };
 type Watched = { Capacitor: Bridge; records: NativeTransportPage[]; closes: number };
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
+export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('home', {
     clock: { hour: 10 },
     size: { width: 412, height: 915 },
-    before: () => localStorage.setItem('host:device', JSON.stringify({ platform: 'android', locationSource: 'off' })),
+    beforeLoad: () =>
+      localStorage.setItem('host:device', JSON.stringify({ platform: 'android', locationSource: 'off' })),
   });
   await page.evaluate(() => {
     const watched = Object.assign(window as unknown as Watched, { records: [], closes: 0 }) as Watched;
@@ -31,26 +32,26 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await choose('select[aria-label*="航廈"]', '第二航廈');
   await choose('select[aria-label="交通情境"]', '離開機場');
   await choose('select:has(option[value="TYMC:A1"])', '台北車站 · A1');
-  await picture(page, 'native-inputs');
+  await optionalScreenshot(page, 'native-inputs');
   await press('規劃行程');
   await screen.locator('.routeTimeline', { hasText: '台北車站' }).waitFor();
   await screen.locator('.map polyline').first().waitFor();
   expectThat((await screen.locator('.primary').count()) === 1, 'the footer is the only primary button');
   await screen.locator('button.details').click();
   await screen.locator('.routeStop').first().waitFor();
-  await picture(page, 'native-routes');
+  await optionalScreenshot(page, 'native-routes');
 
   await page.waitForFunction(() => {
-    document.documentElement.classList.add('night'); // until the page's own clock takes it off again
+    document.documentElement.classList.add('night'); // the page's own clock soon removes this class again
     return (window as unknown as Watched).records.some(({ dark }) => dark);
   });
   await press('開始乘車引導');
   await page.locator('quillbay-host dialog[open]').waitFor();
-  await page.keyboard.press('Escape'); // no tracking
-  await picture(page, 'native-guidance');
+  await page.keyboard.press('Escape'); // declines the tracking
+  await optionalScreenshot(page, 'native-guidance');
   await press('修正');
   await screen.locator('.modal .modalOption').first().waitFor();
-  await picture(page, 'native-correction');
+  await optionalScreenshot(page, 'native-correction');
   await press('關閉');
   await screen.locator('.modal').waitFor({ state: 'detached' });
 
@@ -68,7 +69,8 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   const { records, closes, hasOnlyColours } = await page.evaluate(() => {
     const { records, closes } = window as unknown as Watched;
     const colours = records.flatMap(({ theme }) => Object.values(theme));
-    const hasOnlyColours = colours.length === records.length * 9 && colours.every((one) => CSS.supports('color', one));
+    const hasOnlyColours =
+      colours.length === records.length * 9 && colours.every((colour) => CSS.supports('color', colour));
     return { records, closes, hasOnlyColours };
   });
   const contents = records.map((record) => JSON.stringify({ ...record, sequence: 0 }));

@@ -1,24 +1,25 @@
-import { type CheckTools, expectThat, untilRight } from './check';
+import { type CheckTools, expectThat, waitUntilRight } from './check';
 
 export const name = 'At nine in the evening the airport is lit, and the day can be previewed';
 
-export async function run({ open, draw }: CheckTools): Promise<void> {
+export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const page = await open('RCTP', { clock: { hour: 21, weather: 'clear' } });
-  const light = () =>
+  const readLighting = () =>
     page.evaluate(() => {
       const { sceneLightingPhase, lighting } = document.documentElement.dataset;
       return `${sceneLightingPhase}, lamps ${lighting}`;
     });
   await page.waitForSelector('#weather-summary [data-weather-icon="moon"]');
-  expectThat((await light()) === 'night, lamps on', `it is night, not ${await light()}`);
-  await draw(page, 'taoyuan-night');
+  expectThat((await readLighting()) === 'night, lamps on', `it is night, not ${await readLighting()}`);
+  await screenshot(page, 'taoyuan-night');
 
   await page.click('#day-night');
   await page.click('#night-preview');
-  // It comes when its programs are made, or the picture would halt.
-  await untilRight(async () => {
-    const shown = await light();
-    return shown === 'day, lamps off' ? undefined : `the preview shows the day, not ${shown}`;
+  // The light changes only when the shader programs for it have been compiled. Otherwise a frame would have to wait for
+  // them.
+  await waitUntilRight(async () => {
+    const lighting = await readLighting();
+    return lighting === 'day, lamps off' ? undefined : `the preview shows the day, not ${lighting}`;
   });
   const phase = await page.textContent('#environment-phase');
   expectThat(phase === '白天場景預覽（非目前日照）', `the panel says that it is a preview, not ${phase}`);

@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat } from './check';
-import { checkVehicleShapes, keepScenes } from './vehicle-shapes';
+import { type CheckTools, expectThat, setHidden } from './check';
+import { checkVehicleShapes, collectScenes } from './vehicle-shapes';
 
 export const name =
-  'Aircraft wear their packaged shapes, panels keep clear of the controls, the search finds a terminal, and a restored page starts afresh';
+  'Aircraft use their packaged shapes, panels cover no controls, the search finds a terminal, and a page from the browser cache reloads';
 
 const SIZES = [
   { width: 412, height: 915 },
@@ -12,11 +12,11 @@ const SIZES = [
 const CONTROLS = ['.scene-tools', '#locate-me', '#compass', '#operations-bar', '.scene-hud'];
 const PANELS = ['layer-panel', 'flight-list', 'environment-panel'];
 
-export async function run({ pages, open, picture }: CheckTools): Promise<void> {
-  const page = await open('RCTP', { before: keepScenes });
-  if (pages === 'built') await checkVehicleShapes(page); // pages from their sources have no package
-  await setHidden(page, true); // nothing is drawn meanwhile, which is slow in software
-  expectThat(/ [1-9]\d* 棟周邊白模/.test(await statistics(page)), 'the statistics count the surroundings');
+export async function run({ pages, open, optionalScreenshot }: CheckTools): Promise<void> {
+  const page = await open('RCTP', { beforeLoad: collectScenes });
+  if (pages === 'built') await checkVehicleShapes(page); // pages from their sources do not use the package
+  await setHidden(page, true); // a hidden page draws nothing, which saves the slow drawing in software
+  expectThat(/ [1-9]\d* 棟周邊白模/.test(await readStatistics(page)), 'the statistics count the surroundings');
 
   for (const size of SIZES) {
     await page.setViewportSize(size);
@@ -26,10 +26,10 @@ export async function run({ pages, open, picture }: CheckTools): Promise<void> {
       }, panel);
       await page.waitForSelector(`#${panel}`);
       await page.waitForFunction(() => document.documentElement.hasAttribute('data-app-tool-panel-open'));
-      const covered = await page.evaluate(findCovered, { panel, controls: CONTROLS });
-      expectThat(!covered.length, `${panel} covers no control at ${size.width} px, not ${covered}`);
+      const coveredControls = await page.evaluate(findCoveredControls, { panel, controls: CONTROLS });
+      expectThat(!coveredControls.length, `${panel} covers no control at ${size.width} px, not ${coveredControls}`);
     }
-    await picture(page, `panel-${size.width}`);
+    await optionalScreenshot(page, `panel-${size.width}`);
   }
 
   await page.keyboard.press('/');
@@ -40,7 +40,7 @@ export async function run({ pages, open, picture }: CheckTools): Promise<void> {
   await page.waitForSelector('.app-map-detail-shell:not([hidden])');
   const title = await page.textContent('.app-map-detail-title');
   expectThat(title?.startsWith('第一航廈 '), `the terminal is found first and selected, not ${title}`);
-  await picture(page, 'found-terminal');
+  await optionalScreenshot(page, 'found-terminal');
 
   let reloads = 0;
   await page.route('**/airports/*', (route) => {
@@ -56,16 +56,10 @@ export async function run({ pages, open, picture }: CheckTools): Promise<void> {
   expectThat(reloads === 1, `a restored page reloads once, not ${reloads} times`);
 }
 
-const statistics = async (page: Page) => (await page.textContent('#model-stats')) ?? '';
+const readStatistics = async (page: Page) => (await page.textContent('#model-stats')) ?? '';
 
-const setHidden = (page: Page, hidden: boolean) =>
-  page.evaluate((value) => {
-    Object.defineProperty(document, 'hidden', { configurable: true, value });
-    document.dispatchEvent(new Event('visibilitychange'));
-  }, hidden);
-
-/** Runs in the page. */
-function findCovered({ panel, controls }: { panel: string; controls: string[] }): string[] {
+/** Runs in the page. Returns the controls that the panel covers. */
+function findCoveredControls({ panel, controls }: { panel: string; controls: string[] }): string[] {
   const box = document.getElementById(panel)!.getBoundingClientRect();
   return controls.filter((selector) => {
     const { left, top, right, bottom, width } = document.querySelector(selector)!.getBoundingClientRect();

@@ -3,20 +3,24 @@ import { departuresAt, destinationOf } from '../../data/rail/timetable/timetable
 import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 
 export const name =
-  "From Taoyuan's second terminal the planner shows the next trains, and the ways to Taipei on the map; its guidance notices the station and outlives a reload";
+  "From Taoyuan's second terminal the planner shows the next trains, and the routes to Taipei on the map; its guidance recognises the station and continues after a reload";
 
-const LIVE_SLACK_S = 180; // a live time is that of the arrival, with the train's delay
-const CLOCK_SPEED = 4; // for the walk to the station
+// how far live times may be from the timetable: they are times of arrival, and include the train's delay
+const MAX_DELAY_S = 180;
+const CLOCK_SPEED = 4; // shortens the walk to the station
 const secondsAt = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`) / 1000;
 
-/** The next train, and one that has left so lately that the board may still have shown it. */
+/**
+ * Returns when the next train of a service leaves for Taipei, and the previous one if the board may still have shown
+ * it.
+ */
 const timesToTaipei = (service: string, now: number): number[] =>
   departuresAt('TYMC:A13', secondsAt('10:05'), now + 3600)
     .filter(({ trip }) => trip.pattern?.service === service && destinationOf(trip) === 'TYMC:A1')
     .map(({ departure }) => departure)
-    .filter((time, index, all) => time > now - LIVE_SLACK_S && !(all[index - 1]! > now));
+    .filter((time, index, all) => time > now - MAX_DELAY_S && !(all[index - 1]! > now));
 
-/** As the host's strip does. */
+/** Changes the simulated location as the host's panel does. */
 const setLocationSource = (page: Page, locationSource: string) =>
   page.evaluate(
     ([key, source]) => {
@@ -27,7 +31,7 @@ const setLocationSource = (page: Page, locationSource: string) =>
     ['host:device', locationSource],
   );
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
+export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('home', {
     clock: { hour: 10 + 5 / 60, speed: CLOCK_SPEED },
     size: { width: 412, height: 915 },
@@ -37,10 +41,10 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     await page.click(`dialog[open] .app-dropdown-option >> text=${option}`);
     await page.waitForSelector('dialog[open]', { state: 'detached' });
   };
-  const hasMapLibrary = () =>
+  const hasLoadedStreetMap = () =>
     page.evaluate(() => performance.getEntriesByType('resource').some(({ name }) => /basemap|leaflet/.test(name)));
 
-  expectThat(!(await hasMapLibrary()), 'the street map is not loaded before it is seen');
+  expectThat(!(await hasLoadedStreetMap()), 'the street map is not loaded before it is seen');
   await page.click('#app-dashboard [data-j-action="transport"]');
   await page.click('#app-transport-page >> role=tab[name="選擇機場"]');
   await page.click('.app-transport-airport-tabs [data-map-airport="RCTP"]');
@@ -56,12 +60,13 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     const clock = /\d\d:\d\d/.exec(rows.find((row) => row.startsWith(label)) ?? '')?.[0];
     const planned = timesToTaipei(service, await page.evaluate(() => Date.now() / 1000));
     expectThat(
-      planned.some((time) => Math.abs(secondsAt(clock) - time) <= LIVE_SLACK_S),
+      planned.some((time) => Math.abs(secondsAt(clock) - time) <= MAX_DELAY_S),
       `the next ${label} is the timetable's, not that of ${clock}`,
     );
   }
-  await toTaipei.evaluate((board) => board.scrollIntoView()); // at once: a new board may replace it while one waits
-  await picture(page, 'planner-board');
+  // not with scrollIntoViewIfNeeded(), which waits, and a new board may replace this one meanwhile
+  await toTaipei.evaluate((board) => board.scrollIntoView());
+  await optionalScreenshot(page, 'planner-board');
 
   await choose('[data-rail-station]', '台北車站 · A1');
   await page.click('.app-transport-fixed-actions >> text=規劃行程');
@@ -75,20 +80,20 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     return box && box.width > 150 && box.bottom < sheetTop && line!.getAttribute('d')!.split('L').length > 12;
   });
   await page.waitForSelector('.leaflet-tile-loaded');
-  await picture(page, 'planner-routes');
+  await optionalScreenshot(page, 'planner-routes');
 
   await setLocationSource(page, 'guidance');
   await page.click('.app-transport-fixed-actions >> text=開始乘車引導');
   await page.click('role=button[name="自動辨識"]');
   await page.waitForSelector('.app-guidance-access-card >> text=機場第二航廈');
   await page.waitForSelector('.app-guidance >> text=候車中');
-  await setLocationSource(page, 'off'); // or the train might leave during the reload
-  await picture(page, 'guidance-waiting');
+  await setLocationSource(page, 'off'); // otherwise the train might leave during the reload
+  await optionalScreenshot(page, 'guidance-waiting');
 
   await page.reload();
   await page.click('[data-guidance-resume]:visible >> text=進行中的交通');
   await page.waitForSelector('.app-transport-fixed-actions >> text=我已上車');
   await page.waitForSelector('.app-guidance-station >> text=機場第二航廈');
   expectThat(await page.isHidden('text=啟用自動辨識'), 'tracking goes on after the reload without a question');
-  await picture(page, 'guidance-resumed');
+  await optionalScreenshot(page, 'guidance-resumed');
 }

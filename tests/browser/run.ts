@@ -1,20 +1,21 @@
-import { accept, readArguments } from '../../tools/arguments';
-import { provideChromium } from '../../tools/chromium';
+import { readArguments, resultOrExit } from '../../tools/arguments';
+import { ensureChromium } from '../../tools/chromium';
 import { preparePages } from '../../tools/prepare';
 import { findChecks, runBrowserChecks } from './runner';
 
-// npm run browser -- [words of check names] [--source] [--pictures]
-// Checks built pages, or with --source what the sources say now. --pictures keeps one of each step.
+// Usage: npm run browser -- [words of file names] [--source] [--pictures]
+// Runs the browser checks on the built pages, or with --source on the current sources. With --pictures it saves a
+// screenshot of each step.
 const { values, positionals } = readArguments({
   allowPositionals: true,
   options: { source: { type: 'boolean' }, pictures: { type: 'boolean' } },
 });
-const files = accept(() => findChecks(positionals));
-accept(provideChromium);
+const files = resultOrExit(() => findChecks(positionals));
+resultOrExit(ensureChromium);
 if (!values.source) await preparePages();
 const results = await runBrowserChecks({
   pages: values.source ? 'source' : 'built',
-  pictures: values.pictures,
+  allScreenshots: values.pictures,
   files,
   log: console.log,
 });

@@ -4,61 +4,65 @@ import type { Browser } from 'playwright-core';
 import { launchChromium } from '../../tools/chromium';
 import { type CheckOptions, runCheckFile } from './check-file';
 
-const ENDING = '.check.ts';
-const CORES_FOR_EACH = 3; // a page, its drawing in software and its host
-const MAX_AT_ONCE = 3;
+const CHECK_SUFFIX = '.check.ts';
+const CORES_PER_BROWSER = 3; // one each for a page, its drawing in software and its host
+const MAX_BROWSERS = 3;
 
-export type CheckResult = { name: string; failure?: string | undefined; secondTry: boolean };
+export type CheckResult = { name: string; failure?: string | undefined; isRetry: boolean };
 type RunnerOptions = CheckOptions & { files: readonly string[]; log: (line: string) => void };
 
-/** The checks whose file name holds one of the words; all without any. */
+/** Returns the check files whose names contain one of the words, or all files if there are no words. */
 export function findChecks(words: readonly string[]): string[] {
   const all = readdirSync(import.meta.dirname)
-    .filter((file) => file.endsWith(ENDING))
+    .filter((file) => file.endsWith(CHECK_SUFFIX))
     .sort();
-  const unknown = words.find((word) => !all.some((file) => file.includes(word)));
-  if (unknown) {
-    const names = all.map((file) => file.slice(0, -ENDING.length));
-    throw new Error(`No browser check is named ${unknown}; there are ${names.join(', ')}.`);
+  const unknownWord = words.find((word) => !all.some((file) => file.includes(word)));
+  if (unknownWord) {
+    const names = all.map((file) => file.slice(0, -CHECK_SUFFIX.length));
+    throw new Error(`No browser check is named ${unknownWord}; there are ${names.join(', ')}.`);
   }
   return all.filter((file) => !words.length || words.some((word) => file.includes(word)));
 }
 
 /**
- * Runs the files of checks, as many side by side as there are cores for. What fails is tried again alone: software
- * drawing can stall a page, and a true fault shows again.
+ * Runs check files, as many at the same time as there are cores for. Failed files are repeated alone: drawing in
+ * software can block a page for long, and a true fault occurs again.
  */
 export async function runBrowserChecks({ files, log, ...options }: RunnerOptions): Promise<CheckResult[]> {
-  const waiting = [...files];
-  process.on('unhandledRejection', (cause) => log(`! Nobody waited for this: ${cause}`)); // or it would end the run
+  const remainingFiles = [...files];
+  // without this handler, Node would end the run
+  process.on('unhandledRejection', (cause) => log(`! Unhandled rejection: ${cause}`));
   const results = new Map<string, CheckResult>();
-  const again: string[] = [];
+  const failedFiles: string[] = [];
 
-  async function passes(file: string, browser: Browser): Promise<boolean> {
+  async function runFile(file: string, browser: Browser): Promise<boolean> {
     const outcomes = await runCheckFile(file, browser, options);
     for (const { name, failure, seconds } of outcomes) {
       log(`${failure ? '✗' : '✓'} ${name} (${seconds.toFixed(1)} s)`);
       if (failure) log(failure.replace(/^/gm, '    '));
-      results.set(name, { name, failure, secondTry: results.get(name)?.failure !== undefined });
+      results.set(name, { name, failure, isRetry: results.get(name)?.failure !== undefined });
     }
     return outcomes.every(({ failure }) => !failure);
   }
 
-  /** With a browser of its own: all pages of one are drawn by a single process. */
-  async function runOneByOne(from: string[], failed: string[]): Promise<void> {
+  /**
+   * Runs the files of a list one after the other, in a browser of its own, because a single process draws all pages of
+   * a browser.
+   */
+  async function runFiles(queue: string[], failed: string[]): Promise<void> {
     const browser = await launchChromium();
     try {
-      for (let file = from.shift(); file; file = from.shift()) if (!(await passes(file, browser))) failed.push(file);
+      for (let file = queue.shift(); file; file = queue.shift()) if (!(await runFile(file, browser))) failed.push(file);
     } finally {
       await browser.close();
     }
   }
 
-  const lanes = Math.min(MAX_AT_ONCE, Math.max(1, Math.round(availableParallelism() / CORES_FOR_EACH)));
-  await Promise.all(Array.from({ length: lanes }, () => runOneByOne(waiting, again)));
-  if (again.length) {
-    log('What failed, once more:');
-    await runOneByOne(again, []);
+  const browserCount = Math.min(MAX_BROWSERS, Math.max(1, Math.round(availableParallelism() / CORES_PER_BROWSER)));
+  await Promise.all(Array.from({ length: browserCount }, () => runFiles(remainingFiles, failedFiles)));
+  if (failedFiles.length) {
+    log('Repeating the failed checks:');
+    await runFiles(failedFiles, []);
   }
   return [...results.values()];
 }

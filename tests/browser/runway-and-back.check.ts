@@ -1,26 +1,24 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat, keepsPlace } from './check';
+import { type CheckTools, expectThat, MISSING_BUSES, waitUntilStill } from './check';
 
-export const name = 'A runway card leads to that runway in 3D, and back the home page stands as it was left';
+export const name = 'A runway card opens that runway in 3D, and afterwards the home page is as it was left';
 
-/** The host's day has no buses; the airport page then shows the packaged stops. */
-const NO_BUSES = /\/api\/bus/;
-const tab = (page: Page, name: string) => page.click(`#app-bottom-nav [data-home-page="${name}"]`);
+const openTab = (page: Page, name: string) => page.click(`#app-bottom-nav [data-home-page="${name}"]`);
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
+export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('/#flights', {
     clock: { hour: 14 },
-    size: { width: 412, height: 500 }, // the runway's page is longer
-    before: noteFocus,
-    expected: NO_BUSES,
+    size: { width: 412, height: 500 }, // so low that the runway's page scrolls
+    beforeLoad: recordRequestedRunway,
+    expectedErrors: MISSING_BUSES,
   });
   await page.click('.flight-board [data-kind="arrival"]');
   await page.click('[data-runway-select="RWY-05R"]');
-  await picture(page, 'runway-page');
+  await optionalScreenshot(page, 'runway-page');
 
-  await tab(page, 'flights');
+  await openTab(page, 'flights');
   await page.fill('#national-flight-search', '大阪');
-  await tab(page, 'home');
+  await openTab(page, 'home');
   await page.click('#app-personal-home [data-j-action="runways"]');
   await page.locator('#app-runway-map-action').scrollIntoViewIfNeeded();
   await page.evaluate(() => document.querySelector('#app-settings-page')!.scrollTo(0, 40));
@@ -28,14 +26,17 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
 
   await page.waitForURL('**/airports/RCTP.html', { waitUntil: 'commit' });
   await page.waitForFunction(() => sessionStorage.getItem('check-focus'));
-  const focus = await page.evaluate(() => sessionStorage.getItem('check-focus'));
-  expectThat(focus === 'RCTP RWY-05R', `the airport page is asked for the runway, not for ${focus}`);
-  await keepsPlace(page.locator('.map-label.runway').first());
-  await picture(page, 'runway-in-3d');
+  const requestedRunway = await page.evaluate(() => sessionStorage.getItem('check-focus'));
+  expectThat(
+    requestedRunway === 'RCTP RWY-05R',
+    `the airport page is asked for the runway, not for ${requestedRunway}`,
+  );
+  await waitUntilStill(page.locator('.map-label.runway').first());
+  await optionalScreenshot(page, 'runway-in-3d');
 
   await page.locator('.airport-back.glass').click();
   await page.waitForSelector('html[data-home-ready]', { state: 'attached' });
-  expectThat(new URL(page.url()).hash === '#more/runways', 'the runways show again');
+  expectThat(new URL(page.url()).hash === '#more/runways', 'the runways are visible again');
   const runway = await page.getAttribute('[data-runway-lock][aria-pressed="true"]', 'data-runway-lock');
   expectThat(runway === 'RWY-05R', 'the runway is still chosen');
   expectThat((await page.inputValue('#national-flight-search')) === '大阪', 'the search text is there');
@@ -44,8 +45,8 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.waitForFunction(() => Math.abs(document.querySelector('#app-settings-page')!.scrollTop - 40) <= 2);
 }
 
-/** Keeps, over the change of page, which runway the scene was asked for. */
-function noteFocus(): void {
+/** Stores which runway the scene was asked to show. sessionStorage keeps it when the page changes. */
+function recordRequestedRunway(): void {
   window.addEventListener('airport-app-focus-runway', (event) => {
     const { airport, id } = (event as CustomEvent<{ airport: string; id: string }>).detail;
     sessionStorage.setItem('check-focus', `${airport} ${id}`);

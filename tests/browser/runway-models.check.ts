@@ -4,78 +4,86 @@ import { flightsOf } from '../../host/world/world';
 import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 
 export const name =
-  'Taoyuan carries on what no report shows: a take-off or landing, and the way of a landed aircraft to its gate';
+  'Taoyuan simulates what no report shows: take-offs, landings, and the way of a landed aircraft to its gate';
 
-/** Each kind of model has phases of its own, which the labels show behind this mark. */
-const MARK = '模擬 · ';
+/** Labels show this mark ("simulated") before the phase of a simulated aircraft. Each model has phases of its own. */
+const SIMULATED_MARK = '模擬 · ';
 const MODELS = {
   'the model of take-offs and landings': ['起飛滑跑', '離地爬升', '最後進場', '落地減速', '脫離跑道'],
   'the runway model of a landing without further reports': ['落地減速', '脫離跑道'],
   'the model of the way to the gate': ['落地減速推定', '脫離跑道推定', '滑行推定', '進入機位推定'],
 };
-const LANDINGS = 4;
-const BEFORE_S = 60;
-/** Reports end on the final approach, on the way to the gate or at the touchdown, one landing after the other. */
-const HEARD_AFTER_TOUCHDOWN_S = [-10, 140, 0];
+const MIN_LANDINGS = 4;
+const LEAD_S = 60;
+/**
+ * Seconds after touchdown at which the reports of an aircraft end, in turn: on final approach, on the way to the gate,
+ * and at the touchdown.
+ */
+const LAST_REPORT_AFTER_TOUCHDOWN_S = [-10, 140, 0];
 
-export async function run({ open, during, picture }: CheckTools): Promise<void> {
+export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('RCTP', {
-    clock: { hour: busiestHour() },
+    clock: { hour: findBusiestHour() },
     paced: true,
   });
-  await loseLanded(page);
+  await dropReportsAfterLanding(page);
   await page.evaluate(() => {
-    const texts = new Set<string>();
-    Object.assign(window, { texts });
+    const labelTexts = new Set<string>();
+    Object.assign(window, { labelTexts });
     setInterval(() => {
-      for (const { textContent } of document.querySelectorAll('.map-label.flight')) texts.add(textContent ?? '');
+      for (const { textContent } of document.querySelectorAll('.map-label.flight')) labelTexts.add(textContent ?? '');
     }, 250);
   });
   for (const [model, phases] of Object.entries(MODELS)) {
     const isShown = (endings: string[]) =>
-      [...(window as unknown as { texts: Set<string> }).texts].some((text) =>
-        endings.some((end) => text.endsWith(end)),
+      [...(window as unknown as { labelTexts: Set<string> }).labelTexts].some((text) =>
+        endings.some((ending) => text.endsWith(ending)),
       );
-    const endings = phases.map((phase) => MARK + phase);
-    await during(page.waitForFunction(isShown, endings)).catch(() => expectThat(false, `${model} is seen`));
+    const endings = phases.map((phase) => SIMULATED_MARK + phase);
+    await advanceUntilDone(page.waitForFunction(isShown, endings)).catch(() => expectThat(false, `${model} is seen`));
   }
-  await picture(page, 'runway-models');
-  const labels = await page.evaluate(() => [...(window as unknown as { texts: Set<string> }).texts]);
+  await optionalScreenshot(page, 'runway-models');
+  const labels = await page.evaluate(() => [...(window as unknown as { labelTexts: Set<string> }).labelTexts]);
   expectThat(!labels.some((text) => text.includes('模型推估')), `the mark stands in front of the phase: ${labels}`);
 }
 
-/** Shortly before several aircraft land within minutes. */
-function busiestHour(): number {
+/** Returns the hour shortly before several aircraft land within minutes. */
+function findBusiestHour(): number {
   const landings = flightsOf(CHECKED_DATE)
     .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)
     .map(({ landing }) => (landing - midnightOf(CHECKED_DATE)) / HOUR)
     .filter((hour) => hour > 8 && hour < 22)
     .sort((left, right) => left - right);
-  const spans = landings.map((hour, index) => (landings[index + LANDINGS - 1] ?? Infinity) - hour);
-  return landings[spans.indexOf(Math.min(...spans))]! - BEFORE_S / HOUR;
+  const spans = landings.map((hour, index) => (landings[index + MIN_LANDINGS - 1] ?? Infinity) - hour);
+  return landings[spans.indexOf(Math.min(...spans))]! - LEAD_S / HOUR;
 }
 
 type Fix = { observed_at: number; on_ground: boolean };
 type Report = Fix & { id: string; samples?: Fix[] };
 
-/** The receivers lose every aircraft that lands. */
-async function loseLanded(page: Page): Promise<void> {
+/** Removes the later reports of every aircraft that lands from the responses, as if receivers had lost it. */
+async function dropReportsAfterLanding(page: Page): Promise<void> {
   const landed = new Map<string, { lostAt: number }>();
-  function cut(report: Report): Report[] {
+  function dropLateFixes(report: Report): Report[] {
     const { id, samples = [] } = report;
     const fixes = [...samples, report];
-    const touch = fixes.findIndex(({ on_ground }, index) => on_ground && fixes[index - 1]?.on_ground === false);
-    if (touch > 0 && !landed.has(id)) {
-      const heard = HEARD_AFTER_TOUCHDOWN_S[landed.size % HEARD_AFTER_TOUCHDOWN_S.length]!;
-      landed.set(id, { lostAt: fixes[touch]!.observed_at + heard });
+    const touchdownIndex = fixes.findIndex(
+      ({ on_ground }, index) => on_ground && fixes[index - 1]?.on_ground === false,
+    );
+    if (touchdownIndex > 0 && !landed.has(id)) {
+      const lastReportS = LAST_REPORT_AFTER_TOUCHDOWN_S[landed.size % LAST_REPORT_AFTER_TOUCHDOWN_S.length]!;
+      landed.set(id, { lostAt: fixes[touchdownIndex]!.observed_at + lastReportS });
     }
     const lostAt = landed.get(id)?.lostAt ?? Infinity;
-    const heard = fixes.filter(({ observed_at }) => observed_at <= lostAt);
-    return heard.length ? [{ ...report, ...heard.at(-1), samples: heard.slice(0, -1) }] : [];
+    const reportedFixes = fixes.filter(({ observed_at }) => observed_at <= lostAt);
+    return reportedFixes.length ? [{ ...report, ...reportedFixes.at(-1), samples: reportedFixes.slice(0, -1) }] : [];
   }
   await page.route('**/api/flights?*', async (route) => {
     const response = await route.fetch();
     const snapshot = (await response.json()) as { aircraft: Report[] };
-    await route.fulfill({ response, json: { ...snapshot, aircraft: snapshot.aircraft.flatMap(cut), last_seen: [] } });
+    await route.fulfill({
+      response,
+      json: { ...snapshot, aircraft: snapshot.aircraft.flatMap(dropLateFixes), last_seen: [] },
+    });
   });
 }

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, dispatchClick, expectThat } from './check';
 import { signIn } from './signed-in';
 
 export const name = 'A member shares the scene, and finds a saved view again after a reload and on another device';
@@ -10,13 +10,13 @@ const VIEW = '航廈夜景';
 export async function run({ open }: CheckTools): Promise<void> {
   const page = await open('RCTP');
   await signIn(page, 'register');
-  await press(page, '#camera-presets-button');
+  await dispatchClick(page, '#camera-presets-button');
   await page.fill('#camera-preset-name', VIEW);
-  await press(page, '#save-camera');
+  await dispatchClick(page, '#save-camera');
   await page.waitForSelector(`.camera-load >> text=${VIEW}`);
-  await isSynced(page);
+  await waitUntilSynced(page);
 
-  await press(page, '#app-share');
+  await dispatchClick(page, '#app-share');
   await page.waitForSelector('.app-share-preview[data-state="ready"]');
 
   await page.reload({ waitUntil: 'commit' });
@@ -25,21 +25,18 @@ export async function run({ open }: CheckTools): Promise<void> {
   const other = await open('home', { until: 'load' });
   await signIn(other, 'login');
   await other.waitForFunction(([key, text]) => localStorage.getItem(key!)?.includes(text!), [VIEWS_KEY, VIEW]);
-  await press(other, '#member-drawer-logout');
+  await dispatchClick(other, '#member-drawer-logout');
   await other.waitForFunction(() => sessionStorage.getItem('airport-guidance-member-scope-v1') === 'guest');
-  const left = await other.evaluate((key) => localStorage.getItem(key), VIEWS_KEY);
-  expectThat(left === '[]', `signing out takes the member's views away, not ${left}`);
+  const remainingViews = await other.evaluate((key) => localStorage.getItem(key), VIEWS_KEY);
+  expectThat(remainingViews === '[]', `signing out takes the member's views away, not ${remainingViews}`);
 }
 
-/** A scene that is drawn in software lets a real click wait for seconds. */
-const press = (page: Page, selector: string) => page.locator(selector).dispatchEvent('click');
-
-const isSynced = (page: Page) =>
+const waitUntilSynced = (page: Page) =>
   page.waitForFunction(
     () => globalThis.airportAppRuntime?.cameraPresetSync?.status === '視角、畫面與音效設定已同步至會員。',
   );
 
-/** The panel answers before the scene has been drawn. */
+/** The panel may respond before the scene has been drawn, so this is called until the saved view is listed. */
 function openSavedViews(text: string): boolean {
   const panel = document.getElementById('camera-panel');
   if (panel?.hidden) document.getElementById('camera-presets-button')?.click();

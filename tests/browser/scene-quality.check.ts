@@ -1,46 +1,50 @@
-import { type CheckTools, expectThat, untilRight } from './check';
+import { type CheckTools, expectThat, waitUntilRight } from './check';
 
-export const name = 'A running scene counts its frames, spares a loaded device and rests while hidden';
+export const name =
+  'A scene shows its frame rate, lowers its resolution on a busy device, and draws nothing while hidden';
 
-type CountedWindow = Window & { framesAsked?: number };
+type CountedWindow = Window & { requestedFrames?: number };
 
-/** An answer that was under way may still be written into a list. */
-const LAST_FRAMES = 10;
+/** A response that was pending when the page was hidden may still be written into a list. */
+const MAX_FRAMES_AFTER_HIDING = 10;
 
 export async function run({ open }: CheckTools): Promise<void> {
   const page = await open('RCTP');
-  const settingsSay = (text: string) =>
+  const waitForSettingsText = (text: string) =>
     page.waitForFunction((wanted) => document.getElementById('display-runtime')?.textContent === wanted, text);
-  await settingsSay('自動 · 解析度倍率 1.5');
+  await waitForSettingsText('自動 · 解析度倍率 1.5');
   await page.waitForFunction(() => /^\d+ FPS$/.test(document.getElementById('fps')?.textContent ?? ''));
 
   await page.evaluate(() => {
     localStorage.setItem('host:device', JSON.stringify({ chosenLoad: 3 }));
     window.dispatchEvent(new StorageEvent('storage', { key: 'host:device' }));
   });
-  await settingsSay('自動 · 解析度倍率 0.75');
+  await waitForSettingsText('自動 · 解析度倍率 0.75');
   const ratio = await page.evaluate(() => {
     const canvas = document.querySelector<HTMLCanvasElement>('#viewport')!;
     return canvas.width / canvas.clientWidth;
   });
-  expectThat(Math.abs(ratio - 0.75) < 0.01, 'the picture has fewer pixels at once');
+  expectThat(Math.abs(ratio - 0.75) < 0.01, 'the canvas has fewer pixels immediately');
 
   await page.evaluate(() => {
-    const counted = Object.assign(window as CountedWindow, { framesAsked: 0 });
+    const counted = Object.assign(window as CountedWindow, { requestedFrames: 0 });
     const request = window.requestAnimationFrame;
     window.requestAnimationFrame = (callback) => {
-      counted.framesAsked += 1;
+      counted.requestedFrames += 1;
       return request(callback);
     };
     Object.defineProperty(document, 'hidden', { configurable: true, value: true });
     document.dispatchEvent(new Event('visibilitychange'));
   });
-  const count = () => page.evaluate(() => (window as CountedWindow).framesAsked);
-  await untilRight(async () => {
-    const before = await count();
+  const readFrameCount = () => page.evaluate(() => (window as CountedWindow).requestedFrames);
+  await waitUntilRight(async () => {
+    const before = await readFrameCount();
     await page.waitForTimeout(1500);
-    return (await count()) === before ? undefined : 'a hidden page asks for no frame';
+    return (await readFrameCount()) === before ? undefined : 'a hidden page requests no frames';
   });
-  const asked = (await count()) ?? Infinity;
-  expectThat(asked <= LAST_FRAMES, `a hidden page stops at once, and does not ask for ${asked} frames`);
+  const frameCount = (await readFrameCount()) ?? Infinity;
+  expectThat(
+    frameCount <= MAX_FRAMES_AFTER_HIDING,
+    `a page requests few frames after it was hidden, not ${frameCount}`,
+  );
 }

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 
 const EMAIL = 'lin@example.tw';
 
-/** On the native side's own screens, as the app opens them. */
+/** Signs in on the screens of the native side, which the app opens. */
 export async function signIn(page: Page, view: 'login' | 'register'): Promise<void> {
   await page.waitForFunction(() => globalThis.airportAppRuntime?.cameraPresetSync?.ready);
   await page.evaluate((wanted) => {

@@ -1,46 +1,46 @@
 import { type CheckTools, expectThat } from './check';
+import { collectScenes } from './vehicle-shapes';
 
 export const name = 'The Songshan page opens amid Taipei, its Ferris wheel turns, a landmark is found, and night falls';
 
-type Part = { visible: boolean; matrixWorld: { elements: number[] }; getObjectByName?(name: string): Part | undefined };
+type Part = { visible: boolean; matrixWorld: { elements: number[] }; getObjectByName(name: string): Part | undefined };
 type WatchedWindow = Window & { scenes: Part[]; findPart(name: string): Part };
 
 const RIM = 'Miramar rotating rim';
 const FLASHERS = 'RCSS RWY 10 SSALR sequenced flashers';
 const BUILDING_SITE = 'Taipei Twins C1 · construction snapshot';
 const FINISHED_TOWER = 'Planned completion massing';
-const SLOW_FRAMES = { polling: 250 };
+const SLOW_POLLING = { polling: 250 };
 
-export async function run({ open, draw }: CheckTools): Promise<void> {
+export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const page = await open('RCSS', {
     clock: { hour: 12, weather: 'clear' },
-    before: () => {
-      const scenes: Part[] = [];
-      const announced = new EventTarget(); // the 3D library announces its scenes here
-      announced.addEventListener('observe', (event) => scenes.push((event as CustomEvent).detail));
-      Object.assign(window, { scenes, __THREE_DEVTOOLS__: announced });
-      (window as unknown as WatchedWindow).findPart = (part) =>
-        scenes.flatMap((scene) => scene.getObjectByName?.(part) ?? [])[0];
-    },
+    beforeLoad: [
+      collectScenes,
+      () => {
+        const watched = window as unknown as WatchedWindow;
+        watched.findPart = (name) => watched.scenes.flatMap((scene) => scene.getObjectByName(name) ?? [])[0];
+      },
+    ],
   });
-  const isShown = (part: string) =>
+  const isVisible = (part: string) =>
     page.evaluate((part) => (window as unknown as WatchedWindow).findPart(part).visible, part);
-  await draw(page, 'songshan');
-  expectThat(!(await isShown(FLASHERS)), 'the approach lights are off at noon');
+  await screenshot(page, 'songshan');
+  expectThat(!(await isVisible(FLASHERS)), 'the approach lights are off at noon');
 
-  const first = await page.evaluate(
+  const rimHeight = await page.evaluate(
     (part) => (window as unknown as WatchedWindow).findPart(part).matrixWorld.elements[1],
     RIM,
   );
   await page.waitForFunction(
     ([part, before]) => (window as unknown as WatchedWindow).findPart(part).matrixWorld.elements[1] < before - 1e-3,
-    [RIM, first] as const,
-    SLOW_FRAMES,
+    [RIM, rimHeight] as const,
+    SLOW_POLLING,
   );
 
   for (const scenario of ['current', 'planned']) {
     await page.locator(`[data-scenario="${scenario}"]`).dispatchEvent('click');
-    const [site, tower] = [await isShown(BUILDING_SITE), await isShown(FINISHED_TOWER)];
+    const [site, tower] = [await isVisible(BUILDING_SITE), await isVisible(FINISHED_TOWER)];
     expectThat(site !== tower && tower === (scenario === 'planned'), `the twin towers show only what is ${scenario}`);
   }
 
@@ -60,8 +60,8 @@ export async function run({ open, draw }: CheckTools): Promise<void> {
   await page.waitForFunction(
     (part) => (window as unknown as WatchedWindow).findPart(part).visible,
     FLASHERS,
-    SLOW_FRAMES,
+    SLOW_POLLING,
   );
-  expectThat(await isShown('Songshan terminal night illumination'), 'the forecourt is lit at night');
-  await draw(page, 'songshan-night');
+  expectThat(await isVisible('Songshan terminal night illumination'), 'the forecourt is lit at night');
+  await screenshot(page, 'songshan-night');
 }

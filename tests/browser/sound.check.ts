@@ -10,14 +10,14 @@ const waitForText = (page: Page, id: string, text: RegExp) =>
     { polling: 250 },
   );
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
+export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('RCKH', { clock: { hour: 10, sound: 'live' } });
-  await page.keyboard.press('Enter'); // a browser plays no sound before a true gesture
+  await page.keyboard.press('Enter'); // browsers play no sound before a real gesture of the user
   await page.locator('#airport-music-button').dispatchEvent('click');
   await page.locator('#airport-music-play').dispatchEvent('click');
   await waitForText(page, 'airport-music-time', /^00:(?!0[01])\d\d \/ 0[01]:\d\d$/);
   expectThat(await page.locator('#airport-music-title').textContent(), 'the track has a title');
-  await picture(page, 'music');
+  await optionalScreenshot(page, 'music');
 
   await waitForText(page, 'pov-live-status', /^正在收聽目前 POV · 可鎖屏繼續$/);
 }

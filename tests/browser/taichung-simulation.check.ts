@@ -4,40 +4,40 @@ import { clockSeconds, midnightOf } from '../../host/world/taipei';
 import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 
 export const name =
-  'Unheard, Taichung plays the arrival that is due: it taxies in, can be followed, and is on the board';
+  'Without reports, Taichung simulates the arrival that is due: it taxies in, can be followed, and is on the board';
 
-const TAXIES_AFTER_S = 240;
-const SIZE = { width: 900, height: 1000 }; // high enough for the label over a followed aircraft
-const TAXI = '離開跑道・滑行至機坪';
+const TAXI_DELAY_S = 240;
+const SIZE = { width: 900, height: 1000 }; // high enough for the label above a followed aircraft
+const TAXI_PHASE = '離開跑道・滑行至機坪';
 const LABEL = '.map-label.flight.inferred-arrival';
 
-/** After the day's last landing nothing else moves. */
-function lastArrival(): { code: string; hour: number } {
+/** The last landing of the day, after which nothing else moves. */
+function findLastArrival(): { code: string; hour: number } {
   const { rows = [] } = createScheduleResponse(
     'RCMQ',
     midnightOf(CHECKED_DATE) + clockSeconds('23:55'),
     false,
   ) as SchedulePayload;
-  const [last] = rows
+  const [latest] = rows
     .filter(({ direction, completed }) => direction === 'arrival' && completed)
     .sort((a, b) => b.expected_or_actual_clock!.localeCompare(a.expected_or_actual_clock!));
-  const hour = (clockSeconds(last.expected_or_actual_clock!) + TAXIES_AFTER_S) / 3600;
-  return { code: last.flight_display.split(' ')[0], hour };
+  const hour = (clockSeconds(latest.expected_or_actual_clock!) + TAXI_DELAY_S) / 3600;
+  return { code: latest.flight_display.split(' ')[0], hour };
 }
 
-export async function run({ open, draw }: CheckTools): Promise<void> {
-  const { code, hour } = lastArrival();
+export async function run({ open, screenshot }: CheckTools): Promise<void> {
+  const { code, hour } = findLastArrival();
   const page = await open('RCMQ', { clock: { hour, weather: 'clear', unheard: true }, size: SIZE });
-  const entry = page.locator('[data-operation-simulation]').filter({ hasText: TAXI }).first();
+  const entry = page.locator('[data-operation-simulation]').filter({ hasText: TAXI_PHASE }).first();
   await entry.waitFor({ state: 'attached' });
-  await entry.dispatchEvent('click'); // the bar may be folded
+  await entry.dispatchEvent('click'); // not a real click, because the bar may be folded
   const card = page.locator('#detail');
-  await card.locator('[data-sim-phase]').filter({ hasText: TAXI }).waitFor();
+  await card.locator('[data-sim-phase]').filter({ hasText: TAXI_PHASE }).waitFor();
   await card.locator('[data-sim-follow][aria-pressed="true"]').waitFor();
   await page.locator(LABEL).filter({ hasText: '模擬' }).waitFor({ state: 'attached' });
-  await draw(page, 'taichung-night');
+  await screenshot(page, 'taichung-night');
 
-  // With the camera at rest, only the aircraft can move its label.
+  // When the camera no longer follows, only the aircraft can move its label.
   await card.locator('[data-sim-follow]').click();
   await card.locator('[data-sim-follow][aria-pressed="false"]').waitFor();
   const before = await page.locator(LABEL).evaluate(({ style }) => style.transform);

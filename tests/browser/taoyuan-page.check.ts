@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat } from './check';
-import { keepScenes } from './vehicle-shapes';
+import { type CheckTools, expectThat, setHidden } from './check';
+import { collectScenes } from './vehicle-shapes';
 
-const SENTENCES = [
+const LOADING_MESSAGES = [
   '讀取機場地圖資料…',
   '建立航廈、空橋與跑滑道…',
   '準備周邊地景…',
@@ -22,86 +22,90 @@ const RUNTIME_MEMBERS = [
   'journeySceneButton',
 ];
 
-type Place = { id: string; family: string; x: number; z: number };
+type AircraftPosition = { id: string; family: string; x: number; z: number };
 type Part = {
   position: { x: number; z: number };
   userData: { flightId?: string; family?: string };
   traverseVisible(look: (part: Part) => void): void;
 };
 type WatchedWindow = Window & {
-  told: string[];
-  opened: number;
+  messages: string[];
+  readyCount: number;
   scenes: Part[];
-  findAircraft(): Place[];
-  first: Place[];
+  findAircraftPositions(): AircraftPosition[];
+  firstAircraft: AircraftPosition[];
 };
 
 export const openPage = ({ open }: CheckTools) =>
   open('RCTP', {
-    before: [
-      keepScenes,
+    beforeLoad: [
+      collectScenes,
       () => {
         const watched = window as unknown as WatchedWindow;
-        watched.told = [];
-        watched.opened = 0;
-        addEventListener('airport-scene-load', (event) => watched.told.push((event as CustomEvent).detail.message));
+        watched.messages = [];
+        watched.readyCount = 0;
+        addEventListener('airport-scene-load', (event) => watched.messages.push((event as CustomEvent).detail.message));
         addEventListener('airport-scene-ready', () => {
-          watched.opened += 1;
+          watched.readyCount += 1;
         });
-        watched.findAircraft = () => {
-          const places: Place[] = [];
+        watched.findAircraftPositions = () => {
+          const positions: AircraftPosition[] = [];
           for (const scene of watched.scenes) {
             scene.traverseVisible(({ userData: { flightId: id, family }, position: { x, z } }) => {
-              if (id && family) places.push({ id, family, x, z });
+              if (id && family) positions.push({ id, family, x, z });
             });
           }
-          return places;
+          return positions;
         };
       },
     ],
   });
 
 export const checks = {
-  'The Taoyuan page tells how far it is, then opens its scene once': opensOnce,
-  'Reported aircraft move over Taoyuan from frame to frame, each as a model with its flight above it': aircraftMove,
-  'An airport page boots, serves its data, rests while hidden and leads back': restsAndLeadsBack,
+  'The Taoyuan page shows its loading progress, and opens its scene once': checkOpensOnce,
+  'Reported aircraft move over Taoyuan from frame to frame, each as a model with its flight above it':
+    checkAircraftMove,
+  'An airport page starts, loads its data, pauses while hidden and returns to the home page': checkRestsAndLeadsBack,
 };
 
-async function opensOnce(page: Page, { draw }: CheckTools): Promise<void> {
-  await draw(page, 'taoyuan');
-  const { told, opened } = await page.evaluate(() => {
-    const { told, opened } = window as unknown as WatchedWindow;
-    return { told, opened };
+async function checkOpensOnce(page: Page, { screenshot }: CheckTools): Promise<void> {
+  await screenshot(page, 'taoyuan');
+  const { messages, readyCount } = await page.evaluate(() => {
+    const { messages, readyCount } = window as unknown as WatchedWindow;
+    return { messages, readyCount };
   });
-  const stages = [...new Set(told)].filter((sentence) => SENTENCES.includes(sentence));
-  expectThat(stages.join() === SENTENCES.join(), `the loading screen tells each stage in turn, not ${stages}`);
-  expectThat(opened === 1, 'the scene reports once that it is ready');
+  const stages = [...new Set(messages)].filter((sentence) => LOADING_MESSAGES.includes(sentence));
+  expectThat(stages.join() === LOADING_MESSAGES.join(), `the loading screen shows each stage in turn, not ${stages}`);
+  expectThat(readyCount === 1, 'the scene reports once that it is ready');
   expectThat(await page.locator('#loading').isHidden(), 'the loading screen is gone');
 
-  const drawn = await page.evaluate(() => globalThis.airportSceneDiagnostics!());
-  expectThat(drawn.calls > 20 && drawn.triangles > 10_000, `the airport is drawn, not ${JSON.stringify(drawn)}`);
+  const diagnostics = await page.evaluate(() => globalThis.airportSceneDiagnostics!());
+  expectThat(
+    diagnostics.calls > 20 && diagnostics.triangles > 10_000,
+    `the airport is drawn, not ${JSON.stringify(diagnostics)}`,
+  );
 }
 
-async function aircraftMove(page: Page, { picture }: CheckTools): Promise<void> {
+async function checkAircraftMove(page: Page, { optionalScreenshot }: CheckTools): Promise<void> {
   await page.waitForFunction(() => {
     const watched = window as unknown as WatchedWindow;
-    watched.first = watched.findAircraft();
-    return watched.first.length > 3;
+    watched.firstAircraft = watched.findAircraftPositions();
+    return watched.firstAircraft.length > 3;
   });
   await page.waitForFunction(() => {
-    const { first, findAircraft } = window as unknown as WatchedWindow;
-    return findAircraft().some(({ id, x, z }) =>
-      first.some((from) => from.id === id && Math.hypot(x - from.x, z - from.z) > 20),
+    const { firstAircraft, findAircraftPositions } = window as unknown as WatchedWindow;
+    return findAircraftPositions().some(({ id, x, z }) =>
+      firstAircraft.some((from) => from.id === id && Math.hypot(x - from.x, z - from.z) > 20),
     );
   });
-  const aircraft = await page.evaluate(() => (window as unknown as WatchedWindow).findAircraft());
-  await picture(page, 'aircraft');
-  expectThat(new Set(aircraft.map(({ family }) => family)).size > 1, 'they are drawn as their own types');
+  const aircraft = await page.evaluate(() => (window as unknown as WatchedWindow).findAircraftPositions());
+  await optionalScreenshot(page, 'aircraft');
+  expectThat(new Set(aircraft.map(({ family }) => family)).size > 1, 'aircraft are drawn as different types');
   const labels = await page.locator('.map-label.flight').allInnerTexts();
   expectThat(labels.length >= aircraft.length, `each has a label, not only ${labels}`);
 }
 
-async function restsAndLeadsBack(page: Page): Promise<void> {
+async function checkRestsAndLeadsBack(page: Page): Promise<void> {
   const missing = await page.evaluate(
     (names) => names.filter((member) => !(member in (globalThis.airportAppRuntime ?? {}))),
     RUNTIME_MEMBERS,
@@ -109,38 +113,33 @@ async function restsAndLeadsBack(page: Page): Promise<void> {
   expectThat(missing.length === 0, `the runtime offers ${missing.join(', ')}`);
   expectThat(await page.getAttribute('html', 'data-app-package'), 'the page names its map package');
 
-  const ask = () =>
+  const requestSchedule = () =>
     page.evaluate(async () => (await globalThis.airportAppRuntime!.fetch('/api/schedule?airport=RCTP')).status);
-  expectThat((await ask()) === 200, 'the schedule answers');
+  expectThat((await requestSchedule()) === 200, 'the schedule is available');
   await page.evaluate(() => localStorage.setItem('airport-app-online', 'false'));
-  expectThat((await ask()) === 503, 'the schedule is unavailable once the user is offline');
+  expectThat((await requestSchedule()) === 503, 'the schedule is unavailable once the user is offline');
   expectThat(
     (await page.innerText('#operations-bar')).includes('離線地圖 · 即時資料未更新'),
-    'the operations bar says that live data rests',
+    'the operations bar says that live data is not updated',
   );
   await page.evaluate(() => localStorage.removeItem('airport-app-online'));
 
-  const hide = (hidden: boolean) =>
-    page.evaluate((value) => {
-      Object.defineProperty(document, 'hidden', { configurable: true, value });
-      document.dispatchEvent(new Event('visibilitychange'));
-    }, hidden);
-  await hide(true);
+  await setHidden(page, true);
   const clock = await page.innerText('#clock');
   await page.waitForTimeout(2500);
-  expectThat((await page.innerText('#clock')) === clock, 'the clock rests while nobody looks');
-  await hide(false);
+  expectThat((await page.innerText('#clock')) === clock, 'the clock pauses while the page is hidden');
+  await setHidden(page, false);
   await page.waitForFunction((old) => document.getElementById('clock')!.textContent !== old, clock);
 
   await page.evaluate(() => {
     document.getElementById('layer-panel')!.hidden = false;
     document.querySelector<HTMLDialogElement>('#sources-dialog')!.showModal();
   });
-  const back = () => page.evaluate(() => document.querySelector<HTMLElement>('.airport-back')!.click());
-  await back();
+  const pressBack = () => page.evaluate(() => document.querySelector<HTMLElement>('.airport-back')!.click());
+  await pressBack();
   expectThat(await page.locator('#layer-panel').isVisible(), 'the first press closes only the dialog');
-  await back();
+  await pressBack();
   expectThat(await page.locator('#layer-panel').isHidden(), 'the second press closes the panel');
-  await back();
+  await pressBack();
   await page.waitForURL('**/#map');
 }

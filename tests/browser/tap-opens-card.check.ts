@@ -1,48 +1,50 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat, framesPass, keepsPlace, type OpenOptions } from './check';
+import { type CheckTools, expectThat, type OpenOptions, waitForFrames, waitUntilStill } from './check';
 
-export const name = 'A tap on a terminal tells about it and follows it; a tap beside everything closes the card';
+export const name =
+  'A tap on a terminal opens its card and lets the camera follow it; a tap on empty ground closes the card';
 
 const SIZE = { width: 1280, height: 800 };
-const MIDDLE = [SIZE.width / 2, SIZE.height / 2] as const;
-const FIELD = [1150, 12] as const; // beyond the runway: nearer, the labels of taxiing aircraft pass by
+const WINDOW_CENTRE = [SIZE.width / 2, SIZE.height / 2] as const;
+// beyond the runway, because labels of taxiing aircraft pass by closer to the terminal
+const EMPTY_GROUND = [1150, 12] as const;
 
 export const run = async (tools: CheckTools) => tapTerminal(await openAtTerminal(tools), tools);
 
-export const openAtTerminal = ({ open }: CheckTools, more?: OpenOptions): Promise<Page> =>
+export const openAtTerminal = ({ open }: CheckTools, moreOptions?: OpenOptions): Promise<Page> =>
   open('RCTP', {
     size: SIZE,
-    before: () => {
+    beforeLoad: () => {
       globalThis.__hostView = 'T2';
     },
-    ...more,
+    ...moreOptions,
   });
 
-export async function tapTerminal(page: Page, { picture }: CheckTools): Promise<void> {
+export async function tapTerminal(page: Page, { optionalScreenshot }: CheckTools): Promise<void> {
   const detail = page.locator('.app-map-detail-shell');
 
-  // The metro station lies under the middle of the terminal. In the underground view it takes the tap, as does its label.
+  // Turns the underground view off. In it, the metro station below the terminal, or its label, would take the tap.
   await page.locator('#metro-xray').dispatchEvent('click');
   const roof = await page.evaluate(([x, y]) => {
     while (y < innerHeight && document.elementFromPoint(x, y)?.tagName !== 'CANVAS') y += 5;
     return [x, y + 15] as const;
-  }, MIDDLE);
+  }, WINDOW_CENTRE);
 
   await page.mouse.move(...roof);
   await page.mouse.down();
   await page.mouse.move(roof[0] + 6, roof[1]);
   await page.mouse.up();
-  await framesPass(page);
+  await waitForFrames(page);
   expectThat(await detail.isHidden(), 'a press that moved selects nothing');
 
   await page.mouse.click(...roof);
   await detail.waitFor();
   const card = await detail.innerText();
-  expectThat(card.includes('第二航廈') && card.includes('重建高度'), `the card tells about the terminal, not ${card}`);
+  expectThat(card.includes('第二航廈') && card.includes('重建高度'), `the card describes the terminal, not ${card}`);
   await page.waitForFunction(() => document.getElementById('follow-target')?.textContent === '跟隨中 · 第二航廈');
-  await picture(page, 'terminal-card');
+  await optionalScreenshot(page, 'terminal-card');
 
-  await keepsPlace(page.locator('.map-label.selected')); // on its way there the camera may have a runway at that place
-  await page.mouse.click(...FIELD);
+  await waitUntilStill(page.locator('.map-label.selected')); // the camera may pass a runway, which would take the tap
+  await page.mouse.click(...EMPTY_GROUND);
   await detail.waitFor({ state: 'hidden' });
 }

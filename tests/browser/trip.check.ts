@@ -1,80 +1,84 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
 
-export const name = 'A flight of the board becomes a trip, is remembered and reminded of, and leaves again';
+export const name =
+  'A flight from the board can be saved as a trip, is still there after a reload, sends its reminder and can be removed';
 
 const HOUR_MS = 3_600_000;
-const TAIPEI_MS = 8 * HOUR_MS;
+const TAIPEI_OFFSET_MS = 8 * HOUR_MS;
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
+export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('/#flights', { clock: { hour: 5 }, size: { width: 412, height: 915 } });
-  const tab = (which: string) => page.click(`#app-bottom-nav [data-home-page="${which}"]`);
-  const says = (text: string) => page.waitForSelector(`.app-member-open-notice:not([hidden]) >> text=${text}`);
+  const openTab = (which: string) => page.click(`#app-bottom-nav [data-home-page="${which}"]`);
+  const waitForNotice = (text: string) => page.waitForSelector(`.app-member-open-notice:not([hidden]) >> text=${text}`);
 
-  await page.selectOption('#board-airport', 'RCSS'); // before its first flight: the last of the next ten leaves in some hours
+  // Songshan has no flights so early, so the last of the ten on the board leaves in some hours
+  await page.selectOption('#board-airport', 'RCSS');
   await page.waitForFunction(() => document.querySelector('#home-flights [data-schedule^="RCSS"]'));
   await page.click('#home-flights .home-flight >> nth=-1');
   await page.waitForSelector('#app-flight-detail-content >> text=班機資訊');
   const code = (await page.textContent('.app-flight-summary-heading h2'))!;
   await page.click('.app-detail-heart');
-  await says('已加入追蹤，可設定搭乘或接送用途。');
-  await picture(page, 'trip-detail');
+  await waitForNotice('已加入追蹤，可設定搭乘或接送用途。');
+  await optionalScreenshot(page, 'trip-detail');
 
   await page.click('[data-j-action="transport"]:has-text("安排交通方式"):has-text("尚未安排")');
-  const other = (await page.inputValue('#app-transport-terminal')) === 'T1' ? '第二航廈・國內線' : '第一航廈・國際線';
+  const otherTerminal =
+    (await page.inputValue('#app-transport-terminal')) === 'T1' ? '第二航廈・國內線' : '第一航廈・國際線';
   await page.click('#app-transport-terminal ~ .app-select-trigger');
-  await page.click(`dialog[open] .app-dropdown-option >> text=${other}`);
+  await page.click(`dialog[open] .app-dropdown-option >> text=${otherTerminal}`);
   await page.waitForSelector('dialog[open]', { state: 'detached' });
   await page.click('#app-header-back');
-  const arranged = () =>
-    page.waitForSelector(`#app-flight-detail-content [data-j-action="transport"] >> text=${other}`);
-  await arranged();
+  const waitForTransport = () =>
+    page.waitForSelector(`#app-flight-detail-content [data-j-action="transport"] >> text=${otherTerminal}`);
+  await waitForTransport();
 
-  const shown = (place: string) => page.waitForSelector(`${place} .app-journey-card >> text=${code}`);
-  await tab('home');
-  await shown('#app-dashboard');
+  const waitForTripCard = (place: string) => page.waitForSelector(`${place} .app-journey-card >> text=${code}`);
+  await openTab('home');
+  await waitForTripCard('#app-dashboard');
   await page.reload();
-  await shown('#app-dashboard');
-  await tab('trips');
-  await shown('#app-tracking-content');
-  await picture(page, 'trip-list');
+  await waitForTripCard('#app-dashboard');
+  await openTab('trips');
+  await waitForTripCard('#app-tracking-content');
+  await optionalScreenshot(page, 'trip-list');
 
   await page.click('#app-tracking-content .app-journey-card');
-  await arranged();
+  await waitForTransport();
   await page.click('[data-j-action="enable"]');
   await page.click('quillbay-host dialog button.main');
-  await says('已啟用裝置通知。');
+  await waitForNotice('已啟用裝置通知。');
   await page.click('[data-j-action="edit-lead"]');
   await page.click('input[name="journey-lead"][value="60"]');
   await page.waitForSelector('[data-j-action="edit-lead"] >> text=1 小時前');
-  await goToReminder(page);
+  await skipToReminder(page);
   await page.click('quillbay-host .notice >> text=行程提醒');
   await page.waitForSelector(`#app-flight-detail-content >> text=${code}`);
   await page.click('#app-header-back');
-  const records = await page.locator('[data-j-action="event"] >> text=行程提醒').count();
-  expectThat(records === 1, `the reminder stands once among the records, not ${records} times`);
-  await page.waitForSelector('#app-header-reminders[aria-label="提醒"]', { state: 'attached' }); // the tap has read it
-  await picture(page, 'trip-reminder');
+  const reminderCount = await page.locator('[data-j-action="event"] >> text=行程提醒').count();
+  expectThat(reminderCount === 1, `the reminder is listed once, not ${reminderCount} times`);
+  // the tap has marked it as read
+  await page.waitForSelector('#app-header-reminders[aria-label="提醒"]', { state: 'attached' });
+  await optionalScreenshot(page, 'trip-reminder');
 
-  await tab('trips');
+  await openTab('trips');
   await page.click('#app-tracking-content .app-journey-card');
   await page.click('.app-detail-heart.is-tracked');
-  await says('已取消追蹤及尚未送出的行程提醒。');
-  await tab('trips');
+  await waitForNotice('已取消追蹤及尚未送出的行程提醒。');
+  await openTab('trips');
   await page.waitForSelector('#app-tracking-content >> text=尚未加入行程。');
 }
 
-/** Moves the device's clock to a few seconds before the reminder of the only trip, and opens the page again. */
-async function goToReminder(page: Page): Promise<void> {
+/** Sets the device's clock to a few seconds before the reminder of the only trip, and reloads the page. */
+async function skipToReminder(page: Page): Promise<void> {
   const scheduled = await page.evaluate(async () => {
     const { owners } = await (await fetch('/__host/journeys')).json();
     return owners[''].tracks[0].flight.scheduled as string;
   });
-  const due = new Date(Date.parse(scheduled) + TAIPEI_MS - HOUR_MS - 15_000);
-  const hour = (due.getTime() % (24 * HOUR_MS)) / HOUR_MS;
+  const reminderAt = new Date(Date.parse(scheduled) + TAIPEI_OFFSET_MS - HOUR_MS - 15_000);
+  const hour = (reminderAt.getTime() % (24 * HOUR_MS)) / HOUR_MS;
   await page.evaluate(
     (body) => fetch('/__host/clock', { method: 'PUT', headers: { 'Content-Type': 'application/json' }, body }),
-    JSON.stringify({ hour, date: due.toISOString().slice(0, 10) }),
+    JSON.stringify({ hour, date: reminderAt.toISOString().slice(0, 10) }),
   );
   await page.reload();
 }

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
 import { signIn } from './signed-in';
 
-export const name = 'A member and a guest, each in a browser of one host, keep their own trips';
+export const name = 'A member and a guest in separate browsers on the same host keep their own trips';
 
 const PHONE = { clock: { hour: 5 }, size: { width: 412, height: 915 } };
 
@@ -14,7 +14,7 @@ export async function run({ open }: CheckTools): Promise<void> {
     [member, 'RCSS'],
     [guest, 'RCKH'],
   ] as const)
-    trips.set(page, await follow(page, airport));
+    trips.set(page, await followLastFlight(page, airport));
 
   for (const [page, code] of trips) {
     await page.reload();
@@ -25,8 +25,8 @@ export async function run({ open }: CheckTools): Promise<void> {
   }
 }
 
-/** Makes a flight of the board a trip, and answers its code. */
-async function follow(page: Page, airport: string): Promise<string> {
+/** Follows a flight of the board, which makes it a trip. Returns its code. */
+async function followLastFlight(page: Page, airport: string): Promise<string> {
   await page.selectOption('#board-airport', airport);
   await page.waitForFunction((code) => document.querySelector(`#home-flights [data-schedule^="${code}"]`), airport);
   await page.click('#home-flights .home-flight >> nth=-1');

@@ -4,31 +4,33 @@ import { expectThat } from './check';
 
 type WatchedWindow = Window & { scenes: Object3D[] };
 
-/** Runs in the page before all else: the 3D library announces each scene here. */
-export function keepScenes(): void {
+/** Runs in the page before its own scripts. Keeps the scenes that three.js announces. */
+export function collectScenes(): void {
   const scenes: Object3D[] = [];
-  const announced = new EventTarget();
-  Object.assign(window, { scenes, __THREE_DEVTOOLS__: announced });
-  announced.addEventListener('observe', (event) => {
+  const devtoolsTarget = new EventTarget();
+  Object.assign(window, { scenes, __THREE_DEVTOOLS__: devtoolsTarget });
+  devtoolsTarget.addEventListener('observe', (event) => {
     const { detail } = event as CustomEvent<Object3D>;
     if ('isScene' in detail) scenes.push(detail);
   });
 }
 
-/** Aircraft, cars and the apron's fleet wear the packaged shapes, which two requests bring and one buffer holds. */
+/**
+ * Checks that aircraft, cars and apron vehicles use the packaged shapes, which take two requests and share one buffer.
+ */
 export async function checkVehicleShapes(page: Page): Promise<void> {
-  await page.waitForFunction(lookAtVehicles, undefined, { polling: 1000 });
-  const { aircraft, cars, others } = (await page.evaluate(lookAtVehicles))!;
+  await page.waitForFunction(inspectVehicles, undefined, { polling: 1000 });
+  const { aircraft, cars, otherShapes } = (await page.evaluate(inspectVehicles))!;
   expectThat(aircraft > 0 && cars > 0, `there are ${aircraft} aircraft and ${cars} kinds of car parts`);
-  expectThat(!others.length, `all their shapes read the package's buffer, except ${others.slice(0, 5)}`);
+  expectThat(!otherShapes.length, `all their shapes use the package's buffer, except ${otherShapes.slice(0, 5)}`);
   const requests = await page.evaluate(() =>
     performance.getEntriesByType('resource').filter(({ name: url }) => url.includes('/map-package-files/VEHICLES/')),
   );
-  expectThat(requests.length === 2, `the package costs two requests, not ${requests.length}`);
+  expectThat(requests.length === 2, `the package takes two requests, not ${requests.length}`);
 }
 
-/** Runs in the page; null until an aircraft is there. */
-function lookAtVehicles(): { aircraft: number; cars: number; others: string[] } | null {
+/** Runs in the page. Returns null until there is an aircraft. */
+function inspectVehicles(): { aircraft: number; cars: number; otherShapes: string[] } | null {
   const shapes = globalThis.airportVehicleGeometry;
   if (!shapes) throw new Error('the page has no vehicle package');
   const vehicles: Object3D[] = [];
@@ -38,24 +40,24 @@ function lookAtVehicles(): { aircraft: number; cars: number; others: string[] } 
         vehicles.push(part);
     });
 
-  const others: string[] = [];
+  const otherShapes: string[] = [];
   const parts = vehicles.map((part) => ({ part, vehicle: part }));
   for (const { part, vehicle } of parts) {
     const { geometry } = part as Mesh;
-    const views = geometry ? [...Object.values(geometry.attributes), geometry.index] : [];
-    if (views.some((view) => view && (view.array as Float32Array).buffer !== shapes.blob))
-      others.push(`${vehicle.userData['model'] ?? vehicle.name}: ${part.name || part.type}`);
+    const arrays = geometry ? [...Object.values(geometry.attributes), geometry.index] : [];
+    if (arrays.some((view) => view && (view.array as Float32Array).buffer !== shapes.blob))
+      otherShapes.push(`${vehicle.userData['model'] ?? vehicle.name}: ${part.name || part.type}`);
     for (const child of part.children) {
       const { runtimeLighting, runtimeEngineFans, visualLODProxy } = child.userData;
       const hasOwnShape =
         runtimeLighting ||
         runtimeEngineFans ||
-        visualLODProxy || // the simplified model
+        visualLODProxy || // the simplified model for large distances
         child === vehicle.userData['positionMarker'] ||
-        child.name === 'Airline vertical tail'; // cut to the livery
+        child.name === 'Airline vertical tail'; // cut along the lines of the livery
       if (!hasOwnShape) parts.push({ part: child, vehicle });
     }
   }
   const aircraft = vehicles.filter((vehicle) => vehicle.userData['gearLayout']).length;
-  return aircraft ? { aircraft, cars: vehicles.length - aircraft, others } : null;
+  return aircraft ? { aircraft, cars: vehicles.length - aircraft, otherShapes } : null;
 }

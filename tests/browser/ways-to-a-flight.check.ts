@@ -1,20 +1,24 @@
 import type { Page } from 'playwright-core';
 import { HOUR, midnightOf } from '../../host/world/taipei';
 import { flightsOf } from '../../host/world/world';
-import { CHECKED_DATE, type CheckTools, expectThat, framesPass, keepsPlace } from './check';
+import { CHECKED_DATE, type CheckTools, expectThat, waitForFrames, waitUntilStill } from './check';
 
-export const name = 'Bar, aircraft, list, search and label open the same card, and its button makes the camera follow';
+export const name =
+  'The operations bar, an aircraft, its label, the flight list and the search open the same card, whose button lets the camera follow';
 
 const SIZE = { width: 740, height: 560 };
-/** An aircraft is on its way to the runway, and slowly enough for a slow machine. */
-const CLOCK = { hour: landingAfterNoon() - 100 / HOUR, speed: 0.25 };
-/** Shares of the height at which the followed aircraft is, below its label; there is nothing else to hit in the sky. */
-const NEAR_MIDDLE = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
-/** Aircraft in the air stand below those on the ground. */
-const LIST_PARTS = 5;
+/** Shortly before a landing. The clock runs slowly, so that a slow machine can follow the aircraft. */
+const CLOCK_BEFORE_LANDING = { hour: findLandingAfterNoon() - 100 / HOUR, speed: 0.25 };
+/**
+ * Where the followed aircraft may be below its label, as shares of the window's height. A click beside it hits only
+ * sky.
+ */
+const AIRCRAFT_HEIGHTS = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
+/** Maximum number of times that the list has to grow. It lists aircraft in the air below those on the ground. */
+const MAX_LIST_PARTS = 5;
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
-  const page = await open('RCTP', { size: SIZE, clock: CLOCK });
+export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
+  const page = await open('RCTP', { size: SIZE, clock: CLOCK_BEFORE_LANDING });
   await page.click('#operations-toggle');
   await page.click('#operation-arrival-tab');
   const arrival = page.locator('#arrival-events [data-operation-flight]').last();
@@ -24,22 +28,22 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   const label = page.locator('.map-label.flight', { hasText: code });
   const closeCard = () => page.click('.app-map-detail-dismiss');
 
-  async function expectCard(way: string): Promise<void> {
-    const opened = await openedCard(page);
-    expectThat(opened === code, `${way} opens the card of ${code}, not ${opened}`);
+  async function expectCard(description: string): Promise<void> {
+    const openCode = await readOpenCard(page);
+    expectThat(openCode === code, `${description} opens the card of ${code}, not ${openCode}`);
   }
 
   await page.click(`[data-operation-flight="${id}"]`);
   await expectCard('a card in the bar');
-  await page.click('#operations-toggle'); // the bar would hide the aircraft
-  await keepsPlace(label);
-  await picture(page, 'flight-card');
+  await page.click('#operations-toggle'); // the bar would cover the aircraft
+  await waitUntilStill(label);
+  await optionalScreenshot(page, 'flight-card');
   await closeCard();
 
-  for (const share of NEAR_MIDDLE) {
+  for (const height of AIRCRAFT_HEIGHTS) {
     const { x, width } = (await label.boundingBox())!;
-    await page.mouse.click(x + width / 2, share * SIZE.height);
-    await framesPass(page);
+    await page.mouse.click(x + width / 2, height * SIZE.height);
+    await waitForFrames(page);
     if (await page.locator('.app-map-detail-shell').isVisible()) break;
   }
   await expectCard('the aircraft itself');
@@ -47,9 +51,10 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
 
   await page.click('#flights-button');
   const row = page.locator(`[data-flight="${id}"]`);
-  for (let part = 0; part < LIST_PARTS && !(await row.count()); part += 1) {
-    await page.locator('#flights-content .flight-row').last().scrollIntoViewIfNeeded(); // the list grows below it
-    await framesPass(page);
+  for (let part = 0; part < MAX_LIST_PARTS && !(await row.count()); part += 1) {
+    // scrolling to the end makes the list grow
+    await page.locator('#flights-content .flight-row').last().scrollIntoViewIfNeeded();
+    await waitForFrames(page);
   }
   await row.click();
   await expectCard('a row in the list');
@@ -61,32 +66,33 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await expectCard('a search result');
   await closeCard();
 
-  for (let step = 0; step < 3; step += 1) await page.click('#zoom-out'); // from nearby it would stand under the clock
-  await keepsPlace(label);
-  await label.click({ force: true }); // it never stands quite still
+  // seen from nearby, the label would be behind the clock
+  for (let step = 0; step < 3; step += 1) await page.click('#zoom-out');
+  await waitUntilStill(label);
+  await label.click({ force: true }); // without waiting for the label to stand still, which it never does
   await expectCard('a label');
 
-  const follow = page.locator('#follow-flight');
-  const buttonSays = (text: string) =>
+  const followButton = page.locator('#follow-flight');
+  const waitForButtonText = (text: string) =>
     page.waitForFunction((words) => document.getElementById('follow-flight')?.textContent === words, text);
-  await buttonSays('停止跟隨');
-  await follow.click();
-  await buttonSays('跟隨航機');
+  await waitForButtonText('停止跟隨');
+  await followButton.click();
+  await waitForButtonText('跟隨航機');
   expectThat(await page.locator('#follow-status').isHidden(), 'the camera no longer follows');
-  await follow.click();
-  await buttonSays('停止跟隨');
+  await followButton.click();
+  await waitForButtonText('停止跟隨');
   expectThat((await page.textContent('#follow-target')) === `跟隨中 · ${code}`, `the camera follows ${code}`);
 }
 
-function landingAfterNoon(): number {
+function findLandingAfterNoon(): number {
   const hours = flightsOf(CHECKED_DATE)
     .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)
     .map(({ landing }) => (landing - midnightOf(CHECKED_DATE)) / HOUR);
   return Math.min(...hours.filter((hour) => hour > 12));
 }
 
-/** The flight whose card opens. */
-async function openedCard(page: Page): Promise<string | null> {
+/** Returns the flight code on the open card. */
+async function readOpenCard(page: Page): Promise<string | null> {
   const shell = page.locator('.app-map-detail-shell');
   await shell.waitFor();
   return shell.locator('#selected-code').textContent();

@@ -2,99 +2,111 @@ import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
 import { openAtTerminal, tapTerminal } from './tap-opens-card.check';
 
-/** Checks have nothing drawn, and a picture is done at once. On a real computer without a graphics card it takes about so long. */
-const PICTURE_MS = 300;
-const SAME_PLACE_PX = 2;
+/**
+ * Time to draw a frame, about as on a real computer without a graphics card. In checks nothing is drawn, so a frame
+ * would be done at once.
+ */
+const FRAME_MS = 300;
+const MAX_ERROR_PX = 2;
 const MIN_TURN_PX = 50;
 const NARROW = { width: 700, height: 800 };
 
 export async function openPage(tools: CheckTools): Promise<Page> {
   const page = await openAtTerminal(tools, { isInSoftware: true });
-  await page.evaluate(drawSlowly, PICTURE_MS);
+  await page.evaluate(slowDownDrawing, FRAME_MS);
   return page;
 }
 
 export const checks = {
-  'Without a graphics card, a tap on a terminal tells about it, and a tap beside everything closes the card':
-    tapTerminal,
-  'Without a graphics card, names stand where the picture has them after a camera button and a change of the window':
-    namesFollow,
+  'Without a graphics card, a tap on a terminal opens its card, and a tap on empty ground closes it': tapTerminal,
+  'Without a graphics card, labels stay at their objects after the camera or the size of the window has changed':
+    checkLabelsFollow,
 };
 
-async function namesFollow(page: Page): Promise<void> {
-  await page.evaluate(pressWhileDrawing, 'home-view');
-  await page.evaluate('picturesPass(3)'); // the camera travels for a moment
-  const before = await page.evaluate(readNames);
-  const movedPx = async () => farthest(before, await page.evaluate(readNames));
+async function checkLabelsFollow(page: Page): Promise<void> {
+  await page.evaluate(clickWhileDrawing, 'home-view');
+  await page.evaluate('waitForCopiedFrames(3)'); // the camera still moves for a moment
+  const before = await page.evaluate(readLabelPositions);
+  const measureMovePx = async () => maxDistance(before, await page.evaluate(readLabelPositions));
 
-  await page.evaluate(pressWhileDrawing, 'orbit-left');
-  expectThat((await movedPx()) > MIN_TURN_PX, 'names turn with the view');
-  await page.evaluate(pressWhileDrawing, 'orbit-right');
-  const turnedPx = await movedPx();
-  expectThat(turnedPx < SAME_PLACE_PX, `who turns back finds all names where they were, not ${turnedPx} px away`);
+  await page.evaluate(clickWhileDrawing, 'orbit-left');
+  expectThat((await measureMovePx()) > MIN_TURN_PX, 'labels move when the camera turns');
+  await page.evaluate(clickWhileDrawing, 'orbit-right');
+  const turnedPx = await measureMovePx();
+  expectThat(turnedPx < MAX_ERROR_PX, `after turning back, all labels are where they were, not ${turnedPx} px away`);
 
   const size = page.viewportSize()!;
-  for (const next of [NARROW, size]) {
-    await page.setViewportSize(next);
-    await page.evaluate('picturesPass(3)');
+  for (const windowSize of [NARROW, size]) {
+    await page.setViewportSize(windowSize);
+    await page.evaluate('waitForCopiedFrames(3)');
   }
-  const resizedPx = await movedPx();
-  expectThat(resizedPx < SAME_PLACE_PX, `a window of the old size has them there, too, not ${resizedPx} px away`);
-}
-
-type Place = readonly [x: number, y: number];
-type Names = Record<string, Place>;
-
-/** What stands still has names that can be compared. Those that moving ones hide now and then are left out. */
-function farthest(before: Names, after: Names): number {
-  const both = Object.keys(before).filter((name) => after[name]);
-  expectThat(both.length > 1, `some names are seen before and after: ${Object.keys(before)}; ${Object.keys(after)}`);
-  return Math.max(
-    ...both.map((name) => Math.hypot(before[name]![0] - after[name]![0], before[name]![1] - after[name]![1])),
+  const resizedPx = await measureMovePx();
+  expectThat(
+    resizedPx < MAX_ERROR_PX,
+    `in a window of the old size, all labels are where they were, not ${resizedPx} px away`,
   );
 }
 
-// ── These run in the page ──
+type Position = readonly [x: number, y: number];
+type LabelPositions = Record<string, Position>;
 
-type SlowWindow = Window & { picturesPass(count: number): Promise<void> };
+/**
+ * Returns the largest distance by which a label has moved, in pixels. Labels that moving ones hide at one of the two
+ * moments are left out.
+ */
+function maxDistance(before: LabelPositions, after: LabelPositions): number {
+  const commonNames = Object.keys(before).filter((name) => after[name]);
+  expectThat(
+    commonNames.length > 1,
+    `some labels are visible both before and after the change: ${Object.keys(before)}; ${Object.keys(after)}`,
+  );
+  return Math.max(
+    ...commonNames.map((name) => Math.hypot(before[name]![0] - after[name]![0], before[name]![1] - after[name]![1])),
+  );
+}
 
-function drawSlowly(pictureMs: number): void {
+// ── These functions run in the page ──
+
+type SlowWindow = Window & { waitForCopiedFrames(count: number): Promise<void> };
+
+function slowDownDrawing(frameMs: number): void {
   const context = WebGL2RenderingContext.prototype;
   const { fenceSync, getSyncParameter, blitFramebuffer } = context;
   const doneAt = new WeakMap<WebGLSync, number>();
-  context.fenceSync = function (...asked) {
-    const sync = fenceSync.apply(this, asked);
-    if (sync) doneAt.set(sync, performance.now() + pictureMs);
+  context.fenceSync = function (...fenceArguments) {
+    const sync = fenceSync.apply(this, fenceArguments);
+    if (sync) doneAt.set(sync, performance.now() + frameMs);
     return sync;
   };
   context.getSyncParameter = function (sync, name) {
     return performance.now() < (doneAt.get(sync) ?? 0) ? this.UNSIGNALED : getSyncParameter.call(this, sync, name);
   };
-  let shown = 0;
+  let frameCount = 0;
   context.blitFramebuffer = function (...box) {
-    shown += 1;
+    frameCount += 1;
     blitFramebuffer.apply(this, box);
   };
   Object.assign(window, {
-    async picturesPass(count) {
-      const last = shown + count;
-      while (shown < last) await new Promise(requestAnimationFrame);
+    async waitForCopiedFrames(count) {
+      const last = frameCount + count;
+      while (frameCount < last) await new Promise(requestAnimationFrame);
     },
   } satisfies Partial<SlowWindow>);
 }
 
-async function pressWhileDrawing(id: string): Promise<void> {
-  const { picturesPass } = window as unknown as SlowWindow;
-  await picturesPass(1);
-  for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame); // the next one has begun
+async function clickWhileDrawing(id: string): Promise<void> {
+  const { waitForCopiedFrames } = window as unknown as SlowWindow;
+  await waitForCopiedFrames(1);
+  for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame); // then the next frame has begun
   document.getElementById(id)!.click();
-  await picturesPass(3);
+  await waitForCopiedFrames(3);
 }
 
-function readNames(): Names {
-  const names: Names = {};
+function readLabelPositions(): LabelPositions {
+  const positions: LabelPositions = {};
   for (const { textContent, style } of document.querySelectorAll<HTMLElement>('.map-label:is(.runway, .building)')) {
-    if (style.display === 'flex') names[textContent!] = [Number.parseFloat(style.left), Number.parseFloat(style.top)];
+    if (style.display === 'flex')
+      positions[textContent!] = [Number.parseFloat(style.left), Number.parseFloat(style.top)];
   }
-  return names;
+  return positions;
 }

@@ -1,11 +1,11 @@
 import { register } from 'node:module';
 import { clockSeconds, midnightOf } from '../../host/world/taipei';
-import { readArguments, refuse } from '../arguments';
+import { exitWithError, readArguments } from '../arguments';
 
-// npm run apron-day -- [RCTP] [--date 2026-12-23] [--from 07:00] [--hours 3] [--step 0.1] [--away 10]
-// Plays an airport's ground services on the host's traffic without a browser, and counts. Fails on a fault.
-// It moves as on a page that draws ten pictures a second or fewer; --step 0.033 plays a fast one.
-// With --away the user looks elsewhere for so many minutes after every half hour.
+// Usage: npm run apron-day -- [RCTP] [--date 2026-12-23] [--from 07:00] [--hours 3] [--step 0.1] [--away 10]
+// Simulates the ground services of airports with the host's traffic, but without a browser. Prints what they did, and
+// fails if it finds faults. `--step` is the time between two frames in seconds: 0.1 is a slow page, 0.033 a fast one.
+// With `--away`, the page is hidden for so many minutes after every half hour.
 const AIRPORTS = ['RCTP', 'RCSS', 'RCKH']; // Taichung has no ground services
 
 const { values, positionals } = readArguments({
@@ -19,18 +19,19 @@ const { values, positionals } = readArguments({
   },
 });
 const unknown = positionals.find((icao) => !AIRPORTS.includes(icao));
-if (unknown) refuse(`An airport with ground services is ${AIRPORTS.join(', ')}, not ${unknown}`);
+if (unknown) exitWithError(`The airports with ground services are ${AIRPORTS.join(', ')}, not ${unknown}`);
 const start = midnightOf(values.date) + clockSeconds(values.from);
-if (Number.isNaN(start)) refuse(`A day is written --date 2026-12-23 --from 07:00, not ${values.date} ${values.from}`);
+if (Number.isNaN(start))
+  exitWithError(`The start has the form --date 2026-12-23 --from 07:00, not ${values.date} ${values.from}`);
 
-// The page's modules import their style sheets.
-const skipStyles = `export const load = (url, context, next) =>
+// The page's modules import style sheets, which Node cannot load.
+const skipStylesHook = `export const load = (url, context, next) =>
   url.endsWith('.css') ? { format: 'module', source: '', shortCircuit: true } : next(url, context);`;
-register(`data:text/javascript,${encodeURIComponent(skipStyles)}`);
+register(`data:text/javascript,${encodeURIComponent(skipStylesHook)}`);
 const { openTraffic } = await import('../../host/world/scene-traffic.fixture');
 const { createApronWatch, describeApronDay } = await import('./apron-watch');
 
-const LOOKS_S = 1800;
+const VISIBLE_S = 1800;
 const playedS = Number(values.hours) * 3600;
 const awayS = Number(values.away) * 60;
 
@@ -38,10 +39,12 @@ let hasFaults = false;
 for (const icao of positionals.length ? positionals : AIRPORTS) {
   const traffic = openTraffic(icao, { start });
   const watch = createApronWatch(traffic);
-  for (let played = 0; played < playedS; played += LOOKS_S) {
+  for (let played = 0; played < playedS; played += VISIBLE_S) {
     if (played > 0 && awayS > 0) await traffic.leave(awayS);
-    const missed = (played / LOOKS_S) * awayS; // the watch only knows the time that it has seen
-    await traffic.play(Math.min(LOOKS_S, playedS - played), Number(values.step), (time) => watch.look(time - missed));
+    const hiddenS = (played / VISIBLE_S) * awayS; // time in which the page was hidden, and which the watch does not count
+    await traffic.play(Math.min(VISIBLE_S, playedS - played), Number(values.step), (time) =>
+      watch.check(time - hiddenS),
+    );
   }
   const day = watch.report();
   console.log(`${icao}, ${values.date} from ${values.from}\n${describeApronDay(day)}\n`);

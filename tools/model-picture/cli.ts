@@ -1,11 +1,13 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { accept, readArguments, readSize, refuse } from '../arguments';
+import { exitWithError, readArguments, readSize, resultOrExit } from '../arguments';
 import { chromiumPath } from '../chromium';
 import { openStudio } from './studio';
 
-// npm run model -- tools/stages/aircraft.ts [--out build/pictures/aircraft] [--size 1400x900] [--night] [--set key=value]
+// Usage: npm run model -- tools/stages/aircraft.ts [--out build/pictures/aircraft] [--size 1400x900] [--night] [--set
+// key=value]
+// Saves pictures of the 3D objects that a stage module builds. Its first comment lists its settings.
 const { values, positionals } = readArguments({
   allowPositionals: true,
   options: {
@@ -18,11 +20,11 @@ const { values, positionals } = readArguments({
 const [stage, ...more] = positionals;
 if (!stage || !existsSync(stage)) {
   const known = readdirSync(resolve(import.meta.dirname, '../stages')).map((file) => `tools/stages/${file}`);
-  refuse(`${stage ? `There is no ${stage}; name` : 'Name'} a stage module: ${known.join(', ')}`);
+  exitWithError(`${stage ? `There is no ${stage}; name` : 'Name'} one of the stage modules: ${known.join(', ')}`);
 }
-if (more.length) refuse(`One stage at a time: ${stage} now, and ${more.join(', ')} in a command of its own`);
-const size = accept(() => readSize(values.size));
-accept(chromiumPath);
+if (more.length) exitWithError(`Only one stage at a time: use a separate command for ${more.join(', ')}`);
+const size = resultOrExit(() => readSize(values.size));
+resultOrExit(chromiumPath);
 
 const query = new URLSearchParams(values.set.map((pair) => pair.split('=', 2) as [string, string]));
 if (values.night) query.set('night', '1');
@@ -38,7 +40,7 @@ try {
   const failure = await page.evaluate(() => (window as unknown as { failure?: string }).failure);
   if (failure) {
     await close();
-    refuse(`${stage} shows nothing: ${failure}`);
+    exitWithError(`${stage} cannot be shown: ${failure}`);
   }
   const names = await page.evaluate(() => (window as unknown as { pictures: string[] }).pictures);
   mkdirSync(dirname(resolve(values.out)), { recursive: true });

@@ -17,7 +17,10 @@ export type StageView = {
   target?: [number, number, number];
   fov?: number;
 };
-/** What a stage module exports: the thing to look at, and from where (by default a corner view that frames it). */
+/**
+ * What a stage module exports: a function that returns the object to show, and its views. By default there is one view
+ * from a corner, which shows the whole object.
+ */
 type Stage = {
   default(options: { night: boolean; query: URLSearchParams }): Promise<StageScene> | StageScene;
 };
@@ -25,7 +28,10 @@ export type StageScene = {
   object: Object3D;
   views?: StageView[];
   background?: number;
-  /** Metres round each view's target that cast shadows; by default the whole object, which suits small ones. */
+  /**
+   * Distance from a view's target within which objects cast shadows, metres. By default the whole object casts them,
+   * which is precise enough only for small ones.
+   */
   shadowReach?: number;
 };
 
@@ -34,7 +40,12 @@ export async function show(load: () => Promise<Stage>, query: URLSearchParams): 
   try {
     const stage = await load();
     const night = query.has('night');
-    const { object, views = [framingView(object)], background, shadowReach } = await stage.default({ night, query });
+    const {
+      object,
+      views = [createCornerView(object)],
+      background,
+      shadowReach,
+    } = await stage.default({ night, query });
     const renderer = new WebGLRenderer({ antialias: true, logarithmicDepthBuffer: true, preserveDrawingBuffer: true });
     renderer.setSize(innerWidth, innerHeight);
     renderer.shadowMap.enabled = true;
@@ -78,13 +89,13 @@ export async function show(load: () => Promise<Stage>, query: URLSearchParams): 
   }
 }
 
-function framingView(object: Object3D): StageView {
+function createCornerView(object: Object3D): StageView {
   const box = new Box3().setFromObject(object);
-  const middle = box.getCenter(new Vector3());
-  const reach = box.getSize(new Vector3()).length();
+  const centre = box.getCenter(new Vector3());
+  const diagonal = box.getSize(new Vector3()).length();
   return {
     name: 'corner',
-    position: [middle.x + reach * 0.7, middle.y + reach * 0.4, middle.z + reach * 0.8],
-    target: middle.toArray(),
+    position: [centre.x + diagonal * 0.7, centre.y + diagonal * 0.4, centre.z + diagonal * 0.8],
+    target: centre.toArray(),
   };
 }

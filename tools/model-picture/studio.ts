@@ -5,7 +5,7 @@ import { createServer } from 'vite';
 import { launchChromium } from '../chromium';
 
 type StudioOptions = {
-  /** What the page runs, a module's text. It may import modules of the repository by their path from its root. */
+  /** Source text of the module that the page runs. It can import the project's modules by their paths from the root. */
   script: string;
   size: { width: number; height: number };
   query?: URLSearchParams;
@@ -13,10 +13,11 @@ type StudioOptions = {
 
 let opened = 0;
 
-/** An empty page in headless Chromium that runs modules straight from their sources. */
+/** Opens an empty page in headless Chromium that runs modules straight from their sources. */
 export async function openStudio({ script, size, query = new URLSearchParams() }: StudioOptions) {
   const root = resolve(import.meta.dirname, '../..');
-  const cacheDir = resolve(root, `build/vite-model-${process.pid}-${++opened}`); // several may be open at the same time
+  // several studios may be open at the same time
+  const cacheDir = resolve(root, `build/vite-model-${process.pid}-${++opened}`);
   const server = await createServer({
     root,
     configFile: false,

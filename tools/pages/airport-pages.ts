@@ -1,9 +1,12 @@
 import type { Plugin } from 'vite';
 import { renderAirportPage } from '../../app/src/scene/page/airport-page';
 
-const airportOf = (path: string) => /\/airports\/(\w{4})\.html$/.exec(path)?.[1];
+const airportCodeOf = (path: string) => /\/airports\/(\w{4})\.html$/.exec(path)?.[1];
 
-/** The four airport pages are one template; public/airports/RCTP.html and its sisters only name their airport. */
+/**
+ * Renders the four airport pages from one template. Files such as public/airports/RCTP.html are empty: only their names
+ * say which airport to show.
+ */
 export function airportPages(): Plugin[] {
   return [
     {
@@ -11,7 +14,7 @@ export function airportPages(): Plugin[] {
       transformIndexHtml: {
         order: 'pre',
         handler(html, { path }) {
-          const icao = airportOf(path);
+          const icao = airportCodeOf(path);
           return icao ? renderAirportPage(icao) : html;
         },
       },
@@ -21,20 +24,21 @@ export function airportPages(): Plugin[] {
       apply: 'build',
       transformIndexHtml: {
         order: 'post',
-        handler: (html, { path }) => (airportOf(path) ? keepEntryLast(html) : html),
+        handler: (html, { path }) => (airportCodeOf(path) ? moveEntryToEnd(html) : html),
       },
     },
   ];
 }
 
 /**
- * A build moves the page's module into the head and drops its id. The watchdog at the end of the body knows the
- * module by that id, and must be there before the module can fail to load.
+ * Moves the page's main module back to the end of the body, and gives it its id again. Vite's build moves it into the
+ * head and drops the id, but the watchdog script at the end of the body needs the id, and has to run before the module
+ * can fail to load.
  */
-function keepEntryLast(html: string): string {
+function moveEntryToEnd(html: string): string {
   const scripts = html.match(/<script type="module"[^>]*><\/script>/g);
   const entry = scripts?.at(-1);
   if (!entry) throw new Error('The airport page lost its module');
-  const named = entry.replace('<script', '<script id="scene-entry"');
-  return html.replace(entry, '').replace('</body>', () => `  ${named}\n  </body>`);
+  const entryWithId = entry.replace('<script', '<script id="scene-entry"');
+  return html.replace(entry, '').replace('</body>', () => `  ${entryWithId}\n  </body>`);
 }

@@ -2,8 +2,8 @@ import { resolve } from 'node:path';
 import { build, type Plugin } from 'vite';
 
 /**
- * Scripts that must run before the first paint, or without any module at all. Pages name them as
- * <script src="/boot/NAME.js"></script>; each is one self-contained file built from its module.
+ * Scripts that must run before the first paint, or even if no module can be loaded. Pages include them as <script
+ * src="/boot/NAME.js"></script>. Each is bundled into one file.
  */
 const CLASSIC_SCRIPTS = {
   appearance: 'runtime/page/page-appearance.boot.ts',
@@ -13,10 +13,10 @@ const CLASSIC_SCRIPTS = {
   watchdog: 'scene/start/boot-watchdog.boot.ts',
 } as const;
 
-/** A slow machine is no news to whoever waits for the pages: no tables of what the build spent its time on. */
-export const QUIET_CHECKS = { bundlerTimings: false };
+/** Leaves out the bundler's report on what took long, which would appear on every slow machine. */
+export const BUNDLER_CHECKS = { bundlerTimings: false };
 
-/** One self-contained script for a plain <script src>, built from a module. */
+/** Bundles a module into a single file for a plain <script src>. */
 export async function bundleClassicScript(entry: string, name: string): Promise<string> {
   const result = await build({
     configFile: false,
@@ -26,7 +26,7 @@ export async function bundleClassicScript(entry: string, name: string): Promise<
       write: false,
       target: 'es2022',
       lib: { entry, formats: ['iife'], name },
-      rolldownOptions: { checks: QUIET_CHECKS },
+      rolldownOptions: { checks: BUNDLER_CHECKS },
     },
   });
   const [output] = Array.isArray(result) ? result : [result];
@@ -35,7 +35,7 @@ export async function bundleClassicScript(entry: string, name: string): Promise<
 }
 
 export function classicScripts(sourceDir: string): Plugin {
-  const bundle = (name: string) =>
+  const bundleByName = (name: string) =>
     bundleClassicScript(
       resolve(sourceDir, CLASSIC_SCRIPTS[name as keyof typeof CLASSIC_SCRIPTS]),
       `boot_${name.replace(/\W/g, '_')}`,
@@ -47,7 +47,7 @@ export function classicScripts(sourceDir: string): Plugin {
       server.middlewares.use((request, response, next) => {
         const name = /^\/boot\/([\w-]+)\.js(\?|$)/.exec(request.url ?? '')?.[1];
         if (!name || !(name in CLASSIC_SCRIPTS)) return next();
-        bundle(name).then((code) => {
+        bundleByName(name).then((code) => {
           response.setHeader('Content-Type', 'text/javascript; charset=utf-8');
           response.end(code);
         }, next);
@@ -55,7 +55,7 @@ export function classicScripts(sourceDir: string): Plugin {
     },
     async generateBundle() {
       for (const name of Object.keys(CLASSIC_SCRIPTS)) {
-        this.emitFile({ type: 'asset', fileName: `boot/${name}.js`, source: await bundle(name) });
+        this.emitFile({ type: 'asset', fileName: `boot/${name}.js`, source: await bundleByName(name) });
       }
     },
   };

@@ -1,7 +1,7 @@
 import type { Plugin } from 'vite';
 import { renderHomePage } from '../../app/src/home/page/home-page';
 
-/** public/index.html only holds the address; what stands on the page is written by its modules. */
+/** Renders the home page. public/index.html only determines its address. */
 export const homePage = (): Plugin => ({
   name: 'home-page',
   transformIndexHtml: {

@@ -2,10 +2,13 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Plugin } from 'vite';
 
-/** Beside the built pages: what the packages in them ask to be passed on. */
-export const NOTICES = 'licenses.md';
+/** File beside the built pages with the licence notices of the packages that they contain. */
+export const NOTICES_FILE = 'licenses.md';
 
-/** Vite knows the packages that the pages import. Some contain the work of others, who ask for their own notice. */
+/**
+ * Adds the notices that Vite misses. It lists the packages that the pages import, but not those that were bundled into
+ * them by their authors.
+ */
 export const innerNotices = (): Plugin => ({
   name: 'inner-notices',
   apply: 'build',
@@ -13,7 +16,7 @@ export const innerNotices = (): Plugin => ({
   generateBundle: {
     order: 'post',
     handler(_, bundle) {
-      const notices = bundle[NOTICES];
+      const notices = bundle[NOTICES_FILE];
       if (notices?.type !== 'asset') throw new Error('Vite listed no licences');
       notices.source += `\n${readFileSync(join(import.meta.dirname, 'inner-notices.txt'), 'utf8')}`;
     },

@@ -27,17 +27,20 @@ import { apmRoutes } from '../../app/src/transit/people-mover/routes';
 import { createTaipeiNetwork } from '../../app/src/transit/taipei-metro/network';
 import { REPOSITORY } from '../../data/lib/sources';
 
-/** The middle line of a road or track, scene metres. */
-export type Way = { points: readonly Readonly<TrackPoint>[]; width: number; isOneWay: boolean };
+/** Centre line of a road or track, scene metres. */
+export type CentreLine = { points: readonly Readonly<TrackPoint>[]; width: number; isOneWay: boolean };
 
-/** Packaged files by the path under which the page asks for them; the others lie under `build/` as they are named. */
-const PACKAGED: Record<string, string> = {
+/**
+ * Files of an airport's package, by the path under which the page requests them. All other files lie in `build/` under
+ * the requested path.
+ */
+const PACKAGED_FILES: Record<string, string> = {
   '/api/airport': 'airport.json',
   '/api/metro/network': 'metro-network.json',
   '/api/bus': 'bus.json',
 };
 
-const STATUS = {
+const SILENT_STATUS = {
   stage: async () => {},
   progress() {},
   missingSurroundings(): never {
@@ -45,20 +48,24 @@ const STATUS = {
   },
 } as unknown as SceneLoadStatus;
 
-/** Answers what the page asks its host for from the files that the data steps have made. */
-async function load(url: string): Promise<never> {
+/** Responds to the page's requests with the files that `npm run data` has made. */
+async function readBuiltFile(url: string): Promise<never> {
   const { pathname, searchParams } = new URL(url, 'http://localhost');
-  const packaged = PACKAGED[pathname];
+  const packaged = PACKAGED_FILES[pathname];
   const path = packaged ? join('build/packages', searchParams.get('airport')!, packaged) : join('build', pathname);
   const content = readFileSync(join(REPOSITORY, path));
   return JSON.parse((path.endsWith('.gz') ? gunzipSync(content) : content).toString()) as never;
 }
 
-/** An airport's whole scene as its page builds it, without a browser, aircraft and coaches. */
+/** An airport's whole scene as its page builds it, but without aircraft and coaches, and without a browser. */
 export type BuiltScene = Awaited<ReturnType<typeof buildScene>>;
 
 export async function buildScene(airport: AirportCode) {
-  const inputs = await loadSceneInputs({ capabilities: SCENE_CAPABILITIES[airport], load, status: STATUS });
+  const inputs = await loadSceneInputs({
+    capabilities: SCENE_CAPABILITIES[airport],
+    load: readBuiltFile,
+    status: SILENT_STATUS,
+  });
   const model = await createModelBuilder(inputs)();
   const scene = new Scene().add(model.root);
   const heightAt = terrainHeightOf(model);
@@ -74,19 +81,19 @@ async function addSurroundings(inputs: SceneInputs, model: SceneModel): Promise<
   await completeModel(page);
   await addLandside(page);
   if (airport !== 'RCMQ') {
-    const plan = pathToFileURL(join(REPOSITORY, `build/static/data/perimeter-${airport}.js`)).href;
-    const { perimeterPlan } = await import(/* @vite-ignore */ plan);
+    const planUrl = pathToFileURL(join(REPOSITORY, `build/static/data/perimeter-${airport}.js`)).href;
+    const { perimeterPlan } = await import(/* @vite-ignore */ planUrl);
     buildPerimeterWall(model, perimeterPlan, model.city?.terrain?.height ?? model.terrainHeight);
   }
   model.scenario(capabilities.default_scenario);
-  const taoyuan = await arriving.taoyuanSurroundings;
-  if (!taoyuan) return;
+  const taoyuanInputs = await arriving.taoyuanSurroundings;
+  if (!taoyuanInputs) return;
   const context = { ...page, layers: {}, searchItems: [], selection: { addMapLabel() {} } } as unknown as SceneContext;
-  const arrived = { inputs: taoyuan, terrainPair: taoyuan.taoyuanTerrainPair(taoyuan.data) };
-  await buildTaoyuanSurroundings(context, arriving.contextView, arrived, STATUS);
+  const surroundings = { inputs: taoyuanInputs, terrainPair: taoyuanInputs.taoyuanTerrainPair(taoyuanInputs.data) };
+  await buildTaoyuanSurroundings(context, arriving.contextView, surroundings, SILENT_STATUS);
 }
 
-function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, scene: Scene): Way[] {
+function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, scene: Scene): CentreLine[] {
   if (capabilities.apm) scene.add(...apmRoutes.map((route) => buildApmGuideway(createTrackPath(route))));
   const terrainHeight = terrainHeightOf(model);
   const road = model.features.get('DEPARTURE-ROAD');
@@ -100,10 +107,10 @@ function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, s
   if (!provider) return [];
   const { root, paths, alignments } = builders[provider]();
   scene.add(root);
-  return [...paths.values(), ...Object.values(alignments ?? {})].map(asTrack);
+  return [...paths.values(), ...Object.values(alignments ?? {})].map(toTrack);
 }
 
-async function addRailways({ arriving }: SceneInputs, model: SceneModel, scene: Scene): Promise<Way[]> {
+async function addRailways({ arriving }: SceneInputs, model: SceneModel, scene: Scene): Promise<CentreLine[]> {
   const rail = await arriving.nationalRail;
   if (!rail) return [];
   scene.add(finishNow(rail.buildNationalRailInSlices(rail.data, terrainHeightOf(model))).root);
@@ -111,16 +118,16 @@ async function addRailways({ arriving }: SceneInputs, model: SceneModel, scene: 
   return rail.data.tracks
     .map((track) => buildPath(track))
     .filter(({ level }) => level !== 'tunnel')
-    .map(asTrack);
+    .map(toTrack);
 }
 
-type MetroNetwork = { root: Object3D; paths: Map<unknown, Line>; alignments?: Record<string, Line> | null };
-type Line = { points: TrackPoint[] };
-const asTrack = ({ points }: Line): Way => ({ points, width: 3, isOneWay: true });
+type MetroNetwork = { root: Object3D; paths: Map<unknown, TrackLine>; alignments?: Record<string, TrackLine> | null };
+type TrackLine = { points: TrackPoint[] };
+const toTrack = ({ points }: TrackLine): CentreLine => ({ points, width: 3, isOneWay: true });
 
-function roadsOf(model: SceneModel): Way[] {
-  const driven: DrivingSurface[] = model.groups.roads.userData['drivingSurfaces'];
-  const roads = driven.flatMap(({ profile }): Way[] => {
+function roadsOf(model: SceneModel): CentreLine[] {
+  const surfaces: DrivingSurface[] = model.groups.roads.userData['drivingSurfaces'];
+  const roads = surfaces.flatMap(({ profile }): CentreLine[] => {
     if (!profile) return [];
     const { points, elevations, width, oneway } = profile;
     const isOneWay = oneway === 'yes' || oneway === true || oneway === '-1';
@@ -128,10 +135,10 @@ function roadsOf(model: SceneModel): Way[] {
   });
   const { terminalAppearance: terminals } = model as { terminalAppearance?: PlacedTerminalStudy };
   if (!terminals) return roads;
-  // No coach takes Taichung's raised road, so that it is not among these.
+  // Taichung's elevated road is not among the driving surfaces, because no coach uses it.
   const { uphillVehicleEntry, longElevatedRoad } = terminals.study.records;
-  const raised = [uphillVehicleEntry, longElevatedRoad].map(({ samples }): Way => {
+  const elevatedRoads = [uphillVehicleEntry, longElevatedRoad].map(({ samples }): CentreLine => {
     return { points: samples.map(terminals.toScene), width: uphillVehicleEntry.width, isOneWay: true };
   });
-  return [...roads, ...raised];
+  return [...roads, ...elevatedRoads];
 }

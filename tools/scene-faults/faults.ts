@@ -2,58 +2,67 @@ import { segmentsOf } from '../../app/src/core/plan';
 import type { GroundHeight } from '../../app/src/scene/contracts/scene-model';
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 import { lerpPoint } from '../../app/src/transit/kit/track-path';
-import type { BuiltScene, Way } from './built-scene';
+import type { BuiltScene, CentreLine } from './built-scene';
 import {
   boxAround,
   boxOfTriangle,
+  collectShapes,
   createPlanIndex,
   type Kind,
   type Post,
   type Solid,
   type Surface,
   surfacesAt,
-  takeApart,
 } from './shapes';
 
-/** `size` is how many metres of a wall stand in lanes, or how far a thing hangs, lies too deep or stands in a lane. */
-export type Fault = { title: string; name: string; place: TrackPoint; size: number };
-
-/** So far from a road's edge a thing stands in its lanes. Decks overlap, and what lines one only narrows the next. */
-const INSIDE_M = { lining: 3, others: 1 };
-const LINING: readonly Kind[] = ['railing', 'road structure'];
-const BUMPER_M = 0.6;
-/** A kerb or a walkway is higher than paint, and lower than a wall; it reaches so far behind what stands on it. */
-const ISLAND_M = { from: 0.06, to: 0.5, behind: 0.3 };
-const HANGS_M = 0.5;
-const BURIED_M = 1;
-const BRACKET_M = 1.2; // lamps are fixed to the side of a bridge
-const STEP_M = 5;
-const TUNNEL_M = 1;
-const ONE_PLACE_M = 6;
+/**
+ * `size` is in metres: the length of a wall that stands in lanes, or how far an object floats, is buried or stands
+ * inside a lane.
+ */
+export type Fault = { title: string; name: string; position: TrackPoint; size: number };
 
 /**
- * What stands where it cannot: in a lane at the height of a bumper, on a track, in a building, in the air or in the
- * ground. A thing may stand on the middle of a two-way road and between two carriageways that overlap.
+ * Objects are allowed within this distance from the edge of a road. It is larger for railings and road structures,
+ * because the decks of neighbouring roads overlap, and the railing of one then narrows the other.
+ */
+const EDGE_MARGIN_M = { barriers: 3, others: 1 };
+const BARRIERS: readonly Kind[] = ['railing', 'road structure'];
+const BUMPER_HEIGHT_M = 0.6;
+/** Kerbs and walkways lie between `from` and `to` above the road, and reach at least `minWidth` behind a wall on them. */
+const KERB_M = { from: 0.06, to: 0.5, minWidth: 0.3 };
+const MIN_GAP_M = 0.5;
+const MIN_BURIED_M = 1;
+const BRACKET_LENGTH_M = 1.2; // brackets of this length hold lamps at the side of bridges
+const SAMPLE_SPACING_M = 5;
+const MIN_TUNNEL_DEPTH_M = 1;
+const MERGE_DISTANCE_M = 6;
+
+/**
+ * Finds objects in impossible places: in a lane at the height of a bumper, on a track, in a building, in the air or in
+ * the ground. Objects may stand in the middle of a two-way road, and between two overlapping carriageways.
  */
 export function findFaults({ scene, model, heightAt, roads, tracks }: BuiltScene): Fault[] {
-  const { solids, posts } = takeApart(scene, model.root);
-  const along = [
-    ...findInLanes(solids, roads),
-    ...findOnTracks(solids, tracks),
-    ...findCovered('road in the ground', 'road structure', solids, roads),
-    ...findCovered('track in the ground', 'railway', solids, tracks),
+  const { solids, posts } = collectShapes(scene, model.root);
+  const faultsAlongWays = [
+    ...findWallsInLanes(solids, roads),
+    ...findBuildingsOnTracks(solids, tracks),
+    ...findBuriedWays('road in the ground', 'road structure', solids, roads),
+    ...findBuriedWays('track in the ground', 'railway', solids, tracks),
   ];
   return [
-    ...joinByPlace(along, true),
-    ...joinByPlace(findHangingWalls(solids, heightAt), false),
-    ...findPosts(posts, solids, roads),
+    ...mergeNearbyFaults(faultsAlongWays, true),
+    ...mergeNearbyFaults(findMisplacedBuildings(solids, heightAt), false),
+    ...findMisplacedPosts(posts, solids, roads),
   ];
 }
 
 // ── Lanes ──
 
-/** A straight piece of road. `lanes` are the stretches across it where nothing may stand, metres to its right. */
-type Piece = {
+/**
+ * A straight piece of road. `lanes` are the strips in which nothing may stand: their left and right edges, in metres to
+ * the right of the centre line.
+ */
+type RoadPiece = {
   from: Readonly<TrackPoint>;
   to: Readonly<TrackPoint>;
   length: number;
@@ -61,19 +70,19 @@ type Piece = {
   uz: number;
   lanes: [number, number][];
 };
-type Pieces = ReturnType<typeof piecesOf>;
+type RoadPieceIndex = ReturnType<typeof indexRoadPieces>;
 
-function piecesOf(roads: Way[], insideM: number) {
-  const pieces = createPlanIndex<Piece>();
+function indexRoadPieces(roads: CentreLine[], marginM: number) {
+  const pieces = createPlanIndex<RoadPiece>();
   for (const { points, width, isOneWay } of roads) {
-    const edge = width / 2 - insideM;
+    const edge = width / 2 - marginM;
     if (edge <= 0) continue;
-    const isOneLane = isOneWay || edge < 2 * insideM;
-    const lanes: Piece['lanes'] = isOneLane
+    const isOneLane = isOneWay || edge < 2 * marginM;
+    const lanes: RoadPiece['lanes'] = isOneLane
       ? [[-edge, edge]]
       : [
-          [-edge, -insideM],
-          [insideM, edge],
+          [-edge, -marginM],
+          [marginM, edge],
         ];
     for (const [from, to] of segmentsOf(points)) {
       const [dx, dz] = [to[0] - from[0], to[2] - from[2]];
@@ -90,66 +99,73 @@ function piecesOf(roads: Way[], insideM: number) {
   return pieces;
 }
 
-function onPiece({ from, to, length, ux, uz }: Piece, x: number, z: number) {
+function locateOnPiece({ from, to, length, ux, uz }: RoadPiece, x: number, z: number) {
   const along = (x - from[0]) * ux + (z - from[2]) * uz;
   const right = (z - from[2]) * ux - (x - from[0]) * uz;
-  return { along, right, road: from[1] + ((to[1] - from[1]) * along) / length };
+  return { along, right, roadHeight: from[1] + ((to[1] - from[1]) * along) / length };
 }
 
-/** The lane of this piece at a place, if it has one there or so many metres `beyond`. */
-function laneAt(piece: Piece, x: number, z: number, beyond = 0): [number, number] | undefined {
-  const { along, right } = onPiece(piece, x, z);
-  if (along < -beyond || along > piece.length + beyond) return undefined;
-  return piece.lanes.find(([from, to]) => right > from - beyond && right < to + beyond);
+/** Returns the lane of this piece of road at a point, or within `toleranceM` metres of it. */
+function findLane(piece: RoadPiece, x: number, z: number, toleranceM = 0): [number, number] | undefined {
+  const { along, right } = locateOnPiece(piece, x, z);
+  if (along < -toleranceM || along > piece.length + toleranceM) return undefined;
+  return piece.lanes.find(([from, to]) => right > from - toleranceM && right < to + toleranceM);
 }
 
-/** Cuts through everything a little above the roads. */
-function findInLanes(solids: Solid[], roads: Way[]): Fault[] {
+/** Finds walls in lanes. Intersects all upright triangles with a surface at bumper height above the roads. */
+function findWallsInLanes(solids: Solid[], roads: CentreLine[]): Fault[] {
   const faults: Fault[] = [];
-  const behind: TrackPoint[] = [];
-  const pieces = { lining: piecesOf(roads, INSIDE_M.lining), others: piecesOf(roads, INSIDE_M.others) };
+  const behindWalls: TrackPoint[] = [];
+  const pieces = {
+    barriers: indexRoadPieces(roads, EDGE_MARGIN_M.barriers),
+    others: indexRoadPieces(roads, EDGE_MARGIN_M.others),
+  };
   for (const { kind, name, corners } of solids) {
     if (kind === 'ground') continue;
-    const { visit } = LINING.includes(kind) ? pieces.lining : pieces.others;
-    for (let at = 0; at < corners.length; at += 9) {
-      if (!isUpright(corners, at)) continue;
-      const low = Math.min(corners[at + 1], corners[at + 4], corners[at + 7]) - BUMPER_M;
-      const high = Math.max(corners[at + 1], corners[at + 4], corners[at + 7]) - BUMPER_M;
-      visit(boxOfTriangle(corners, at), (piece) => {
+    const { visit } = BARRIERS.includes(kind) ? pieces.barriers : pieces.others;
+    for (let offset = 0; offset < corners.length; offset += 9) {
+      if (!isUpright(corners, offset)) continue;
+      const low = Math.min(corners[offset + 1], corners[offset + 4], corners[offset + 7]) - BUMPER_HEIGHT_M;
+      const high = Math.max(corners[offset + 1], corners[offset + 4], corners[offset + 7]) - BUMPER_HEIGHT_M;
+      visit(boxOfTriangle(corners, offset), (piece) => {
         if (low > Math.max(piece.from[1], piece.to[1]) || high < Math.min(piece.from[1], piece.to[1])) return;
-        const cut = cutAcross(piece, corners, at);
-        if (!cut) return;
-        faults.push({ title: `${kind} in a lane`, name, ...cut });
-        behind.push(fromMiddle(piece, cut.place));
+        const stretch = intersectLane(piece, corners, offset);
+        if (!stretch) return;
+        faults.push({ title: `${kind} in a lane`, name, ...stretch });
+        behindWalls.push(moveOutwards(piece, stretch.position));
       });
     }
   }
-  const columns = surfacesAt(behind, solids);
-  return faults.filter(({ place }, i) => !hasIsland(columns[i], place[1]));
+  const surfacesByPoint = surfacesAt(behindWalls, solids);
+  return faults.filter(({ position }, i) => !hasKerb(surfacesByPoint[i], position[1]));
 }
 
-/** A little farther from the middle of the road. */
-function fromMiddle(piece: Piece, [x, y, z]: TrackPoint): TrackPoint {
-  const out = Math.sign(onPiece(piece, x, z).right) * ISLAND_M.behind;
-  return [x - piece.uz * out, y, z + piece.ux * out];
+/** Moves a point a little away from the middle of the road. */
+function moveOutwards(piece: RoadPiece, [x, y, z]: TrackPoint): TrackPoint {
+  const outwardsM = Math.sign(locateOnPiece(piece, x, z).right) * KERB_M.minWidth;
+  return [x - piece.uz * outwardsM, y, z + piece.ux * outwardsM];
 }
 
-/** Something on which one may stand covers the road here. */
-const hasIsland = (column: Surface[], road: number): boolean =>
-  column.some(({ y, isUpward }) => isUpward && y > road + ISLAND_M.from && y < road + ISLAND_M.to);
+/** Whether a kerb or a walkway covers the road here. */
+const hasKerb = (surfaces: Surface[], roadHeight: number): boolean =>
+  surfaces.some(({ y, isUpward }) => isUpward && y > roadHeight + KERB_M.from && y < roadHeight + KERB_M.to);
 
-/** Steeper than any road. */
-function isUpright(corners: Float32Array, at: number): boolean {
-  const [ux, uy, uz] = [0, 1, 2].map((axis) => corners[at + 3 + axis] - corners[at + axis]);
-  const [vx, vy, vz] = [0, 1, 2].map((axis) => corners[at + 6 + axis] - corners[at + axis]);
+/** Whether a triangle is steeper than any road. */
+function isUpright(corners: Float32Array, offset: number): boolean {
+  const [ux, uy, uz] = [0, 1, 2].map((axis) => corners[offset + 3 + axis] - corners[offset + axis]);
+  const [vx, vy, vz] = [0, 1, 2].map((axis) => corners[offset + 6 + axis] - corners[offset + axis]);
   return Math.abs(uz * vx - ux * vz) < Math.hypot(uy * vz - uz * vy, ux * vy - uy * vx);
 }
 
-/** Where a triangle stands in a lane at the height of a bumper, and how many metres of it. */
-function cutAcross(piece: Piece, corners: Float32Array, at: number): Pick<Fault, 'place' | 'size'> | undefined {
-  const triangle = [at, at + 3, at + 6].map((i) => {
+/** Returns where a triangle stands in a lane at the height of a bumper, and its length there. */
+function intersectLane(
+  piece: RoadPiece,
+  corners: Float32Array,
+  offset: number,
+): Pick<Fault, 'position' | 'size'> | undefined {
+  const triangle = [offset, offset + 3, offset + 6].map((i) => {
     const [x, y, z] = [corners[i], corners[i + 1], corners[i + 2]];
-    return { x, z, above: y - onPiece(piece, x, z).road - BUMPER_M };
+    return { x, z, above: y - locateOnPiece(piece, x, z).roadHeight - BUMPER_HEIGHT_M };
   });
   const ends = triangle.flatMap((a, i) => {
     const b = triangle[(i + 1) % 3];
@@ -161,193 +177,213 @@ function cutAcross(piece: Piece, corners: Float32Array, at: number): Pick<Fault,
   const [from, to] = ends;
   const length = Math.hypot(to.x - from.x, to.z - from.z);
   const steps = Math.ceil(length) || 1;
-  const places = Array.from({ length: steps }, (_, i) => {
+  const points = Array.from({ length: steps }, (_, i) => {
     const share = (i + 0.5) / steps;
     return { x: from.x + (to.x - from.x) * share, z: from.z + (to.z - from.z) * share };
-  }).filter(({ x, z }) => laneAt(piece, x, z));
-  if (places.length === 0) return undefined;
-  const { x, z } = places[places.length >> 1];
-  return { place: [x, onPiece(piece, x, z).road, z], size: (length * places.length) / steps };
+  }).filter(({ x, z }) => findLane(piece, x, z));
+  if (points.length === 0) return undefined;
+  const { x, z } = points[points.length >> 1];
+  return { position: [x, locateOnPiece(piece, x, z).roadHeight, z], size: (length * points.length) / steps };
 }
 
 // ── Lamps, masts, trees and piers ──
 
-function findPosts(posts: Post[], solids: Solid[], roads: Way[]): Fault[] {
+function findMisplacedPosts(posts: Post[], solids: Solid[], roads: CentreLine[]): Fault[] {
   const faults: Fault[] = [];
-  const hanging: Fault[] = [];
-  const pieces = piecesOf(roads, INSIDE_M.others);
+  const floating: Fault[] = [];
+  const pieces = indexRoadPieces(roads, EDGE_MARGIN_M.others);
   const feet = posts.map(({ foot }) => foot);
-  surfacesAt(feet, solids).forEach((column, i) => {
+  surfacesAt(feet, solids).forEach((surfaces, i) => {
     const post = posts[i];
     const { kind, name, foot, top } = post;
     const [, y] = foot;
-    const add = (where: string, size: number, into = faults) =>
-      into.push({ title: `${kind} ${where}`, name, place: foot, size });
-    const depth = depthInLanes(post, pieces, column);
-    if (depth > 0) add('in a lane', depth);
-    const roof = column.find(({ solid, y: height }) => solid.kind === 'building' && height > y + 1);
-    if (roof && (roof.isUpward || roof.y < top - 0.2)) add('in a building', Math.max(0, top - roof.y));
-    const deck = column.find(({ solid, y: height }) => solid.kind === 'road structure' && height > y + 1);
-    if (kind === 'lamp' && deck && deck.y < top - 0.2) add('through a deck', top - deck.y);
-    const ground = column.findLast(({ solid }) => solid.kind === 'ground');
-    const below = column.findLast(({ y: height }) => height < y + BURIED_M);
-    if (ground && ground.y > y + BURIED_M) {
-      if (kind === 'lamp' || kind === 'mast') add('in the ground', ground.y - y);
-    } else if (below && y - below.y > HANGS_M) add('in the air', y - below.y, hanging);
+    const addFault = (where: string, size: number, into = faults) =>
+      into.push({ title: `${kind} ${where}`, name, position: foot, size });
+    const depth = measureDepthInLanes(post, pieces, surfaces);
+    if (depth > 0) addFault('in a lane', depth);
+    const roof = surfaces.find(({ solid, y: height }) => solid.kind === 'building' && height > y + 1);
+    if (roof && (roof.isUpward || roof.y < top - 0.2)) addFault('in a building', Math.max(0, top - roof.y));
+    const deck = surfaces.find(({ solid, y: height }) => solid.kind === 'road structure' && height > y + 1);
+    if (kind === 'lamp' && deck && deck.y < top - 0.2) addFault('through a deck', top - deck.y);
+    const ground = surfaces.findLast(({ solid }) => solid.kind === 'ground');
+    const below = surfaces.findLast(({ y: height }) => height < y + MIN_BURIED_M);
+    if (ground && ground.y > y + MIN_BURIED_M) {
+      if (kind === 'lamp' || kind === 'mast') addFault('in the ground', ground.y - y);
+    } else if (below && y - below.y > MIN_GAP_M) addFault('in the air', y - below.y, floating);
   });
-  return [...faults, ...withoutHeld(hanging, solids)];
+  return [...faults, ...excludeSupported(floating, solids)];
 }
 
-/** Leaves out what stands on something, or on a bracket beside it. */
-function withoutHeld(hanging: Fault[], solids: Solid[]): Fault[] {
+/** Leaves out objects that stand on something, or hang on a bracket beside it. */
+function excludeSupported(floating: Fault[], solids: Solid[]): Fault[] {
   const sides = [
-    [BRACKET_M, 0],
-    [-BRACKET_M, 0],
-    [0, BRACKET_M],
-    [0, -BRACKET_M],
+    [BRACKET_LENGTH_M, 0],
+    [-BRACKET_LENGTH_M, 0],
+    [0, BRACKET_LENGTH_M],
+    [0, -BRACKET_LENGTH_M],
   ];
-  const places = hanging.flatMap(({ place: [x, y, z] }) => sides.map(([dx, dz]): TrackPoint => [x + dx, y, z + dz]));
-  const around = surfacesAt(places, solids);
-  return hanging.filter(({ place }, i) =>
+  const points = floating.flatMap(({ position: [x, y, z] }) =>
+    sides.map(([dx, dz]): TrackPoint => [x + dx, y, z + dz]),
+  );
+  const surfacesAround = surfacesAt(points, solids);
+  return floating.filter(({ position }, i) =>
     sides.every((_, side) =>
-      around[i * sides.length + side].every(({ y, isUpward }) => !isUpward || Math.abs(y - place[1]) > HANGS_M),
+      surfacesAround[i * sides.length + side].every(
+        ({ y, isUpward }) => !isUpward || Math.abs(y - position[1]) > MIN_GAP_M,
+      ),
     ),
   );
 }
 
-/** Where two carriageways overlap, a post may stand on the middle between them. */
-function depthInLanes({ foot: [x, y, z], top }: Post, pieces: Pieces, column: Surface[]): number {
-  const found: { depth: number; road: number; aside: [number, number]; isBeside: boolean }[] = [];
-  pieces.visit(boxAround([x, y, z], INSIDE_M.others), (piece) => {
-    const lane = laneAt(piece, x, z, INSIDE_M.others);
-    const { right, road } = onPiece(piece, x, z);
-    if (!lane || road < y - 1 || road + BUMPER_M > top || hasIsland(column, road)) return;
-    const depth = INSIDE_M.others + Math.min(right - lane[0], lane[1] - right);
-    const isBeside = laneAt(piece, x, z) !== undefined;
-    found.push({ depth, road, aside: [-piece.uz * right, piece.ux * right], isBeside });
+/**
+ * Returns how deep a post stands in the lanes, metres. Where two carriageways overlap, it may stand in the middle
+ * between them.
+ */
+function measureDepthInLanes({ foot: [x, y, z], top }: Post, pieces: RoadPieceIndex, surfaces: Surface[]): number {
+  const nearbyLanes: { depth: number; roadHeight: number; fromCentre: [number, number]; isInLane: boolean }[] = [];
+  pieces.visit(boxAround([x, y, z], EDGE_MARGIN_M.others), (piece) => {
+    const lane = findLane(piece, x, z, EDGE_MARGIN_M.others);
+    const { right, roadHeight } = locateOnPiece(piece, x, z);
+    if (!lane || roadHeight < y - 1 || roadHeight + BUMPER_HEIGHT_M > top || hasKerb(surfaces, roadHeight)) return;
+    const depth = EDGE_MARGIN_M.others + Math.min(right - lane[0], lane[1] - right);
+    const isInLane = findLane(piece, x, z) !== undefined;
+    nearbyLanes.push({ depth, roadHeight, fromCentre: [-piece.uz * right, piece.ux * right], isInLane });
   });
-  const lanes = found.filter(({ isBeside }) => isBeside);
-  const depths = lanes.map(({ depth, road, aside: [dx, dz] }) => {
-    const opposite = found.filter(
-      (other) => Math.abs(other.road - road) < 1 && other.aside[0] * dx + other.aside[1] * dz < 0,
+  const occupiedLanes = nearbyLanes.filter(({ isInLane }) => isInLane);
+  const depths = occupiedLanes.map(({ depth, roadHeight, fromCentre: [dx, dz] }) => {
+    const oppositeLanes = nearbyLanes.filter(
+      (other) => Math.abs(other.roadHeight - roadHeight) < 1 && other.fromCentre[0] * dx + other.fromCentre[1] * dz < 0,
     );
-    return Math.min(depth, ...opposite.map((other) => Math.abs(depth - other.depth) / 2));
+    return Math.min(depth, ...oppositeLanes.map((other) => Math.abs(depth - other.depth) / 2));
   });
   const depth = Math.max(0, ...depths);
-  return depth > INSIDE_M.others ? depth : 0;
+  return depth > EDGE_MARGIN_M.others ? depth : 0;
 }
 
 // ── Along roads and tracks ──
 
-function placesAlong({ points }: Way): TrackPoint[] {
+function samplePoints({ points }: CentreLine): TrackPoint[] {
   return segmentsOf(points).flatMap(([from, to]) => {
-    const steps = Math.ceil(Math.hypot(to[0] - from[0], to[2] - from[2]) / STEP_M);
+    const steps = Math.ceil(Math.hypot(to[0] - from[0], to[2] - from[2]) / SAMPLE_SPACING_M);
     return Array.from({ length: steps }, (_, step) => lerpPoint(from, to, step / steps));
   });
 }
 
-/** A roof that is seen from above only closes a building. */
-function findOnTracks(solids: Solid[], tracks: Way[]): Fault[] {
-  const places = tracks.flatMap(placesAlong);
-  return surfacesAt(places, solids).flatMap((column, i) => {
-    const cover = column.find(({ y }) => y > places[i][1] + 1);
+/**
+ * Finds tracks that run through buildings. If the first surface above a track faces upwards, it is the roof of a solid
+ * building. Stations have a ceiling, which faces downwards.
+ */
+function findBuildingsOnTracks(solids: Solid[], tracks: CentreLine[]): Fault[] {
+  const points = tracks.flatMap(samplePoints);
+  return surfacesAt(points, solids).flatMap((surfaces, i) => {
+    const cover = surfaces.find(({ y }) => y > points[i][1] + 1);
     if (!cover?.isUpward || cover.solid.kind !== 'building') return [];
-    return [{ title: 'building on a track', name: cover.solid.name, place: places[i], size: STEP_M }];
+    return [{ title: 'building on a track', name: cover.solid.name, position: points[i], size: SAMPLE_SPACING_M }];
   });
 }
 
-/** Where a road or a track dips under the ground and comes out again without having been in a tunnel. */
-function findCovered(title: string, kind: Kind, solids: Solid[], ways: Way[]): Fault[] {
-  const lines = ways.map(placesAlong);
+/** Finds where a road or a track runs slightly below the ground for a short way. Those in tunnels lie deeper. */
+function findBuriedWays(title: string, kind: Kind, solids: Solid[], ways: CentreLine[]): Fault[] {
+  const lines = ways.map(samplePoints);
   const shown = solids.filter((solid) => solid.kind === 'ground' || solid.kind === kind);
-  const columns = surfacesAt(lines.flat(), shown).values();
-  return lines.flatMap((places) => {
-    const covers = places.map(([, y]) => {
-      const column: Surface[] = columns.next().value!;
-      const own = column.findLast(({ solid, y: height }) => solid.kind === kind && Math.abs(height - y) < TUNNEL_M);
-      const ground = column.findLast(({ solid }) => solid.kind === 'ground');
-      return { name: own?.solid.name ?? '', depth: own && ground ? ground.y - own.y : 0 };
+  const surfacesByPoint = surfacesAt(lines.flat(), shown).values();
+  return lines.flatMap((points) => {
+    const samples = points.map(([, y]) => {
+      const surfaces: Surface[] = surfacesByPoint.next().value!;
+      const waySurface = surfaces.findLast(
+        ({ solid, y: height }) => solid.kind === kind && Math.abs(height - y) < MIN_TUNNEL_DEPTH_M,
+      );
+      const ground = surfaces.findLast(({ solid }) => solid.kind === 'ground');
+      return { name: waySurface?.solid.name ?? '', depth: waySurface && ground ? ground.y - waySurface.y : 0 };
     });
-    function comesOut(at: number, step: number): boolean {
-      while (covers[at]?.depth > 0 && covers[at].depth < TUNNEL_M) at += step;
-      return covers[at]?.depth <= 0;
+    function resurfaces(offset: number, step: number): boolean {
+      while (samples[offset]?.depth > 0 && samples[offset].depth < MIN_TUNNEL_DEPTH_M) offset += step;
+      return samples[offset]?.depth <= 0;
     }
-    return covers.flatMap(({ name, depth }, i) =>
-      depth > 0 && comesOut(i, 1) && comesOut(i, -1) ? [{ title, name, place: places[i], size: STEP_M }] : [],
+    return samples.flatMap(({ name, depth }, i) =>
+      depth > 0 && resurfaces(i, 1) && resurfaces(i, -1)
+        ? [{ title, name, position: points[i], size: SAMPLE_SPACING_M }]
+        : [],
     );
   });
 }
 
 // ── Buildings ──
 
-/** The lower edge of an upright face. */
-type WallFoot = { middle: TrackPoint; top: number; gap: number };
+/** The lower edge of a wall. `gap` is its height above the ground, metres. */
+type WallEdge = { middle: TrackPoint; top: number; gap: number };
 
-function wallFeetOf({ corners }: Solid, heightAt: GroundHeight): WallFoot[] {
-  const feet: WallFoot[] = [];
-  for (let at = 0; at < corners.length; at += 9) {
-    if (!isUpright(corners, at)) continue;
-    const triangle = [at, at + 3, at + 6].map((i): TrackPoint => [corners[i], corners[i + 1], corners[i + 2]]);
+function wallEdgesOf({ corners }: Solid, heightAt: GroundHeight): WallEdge[] {
+  const edges: WallEdge[] = [];
+  for (let offset = 0; offset < corners.length; offset += 9) {
+    if (!isUpright(corners, offset)) continue;
+    const triangle = [offset, offset + 3, offset + 6].map(
+      (i): TrackPoint => [corners[i], corners[i + 1], corners[i + 2]],
+    );
     const [from, to, top] = triangle.sort((a, b) => a[1] - b[1]);
     if (to[1] - from[1] > 0.05 || top[1] - from[1] < 1 || Math.hypot(to[0] - from[0], to[2] - from[2]) < 1) continue;
     const middle: TrackPoint = [(from[0] + to[0]) / 2, from[1], (from[2] + to[2]) / 2];
-    feet.push({ middle, top: top[1], gap: from[1] - heightAt(middle[0], middle[2]) });
+    edges.push({ middle, top: top[1], gap: from[1] - heightAt(middle[0], middle[2]) });
   }
-  return feet;
+  return edges;
 }
 
-function findHangingWalls(solids: Solid[], heightAt: GroundHeight): Fault[] {
+function findMisplacedBuildings(solids: Solid[], heightAt: GroundHeight): Fault[] {
   const buried: Fault[] = [];
-  const hanging: Fault[] = [];
-  const buildings = new Map<unknown, { name: string; feet: WallFoot[] }>();
+  const floating: Fault[] = [];
+  const buildings = new Map<unknown, { name: string; edges: WallEdge[] }>();
   for (const solid of solids) {
     if (solid.kind !== 'building') continue;
-    const known = buildings.get(solid.owner)?.feet ?? [];
-    buildings.set(solid.owner, { name: solid.name, feet: [...known, ...wallFeetOf(solid, heightAt)] });
+    const otherEdges = buildings.get(solid.owner)?.edges ?? [];
+    buildings.set(solid.owner, { name: solid.name, edges: [...otherEdges, ...wallEdgesOf(solid, heightAt)] });
   }
-  for (const { name, feet } of buildings.values()) {
-    // On level ground what hangs is a balcony or a roof.
-    const highestGround = feet.reduce((highest, { middle, gap }) => Math.max(highest, middle[1] - gap), -Infinity);
-    for (const { middle, gap } of pickByPlace(feet, 2, (a, b) => a.middle[1] < b.middle[1]))
-      if (gap > HANGS_M && middle[1] < highestGround)
-        hanging.push({ title: 'building in the air', name, place: middle, size: gap });
-    for (const { middle, gap, top } of pickByPlace(feet, 10, (a, b) => a.top > b.top)) {
+  for (const { name, edges } of buildings.values()) {
+    // A lower edge above the highest ground around the building belongs to a balcony or a roof.
+    const highestGround = edges.reduce((highest, { middle, gap }) => Math.max(highest, middle[1] - gap), -Infinity);
+    for (const { middle, gap } of pickBestInCells(edges, 2, (a, b) => a.middle[1] < b.middle[1]))
+      if (gap > MIN_GAP_M && middle[1] < highestGround)
+        floating.push({ title: 'building in the air', name, position: middle, size: gap });
+    for (const { middle, gap, top } of pickBestInCells(edges, 10, (a, b) => a.top > b.top)) {
       const depth = middle[1] - gap - top;
-      if (depth > BURIED_M) buried.push({ title: 'building in the ground', name, place: middle, size: depth });
+      if (depth > MIN_BURIED_M) buried.push({ title: 'building in the ground', name, position: middle, size: depth });
     }
   }
-  return [...buried, ...withoutHeld(hanging, solids)];
+  return [...buried, ...excludeSupported(floating, solids)];
 }
 
-type Better = (a: WallFoot, b: WallFoot) => boolean;
-function pickByPlace(feet: WallFoot[], metres: number, isBetter: Better): Iterable<WallFoot> {
-  const best = new Map<string, WallFoot>();
-  for (const foot of feet) {
-    const key = `${Math.round(foot.middle[0] / metres)} ${Math.round(foot.middle[2] / metres)}`;
-    const known = best.get(key);
-    if (!known || isBetter(foot, known)) best.set(key, foot);
+type IsBetter = (a: WallEdge, b: WallEdge) => boolean;
+function pickBestInCells(edges: WallEdge[], metres: number, isBetter: IsBetter): Iterable<WallEdge> {
+  const best = new Map<string, WallEdge>();
+  for (const edge of edges) {
+    const key = `${Math.round(edge.middle[0] / metres)} ${Math.round(edge.middle[2] / metres)}`;
+    const previous = best.get(key);
+    if (!previous || isBetter(edge, previous)) best.set(key, edge);
   }
   return best.values();
 }
 
-/** One fault, the worst, for all that stands together. Of a wall the whole length counts. */
-function joinByPlace(faults: Fault[], isWall: boolean): Fault[] {
+/**
+ * Merges faults that lie close together into the worst one. If they are parts of a wall, its size becomes the whole
+ * length.
+ */
+function mergeNearbyFaults(faults: Fault[], isWall: boolean): Fault[] {
   const index = createPlanIndex<Fault>();
-  for (const fault of faults) index.add(fault, boxAround(fault.place, 0));
-  const known = new Set<Fault>();
+  for (const fault of faults) index.add(fault, boxAround(fault.position, 0));
+  const merged = new Set<Fault>();
   return faults
     .sort((a, b) => b.size - a.size)
     .flatMap((worst) => {
-      if (known.has(worst)) return [];
-      known.add(worst);
+      if (merged.has(worst)) return [];
+      merged.add(worst);
       const members = [worst];
       let length = worst.size;
-      for (const { place, size } of members) {
-        length = Math.max(length, distanceBetween(place, worst.place));
-        const reach = ONE_PLACE_M + (isWall ? size : 0);
-        index.visit(boxAround(place, reach), (other) => {
-          if (known.has(other) || other.title !== worst.title || distanceBetween(place, other.place) > reach) return;
-          known.add(other);
+      for (const { position, size } of members) {
+        length = Math.max(length, distanceBetween(position, worst.position));
+        const reach = MERGE_DISTANCE_M + (isWall ? size : 0);
+        index.visit(boxAround(position, reach), (other) => {
+          if (merged.has(other) || other.title !== worst.title || distanceBetween(position, other.position) > reach)
+            return;
+          merged.add(other);
           members.push(other);
         });
       }

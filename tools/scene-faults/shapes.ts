@@ -3,11 +3,11 @@ import type { PlanBounds } from '../../app/src/core/plan';
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 
 /**
- * What a mesh is, by its own name and those of the groups that hold it; the first that fits counts. Give a new kind of
- * thing a name that fits.
+ * The kind of a mesh depends on its own name and those of its parent groups. The first pattern that matches decides.
+ * New kinds of objects need a matching name.
  */
 const KINDS = [
-  // Flat or fixed to something else, or a picture of what is far away.
+  // Ignored: objects that are flat or fixed to others, and simplified copies for large distances.
   ['', /^([^<]*(marking|stripe|dash|paint|lens|light p|LED |railing posts|Parked|列車|toll-gate|T3 cloud)|Distant)/],
   ['', /gates$|station plazas/],
   ['mast', /high-mast|floodlight masts/],
@@ -26,16 +26,19 @@ const KINDS = [
 export type Kind = Exclude<(typeof KINDS)[number][0], ''>;
 
 const POSTS: readonly Kind[] = ['mast', 'lamp', 'tree', 'pier'];
-const ARM_M = 2.6; // an arm or a crown reaches so far from its post
-const LOWEST_POST_M = 1;
+const MAX_ARM_M = 2.6; // arms of lamps and crowns of trees extend this far from their post
+const MIN_POST_HEIGHT_M = 1;
 
-/** Triangles in scene metres, nine numbers each. `owner` is the same for all parts of a building. */
+/**
+ * A mesh. `corners` are the corners of its triangles in scene metres, nine numbers for each triangle. All parts of a
+ * building have the same `owner`.
+ */
 export type Solid = { kind: Kind; name: string; owner: Object3D; corners: Float32Array };
-/** What stands on one foot. */
+/** An object that stands on a single foot. `top` is the height of its highest point. */
 export type Post = { kind: Kind; name: string; foot: TrackPoint; top: number };
 export type Surface = { y: number; isUpward: boolean; solid: Solid };
 
-export function takeApart(scene: Object3D, root: Object3D): { solids: Solid[]; posts: Post[] } {
+export function collectShapes(scene: Object3D, root: Object3D): { solids: Solid[]; posts: Post[] } {
   const solids: Solid[] = [];
   scene.traverseVisible((object) => {
     const mesh = object as Mesh;
@@ -47,47 +50,48 @@ export function takeApart(scene: Object3D, root: Object3D): { solids: Solid[]; p
     const owner = names[0].startsWith('White') ? object : object.parent!;
     solids.push({ kind, name: names.slice(0, 2).join(', '), owner, corners });
   });
-  const posts = POSTS.flatMap((kind) => joinPosts(solids.filter((solid) => solid.kind === kind)));
+  const posts = POSTS.flatMap((kind) => assemblePosts(solids.filter((solid) => solid.kind === kind)));
   return { solids: solids.filter(({ kind }) => !POSTS.includes(kind)), posts };
 }
 
 function namesOf(object: Object3D, root: Object3D): string[] {
   const names: string[] = [];
-  for (let at: Object3D | null = object; at && at !== root; at = at.parent) if (at.name) names.push(at.name);
+  for (let ancestor: Object3D | null = object; ancestor && ancestor !== root; ancestor = ancestor.parent)
+    if (ancestor.name) names.push(ancestor.name);
   return names;
 }
 
-/** Of each instance of a post only the ends of its axis. */
+/** Returns the corners of a mesh's triangles. For instanced posts, returns only the lower and the upper end of each. */
 function cornersOf(mesh: Mesh, isPost: boolean): Float32Array {
   const { index, attributes, drawRange } = mesh.geometry;
   const { position } = attributes;
   const count = Math.min((index ?? position).count, drawRange.start + drawRange.count);
-  let order = Array.from({ length: count }, (_, i) => (index ? index.getX(i) : i));
+  let vertexOrder = Array.from({ length: count }, (_, i) => (index ? index.getX(i) : i));
   const instances = (mesh as InstancedMesh).isInstancedMesh ? (mesh as InstancedMesh) : undefined;
   if (instances && isPost) {
-    order.sort((a, b) => position.getY(a) - position.getY(b));
-    order = [order[0], order.at(-1)!];
+    vertexOrder.sort((a, b) => position.getY(a) - position.getY(b));
+    vertexOrder = [vertexOrder[0], vertexOrder.at(-1)!];
   }
-  const corners = new Float32Array((instances?.count ?? 1) * order.length * 3);
+  const corners = new Float32Array((instances?.count ?? 1) * vertexOrder.length * 3);
   const matrix = new Matrix4();
   const corner = new Vector3();
-  for (let at = 0; at < corners.length; ) {
-    instances?.getMatrixAt(at / order.length / 3, matrix);
+  for (let offset = 0; offset < corners.length; ) {
+    instances?.getMatrixAt(offset / vertexOrder.length / 3, matrix);
     matrix.premultiply(mesh.matrixWorld);
-    for (const i of order) {
+    for (const i of vertexOrder) {
       corner.fromBufferAttribute(position, i).applyMatrix4(matrix);
       if (instances && isPost) corner.setX(matrix.elements[12]).setZ(matrix.elements[14]);
-      corner.toArray(corners, at);
-      at += 3;
+      corner.toArray(corners, offset);
+      offset += 3;
     }
   }
   return corners;
 }
 
-/** What stands over a foot belongs to it. */
-function joinPosts(parts: Solid[]): Post[] {
+/** Joins the parts of each post: everything above a foot belongs to it. */
+function assemblePosts(parts: Solid[]): Post[] {
   const posts: Post[] = [];
-  const known = createPlanIndex<Post>();
+  const postIndex = createPlanIndex<Post>();
   const corners = parts.flatMap(({ kind, name, corners: all }) =>
     Array.from({ length: all.length / 3 }, (_, i): Post => {
       const foot: TrackPoint = [all[3 * i], all[3 * i + 1], all[3 * i + 2]];
@@ -97,24 +101,27 @@ function joinPosts(parts: Solid[]): Post[] {
   for (const post of corners.sort((a, b) => a.foot[1] - b.foot[1])) {
     const [x, , z] = post.foot;
     let below: Post | undefined;
-    known.visit([x, x, z, z], (other) => {
-      if (Math.hypot(other.foot[0] - x, other.foot[2] - z) < ARM_M) below = other;
+    postIndex.visit([x, x, z, z], (other) => {
+      if (Math.hypot(other.foot[0] - x, other.foot[2] - z) < MAX_ARM_M) below = other;
     });
     if (below) below.top = post.top;
     else {
       posts.push(post);
-      known.add(post, boxAround(post.foot, ARM_M));
+      postIndex.add(post, boxAround(post.foot, MAX_ARM_M));
     }
   }
-  return posts.filter(({ foot, top }) => top - foot[1] > LOWEST_POST_M);
+  return posts.filter(({ foot, top }) => top - foot[1] > MIN_POST_HEIGHT_M);
 }
 
-const CELLS_M = [16, 64, 256, 1024, 4096];
+const CELL_SIZES_M = [16, 64, 256, 1024, 4096];
 const MAX_CELLS = 8;
 
-/** Finds what lies in a box of the plan, whether that is as large as a brick or as a county. */
+/**
+ * Creates a spatial index of the plan. It has grids of several cell sizes, so that it finds items in a box the size of
+ * a brick as fast as in one the size of a county.
+ */
 export function createPlanIndex<Item>() {
-  const levels = CELLS_M.map((size) => ({ size, cells: new Map<number, Item[]>() }));
+  const levels = CELL_SIZES_M.map((size) => ({ size, cells: new Map<number, Item[]>() }));
   function visitCells(size: number, [minX, maxX, minZ, maxZ]: PlanBounds, visit: (key: number) => void): void {
     for (let column = Math.floor(minX / size); column <= Math.floor(maxX / size); column++)
       for (let row = Math.floor(minZ / size); row <= Math.floor(maxZ / size); row++) visit(column * 2 ** 20 + row);
@@ -128,11 +135,11 @@ export function createPlanIndex<Item>() {
           else cells.set(key, [item]);
         });
     },
-    /** May show an item twice, and one that lies just outside. */
-    visit(box: PlanBounds, show: (item: Item) => void): void {
-      const reach = Math.max(box[1] - box[0], box[3] - box[2]);
-      const { size, cells } = levels.find((level) => reach < level.size * MAX_CELLS) ?? levels.at(-1)!;
-      visitCells(size, box, (key) => cells.get(key)?.forEach(show));
+    /** Calls `visitItem` for each item in the box. May do so twice for one item, and for items just outside. */
+    visit(box: PlanBounds, visitItem: (item: Item) => void): void {
+      const extent = Math.max(box[1] - box[0], box[3] - box[2]);
+      const { size, cells } = levels.find((level) => extent < level.size * MAX_CELLS) ?? levels.at(-1)!;
+      visitCells(size, box, (key) => cells.get(key)?.forEach(visitItem));
     },
   };
 }
@@ -144,36 +151,37 @@ export const boxAround = ([x, , z]: TrackPoint, metres: number): PlanBounds => [
   z + metres,
 ];
 
-export const boxOfTriangle = (corners: Float32Array, at: number): PlanBounds => [
-  Math.min(corners[at], corners[at + 3], corners[at + 6]),
-  Math.max(corners[at], corners[at + 3], corners[at + 6]),
-  Math.min(corners[at + 2], corners[at + 5], corners[at + 8]),
-  Math.max(corners[at + 2], corners[at + 5], corners[at + 8]),
+export const boxOfTriangle = (corners: Float32Array, offset: number): PlanBounds => [
+  Math.min(corners[offset], corners[offset + 3], corners[offset + 6]),
+  Math.max(corners[offset], corners[offset + 3], corners[offset + 6]),
+  Math.min(corners[offset + 2], corners[offset + 5], corners[offset + 8]),
+  Math.max(corners[offset + 2], corners[offset + 5], corners[offset + 8]),
 ];
 
-/** What lies under and over each place, from below. */
-export function surfacesAt(places: readonly TrackPoint[], solids: readonly Solid[]): Surface[][] {
-  const found = places.map((): Surface[] => []);
+/** Returns all surfaces below and above each point, the lowest first. */
+export function surfacesAt(points: readonly TrackPoint[], solids: readonly Solid[]): Surface[][] {
+  const surfacesByPoint = points.map((): Surface[] => []);
   const index = createPlanIndex<number>();
-  places.forEach((place, i) => {
-    index.add(i, boxAround(place, 0));
+  points.forEach((point, i) => {
+    index.add(i, boxAround(point, 0));
   });
   for (const solid of solids) {
     const { corners } = solid;
-    for (let at = 0; at < corners.length; at += 9) {
-      const [ax, ay, az] = [corners[at], corners[at + 1], corners[at + 2]];
-      const [bx, by, bz] = [corners[at + 3] - ax, corners[at + 4] - ay, corners[at + 5] - az];
-      const [cx, cy, cz] = [corners[at + 6] - ax, corners[at + 7] - ay, corners[at + 8] - az];
+    for (let offset = 0; offset < corners.length; offset += 9) {
+      const [ax, ay, az] = [corners[offset], corners[offset + 1], corners[offset + 2]];
+      const [bx, by, bz] = [corners[offset + 3] - ax, corners[offset + 4] - ay, corners[offset + 5] - az];
+      const [cx, cy, cz] = [corners[offset + 6] - ax, corners[offset + 7] - ay, corners[offset + 8] - az];
       const area = bx * cz - cx * bz;
       if (Math.abs(area) < 0.001) continue;
-      index.visit(boxOfTriangle(corners, at), (i) => {
-        const [x, z] = [places[i][0] - ax, places[i][2] - az];
+      index.visit(boxOfTriangle(corners, offset), (i) => {
+        const [x, z] = [points[i][0] - ax, points[i][2] - az];
         const b = (x * cz - cx * z) / area;
         const c = (bx * z - x * bz) / area;
-        if (b >= 0 && c >= 0 && b + c <= 1) found[i].push({ y: ay + by * b + cy * c, isUpward: area < 0, solid });
+        if (b >= 0 && c >= 0 && b + c <= 1)
+          surfacesByPoint[i].push({ y: ay + by * b + cy * c, isUpward: area < 0, solid });
       });
     }
   }
-  for (const surfaces of found) surfaces.sort((a, b) => a.y - b.y);
-  return found;
+  for (const surfaces of surfacesByPoint) surfaces.sort((a, b) => a.y - b.y);
+  return surfacesByPoint;
 }

@@ -8,18 +8,22 @@ import { aircraftPlanforms } from '../../app/src/aircraft/types/planforms';
 import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
 import type { StageScene } from '../model-picture/page';
 
-// Every family in plain grey, from the side and from the front; with --set type=A321 one type from all sides, and with
-// --set from=12,2,-9 --set at=5,0,0 from a place of your choice. Further settings for one type: gear=0.4 (0 stowed,
-// 1 down), reversers=1 (deployed), lights=parked, lights=taxi or lights=flight, beams=1 (with --night).
+// All families of aircraft in plain grey, from the side and from the front. Settings for a single type:
+// - `--set type=A321`: shows this type from all sides
+// - `--set from=12,2,-9 --set at=5,0,0`: position and target of the camera
+// - `--set gear=0.4`: landing gear, from 0 (retracted) to 1 (down)
+// - `--set reversers=1`: deploys the thrust reversers
+// - `--set lights=parked`, `taxi` or `flight`
+// - `--set beams=1 --night`: shows the light beams
 const GREY = new MeshStandardMaterial({ color: 0xaab0b6, roughness: 0.55, metalness: 0.05 });
 const COLUMNS = 6;
 const CELL_M = { width: 84, height: 54, frontBelowSide: 24 };
-const FAR_M = 6000; // seen from far away, so almost without perspective
+const FAR_M = 6000; // far away, so that there is almost no perspective
 
 export default function aircraftStage({ query, night }: { query: URLSearchParams; night: boolean }): StageScene {
   const type = query.get('type');
-  if (!type) return familyGrid();
-  const stage = singleAircraft(type);
+  if (!type) return showFamilies();
+  const stage = showSingleType(type);
   const { object } = stage;
   if (query.has('reversers')) setThrustReverserAmount(object, Number(query.get('reversers')));
   const lights = query.get('lights') ?? 'taxi';
@@ -33,25 +37,25 @@ export default function aircraftStage({ query, night }: { query: URLSearchParams
   });
   if (query.has('gear')) poseLandingGear(object, Number(query.get('gear')));
   if (!query.has('from')) return stage;
-  const place = (name: string) => (query.get(name) ?? '0,0,0').split(',').map(Number) as [number, number, number];
-  return { ...stage, views: [{ name: 'chosen', position: place('from'), target: place('at') }] };
+  const readPoint = (name: string) => (query.get(name) ?? '0,0,0').split(',').map(Number) as [number, number, number];
+  return { ...stage, views: [{ name: 'chosen', position: readPoint('from'), target: readPoint('at') }] };
 }
 
-function singleAircraft(type: string): StageScene {
+function showSingleType(type: string): StageScene {
   const object = buildAircraftModel(type);
   const { family, profile } = object.userData;
   const { length, span, width, cg, bodyWidth = width } = profile;
   const [engineD, engineZ] = aircraftPlanforms[family].engines[0];
   const engine: [number, number, number] = [length / 2 - engineD - 1, -profile.engine, engineZ];
-  const reach = Math.max(length, span);
+  const size = Math.max(length, span);
   const nose = length / 2;
   return {
     object,
     views: [
-      { name: 'corner', position: [reach * 0.75, reach * 0.35, reach * 0.85] },
-      { name: 'side', position: [0, 0, reach * 2.4], fov: 24 },
-      { name: 'front', position: [reach * 2.6, 0, 0], fov: 24 },
-      { name: 'top', position: [0, reach * 2.6, 1], fov: 24 },
+      { name: 'corner', position: [size * 0.75, size * 0.35, size * 0.85] },
+      { name: 'side', position: [0, 0, size * 2.4], fov: 24 },
+      { name: 'front', position: [size * 2.6, 0, 0], fov: 24 },
+      { name: 'top', position: [0, size * 2.6, 1], fov: 24 },
       { name: 'nose', position: [nose + bodyWidth, bodyWidth, bodyWidth * 2], target: [nose - bodyWidth, 0, 0] },
       { name: 'door', position: [nose - 2, 1, -bodyWidth * 2], target: [nose - 7, 0.5, 0] },
       { name: 'engine', position: [engine[0] + 6, 1, engineZ + 6], target: engine },
@@ -67,18 +71,19 @@ function singleAircraft(type: string): StageScene {
   };
 }
 
-function familyGrid(): StageScene {
+function showFamilies(): StageScene {
   const object = new Group();
   const families = Object.keys(aircraftProfiles) as AircraftFamily[];
   families.forEach((family, i) => {
-    const side = buildAircraftModel(family, undefined, { inferred: true }); // without shadows on its neighbours
+    // `inferred` models cast no shadows on their neighbours
+    const side = buildAircraftModel(family, undefined, { inferred: true });
     side.traverse((part) => {
       if (part instanceof Mesh) part.material = Array.isArray(part.material) ? part.material.map(() => GREY) : GREY;
     });
     const front = side.clone();
     side.position.set((i % COLUMNS) * CELL_M.width, -Math.floor(i / COLUMNS) * CELL_M.height, 0);
     front.position.copy(side.position).y -= CELL_M.frontBelowSide;
-    front.rotation.y = -Math.PI / 2; // the nose towards the viewer
+    front.rotation.y = -Math.PI / 2; // turns the nose towards the camera
     object.add(side, front);
   });
   const box = new Box3().setFromObject(object);

@@ -4,7 +4,9 @@ import { createFarCars } from '../../app/src/transit/kit/trains/far-cars';
 import { setTrainCabinLights } from '../../app/src/transit/kit/trains/train-model';
 import type { StageScene } from '../model-picture/page';
 
-/** The Airport MRT's two trains, and behind them what is left of each from afar. */
+/**
+ * The two types of trains of the Airport MRT, and behind them the simplified forms that are drawn at large distances.
+ */
 export default function airportMrtStage({ night }: { night: boolean }): StageScene {
   const far = createFarCars();
   const object = new Group().add(far.mesh);

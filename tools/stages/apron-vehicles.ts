@@ -16,9 +16,9 @@ import { setCoachGlassNight } from '../../app/src/transit/buses/coach-parts';
 import type { StageScene } from '../model-picture/page';
 
 const GESTURES: CrewGesture[] = [{ walkingSpeed: 1.5, distance: 0.3 }, {}, { signal: 'hold' }, { signal: 'salute' }];
-const LEFT_FLASH_S = 0.05;
+const LEFT_BEACON_FLASH_S = 0.05;
 
-/** Everything that works on an apron; with --night its lamps are on. */
+/** All vehicles and people that work on an apron. With --night their lamps are on. */
 export default function apronVehiclesStage({ night }: { night: boolean }): StageScene {
   const object = new Group();
   const ground = new Mesh(
@@ -29,29 +29,30 @@ export default function apronVehiclesStage({ night }: { night: boolean }): Stage
   const aircraft = buildAircraftModel('A321');
   settleAircraftOnGround(aircraft, 0);
   object.add(ground, aircraft);
-  const add = (name: ServiceModelName, x: number, z: number, yaw = 0): Object3D => {
+  const addModel = (name: ServiceModelName, x: number, z: number, yaw = 0): Object3D => {
     const model = createServiceModel(name);
     applyGroundPose(model, { point: [x, z], yaw });
     object.add(model);
     return model;
   };
 
-  const nose = [serviceSpotsOf(aircraft.userData.profile).noseGear, 0] as const;
-  const { point, yaw } = followTowPose(null, nose, 0.4, TOW_BAR_M);
-  const bar = createTowBar();
-  placeTowBar(bar, nose, add('牽引車', ...point, yaw));
-  object.add(bar);
-  add('燃油車', 40, -30);
-  add('巡場引導車', 47, -35);
-  const train = add('行李拖車', 30, -70);
+  const noseGear = [serviceSpotsOf(aircraft.userData.profile).noseGear, 0] as const;
+  const { point, yaw } = followTowPose(null, noseGear, 0.4, TOW_BAR_M);
+  const towBar = createTowBar();
+  placeTowBar(towBar, noseGear, addModel('牽引車', ...point, yaw));
+  object.add(towBar);
+  addModel('燃油車', 40, -30);
+  addModel('巡場引導車', 47, -35);
+  const train = addModel('行李拖車', 30, -70);
   resetBaggageTrain(train);
   for (let metre = 0; metre < 16; metre++) {
-    const next = steerArc(groundPoseOf(train), 1, 0.11);
-    if (moveBaggageTrain(train, next.point, next.yaw)) applyGroundPose(train, next);
+    const nextPose = steerArc(groundPoseOf(train), 1, 0.11);
+    if (moveBaggageTrain(train, nextPose.point, nextPose.yaw)) applyGroundPose(train, nextPose);
   }
-  for (const [index, gesture] of GESTURES.entries()) animateCrewFigure(add('引導人員', 60, 1.6 * index), gesture, 0.3);
+  for (const [index, gesture] of GESTURES.entries())
+    animateCrewFigure(addModel('引導人員', 60, 1.6 * index), gesture, 0.3);
 
-  const bus = add('機坪接駁車', 40, 60);
+  const bus = addModel('機坪接駁車', 40, 60);
   bus.traverse((part) => {
     const material = (part as Mesh).material as MeshStandardMaterial | undefined;
     if (material?.userData.busCabin) setCoachGlassNight(material, night);
@@ -61,7 +62,7 @@ export default function apronVehiclesStage({ night }: { night: boolean }): Stage
   coaches.commit(1, night);
   const lamps = [{ id: 'bus', x: 40, y: 0, z: 60, yaw: Math.PI / 2, ...APRON_BUS }];
   createCoachNightLights({ parent: object }).update(lamps, { night, camera: new PerspectiveCamera() });
-  flashServiceBeacons(object, LEFT_FLASH_S, { enabled: night });
+  flashServiceBeacons(object, LEFT_BEACON_FLASH_S, { enabled: night });
 
   return {
     object,

@@ -2,7 +2,7 @@ import { Group } from 'three';
 import { addParkedCars } from '../../app/src/scene/blocks/roads/parked-cars';
 import type { StageScene } from '../model-picture/page';
 
-/** A row of parked cars, as in every car park. */
+/** A row of parked cars. */
 export default function carsStage(): StageScene {
   const object = new Group();
   addParkedCars(

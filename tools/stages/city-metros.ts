@@ -6,15 +6,15 @@ import { buildWenhuTrain } from '../../app/src/transit/taipei-metro/wenhu-model'
 import type { StageScene } from '../model-picture/page';
 
 const TRAINS = [buildKaohsiungMetroTrainModel, buildKaohsiungLightRailModel, buildWenhuTrain, buildHighCapacityTrain];
-const APART_M = 7;
+const TRACK_SPACING_M = 7;
 
-/** The trains of Kaohsiung and Taipei side by side, their fronts in a row. */
+/** The metro trains of Kaohsiung and Taipei side by side, with their fronts in a row. */
 export default function cityMetrosStage({ night }: { night: boolean }): StageScene {
   const object = new Group();
   TRAINS.forEach((build, row) => {
     const train = build();
     train.night(night);
-    train.root.position.set(-train.spec.length / 2, 0, -APART_M * row);
+    train.root.position.set(-train.spec.length / 2, 0, -TRACK_SPACING_M * row);
     object.add(train.root);
   });
   return {

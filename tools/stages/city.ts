@@ -7,15 +7,15 @@ import { applyBuildingReview } from '../../app/src/scene/blocks/buildings/review
 import type { RenderProfile } from '../../app/src/scene/contracts/render-profile';
 import { createSceneLights } from '../../app/src/scene/contracts/scene-lights';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
-// The mapped houses around Taoyuan's airport from the real data (run `npm run data` first).
-//   --set view=street,town   some of the views below
-//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own, scene metres
-//   --night --set hour=3   the windows of that hour, 20 by default
-//   --set far=1   every block as it is drawn from afar
-//   --set facades=0   without drawn facades
+// The mapped buildings around Taoyuan's airport. Run `npm run data` first. Settings:
+// - `--set view=street,town`: only some of the views below
+// - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
+// - `--night --set hour=3`: lights the windows as at this hour, by default 20
+// - `--set far=1`: shows all blocks in their simplified form for large distances
+// - `--set facades=0`: leaves out the drawn facades
 
-type Point = [number, number, number];
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   town: { position: [-1700, 130, 4550], target: [-2150, 0, 5000] },
   street: { position: [-1980, 9, 4780], target: [-2150, 8, 4960] },
@@ -30,11 +30,11 @@ export default async function cityStage({
   night: boolean;
   query: URLSearchParams;
 }): Promise<StageScene> {
-  const read = async (path: string) => (await fetch(path)).json();
-  const surroundings = await read('/build/static/data/taoyuan-surroundings.json');
-  const review = await read('/build/static/data/context-facade-tags-taoyuan.json');
+  const fetchJson = async (path: string) => (await fetch(path)).json();
+  const surroundings = await fetchJson('/build/static/data/taoyuan-surroundings.json');
+  const facadeTags = await fetchJson('/build/static/data/context-facade-tags-taoyuan.json');
   const { terrain } = taoyuanTerrainPair(surroundings);
-  const buildings = applyBuildingReview(surroundings.buildings as ContextBuilding[], review);
+  const buildings = applyBuildingReview(surroundings.buildings as ContextBuilding[], facadeTags);
 
   const root = new Group();
   const ground = new Mesh(new PlaneGeometry(18_000, 14_500), new MeshStandardMaterial({ color: 0x748264 }));
@@ -42,9 +42,9 @@ export default async function cityStage({
   ground.position.set(0, -0.1, 1250);
   root.add(ground);
 
-  const begun = performance.now();
-  let longest = 0;
-  let stepBegun = begun;
+  const startedAt = performance.now();
+  let maxSliceMs = 0;
+  let sliceStartedAt = startedAt;
   const city = await buildContextBuildingsAsync(
     root,
     buildings,
@@ -58,14 +58,16 @@ export default async function cityStage({
     },
     {
       async yieldControl() {
-        longest = Math.max(longest, performance.now() - stepBegun);
+        maxSliceMs = Math.max(maxSliceMs, performance.now() - sliceStartedAt);
         await new Promise((done) => setTimeout(done));
-        stepBegun = performance.now();
+        sliceStartedAt = performance.now();
       },
     },
   );
   const { buildingCount, facadePilotStyles, facadePilotWindows } = city.userData;
-  console.log(`${buildingCount} buildings: ${Math.round(performance.now() - begun)} ms, longest step ${longest} ms`);
+  console.log(
+    `${buildingCount} buildings: ${Math.round(performance.now() - startedAt)} ms, longest step ${maxSliceMs} ms`,
+  );
   console.log(JSON.stringify({ facadePilotStyles, facadePilotWindows }));
   const { lights, setCityLightingState } = createSceneLights();
   const hour = Number(query.get('hour') ?? 20);
@@ -73,21 +75,18 @@ export default async function cityStage({
   lights.add(city.lighting);
   if (query.get('far')) showFarShapes(root);
 
-  const own = query.get('at')?.split(',').map(Number);
-  const names = (query.get('view') ?? Object.keys(VIEWS).join()).split(',');
-  const views = own
-    ? [{ name: 'own', position: own.slice(0, 3) as Point, target: own.slice(3) as Point }]
-    : names.map((name) => ({ name, ...VIEWS[name] }) as StageView);
+  const views = chooseViews(query, VIEWS);
   return { object: root, views, shadowReach: 400 };
 }
 
-/** Lets a camera far above everything look down, until each block has its far shape. */
+/** Updates the detail levels for a camera high above the city, until each block has its simplified form. */
 function showFarShapes(root: Group): void {
   const camera = new PerspectiveCamera(60, 1, 1, 100_000);
   camera.position.set(0, 30_000, 0);
   camera.lookAt(0, 0, 0);
   camera.updateMatrixWorld();
-  const levels = createDistantBlockLod({ root, camera, profile: () => ({}) as RenderProfile });
-  for (let now = 0; levels.stats.active < levels.stats.registered; now += 1000) levels.update(now);
-  console.log(JSON.stringify(levels.stats));
+  const detailLevels = createDistantBlockLod({ root, camera, profile: () => ({}) as RenderProfile });
+  for (let timeMs = 0; detailLevels.stats.active < detailLevels.stats.registered; timeMs += 1000)
+    detailLevels.update(timeMs);
+  console.log(JSON.stringify(detailLevels.stats));
 }

@@ -10,9 +10,9 @@ import { createApronFloodlights } from '../../app/src/scene/blocks/lights/apron-
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { StageScene } from '../model-picture/page';
 
-// Aircraft at some gates of Taoyuan with their boarding bridges, under the apron's lights with --night.
-//   --set gates=C5:A321,C6:B77W   which type stands where
-const USUAL = 'C5:A321,C6:B77W,C7:A333,C8:A388';
+// Aircraft at gates of Taoyuan with their boarding bridges. With --night the apron's floodlights are on.
+// - `--set gates=C5:A321,C6:B77W`: the type of aircraft at each gate
+const DEFAULT_GATES = 'C5:A321,C6:B77W,C7:A333,C8:A388';
 
 export default async function dockedBridgesStage({
   night,
@@ -24,14 +24,14 @@ export default async function dockedBridgesStage({
   const data = (await (await fetch('/build/packages/RCTP/airport.json')).json()) as AirportSceneData;
   const model = buildTaoyuan({ ...data, context: [] });
   const placer = createStandPlacer(data);
-  const aircraft = (query.get('gates') ?? USUAL).split(',').flatMap((entry): DockableAircraft[] => {
+  const aircraft = (query.get('gates') ?? DEFAULT_GATES).split(',').flatMap((entry): DockableAircraft[] => {
     const [ref, type] = entry.split(':');
     const gate = data.features.find((feature) => feature.kind === 'gate' && feature.ref === ref)!;
-    const fit = placer.place(type, gate);
-    if (!fit) return [];
+    const placement = placer.place(type, gate);
+    if (!placement) return [];
     const object = buildAircraftModel(type);
-    object.position.set(fit.center[0], 0, fit.center[1]);
-    object.rotation.y = fit.yaw;
+    object.position.set(placement.center[0], 0, placement.center[1]);
+    object.rotation.y = placement.yaw;
     settleAircraftOnGround(object);
     model.root.add(object);
     return [{ object, model: type, gateId: gate.id, ground: true, speed: 0 }];
@@ -42,18 +42,18 @@ export default async function dockedBridgesStage({
   model.night(night);
 
   const views = aircraft.flatMap(({ object, model: type }) => {
-    const view = (name: string, from: Vector3, at: Vector3) => ({
+    const createView = (name: string, from: Vector3, at: Vector3) => ({
       name,
       position: object.localToWorld(from.clone()).toArray(),
       target: object.localToWorld(at.clone()).toArray(),
     });
     const { profile, family } = object.userData;
     const [door] = aircraftDoorsFor(profile, family);
-    const beside = new Vector3(door.x, door.y, -profile.width / 2 - 1);
+    const besideDoor = new Vector3(door.x, door.y, -profile.width / 2 - 1);
     return [
-      view(type, new Vector3(30, 16, -45), new Vector3(18, 0, 0)),
-      view(`${type}-door`, beside.clone().add(new Vector3(-9, 3, -3)), beside),
-      view(`${type}-nose`, beside.clone().add(new Vector3(10, -1, -1)), beside),
+      createView(type, new Vector3(30, 16, -45), new Vector3(18, 0, 0)),
+      createView(`${type}-door`, besideDoor.clone().add(new Vector3(-9, 3, -3)), besideDoor),
+      createView(`${type}-nose`, besideDoor.clone().add(new Vector3(10, -1, -1)), besideDoor),
     ];
   });
   const focus = aircraft[0].object.position;

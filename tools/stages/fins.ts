@@ -4,9 +4,11 @@ import { applyTailLivery } from '../../app/src/aircraft/livery/tail-livery';
 import { airlineBrands } from '../../app/src/flights/brand-table';
 import type { StageScene } from '../model-picture/page';
 
-// The fins of some airlines from both sides, on --set type=B77W (an A321 when nothing is said); --set airlines=BR,CI
+// The tail fins of some airlines from both sides. Settings:
+// - `--set type=B77W`: type of aircraft, by default A321
+// - `--set airlines=BR,CI`: IATA codes
 const AIRLINES = 'BR,CI,JX,CX,IT,NH,SQ,VN';
-const PICTURES_MS = 1500;
+const IMAGE_LOAD_MS = 1500;
 
 export default async function finStage({ query }: { query: URLSearchParams }): Promise<StageScene> {
   const type = query.get('type') ?? 'A321';
@@ -18,12 +20,12 @@ export default async function finStage({ query }: { query: URLSearchParams }): P
       const model = buildAircraftModel(type);
       applyTailLivery(model, { operator_iata });
       const { length, height } = model.userData.profile;
-      model.rotation.y = side < 0 ? Math.PI : 0; // its left side to the viewer
+      model.rotation.y = side < 0 ? Math.PI : 0; // shows the left side
       model.position.set((i % 4) * 13 + (side * length) / 2, -Math.floor(i / 4) * height * 2 + (side * height) / 2, 0);
       for (const part of model.children) part.visible = part.name === 'Airline vertical tail';
       object.add(model);
     }
   });
-  await new Promise((done) => setTimeout(done, PICTURES_MS));
+  await new Promise((done) => setTimeout(done, IMAGE_LOAD_MS));
   return { object, views: [{ name: 'fins', position: [20, -6, 70], target: [20, -6, 0] }] };
 }

@@ -8,8 +8,7 @@ import type { StageScene, StageView } from '../model-picture/page';
 
 const buildKaohsiungLandmarks = withoutPauses(buildKaohsiungLandmarksInSlices);
 
-// Kaohsiung's four landmarks on their outlines, and a row of towers with every pattern and crown.
-//   --night
+// Kaohsiung's four landmarks, and a row of towers with all facade patterns and roof shapes. With --night they are lit.
 
 const PATTERNS = ['grid', 'band', 'vertical', 'glass', 'balcony', 'brace'] as const;
 const CROWNS = ['flat', 'cap', 'tiered', 'hip'] as const;

@@ -5,12 +5,14 @@ import type { KaohsiungFeature, KaohsiungSceneData } from '../../app/src/airport
 import { frameToScene } from '../../app/src/airports/kaohsiung/terminals/detail-frame';
 import type { StageScene, StageView } from '../model-picture/page';
 
-// Kaohsiung's two terminals and their link, from the data of `npm run data`.
-//   --set view=nose,pier   some of the views below
-//   --set form=plain       forms that the data does not choose: plain, flat or bowed
-//   --night
+// Kaohsiung's two terminals and the building between them. Run `npm run data` first. Settings:
+// - `--set view=nose,pier`: only some of the views below
+// - `--set form=plain`, `flat` or `bowed`: shapes that the builder supports, but the data does not use
+// - `--night`
 
-/** The eye and what it looks at, each as u, height, v in the international terminal's frame. */
+/**
+ * Position and target of the camera for each view: u, height, v, u, height, v in the international terminal's frame.
+ */
 const VIEWS: Record<string, number[]> = {
   runway: [120, 22, 60, 149, 10, 189],
   road: [205, 30, 350, 153, 16, 264],
@@ -25,7 +27,7 @@ const VIEWS: Record<string, number[]> = {
   link: [390, 45, 400, 340, 8, 275],
 };
 
-const FORMS: Record<string, (data: KaohsiungSceneData, terminal: KaohsiungFeature) => void> = {
+const SHAPE_VARIANTS: Record<string, (data: KaohsiungSceneData, terminal: KaohsiungFeature) => void> = {
   plain(data, { concourse_detail, terminal_detail, parts }) {
     const { frame, upper_u_min, upper_u_max, upper_v_min, upper_v_max, hall_height, upper_height } = terminal_detail!;
     const corners = [
@@ -59,17 +61,21 @@ export default async function terminalsStage({
 }): Promise<StageScene> {
   const data = await (await fetch('/build/packages/RCKH/airport.json')).json();
   const terminal: KaohsiungFeature = data.features.find(({ id }: KaohsiungFeature) => id === 'INT');
-  FORMS[query.get('form') ?? '']?.(data, terminal);
+  SHAPE_VARIANTS[query.get('form') ?? '']?.(data, terminal);
   const signsLoaded = new Promise<void>((resolve) => (DefaultLoadingManager.onLoad = resolve));
   const model = buildKaohsiung(data);
   addKaohsiungAirportLighting(model, data);
   model.night(night);
   await signsLoaded;
-  function inScene([u, height, v]: number[]): StageView['position'] {
+  function toScenePoint([u, height, v]: number[]): StageView['position'] {
     const [x, z] = frameToScene(terminal.terminal_detail!.frame, u, v);
     return [x, height, z];
   }
   const names = query.get('view')?.split(',') ?? Object.keys(VIEWS);
-  const views = names.map((name) => ({ name, position: inScene(VIEWS[name]), target: inScene(VIEWS[name].slice(3)) }));
+  const views = names.map((name) => ({
+    name,
+    position: toScenePoint(VIEWS[name]),
+    target: toScenePoint(VIEWS[name].slice(3)),
+  }));
   return { object: model.root, views, shadowReach: 250 };
 }

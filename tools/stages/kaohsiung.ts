@@ -5,11 +5,12 @@ import { attachKaohsiungSurroundings } from '../../app/src/airports/kaohsiung/su
 import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import { applyFacilityFacades } from '../../app/src/scene/render/facility-facades';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
-// Kaohsiung's airport without its city, from the data of `npm run data`.
-//   --set view=tower,hangar   some of the views below
-//   --set at=x,y,z,targetX,targetY,targetZ
-//   --night
+// Kaohsiung's airport without its city. Run `npm run data` first. Settings:
+// - `--set view=tower,hangar`: only some of the views below
+// - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
+// - `--night`
 
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   tower: { position: [-770, 55, -400], target: [-849, 30, -494] },
@@ -37,10 +38,6 @@ export default async function kaohsiungStage({
   attachKaohsiungSurroundings(model, data);
   addKaohsiungAirportLighting(model, data);
   model.night(night);
-  const own = query.get('at')?.split(',').map(Number);
-  const names = query.get('view')?.split(',') ?? Object.keys(VIEWS);
-  const views: StageView[] = own
-    ? [{ name: 'own', position: [own[0], own[1], own[2]], target: [own[3], own[4], own[5]] }]
-    : names.map((name) => ({ name, ...VIEWS[name] }));
+  const views = chooseViews(query, VIEWS);
   return { object: model.root, views, shadowReach: 500 };
 }

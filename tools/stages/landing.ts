@@ -5,11 +5,11 @@ import { createLandingAirflow } from '../../app/src/aircraft/motion/runway/landi
 import type { ObservedAircraft } from '../../app/src/aircraft/motion/track/observed-aircraft';
 import type { StageScene } from '../model-picture/page';
 
-// A landing as the scene shows it: one aircraft on approach, another a second after its wheels have touched.
+// Two aircraft as the scene shows them: one on approach, and one a second after touchdown.
 const SPEED_MPS = 70;
 const STEP_S = 1 / 60;
-const SHOWN_S = 2;
-const TOUCHDOWN_S = 1; // before the picture
+const SIMULATED_S = 2;
+const TOUCHDOWN_S = 1; // time between touchdown and the picture
 const ABOVE_M = 30;
 
 export default function landingStage({ query, night }: { query: URLSearchParams; night: boolean }): StageScene {
@@ -26,15 +26,15 @@ export default function landingStage({ query, night }: { query: URLSearchParams;
     const renderState = { ...createAircraftPose(), yaw: 0, speed: SPEED_MPS * 3.6, attitudePhase: 'flare' as const };
     return { id, observed_at: 0, position: [0, 0, 0], history: [], object: model, renderState };
   });
-  for (let time = 0; time <= SHOWN_S; time += STEP_S) {
+  for (let time = 0; time <= SIMULATED_S; time += STEP_S) {
     for (const { id, object: model, renderState: pose } of aircraft) {
-      const lands = id === 'touchdown';
-      const untilTouchdown = Math.max(0, SHOWN_S - TOUCHDOWN_S - time);
-      const height = model!.userData.groundHeight + (lands ? untilTouchdown : ABOVE_M);
-      model!.position.set((time - SHOWN_S) * SPEED_MPS + (lands ? 40 : 0), height, lands ? 0 : -60);
-      const touches = lands && !pose!.ground && untilTouchdown === 0;
+      const isLanding = id === 'touchdown';
+      const untilTouchdownS = Math.max(0, SIMULATED_S - TOUCHDOWN_S - time);
+      const height = model!.userData.groundHeight + (isLanding ? untilTouchdownS : ABOVE_M);
+      model!.position.set((time - SIMULATED_S) * SPEED_MPS + (isLanding ? 40 : 0), height, isLanding ? 0 : -60);
+      const touchesDown = isLanding && !pose!.ground && untilTouchdownS === 0;
       pose!.position = model!.position.toArray();
-      Object.assign(pose!, { touchdown: touches, ground: lands && untilTouchdown === 0, touchdownAt: 1 });
+      Object.assign(pose!, { touchdown: touchesDown, ground: isLanding && untilTouchdownS === 0, touchdownAt: 1 });
     }
     airflow.update(aircraft, STEP_S, { night });
   }

@@ -8,48 +8,49 @@ import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene } from '../model-picture/page';
 
-// One of each landmark on flat ground; --set view=ball-park,hall for some of the views.
+// One landmark of each kind on flat ground.
+// - `--set view=ball-park,hall`: only some of the views below
 
-const oval = (x: number, z: number, radiusX: number, radiusZ: number, corners = 48): PlanPoint[] =>
+const ovalRing = (x: number, z: number, radiusX: number, radiusZ: number, corners = 48): PlanPoint[] =>
   Array.from({ length: corners }, (_, i) => {
     const angle = (2 * Math.PI * i) / corners;
     return [x + radiusX * Math.cos(angle), z + radiusZ * Math.sin(angle)];
   });
-const box = (x: number, z: number, width: number, depth: number): PlanPoint[] => [
+const boxRing = (x: number, z: number, width: number, depth: number): PlanPoint[] => [
   [x - width / 2, z - depth / 2],
   [x + width / 2, z - depth / 2],
   [x + width / 2, z + depth / 2],
   [x - width / 2, z + depth / 2],
 ];
-const hall = (kind: string, x: number): ContextFeature => ({
+const stationHall = (kind: string, x: number): ContextFeature => ({
   kind,
   name: kind,
-  points: box(x, 5250, 120, 70),
+  points: boxRing(x, 5250, 120, 70),
   crossAxis: Math.PI / 2,
   portals: [
     [1, 0.2, 0.8],
     [3, 0.2, 0.8],
   ],
-  strips: Array.from({ length: 12 }, (_, i) => box(x - 55 + 10 * i, 5250, 9, 76)),
+  strips: Array.from({ length: 12 }, (_, i) => boxRing(x - 55 + 10 * i, 5250, 9, 76)),
 });
 
 const FEATURES: ContextFeature[] = [
-  { kind: 'stadium', name: 'Ball park', pitch: oval(-7632, 4855, 68, 66), points: oval(-7632, 4855, 112, 108) },
+  { kind: 'stadium', name: 'Ball park', pitch: ovalRing(-7632, 4855, 68, 66), points: ovalRing(-7632, 4855, 112, 108) },
   {
     kind: 'world-games-stadium',
     name: 'Athletics',
-    pitch: box(-7300, 4850, 190, 90),
-    points: [...oval(-7300, 4850, 150, 105).slice(5, 44), ...oval(-7300, 4850, 103, 62).slice(5, 44).reverse()],
+    pitch: boxRing(-7300, 4850, 190, 90),
+    points: [...ovalRing(-7300, 4850, 150, 105).slice(5, 44), ...ovalRing(-7300, 4850, 103, 62).slice(5, 44).reverse()],
   },
-  { kind: 'station-office', name: 'Office', levels: 20, points: box(-7600, 5100, 45, 35) },
-  { kind: 'station-hotel', name: 'Hotel', levels: 26, points: box(-7530, 5100, 45, 35) },
-  { kind: 'museum', name: 'Museum', height: 14, points: box(-7450, 5100, 60, 40) },
-  { kind: 'gallery', name: 'Gallery', height: 14, points: box(-7370, 5100, 60, 40) },
-  { kind: 'station', name: 'Station', height: 18, points: box(-7290, 5100, 60, 30) },
-  hall('hsr-hall', -7600),
-  hall('tra-hall', -7440),
-  { kind: 'park', name: 'Park', points: oval(-7300, 5250, 50, 40) },
-  { kind: 'water', name: 'Pond', points: oval(-7200, 5250, 40, 40), holes: [oval(-7200, 5250, 12, 12)] },
+  { kind: 'station-office', name: 'Office', levels: 20, points: boxRing(-7600, 5100, 45, 35) },
+  { kind: 'station-hotel', name: 'Hotel', levels: 26, points: boxRing(-7530, 5100, 45, 35) },
+  { kind: 'museum', name: 'Museum', height: 14, points: boxRing(-7450, 5100, 60, 40) },
+  { kind: 'gallery', name: 'Gallery', height: 14, points: boxRing(-7370, 5100, 60, 40) },
+  { kind: 'station', name: 'Station', height: 18, points: boxRing(-7290, 5100, 60, 30) },
+  stationHall('hsr-hall', -7600),
+  stationHall('tra-hall', -7440),
+  { kind: 'park', name: 'Park', points: ovalRing(-7300, 5250, 50, 40) },
+  { kind: 'water', name: 'Pond', points: ovalRing(-7200, 5250, 40, 40), holes: [ovalRing(-7200, 5250, 12, 12)] },
 ];
 
 export default function landmarksStage({ query }: { query: URLSearchParams }): StageScene {
@@ -68,6 +69,6 @@ export default function landmarksStage({ query }: { query: URLSearchParams }): S
     { name: 'buildings', position: [-7420, 90, 5250], target: [-7440, 25, 5100] },
     { name: 'hall', position: [-7480, 60, 5390], target: [-7520, 10, 5250] },
   ];
-  const wanted = query.get('view')?.split(',');
-  return { object: root, views: views.filter(({ name }) => !wanted || wanted.includes(name)), shadowReach: 300 };
+  const viewNames = query.get('view')?.split(',');
+  return { object: root, views: views.filter(({ name }) => !viewNames || viewNames.includes(name)), shadowReach: 300 };
 }

@@ -3,7 +3,10 @@ import { createTrackPath } from '../../app/src/transit/kit/track-path';
 import { createNationalTrainModel } from '../../app/src/transit/national-rail/trains/train-model';
 import type { StageScene } from '../model-picture/page';
 
-/** The three trains of the national railways side by side, their heads at x 0; the middle one the other way round. */
+/**
+ * The three types of national trains side by side, with their fronts at x = 0. The middle one runs in the other
+ * direction.
+ */
 export default function nationalTrainsStage(): StageScene {
   const object = new Group();
   for (const [index, type] of (['700T', 'EMU900', 'EMU3000'] as const).entries()) {

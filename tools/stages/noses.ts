@@ -5,31 +5,34 @@ import { noseSections } from '../../app/src/aircraft/types/nose-shapes';
 import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
 import type { StageScene } from '../model-picture/page';
 
-// The front of each fuselage from the side, half turned and from the front; --set only=A320,737 for some of them.
-const SHOWN_M = 9;
+// The front of each fuselage from the side, at an angle and from the front.
+// - `--set only=A320,737`: only these families
+const NOSE_LENGTH_M = 9;
 const CELL_M = { width: 12, height: 9.5 };
 const COLUMNS = 7;
-const FAR_M = 400; // almost without perspective
+const FAR_M = 400; // far away, so that there is almost no perspective
 const SKIN = new MeshStandardMaterial({ color: 0xeff2f5, roughness: 0.46, metalness: 0.12, side: 2 });
 const GLASS = new MeshStandardMaterial({ color: 0x243f55, roughness: 0.64, side: 2 });
 
 export default function noseStage({ query }: { query: URLSearchParams }): StageScene {
   const object = new Group();
-  const only = query.get('only')?.split(',');
-  const families = (Object.keys(noseSections) as AircraftFamily[]).filter((family) => only?.includes(family) ?? true);
+  const shownFamilies = query.get('only')?.split(',');
+  const families = (Object.keys(noseSections) as AircraftFamily[]).filter(
+    (family) => shownFamilies?.includes(family) ?? true,
+  );
   const columns = Math.min(families.length, COLUMNS);
   families.forEach((family, i) => {
     const profile = aircraftProfiles[family];
     const { stations: _, ...skins } = buildFuselage(profile, family);
     const nose = new Group();
-    nose.position.x = SHOWN_M / 2 - profile.length / 2;
+    nose.position.x = NOSE_LENGTH_M / 2 - profile.length / 2;
     for (const [kind, skin] of Object.entries(skins)) {
-      keepFront(skin, profile.length / 2 - SHOWN_M);
+      removeTrianglesBehind(skin, profile.length / 2 - NOSE_LENGTH_M);
       nose.add(new Mesh(skin, /glass/i.test(kind) ? GLASS : SKIN));
     }
-    for (const [row, turn] of [0, -Math.PI / 4, -Math.PI / 2].entries()) {
+    for (const [row, rotation] of [0, -Math.PI / 4, -Math.PI / 2].entries()) {
       const cell = new Group().add(nose.clone());
-      cell.rotation.y = turn;
+      cell.rotation.y = rotation;
       cell.position.set((i % columns) * CELL_M.width, -(Math.floor(i / columns) * 3 + row) * CELL_M.height, 0);
       object.add(cell);
     }
@@ -42,13 +45,13 @@ export default function noseStage({ query }: { query: URLSearchParams }): StageS
   return { object, views: [{ name: 'all', position: [x, y, FAR_M], target: [x, y, 0], fov }] };
 }
 
-function keepFront(skin: BufferGeometry, fromX: number): void {
+function removeTrianglesBehind(skin: BufferGeometry, minX: number): void {
   const position = skin.getAttribute('position');
   const corners = skin.getIndex()?.array ?? Array.from({ length: position.count }, (_, i) => i);
-  const kept: number[] = [];
+  const keptCorners: number[] = [];
   for (let i = 0; i < corners.length; i += 3) {
     const triangle = [corners[i], corners[i + 1], corners[i + 2]];
-    if (triangle.every((corner) => position.getX(corner) >= fromX)) kept.push(...triangle);
+    if (triangle.every((corner) => position.getX(corner) >= minX)) keptCorners.push(...triangle);
   }
-  skin.setIndex(kept);
+  skin.setIndex(keptCorners);
 }

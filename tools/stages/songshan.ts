@@ -1,13 +1,14 @@
 import { buildSongshan } from '../../app/src/airports/songshan/build-songshan';
 import { taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
-// Songshan amid Taipei, from the real data (run `npm run data` first).
-//   --set view=t1,caa   some of the views below, or `bridges` for the seven with a structure of their own
-//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own, scene metres
-//   --night
+// Songshan's airport in Taipei. Run `npm run data` first. Settings:
+// - `--set view=t1,caa`: only some of the views below; `bridges` shows the seven river bridges with a structure of their
+//   own
+// - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
+// - `--night`
 
-type Point = [number, number, number];
 type View = Omit<StageView, 'name'>;
 
 const VIEWS: Record<string, View> = {
@@ -27,9 +28,9 @@ const VIEWS: Record<string, View> = {
   dadaocheng: { position: [-4900, 160, 1750], target: [-4550, 0, 1450] },
   city: { position: [600, 1500, 4200], target: [-300, 0, 300] },
 };
-const USUAL = 't1,t2,exit,caa,clock,p3,miramar,apron,forecourt';
+const DEFAULT_VIEWS = ['t1', 't2', 'exit', 'caa', 'clock', 'p3', 'miramar', 'apron', 'forecourt'];
 
-/** From the river, a little above the deck. */
+/** Returns views of the bridges from the river, a little above their decks. */
 function bridgeViews(): StageView[] {
   return taipeiRiverBridges
     .filter(({ style }) => style !== 'beam')
@@ -46,17 +47,14 @@ export default async function songshanStage({
   night: boolean;
   query: URLSearchParams;
 }): Promise<StageScene> {
-  const load = async (path: string) => (await fetch(path)).json();
-  const { sites } = await load('/build/static/data/taipei-landmark-sites.json');
-  const model = buildSongshan(await load('/build/packages/RCSS/airport.json'), { landmarkSites: sites });
+  const fetchJson = async (path: string) => (await fetch(path)).json();
+  const { sites } = await fetchJson('/build/static/data/taipei-landmark-sites.json');
+  const model = buildSongshan(await fetchJson('/build/packages/RCSS/airport.json'), { landmarkSites: sites });
   model.scenario('planned');
   model.night(night);
 
-  const own = query.get('at')?.split(',').map(Number);
-  const views = own
-    ? [{ name: 'own', position: own.slice(0, 3) as Point, target: own.slice(3) as Point }]
-    : (query.get('view') ?? USUAL)
-        .split(',')
-        .flatMap((name) => (name === 'bridges' ? bridgeViews() : { name, ...VIEWS[name] }));
+  const views = chooseViews(query, VIEWS, DEFAULT_VIEWS).flatMap((view) =>
+    view.name === 'bridges' ? bridgeViews() : view,
+  );
   return { object: model.root, views, shadowReach: 400 };
 }

@@ -4,12 +4,13 @@ import { taoyuanTerrainPair } from '../../app/src/airports/taoyuan/surroundings/
 import { applyBuildingReview } from '../../app/src/scene/blocks/buildings/review';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
-// The land around Taoyuan's airport from the real data (run `npm run data` first).
-//   --set view=coast,bridge   some of the views below
-//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own; y counts from the ground, as below
-//   --night --set hour=3   the lights of that hour, 20 by default
-//   --set airport=0   without the airport's own model
+// The land around Taoyuan's airport. Run `npm run data` first. Settings:
+// - `--set view=coast,bridge`: only some of the views below
+// - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres, with y above the ground
+// - `--night --set hour=3`: lights as at this hour, by default 20
+// - `--set airport=0`: leaves out the airport itself
 
 type Point = [number, number, number];
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {
@@ -29,34 +30,34 @@ export default async function surroundingsStage({
   night: boolean;
   query: URLSearchParams;
 }): Promise<StageScene> {
-  const read = async (path: string) => (await fetch(path)).json();
-  const airport = (await read('/build/packages/RCTP/airport.json')) as AirportSceneData;
-  const data = await read('/build/static/data/taoyuan-surroundings.json');
-  applyBuildingReview(data.buildings, await read('/build/static/data/context-facade-tags-taoyuan.json'));
+  const fetchJson = async (path: string) => (await fetch(path)).json();
+  const airport = (await fetchJson('/build/packages/RCTP/airport.json')) as AirportSceneData;
+  const data = await fetchJson('/build/static/data/taoyuan-surroundings.json');
+  applyBuildingReview(data.buildings, await fetchJson('/build/static/data/context-facade-tags-taoyuan.json'));
   const model = buildTaoyuan({ ...airport, context: [] });
   if (query.get('airport') === '0') {
     for (const group of Object.values(model.groups)) for (const part of group.children) part.visible = false;
   }
 
-  const begun = performance.now();
+  const startedAt = performance.now();
   const terrainPair = taoyuanTerrainPair(data);
-  console.log(`terrain: ${Math.round(performance.now() - begun)} ms`);
-  const longest = new Map<string, number>();
-  let stepBegun = performance.now();
+  console.log(`terrain: ${Math.round(performance.now() - startedAt)} ms`);
+  const maxSliceMs = new Map<string, number>();
+  let sliceStartedAt = performance.now();
   const { buildings, roads, roadCount, roadLights } = await attachTaoyuanSurroundingsAsync(model, airport, data, {
     terrainPair,
     facadePilot: { bounds: data.meta.bounds },
     onProgress(step) {
       const name = step.message?.replace(/[\d／ ]+/g, '') ?? 'buildings';
-      longest.set(name, Math.max(longest.get(name) ?? 0, Math.round(performance.now() - stepBegun)));
+      maxSliceMs.set(name, Math.max(maxSliceMs.get(name) ?? 0, Math.round(performance.now() - sliceStartedAt)));
     },
     async yieldControl() {
       await new Promise((done) => setTimeout(done));
-      stepBegun = performance.now();
+      sliceStartedAt = performance.now();
     },
   });
   console.log(
-    `${Math.round(performance.now() - begun)} ms; longest steps ${JSON.stringify(Object.fromEntries(longest))}`,
+    `${Math.round(performance.now() - startedAt)} ms; longest steps ${JSON.stringify(Object.fromEntries(maxSliceMs))}`,
   );
   console.log(
     `${buildings.userData['buildingCount']} buildings, ${roadCount} roads in ${roads.children.length} meshes, ` +
@@ -65,18 +66,14 @@ export default async function surroundingsStage({
   const hour = Number(query.get('hour') ?? (night ? 20 : 12));
   model.setCityLightingState({ date: new Date(Date.UTC(2025, 2, 4, hour - 8)), altitude: night ? -30 : 60 });
 
-  const own = query.get('at')?.split(',').map(Number);
-  const names = (query.get('view') ?? Object.keys(VIEWS).join()).split(',');
-  const views = own
-    ? [{ name: 'own', position: own.slice(0, 3) as Point, target: own.slice(3) as Point }]
-    : names.map((name) => ({ name, ...VIEWS[name] }) as StageView);
-  const onGround = ([x, y, z]: Point): Point => [x, y + terrainPair.terrain.height(x, z), z];
+  const views = chooseViews(query, VIEWS);
+  const aboveGround = ([x, y, z]: Point): Point => [x, y + terrainPair.terrain.height(x, z), z];
   return {
     object: model.root,
     views: views.map(({ name, position, target }) => ({
       name,
-      position: onGround(position),
-      target: onGround(target ?? [0, 0, 0]),
+      position: aboveGround(position),
+      target: aboveGround(target ?? [0, 0, 0]),
     })),
     shadowReach: 400,
   };

@@ -7,13 +7,14 @@ import {
 import { buildT2TerminalInSlices } from '../../app/src/airports/taoyuan/terminals/t2/terminal';
 import { withoutPauses } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
 const buildT2Terminal = withoutPauses(buildT2TerminalInSlices);
 
-// Terminal 2 alone, in its own frame: x from P4 to P3, z along the building.
-//   --set view=p4,p3   some of the views below
-//   --set at=x,y,z,targetX,targetY,targetZ
-//   --night
+// Taoyuan's Terminal 2 alone, in its own frame: x from car park P4 to car park P3, z along the building. Settings:
+// - `--set view=p4,p3`: only some of the views below
+// - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera
+// - `--night`
 
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   p3: { position: [270, 110, 260], target: [0, 10, 0] },
@@ -31,9 +32,9 @@ const VIEWS: Record<string, Omit<StageView, 'name'>> = {
 };
 
 export default function t2Stage({ night, query }: { night: boolean; query: URLSearchParams }): StageScene {
-  const begun = performance.now();
+  const startedAt = performance.now();
   const { root } = buildT2Terminal();
-  console.log(`buildT2Terminal: ${Math.round(performance.now() - begun)} ms`);
+  console.log(`buildT2Terminal: ${Math.round(performance.now() - startedAt)} ms`);
   const materials = collectNightMaterials(root);
   applyTransparentGlazing(materials);
   switchNightGlow(materials, night);
@@ -42,14 +43,10 @@ export default function t2Stage({ night, query }: { night: boolean; query: URLSe
     new MeshStandardMaterial({ color: 0x8b9088 }),
   );
   root.traverse((object) => {
-    object.receiveShadow = false; // as in the airport, where only the ground takes shadows
+    object.receiveShadow = false; // as in the airport's scene, where only the ground receives shadows
   });
   ground.receiveShadow = true;
   root.add(ground);
-  const own = query.get('at')?.split(',').map(Number);
-  const names = query.get('view')?.split(',') ?? Object.keys(VIEWS);
-  const views: StageView[] = own
-    ? [{ name: 'own', position: [own[0], own[1], own[2]], target: [own[3], own[4], own[5]] }]
-    : names.map((name) => ({ name, ...VIEWS[name] }));
+  const views = chooseViews(query, VIEWS);
   return { object: root, views, shadowReach: 300 };
 }

@@ -3,13 +3,13 @@ import { createBuildOperations } from '../../app/src/airports/taoyuan/build-oper
 import { buildT3ConcourseRoadFacade } from '../../app/src/airports/taoyuan/terminals/t3-concourse-facades';
 import type { StageScene } from '../model-picture/page';
 
-// The road facades of both concourses of Terminal 3 on their mapped walls, without the buildings behind them.
+// The facades on the road side of Terminal 3's two concourses, without the buildings behind them.
 export default function facadesStage(): StageScene {
   const airport = new Group();
   const { batchBox, finishBatches } = createBuildOperations(new MeshStandardMaterial());
-  const concourse = (id: string) => ({ id, kind: 'concourse', center: [0, 0] as [number, number], height: 21.5 });
-  buildT3ConcourseRoadFacade(airport, [-1069.22, -126.14], [-410.74, -170.98], concourse('T3N'), batchBox);
-  buildT3ConcourseRoadFacade(airport, [-1043.67, 249], [-385.19, 204.15], concourse('T3S'), batchBox);
+  const createConcourse = (id: string) => ({ id, kind: 'concourse', center: [0, 0] as [number, number], height: 21.5 });
+  buildT3ConcourseRoadFacade(airport, [-1069.22, -126.14], [-410.74, -170.98], createConcourse('T3N'), batchBox);
+  buildT3ConcourseRoadFacade(airport, [-1043.67, 249], [-385.19, 204.15], createConcourse('T3S'), batchBox);
   finishBatches();
   const ground = new Mesh(new PlaneGeometry(900, 700), new MeshStandardMaterial({ color: 0x8b9088 }));
   ground.rotation.x = -Math.PI / 2;

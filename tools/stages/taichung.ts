@@ -1,12 +1,12 @@
 import { buildTaichung } from '../../app/src/airports/taichung/build-taichung';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
-// Taichung on its plateau, from the real data (run `npm run data` first).
-//   --set view=annex,street   some of the views below
-//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own, scene metres
-//   --night
+// Taichung's airport and its surroundings. Run `npm run data` first. Settings:
+// - `--set view=annex,street`: only some of the views below
+// - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
+// - `--night`
 
-type Point = [number, number, number];
 type View = Omit<StageView, 'name'>;
 
 const VIEWS: Record<string, View> = {
@@ -36,14 +36,11 @@ export default async function taichungStage({
   night: boolean;
   query: URLSearchParams;
 }): Promise<StageScene> {
-  const load = async (path: string) => (await fetch(path)).json();
-  const surroundings = await load('/build/static/airports/RCMQ/surroundings.json.gz');
-  const model = buildTaichung(await load('/build/packages/RCMQ/airport.json'), { surroundings });
+  const fetchJson = async (path: string) => (await fetch(path)).json();
+  const surroundings = await fetchJson('/build/static/airports/RCMQ/surroundings.json.gz');
+  const model = buildTaichung(await fetchJson('/build/packages/RCMQ/airport.json'), { surroundings });
   model.night(night);
 
-  const own = query.get('at')?.split(',').map(Number);
-  const views = own
-    ? [{ name: 'own', position: own.slice(0, 3) as Point, target: own.slice(3) as Point }]
-    : (query.get('view')?.split(',') ?? Object.keys(VIEWS)).map((name) => ({ name, ...VIEWS[name] }));
+  const views = chooseViews(query, VIEWS);
   return { object: model.root, views, shadowReach: 400 };
 }

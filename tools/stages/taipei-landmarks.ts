@@ -11,14 +11,17 @@ import type { StageScene, StageView } from '../model-picture/page';
 const buildTaipeiSkyline = withoutPauses(buildTaipeiSkylineInSlices);
 const buildTaipeiLandmarks = withoutPauses(buildTaipeiLandmarksInSlices);
 
-// Taipei's landmarks and skyline on their shipped outlines, on bare ground (run `npm run data` first).
-//   --set sites=beimen,ticc   some sites; `modelled` (the default), `background`, or `skyline`
-//   --set from=front,above    also `back` and `far`
-//   --set scenario=planned
-//   --night                   at 20:00
+// Taipei's landmarks and skyline on flat ground. Run `npm run data` first. Settings:
+// - `--set sites=beimen,ticc`: only these sites; or `modelled` (the default), `background` or `skyline`
+// - `--set from=front,above,back,far`: directions to look from
+// - `--set scenario=planned`
+// - `--night`: as at 20:00
 
-/** Turn from the front, climb, and distance in sizes of the building. */
-const SIGHTS: Record<string, readonly [turn: number, climb: number, away: number]> = {
+/**
+ * Position of the camera for each view: rotation from the front and elevation in radians, and distance in sizes of the
+ * building.
+ */
+const CAMERA_DIRECTIONS: Record<string, readonly [turn: number, climb: number, away: number]> = {
   front: [0.45, 0.25, 1.25],
   above: [-0.6, 1.1, 1.55],
   back: [3.6, 0.3, 1.25],
@@ -26,13 +29,17 @@ const SIGHTS: Record<string, readonly [turn: number, climb: number, away: number
 };
 const EVENING = new Date('2026-12-30T20:00:00+08:00');
 
-function viewOf(name: string, object: Object3D, front: number, sight: string): StageView {
+function createView(name: string, object: Object3D, front: number, direction: string): StageView {
   const bounds = new Box3().setFromObject(object);
-  const middle = bounds.getCenter(new Vector3());
+  const centre = bounds.getCenter(new Vector3());
   const { x, y, z } = bounds.getSize(new Vector3());
-  const [turn, climb, away] = SIGHTS[sight];
-  const eye = new Vector3().setFromSphericalCoords(away * Math.max(x, 1.2 * y, z), Math.PI / 2 - climb, front + turn);
-  return { name: `${name}-${sight}`, position: eye.add(middle).toArray(), target: middle.toArray() };
+  const [rotation, elevation, distance] = CAMERA_DIRECTIONS[direction];
+  const cameraOffset = new Vector3().setFromSphericalCoords(
+    distance * Math.max(x, 1.2 * y, z),
+    Math.PI / 2 - elevation,
+    front + rotation,
+  );
+  return { name: `${name}-${direction}`, position: cameraOffset.add(centre).toArray(), target: centre.toArray() };
 }
 
 export default async function taipeiLandmarksStage({
@@ -42,7 +49,7 @@ export default async function taipeiLandmarksStage({
   night: boolean;
   query: URLSearchParams;
 }): Promise<StageScene> {
-  const load = async (path: string) => (await fetch(path)).json();
+  const fetchJson = async (path: string) => (await fetch(path)).json();
   const object = new Group();
   const ground = new Mesh(
     new PlaneGeometry(20_000, 20_000, 100, 100).rotateX(-Math.PI / 2).translate(0, -0.05, 0),
@@ -50,11 +57,11 @@ export default async function taipeiLandmarksStage({
   );
   object.add(ground);
   const state = computeCityLighting({ date: EVENING, altitude: night ? -30 : 40 });
-  const wanted = (query.get('sites') ?? 'modelled').split(',');
+  const requestedSites = (query.get('sites') ?? 'modelled').split(',');
   let subjects: { name: string; model: Object3D; front: number }[];
 
-  if (wanted.includes('skyline')) {
-    const skyline = buildTaipeiSkyline(object, skylineRecords(await load('/build/packages/RCSS/airport.json')));
+  if (requestedSites.includes('skyline')) {
+    const skyline = buildTaipeiSkyline(object, skylineRecords(await fetchJson('/build/packages/RCSS/airport.json')));
     skyline.scenario(query.get('scenario') ?? 'current');
     skyline.lighting(state);
     subjects = [...skyline.root.children, skyline.taipei101Mall!].map((model, i) => ({
@@ -63,9 +70,9 @@ export default async function taipeiLandmarksStage({
       front: 0,
     }));
   } else {
-    const { sites }: { sites: LandmarkSite[] } = await load('/build/static/data/taipei-landmark-sites.json');
+    const { sites }: { sites: LandmarkSite[] } = await fetchJson('/build/static/data/taipei-landmark-sites.json');
     const shown = sites.filter(
-      ({ id, tiers }) => wanted.includes(id) || wanted.includes(tiers ? 'background' : 'modelled'),
+      ({ id, tiers }) => requestedSites.includes(id) || requestedSites.includes(tiers ? 'background' : 'modelled'),
     );
     const { root, lighting } = buildTaipeiLandmarks(object, shown, () => 0);
     lighting(state);
@@ -75,7 +82,9 @@ export default async function taipeiLandmarksStage({
       front: -fitFootprintFrame(rings[0], facing).angle,
     }));
   }
-  const sights = (query.get('from') ?? 'front,above').split(',');
-  const views = subjects.flatMap(({ name, model, front }) => sights.map((sight) => viewOf(name, model, front, sight)));
+  const directions = (query.get('from') ?? 'front,above').split(',');
+  const views = subjects.flatMap(({ name, model, front }) =>
+    directions.map((direction) => createView(name, model, front, direction)),
+  );
   return { object, views, shadowReach: 200 };
 }

@@ -7,23 +7,24 @@ import { buildPerimeterWall } from '../../app/src/scene/blocks/airfield/perimete
 import { addMotorwayLighting } from '../../app/src/scene/blocks/lights/motorway-lighting';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { StageScene, StageView } from '../model-picture/page';
+import { chooseViews } from '../model-picture/stage-views';
 
-// The whole model from the real data (run `npm run data` first).
-//   --set view=t1,t2-p4   some of the views below; `all` for every one
-//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own, scene metres
-//   --set scenario=current
-//   --set around=1   with the land around the airport and its motorways, without its buildings
-//   --night
+// Taoyuan's whole airport. Run `npm run data` first. Settings:
+// - `--set view=t1,t2-p4`: only some of the views below; `all` shows every one
+// - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
+// - `--set scenario=current`
+// - `--set around=1`: adds the surroundings with their motorways, but without their buildings
+// - `--night`
 
 type Point = [number, number, number];
 
-const inFrame = (frame: TerminalFrameName, [x, y, z]: Point): Point => {
+const terminalToScenePoint = (frame: TerminalFrameName, [x, y, z]: Point): Point => {
   const [sceneX, sceneZ] = terminalToScene(frame, x, z);
   return [sceneX, y, sceneZ];
 };
 const terminalView = (frame: TerminalFrameName, position: Point, target: Point = [0, 12, 0]) => ({
-  position: inFrame(frame, position),
-  target: inFrame(frame, target),
+  position: terminalToScenePoint(frame, position),
+  target: terminalToScenePoint(frame, target),
 });
 
 const VIEWS: Record<string, Omit<StageView, 'name'>> = {
@@ -47,7 +48,7 @@ const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   landside: { position: [400, 330, 380], target: [300, 0, -40] },
   tower: { position: [560, 90, 180], target: [400, 30, 20] },
 };
-const USUAL = 'airport,terminals,t1,t2,t3,runway,apron';
+const DEFAULT_VIEWS = ['airport', 'terminals', 't1', 't2', 't3', 'runway', 'apron'];
 
 export default async function taoyuanStage({
   night,
@@ -58,9 +59,9 @@ export default async function taoyuanStage({
 }): Promise<StageScene> {
   const data = (await (await fetch('/build/packages/RCTP/airport.json')).json()) as AirportSceneData;
   const { perimeterPlan } = await import(/* @vite-ignore */ `${location.origin}/build/static/data/perimeter-RCTP.js`);
-  const begun = performance.now();
-  const model = buildTaoyuan({ ...data, context: [] }); // as the page does
-  console.log(`buildTaoyuan: ${Math.round(performance.now() - begun)} ms`);
+  const startedAt = performance.now();
+  const model = buildTaoyuan({ ...data, context: [] }); // without context buildings, which the page adds later, too
+  console.log(`buildTaoyuan: ${Math.round(performance.now() - startedAt)} ms`);
   buildPerimeterWall(model, perimeterPlan);
   addTaoyuanParkingLighting(model, data);
   if (query.has('around')) {
@@ -77,11 +78,6 @@ export default async function taoyuanStage({
     const [x, z] = tower.center;
     Object.assign(VIEWS.tower, { position: [x + 130, 75, z + 130], target: [x, 32, z] });
   }
-  const own = query.get('at')?.split(',').map(Number);
-  const wanted = query.get('view') ?? USUAL;
-  const names = wanted === 'all' ? Object.keys(VIEWS) : wanted.split(',');
-  const views = own
-    ? [{ name: 'own', position: own.slice(0, 3) as Point, target: own.slice(3) as Point }]
-    : names.map((name) => ({ name, ...VIEWS[name] }));
+  const views = chooseViews(query, VIEWS, DEFAULT_VIEWS);
   return { object: model.root, views, shadowReach: 500 };
 }

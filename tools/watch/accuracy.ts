@@ -1,32 +1,36 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { type MovementPhase, truePositionOf } from '../../host/world/true-places';
-import type { DrawnPlace } from './scene-watch';
+import type { DrawnPosition } from './scene-watch';
 
-/** Metres between the drawn and the true place that no stretch may exceed. */
-const LIMIT_M = { median: 15, p95: 80 };
+/**
+ * Maximum distance between the drawn and the true positions of aircraft, metres. Applies separately to the final
+ * approach, the runway and the taxiways.
+ */
+const MAX_ERROR_M = { medianM: 15, p95M: 80 };
 
-/** Compares where aircraft were drawn with where the host's world had them at the moment that the page showed. */
+/** Compares where the page drew aircraft with where the host's simulation had them at the same moment. */
 export function measureAccuracy(
   icao: AirportCode,
-  drawn: readonly DrawnPlace[],
+  drawnPositions: readonly DrawnPosition[],
 ): { lines: string[]; faults: string[] } {
-  const errors: Record<MovementPhase, number[]> = { final: [], runway: [], taxi: [] };
-  let isAnyKnown = false;
-  for (const { address, shownTime, x, z } of drawn) {
-    const truth = truePositionOf(icao, address, shownTime);
-    isAnyKnown ||= truth !== undefined;
-    if (truth?.phase) errors[truth.phase].push(Math.hypot(truth.x - x, truth.z - z));
+  const errorsM: Record<MovementPhase, number[]> = { final: [], runway: [], taxi: [] };
+  let hasTruePosition = false;
+  for (const { address, shownTime, x, z } of drawnPositions) {
+    const truePosition = truePositionOf(icao, address, shownTime);
+    hasTruePosition ||= truePosition !== undefined;
+    if (truePosition?.phase) errorsM[truePosition.phase].push(Math.hypot(truePosition.x - x, truePosition.z - z));
   }
   const lines: string[] = [];
   const faults: string[] = [];
-  for (const [stretch, metres] of Object.entries(errors)) {
-    if (!metres.length) continue;
-    metres.sort((left, right) => left - right);
-    const [median, p95] = [0.5, 0.95].map((share) => metres[Math.floor(share * metres.length)]);
-    const line = `${stretch}: ${median.toFixed(1)} m off at the median, ${p95.toFixed(1)} m at the 95th percentile (${metres.length} looks)`;
+  for (const [stretch, distancesM] of Object.entries(errorsM)) {
+    if (!distancesM.length) continue;
+    distancesM.sort((left, right) => left - right);
+    const [medianM, p95M] = [0.5, 0.95].map((share) => distancesM[Math.floor(share * distancesM.length)]);
+    const line = `${stretch}: ${medianM.toFixed(1)} m from the true positions (median), ${p95M.toFixed(1)} m (95th percentile), ${distancesM.length} samples`;
     lines.push(line);
-    if (median > LIMIT_M.median || p95 > LIMIT_M.p95) faults.push(line);
+    if (medianM > MAX_ERROR_M.medianM || p95M > MAX_ERROR_M.p95M) faults.push(line);
   }
-  if (!isAnyKnown) faults.push('no aircraft could be compared with its true place'); // late at night all may fly past
+  // `lines` may rightly be empty: late at night, all aircraft may only fly past.
+  if (!hasTruePosition) faults.push('no aircraft could be compared with its true position');
   return { lines, faults };
 }

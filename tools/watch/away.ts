@@ -9,273 +9,323 @@ import { trueCoachPosition } from '../../host/transit/live/coach-runs';
 import { pick, seededRandom } from '../../host/world/random';
 import { truePositionOf } from '../../host/world/true-places';
 import type { openSession } from '../page-session';
-import { createLeapWatch } from './leaps';
-import { COACH_OFF_M, COMPARED_KINDS, findMisplaced, metresApart, SAME_PLACE_M, type TrueWay } from './misplaced';
+import { createJumpWatch } from './jumps';
+import {
+  COMPARED_KINDS,
+  distanceBetween,
+  findMisplaced,
+  MAX_COACH_ERROR_M,
+  SAME_ENTITY_M,
+  type TrueLine,
+} from './misplaced';
 import type { SharedTime } from './shared-time';
 
-const AWAY_S = { shortest: 0.5, longest: 900 };
-/** Whoever looks away for less finds everything going on from where it was. */
-const MOMENT_S = 5;
-const LOOK_MS = 500;
-/** The page works on for so long; then the phone sleeps. */
-const AWAKE_S = 60;
+const ABSENCE_S = { min: 0.5, max: 900 };
+/** After a shorter absence, everything has to continue from where it was. */
+const MAX_SEAMLESS_ABSENCE_S = 5;
+const CHECK_INTERVAL_MS = 500;
+/** A hidden page keeps running for this long, then the phone suspends it. */
+const SUSPENDED_AFTER_S = 60;
 const SETTLED_MS = 3000;
-const ANSWERED_MS = 1000;
-/** Each aircraft that receivers hear at Taichung has a clock of its own, which takes minutes for its last second. */
-const UNSURE_S = 1;
-/** A new page has its second answers by then. */
-const FRESH_MS = 8000;
-/** Without earlier fixes nobody can tell where aircraft were until a page asked, which is shown half a minute later. */
-const UNTOLD_MS = OBSERVATION_DISPLAY_DELAY * 1000 + FRESH_MS;
-/** By then it has also planned every aircraft at a stand, one after the other. */
-const ALL_PLANNED_MS = 30_000;
-const SPOILT_S = 20; // the feeds of what moves ask at least so often
-const LATE_MS = 6000;
-/** Each page asks every half minute whether boarding is over, and then its tug has to come. */
-const SETS_OUT_S = 45;
-/** Whoever looks on sees no jump: an aircraft that the page had to guess is led to its place within so long. */
-const LED_BACK_MS = 10_000;
-const COACHES_WITHIN_M = 1000;
-const ROWS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
+const RESPONSE_MS = 1000;
+/**
+ * Each aircraft that receivers report at Taichung has a clock of its own, which takes minutes to catch up its last
+ * second.
+ */
+const CLOCK_TOLERANCE_S = 1;
+/** By then a new page has received its second responses. */
+const NEW_PAGE_MS = 8000;
+/**
+ * Without earlier positions in the responses, a new page needs this long until it shows aircraft where they were
+ * reported: it shows all positions half a minute late.
+ */
+const NEW_PAGE_WITHOUT_SAMPLES_MS = OBSERVATION_DISPLAY_DELAY * 1000 + NEW_PAGE_MS;
+/** By then a new page has also placed all parked aircraft, which it does one after the other. */
+const ALL_PLACED_MS = 30_000;
+// long enough to disturb all feeds of moving things, which the page requests at least this often
+const DISTURBANCE_S = 20;
+const DELAY_MS = 6000;
+/**
+ * Each page requests every half minute whether boarding has ended, and then the tug has to come. So one page may be
+ * this much ahead of the other.
+ */
+const MAX_DEPARTURE_LAG_S = 45;
+/**
+ * Maximum time in which the page moves an aircraft from a guessed position to the reported one. It does so smoothly,
+ * without a visible jump.
+ */
+const CORRECTION_MS = 10_000;
+const COACH_RANGE_M = 1000;
+const LISTS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
 
-type FetchAnswer = (route: Route) => Promise<Parameters<Route['fulfill']>[0]>;
+type FetchResponse = (route: Route) => Promise<Parameters<Route['fulfill']>[0]>;
 
-const SPOILS = {
-  late: async (route: Route, time: SharedTime, fetchAnswer: FetchAnswer) => {
-    const answer = await fetchAnswer(route);
-    await time.hold(route.request(), LATE_MS);
-    await route.fulfill(answer);
+const DISTURBANCES = {
+  late: async (route: Route, time: SharedTime, fetchResponse: FetchResponse) => {
+    const response = await fetchResponse(route);
+    await time.delayResponse(route.request(), DELAY_MS);
+    await route.fulfill(response);
   },
-  failed: (route: Route) => route.abort('aborted'), // the one failure that is not reported as the page's own fault
+  failed: (route: Route) => route.abort('aborted'), // the only error that is not reported as a fault of the page
   empty: (route: Route) => route.fulfill({ json: {} }),
 };
 
 type Session = Awaited<ReturnType<typeof openSession>>;
-type Opened = Awaited<ReturnType<Session['openBeside']>>;
-type Sight = { entities: Map<string, VisibleEntity>; card: string | null; lists: Record<string, number> };
+type OpenedPage = Awaited<ReturnType<Session['openAnotherPage']>>;
+type PageState = { entities: Map<string, VisibleEntity>; card: string | null; lists: Record<string, number> };
 
-type AwayOptions = {
+type AbsenceOptions = {
   session: Session;
   time: SharedTime;
   icao: AirportCode;
-  turns: number;
+  rounds: number;
   seed: number;
-  /** Each answer tells earlier fixes of its aircraft. They are optional, and a page that gets none has to remember more. */
+  /**
+   * Whether responses contain earlier positions of each aircraft. These are optional, and without them a page has to
+   * remember more.
+   */
   hasSamples: boolean;
 };
 
-/** Uses an airport's page as one does on a phone, and compares it with one beside it that is never left. */
-export async function watchAway({ session, time, icao, turns, seed, hasSamples }: AwayOptions) {
+/**
+ * Uses an airport's page as people do on a phone, and compares it with a second page that stays visible all the time.
+ * Returns the faults that it finds.
+ */
+export async function compareAfterAbsences({ session, time, icao, rounds, seed, hasSamples }: AbsenceOptions) {
   const { page, clock } = session;
   const faults: string[] = [];
 
-  const fetchAnswer: FetchAnswer = async (route) => {
+  const fetchResponse: FetchResponse = async (route) => {
     const response = await route.fetch();
     if (hasSamples || new URL(route.request().url()).pathname !== '/api/flights') return { response };
     const body = JSON.stringify(await response.json(), (key, value) => (key === 'samples' ? undefined : value));
     return { response, body };
   };
-  const shareAnswers = (on: Page) =>
-    on.route('**/api/flights?*', async (route) => route.fulfill(await fetchAnswer(route)));
-  await shareAnswers(page);
+  const routeFlights = (target: Page) =>
+    target.route('**/api/flights?*', async (route) => route.fulfill(await fetchResponse(route)));
+  await routeFlights(page);
 
-  async function openFresh(attempts = 3): Promise<Opened> {
-    const opened = await time.during(
-      session.openBeside(icao, async (fresh) => {
-        await time.join(fresh);
-        await fresh.addInitScript(drawNothing);
-        await shareAnswers(fresh);
+  async function openNewPage(attempts = 3): Promise<OpenedPage> {
+    const opened = await time.advanceUntilDone(
+      session.openAnotherPage(icao, async (newPage) => {
+        await time.addPage(newPage);
+        await newPage.addInitScript(disableDrawing);
+        await routeFlights(newPage);
       }),
     );
     if (!opened.ready) {
-      await time.run(hasSamples ? FRESH_MS : UNTOLD_MS);
+      await time.advanceBy(hasSamples ? NEW_PAGE_MS : NEW_PAGE_WITHOUT_SAMPLES_MS);
       return opened;
     }
     await opened.close();
     if (attempts === 1) throw new Error([opened.ready, ...opened.faults].join('\n'));
-    return openFresh(attempts - 1);
+    return openNewPage(attempts - 1);
   }
 
-  let beside: Opened | undefined;
-  const openBeside = async (): Promise<Opened> => (beside ??= await openFresh());
+  let otherPage: OpenedPage | undefined;
+  const openOtherPage = async (): Promise<OpenedPage> => (otherPage ??= await openNewPage());
 
-  async function closeBeside(): Promise<void> {
-    faults.push(...(beside?.faults ?? []));
-    await beside?.close();
-    beside = undefined;
+  async function closeOtherPage(): Promise<void> {
+    faults.push(...(otherPage?.faults ?? []));
+    await otherPage?.close();
+    otherPage = undefined;
   }
 
-  async function leave(awayS: number): Promise<void> {
+  async function hidePage(awayS: number): Promise<void> {
     await page.evaluate(setPageVisible, false);
-    if (awayS < AWAKE_S) return time.run(awayS * 1000);
-    await closeBeside(); // it would have to play through all that time
-    await time.leap(awayS * 1000);
+    if (awayS < SUSPENDED_AFTER_S) return time.advanceBy(awayS * 1000);
+    await closeOtherPage(); // it would have to simulate all that time
+    await time.skip(awayS * 1000);
   }
 
-  /** Spoils one answer of each feed, while the page is in use. */
+  /** Delays, aborts or empties one response of each feed while the page is visible. */
   async function disturb(
-    spoil: keyof typeof SPOILS,
-    before: Sight,
-    lookOn: (ms: number) => Promise<Sight>,
-    note: (fault: string) => void,
+    disturbance: keyof typeof DISTURBANCES,
+    before: PageState,
+    watchFor: (ms: number) => Promise<PageState>,
+    addFault: (fault: string) => void,
   ): Promise<void> {
-    const steady = await openBeside();
-    const spoilt = new Set<string>();
+    const { page: reference } = await openOtherPage();
+    const disturbedPaths = new Set<string>();
     let isOver = false;
-    const answer = (route: Route) => {
+    const disturbOnce = (route: Route) => {
       const { pathname } = new URL(route.request().url());
-      if (isOver || spoilt.has(pathname)) return route.fallback();
-      spoilt.add(pathname);
-      return SPOILS[spoil](route, time, fetchAnswer);
+      if (isOver || disturbedPaths.has(pathname)) return route.fallback();
+      disturbedPaths.add(pathname);
+      return DISTURBANCES[disturbance](route, time, fetchResponse);
     };
-    await page.route('**/api/**', answer);
-    for (let second = 0; second < SPOILT_S; second++)
-      compareKept(before, await lookOn(1000), await see(steady.page), note);
+    await page.route('**/api/**', disturbOnce);
+    for (let second = 0; second < DISTURBANCE_S; second++)
+      findLostContent(before, await watchFor(1000), await readPage(reference), addFault);
     isOver = true;
-    await lookOn(LED_BACK_MS);
-    await page.unroute('**/api/**', answer); // not before the last late answer has come
-  }
-
-  /** Of aircraft out of reach only the last place is known, and who was away knows an earlier one. */
-  async function inReach(): Promise<(thing: FollowTarget) => boolean> {
-    const heard = await page.evaluate(async (icao) => {
-      const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
-      return [...aircraft, ...rows].map(({ id }: { id: string }) => id);
-    }, icao);
-    return ({ kind, id }) => (kind !== 'flight' && kind !== 'observation') || heard.includes(id);
+    await watchFor(CORRECTION_MS);
+    await page.unroute('**/api/**', disturbOnce); // only after the last delayed response has arrived
   }
 
   /**
-   * A departure that no receiver hears leaves its stand when a page learns that boarding is over: one page may be ahead
-   * of the other, which must come by there soon.
+   * Returns a test for things that both pages can know. When an aircraft is out of range, they know only its last
+   * position, and a page that was hidden knows an older one.
    */
-  async function letCatchUp(other: Page, here: Sight, beside: Sight): Promise<void> {
-    let apart = [...here.entities].flatMap(([key, thing]) => {
-      const there = thing.kind === 'parked' && beside.entities.get(key);
-      return there && metresApart(thing, there) > SAME_PLACE_M ? [{ key, thing, there }] : [];
+  async function createInReachTest(): Promise<(entity: FollowTarget) => boolean> {
+    const reportedIds = await page.evaluate(async (icao) => {
+      const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
+      return [...aircraft, ...rows].map(({ id }: { id: string }) => id);
+    }, icao);
+    return ({ kind, id }) => (kind !== 'flight' && kind !== 'observation') || reportedIds.includes(id);
+  }
+
+  /**
+   * Waits for departures that no receiver reports. Such an aircraft leaves its stand when a page learns that boarding
+   * has ended, so one page may be ahead of the other. The other one must soon show the aircraft at the same position.
+   */
+  async function waitForDepartures(reference: Page, state: PageState, referenceState: PageState): Promise<void> {
+    const isAt = (position: VisibleEntity, entity: VisibleEntity | undefined) =>
+      entity !== undefined && distanceBetween(entity, position) < SAME_ENTITY_M;
+    let differences = [...state.entities].flatMap(([key, here]) => {
+      const there = here.kind === 'parked' && referenceState.entities.get(key);
+      return there && distanceBetween(here, there) > SAME_ENTITY_M ? [{ key, here, there }] : [];
     });
-    for (let second = 0; apart.length && second < SETS_OUT_S; second++) {
-      await time.run(1000);
-      const [laterHere, laterBeside] = await seeBoth(page, other);
-      const comesTo = (place: VisibleEntity, one: VisibleEntity | undefined) =>
-        one !== undefined && metresApart(one, place) < SAME_PLACE_M;
-      apart = apart.filter(({ key, thing, there }) => {
-        if (!comesTo(there, laterHere.entities.get(key)) && !comesTo(thing, laterBeside.entities.get(key))) return true;
-        here.entities.set(key, there);
+    for (let second = 0; differences.length && second < MAX_DEPARTURE_LAG_S; second++) {
+      await time.advanceBy(1000);
+      const [later, laterReference] = await readBothPages(page, reference);
+      differences = differences.filter(({ key, here, there }) => {
+        if (!isAt(there, later.entities.get(key)) && !isAt(here, laterReference.entities.get(key))) return true;
+        state.entities.set(key, there);
         return false;
       });
     }
   }
 
-  async function askAnew(...pages: Page[]): Promise<void> {
-    for (const one of pages) await one.evaluate(() => window.dispatchEvent(new Event('online')));
+  async function requestUpdates(...pages: Page[]): Promise<void> {
+    for (const target of pages) await target.evaluate(() => window.dispatchEvent(new Event('online')));
   }
 
-  let known: VisibleEntity[] = [];
-  for (let turn = 0; turn < turns; turn++) {
-    const draw = (n: number) => seededRandom(seed, turn * 10 + n);
-    const spoil = draw(0) < 0.3 ? pick(Object.keys(SPOILS) as (keyof typeof SPOILS)[], seed, turn * 10 + 1) : undefined;
-    const awayS = Math.round(2 * AWAY_S.shortest * (AWAY_S.longest / AWAY_S.shortest) ** draw(2)) / 2;
-    const what = spoil ? `${spoil} answers` : `${awayS} s away`;
-    const noted = new Set<string>();
-    const note = (fault: string) => noted.add(`${fault} (turn ${turn + 1}, ${what})`);
+  let knownEntities: VisibleEntity[] = [];
+  for (let round = 0; round < rounds; round++) {
+    const randomShare = (n: number) => seededRandom(seed, round * 10 + n);
+    const disturbance =
+      randomShare(0) < 0.3
+        ? pick(Object.keys(DISTURBANCES) as (keyof typeof DISTURBANCES)[], seed, round * 10 + 1)
+        : undefined;
+    const awayS = Math.round(2 * ABSENCE_S.min * (ABSENCE_S.max / ABSENCE_S.min) ** randomShare(2)) / 2;
+    const description = disturbance ? `${disturbance} responses` : `hidden for ${awayS} s`;
+    const roundFaults = new Set<string>();
+    const addFault = (fault: string) => roundFaults.add(`${fault} (round ${round + 1}, ${description})`);
 
-    if (spoil || awayS < AWAKE_S) await openBeside();
-    await openCard(page, time, draw(3));
-    const findLeaps = createLeapWatch();
-    /** Nothing may leap while somebody looks. */
-    const lookOn = async (ms: number): Promise<Sight> => {
-      await time.run(LOOK_MS);
-      const seen = await see(page, known);
-      findLeaps(seen.entities, time.now() / 1000).forEach(note);
-      return ms > LOOK_MS ? lookOn(ms - LOOK_MS) : seen;
+    if (disturbance || awayS < SUSPENDED_AFTER_S) await openOtherPage();
+    await openListAndCard(page, time, randomShare(3));
+    const findJumps = createJumpWatch();
+    /**
+     * Lets time pass while the page is visible, and reports everything that jumps. Returns what the page shows then.
+     */
+    const watchFor = async (ms: number): Promise<PageState> => {
+      await time.advanceBy(CHECK_INTERVAL_MS);
+      const pageState = await readPage(page, knownEntities);
+      findJumps(pageState.entities, time.now() / 1000).forEach(addFault);
+      return ms > CHECK_INTERVAL_MS ? watchFor(ms - CHECK_INTERVAL_MS) : pageState;
     };
-    const before = await lookOn(2 * LOOK_MS); // which tells how fast everything is
-    await (spoil ? disturb(spoil, before, lookOn, note) : leave(awayS));
-    const { page: other } = await openBeside();
+    const before = await watchFor(2 * CHECK_INTERVAL_MS); // two checks, to know the speed of everything
+    await (disturbance ? disturb(disturbance, before, watchFor, addFault) : hidePage(awayS));
+    const { page: reference } = await openOtherPage();
     await page.evaluate(setPageVisible, true);
-    await askAnew(...(spoil ? [page, other] : [other])); // who comes back asks by itself
-    const goOn = spoil || awayS < MOMENT_S ? lookOn : time.run;
-    // Whoever comes back, or was not answered, knows as little of the time until then as a new page.
-    if (!hasSamples && (spoil || awayS >= MOMENT_S)) await goOn(UNTOLD_MS);
-    await goOn(SETTLED_MS);
-    await askAnew(page, other); // else one of them may have asked since, and know who was heard for the first time
-    await goOn(ANSWERED_MS);
-    const [after, steady] = await seeBoth(page, other);
-    known = [...after.entities.values()];
+    await requestUpdates(...(disturbance ? [page, reference] : [reference])); // a page that becomes visible sends its requests by itself
+    const letTimePass = disturbance || awayS < MAX_SEAMLESS_ABSENCE_S ? watchFor : time.advanceBy;
+    // After an absence or a lost response, the page knows as little about the time until then as a new page.
+    if (!hasSamples && (disturbance || awayS >= MAX_SEAMLESS_ABSENCE_S)) await letTimePass(NEW_PAGE_WITHOUT_SAMPLES_MS);
+    await letTimePass(SETTLED_MS);
+    // otherwise one of the pages may have newer responses, and know aircraft that were reported for the first time
+    await requestUpdates(page, reference);
+    await letTimePass(RESPONSE_MS);
+    const [after, referenceState] = await readBothPages(page, reference);
+    knownEntities = [...after.entities.values()];
     const now = clock.now() / 1000;
-    compareKept(before, after, steady, note);
-    const isInReach = await inReach();
-    // A simulated flight has a clock of its own on each page: it stands still while a real one is in its way there.
-    const isComparable = (thing: FollowTarget) => thing.kind !== 'taichung-simulation' && isInReach(thing);
-    await time.run(UNSURE_S * 1000);
-    const later = await see(other, [...steady.entities.values()]);
+    findLostContent(before, after, referenceState, addFault);
+    const isInReach = await createInReachTest();
+    // Each page simulates flights by a clock of its own, which stops while a real aircraft is in the way on that page.
+    const isComparable = (entity: FollowTarget) => entity.kind !== 'taichung-simulation' && isInReach(entity);
+    await time.advanceBy(CLOCK_TOLERANCE_S * 1000);
+    const later = await readPage(reference, [...referenceState.entities.values()]);
     const isNew = ({ kind, id }: FollowTarget) => kind === 'parked' && !before.entities.has(`${kind}:${id}`);
-    // Who has come to stand at a gate is planned a little in every frame, on a page that was just opened as well.
-    const letPlan = async (late: Page, sight: Sight, { entities }: Sight, ms: number) => {
-      if (![...entities].some(([key, thing]) => isNew(thing) && !sight.entities.has(key))) return;
-      await time.run(ms);
-      const planned = await see(late, [...entities.values()]);
-      for (const key of entities.keys()) {
-        const thing = planned.entities.get(key);
-        if (thing && isNew(thing)) sight.entities.set(key, thing);
+    // Pages place newly parked aircraft step by step, a little in every frame. So each gets time to show those that the
+    // other one shows.
+    const waitForPlacement = async (
+      latePage: Page,
+      lateState: PageState,
+      { entities: expected }: PageState,
+      ms: number,
+    ) => {
+      if (![...expected].some(([key, entity]) => isNew(entity) && !lateState.entities.has(key))) return;
+      await time.advanceBy(ms);
+      const placed = await readPage(latePage, [...expected.values()]);
+      for (const key of expected.keys()) {
+        const entity = placed.entities.get(key);
+        if (entity && isNew(entity)) lateState.entities.set(key, entity);
       }
     };
-    await letPlan(page, after, steady, FRESH_MS);
-    await letPlan(other, steady, after, ALL_PLANNED_MS);
-    await letCatchUp(other, after, steady);
-    const moves = (key: string, one: Sight, next: Sight) => {
+    await waitForPlacement(page, after, referenceState, NEW_PAGE_MS);
+    await waitForPlacement(reference, referenceState, after, ALL_PLACED_MS);
+    await waitForDepartures(reference, after, referenceState);
+    const hasMoved = (key: string, one: PageState, next: PageState) => {
       const [from, to] = [one, next].map(({ entities }) => entities.get(key));
-      return from !== undefined && to !== undefined && metresApart(from, to) >= 1;
+      return from !== undefined && to !== undefined && distanceBetween(from, to) >= 1;
     };
-    // Where the schedule names no stand, whoever comes first keeps his: a new page may find another one for him, or none.
-    const keepsStand = ({ kind, id }: FollowTarget) =>
+    // Where the schedule names no stand, an aircraft keeps the first one that it gets. A new page may find another one
+    // for it, or none.
+    const keepsItsStand = ({ kind, id }: FollowTarget) =>
       kind === 'parked' &&
       !AIRPORT_FACTS[icao].traffic.parksAtGates &&
-      !moves(`${kind}:${id}`, before, after) &&
-      !moves(`${kind}:${id}`, steady, later);
-    // Whose boarding has closed is carried on to the runway, but only by a page that saw it at its stand.
-    const isCarriedOn = ({ kind, id }: FollowTarget) =>
-      kind === 'parked' && before.entities.has(`${kind}:${id}`) && !steady.entities.has(`${kind}:${id}`);
-    const misplaced = findMisplaced(after.entities, steady.entities, {
-      truthOf: (thing) => trueWayOf(icao, thing, now),
-      mayBeAlone: (thing) => isCarriedOn(thing) || isCoachAtEdge(icao, thing, now),
+      !hasMoved(`${kind}:${id}`, before, after) &&
+      !hasMoved(`${kind}:${id}`, referenceState, later);
+    // After boarding has ended, a page simulates an aircraft's way to the runway, but only if it has shown the aircraft
+    // at its stand.
+    const isSimulatedDeparture = ({ kind, id }: FollowTarget) =>
+      kind === 'parked' && before.entities.has(`${kind}:${id}`) && !referenceState.entities.has(`${kind}:${id}`);
+    const misplaced = findMisplaced(after.entities, referenceState.entities, {
+      trueLineOf: (entity) => trueLineOf(icao, entity, now),
+      mayBeAlone: (entity) => isSimulatedDeparture(entity) || isCoachAtEdge(icao, entity, now),
     });
-    for (const { thing, fault } of misplaced)
-      if (isComparable(thing) && !keepsStand(thing)) note(`${thing.kind}:${thing.id} ${thing.name} ${fault}`);
+    for (const { entity, fault } of misplaced)
+      if (isComparable(entity) && !keepsItsStand(entity))
+        addFault(`${entity.kind}:${entity.id} ${entity.name} ${fault}`);
     console.log(
-      `  ${what}: ${steady.entities.size} things compared, card ${before.card ?? 'none'}, ${noted.size} faults`,
+      `  ${description}: ${referenceState.entities.size} things compared, open card: ${before.card ?? 'none'}, ${roundFaults.size} faults`,
     );
-    for (const fault of noted) console.log(`    ${fault}`);
-    faults.push(...noted);
+    for (const fault of roundFaults) console.log(`    ${fault}`);
+    faults.push(...roundFaults);
   }
-  await closeBeside();
+  await closeOtherPage();
   return faults;
 }
 
-/** Without a graphics card pictures take longer than all the rest, and nobody looks at these. */
-function drawNothing(): void {
-  const unseen = new CSSStyleSheet();
-  unseen.replaceSync('html { opacity: 0 }');
-  document.adoptedStyleSheets = [unseen];
+/**
+ * Turns off all drawing in a page. Without a graphics card it takes longer than everything else, and nobody sees this
+ * page.
+ */
+function disableDrawing(): void {
+  const invisibleStyles = new CSSStyleSheet();
+  invisibleStyles.replaceSync('html { opacity: 0 }');
+  document.adoptedStyleSheets = [invisibleStyles];
   const context = WebGL2RenderingContext.prototype;
   const { shaderSource } = context;
   context.shaderSource = function (shader) {
     shaderSource.call(this, shader, '#version 300 es\nvoid main() {}');
   };
-  for (const upload of ['texSubImage2D', 'texSubImage3D', 'generateMipmap', 'bufferData', 'bufferSubData'] as const)
-    context[upload] = () => {};
+  for (const method of ['texSubImage2D', 'texSubImage3D', 'generateMipmap', 'bufferData', 'bufferSubData'] as const)
+    context[method] = () => {};
 }
 
-/** Card and list are open at once, which the page itself never does, so that each turn looks at both. */
-async function openCard(page: Page, time: SharedTime, share: number): Promise<void> {
+/**
+ * Opens the flight list, and the card of a random entry. The page itself shows only one of them at a time, but each
+ * round checks both.
+ */
+async function openListAndCard(page: Page, time: SharedTime, share: number): Promise<void> {
   const showList = () =>
     page.evaluate(() => {
       const list = document.getElementById('flight-list');
       if (list) list.hidden = false;
     });
   await showList();
-  await time.run(500);
+  await time.advanceBy(500);
   await page.evaluate((chosen) => {
     const rows = document.querySelectorAll<HTMLElement>(
       '#flights-content button, #metro-trains button, .operation-row',
@@ -285,45 +335,56 @@ async function openCard(page: Page, time: SharedTime, share: number): Promise<vo
   await showList();
 }
 
-async function see(page: Page, known: readonly FollowTarget[] = []): Promise<Sight> {
-  const seen = await page.evaluate(
-    ({ kinds, rows, known }) => {
+async function readPage(page: Page, knownEntities: readonly FollowTarget[] = []): Promise<PageState> {
+  const pageState = await page.evaluate(
+    ({ kinds, lists, knownEntities }) => {
       const card = document.getElementById('detail');
       return {
-        entities: globalThis.airportSceneThings!(kinds, known),
+        entities: globalThis.airportSceneThings!(kinds, knownEntities),
         card: card?.hidden === false ? (card.dataset['thing'] ?? null) : null,
         lists: Object.fromEntries(
-          Array.from(document.querySelectorAll(rows), (list) => [list.id, list.querySelectorAll('button').length]),
+          Array.from(document.querySelectorAll(lists), (list) => [list.id, list.querySelectorAll('button').length]),
         ),
       };
     },
-    { kinds: COMPARED_KINDS, rows: ROWS, known },
+    { kinds: COMPARED_KINDS, lists: LISTS, knownEntities },
   );
-  return { ...seen, entities: new Map(seen.entities.map((thing) => [`${thing.kind}:${thing.id}`, thing])) };
+  return {
+    ...pageState,
+    entities: new Map(pageState.entities.map((entity) => [`${entity.kind}:${entity.id}`, entity])),
+  };
 }
 
-/** Two pages at one moment, each asked for what either shows: their cameras are near different things. */
-async function seeBoth(page: Page, other: Page): Promise<[Sight, Sight]> {
-  const known = [...(await see(page)).entities.values(), ...(await see(other)).entities.values()];
-  return [await see(page, known), await see(other, known)];
+/**
+ * Reads two pages at the same moment. Asks each for everything that either of them shows, because their cameras are
+ * near different things.
+ */
+async function readBothPages(page: Page, reference: Page): Promise<[PageState, PageState]> {
+  const knownEntities = [...(await readPage(page)).entities.values(), ...(await readPage(reference)).entities.values()];
+  return [await readPage(page, knownEntities), await readPage(reference, knownEntities)];
 }
 
-function compareKept(before: Sight, after: Sight, steady: Sight, note: (fault: string) => void): void {
-  // Whoever is gone takes the card with him, and is missed for himself.
-  const isThere = (card: string) => after.entities.has(card) && steady.entities.has(card);
-  if (before.card && !after.card && isThere(before.card)) note(`the card of ${before.card} has closed`);
-  for (const [id, rows] of Object.entries(steady.lists))
-    if (rows && before.lists[id] && !after.lists[id]) note(`#${id} is empty`);
+function findLostContent(
+  before: PageState,
+  after: PageState,
+  reference: PageState,
+  addFault: (fault: string) => void,
+): void {
+  // If a thing disappears, its card has to close. That the thing is missing is reported elsewhere.
+  const isStillShown = (card: string) => after.entities.has(card) && reference.entities.has(card);
+  if (before.card && !after.card && isStillShown(before.card)) addFault(`the card of ${before.card} has closed`);
+  for (const [id, rows] of Object.entries(reference.lists))
+    if (rows && before.lists[id] && !after.lists[id]) addFault(`#${id} is empty`);
 }
 
-/** Where the host's world has what it reports, at the moment that a page shows. */
-function trueWayOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): TrueWay | undefined {
+/** Returns the line on which a thing truly is in the host's simulation, at the moment that a page shows. */
+function trueLineOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): TrueLine | undefined {
   if (kind === 'bus') {
     const coach = trueCoachPosition(icao, id, now);
     return coach && [coach.point, coach.point];
   }
   if (kind !== 'flight' && kind !== 'observation') return undefined;
-  const unsureS = kind === 'observation' ? UNSURE_S : 0;
+  const unsureS = kind === 'observation' ? CLOCK_TOLERANCE_S : 0;
   const [from, to] = [-unsureS, unsureS].map((s) => truePositionOf(icao, id, now - OBSERVATION_DISPLAY_DELAY + s));
   return (
     from &&
@@ -334,6 +395,9 @@ function trueWayOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): 
   );
 }
 
-/** Coaches are drawn near the airport's stops, and none can tell when exactly one comes or goes. */
+/**
+ * Whether a coach is near the edge of the area in which coaches are drawn. There, one page may show it earlier than the
+ * other.
+ */
 const isCoachAtEdge = (icao: AirportCode, { kind, id }: FollowTarget, now: number): boolean =>
-  kind === 'bus' && !((trueCoachPosition(icao, id, now)?.toStopM ?? Infinity) < COACHES_WITHIN_M - COACH_OFF_M);
+  kind === 'bus' && !((trueCoachPosition(icao, id, now)?.toStopM ?? Infinity) < COACH_RANGE_M - MAX_COACH_ERROR_M);

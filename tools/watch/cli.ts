@@ -4,55 +4,57 @@ import type { Page } from 'playwright-core';
 import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
 import { dateAt } from '../../host/world/taipei';
 import { standMarksOf } from '../../host/world/true-places';
-import { refuse } from '../arguments';
+import { exitWithError } from '../arguments';
 import { openSession, readSession } from '../page-session';
 import { bundleClassicScript } from '../pages/classic-scripts';
 import { preparePages } from '../prepare';
 import { measureAccuracy } from './accuracy';
-import { watchAway } from './away';
+import { compareAfterAbsences } from './away';
 import { watchFlights, watchIsland } from './home-watch';
 import type { MovementCounts } from './movements';
 import type { WatchedScene } from './scene-script';
 import { createSharedTime } from './shared-time';
-import { busiestHour, trueMovements } from './true-movements';
+import { countTrueMovements, findBusiestHour } from './true-movements';
 
-const HELP = `npm run -s watch -- [airport] [options]    watches an airport (RCTP unless named), the island map, the board and the runway cards side by side
+const HELP = `npm run -s watch -- [airport] [options]    compares an airport's traffic on several pages with the host's simulation
 
-It fails when an aircraft jumps, stands in a building or in another one, a flight is in two places, the drawn
-places are too far from the true ones, or nobody is seen to land, park, be pushed back or take off while somebody does.
-The pages' time waits for the machine, so a busy one only takes longer.
+Opens the scene of an airport (by default RCTP), the island map, and the flights tab with its runway cards. Fails if an
+aircraft jumps, overlaps a building or another aircraft, or is drawn too far from its true position, if a flight is in
+two places, or if aircraft land, park, are pushed back or take off, but the scene shows none that does.
+The time of the pages waits for the machine. A busy machine only takes longer.
 
---minutes 10     how long
---away           uses the airport's page as one does on a phone instead: once for each of the minutes it is left for half
-                 a second to 15 minutes, or gets a late, a failed or an empty answer. It fails when an aircraft, train or
-                 coach leaps in sight, is missing, or is farther from its true place than on a page that was never left,
-                 when an open card has closed, or when a list has lost all its rows
---sparse         with --away: answers leave out the earlier fixes of each aircraft, which are optional
---seed 7         of what happens then; a run prints its own
---hour 10.5      Taipei time at which it begins, by default when most happens there; --date, --size, --weather and
-                 --view as for pictures`;
+--minutes 10     duration of the watch, in the time of the pages
+--away           instead, checks that the airport's page continues correctly after interruptions. There is one for each of
+                 the --minutes: the page is hidden for half a second to 15 minutes, or gets late, failed or empty
+                 responses. Fails if an aircraft, train or coach jumps visibly, is missing, or is farther from its true
+                 position than on a page that was always visible, if an open card closes, or if a list becomes empty
+--sparse         with --away: removes the earlier positions of aircraft from responses, which are optional there
+--seed 7         with --away: repeats the interruptions of an earlier run, which has printed this number
+--hour 10.5      time in Taipei at which the watch begins; by default the busiest time of the airport
+--date, --size, --weather and --view have the same meaning as for npm run shot`;
 
-const LOOK_MS = 1000; // at the home pages; the scene is looked at in every frame
-const PICTURES = resolve(import.meta.dirname, '../../build/pictures');
+const CHECK_INTERVAL_MS = 1000; // between two checks of the home pages; the scene is checked in every frame
+const SCREENSHOTS_FOLDER = resolve(import.meta.dirname, '../../build/pictures');
 
-const own = {
+const toolOptions = {
   timeout: { type: 'string', default: '600' },
   minutes: { type: 'string', default: '10' },
   away: { type: 'boolean', default: false },
   sparse: { type: 'boolean', default: false },
   seed: { type: 'string', default: String(Date.now() % 10_000) },
 } as const;
-const { name, values } = readSession(HELP, own, 'RCTP');
+const { name, values } = readSession(HELP, toolOptions, 'RCTP');
 const icao =
-  AIRPORT_CODES.find((code) => code === name) ?? refuse(`An airport is ${AIRPORT_CODES.join(', ')}, not ${name}`);
+  AIRPORT_CODES.find((code) => code === name) ??
+  exitWithError(`An airport is one of ${AIRPORT_CODES.join(', ')}, not ${name}`);
 const minutes = Number(values.minutes);
-values.hour ??= String(busiestHour(icao, values.date ?? dateAt(Date.now() / 1000), minutes));
+values.hour ??= String(findBusiestHour(icao, values.date ?? dateAt(Date.now() / 1000), minutes));
 
 type Session = Awaited<ReturnType<typeof openSession>>;
-type Watched = { faults: string[]; pages: Record<string, Pick<Session, 'page' | 'faults'>> };
+type WatchResult = { faults: string[]; pages: Record<string, Pick<Session, 'page' | 'faults'>> };
 
 async function prepare(page: Page): Promise<void> {
-  await time.join(page);
+  await time.addPage(page);
   if (values.away) return;
   const script = resolve(import.meta.dirname, 'scene-script.ts');
   await page.addInitScript({ content: await bundleClassicScript(script, 'sceneScript') });
@@ -63,66 +65,71 @@ async function prepare(page: Page): Promise<void> {
     const codes = Object.fromEntries(
       [...aircraft, ...last_seen, ...rows].map(({ id, flight_code }) => [id, flight_code]),
     );
-    await page.evaluate((told) => Object.assign((window as unknown as WatchedScene).flightCodes, told), codes);
+    await page.evaluate((newCodes) => Object.assign((window as unknown as WatchedScene).flightCodes, newCodes), codes);
     await route.fulfill({ response });
   });
 }
 
-/** On a busy machine a page may give up loading, and whoever uses it tries again. */
+/** Opens the airport's page. On a busy machine it may fail to load, so there are several attempts. */
 async function openScene(attempts = 3): Promise<Session> {
-  const opened = await time.during(openSession({ name: icao!, values, built: true, prepare, now: time.now }));
+  const opened = await time.advanceUntilDone(openSession({ name: icao!, values, built: true, prepare, now: time.now }));
   if (!opened.ready || attempts === 1) return opened;
-  console.error([`Opened again: ${opened.ready}`, ...opened.faults].join('\n  '));
+  console.error([`Opening the page again: ${opened.ready}`, ...opened.faults].join('\n  '));
   await opened.close();
   return openScene(attempts - 1);
 }
 
-async function watchTraffic(session: Session, icao: AirportCode): Promise<Watched> {
-  const open = (address: string) => time.during(session.openBeside(address, time.join));
+async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchResult> {
+  const open = (address: string) => time.advanceUntilDone(session.openAnotherPage(address, time.addPage));
   const [map, flights] = [await open('/#map'), await open('/#flights')];
   const pages = { scene: session, map, flights };
   for (const { ready, faults } of Object.values(pages)) if (ready) throw new Error([ready, ...faults].join('\n'));
-  const [island, board] = [watchIsland(map.page), watchFlights(flights.page)];
+  const [islandWatch, boardWatch] = [watchIsland(map.page), watchFlights(flights.page)];
 
-  const started = time.now();
-  const seconds = () => (time.now() - started) / 1000;
-  while (seconds() < minutes * 60) {
-    const inScene = await session.page.evaluate(() => (window as unknown as WatchedScene).sceneWatch?.codes() ?? []);
-    await time.during(island.look(seconds()));
-    await board.look(seconds(), icao === 'RCTP' ? inScene : null);
-    await time.run(LOOK_MS);
+  const startedAt = time.now();
+  const elapsedS = () => (time.now() - startedAt) / 1000;
+  while (elapsedS() < minutes * 60) {
+    const codesInScene = await session.page.evaluate(
+      () => (window as unknown as WatchedScene).sceneWatch?.codes() ?? [],
+    );
+    await time.advanceUntilDone(islandWatch.check(elapsedS()));
+    await boardWatch.check(elapsedS(), icao === 'RCTP' ? codesInScene : null);
+    await time.advanceBy(CHECK_INTERVAL_MS);
   }
 
   const scene = await session.page.evaluate(() => {
     const watched = window as unknown as WatchedScene;
-    watched.isPictured = true;
-    return { ...watched.sceneWatch!.report(), frames: watched.watchedFrames };
+    watched.isDrawing = true;
+    return { ...watched.sceneWatch!.report(), frames: watched.checkedFrames };
   });
-  const [over, listed] = [island.report(), board.report()];
+  const [islandReport, boardReport] = [islandWatch.report(), boardWatch.report()];
   console.log(`${icao}:    ${scene.frames} frames, ${scene.moving} aircraft moved`);
-  const shown = scene.drawn.map(({ shownTime }) => shownTime);
-  const happened = trueMovements(icao, shown[0], shown[shown.length - 1]);
-  const kinds = Object.keys(happened) as (keyof MovementCounts)[];
+  const shownTimes = scene.drawnPositions.map(({ shownTime }) => shownTime);
+  const trueCounts = countTrueMovements(icao, shownTimes[0], shownTimes[shownTimes.length - 1]);
+  const kinds = Object.keys(trueCounts) as (keyof MovementCounts)[];
   console.log(
-    `  seen and true: ${kinds.map((kind) => `${kind} ${scene.counts[kind]} of ${happened[kind]}`).join(', ')}`,
+    `  movements in the scene, of those in the simulation: ${kinds.map((kind) => `${kind} ${scene.counts[kind]} of ${trueCounts[kind]}`).join(', ')}`,
   );
-  const accuracy = measureAccuracy(icao, scene.drawn);
+  const accuracy = measureAccuracy(icao, scene.drawnPositions);
   for (const line of accuracy.lines) console.log(`  ${line}`);
-  console.log(`  the page stood still for ${scene.frozenS.toFixed(1)} s, in which no jump can be told`);
-  console.log(`  faded over to a new report: ${scene.relocations.join(', ') || 'none'}`);
-  console.log(`Island:  ${over.moving} aircraft moved, by at most ${over.longestKm.toFixed(1)} km from look to look`);
-  console.log(`Board:   ${listed.changes} rows came or changed`);
-  console.log(`Runways: ${listed.onRunways.join(', ') || 'nobody'}`);
-  const faults = [scene, accuracy, over, listed].flatMap((part) => part.faults);
-  if (!scene.moving || !over.moving) faults.push('nothing moved in the scene or on the map');
-  for (const kind of kinds) if (happened[kind] && !scene.counts[kind]) faults.push(`nobody was counted as "${kind}"`);
+  console.log(`  the page was blocked for ${scene.frozenS.toFixed(1)} s, in which no jump can be recognised`);
+  console.log(`  faded out and in at a new position: ${scene.relocations.join(', ') || 'none'}`);
+  console.log(
+    `Island:  ${islandReport.moving} aircraft moved, by at most ${islandReport.maxStepKm.toFixed(1)} km between two checks`,
+  );
+  console.log(`Board:   ${boardReport.changes} rows were added or changed`);
+  console.log(`Runways: ${boardReport.onRunways.join(', ') || 'no flights'}`);
+  const faults = [scene, accuracy, islandReport, boardReport].flatMap((part) => part.faults);
+  if (!scene.moving || !islandReport.moving) faults.push('nothing moved in the scene or on the map');
+  for (const kind of kinds)
+    if (trueCounts[kind] && !scene.counts[kind]) faults.push(`the scene shows no aircraft that counts as "${kind}"`);
   return { faults, pages };
 }
 
-async function watchReturns(session: Session, icao: AirportCode): Promise<Watched> {
+async function watchAbsences(session: Session, icao: AirportCode): Promise<WatchResult> {
   console.log(`${icao}: --seed ${values.seed}`);
   const [seed, hasSamples] = [Number(values.seed), !values.sparse];
-  const faults = await watchAway({ session, time, icao, turns: minutes, seed, hasSamples });
+  const faults = await compareAfterAbsences({ session, time, icao, rounds: minutes, seed, hasSamples });
   return { faults, pages: { away: session } };
 }
 
@@ -131,12 +138,12 @@ await preparePages(console.error);
 const session = await openScene();
 try {
   if (session.ready) throw new Error([session.ready, ...session.faults].join('\n'));
-  const { faults, pages } = await (values.away ? watchReturns : watchTraffic)(session, icao);
-  await time.end();
-  mkdirSync(PICTURES, { recursive: true });
-  for (const [name, { page, faults: own }] of Object.entries(pages)) {
-    await page.screenshot({ path: resolve(PICTURES, `watch-${icao}-${name}.png`), timeout: 120_000 });
-    faults.push(...own);
+  const { faults, pages } = await (values.away ? watchAbsences : watchTraffic)(session, icao);
+  await time.resumeRealTime();
+  mkdirSync(SCREENSHOTS_FOLDER, { recursive: true });
+  for (const [name, { page, faults: pageFaults }] of Object.entries(pages)) {
+    await page.screenshot({ path: resolve(SCREENSHOTS_FOLDER, `watch-${icao}-${name}.png`), timeout: 120_000 });
+    faults.push(...pageFaults);
   }
   for (const fault of faults) console.log(`! ${fault}`);
   process.exitCode = faults.length ? 1 : 0;

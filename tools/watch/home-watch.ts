@@ -1,27 +1,31 @@
 import type { Page } from 'playwright-core';
 
 const MAP_UNITS_PER_KM = 1.37;
-const FASTEST_KM_S = 0.3;
-const MARGIN_S = 1; // what a busy page may take to answer
-/** The map leaves out steps that nobody would see, and makes them up with the next answer, also while a plane waits. */
-const UNSEEN_KM = 0.1;
-/** Positions are asked for every 15 s on each page, so one may know of an aircraft that long before the other. */
-const NEWS_S = 20;
+const MAX_SPEED_KM_S = 0.3;
+const RESPONSE_ALLOWANCE_S = 1; // allowance for a busy page, which responds late
+/**
+ * An aircraft that has moved less counts as waiting. The map skips steps that are too small to see, and makes up for
+ * them when the next response arrives.
+ */
+const MIN_STEP_KM = 0.1;
+/** Each page requests positions every 15 s, so one may know an aircraft that much earlier than the other. */
+const MAX_LAG_S = 20;
 
-/** Follows every plane of the island map from look to look. */
+/** Follows all aircraft on the island map, and reports those that jump or are there twice. */
 export function watchIsland(page: Page) {
   /**
-   * An aircraft waits at its last report for the next one, and then makes up all that time in one step. `movedAt`: the
-   * last look before it was seen to have moved, as it may have waited since then. On a busy machine looks are far apart.
+   * Last position of each aircraft. `movedAt` is the earliest time at which it can have reached it: that of the
+   * previous check. The aircraft then waits there for its next report, and makes up for the whole time in a single
+   * step.
    */
-  const last = new Map<string, { x: number; y: number; movedAt: number }>();
+  const lastPositions = new Map<string, { x: number; y: number; movedAt: number }>();
   const faults = new Set<string>();
   const moved = new Set<string>();
-  let maxLengthKm = 0;
-  let lookedAt = Number.NEGATIVE_INFINITY;
+  let maxStepKm = 0;
+  let checkedAt = Number.NEGATIVE_INFINITY;
   return {
-    async look(startedAt: number): Promise<void> {
-      // On a busy page the answer is late. What counts is when the planes were drawn, so that is asked with them.
+    async check(startedAt: number): Promise<void> {
+      // A busy page responds late, so it returns the time at which it drew the aircraft together with their positions.
       const { time, planes } = await page.evaluate(async () => {
         await new Promise(requestAnimationFrame);
         return {
@@ -34,24 +38,28 @@ export function watchIsland(page: Page) {
       });
       const ids = new Set(planes.map(({ id }) => id));
       if (ids.size < planes.length) faults.add(`an aircraft is on the map twice after ${Math.round(startedAt)} s`);
-      for (const id of last.keys()) if (!ids.has(id)) last.delete(id);
+      for (const id of lastPositions.keys()) if (!ids.has(id)) lastPositions.delete(id);
       for (const { id, x, y } of planes) {
-        const before = last.get(id);
-        const km = before ? Math.hypot(x - before.x, y - before.y) / MAP_UNITS_PER_KM : 0;
-        if (before && km < UNSEEN_KM) continue;
-        last.set(id, { x, y, movedAt: before ? lookedAt : -Infinity }); // how long it has waited already, nobody knows
-        if (!before) continue;
+        const previous = lastPositions.get(id);
+        const distanceKm = previous ? Math.hypot(x - previous.x, y - previous.y) / MAP_UNITS_PER_KM : 0;
+        if (previous && distanceKm < MIN_STEP_KM) continue;
+        lastPositions.set(id, { x, y, movedAt: previous ? checkedAt : -Infinity }); // unknown how long it has already waited
+        if (!previous) continue;
         moved.add(id);
-        maxLengthKm = Math.max(maxLengthKm, km);
-        if (km > FASTEST_KM_S * (time - before.movedAt + MARGIN_S)) faults.add(`${id} jumps ${km.toFixed(1)} km`);
+        maxStepKm = Math.max(maxStepKm, distanceKm);
+        if (distanceKm > MAX_SPEED_KM_S * (time - previous.movedAt + RESPONSE_ALLOWANCE_S))
+          faults.add(`${id} jumps ${distanceKm.toFixed(1)} km`);
       }
-      lookedAt = time;
+      checkedAt = time;
     },
-    report: () => ({ faults: [...faults], moving: moved.size, longestKm: maxLengthKm }),
+    report: () => ({ faults: [...faults], moving: moved.size, maxStepKm }),
   };
 }
 
-/** Reads the board and the runway cards of the flights tab; whom a card names must be in the scene of that airport, too. */
+/**
+ * Checks the schedule board and the runway cards of the flights tab. A flight on a runway card must be in the scene of
+ * its airport, too.
+ */
 export function watchFlights(page: Page) {
   const rows = new Map<string, string>();
   const onRunways = new Set<string>();
@@ -59,23 +67,24 @@ export function watchFlights(page: Page) {
   const faults = new Set<string>();
   let changes = 0;
   return {
-    async look(time: number, inScene: readonly string[] | null): Promise<void> {
-      const listed = await page.$$eval('#home-flights .home-flight', (found) =>
+    async check(time: number, codesInScene: readonly string[] | null): Promise<void> {
+      const listedRows = await page.$$eval('#home-flights .home-flight', (found) =>
         found.map((row) => [row.getAttribute('data-schedule')!, row.textContent!] as const),
       );
-      if (new Map(listed).size < listed.length) faults.add(`a flight is listed twice after ${Math.round(time)} s`);
-      const isFirst = rows.size === 0;
-      for (const [key, text] of listed) {
-        if (!isFirst && rows.get(key) !== text) changes += 1;
+      if (new Map(listedRows).size < listedRows.length)
+        faults.add(`a flight is listed twice after ${Math.round(time)} s`);
+      const isFirstCheck = rows.size === 0;
+      for (const [key, text] of listedRows) {
+        if (!isFirstCheck && rows.get(key) !== text) changes += 1;
         rows.set(key, text);
       }
-      const named = await page.locator('#app-runway-cards .app-runway-flight strong').allTextContents();
-      if (new Set(named).size < named.length) faults.add(`${named[0]} is on two runways`);
-      for (const code of named) {
+      const runwayCodes = await page.locator('#app-runway-cards .app-runway-flight strong').allTextContents();
+      if (new Set(runwayCodes).size < runwayCodes.length) faults.add(`${runwayCodes[0]} is on two runways`);
+      for (const code of runwayCodes) {
         onRunways.add(code);
-        if (!inScene || inScene.includes(code)) missingSince.delete(code);
+        if (!codesInScene || codesInScene.includes(code)) missingSince.delete(code);
         else if (!missingSince.has(code)) missingSince.set(code, time);
-        else if (time - missingSince.get(code)! > NEWS_S) faults.add(`${code} is on a runway, but not in the scene`);
+        else if (time - missingSince.get(code)! > MAX_LAG_S) faults.add(`${code} is on a runway, but not in the scene`);
       }
     },
     report: () => ({ faults: [...faults], changes, onRunways: [...onRunways] }),

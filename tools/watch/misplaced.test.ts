@@ -1,60 +1,76 @@
 import { expect, test } from 'vitest';
 import type { FollowTarget } from '../../app/src/scene/contracts/entity';
 import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics';
-import { createLeapWatch } from './leaps';
+import { createJumpWatch } from './jumps';
 import { findMisplaced } from './misplaced';
 
-const at = (x: number, thing: Partial<VisibleEntity> = {}): VisibleEntity => ({
+const coachAt = (x: number, entity: Partial<VisibleEntity> = {}): VisibleEntity => ({
   kind: 'bus',
   id: '1961',
   name: '1961',
   place: [x, 2, 0],
-  ...thing,
+  ...entity,
 });
-const thingsOf = (...things: VisibleEntity[]) => new Map(things.map((thing) => [`${thing.kind}:${thing.id}`, thing]));
+const entitiesOf = (...entities: VisibleEntity[]) =>
+  new Map(entities.map((entity) => [`${entity.kind}:${entity.id}`, entity]));
 const train = { kind: 'nationalTrain', id: '117', name: '自強 117' } as const;
 const parked = { kind: 'parked', id: 'CI1', name: 'CI1 · 推估模型' } as const;
 const flying = { kind: 'flight', id: 'abc123', name: 'CI1' } as const;
 
 test.each<[string, VisibleEntity | undefined, VisibleEntity | undefined, string[]]>([
-  ['nearer to its true place', at(28), at(556), []],
-  ['farther from its true place', at(556), at(28), ['is 556 m from its true place, and 28 m on the page beside it']],
-  ['no farther off than one may be that has halted meanwhile', at(-390), at(0), []],
-  ['elsewhere, and nobody knows the truth', at(50, train), at(0, train), ['is 50 m from its place']],
-  ['gone', undefined, at(0), ['is missing']],
-  ['not gone for the other page', at(0), undefined, ['is only here']],
-  ['leaving its stand on one page, and there on the other', at(20, flying), at(0, parked), []],
-  ['at its stand, and far away', at(400, flying), at(0, parked), ['is missing', 'is only here']],
-])('a thing that is %s', (_what, here, beside, faults) => {
-  const truthOf = ({ kind }: FollowTarget) =>
+  ['nearer to its true position than on the other page', coachAt(28), coachAt(556), []],
+  [
+    'farther from its true position than on the other page',
+    coachAt(556),
+    coachAt(28),
+    ['is 556 m from its true position, and only 28 m on the other page'],
+  ],
+  ['no farther off than a coach that has stopped since its last report', coachAt(-390), coachAt(0), []],
+  [
+    'at another position than on the other page, while the true one is unknown',
+    coachAt(50, train),
+    coachAt(0, train),
+    ['is 50 m from its position on the other page'],
+  ],
+  ['missing on the tested page', undefined, coachAt(0), ['is missing']],
+  ['missing on the other page', coachAt(0), undefined, ['is only on the tested page']],
+  ['leaving its stand on the tested page, and still there on the other', coachAt(20, flying), coachAt(0, parked), []],
+  [
+    'far away on the tested page, and at its stand on the other',
+    coachAt(400, flying),
+    coachAt(0, parked),
+    ['is missing', 'is only on the tested page'],
+  ],
+])('compares an entity that is %s', (_what, here, reference, faults) => {
+  const trueLineOf = ({ kind }: FollowTarget) =>
     kind === 'bus'
       ? ([
           [0, 0],
           [0, 0],
         ] as const)
       : undefined;
-  const [left, other] = [here, beside].map((thing) => thingsOf(...(thing ? [thing] : [])));
-  expect(findMisplaced(left, other, { truthOf, mayBeAlone: () => false }).map(({ fault }) => fault)).toEqual(faults);
+  const [left, other] = [here, reference].map((entity) => entitiesOf(...(entity ? [entity] : [])));
+  expect(findMisplaced(left, other, { trueLineOf, mayBeAlone: () => false }).map(({ fault }) => fault)).toEqual(faults);
 });
 
-test('what drives on from where it was does not leap, however long nobody looked', () => {
-  const findLeaps = createLeapWatch();
-  const look = (x: number, time: number) => findLeaps(thingsOf(at(x)), time);
-  expect([look(0, 0), look(5, 0.5), look(35, 3.5), look(40, 4)].flat()).toEqual([]);
-  expect([look(195, 4.5), look(200, 5), look(50, 5.5)].flat()).toEqual([
-    'bus:1961 1961 leaps by 150 m',
-    'bus:1961 1961 leaps by 145 m',
+test('steady movement is no jump, however long the time between two checks', () => {
+  const findJumps = createJumpWatch();
+  const check = (x: number, time: number) => findJumps(entitiesOf(coachAt(x)), time);
+  expect([check(0, 0), check(5, 0.5), check(35, 3.5), check(40, 4)].flat()).toEqual([]);
+  expect([check(195, 4.5), check(200, 5), check(50, 5.5)].flat()).toEqual([
+    'bus:1961 1961 jumps by 150 m',
+    'bus:1961 1961 jumps by 145 m',
   ]);
 });
 
 test.each<[string, VisibleEntity[]]>([
-  ['gains speed on the runway while nobody looks', [at(0), at(28), at(299)]],
+  ['gains speed on the runway between two checks', [coachAt(0), coachAt(28), coachAt(299)]],
   [
-    'was expected at another stand until it is heard',
-    [at(0, parked), at(0, parked), at(299, { ...parked, name: 'CI1' })],
+    'was expected at another stand until its first report',
+    [coachAt(0, parked), coachAt(0, parked), coachAt(299, { ...parked, name: 'CI1' })],
   ],
-])('an aircraft that %s does not leap', (_what, [first, second, third]) => {
-  const findLeaps = createLeapWatch();
-  const look = (thing: VisibleEntity | undefined, time: number) => findLeaps(thingsOf(thing!), time);
-  expect([look(first, 0), look(second, 0.5), look(third, 5)].flat()).toEqual([]);
+])('an aircraft that %s does not jump', (_what, [first, second, third]) => {
+  const findJumps = createJumpWatch();
+  const check = (entity: VisibleEntity | undefined, time: number) => findJumps(entitiesOf(entity!), time);
+  expect([check(first, 0), check(second, 0.5), check(third, 5)].flat()).toEqual([]);
 });

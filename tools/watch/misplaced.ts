@@ -2,69 +2,92 @@ import { distanceToSegment, type PlanPoint } from '../../app/src/core/plan';
 import type { EntityKind, FollowTarget } from '../../app/src/scene/contracts/entity';
 import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics';
 
-/** A coach may have halted since its last report, or driven on: a page that stays has it up to 430 m from its true place. */
-export const COACH_OFF_M = 450;
-/** So many metres from its place, a thing is in a wrong one. */
-const MAX_OFF_M = {
+/**
+ * Maximum error of a coach's position, metres. On a page that is always visible it reaches 430 m, because a coach may
+ * have stopped or driven on since its last report.
+ */
+export const MAX_COACH_ERROR_M = 450;
+/** Maximum distance from the right position, metres. */
+const MAX_ERROR_M = {
   flight: 30,
   parked: 30,
   'scheduled-apron': 30,
   'context-aircraft': 30,
   observation: 30,
   'taichung-simulation': 30,
-  bus: COACH_OFF_M,
+  bus: MAX_COACH_ERROR_M,
   metro: 20,
   apm: 20,
   nationalTrain: 20,
 } satisfies Partial<Record<EntityKind, number>>;
-export const COMPARED_KINDS = Object.keys(MAX_OFF_M) as (keyof typeof MAX_OFF_M)[];
+export const COMPARED_KINDS = Object.keys(MAX_ERROR_M) as (keyof typeof MAX_ERROR_M)[];
 
-/** An aircraft that leaves its stand is another thing from then on, with the same name. */
-export const SAME_PLACE_M = 30;
+/**
+ * Maximum distance, in metres, at which two things with the same name count as one. A parked aircraft becomes another
+ * entity when it leaves its stand.
+ */
+export const SAME_ENTITY_M = 30;
 
-/** What a page draws, by kind and id. */
-export type Things = ReadonlyMap<string, VisibleEntity>;
-/** Somewhere on this line a thing really is; scene metres. */
-export type TrueWay = readonly [from: PlanPoint, to: PlanPoint];
-type Misplaced = { thing: VisibleEntity; fault: string };
+/** Everything that a page draws. The keys are "kind:id". */
+export type EntityMap = ReadonlyMap<string, VisibleEntity>;
+/** A line on which the true position of a thing lies, scene metres. */
+export type TrueLine = readonly [from: PlanPoint, to: PlanPoint];
+type Misplaced = { entity: VisibleEntity; fault: string };
 
-export const metresApart = ({ place }: VisibleEntity, other: VisibleEntity): number =>
+export const distanceBetween = ({ place }: VisibleEntity, other: VisibleEntity): number =>
   Math.hypot(...place.map((value, axis) => value - other.place[axis]));
 
-type Knowledge = {
-  /** Nothing, if nobody knows. */
-  truthOf(thing: FollowTarget): TrueWay | undefined;
-  /** One page may rightly draw it and the other not. */
-  mayBeAlone(thing: FollowTarget): boolean;
+type KnownTruth = {
+  /** Returns undefined if the true position is unknown. */
+  trueLineOf(entity: FollowTarget): TrueLine | undefined;
+  /** Whether it may be right that only one of the two pages draws a thing. */
+  mayBeAlone(entity: FollowTarget): boolean;
 };
 
 /**
- * What only one of two pages draws, and what `here` is in a worse place than on the page beside it. Both may have to
- * guess, and the other may know less: that counts which is farther from the true place.
+ * Compares what the tested page draws with another page. Returns the things that only one of them draws, and those
+ * that the tested page draws in a worse position. Both may have to guess a position, so the tested one is wrong only if
+ * it is farther from the truth.
  */
-export function findMisplaced(here: Things, beside: Things, { truthOf, mayBeAlone }: Knowledge): Misplaced[] {
+export function findMisplaced(
+  tested: EntityMap,
+  other: EntityMap,
+  { trueLineOf, mayBeAlone }: KnownTruth,
+): Misplaced[] {
   const faults: Misplaced[] = [];
-  for (const thing of beside.values()) {
-    const found = sameThing(thing, here);
-    const fault = found ? howMisplaced(found, thing, truthOf(thing)) : !mayBeAlone(thing) && 'is missing';
-    if (fault) faults.push({ thing, fault });
+  for (const entity of other.values()) {
+    const sameEntity = findSameEntity(entity, tested);
+    const fault = sameEntity
+      ? describeError(sameEntity, entity, trueLineOf(entity))
+      : !mayBeAlone(entity) && 'is missing';
+    if (fault) faults.push({ entity, fault });
   }
-  for (const thing of here.values())
-    if (!sameThing(thing, beside) && !mayBeAlone(thing)) faults.push({ thing, fault: 'is only here' });
+  for (const entity of tested.values())
+    if (!findSameEntity(entity, other) && !mayBeAlone(entity))
+      faults.push({ entity, fault: 'is only on the tested page' });
   return faults;
 }
 
-function howMisplaced(here: VisibleEntity, beside: VisibleEntity, truth: TrueWay | undefined): string | undefined {
-  const maxM = MAX_OFF_M[beside.kind as keyof typeof MAX_OFF_M];
-  const apartM = metresApart(here, beside);
-  if (!truth) return apartM > maxM ? `is ${Math.round(apartM)} m from its place` : undefined;
-  const [hereM, besideM] = [here, beside].map(({ place: [x, , z] }) => distanceToSegment(...truth, x, z));
-  if (hereM <= Math.max(maxM, besideM + SAME_PLACE_M)) return undefined;
-  return `is ${Math.round(hereM)} m from its true place, and ${Math.round(besideM)} m on the page beside it`;
+function describeError(
+  tested: VisibleEntity,
+  other: VisibleEntity,
+  trueLine: TrueLine | undefined,
+): string | undefined {
+  const maxErrorM = MAX_ERROR_M[other.kind as keyof typeof MAX_ERROR_M];
+  const distanceM = distanceBetween(tested, other);
+  if (!trueLine)
+    return distanceM > maxErrorM ? `is ${Math.round(distanceM)} m from its position on the other page` : undefined;
+  const [testedErrorM, otherErrorM] = [tested, other].map(({ place: [x, , z] }) =>
+    distanceToSegment(...trueLine, x, z),
+  );
+  if (testedErrorM <= Math.max(maxErrorM, otherErrorM + SAME_ENTITY_M)) return undefined;
+  return `is ${Math.round(testedErrorM)} m from its true position, and only ${Math.round(otherErrorM)} m on the other page`;
 }
 
-const nameOf = ({ name }: VisibleEntity) => name.split(' · ', 1)[0]; // what follows says how its place is known
+const shortNameOf = ({ name }: VisibleEntity) => name.split(' · ', 1)[0]; // the rest says how the position is known
 
-const sameThing = (thing: VisibleEntity, things: Things): VisibleEntity | undefined =>
-  things.get(`${thing.kind}:${thing.id}`) ??
-  [...things.values()].find((other) => nameOf(other) === nameOf(thing) && metresApart(other, thing) < SAME_PLACE_M);
+const findSameEntity = (entity: VisibleEntity, entities: EntityMap): VisibleEntity | undefined =>
+  entities.get(`${entity.kind}:${entity.id}`) ??
+  [...entities.values()].find(
+    (other) => shortNameOf(other) === shortNameOf(entity) && distanceBetween(other, entity) < SAME_ENTITY_M,
+  );

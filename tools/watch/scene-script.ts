@@ -4,50 +4,51 @@ import { createSceneWatch } from './scene-watch';
 // Runs in a watched airport page before its own scripts.
 
 export type WatchedScene = Window & {
-  /** Flight codes by address, as the page is told them. */
+  /** Flight codes by the aircraft's addresses, from the responses that the page has received. */
   flightCodes: Record<string, string>;
   stands: number[][];
   sceneWatch?: ReturnType<typeof createSceneWatch>;
-  watchedFrames: number;
-  /** A picture is taken: from now on it draws. */
-  isPictured: boolean;
+  checkedFrames: number;
+  /** True from the first screenshot on. Until then, frames are checked but not drawn. */
+  isDrawing: boolean;
 };
 type Renderer = { render?(scene: Object3D, camera: unknown): void };
 
 const page = Object.assign(window, {
   flightCodes: {},
   stands: [] as number[][],
-  watchedFrames: 0,
-  isPictured: false,
+  checkedFrames: 0,
+  isDrawing: false,
 }) as WatchedScene;
-let started = 0;
+let startedAt = 0;
 
-function codeOf({ userData, parent, id }: Object3D): string | undefined {
+function flightCodeOf({ userData, parent, id }: Object3D): string | undefined {
   if (userData['flightId']) return page.flightCodes[userData['flightId']];
-  // The board's aircraft and their labels come and go together.
+  // Scheduled aircraft and their labels are added and removed together, so they have the same index.
   const index = parent!.children.findIndex((model) => model.id === id);
   return document.querySelectorAll('.map-label.parked:not(.apron-shuttle)')[index]?.textContent?.split(' · ')[0];
 }
 
-/** Drawn in software, each picture would let the aircraft stand still for a second: frames are looked at instead. */
-function watchFrames(renderer: Renderer): void {
+/** Checks each frame instead of drawing it. Drawn in software, every frame would stop the aircraft for a second. */
+function checkFrames(renderer: Renderer): void {
   const draw = renderer.render?.bind(renderer);
   if (!draw) return;
   renderer.render = (scene, camera) => {
     const group = scene.children.find(({ userData }) => 'effectQuality' in userData);
     const isReady = group && document.querySelector('[data-scene-ready]');
-    if (!isReady || page.isPictured) draw(scene, camera);
+    if (!isReady || page.isDrawing) draw(scene, camera);
     if (!isReady) return;
-    started ||= performance.now();
-    page.sceneWatch ??= createSceneWatch({ group, codeOf, stands: page.stands });
-    page.sceneWatch.look((performance.now() - started) / 1000);
-    page.watchedFrames += 1;
+    startedAt ||= performance.now();
+    page.sceneWatch ??= createSceneWatch({ group, flightCodeOf, stands: page.stands });
+    page.sceneWatch.check((performance.now() - startedAt) / 1000);
+    page.checkedFrames += 1;
   };
 }
 
-// The 3D library announces its renderer here; whoever takes the pictures listens, too.
+// three.js announces its renderer to this event target. The script for screenshots uses it, too, and may have created
+// it.
 const devtools = window as { __THREE_DEVTOOLS__?: EventTarget };
 devtools.__THREE_DEVTOOLS__ ??= new EventTarget();
 devtools.__THREE_DEVTOOLS__.addEventListener('observe', (event) =>
-  watchFrames((event as CustomEvent<Renderer>).detail),
+  checkFrames((event as CustomEvent<Renderer>).detail),
 );

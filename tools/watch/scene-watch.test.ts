@@ -2,34 +2,37 @@ import { Group } from 'three';
 import { expect, test } from 'vitest';
 import { createSceneWatch } from './scene-watch';
 
-const MS = 75;
+const SPEED_MPS = 75;
 
-/** Twenty seconds of an aircraft on a page that halts now and then, and then draws it late and a little behind. */
-function watchHalting(jumpM: number) {
+/**
+ * Watches an aircraft for twenty seconds on a page with some long frames. After each it is drawn late, and a little
+ * behind.
+ */
+function watchPageWithLongFrames(jumpM: number) {
   const group = new Group();
-  const plane = new Group();
-  plane.userData = { family: 'A320', flightId: 'abc123' };
-  plane.position.y = 300;
-  group.add(plane);
-  const watch = createSceneWatch({ group, stands: [], codeOf: () => 'CI1' });
+  const aircraft = new Group();
+  aircraft.userData = { family: 'A320', flightId: 'abc123' };
+  aircraft.position.y = 300;
+  group.add(aircraft);
+  const watch = createSceneWatch({ group, stands: [], flightCodeOf: () => 'CI1' });
   let time = 1;
-  let shown = 1e9;
+  let shownTime = 1e9;
   let behindM = 0;
   for (let frame = 0; frame < 1000; frame += 1) {
-    const halt = frame % 50 === 49 ? 0.4 : 0; // after this frame's aircraft were placed
-    const late = frame % 50 === 0 && frame > 0 ? 0.4 * 1.25 : 0;
-    const step = frame % 50 === 2 ? 0.12 : 0.02;
-    shown += step + late;
-    behindM = late ? (late - 0.15) * MS : behindM * 0.995;
-    plane.position.x = (shown - 1e9) * MS - behindM + (frame > 500 ? jumpM : 0);
-    group.userData['shownTime'] = shown;
-    time += step + halt;
-    watch.look(time);
+    const blockedS = frame % 50 === 49 ? 0.4 : 0; // after this frame's aircraft were placed
+    const catchUpS = frame % 50 === 0 && frame > 0 ? 0.4 * 1.25 : 0;
+    const frameS = frame % 50 === 2 ? 0.12 : 0.02;
+    shownTime += frameS + catchUpS;
+    behindM = catchUpS ? (catchUpS - 0.15) * SPEED_MPS : behindM * 0.995;
+    aircraft.position.x = (shownTime - 1e9) * SPEED_MPS - behindM + (frame > 500 ? jumpM : 0);
+    group.userData['shownTime'] = shownTime;
+    time += frameS + blockedS;
+    watch.check(time);
   }
   return watch.report().faults;
 }
 
-test('what makes up for a halt is no jump, and a jump of some metres is one', () => {
-  expect(watchHalting(0)).toEqual([]);
-  expect(watchHalting(8)).toEqual([expect.stringMatching(/^CI1 jumps /)]);
+test('reports a jump of some metres, but not that an aircraft catches up after a long frame', () => {
+  expect(watchPageWithLongFrames(0)).toEqual([]);
+  expect(watchPageWithLongFrames(8)).toEqual([expect.stringMatching(/^CI1 jumps /)]);
 });

@@ -1,152 +1,174 @@
 import type { Object3D } from 'three';
 import { footprintsOverlap } from '../../app/src/aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
-import { createMovementCount } from './movements';
+import { createMovementCounter } from './movements';
 
-const ON_GROUND_BELOW_M = 9; // the middle of the tallest aircraft
-const NEIGHBOURS_S = 0.5; // so often everybody is compared with everybody
-/** A step is a jump when it is this much longer than the speed before it explains. */
-const STEP = { times: 1.5, spareMs: 5, spareM: 1.5 };
-const FASTEST_PUSHBACK_MPS = 5;
-const SPEED_OVER_S = 0.5;
-/** After a halt the scene makes up time, at most so much faster than the clock. */
-const CATCH_UP = 1.25;
-/** When reports come with a longer frame, aircraft fall a little behind, and make it up in some seconds. */
-const HALTED_S = 0.15;
-/** After a longer frame everything is somewhere else, and rightly so. */
-const FROZEN_S = 0.5;
+const MAX_GROUND_HEIGHT_M = 9; // height of the tallest aircraft's centre
+const COMPARE_INTERVAL_S = 0.5; // time between two comparisons of all aircraft with each other
+/** A step is a jump if it is longer than the previous speed explains, by this factor and these allowances. */
+const MAX_STEP = { factor: 1.5, allowanceMps: 5, allowanceM: 1.5 };
+const MAX_PUSHBACK_MPS = 5;
+const SPEED_SAMPLE_S = 0.5;
+/** After a long frame, the scene catches up by running at most this much faster than the clock. */
+const MAX_CATCH_UP = 1.25;
+/**
+ * If new reports arrive during a longer frame than this, aircraft fall a little behind, and catch up within some
+ * seconds.
+ */
+const LONG_FRAME_S = 0.15;
+/** After a longer frame than this, everything has moved so far that no jump can be recognised. */
+const FROZEN_FRAME_S = 0.5;
 
-/** `time` is the one that the scene showed it at. */
-type Place = { x: number; y: number; z: number; time: number };
-/** `lookedAt` and `before` are the seconds of the last two looks. */
-type Seen = {
-  last: Place;
-  lookedAt: number;
-  before: number;
-  mark: Place;
-  /** There was a halt since the mark: over that stretch its speed seems lower than it is. */
-  hasHalted: boolean;
-  speed: number | null;
+/** Position of a model. `time` is the moment that the scene showed, in seconds. */
+type TimedPosition = { x: number; y: number; z: number; time: number };
+/** `checkedAt` and `previouslyCheckedAt` are the times of the last two checks, in seconds. */
+type TrackedModel = {
+  last: TimedPosition;
+  checkedAt: number;
+  previouslyCheckedAt: number;
+  sampleStart: TimedPosition;
+  /** Whether there was a long frame since `sampleStart`. The speed measured from there is then too low. */
+  hadLongFrame: boolean;
+  speedMps: number | null;
   isFaint: boolean;
 };
 
-/** A reported aircraft as it was drawn, and the moment that the scene showed. Scene metres, Unix seconds. */
-export type DrawnPlace = { address: string; shownTime: number; x: number; z: number };
+/** Where a reported aircraft was drawn, in scene metres, and the moment that the scene showed, in Unix seconds. */
+export type DrawnPosition = { address: string; shownTime: number; x: number; z: number };
 
 type SceneWatchOptions = {
-  /** Holds the models of all aircraft, reported or put there by the board. */
+  /** Contains the models of all aircraft, both reported and scheduled ones. */
   group: Object3D;
-  /** The flight code, where there is one. */
-  codeOf(model: Object3D): string | undefined;
-  /** Where aircraft park: [x, z]. */
+  /** Returns the flight code of a model, if it has one. */
+  flightCodeOf(model: Object3D): string | undefined;
+  /** Positions of the stands as [x, z]. */
   stands: readonly (readonly number[])[];
 };
 
-/** Looks at an airport's aircraft frame by frame, as somebody at the screen would, and notes what cannot be. */
-export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
-  const seen = new Map<Object3D, Seen>();
-  /** Each with the second in which it was seen first. */
+/**
+ * Watches an airport's aircraft frame by frame, as a user would see them, and reports what cannot happen in reality.
+ */
+export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOptions) {
+  const tracked = new Map<Object3D, TrackedModel>();
+  /** The faults, each with the time in seconds at which it was first seen. */
   const faults = new Map<string, number>();
-  /** Aircraft that faded out at a wrong place and in at the right one. */
+  /** Aircraft that faded out at a wrong position and in at the right one. */
   const relocations: string[] = [];
   const moved = new Set<Object3D>();
-  const movements = createMovementCount(stands);
-  const drawn: DrawnPlace[] = [];
+  const movements = createMovementCounter(stands);
+  const drawnPositions: DrawnPosition[] = [];
   let comparedAt = -Infinity;
-  let lookedAt = 0;
+  let checkedAt = 0;
   let frozenS = 0;
 
-  const nameOf = (model: Object3D): string => codeOf(model) || model.userData['flightId'];
-  const isOnGround = ({ position }: Object3D) => position.y < ON_GROUND_BELOW_M;
+  const nameOf = (model: Object3D): string => flightCodeOf(model) || model.userData['flightId'];
+  const isOnGround = ({ position }: Object3D) => position.y < MAX_GROUND_HEIGHT_M;
 
-  /** Unix seconds; at Taichung each aircraft has its own. */
+  /** Returns the moment for which the scene shows a model, Unix seconds. At Taichung each aircraft has its own. */
   const shownTimeOf = ({ userData }: Object3D): number | undefined =>
     userData['shownTime'] ?? group.userData['shownTime'];
 
-  function follow(model: Object3D, now: number, note: (fault: string) => void): void {
-    // A page that stands still moves its aircraft one or two frames later: what counts is how far its own time went on.
+  function trackModel(model: Object3D, now: number, addFault: (fault: string) => void): void {
+    // After a long frame, aircraft move one or two frames later. So their steps are compared with the scene's time, not
+    // with the real one.
     const time = (model.userData['flightId'] && shownTimeOf(model)) || now;
-    const place = { x: model.position.x, y: model.position.y, z: model.position.z, time };
+    const position = { x: model.position.x, y: model.position.y, z: model.position.z, time };
     const isFaint = model.userData['visualLastPosition'] === true;
-    const known = seen.get(model);
-    if (!known) {
-      const unknown = { mark: place, hasHalted: false, speed: null };
-      seen.set(model, { last: place, lookedAt: now, before: now, ...unknown, isFaint });
+    const trackedModel = tracked.get(model);
+    if (!trackedModel) {
+      const unknown = { sampleStart: position, hadLongFrame: false, speedMps: null };
+      tracked.set(model, { last: position, checkedAt: now, previouslyCheckedAt: now, ...unknown, isFaint });
       return;
     }
-    const { last, before, mark, speed } = known;
-    const step = apart(last, place);
-    if (step === 0 && time === last.time) return; // the same picture once more, in another resolution
-    known.hasHalted ||= time - last.time > HALTED_S;
-    // Two frames count: the page may have read its clock earlier in one than in the other.
-    const seconds = Math.min(time - last.time, CATCH_UP * (now - before));
-    if (speed !== null && step > STEP.spareM + STEP.times * (speed + STEP.spareMs) * seconds) {
-      if (isFaint && known.isFaint) relocations.push(`${nameOf(model)} by ${Math.round(step)} m`);
-      else note(`${nameOf(model)} jumps ${Math.round(step)} m from ${Math.round(speed)} m/s`);
-      Object.assign(known, { mark: place, hasHalted: false, speed: null });
-    } else if (time - mark.time >= SPEED_OVER_S) {
+    const { last, previouslyCheckedAt, sampleStart, speedMps } = trackedModel;
+    const step = distanceBetween(last, position);
+    if (step === 0 && time === last.time) return; // the same frame again, drawn in another resolution
+    trackedModel.hadLongFrame ||= time - last.time > LONG_FRAME_S;
+    // The real time of two frames counts, because the page may have read its clock earlier in one than in the other.
+    const seconds = Math.min(time - last.time, MAX_CATCH_UP * (now - previouslyCheckedAt));
+    if (
+      speedMps !== null &&
+      step > MAX_STEP.allowanceM + MAX_STEP.factor * (speedMps + MAX_STEP.allowanceMps) * seconds
+    ) {
+      if (isFaint && trackedModel.isFaint) relocations.push(`${nameOf(model)} by ${Math.round(step)} m`);
+      else addFault(`${nameOf(model)} jumps ${Math.round(step)} m from ${Math.round(speedMps)} m/s`);
+      Object.assign(trackedModel, { sampleStart: position, hadLongFrame: false, speedMps: null });
+    } else if (time - sampleStart.time >= SPEED_SAMPLE_S) {
       const { y: yaw } = model.rotation;
-      const forward = ((place.x - mark.x) * Math.cos(yaw) - (place.z - mark.z) * Math.sin(yaw)) / (time - mark.time);
-      if (forward < -FASTEST_PUSHBACK_MPS) note(`${nameOf(model)} goes tail first`);
-      if (forward > 1) moved.add(model);
-      movements.note(model, place, isOnGround(model), forward, time - mark.time);
-      const measured = apart(mark, place) / (time - mark.time);
-      if (!known.hasHalted) known.speed = measured;
-      else if (speed !== null) known.speed = Math.max(speed, measured);
-      Object.assign(known, { mark: place, hasHalted: false });
+      const forwardMps =
+        ((position.x - sampleStart.x) * Math.cos(yaw) - (position.z - sampleStart.z) * Math.sin(yaw)) /
+        (time - sampleStart.time);
+      if (forwardMps < -MAX_PUSHBACK_MPS) addFault(`${nameOf(model)} moves backwards too fast`);
+      if (forwardMps > 1) moved.add(model);
+      movements.update(model, position, isOnGround(model), forwardMps, time - sampleStart.time);
+      const measuredMps = distanceBetween(sampleStart, position) / (time - sampleStart.time);
+      if (!trackedModel.hadLongFrame) trackedModel.speedMps = measuredMps;
+      else if (speedMps !== null) trackedModel.speedMps = Math.max(speedMps, measuredMps);
+      Object.assign(trackedModel, { sampleStart: position, hadLongFrame: false });
     }
-    Object.assign(known, { last: place, lookedAt: now, before: known.lookedAt, isFaint });
+    Object.assign(trackedModel, {
+      last: position,
+      checkedAt: now,
+      previouslyCheckedAt: trackedModel.checkedAt,
+      isFaint,
+    });
   }
 
-  function compare(models: readonly Object3D[], note: (fault: string) => void): void {
+  function compareModels(models: readonly Object3D[], addFault: (fault: string) => void): void {
     for (const [index, model] of models.entries()) {
-      const code = codeOf(model);
-      if (model.userData['modelOccluded']) note(`${nameOf(model)} stands in a building`);
+      const code = flightCodeOf(model);
+      if (model.userData['modelOccluded']) addFault(`${nameOf(model)} stands in a building`);
       for (const other of models.slice(index + 1)) {
-        if (code && code === codeOf(other)) note(`${code} is in two places`);
+        if (code && code === flightCodeOf(other)) addFault(`${code} is in two places`);
         if (!isOnGround(model) || !isOnGround(other)) continue;
         if (footprintsOverlap(aircraftFootprintOf(model), aircraftFootprintOf(other))) {
-          note(`${nameOf(model)} touches ${nameOf(other)}`);
+          addFault(`${nameOf(model)} touches ${nameOf(other)}`);
         }
       }
     }
   }
 
   return {
-    /** After each frame; seconds. */
-    look(time: number): void {
-      const note = (fault: string) => faults.has(fault) || faults.set(fault, time);
-      if (time - lookedAt > FROZEN_S) {
-        frozenS += time - lookedAt;
-        seen.clear();
+    /** Must be called after each frame. `time` in seconds. */
+    check(time: number): void {
+      const addFault = (fault: string) => faults.has(fault) || faults.set(fault, time);
+      if (time - checkedAt > FROZEN_FRAME_S) {
+        frozenS += time - checkedAt;
+        tracked.clear();
       }
-      lookedAt = time;
+      checkedAt = time;
       const models = visibleModels(group);
-      for (const model of seen.keys()) if (!models.includes(model)) seen.delete(model);
-      for (const model of models) follow(model, time, note);
-      if (time - comparedAt < NEIGHBOURS_S) return;
+      for (const model of tracked.keys()) if (!models.includes(model)) tracked.delete(model);
+      for (const model of models) trackModel(model, time, addFault);
+      if (time - comparedAt < COMPARE_INTERVAL_S) return;
       comparedAt = time;
-      compare(models, note);
+      compareModels(models, addFault);
       for (const model of models) {
         const { userData, position } = model;
-        // A faint one says itself that it is no longer where it is drawn.
+        // Aircraft are drawn faintly at their last known positions when they are no longer there.
         if (!userData['flightId'] || userData['visualLastPosition']) continue;
-        drawn.push({ address: userData['flightId'], shownTime: shownTimeOf(model)!, x: position.x, z: position.z });
+        drawnPositions.push({
+          address: userData['flightId'],
+          shownTime: shownTimeOf(model)!,
+          x: position.x,
+          z: position.z,
+        });
       }
     },
-    codes: (): string[] => visibleModels(group).flatMap((model) => codeOf(model) || []),
+    codes: (): string[] => visibleModels(group).flatMap((model) => flightCodeOf(model) || []),
     report: () => ({
       faults: [...faults].map(([fault, time]) => `${fault} after ${Math.round(time)} s`),
       relocations,
       moving: moved.size,
       frozenS,
       counts: movements.counts,
-      drawn,
+      drawnPositions,
     }),
   };
 }
 
-const apart = (from: Place, to: Place): number => Math.hypot(to.x - from.x, to.y - from.y, to.z - from.z);
+const distanceBetween = (from: TimedPosition, to: TimedPosition): number =>
+  Math.hypot(to.x - from.x, to.y - from.y, to.z - from.z);
 
 function visibleModels(part: Object3D): Object3D[] {
   if (!part.visible) return [];

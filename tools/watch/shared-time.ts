@@ -1,118 +1,127 @@
 import type { Page, Request } from 'playwright-core';
-import { within } from '../within';
+import { withTimeout } from '../with-timeout';
 
 export type SharedTime = ReturnType<typeof createSharedTime>;
 
-/** Time goes on in such steps, and after each waits for all answers. */
+/** Time advances in steps of this length. After each step, all pending requests are awaited. */
 const STEP_MS = 250;
-const LOOK_AGAIN_MS = 20;
-/** Enough for whatever moves, and a third of the work of a smooth page. */
+const POLL_MS = 20;
+/**
+ * Time between frames. It is short enough for everything that moves, and makes a third of the work of a smooth page.
+ */
 const FRAME_MS = 50;
-/** Whatever is done meanwhile has a shorter limit of its own. */
+/** Maximum duration of `advanceUntilDone`. What it waits for has shorter limits of its own. */
 const MAX_DURATION_MS = 900_000;
-/** A clock runs from its installation until it is told to pause, which it can do only ahead. */
-const INSTALLED_WITHIN_MS = 120_000;
+/**
+ * Playwright's fake clock runs from its installation until it is paused, and can be paused only at a later time. So it
+ * is installed with a time that is this much earlier.
+ */
+const INSTALLATION_MS = 120_000;
 
 /**
- * The time of a host and its pages. It goes on only as fast as they do: on a busy machine, too, no answer is late and no
- * frame is missed.
+ * Creates a clock that a host shares with its pages. It advances only as fast as they can follow, so that even on a
+ * busy machine no response is late and no frame is missed.
  */
 export function createSharedTime() {
   let now = Date.now();
-  const asked = new Map<Page, Set<Request>>();
-  const held = new Set<Request>();
-  let joining = Promise.resolve();
+  const pendingRequests = new Map<Page, Set<Request>>();
+  const delayedRequests = new Set<Request>();
+  let lastJoin = Promise.resolve();
 
-  const isAnswered = () => [...asked.values()].every((requests) => [...requests].every((request) => held.has(request)));
+  const hasAllResponses = () =>
+    [...pendingRequests.values()].every((requests) => [...requests].every((request) => delayedRequests.has(request)));
 
-  async function answered(): Promise<void> {
-    while (!isAnswered()) await pause();
+  async function waitForResponses(): Promise<void> {
+    while (!hasAllResponses()) await sleep();
   }
 
-  async function step(ms: number): Promise<void> {
-    await joining;
+  async function advance(ms: number): Promise<void> {
+    await lastJoin;
     now += ms;
-    await Promise.all([...asked.keys()].map((page) => page.clock.runFor(ms)));
-    await answered();
+    await Promise.all([...pendingRequests.keys()].map((page) => page.clock.runFor(ms)));
+    await waitForResponses();
   }
 
-  async function add(page: Page, requests: Set<Request>): Promise<void> {
-    await page.clock.install({ time: now - INSTALLED_WITHIN_MS });
+  async function installClock(page: Page, requests: Set<Request>): Promise<void> {
+    await page.clock.install({ time: now - INSTALLATION_MS });
     await page.clock.pauseAt(now);
-    await page.addInitScript(drawSeldom, FRAME_MS);
-    await page.addInitScript(awaitCard);
-    asked.set(page, requests);
+    await page.addInitScript(limitFrameRate, FRAME_MS);
+    await page.addInitScript(waitForGraphicsCard);
+    pendingRequests.set(page, requests);
   }
 
   return {
     now: () => now,
-    /** Before the page opens its address. */
-    async join(page: Page): Promise<void> {
+    /** Adds a page. Must be called before the page opens its URL. */
+    async addPage(page: Page): Promise<void> {
       const requests = new Set<Request>();
       page.on('request', (request) => requests.add(request));
       page.on('requestfinished', (request) => requests.delete(request));
       page.on('requestfailed', (request) => requests.delete(request));
-      page.on('close', () => asked.delete(page));
+      page.on('close', () => pendingRequests.delete(page));
       const opened = page.waitForEvent('framenavigated', { timeout: 0 });
-      const added = add(page, requests);
-      // A step that met the new document halfway would count twice.
-      joining = added.then(async () => {
+      const added = installClock(page, requests);
+      // If a step ran while the new document loads, the page's time would advance twice.
+      lastJoin = added.then(async () => {
         await opened;
         await page.evaluate('document.readyState');
       });
       await added;
     },
-    async run(ms: number): Promise<void> {
-      for (let left = ms; left > 0; left -= STEP_MS) await step(Math.min(left, STEP_MS));
+    async advanceBy(ms: number): Promise<void> {
+      for (let remainingMs = ms; remainingMs > 0; remainingMs -= STEP_MS) await advance(Math.min(remainingMs, STEP_MS));
     },
-    /** Lets time go on until something is done that needs it. */
-    async during<Result>(work: Promise<Result>): Promise<Result> {
+    /** Lets time advance until `work` is done. */
+    async advanceUntilDone<Result>(work: Promise<Result>): Promise<Result> {
       let isDone = false;
       const done = () => void (isDone = true);
       work.then(done, done);
-      async function goOn(): Promise<Result> {
+      async function advanceWhileBusy(): Promise<Result> {
         while (!isDone) {
-          await pause();
-          if (asked.size) await step(STEP_MS); // without a page, time would race on while the browser opens one
+          await sleep();
+          if (pendingRequests.size) await advance(STEP_MS); // otherwise time would run ahead while the browser still opens the page
         }
         return work;
       }
-      return within(MAX_DURATION_MS, goOn()).finally(done); // a page that hangs lets no step end
+      return withTimeout(MAX_DURATION_MS, advanceWhileBusy()).finally(done); // a page that hangs never finishes a step
     },
-    /** Answers a request only so much later. */
-    async hold(request: Request, ms: number): Promise<void> {
+    /** Delays the response to a request by `ms`. */
+    async delayResponse(request: Request, ms: number): Promise<void> {
       const until = now + ms;
-      held.add(request);
-      while (now < until) await pause();
-      held.delete(request);
+      delayedRequests.add(request);
+      while (now < until) await sleep();
+      delayedRequests.delete(request);
     },
-    /** The pages sleep for so long: what was due meanwhile is done once, when they wake. */
-    async leap(ms: number): Promise<void> {
+    /** Advances the time as if the pages had been suspended: each timer that was due meanwhile runs once. */
+    async skip(ms: number): Promise<void> {
       now += ms;
-      await Promise.all([...asked.keys()].map((page) => page.clock.fastForward(ms)));
-      await answered();
+      await Promise.all([...pendingRequests.keys()].map((page) => page.clock.fastForward(ms)));
+      await waitForResponses();
     },
-    /** From now on the pages live by the real time. */
-    async end(): Promise<void> {
-      await Promise.all([...asked.keys()].map((page) => page.clock.resume()));
+    /** Lets the pages use the real time from now on. */
+    async resumeRealTime(): Promise<void> {
+      await Promise.all([...pendingRequests.keys()].map((page) => page.clock.resume()));
     },
   };
 }
 
-function drawSeldom(everyMs: number): void {
+function limitFrameRate(everyMs: number): void {
   window.requestAnimationFrame = (draw) =>
     setTimeout(() => draw(performance.now()), everyMs - (performance.now() % everyMs)) as unknown as number;
   window.cancelAnimationFrame = clearTimeout;
 }
 
-/** No request tells of the graphics card's work: a page that asks whether it is done gets its answer when it is. */
-function awaitCard(): void {
+/**
+ * Makes getSyncParameter() wait until the graphics card has finished its work. Each step of the shared time waits for
+ * requests, but could not wait for the card.
+ */
+function waitForGraphicsCard(): void {
   const context = WebGL2RenderingContext.prototype;
   const { getSyncParameter } = context;
-  context.getSyncParameter = function (...asked) {
-    this.getError(); // answers only after all that was asked for before
-    return getSyncParameter.apply(this, asked);
+  context.getSyncParameter = function (...queryArguments) {
+    this.getError(); // returns only after all earlier commands are done
+    return getSyncParameter.apply(this, queryArguments);
   };
 }
 
-const pause = () => new Promise((done) => setTimeout(done, LOOK_AGAIN_MS));
+const sleep = () => new Promise((done) => setTimeout(done, POLL_MS));

@@ -6,9 +6,12 @@ import type { MovementCounts } from './movements';
 type Movement = { kind: keyof MovementCounts; at: number };
 
 const DAYTIME_H = { from: 7, to: 22 };
-const LOADS_S = 1.5 * MINUTE; // so long until the page shows anything
-/** A movement counts as seen only some time after it began: a pushback by its first metres, parking by standing still. */
-const SEEN_S = { after: 40, before: 20 };
+const LOADING_S = 1.5 * MINUTE; // time until the page shows anything
+/**
+ * A movement is recognised only if the page was watched this many seconds before and after it: a pushback by its first
+ * metres, parking by standing still.
+ */
+const WATCHED_S = { after: 40, before: 20 };
 
 function movementsOf(icao: AirportCode, flights: ReturnType<typeof flightsOf>): Movement[] {
   return flights.flatMap(({ cancelled, arrival, departure, landing, takeOff, start, end }) => [
@@ -23,24 +26,31 @@ function movementsOf(icao: AirportCode, flights: ReturnType<typeof flightsOf>): 
 
 function countBetween(movements: readonly Movement[], from: number, to: number): MovementCounts {
   const counts: MovementCounts = { landed: 0, parked: 0, pushedBack: 0, tookOff: 0 };
-  for (const { kind, at } of movements) if (at > from + SEEN_S.before && at < to - SEEN_S.after) counts[kind] += 1;
+  for (const { kind, at } of movements)
+    if (at > from + WATCHED_S.before && at < to - WATCHED_S.after) counts[kind] += 1;
   return counts;
 }
 
-/** What really happened at an airport, and can have been seen, between two moments that its page showed. */
-export const trueMovements = (icao: AirportCode, from: number, to: number): MovementCounts =>
+/**
+ * Counts the movements that took place at an airport between two moments which its page showed, and that could be
+ * recognised.
+ */
+export const countTrueMovements = (icao: AirportCode, from: number, to: number): MovementCounts =>
   countBetween(movementsOf(icao, flightsAround(from)), from, to);
 
-/** The hour of a date at which the minutes begin in which most kinds of movements happen at an airport, and most of each. */
-export function busiestHour(icao: AirportCode, date: string, minutes: number): number {
+/**
+ * Returns the hour of the day from which `minutes` minutes show the most kinds of movements at an airport, and the most
+ * of them.
+ */
+export function findBusiestHour(icao: AirportCode, date: string, minutes: number): number {
   const movements = movementsOf(icao, flightsOf(date));
   const midnight = midnightOf(date);
-  let best = { hour: DAYTIME_H.from, score: -1 };
+  let busiest = { hour: DAYTIME_H.from, score: -1 };
   for (let hour = DAYTIME_H.from; hour < DAYTIME_H.to; hour += 1 / 60) {
-    const from = midnight + hour * HOUR + LOADS_S;
+    const from = midnight + hour * HOUR + LOADING_S;
     const counts = Object.values(countBetween(movements, from, from + minutes * MINUTE));
     const score = counts.reduce((sum, count) => sum + Math.min(count, 1) * 100 + count, 0);
-    if (score > best.score) best = { hour, score };
+    if (score > busiest.score) busiest = { hour, score };
   }
-  return best.hour;
+  return busiest.hour;
 }

@@ -3,11 +3,11 @@ import { createKaohsiungStandLayout } from '../../../app/src/ground/kaohsiung/la
 import { createKaohsiungArrivalRoutes } from '../../../app/src/ground/kaohsiung/routes/arrival-routes';
 import { createKaohsiungDepartureRoutes } from '../../../app/src/ground/kaohsiung/routes/departure-routes';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
-import { asPreview } from '../../../tools/preview-page';
+import { toPreviewCapabilities } from '../../../tools/preview-page';
 
 /** Builds the airport's model, its stand layout and its taxi routes, as the preview page does. */
 export function buildKaohsiungApron(shipped: AirportSceneData) {
-  const data = { ...shipped, capabilities: asPreview(shipped.capabilities) };
+  const data = { ...shipped, capabilities: toPreviewCapabilities(shipped.capabilities) };
   const model = buildKaohsiung(data);
   const layout = createKaohsiungStandLayout(data, model);
   const approaches = createKaohsiungArrivalRoutes({ data, layout, model });

@@ -1,0 +1,35 @@
+import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics';
+import { distanceBetween, type EntityMap } from './misplaced';
+
+/** Minimum length of a jump, beyond the distance that the speed explains. */
+const MIN_JUMP_M = 20;
+/** Maximum acceleration. Aircraft on their take-off run gain 2 m/s every second. */
+const MAX_ACCELERATION_MPS2 = 3;
+/** Part of the name of an aircraft that is at its stand only by the schedule, and not yet reported. */
+const ESTIMATED_MARK = '推估模型';
+
+/**
+ * Returns a function that compares what a page shows with what it showed at the previous call, and describes everything
+ * that has jumped.
+ */
+export function createJumpWatch() {
+  let lastSeen = new Map<string, { entity: VisibleEntity; time: number; speedMps: number }>();
+
+  /** `time` in seconds. */
+  return function findJumps(entities: EntityMap, time: number): string[] {
+    const jumps: string[] = [];
+    const seen: typeof lastSeen = new Map();
+    for (const [key, entity] of entities) {
+      const previous = lastSeen.get(key) ?? { entity, time: Number.NaN, speedMps: Number.NaN };
+      const seconds = time - previous.time;
+      const movedM = distanceBetween(entity, previous.entity);
+      const excessM = movedM - previous.speedMps * seconds - (MAX_ACCELERATION_MPS2 / 2) * seconds ** 2;
+      const isFirstReport = previous.entity.name.includes(ESTIMATED_MARK) && !entity.name.includes(ESTIMATED_MARK);
+      const hasJumped = excessM > MIN_JUMP_M;
+      if (hasJumped && !isFirstReport) jumps.push(`${key} ${entity.name} jumps by ${Math.round(excessM)} m`);
+      seen.set(key, { entity, time, speedMps: hasJumped ? previous.speedMps : movedM / seconds });
+    }
+    lastSeen = seen;
+    return jumps;
+  };
+}
