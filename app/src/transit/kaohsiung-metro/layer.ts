@@ -185,7 +185,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       night = !night;
       network.setNight(night);
     }
-    network.setFar(overviewSwitch.isShown(camera.position.y));
+    network.setFar(overviewSwitch.updateVisibility(camera.position.y));
     if (Math.abs(now - lastUpdateAt) < 1) return;
     lastUpdateAt = now;
     updateEachSecond(now);

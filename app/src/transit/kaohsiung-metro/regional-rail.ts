@@ -236,7 +236,7 @@ function* addTracks(
  * track.
  */
 function buildSupports(path: TrackPath, offset: number, terrainHeight: GroundHeight): Pier[] {
-  const shape = { width: 0.8, below: VIADUCT.deckBelowM + VIADUCT.beamM / 2 };
+  const shape = { width: 0.8, belowTrackM: VIADUCT.deckBelowM + VIADUCT.beamM / 2 };
   const isRaised = (distance: number) => {
     const [x, y, z] = path.sample(distance);
     return y - terrainHeight(x, z) >= VIADUCT.fromM;

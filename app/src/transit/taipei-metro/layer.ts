@@ -127,7 +127,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
       night = !night;
       network.setNight(night);
     }
-    network.overviewLines.visible = overviewSwitch.isShown(camera.position.y);
+    network.overviewLines.visible = overviewSwitch.updateVisibility(camera.position.y);
     entries.beginFrame(night);
     a1.update(dt);
     const now = clock.nowS();

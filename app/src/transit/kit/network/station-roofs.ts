@@ -11,7 +11,7 @@ const COLUMN_HEIGHT_M = 5.3;
 export function addRoofs(site: StationSite): void {
   const { structure, length, width, concourse, platforms, shapes, paint } = site;
   if (structure.roof === 'xihu') {
-    // Here the concourse lies above the tracks, and one vault covers it all.
+    // At this station, the concourse lies above the tracks, and a single vault covers everything.
     shapes.box(length + 2, 0.45, width, 0, concourse, 0, paint.concrete);
     for (const side of BOTH_SIDES)
       shapes.box(length, 3.5, 0.16, 0, concourse + 1.9, side * (width / 2 - 0.2), paint.glass);

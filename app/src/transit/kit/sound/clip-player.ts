@@ -139,7 +139,10 @@ export function createClipPlayer<Played extends Clip>({
     settings.reportMetroBlocked(false);
   }
 
-  /** Loads the clips of a station or a train. `scope` identifies the place for the live stream. */
+  /**
+   * Loads the clips of a station or a train. `scope` tells the live stream which place to play; with null, it plays the
+   * whole airport.
+   */
   function select(scope: string | null, clips: readonly Played[]): void {
     cancel();
     if (disposed) return;
@@ -166,8 +169,11 @@ export function createClipPlayer<Played extends Clip>({
     });
   }
 
-  /** Returns whether a clip may start now. `isInView` tells whether the user still looks at the selected place. */
-  function canPlay(isInView: boolean): boolean {
+  /**
+   * Returns whether a clip may start now. Also stops the current clip if it may not go on. `isInView` tells whether the
+   * user still looks at the selected place.
+   */
+  function prepareToPlay(isInView: boolean): boolean {
     if (isPovLivePlaying()) {
       if (isInView && selection?.scope) setPovScope(selection.scope, scopeOwner);
       else releasePovScope(scopeOwner);
@@ -273,7 +279,7 @@ export function createClipPlayer<Played extends Clip>({
 
   return {
     select,
-    canPlay,
+    canPlay: prepareToPlay,
     play,
     hasPlayed: (key: string) => played.has(key),
     stop,

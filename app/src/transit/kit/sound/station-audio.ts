@@ -46,7 +46,7 @@ const STATE_TEXTS: Partial<Record<ClipPlayerState, string>> = {
 
 const titleOf = ({ title }: StationClip) => title || '車站音效';
 
-/** Plays the selected station's sounds when trains arrive and depart by estimate, each sound once per train. */
+/** Plays the selected station's sounds at the estimated times of arrivals and departures, each sound once per train. */
 export function createStationAudio({
   config = taoyuanStationClips,
   settings = getSoundSettings(),

@@ -116,8 +116,9 @@ export function createTrackOccupancy() {
 function isOpposing(a: Reservation, b: Reservation): boolean {
   for (let i = 0; i < a.sharedCount; i += 2) {
     for (let k = 0; k < b.sharedCount; k += 2) {
-      if (a.sharedSections[i] === b.sharedSections[k] && a.sharedSections[i + 1] !== b.sharedSections[k + 1])
-        return true;
+      const isSameSection = a.sharedSections[i] === b.sharedSections[k];
+      const isSameDirection = a.sharedSections[i + 1] === b.sharedSections[k + 1];
+      if (isSameSection && !isSameDirection) return true;
     }
   }
   return false;
@@ -129,9 +130,9 @@ function isOverlapping(a: Reservation, b: Reservation): boolean {
   for (let i = 0; i < a.coordinateCount; i += 3) {
     for (let k = 0; k < b.coordinateCount; k += 3) {
       const dx = a.points[i] - b.points[k];
+      const dy = a.points[i + 1] - b.points[k + 1];
       const dz = a.points[i + 2] - b.points[k + 2];
-      if (dx * dx + dz * dz <= minDistance * minDistance && Math.abs(a.points[i + 1] - b.points[k + 1]) < HEADROOM_M)
-        return true;
+      if (dx * dx + dz * dz <= minDistance * minDistance && Math.abs(dy) < HEADROOM_M) return true;
     }
   }
   return false;
