@@ -48,8 +48,8 @@ type CoachLayerOptions = {
 };
 
 /**
- * How soon to request again after an offline response. By then, the bus handler has the live response that came too
- * late for the last request.
+ * How soon to request again after an offline response. If the last request only took too long, its live response has
+ * been cached by then.
  */
 const OFFLINE_RETRY_MS = 10_000;
 const TEXT_INTERVAL_S = 5;

@@ -121,17 +121,17 @@ export function createCoachNightLights({
 
   /** Returns the selected bus, otherwise the nearest one, among those that have no spot lights yet. */
   function pickBusForSpots(items: readonly LitCoach[], count: number, eye: Vector3, selected?: string | null) {
-    let best: LitCoach | undefined;
-    let min = Infinity;
+    let chosen: LitCoach | undefined;
+    let lowestRank = Infinity;
     for (let index = 0; index < count; index++) {
       const bus = items[index];
       const distance = Math.hypot(bus.x - eye.x, bus.y - eye.y, bus.z - eye.z);
       const rank = bus.id === selected ? -1 : distance;
-      if (distance > SPOT.seenM || rank >= min || spotLitBuses.includes(bus)) continue;
-      best = bus;
-      min = rank;
+      if (distance > SPOT.seenM || rank >= lowestRank || spotLitBuses.includes(bus)) continue;
+      chosen = bus;
+      lowestRank = rank;
     }
-    return best;
+    return chosen;
   }
 
   function aimSpot(spot: SpotLight, slot: number, bus: LitCoach | undefined): void {
@@ -171,7 +171,10 @@ export function createCoachNightLights({
   };
 }
 
-/** Moves `position` to the line through one of a bus's headlights. Even slots are on the bus's −x side. */
+/**
+ * Moves `position` to a point in line with one of a bus's headlights, `forward` metres ahead of the middle of the bus.
+ * Even slots are the headlights on the −x side.
+ */
 function moveToLamp(position: Vector3, bus: LitCoach, slot: number, forward: number, up: number): void {
   const lateral = (slot % 2 === 0 ? -1 : 1) * LAMP_SHARE * (bus.width ?? ROAD_COACH.width);
   const cos = Math.cos(bus.yaw);

@@ -24,8 +24,8 @@ type CoachTrafficOptions = {
 };
 
 /**
- * Turns the network's vehicle reports into coaches on the scene's roads. There are none until `openRoads` has been
- * called.
+ * Turns the network's vehicle reports into coaches on the scene's roads. There are no coaches until `openRoads` has
+ * been called.
  */
 export function createCoachTraffic({ network, frame, features = [], slices }: CoachTrafficOptions) {
   const project = (place: GeoPoint) => geoToSceneOrNull(place, frame);

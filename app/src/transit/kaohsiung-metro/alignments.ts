@@ -17,6 +17,7 @@ export type KaohsiungAlignment = SampledPath & {
   /** Points of the smooth track, about 5 m apart. Heights include the terrain. */
   points: TrackPoint[];
   physical: TrackPath;
+  /** Each station's source distance (`source`) and physical distance (`at`). */
   anchors: { source: number; at: number; station: string }[];
 };
 export type KaohsiungAlignments = Record<KaohsiungLine, KaohsiungAlignment>;
@@ -44,9 +45,11 @@ function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoi
   const keys: string[] = [];
   points.forEach((point, i) => {
     const key = `${point[0].toFixed(2)},${point[2].toFixed(2)}`;
-    const passedIndex = loop && i === points.length - 1 ? -1 : keys.indexOf(key);
-    if (passedIndex >= 0) kept.length = keys.length = passedIndex + 1;
-    else if (kept.length === 0 || planDistance(point, kept[kept.length - 1]) > 0.01) {
+    const earlierIndex = loop && i === points.length - 1 ? -1 : keys.indexOf(key);
+    if (earlierIndex >= 0) {
+      kept.splice(earlierIndex + 1);
+      keys.splice(earlierIndex + 1);
+    } else if (kept.length === 0 || planDistance(point, kept[kept.length - 1]) > 0.01) {
       kept.push(point);
       keys.push(key);
     }
@@ -54,25 +57,27 @@ function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoi
   return kept;
 }
 
-function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, limit: number): TrackPoint[] {
+function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, maxCutM: number): TrackPoint[] {
   const cutLength = Math.min(
-    limit,
+    maxCutM,
     CORNER_CUT.shareOfLeg * Math.min(planDistance(before, corner), planDistance(corner, after)),
   );
-  const [from, to] = [before, after].map((end) => lerpPoint(corner, end, cutLength / (planDistance(corner, end) || 1)));
+  const [curveStart, curveEnd] = [before, after].map((end) =>
+    lerpPoint(corner, end, cutLength / (planDistance(corner, end) || 1)),
+  );
   const steps = Math.max(2, Math.ceil((cutLength * 2) / 3));
   return Array.from({ length: steps + 1 }, (_, k) =>
-    lerpPoint(lerpPoint(from, corner, k / steps), lerpPoint(corner, to, k / steps), k / steps),
+    lerpPoint(lerpPoint(curveStart, corner, k / steps), lerpPoint(corner, curveEnd, k / steps), k / steps),
   );
 }
 
 /** Rounds the corners of a line. The result has a point every 5 m. */
-function roundTrackCorners(points: readonly TrackPoint[], loop = false, limit = 35): TrackPoint[] {
+function roundTrackCorners(points: readonly TrackPoint[], loop = false, maxCutM = 35): TrackPoint[] {
   const corners = loop ? points.slice(0, -1) : points;
   const curve = corners.flatMap((corner, i) =>
     !loop && (i === 0 || i === corners.length - 1)
       ? [corner]
-      : roundCorner(corners.at(i - 1)!, corner, corners[(i + 1) % corners.length], limit),
+      : roundCorner(corners.at(i - 1)!, corner, corners[(i + 1) % corners.length], maxCutM),
   );
   if (loop) curve.push(curve[0]);
   const { length, sample } = createTrackPath({
@@ -91,16 +96,17 @@ function smoothAlong(
   const count = isLoop ? values.length - 1 : values.length;
   return values.map((_, i) => {
     let sum = 0;
-    let weights = 0;
+    let weightSum = 0;
     for (let k = i - samples; k <= i + samples; k++) {
-      const other = isLoop ? (k + count) % count : k;
-      if (other < 0 || other >= count) continue;
-      const separation = Math.abs(distances[other] - distances[i]);
-      const weight = Math.max(0, 1 - (isLoop ? Math.min(separation, length - separation) : separation) / metres);
-      sum += values[other] * weight;
-      weights += weight;
+      const neighbour = isLoop ? (k + count) % count : k;
+      if (neighbour < 0 || neighbour >= count) continue;
+      const alongM = Math.abs(distances[neighbour] - distances[i]);
+      const separationM = isLoop ? Math.min(alongM, length - alongM) : alongM;
+      const weight = Math.max(0, 1 - separationM / metres);
+      sum += values[neighbour] * weight;
+      weightSum += weight;
     }
-    return sum / weights;
+    return sum / weightSum;
   });
 }
 

@@ -112,8 +112,11 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   function showOverview(): void {
     overviewSwitch.request();
     const { min, max } = new Box3().setFromArray(stations.flatMap(({ position }) => position));
-    const reach = viewportSize.width < OVERVIEW.narrowPx ? OVERVIEW.narrow : OVERVIEW.wide;
-    moveCamera([(min.x + max.x) / 2, 0, (min.z + max.z) / 2], Math.hypot(max.x - min.x, max.z - min.z) * reach);
+    const distanceFactor = viewportSize.width < OVERVIEW.narrowPx ? OVERVIEW.narrow : OVERVIEW.wide;
+    moveCamera(
+      [(min.x + max.x) / 2, 0, (min.z + max.z) / 2],
+      Math.hypot(max.x - min.x, max.z - min.z) * distanceFactor,
+    );
     showViewName(data.regional ? WHOLE_NETWORK_NAME : '高雄捷運 · R3－R4A');
   }
 

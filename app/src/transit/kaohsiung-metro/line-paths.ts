@@ -144,7 +144,7 @@ export const kaohsiungLinePaths: Record<'R' | 'O' | 'C', TrackPoint[]> = {
   ],
 };
 
-/** What the packages held of the same lines then: digests of it, by its file. */
+/** SHA-256 digests of the lines above, and of the package files that held these lines when this table was written. */
 // biome-ignore format: as it is written
 export const kaohsiungPathsOrigin = {
   "snapshot_sha256": "3d1978aaedb3c34039dc297fc3cd5b054039760de233f45951ea0182bbe56b62",

@@ -181,13 +181,15 @@ function createMappedSections(
   line: KaohsiungLine,
   terrainHeight: GroundHeight,
 ): LineSection[] {
-  const ends = tracks.filter(({ bridge }) => bridge).flatMap(({ points }) => [points[0], points[points.length - 1]]);
+  const viaductEnds = tracks
+    .filter(({ bridge }) => bridge)
+    .flatMap(({ points }) => [points[0], points[points.length - 1]]);
   function addHeight([x, y, z]: TrackPoint): TrackPoint {
-    const ramps =
+    const rampHeights =
       y >= 0 && y < VIADUCT.fromM
-        ? ends.map((end) => VIADUCT.heightM * (1 - Math.hypot(end[0] - x, end[2] - z) / VIADUCT.rampM))
+        ? viaductEnds.map((end) => VIADUCT.heightM * (1 - Math.hypot(end[0] - x, end[2] - z) / VIADUCT.rampM))
         : [];
-    return [x, Math.max(y, ...ramps) + terrainHeight(x, z), z];
+    return [x, Math.max(y, ...rampHeights) + terrainHeight(x, z), z];
   }
   return tracks
     .filter((track) => track.line === line)
@@ -232,8 +234,8 @@ function* addTracks(
 }
 
 /**
- * Returns the piers of a viaduct. Each ends below the deck, because on a ramp a taller one would stick out of the
- * track.
+ * Returns the piers of a viaduct. They end below the deck, because a taller pier would stick out of the track on a
+ * ramp.
  */
 function buildSupports(path: TrackPath, offset: number, terrainHeight: GroundHeight): Pier[] {
   const shape = { width: 0.8, belowTrackM: VIADUCT.deckBelowM + VIADUCT.beamM / 2 };

@@ -35,8 +35,11 @@ export function* buildRoadGraphInSlices(
     const key = `${Math.round(point[0] * 100)},${Math.round(point[1] * 100)}`;
     const levels = nodes.get(key) ?? [];
     nodes.set(key, levels);
-    const known = levels.find((node) => Math.abs(node.y - y) < SAME_NODE_HEIGHT_M);
-    return known ?? levels[levels.push({ point, y, links: [] }) - 1];
+    const existingNode = levels.find((node) => Math.abs(node.y - y) < SAME_NODE_HEIGHT_M);
+    if (existingNode) return existingNode;
+    const newNode: RoadNode = { point, y, links: [] };
+    levels.push(newNode);
+    return newNode;
   }
 
   function addRoad({ points, elevations, oneway }: RoadProfile): void {

@@ -133,16 +133,17 @@ function extendBestTrail(trails: readonly Trail[], at: RoadCandidate): Trail[] {
 }
 
 function collectTrail(last: Trail): RoadPoint[] {
-  const ways: RoadPoint[][] = [];
-  for (let trail: Trail | undefined = last; trail; trail = trail.previous) ways.push(trail.section);
-  const line = ways.reverse().flat();
-  // Drops the samples between the road's own points. They would shorten the segments at corners, and corners next to
-  // short segments stay sharp.
+  const sections: RoadPoint[][] = [];
+  for (let trail: Trail | undefined = last; trail; trail = trail.previous) sections.push(trail.section);
+  const line = sections.reverse().flat();
+  // Drops the sampled points between the road's own points. They would shorten the segments at corners, and corners
+  // next to short segments stay sharp.
   const kept = [line[0]];
   for (let i = 1; i < line.length; i++) {
     const [from, at, to] = [kept.at(-1)!.point, line[i].point, line[i + 1]?.point];
     const turnsBack = to && (at[0] - from[0]) * (to[0] - at[0]) + (at[1] - from[1]) * (to[1] - at[1]) < 0;
-    const isNeeded = !to || !('edge' in line[i]) || (turnsBack && distance(from, at) > MIN_SPUR_M);
+    const isSample = 'edge' in line[i];
+    const isNeeded = !to || !isSample || (turnsBack && distance(from, at) > MIN_SPUR_M);
     if (isNeeded && distance(from, at) > (to ? MIN_SEGMENT_M : 0)) kept.push(line[i]);
   }
   removeShortSpurs(kept);
@@ -152,15 +153,15 @@ function collectTrail(last: Trail): RoadPoint[] {
 /** Removes short detours into a side road, which are recognised by the same points on the way in and back. */
 function removeShortSpurs(line: RoadPoint[]): void {
   for (let tip = 1; tip < line.length - 1; tip++) {
-    let points = 0;
+    let pointsEachWay = 0;
     let lengthM = 0;
-    while (line[tip - points - 1] && line[tip - points - 1] === line[tip + points + 1]) {
-      lengthM += distance(line[tip - points].point, line[tip - points - 1].point);
-      points++;
+    while (line[tip - pointsEachWay - 1] && line[tip - pointsEachWay - 1] === line[tip + pointsEachWay + 1]) {
+      lengthM += distance(line[tip - pointsEachWay].point, line[tip - pointsEachWay - 1].point);
+      pointsEachWay++;
     }
-    if (points === 0 || lengthM > MIN_SPUR_M) continue;
-    line.splice(tip - points, 2 * points);
-    tip -= points;
+    if (pointsEachWay === 0 || lengthM > MIN_SPUR_M) continue;
+    line.splice(tip - pointsEachWay, 2 * pointsEachWay);
+    tip -= pointsEachWay;
   }
 }
 
