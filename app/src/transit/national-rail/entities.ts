@@ -55,8 +55,8 @@ export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap
   return {
     entitySources: [{ kind: 'nationalTrain', find, idOf: readUserData('nationalTrainKey') }] satisfies EntitySource[],
     /**
-     * Call it with true while the first boards after the page was hidden are loading. Until then, a missing train may
-     * come back.
+     * Call it with true while the first departures after the page was hidden are loading. A train that is missing in
+     * the meantime may come back.
      */
     setAwaitingBoards(isAwaiting: boolean): void {
       isAwaitingBoards = isAwaiting;

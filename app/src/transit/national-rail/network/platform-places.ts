@@ -41,21 +41,21 @@ export function deriveSidePlatforms(segments: readonly Segment[], length: number
 }
 
 /**
- * Returns the range across the station that a track segment needs free. Empty if the segment is beyond the ends of the
- * station, or well above or below it.
+ * Returns the range across the station that platforms must leave free for a track segment. Empty if the segment is
+ * beyond the ends of the station, or well above or below it.
  */
 function findBlockedRange([a, b]: Segment, length: number): PlatformSlot[] {
   let [startShare, endShare] = [0, 1];
-  for (const [axis, half] of [
+  for (const [axis, limit] of [
     ['x', length / 2 + 1],
     ['y', MAX_HEIGHT_DIFFERENCE_M],
   ] as const) {
     const delta = b[axis] - a[axis];
-    if (delta === 0 && Math.abs(a[axis]) > half) return [];
+    if (delta === 0 && Math.abs(a[axis]) > limit) return [];
     if (delta === 0) continue;
-    const shares = [(-half - a[axis]) / delta, (half - a[axis]) / delta];
-    startShare = Math.max(startShare, Math.min(...shares));
-    endShare = Math.min(endShare, Math.max(...shares));
+    const limitShares = [(-limit - a[axis]) / delta, (limit - a[axis]) / delta];
+    startShare = Math.max(startShare, Math.min(...limitShares));
+    endShare = Math.min(endShare, Math.max(...limitShares));
   }
   const zs = [startShare, endShare].map((share) => MathUtils.lerp(a.z, b.z, share));
   const from = Math.max(-SLOT.reachM, Math.min(...zs) - TRACK_CLEARANCE_M);

@@ -51,12 +51,15 @@ function buildRoute(
   links: readonly TrackLink[],
 ): StationRoute {
   const points: TrackPoint[] = [];
-  let start = 0;
+  let length = 0;
   const parts = links.map(({ index, reverse }): RoutePart => {
-    const { points: own, length, level } = paths[index];
-    points.push(...(reverse ? own.toReversed() : own).slice(points.length ? 1 : 0));
-    start += length;
-    return { index, reverse, start: start - length, end: start, level };
+    const track = paths[index];
+    const trackPoints = reverse ? track.points.toReversed() : track.points;
+    const isFirst = points.length === 0;
+    points.push(...(isFirst ? trackPoints : trackPoints.slice(1))); // tracks share the point at which they meet
+    const start = length;
+    length += track.length;
+    return { index, reverse, start, end: length, level: track.level };
   });
   const path = createTrackPath({ points });
   const center = parts.find(({ index }) => index === stop.track)!.start + stop.distance;

@@ -101,12 +101,14 @@ function buildBoardingEdges({ ring, boardingSegments }: PlatformRing): BufferGeo
   return ring.flatMap(([fromX, fromZ], index) => {
     const [toX, toZ] = ring[(index + 1) % ring.length];
     const length = Math.hypot(toX - fromX, toZ - fromZ);
-    const runsAlong = length >= EDGE.minM && Math.abs(toX - fromX) / length >= EDGE.alongShare;
-    if (boardingSegments === undefined ? !runsAlong : index >= boardingSegments) return [];
-    const [dx, dz] = [fromZ - toZ, toX - fromX].map((part) => (part / length) * inward * EDGE.insetM);
+    const runsAlongTrack = length >= EDGE.minM && Math.abs(toX - fromX) / length >= EDGE.alongShare;
+    const isBoardingEdge = boardingSegments === undefined ? runsAlongTrack : index < boardingSegments;
+    if (!isBoardingEdge) return [];
+    const insetX = ((fromZ - toZ) / length) * inward * EDGE.insetM;
+    const insetZ = ((toX - fromX) / length) * inward * EDGE.insetM;
     const line: PlanPoint[] = [
-      [fromX + dx, fromZ + dz],
-      [toX + dx, toZ + dz],
+      [fromX + insetX, fromZ + insetZ],
+      [toX + insetX, toZ + insetZ],
     ];
     return buildRibbonGeometry(line, EDGE.widthM, EDGE.heightM);
   });

@@ -10,7 +10,7 @@ const JOIN = { headingM: 8, minScore: 0.45, reachM: 16_000 };
 
 export const dot = (a: PlanPoint, b: PlanPoint) => a[0] * b[0] + a[1] * b[1];
 
-/** Returns a function that joins a track with those before and behind it, in the order of travel. */
+/** Returns a function that lists a track together with the tracks before and after it, in the order of travel. */
 export function createTrackChains(paths: readonly RailPath[]) {
   const tips = paths.map((path) => {
     const [start, end] = [headingOf(path, 0, JOIN.headingM), headingOf(path, path.length, path.length - JOIN.headingM)];
@@ -35,21 +35,25 @@ export function createTrackChains(paths: readonly RailPath[]) {
     return found.sort((a, b) => b.score - a.score);
   }
 
-  /** Whether a track leads to the next station on the track of the opposite direction. */
-  function leadsToOppositeTrack(link: TrackLink, { sameDirection, oppositeDirection }: DirectionTracks): boolean {
-    let next: TrackLink | undefined = link;
-    for (let coveredM = 0; next && coveredM < JOIN.reachM; coveredM += paths[link.index].length) {
-      link = next;
-      if (sameDirection.has(link.index)) return false;
-      if (oppositeDirection.has(link.index)) return true;
-      const continuations = findContinuations(link);
-      next =
-        continuations.find(({ index }) => sameDirection.has(index) || oppositeDirection.has(index)) ?? continuations[0];
+  /** Whether a track leads to the track that trains of the opposite direction use at the next station. */
+  function leadsToOppositeTrack(first: TrackLink, { sameDirection, oppositeDirection }: DirectionTracks): boolean {
+    let track: TrackLink | undefined = first;
+    let coveredM = 0;
+    while (track && coveredM < JOIN.reachM) {
+      if (sameDirection.has(track.index)) return false;
+      if (oppositeDirection.has(track.index)) return true;
+      coveredM += paths[track.index].length;
+      const continuations = findContinuations(track);
+      const stationTrack = continuations.find(({ index }) => sameDirection.has(index) || oppositeDirection.has(index));
+      track = stationTrack ?? continuations[0];
     }
     return false;
   }
 
-  /** Follows the line from a track, always straight on where that does not lead to the opposite direction's track. */
+  /**
+   * Lists the tracks that follow a track. At a switch, takes the straightest one that does not lead to the tracks of
+   * the opposite direction.
+   */
   function followLine(from: TrackLink, directionTracks: DirectionTracks, used: Set<number>): TrackLink[] {
     const chain: TrackLink[] = [];
     let last = from;

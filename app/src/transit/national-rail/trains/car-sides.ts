@@ -15,15 +15,15 @@ const SIDE_LAYOUTS = {
 const DOOR = { fromEndM: 1.05, toWindowM: 1.08, y: 1.98 };
 const WINDOW_Y = 2.58;
 /**
- * Distances of the layers outside the body, metres. The livery covers the doors of the high-speed train, but not those
- * of the others.
+ * Distances from the body to the painted layers, in metres. Higher layers cover lower ones: `livery`, on the high-speed
+ * train, covers the doors, while the `stripe` of the other trains lies below them.
  */
 const LIFT = { stripe: 0.012, frame: 0.024, leaf: 0.036, livery: 0.048, pane: 0.05 };
 const CURVED_STEPS = 24;
 
 export function paintEmuLivery(car: CarPainter, type: NationalTrainType, { stripe }: NationalTrainSpec, run: SideRun) {
-  const y = type === 'EMU900' ? 1.6 : 3.07;
-  car.sideBand(run.from, run.to, () => [y - 0.09, y + 0.09], LIFT.stripe, stripe);
+  const stripeY = type === 'EMU900' ? 1.6 : 3.07;
+  car.sideBand(run.from, run.to, () => [stripeY - 0.09, stripeY + 0.09], LIFT.stripe, stripe);
   if (type !== 'EMU900' || !run.cab) return;
   const riseBehindNose = (x: number, from: number, to: number) => MathUtils.mapLinear(x, 0.28, run.from, from, to);
   car.sideBand(

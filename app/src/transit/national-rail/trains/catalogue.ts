@@ -11,8 +11,9 @@ export type NationalTrainSpec = {
   roof: number;
   body: number;
   stripe: number;
-  /** Distances from the tip of the nose, and the share of the body's half width there. */
+  /** Start and end of the windscreen in metres from the tip of the nose, and its width as a share of the body's. */
   glass?: Span;
+  /** The same for the headlights. Their share is the distance from the middle. */
   lamps?: Span;
   sections: readonly (readonly [fromTip: number, halfWidth: number, shoulder: number, roof: number])[];
 };

@@ -27,8 +27,8 @@ export type OnTrain = (train: NationalTrain, row: NationalDepartureRow | null) =
 export type TrainPool = ReturnType<typeof createTrainPool>;
 
 /**
- * Returns how far a train can have driven by now. Trains that waited for another catch up at limited speed, and none
- * reverses.
+ * Returns where a train can be by now. A train that had to wait for another one catches up at limited speed, and no
+ * train reverses.
  */
 function reachableCenter(train: NationalTrain, { route, center, sign }: ActiveNationalService, now: number): number {
   const { lastRoute, lastCenter, lastSign, lastDrawnAt } = train;
@@ -118,7 +118,8 @@ export function createTrainPool({
     const hasMoved = known?.lastRoute !== route || known.lastCenter !== center || known.lastSign !== sign;
     let canMove = hasMoved && reserveTrackAt(center);
     if (hasMoved && !canMove && center !== service.center) {
-      // It has passed the other train by now, because real stations have more tracks than the scene.
+      // The estimated position is already beyond the train that blocks the track. The real train did not have to wait
+      // for it, because real stations have more tracks than the scene.
       center = service.center;
       canMove = reserveTrackAt(center);
     }
