@@ -194,7 +194,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     updateEachSecond(now);
   }
 
-  const search = (): SearchItem[] => [
+  const listSearchItems = (): SearchItem[] => [
     ...stations.map(
       ({ id, name, line = 'R' }): SearchItem => ({
         id,
@@ -232,7 +232,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     get pickables() {
       return [...network.pickables, ...display.pickablesOf(trains.values(), network.xray)];
     },
-    search,
+    search: listSearchItems,
     entitySources: [
       {
         kind: 'metro',

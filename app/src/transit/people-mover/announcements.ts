@@ -46,5 +46,7 @@ export function findApmAnnouncement(
  */
 export function isApmClipAudible(clip: ApmClip | undefined, selection: ApmSelection | undefined): boolean {
   if (!clip || !selection) return false;
-  return selection.kind === 'train' || (clip.terminal === selection.terminal) !== (clip.event === 'departure');
+  if (selection.kind === 'train') return true;
+  const namesThisTerminal = clip.terminal === selection.terminal;
+  return clip.event === 'departure' ? !namesThisTerminal : namesThisTerminal;
 }

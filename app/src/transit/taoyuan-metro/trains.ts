@@ -60,7 +60,8 @@ export type TrainFrame = { feed: MetroFeed; now: number; dt: number; night: bool
 
 const LABEL = { aboveRailsM: 6, offsetY: -11 };
 /**
- * How far a train may move unseen, as a share of its distance from the camera. This is about one pixel of the screen.
+ * A train whose movement would be smaller than this need not be moved in a frame. It is a share of the train's distance
+ * from the camera, and corresponds to about one pixel of the screen.
  */
 const MAX_UNSEEN_MOVE = 2.5e-4;
 /** Maximum time between two moves of a train, because a single step covers no more. */
