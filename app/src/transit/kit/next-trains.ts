@@ -56,8 +56,9 @@ export function listNextTrains(
   station: Pick<MetroStation, 'id' | 'transfer_codes'>,
   now: number,
 ): NextTrainRow[] {
-  if (!arrivals || !(now - arrivals.observed_at <= MAX_AGE_S && now >= arrivals.observed_at - MAX_CLOCK_ERROR_S))
-    return [];
+  if (!arrivals) return [];
+  const isFresh = now - arrivals.observed_at <= MAX_AGE_S && now >= arrivals.observed_at - MAX_CLOCK_ERROR_S;
+  if (!isFresh) return [];
   const codes = [station.id, ...(station.transfer_codes ?? [])];
   const earliest = new Map<string, NextTrainRow>();
   for (const estimate of [...arrivals.estimates, ...arrivals.regional_estimates]) {

@@ -70,7 +70,8 @@ function buildHeadwall([first, second]: readonly TunnelPortal[], concrete: Mater
     buildWallWithOpenings(outline, openings, depth),
     concrete,
   );
-  wall.position.set(x, first.position[1], Math.floor(z / 4) * 4 - 0.2); // where the terrain's cutting ends
+  const cuttingEndZ = Math.floor(z / 4) * 4 - 0.2; // the grid of the terrain's cutting has a spacing of 4 m
+  wall.position.set(x, first.position[1], cuttingEndZ);
   return wall;
 }
 

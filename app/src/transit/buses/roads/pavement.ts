@@ -91,9 +91,10 @@ export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anch
       const x = pose.x + pose.dx * ahead - pose.dz * beside;
       const z = pose.z + pose.dz * ahead + pose.dx * beside;
       const y = pose.y + pose.slope * ahead;
-      const carries = (triangle: number) => Math.abs(triangleHeight(triangle, x, z) - y) <= SAME_LEVEL_M;
-      const last = lastTriangles[i];
-      if (last === undefined || !carries(last)) lastTriangles[i] = grid.at(x, z).find(carries);
+      const isOnTriangle = (triangle: number) => Math.abs(triangleHeight(triangle, x, z) - y) <= SAME_LEVEL_M;
+      const lastTriangle = lastTriangles[i];
+      if (lastTriangle === undefined || !isOnTriangle(lastTriangle))
+        lastTriangles[i] = grid.at(x, z).find(isOnTriangle);
       return lastTriangles[i] !== undefined;
     });
   }

@@ -78,21 +78,21 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
   }
 
   function* routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]> {
-    const runs: RoadPose[][] = [];
+    const unbrokenRuns: RoadPose[][] = [];
     for (const piece of yield* followRoadsInSlices(route.points)) {
       const rounded = roundCorners(piece);
       const points = rounded.map(({ point }) => point);
       const elevations = rounded.map(({ y }) => y);
       const length = cachedDistances(points).at(-1)!;
-      runs.push([]);
+      unbrokenRuns.push([]);
       for (let i = 0; i * POSE_STEP_M <= length; i++) {
         const pose = poseAt(points, elevations, i * POSE_STEP_M);
-        if (pose && pavement.supports(pose)) runs.at(-1)!.push(pose);
-        else runs.push([]);
+        if (pose && pavement.supports(pose)) unbrokenRuns.at(-1)!.push(pose);
+        else unbrokenRuns.push([]);
         if (i % POSES_PER_SLICE === 0) yield;
       }
     }
-    return runs
+    return unbrokenRuns
       .filter((run) => run.length >= MIN_POSES)
       .map((run) => ({
         ...route,
@@ -155,8 +155,11 @@ function removeShortSpurs(line: RoadPoint[]): void {
   for (let tip = 1; tip < line.length - 1; tip++) {
     let pointsEachWay = 0;
     let lengthM = 0;
-    while (line[tip - pointsEachWay - 1] && line[tip - pointsEachWay - 1] === line[tip + pointsEachWay + 1]) {
-      lengthM += distance(line[tip - pointsEachWay].point, line[tip - pointsEachWay - 1].point);
+    for (;;) {
+      const onWayIn = line[tip - pointsEachWay - 1];
+      const onWayBack = line[tip + pointsEachWay + 1];
+      if (!onWayIn || onWayIn !== onWayBack) break;
+      lengthM += distance(line[tip - pointsEachWay].point, onWayIn.point);
       pointsEachWay++;
     }
     if (pointsEachWay === 0 || lengthM > MIN_SPUR_M) continue;

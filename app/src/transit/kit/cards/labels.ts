@@ -6,7 +6,7 @@ import './transit.css';
 export type LabelMargins = { left: number; right: number; top: number; bottom: number };
 
 const CLEAR_OF_CONTROLS: LabelMargins = { left: 60, right: 15, top: 85, bottom: 65 };
-/** Leaves more room below the top bar. For scenes with the labels of a whole city. */
+/** Margins for the many labels of a whole city. They leave more room below the top bar. */
 export const CLEAR_OF_TOP_BAR: LabelMargins = { left: 65, right: 12, top: 110, bottom: 65 };
 export const NO_MARGINS: LabelMargins = { left: 0, right: 0, top: 0, bottom: 0 };
 

@@ -169,14 +169,18 @@ export function createClipPlayer<Played extends Clip>({
     });
   }
 
+  function updateLiveStreamPlace(isInView: boolean): void {
+    if (isInView && selection?.scope) setPovScope(selection.scope, scopeOwner);
+    else releasePovScope(scopeOwner);
+  }
+
   /**
    * Returns whether a clip may start now. Also stops the current clip if it may not go on. `isInView` tells whether the
    * user still looks at the selected place.
    */
   function prepareToPlay(isInView: boolean): boolean {
     if (isPovLivePlaying()) {
-      if (isInView && selection?.scope) setPovScope(selection.scope, scopeOwner);
-      else releasePovScope(scopeOwner);
+      updateLiveStreamPlace(isInView);
       return false;
     }
     if (isHidden()) {

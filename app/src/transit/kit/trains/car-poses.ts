@@ -85,9 +85,9 @@ function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: CarPose
   for (let i = 0; i < car.children.length; i++) {
     const part = car.children[i];
     if (!('bogie' in part.userData)) continue;
-    const local: number = part.userData['bogie'];
-    const bogie = bogies[local < 0 ? 0 : 1];
-    if (Math.abs(bogie.local - local) > BOGIE_TOLERANCE_M) continue;
+    const bogieX: number = part.userData['bogie'];
+    const bogie = bogies[bogieX < 0 ? 0 : 1];
+    if (Math.abs(bogie.local - bogieX) > BOGIE_TOLERANCE_M) continue;
     part.position.fromArray(bogie.position).sub(car.position).applyQuaternion(inverseRotation);
     part.rotation.set(0, bogie.angle - angle, 0);
   }

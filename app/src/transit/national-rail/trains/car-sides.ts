@@ -15,8 +15,8 @@ const SIDE_LAYOUTS = {
 const DOOR = { fromEndM: 1.05, toWindowM: 1.08, y: 1.98 };
 const WINDOW_Y = 2.58;
 /**
- * Distances from the body to the painted layers, in metres. Higher layers cover lower ones: `livery`, on the high-speed
- * train, covers the doors, while the `stripe` of the other trains lies below them.
+ * Distances from the body to the painted layers, in metres. Higher layers cover lower ones. The high-speed train has a
+ * `livery`, which covers its doors. The other trains have a `stripe` below theirs.
  */
 const LIFT = { stripe: 0.012, frame: 0.024, leaf: 0.036, livery: 0.048, pane: 0.05 };
 const CURVED_STEPS = 24;
