@@ -5,7 +5,7 @@ import { ctaIcon } from '../../runtime/page/page-utilities';
 import { stationRowMarkup } from '../kit/cards/live-card';
 import { itemsOf, rowsOf, textOf } from '../kit/feed-fields';
 
-/** Ids of the bays in the source of the stops: platforms 1 to 3, then the roadside stop. */
+/** The stop id of each bay: platforms 1 to 3, then the roadside stop. */
 const BAY_STOP_IDS = ['1117', '1120', '1134', '67'];
 export const ROADSIDE_BAY = 3;
 const GROUP_COUNT = 7;

@@ -41,20 +41,20 @@ const planDistance = (a: TrackPoint, b: TrackPoint) => Math.hypot(a[0] - b[0], a
 
 /** Removes detours that return to an earlier point of the line. */
 function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoint[] {
-  const kept: TrackPoint[] = [];
+  const keptPoints: TrackPoint[] = [];
   const keys: string[] = [];
   points.forEach((point, i) => {
     const key = `${point[0].toFixed(2)},${point[2].toFixed(2)}`;
     const earlierIndex = loop && i === points.length - 1 ? -1 : keys.indexOf(key);
     if (earlierIndex >= 0) {
-      kept.splice(earlierIndex + 1);
+      keptPoints.splice(earlierIndex + 1);
       keys.splice(earlierIndex + 1);
-    } else if (kept.length === 0 || planDistance(point, kept[kept.length - 1]) > 0.01) {
-      kept.push(point);
+    } else if (keptPoints.length === 0 || planDistance(point, keptPoints[keptPoints.length - 1]) > 0.01) {
+      keptPoints.push(point);
       keys.push(key);
     }
   });
-  return kept;
+  return keptPoints;
 }
 
 function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, maxCutM: number): TrackPoint[] {

@@ -83,8 +83,8 @@ export function bindNationalTrainLabels(
 
   function read(stationId: string): Promise<NationalRailDepartures> {
     if (!isActive()) return Promise.reject(createOutdatedError());
-    const known = requests.get(stationId);
-    if (known && deviceClock.now() - known.at < POLL_MS) return known.answer;
+    const lastRequest = requests.get(stationId);
+    if (lastRequest && deviceClock.now() - lastRequest.at < POLL_MS) return lastRequest.answer;
     const { signal } = generation;
     const answer = fetchNationalRailDepartures(airport, stationId, signal, fetcher).then((payload) => {
       if (signal.aborted) throw createOutdatedError();

@@ -11,8 +11,8 @@ const VAULT_STEPS = 14;
 const HEADWALL = { half: 6, top: 6, depth: 8 };
 
 /**
- * Returns the outline of a tunnel: up the right wall, over the vault and down the left wall. `extraRadius` is added to its
- * radius.
+ * Returns the outline of a tunnel: up the right wall, over the vault and down the left wall. `extraRadius` is added to
+ * its radius.
  */
 function archProfile({ width, height }: TunnelPortal, extraRadius: number, floor: number, x = 0): Vector2[] {
   const radius = width / 2 + extraRadius;

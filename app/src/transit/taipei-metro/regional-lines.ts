@@ -119,8 +119,8 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
   const distance = track?.stations[id]?.distance;
   const onTrack = track && distance !== undefined ? track.sample(distance) : station.position;
   const opposite = paths.get(`${line}-N`);
-  const other = opposite && nearestTrackPoint(opposite, onTrack);
-  const gap = other && id in opposite.stations ? other.distance : 0;
+  const nearestOpposite = opposite && nearestTrackPoint(opposite, onTrack);
+  const gap = nearestOpposite && id in opposite.stations ? nearestOpposite.distance : 0;
   const yaw = track ? trackYaw(track, distance ?? 0, 10) : 0;
   const length = PLATFORM_M[line] ?? DEFAULT_PLATFORM_M;
   const group = namedGroup(`${id} ${name}`, {
@@ -136,7 +136,7 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
   // If the tracks are far enough apart, one island platform lies between them. Otherwise each track has a side
   // platform.
   const hasIsland = gap > ISLAND_FROM_M;
-  const [x, y, z] = hasIsland ? lerpPoint(onTrack, other!.point, 0.5) : onTrack;
+  const [x, y, z] = hasIsland ? lerpPoint(onTrack, nearestOpposite!.point, 0.5) : onTrack;
   const platforms = hasIsland ? [0] : [-5.1, 5.1];
   group.position.set(x, y, z);
   group.rotation.y = yaw;

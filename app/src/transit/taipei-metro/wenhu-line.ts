@@ -19,7 +19,8 @@ export const TAIPEI_PIER_SPACING_M = 45;
 const PLATFORM = { top: 0.495, thickness: 0.65, usualLength: 65 };
 
 /**
- * Returns the piers where a track runs on a viaduct. Their caps lie `belowTrackM` metres under the track, within the deck.
+ * Returns the piers where a track runs on a viaduct. Their caps lie `belowTrackM` metres under the track, within the
+ * deck.
  */
 export function buildPiersUnder(path: TrackPath, belowTrackM = 0.3): Pier[] {
   const [from, to] = path.visible_range ?? [0, path.length];

@@ -118,8 +118,8 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
 }
 
 /**
- * A path by road to `at`. `section` is its last section, `cost` the sum of the distances between the samples of the route
- * and the road.
+ * A path by road to `at`. `section` is its last section, `cost` the sum of the distances between the samples of the
+ * route and the road.
  */
 type Trail = { at: RoadCandidate; section: RoadPoint[]; cost: number; previous?: Trail };
 
@@ -138,16 +138,16 @@ function collectTrail(last: Trail): RoadPoint[] {
   const line = sections.reverse().flat();
   // Drops the sampled points between the road's own points. They would shorten the segments at corners, and corners
   // next to short segments stay sharp.
-  const kept = [line[0]];
+  const keptPoints = [line[0]];
   for (let i = 1; i < line.length; i++) {
-    const [from, at, to] = [kept.at(-1)!.point, line[i].point, line[i + 1]?.point];
+    const [from, at, to] = [keptPoints.at(-1)!.point, line[i].point, line[i + 1]?.point];
     const turnsBack = to && (at[0] - from[0]) * (to[0] - at[0]) + (at[1] - from[1]) * (to[1] - at[1]) < 0;
     const isSample = 'edge' in line[i];
     const isNeeded = !to || !isSample || (turnsBack && distance(from, at) > MIN_SPUR_M);
-    if (isNeeded && distance(from, at) > (to ? MIN_SEGMENT_M : 0)) kept.push(line[i]);
+    if (isNeeded && distance(from, at) > (to ? MIN_SEGMENT_M : 0)) keptPoints.push(line[i]);
   }
-  removeShortSpurs(kept);
-  return kept;
+  removeShortSpurs(keptPoints);
+  return keptPoints;
 }
 
 /** Removes short detours into a side road, which are recognised by the same points on the way in and back. */

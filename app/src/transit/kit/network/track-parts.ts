@@ -27,8 +27,8 @@ import { GHOST_ORDER } from './underground-view';
 /** A box that is part of a viaduct's pier. `position` is its centre. */
 export type Pier = { size: TrackPoint; position: TrackPoint; yaw?: number };
 /**
- * A column and the crossbeam on it (`cap`). `belowTrackM` is the distance from the track down to the top of the column, and
- * down to the middle of the crossbeam.
+ * A column and the crossbeam on it (`cap`). `belowTrackM` is the distance from the track down to the top of the column,
+ * and down to the middle of the crossbeam.
  */
 type PierShape = { width: number; belowTrackM: number; cap?: { size: TrackPoint; belowTrackM: number } };
 

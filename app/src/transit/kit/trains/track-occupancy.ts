@@ -50,8 +50,8 @@ export function createTrackOccupancy() {
       for (let axis = 0; axis < 3; axis++) request.points[request.coordinateCount++] = point[axis];
       request.box.expandByPoint(corner.fromArray(point));
     }
-    const reach = request.width / 2 + MARGIN_M;
-    request.box.expandByVector(corner.set(reach, HEADROOM_M / 2, reach));
+    const marginM = request.width / 2 + MARGIN_M;
+    request.box.expandByVector(corner.set(marginM, HEADROOM_M / 2, marginM));
   }
 
   function swap(a: number, b: number): void {

@@ -85,24 +85,21 @@ function northboundSign(data: NationalRailData, stop: NationalRailStation, path:
 
 /** Finds the nearest track parallel to a station's own, and whether it lies to the left of a northbound train. */
 function findParallelTrack(data: NationalRailData, paths: readonly RailPath[], stop: NationalRailStation) {
-  const own = paths[stop.track];
-  const middle = own.sample(stop.distance);
-  const reach = northboundSign(data, stop, own, stop.distance) * PARALLEL.headingM;
-  const heading = headingOf(own, stop.distance - reach, stop.distance + reach);
-  const candidates = paths.flatMap((other, track) => {
-    if (other === own || other.system !== own.system || other.level !== own.level) return [];
-    const { along, distance: gap, point } = nearestTrackPoint(other, middle);
+  const stationTrack = paths[stop.track];
+  const [stationX, stationY, stationZ] = stationTrack.sample(stop.distance);
+  const northwardsM = northboundSign(data, stop, stationTrack, stop.distance) * PARALLEL.headingM;
+  const north = headingOf(stationTrack, stop.distance - northwardsM, stop.distance + northwardsM);
+  const candidates = paths.flatMap((path, track) => {
+    if (path === stationTrack || path.system !== stationTrack.system || path.level !== stationTrack.level) return [];
+    const { along, distance: gap, point } = nearestTrackPoint(path, [stationX, stationY, stationZ]);
     const [x, y, z] = point;
-    const fits =
-      gap >= PARALLEL.minGapM &&
-      gap <= PARALLEL.maxGapM &&
-      Math.abs(y - middle[1]) <= PARALLEL.heightM &&
-      Math.abs(dot(headingOf(other, along - PARALLEL.headingM, along + PARALLEL.headingM), heading)) >=
-        PARALLEL.minCosine &&
-      Math.min(along, other.length - along) > PARALLEL.minToEndM;
-    return fits
-      ? { track, distance: along, gap, isLeft: heading[0] * (z - middle[2]) - heading[1] * (x - middle[0]) < 0 }
-      : [];
+    const heading = headingOf(path, along - PARALLEL.headingM, along + PARALLEL.headingM);
+    const isParallel = Math.abs(dot(heading, north)) >= PARALLEL.minCosine;
+    const isBeside = gap >= PARALLEL.minGapM && gap <= PARALLEL.maxGapM && Math.abs(y - stationY) <= PARALLEL.heightM;
+    const endsNearby = Math.min(along, path.length - along) <= PARALLEL.minToEndM;
+    if (!isParallel || !isBeside || endsNearby) return [];
+    const isLeft = north[0] * (z - stationZ) - north[1] * (x - stationX) < 0;
+    return [{ track, distance: along, gap, isLeft }];
   });
   return candidates.sort((a, b) => a.gap - b.gap)[0];
 }

@@ -48,10 +48,10 @@ export function buildNationalStation(
   function findNearbySegments(paths: readonly RailPath[]): Segment[] {
     const isNear = ([x, , z]: readonly number[]) =>
       Math.hypot(x - group.position.x, z - group.position.z) < length / 2 + TRACK_SEARCH_M;
-    const local = (point: readonly number[]) => new Vector3().fromArray(point).applyMatrix4(toStation);
+    const toLocalPoint = (point: readonly number[]) => new Vector3().fromArray(point).applyMatrix4(toStation);
     return paths.flatMap(({ points }) =>
       points.flatMap((point, index): Segment[] =>
-        index && isNear(point) ? [[local(points[index - 1]), local(point)]] : [],
+        index && isNear(point) ? [[toLocalPoint(points[index - 1]), toLocalPoint(point)]] : [],
       ),
     );
   }

@@ -23,16 +23,16 @@ export function createTrackChains(paths: readonly RailPath[]) {
   /** Returns the tracks that continue from the end of a track, the straightest first. */
   function findContinuations(link: TrackLink): TrackLink[] {
     const from = tips[link.index][link.reverse ? 0 : 1];
-    const found: (TrackLink & { score: number })[] = [];
+    const continuations: (TrackLink & { score: number })[] = [];
     for (const [index, ends] of tips.entries()) {
       if (index === link.index || paths[index].system !== paths[link.index].system) continue;
       for (const [end, { point, heading }] of ends.entries()) {
         const score = -dot(from.heading, heading);
         if (point[0] === from.point[0] && point[2] === from.point[2] && score > JOIN.minScore)
-          found.push({ index, reverse: end === 1, score });
+          continuations.push({ index, reverse: end === 1, score });
       }
     }
-    return found.sort((a, b) => b.score - a.score);
+    return continuations.sort((a, b) => b.score - a.score);
   }
 
   /** Whether a track leads to the track that trains of the opposite direction use at the next station. */
@@ -56,9 +56,9 @@ export function createTrackChains(paths: readonly RailPath[]) {
    */
   function followLine(from: TrackLink, directionTracks: DirectionTracks, used: Set<number>): TrackLink[] {
     const chain: TrackLink[] = [];
-    let last = from;
-    for (let coveredM = 0; coveredM < JOIN.reachM; coveredM += paths[last.index].length) {
-      const unusedTracks = findContinuations(last).filter(({ index }) => !used.has(index));
+    let lastTrack = from;
+    for (let coveredM = 0; coveredM < JOIN.reachM; coveredM += paths[lastTrack.index].length) {
+      const unusedTracks = findContinuations(lastTrack).filter(({ index }) => !used.has(index));
       const next =
         unusedTracks.length > 1
           ? (unusedTracks.find(({ index }) => directionTracks.sameDirection.has(index)) ??
@@ -68,7 +68,7 @@ export function createTrackChains(paths: readonly RailPath[]) {
       if (!next) break;
       chain.push(next);
       used.add(next.index);
-      last = next;
+      lastTrack = next;
     }
     return chain;
   }

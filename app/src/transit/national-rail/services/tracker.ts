@@ -48,17 +48,17 @@ export function createNationalTrainTracker() {
    * may be empty.
    */
   function ingest(stationId: string, payload: NationalRailDepartures, now: number): boolean {
-    const known = rowsByStation.get(stationId) ?? [];
+    const previousRows = rowsByStation.get(stationId) ?? [];
     const isValid = payload.status === 'available' && now <= payload.expiresAt;
     const isDeparting = ({ expected, expiresAt }: NationalDepartureRow) =>
       expected <= now && now - expected <= SHOWN_AFTER_S && now <= expiresAt;
-    const rows = [...known.filter(isDeparting), ...payload.recent_departures, ...payload.departures];
-    const usable = rows.filter(
+    const rows = [...previousRows.filter(isDeparting), ...payload.recent_departures, ...payload.departures];
+    const usableRows = rows.filter(
       ({ train, destination, scheduled }) => isValid && train && destination && !Number.isNaN(scheduled),
     );
-    rowsByStation.set(stationId, [...new Map(usable.map((row) => [rowKey(row), row])).values()]);
+    rowsByStation.set(stationId, [...new Map(usableRows.map((row) => [rowKey(row), row])).values()]);
     services = undefined;
-    return usable.length > 0 && known.every(({ expiresAt }) => now > expiresAt);
+    return usableRows.length > 0 && previousRows.every(({ expiresAt }) => now > expiresAt);
   }
 
   function createStop(station: StationRoute, row: NationalDepartureRow): Stop {

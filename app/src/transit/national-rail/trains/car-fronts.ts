@@ -5,6 +5,7 @@ import { BODY_BOTTOM_M, type NationalTrainSpec, type NationalTrainType, TRAIN_CO
 
 /** Distances of the painted layers above the body, from the lowest to the topmost, metres. */
 const LIFTS = [0.03, 0.05, 0.07, 0.085];
+const EMU900_UPPER_LAMPS = [1.47, 1.66, 0.46]; // like `lamps` in the catalogue
 
 /**
  * Paints the nose of a 700T. `lit` is true for the leading cab with white headlights, and false for the rear one with
@@ -40,7 +41,7 @@ export function paintEmuFront(car: CarPainter, type: NationalTrainType, spec: Na
   car.roofBand(frameFrom, glassTo + 0.14, (u) => glassWidthShare(u) + 0.035, LIFTS[0], TRAIN_COLOURS.darkFrame);
   car.roofBand(glassFrom + 0.12, glassTo, (u) => glassWidthShare(u) - 0.025, LIFTS[2], TRAIN_COLOURS.windscreen);
 
-  const lampSpans = type === 'EMU900' ? [spec.lamps!, [1.47, 1.66, 0.46]] : [spec.lamps!];
+  const lampSpans = type === 'EMU900' ? [spec.lamps!, EMU900_UPPER_LAMPS] : [spec.lamps!];
   const noseEnd = spec.sections.at(-1)![0];
   for (const side of BOTH_SIDES) {
     for (const [from, to, share] of lampSpans) {

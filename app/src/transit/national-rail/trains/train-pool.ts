@@ -110,12 +110,13 @@ export function createTrainPool({
 
   function draw(service: ActiveNationalService, onTrain: OnTrain, now: number): void {
     const { key, type, route, sign, row } = service;
-    const known = activeTrains.get(key);
+    const activeTrain = activeTrains.get(key);
     const { reserve } = occupancies[route.stop.system];
     const reserveTrackAt = (place: number) =>
       reserve(key, route.path, place, nationalTrainLength(type), sign, route.parts);
-    let center = known ? reachableCenter(known, service, now) : service.center;
-    const hasMoved = known?.lastRoute !== route || known.lastCenter !== center || known.lastSign !== sign;
+    let center = activeTrain ? reachableCenter(activeTrain, service, now) : service.center;
+    const hasMoved =
+      activeTrain?.lastRoute !== route || activeTrain.lastCenter !== center || activeTrain.lastSign !== sign;
     let canMove = hasMoved && reserveTrackAt(center);
     if (hasMoved && !canMove && center !== service.center) {
       // The estimated position is already beyond the train that blocks the track. The real train did not have to wait
@@ -123,8 +124,8 @@ export function createTrainPool({
       center = service.center;
       canMove = reserveTrackAt(center);
     }
-    if (!known && !canMove) return;
-    const train = known ?? assignTrain(service);
+    if (!activeTrain && !canMove) return;
+    const train = activeTrain ?? assignTrain(service);
     if (train.serviceRow?.destination !== row.destination) serviceRevision++;
     train.serviceRow = row;
     train.root.visible = true;
