@@ -34,7 +34,7 @@ export type CoachLayer = {
 };
 
 type CoachLayerOptions = {
-  /** Its group `bus` must exist. */
+  /** The airport's model. `groups.bus` must exist. */
   airport: Pick<SceneModel, 'groups'>;
   frame: AirportSceneData['meta'];
   camera: Camera;
@@ -82,7 +82,7 @@ export function createCoachLayer({
   const routeLine = createRouteLine(group);
   const labels = createCoachLabels(labelRoot, camera, (id) => selectEntity('bus', id));
   const traffic = createCoachTraffic({ network, frame, features, slices });
-  /** The drawn coaches. Their order is that of the fleet's indices. */
+  /** The drawn coaches, in the order of their indices in the fleet. */
   let drawnCoaches: readonly PreparedCoach[] = [];
   const paint = new Color();
   const followPoint = new Vector3();

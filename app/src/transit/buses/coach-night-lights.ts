@@ -46,7 +46,8 @@ const REACH_M = 32;
 const BEAM = { radiusM: 4.5, dipRad: 0.03 };
 const SPOT = { intensity: 90, distanceM: 46, angleRad: 0.32, penumbra: 0.7, decay: 1.5, aimM: 23, seenM: 550 };
 const SIZE = {
-  head: [0.46, 0.2, 0.1], // Sticks out of the coach's headlight lens, because the two would flicker in the same plane.
+  // Deep enough to stick out of the coach's headlight lens, because two surfaces in the same plane would flicker.
+  head: [0.46, 0.2, 0.1],
   tail: [0.32, 0.25, 0.08],
   beam: [1, 1, 1],
   pool: [9, 1, REACH_M],

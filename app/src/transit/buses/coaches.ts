@@ -208,7 +208,7 @@ const canDriveToReport = (distanceM: number, sinceLastReportS: number): boolean 
   distanceM > -MAX_DRIVEN_CORRECTION_M &&
   distanceM < Math.max(MAX_DRIVEN_CORRECTION_M, MAX_SPEED_MPS * sinceLastReportS);
 
-/** Returns the nearest anchor. Undefined if all are more than 1 km away. */
+/** Returns the nearest of the points around which coaches are shown. Undefined if all are more than 1 km away. */
 export function findNearestAnchor(anchors: Polyline, x: number, z: number): PlanPoint | undefined {
   let nearest: PlanPoint | undefined;
   let min = MAX_ANCHOR_DISTANCE_M ** 2;

@@ -16,7 +16,7 @@ export type DueBus = BusArrivalReport & { stop: PlanPoint | null | undefined; du
 type NextStop = { along: number; dueAt: number };
 
 const MAX_ROUTE_DISTANCE_M = 35;
-/** Coaches may stop in the street in front of a station. */
+/** Maximum distance between a stop and its route. Coaches may stop in the street in front of a station. */
 const MAX_STOP_DISTANCE_M = 60;
 /** Maximum distance along the road between a stop's position and a coach's own bay. At Taoyuan it is 84 m. */
 export const MAX_BAY_OFFSET_M = 90;
@@ -48,8 +48,8 @@ function findStopPassage(points: Polyline, stop: PlanPoint) {
 export const expectedDistanceAfter = (offset: number, agoS: number): number => offset + AVERAGE_SPEED_MPS * agoS;
 
 /**
- * Returns where a new coach may be, as distances along its route: at the start, or before a stop where a bus is due, as
- * far away as a bus drives until then.
+ * Returns possible positions of a new coach, as distances along its route. The coach is at the start, or on its way to
+ * a stop where a bus is due: as far before the stop as a bus drives in the remaining time.
  */
 export const expectedDistancesByArrivals = (points: Polyline, due: readonly DueBus[], time: number): number[] => [
   0,
@@ -100,7 +100,7 @@ export function findLikeliestPassage(
     const [from, to] = [points[i - 1], points[i]];
     const distance = distanceToSegment(from, to, x, z);
     if (distance >= MAX_ROUTE_DISTANCE_M) {
-      // The route cannot come within range before this distance.
+      // Skips the part of the route that is certainly too far away.
       i = findIndexAtDistance(distances, distances[i] + distance - MAX_ROUTE_DISTANCE_M, i + 1) - 1;
       continue;
     }

@@ -20,9 +20,9 @@ function readGuide(payload: unknown) {
   return {
     stops: rowsOf(stops).map(({ id, name }) => ({ id: textOf(id), name: textOf(name) })),
     services: rowsOf(stops).flatMap(({ services }) => rowsOf(services)),
-    /** Each row is [label, routes]. */
+    /** One row for each bay: [label, routes]. */
     bays: platforms.rows,
-    /** Each of their rows is [place, route, description]. */
+    /** Groups of connections. Each of their rows is [place, route, description]. */
     connections,
     status: textOf(asRecord(realtime)['message']),
     published: textOf(asRecord(source)['page_updated']),

@@ -26,7 +26,7 @@ type OffsetTrackSampler = SampledPath & { loop: boolean };
 type AlignmentOptions = {
   line?: KaohsiungLine;
   terrainHeight?: GroundHeight;
-  /** Points with heights above the local ground. */
+  /** Points of the line, with heights above the local ground. By default, those of the timetable's path. */
   geometry?: readonly TrackPoint[];
   stationPositions?: Readonly<Record<string, TrackPoint>>;
 };

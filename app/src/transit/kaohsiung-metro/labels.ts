@@ -91,7 +91,7 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
   }
 
   return {
-    /** Adds a train's label. It follows `position`, which is not copied. */
+    /** Adds a train's label. The label follows the vector `position`, which is not copied. */
     addTrain: (subject: Omit<Subject, 'underground'>, text: string, train: { visible: boolean }) =>
       addLabel({ ...subject, underground: subject.line !== 'C' }, text, train),
     /** Adds the label of a station or an exit. The `id` of an exit is ''. */

@@ -56,7 +56,8 @@ const STATION_DOT_PX = 6;
 const lineColour = (line: KaohsiungLine) => Number(railIdentity('kaohsiung', line).color.replace('#', '0x'));
 
 /**
- * Builds the lines and stations outside the detailed section near the airport. Returns null without the city's data.
+ * Builds the lines and stations outside the detailed section near the airport. Returns null if `regional`, the data of
+ * the city's railways, is missing.
  */
 export function* buildKaohsiungRegionalRail(
   network: BuiltMetroNetwork & { alignments: KaohsiungAlignments | null },

@@ -43,7 +43,7 @@ export type KaohsiungTrain = TimetableTrain | DemonstrationTrain;
 
 export type TrainOptions = {
   network: KaohsiungMetroNetwork;
-  /** Trains of both kinds in the layer. */
+  /** All trains of the layer: those of the timetable and those of the demonstration. */
   trains: Map<string, KaohsiungTrain>;
   labels: KaohsiungLabels;
   isNight(): boolean;

@@ -77,7 +77,8 @@ function estimateStopTimes(estimate: TaipeiArrivalEstimate, codes: readonly stri
   if (!(observedAt <= now && now < estimate.expires_at)) return undefined;
   const departure = observedAt + estimate.stop_seconds;
   if (codes.includes(estimate.station) && now < departure) return { arrival: observedAt, departure };
-  // After its due time, the train counts as standing at the station until the estimate expires, as in the scene.
+  // After its due time, a train counts as standing at the station until the estimate expires. The scene shows it there,
+  // too.
   const isComing = codes.includes(estimate.next_station) && Number.isFinite(dueAt);
   return isComing ? { arrival: dueAt, departure: dueAt } : undefined;
 }

@@ -25,7 +25,8 @@ export const apmAnnouncements: readonly ApmAnnouncement[] = apmClips.map((clip) 
 }));
 
 /**
- * Returns the clip that is due on a route. Its `key` differs each time, so that the caller can avoid playing it twice.
+ * Returns the clip that is due on a route. Its `key` changes with each cycle, so that the caller can avoid playing it
+ * twice.
  */
 export function findApmAnnouncement(
   timeMs: number,

@@ -65,12 +65,14 @@ const middle: TrackPoint = [0, 0, 0];
 const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
 
-/** Places a train on the guideway at the right of the route's line. It uses the same one in both directions. */
+/**
+ * Places a train on the guideway at the right of the route's line. A train uses the same guideway in both directions.
+ */
 export function placeApmTrain({ root }: TrainModel, path: SampledPath, distance: number): void {
   root.position.fromArray(besideLine(path, distance, GUIDEWAY_OFFSET_M, 0, middle));
   for (let i = 0; i < root.children.length; i++) {
     const part = root.children[i];
-    // the last part is the gangway, in the middle of the train
+    // The last part is the gangway in the middle of the train.
     const isCar = i < CAR_COUNT;
     const partDistance = distance + (isCar ? (i - 0.5) * CAR_PITCH_M : 0);
     part.position.fromArray(besideLine(path, partDistance, GUIDEWAY_OFFSET_M, 0, middle)).sub(root.position);

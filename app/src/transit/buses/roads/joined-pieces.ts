@@ -1,7 +1,7 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { MatchedRoutePath } from './router';
 
-/** Across longer gaps, the route of the coach is unknown. */
+/** Maximum gap that is closed. Across a longer one, the coach's route is unknown. */
 const MAX_GAP_M = 35;
 const CURVE = { stepM: 1.2, reach: 2 / 3 }; // with this reach, a U-turn is almost a half circle
 

@@ -103,8 +103,10 @@ export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anch
 }
 
 export type Pavement = {
-  /** Returns the height of the road nearest to `y`. Undefined if there is none within 0.65 m. */
+  /**
+   * Returns the height of the road surface at (x, z) that is nearest to `y`. Undefined if there is none within 0.65 m.
+   */
   surface(x: number, z: number, y: number): number | undefined;
-  /** Whether a whole coach stands on roads. */
+  /** Whether a coach at this pose stands on roads with its whole length and width. */
   supports(pose: RoadPose | undefined): boolean;
 };

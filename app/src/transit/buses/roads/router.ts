@@ -21,14 +21,17 @@ export type CoachRoadRouter = Pavement & {
    * coordinates.
    */
   routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]>;
-  /** Returns the pose on the nearest road for a single position, in the lane direction closest to `direction`. */
+  /**
+   * Returns the pose on the road that is nearest to a single position. `direction` decides in which of the road's two
+   * directions the coach faces.
+   */
   place(point: PlanPoint, direction?: PlanPoint): RoadPose | undefined;
 };
 
 const MATCH_STEP_M = 12;
 /** Shorter detours into a side road and back are errors of the route's shape, and are removed. */
 const MIN_SPUR_M = 24;
-/** Corners next to shorter segments could not be rounded. */
+/** Shorter segments are removed, because the corners next to them could not be rounded. */
 const MIN_SEGMENT_M = 1.5;
 const POSE_STEP_M = 1.2;
 const MIN_POSES = 9;

@@ -19,7 +19,7 @@ type StationDistances = Pick<TrackPath, 'anchor'>;
 const NOMINAL = { speed: 22, minS: 12 };
 const LATER_STOP = { speed: 25, sinceReportS: 60, slackM: 0.1 };
 const RAMP_SHARE = 0.12;
-/** Maximum progress between two stations by estimate. The train arrives only when a report says so. */
+/** Maximum estimated progress between two stations. A train arrives only when a report says so. */
 const MAX_PROGRESS = 0.995;
 const OVERDUE_S = 15;
 const COMING_IN_S = 25;

@@ -52,7 +52,7 @@ export function* mergeStaticMeshSteps(root: Object3D): SlicedBuild<void> {
   freezeMatrices(root);
 }
 
-/** Hides the merged mesh only where the camera is too far away for each of the meshes in it. */
+/** Hides the merged mesh once the camera is too far away for all of the meshes in it. */
 function limitDrawDistance(drawn: Object3D, members: readonly Mesh[]): void {
   const metres = Math.max(...members.map(({ userData }) => (userData as DistanceFlags).maxCameraDistance ?? Infinity));
   if (metres < Infinity) hideBeyond(metres, drawn);

@@ -283,7 +283,7 @@ export function createClipPlayer<Played extends Clip>({
 
   return {
     select,
-    canPlay: prepareToPlay,
+    prepareToPlay,
     play,
     hasPlayed: (key: string) => played.has(key),
     stop,

@@ -97,7 +97,8 @@ export function createStationAudio({
     const { station, rows = [], time, visible = true } = request;
     lastUpdate = request;
     const selection = selected;
-    if (!player.canPlay(selection !== undefined && selection.id === station && visible) || !selection) return false;
+    if (!player.prepareToPlay(selection !== undefined && selection.id === station && visible) || !selection)
+      return false;
     for (const [event, isDue] of DUE_WINDOWS) {
       if (player.current && (event === 'arrival' || event === player.current.event)) continue;
       for (const clip of selection.clips) {

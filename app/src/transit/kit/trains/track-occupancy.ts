@@ -2,7 +2,10 @@ import { Box3, Vector3 } from 'three';
 import type { TrackPoint } from '../network-data';
 import type { SampledPath } from '../track-path';
 
-/** A section of single track that several routes share. With `reverse`, this route runs through it backwards. */
+/**
+ * A section of single track that several routes share. With `reverse`, this route runs through it in the opposite
+ * direction.
+ */
 type SharedSection = { index: number; start: number; end: number; reverse?: boolean };
 
 type Reservation = {
@@ -66,8 +69,8 @@ export function createTrackOccupancy() {
   }
 
   /**
-   * Reserves `length` metres of track around `centre` for the train `key`. Returns false if another one is in the way;
-   * the train then keeps its former reservation.
+   * Reserves `length` metres of track around `centre` for the train `key`. Returns false if another train is in the
+   * way; this train then keeps its previous reservation.
    */
   function reserve(
     key: string,

@@ -19,7 +19,7 @@ type TrainDisplayOptions = {
 };
 
 const NEAR_M = 600; // at this distance, a car is some 45 px long on a phone
-// factor for the distance of trains that are already drawn in full, so that they do not switch back and forth
+// Factor for the distance of trains that are already drawn in full, so that they do not switch back and forth
 const HYSTERESIS = 0.85;
 
 /**

@@ -18,7 +18,7 @@ const SLOT = { reachM: 32, minM: 2.35, widthM: 4.6, maxDistanceM: 30 };
  * whole length.
  */
 export function deriveSidePlatforms(segments: readonly Segment[], length: number): PlatformRing[] {
-  const parallel = segments.filter(
+  const parallelSegments = segments.filter(
     ([a, b]) =>
       Math.min(Math.abs(a.z), Math.abs(b.z)) <= SIDE_PLATFORM.reachM &&
       Math.max(Math.abs(a.y), Math.abs(b.y)) <= MAX_HEIGHT_DIFFERENCE_M &&
@@ -27,14 +27,15 @@ export function deriveSidePlatforms(segments: readonly Segment[], length: number
   const count = Math.ceil(length / SIDE_PLATFORM.stepM);
   const sections = Array.from({ length: count + 1 }, (_, index) => {
     const x = length * (index / count - 0.5);
-    const crossed = parallel.filter(([a, b]) => Math.min(a.x, b.x) <= x && x < Math.max(a.x, b.x));
-    return { x, zs: crossed.map(([a, b]) => MathUtils.mapLinear(x, a.x, b.x, a.z, b.z)) };
+    const segmentsAtX = parallelSegments.filter(([a, b]) => Math.min(a.x, b.x) <= x && x < Math.max(a.x, b.x));
+    return { x, trackZs: segmentsAtX.map(([a, b]) => MathUtils.mapLinear(x, a.x, b.x, a.z, b.z)) };
   });
-  if (sections.some(({ zs }) => zs.length < 2)) return [];
+  if (sections.some(({ trackZs }) => trackZs.length < 2)) return [];
   return [-1, 1].map((side) => {
-    const edge = sections.map(
-      ({ x, zs }): PlanPoint => [x, side * (Math.max(...zs.map((z) => side * z)) + TRACK_CLEARANCE_M)],
-    );
+    const edge = sections.map(({ x, trackZs }): PlanPoint => {
+      const toOutermostTrackM = Math.max(...trackZs.map((z) => side * z));
+      return [x, side * (toOutermostTrackM + TRACK_CLEARANCE_M)];
+    });
     const back = edge.map(([x, z]): PlanPoint => [x, z + side * SIDE_PLATFORM.widthM]).reverse();
     return { ring: [...edge, ...back], boardingSegments: count };
   });

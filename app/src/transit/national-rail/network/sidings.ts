@@ -4,8 +4,8 @@ import type { StationRoute } from './station-routes';
 
 const SIDING = { maxOffsetM: 10, minLengthM: 350, maxDetour: 0.05 };
 /**
- * Length of the connecting track for each metre between siding and line. Used where the map has no switch between the
- * two.
+ * Length of the connecting track, as a multiple of the distance between siding and main track. Used where the map has
+ * no switch between the two.
  */
 const TURNOUT_RATIO = 9;
 

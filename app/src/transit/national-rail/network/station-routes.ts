@@ -83,7 +83,7 @@ function northboundSign(data: NationalRailData, stop: NationalRailStation, path:
   return dot(headingOf(path, center - 40, center + 40), northboundDirection(data, stop)) >= 0 ? 1 : -1;
 }
 
-/** Finds the nearest track parallel to a station's own, and whether it lies to the left of a northbound train. */
+/** Finds the nearest track parallel to a station's track, and whether it lies to the left of a northbound train. */
 function findParallelTrack(data: NationalRailData, paths: readonly RailPath[], stop: NationalRailStation) {
   const stationTrack = paths[stop.track];
   const [stationX, stationY, stationZ] = stationTrack.sample(stop.distance);

@@ -15,7 +15,7 @@ import {
 } from './platform-places';
 import type { RailMeshFactory } from './tracks';
 
-/** Underground stations with a platform on each side that the map lacks. */
+/** Underground stations with one platform on each side. The map lacks these platforms. */
 const SIDE_PLATFORM_STATIONS = ['TRA-5622257947', 'TRA-5622257949', 'TRA-5981431121'];
 const COLOURS = { platform: 0xb1aca0, edge: 0xe8bf55 };
 const RING = { baseM: 0.12, heightM: 0.9 };

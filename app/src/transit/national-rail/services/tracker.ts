@@ -40,7 +40,7 @@ export function createNationalTrainTracker() {
   const rowsByStation = new Map<string, NationalDepartureRow[]>();
   let routesByName: Map<string, StationRoute> | undefined;
   let services: { stops: Stop[]; service: ActiveNationalService }[] | undefined;
-  /** Reused by each call of `active`, so that frames allocate no memory. */
+  /** Reused by each call of `updateRunningServices`, so that frames allocate no memory. */
   const running = new Map<string, ActiveNationalService>();
 
   /**

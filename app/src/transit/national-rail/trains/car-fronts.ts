@@ -5,7 +5,7 @@ import { BODY_BOTTOM_M, type NationalTrainSpec, type NationalTrainType, TRAIN_CO
 
 /** Distances of the painted layers above the body, from the lowest to the topmost, metres. */
 const LIFTS = [0.03, 0.05, 0.07, 0.085];
-const EMU900_UPPER_LAMPS = [1.47, 1.66, 0.46]; // like `lamps` in the catalogue
+const EMU900_UPPER_LAMPS = [1.47, 1.66, 0.46]; // start, end and distance from the middle, like `lamps` in the catalogue
 
 /**
  * Paints the nose of a 700T. `lit` is true for the leading cab with white headlights, and false for the rear one with

@@ -59,7 +59,7 @@ export function paintHighSpeedLivery(car: CarPainter, { stripe }: NationalTrainS
     (x) => [stripeTop, stripeTop + darkBand * smoothstep(from, from + 1.4, x)],
     TRAIN_COLOURS.darkBand,
   );
-  // below the stripe, which rises behind the nose
+  // The skirt below the stripe, which rises behind the nose
   paintCurved(from, stripeFullX, (x) => [BODY_BOTTOM_M, stripeBottomAt(x)], TRAIN_COLOURS.skirt);
   paintCurved(0, from, () => [BODY_BOTTOM_M, lowAtNose], TRAIN_COLOURS.skirt);
   paintCurved(0, from, (x) => [lowAtNose, MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * from)))], stripe);

@@ -16,7 +16,10 @@ import { type NationalTrainType, nationalTrainCatalogue, nationalTrainLength, TR
 export type NationalTrainModel = {
   model: NationalTrainType;
   root: Group;
-  /** Copies of the cars that are underground while others are not. Belongs to the overlay. */
+  /**
+   * Shows the cars that are in a tunnel through the ground, while `root` shows the others. Undefined for trains that
+   * are always drawn as a whole.
+   */
   cutawayRoot: Group | undefined;
   length: number;
   /** Position of the train's label in the scene. Updated by `place`. */
