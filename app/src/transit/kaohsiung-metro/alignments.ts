@@ -74,11 +74,12 @@ function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, 
 /** Rounds the corners of a line. The result has a point every 5 m. */
 function roundTrackCorners(points: readonly TrackPoint[], loop = false, maxCutM = 35): TrackPoint[] {
   const corners = loop ? points.slice(0, -1) : points;
-  const curve = corners.flatMap((corner, i) =>
-    !loop && (i === 0 || i === corners.length - 1)
-      ? [corner]
-      : roundCorner(corners.at(i - 1)!, corner, corners[(i + 1) % corners.length], maxCutM),
-  );
+  const curve = corners.flatMap((corner, i) => {
+    const isEnd = !loop && (i === 0 || i === corners.length - 1);
+    if (isEnd) return [corner];
+    const [before, after] = [corners.at(i - 1)!, corners[(i + 1) % corners.length]];
+    return roundCorner(before, corner, after, maxCutM);
+  });
   if (loop) curve.push(curve[0]);
   const { length, sample } = createTrackPath({
     points: curve.filter((point, i) => i === 0 || planDistance(point, curve[i - 1]) > 0.001),

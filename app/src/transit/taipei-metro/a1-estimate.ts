@@ -36,15 +36,15 @@ export function refreshSegmentTiming(report: MetroTrainReport, previous?: Segmen
   const key = [direction, ...segment, trip].join('/');
   const stops = new Map(previous?.trip === trip ? previous.stops : []);
   for (const stop of timeline) stops.set(stop.station, stop);
-  const sameSegment = previous?.key === key ? previous : undefined;
+  const earlierTiming = previous?.key === key ? previous : undefined;
   const keepPlausible = (time = Number.NaN, maxAgoS: number, maxAheadS: number) =>
     time >= observedAt - maxAgoS && time <= observedAt + maxAheadS ? time : undefined;
   const reportedArrival =
-    keepPlausible(stops.get(segment[1])?.arrival, PLAUSIBLE_S.near, PLAUSIBLE_S.far) ?? sameSegment?.arrival;
-  const departure =
-    keepPlausible(stops.get(segment[0])?.departure, PLAUSIBLE_S.far, PLAUSIBLE_S.near) ??
-    sameSegment?.departure ??
-    (reportedArrival ?? observedAt + USUAL_SEGMENT_S / 2) - USUAL_SEGMENT_S;
+    keepPlausible(stops.get(segment[1])?.arrival, PLAUSIBLE_S.near, PLAUSIBLE_S.far) ?? earlierTiming?.arrival;
+  const reportedDeparture =
+    keepPlausible(stops.get(segment[0])?.departure, PLAUSIBLE_S.far, PLAUSIBLE_S.near) ?? earlierTiming?.departure;
+  const assumedArrival = reportedArrival ?? observedAt + USUAL_SEGMENT_S / 2;
+  const departure = reportedDeparture ?? assumedArrival - USUAL_SEGMENT_S;
   const arrival =
     reportedArrival !== undefined && reportedArrival > departure ? reportedArrival : departure + USUAL_SEGMENT_S;
   return { key, trip, departure, arrival, stops };

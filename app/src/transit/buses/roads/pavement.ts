@@ -28,9 +28,11 @@ export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anch
     const maxX = Math.max(x, positions[b], positions[c]);
     const minZ = Math.min(z, positions[b + 2], positions[c + 2]);
     const maxZ = Math.max(z, positions[b + 2], positions[c + 2]);
-    const isNear = (anchor: PlanPoint) =>
-      Math.max(minX - anchor[0], 0, anchor[0] - maxX) ** 2 + Math.max(minZ - anchor[1], 0, anchor[1] - maxZ) ** 2 <=
-      NEAR_ANCHOR_M ** 2;
+    const isNear = ([anchorX, anchorZ]: PlanPoint) => {
+      const distanceX = Math.max(minX - anchorX, 0, anchorX - maxX);
+      const distanceZ = Math.max(minZ - anchorZ, 0, anchorZ - maxZ);
+      return distanceX ** 2 + distanceZ ** 2 <= NEAR_ANCHOR_M ** 2;
+    };
     if (!anchors.some(isNear)) return;
     const y = positions[a + 1];
     const [bx, by, bz] = [positions[b] - x, positions[b + 1] - y, positions[b + 2] - z];

@@ -176,10 +176,10 @@ function resampleLine(line: Polyline): PlanPoint[] {
     if (index === 0) return [to];
     const [x, z] = line[index - 1];
     const steps = Math.max(1, Math.ceil(distance([x, z], to) / MATCH_STEP_M));
-    return Array.from(
-      { length: steps },
-      (_, i): PlanPoint => [x + ((to[0] - x) * (i + 1)) / steps, z + ((to[1] - z) * (i + 1)) / steps],
-    );
+    return Array.from({ length: steps }, (_, i): PlanPoint => {
+      const share = (i + 1) / steps;
+      return [x + (to[0] - x) * share, z + (to[1] - z) * share];
+    });
   });
 }
 

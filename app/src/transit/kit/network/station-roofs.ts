@@ -76,8 +76,10 @@ function addWingRoof(site: StationSite, platform: Platform): void {
   const side = sideOf(platform);
   const span = platform.width + 2.15;
   const heightAt = (across: number) => 5.1 + 2.26 * (1 - across) - 0.75 * Math.sin(Math.PI * across);
+  const lengthAt = (across: number) => length + 8 - 5 * across;
+  const middleXAt = (across: number) => side * (4 + 10 * (across - 0.5));
   addCurvedRoof(site, 8, (along, across) => [
-    4 * side + (along - 0.5) * (length + 8 - 5 * across) + side * (across - 0.5) * 10,
+    middleXAt(across) + (along - 0.5) * lengthAt(across),
     heightAt(across),
     platform.z + side * (across - 0.5) * span,
   ]);

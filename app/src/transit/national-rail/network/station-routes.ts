@@ -39,9 +39,12 @@ const KAOHSIUNG_LINE =
 function northboundDirection({ airport, stations }: NationalRailData, { name, point }: NationalRailStation): PlanPoint {
   if (airport !== 'RCKH') return airport === 'RCMQ' ? [-1, 0] : [1, 0];
   const index = KAOHSIUNG_LINE.indexOf(name);
-  const step = index === KAOHSIUNG_LINE.length - 1 ? -1 : 1;
-  const neighbour = index < 0 ? undefined : stations.find((other) => other.name === KAOHSIUNG_LINE[index + step]);
-  return neighbour ? [step * (neighbour.point[0] - point[0]), step * (neighbour.point[1] - point[1])] : [0, -1];
+  const isNorthernmost = index === KAOHSIUNG_LINE.length - 1;
+  const neighbourName = KAOHSIUNG_LINE[isNorthernmost ? index - 1 : index + 1];
+  const neighbour = index < 0 ? undefined : stations.find((other) => other.name === neighbourName);
+  if (!neighbour) return [0, -1];
+  const [from, to] = isNorthernmost ? [neighbour.point, point] : [point, neighbour.point];
+  return [to[0] - from[0], to[1] - from[1]];
 }
 
 function buildRoute(
