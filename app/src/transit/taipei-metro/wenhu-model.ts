@@ -77,19 +77,25 @@ function buildWenhuCarBody(cabSide: number): BufferGeometry {
   const positions = loft.flatMap(([x, widthShare, heightShare]) =>
     section.flatMap((point) => [x, BODY.middle + point.y * heightShare, point.x * widthShare]),
   );
-  const ringSize = section.length;
-  const lastRingStart = ringSize * (loft.length - 1);
-  const index: number[] = [];
-  for (let here = 0; here < lastRingStart; here++) {
-    const next = here % ringSize === ringSize - 1 ? here + 1 - ringSize : here + 1;
-    index.push(here, next + ringSize, next, here, here + ringSize, next + ringSize);
-  }
+  const index = connectRings(section.length, loft.length);
+  const lastRingStart = section.length * (loft.length - 1);
   for (const [a, b, c] of ShapeUtils.triangulateShape(section, []))
     index.push(a, b, c, lastRingStart + a, lastRingStart + c, lastRingStart + b);
   return toCreasedNormals(
     new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3)).setIndex(index),
     0.8,
   );
+}
+
+/** Returns the triangles between rings of points that follow each other in a list. Every ring has `ringSize` points. */
+function connectRings(ringSize: number, ringCount: number): number[] {
+  const index: number[] = [];
+  for (let here = 0; here < ringSize * (ringCount - 1); here++) {
+    const isLastOfRing = here % ringSize === ringSize - 1;
+    const next = isLastOfRing ? here + 1 - ringSize : here + 1;
+    index.push(here, next + ringSize, next, here, here + ringSize, next + ringSize);
+  }
+  return index;
 }
 
 const roundedPanel = (width: number, height: number, radius: number) =>

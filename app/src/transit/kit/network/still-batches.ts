@@ -54,8 +54,10 @@ export function* mergeStaticMeshSteps(root: Object3D): SlicedBuild<void> {
 
 /** Hides the merged mesh once the camera is too far away for all of the meshes in it. */
 function limitDrawDistance(drawn: Object3D, members: readonly Mesh[]): void {
-  const metres = Math.max(...members.map(({ userData }) => (userData as DistanceFlags).maxCameraDistance ?? Infinity));
-  if (metres < Infinity) hideBeyond(metres, drawn);
+  const farthestM = Math.max(
+    ...members.map(({ userData }) => (userData as DistanceFlags).maxCameraDistance ?? Infinity),
+  );
+  if (farthestM < Infinity) hideBeyond(farthestM, drawn);
   for (const { userData } of members) delete (userData as DistanceFlags).maxCameraDistance;
 }
 

@@ -235,7 +235,7 @@ export function createClipPlayer<Played extends Clip>({
     return true;
   }
 
-  function visibility(): void {
+  function adaptToVisibility(): void {
     if (!isHidden()) {
       if (selection && !muted && !pausedBySystem) resume();
     } else if (!settings.state.background) {
@@ -267,7 +267,7 @@ export function createClipPlayer<Played extends Clip>({
     onPovLivePlaying((isLive) => isLive && stop()),
   ];
   const listeners = new AbortController();
-  onVisibilityChange(visibility, listeners.signal, document);
+  onVisibilityChange(adaptToVisibility, listeners.signal, document);
 
   function dispose(): void {
     if (disposed) return;
@@ -289,7 +289,7 @@ export function createClipPlayer<Played extends Clip>({
     stop,
     cancel,
     retry,
-    visibility,
+    visibility: adaptToVisibility,
     dispose,
     get state() {
       return state;

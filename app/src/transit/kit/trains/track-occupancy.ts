@@ -70,7 +70,7 @@ export function createTrackOccupancy() {
 
   /**
    * Reserves `length` metres of track around `centre` for the train `key`. Returns false if another train is in the
-   * way; this train then keeps its previous reservation.
+   * way. The train `key` then keeps its previous reservation.
    */
   function reserve(
     key: string,
