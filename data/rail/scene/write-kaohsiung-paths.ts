@@ -27,7 +27,7 @@ export const kaohsiungLinePaths: Record<'R' | 'O' | 'C', TrackPoint[]> = {
 ${lines.join('\n')}
 };
 
-/** SHA-256 digests of the data that the packages held of these lines when the table was written. */
+/** SHA-256 digests of the lines above, and of the package files that held these lines when this table was written. */
 // biome-ignore format: generated
 export const kaohsiungPathsOrigin = ${JSON.stringify(kaohsiungPathsOrigin(), null, 2)};
 `,

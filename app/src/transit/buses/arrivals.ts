@@ -5,7 +5,7 @@ import { pageClock } from '../../runtime/requests/page-clock';
 import type { BusArrivalReport, BusNetwork, RouteTexts } from './network';
 import './buses.css';
 
-/** Allowed age of a report in seconds. It may lie slightly in the future. */
+/** Allowed age of a report in seconds. Reports may be dated slightly in the future. */
 const REPORT_AGE_S = { min: -60, below: 600 };
 
 export const isOutdated = (ageS: number): boolean => ageS >= REPORT_AGE_S.below || ageS < REPORT_AGE_S.min;

@@ -22,7 +22,10 @@ import { buildCoachParts, ROAD_COACH, setCoachGlassNight } from './coach-parts';
 type CoachPose = { x: number; y: number; z: number; yaw: number; pitch?: number };
 
 type CoachFleet = {
-  /** Meshes with `busVehicle` in their userData. `lodInstanceIndices` there maps an instance to its coach's index. */
+  /**
+   * Instanced meshes whose userData has `busVehicle`, and `lodInstanceIndices` with the coach's index for each
+   * instance.
+   */
   pickables: InstancedMesh[];
   /** Draws coach number `index` in the current frame. A focused coach is always drawn in full detail. */
   set(index: number, pose: CoachPose, color: ColorRepresentation, focused?: boolean): void;
@@ -81,16 +84,16 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
     return { meshes, paint: paintMesh, indices, used: 0 };
   }
 
-  function updateInstances(set: CoachInstances): void {
-    set.indices.length = set.used;
-    for (const mesh of set.meshes) {
-      mesh.count = set.used;
-      mesh.visible = set.used > 0;
+  function updateInstances(instances: CoachInstances): void {
+    instances.indices.length = instances.used;
+    for (const mesh of instances.meshes) {
+      mesh.count = instances.used;
+      mesh.visible = instances.used > 0;
       mesh.boundingSphere = null;
       mesh.boundingBox = null;
     }
-    set.paint.instanceMatrix.needsUpdate = set.paint.instanceColor!.needsUpdate = true;
-    set.used = 0;
+    instances.paint.instanceMatrix.needsUpdate = instances.paint.instanceColor!.needsUpdate = true;
+    instances.used = 0;
   }
 
   return {

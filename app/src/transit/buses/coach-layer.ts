@@ -34,7 +34,7 @@ export type CoachLayer = {
 };
 
 type CoachLayerOptions = {
-  /** Its group `bus` must exist. */
+  /** The airport's model. `groups.bus` must exist. */
   airport: Pick<SceneModel, 'groups'>;
   frame: AirportSceneData['meta'];
   camera: Camera;
@@ -48,8 +48,8 @@ type CoachLayerOptions = {
 };
 
 /**
- * How soon to request again after an offline response. By then, the bus handler has the live response that came too
- * late for the last request.
+ * How soon to request again after an offline response. If the last request only took too long, its live response has
+ * been cached by then.
  */
 const OFFLINE_RETRY_MS = 10_000;
 const TEXT_INTERVAL_S = 5;
@@ -82,7 +82,7 @@ export function createCoachLayer({
   const routeLine = createRouteLine(group);
   const labels = createCoachLabels(labelRoot, camera, (id) => selectEntity('bus', id));
   const traffic = createCoachTraffic({ network, frame, features, slices });
-  /** The drawn coaches. Their order is that of the fleet's indices. */
+  /** The drawn coaches, in the order of their indices in the fleet. */
   let drawnCoaches: readonly PreparedCoach[] = [];
   const paint = new Color();
   const followPoint = new Vector3();

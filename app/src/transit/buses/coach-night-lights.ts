@@ -46,7 +46,8 @@ const REACH_M = 32;
 const BEAM = { radiusM: 4.5, dipRad: 0.03 };
 const SPOT = { intensity: 90, distanceM: 46, angleRad: 0.32, penumbra: 0.7, decay: 1.5, aimM: 23, seenM: 550 };
 const SIZE = {
-  head: [0.46, 0.2, 0.1], // Sticks out of the coach's headlight lens, because the two would flicker in the same plane.
+  // Deep enough to stick out of the coach's headlight lens, because two surfaces in the same plane would flicker.
+  head: [0.46, 0.2, 0.1],
   tail: [0.32, 0.25, 0.08],
   beam: [1, 1, 1],
   pool: [9, 1, REACH_M],
@@ -121,17 +122,17 @@ export function createCoachNightLights({
 
   /** Returns the selected bus, otherwise the nearest one, among those that have no spot lights yet. */
   function pickBusForSpots(items: readonly LitCoach[], count: number, eye: Vector3, selected?: string | null) {
-    let best: LitCoach | undefined;
-    let min = Infinity;
+    let chosen: LitCoach | undefined;
+    let lowestRank = Infinity;
     for (let index = 0; index < count; index++) {
       const bus = items[index];
       const distance = Math.hypot(bus.x - eye.x, bus.y - eye.y, bus.z - eye.z);
       const rank = bus.id === selected ? -1 : distance;
-      if (distance > SPOT.seenM || rank >= min || spotLitBuses.includes(bus)) continue;
-      best = bus;
-      min = rank;
+      if (distance > SPOT.seenM || rank >= lowestRank || spotLitBuses.includes(bus)) continue;
+      chosen = bus;
+      lowestRank = rank;
     }
-    return best;
+    return chosen;
   }
 
   function aimSpot(spot: SpotLight, slot: number, bus: LitCoach | undefined): void {
@@ -171,7 +172,10 @@ export function createCoachNightLights({
   };
 }
 
-/** Moves `position` to the line through one of a bus's headlights. Even slots are on the bus's −x side. */
+/**
+ * Moves `position` to a point in line with one of a bus's headlights, `forward` metres ahead of the middle of the bus.
+ * Even slots are the headlights on the −x side.
+ */
 function moveToLamp(position: Vector3, bus: LitCoach, slot: number, forward: number, up: number): void {
   const lateral = (slot % 2 === 0 ? -1 : 1) * LAMP_SHARE * (bus.width ?? ROAD_COACH.width);
   const cos = Math.cos(bus.yaw);

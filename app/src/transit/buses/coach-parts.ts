@@ -118,11 +118,11 @@ function addSideWindows({ length, width, box }: Body, side: number, bays: number
     return [start + PILLAR_M / 2, start + pitch - PILLAR_M / 2];
   });
   for (const door of doors) {
-    const half = door.width / 2 + DOOR_FRAME_M;
+    const halfDoorM = door.width / 2 + DOOR_FRAME_M;
     panes = panes
       .flatMap(([from, to]) => [
-        [from, Math.min(to, door.z - half)],
-        [Math.max(from, door.z + half), to],
+        [from, Math.min(to, door.z - halfDoorM)],
+        [Math.max(from, door.z + halfDoorM), to],
       ])
       .filter(([from, to]) => to - from > MIN_PANE_M);
   }

@@ -35,14 +35,16 @@ type SavedMotion = Pick<PreparedCoach, 'motion' | 'queuedBehind' | 'speedLimit'>
 export function createCoachSimulation() {
   const drawnCoaches: PreparedCoach[] = [];
   let simulatedUntil = -Infinity;
-  /** Creates the coaches of a response that is not applied yet, from those that exist. */
+  /** Creates the coaches of the latest response from the present ones. Undefined once the response has been applied. */
   let createUpdatedCoaches: (() => PreparedCoach[]) | undefined;
   /**
    * The state when the last request was sent: when it was due, up to when the coaches were simulated, and how they were
    * moving.
    */
   const lastRequest = { dueAt: Infinity, simulatedUntil: -Infinity, savedMotions: [] as SavedMotion[] };
-  /** Whether the page was just opened or without frames for long, and no response has arrived since. */
+  /**
+   * Whether the positions wait for a fresh response: after the page was opened, and after a long time without frames.
+   */
   let isOutOfDate = true;
   /** When the first request after a long time without frames was sent. */
   let resumedAt = -Infinity;
@@ -68,11 +70,12 @@ export function createCoachSimulation() {
    */
   function restartFromReports(now: number): void {
     const { coaches } = simulation;
-    const ages = coaches.map(({ observed_at }) => now - observed_at).filter((age) => age > 0 && !isOutdated(age));
-    const untilAge = Math.max(0, Math.min(...ages) - ALL_STOPPED_AGE_S);
+    const reportAges = coaches.map(({ observed_at }) => now - observed_at).filter((age) => age > 0 && !isOutdated(age));
+    const oldestAge = Math.max(0, ...reportAges);
+    const allStoppedAgoS = Math.max(0, Math.min(...reportAges) - ALL_STOPPED_AGE_S);
     coaches.forEach(resetMotion);
-    for (let age = Math.max(0, ...ages); age > untilAge; age -= STEP_S) {
-      const time = now - age;
+    for (let agoS = oldestAge; agoS > allStoppedAgoS; agoS -= STEP_S) {
+      const time = now - agoS;
       simulateStep(
         coaches.filter(({ observed_at }) => observed_at <= time),
         time,
@@ -89,9 +92,10 @@ export function createCoachSimulation() {
    */
   function applyUpdate(createCoaches: () => PreparedCoach[]): void {
     const currentTime = simulatedUntil;
-    const isInTime = !isOutOfDate && currentTime - lastRequest.simulatedUntil < MAX_RESPONSE_DELAY_S;
-    // On a slow page, the simulation has not reached that moment yet.
-    if (isInTime && lastRequest.dueAt > currentTime) return;
+    const hasArrivedInTime = !isOutOfDate && currentTime - lastRequest.simulatedUntil < MAX_RESPONSE_DELAY_S;
+    // On a slow page, the simulation has not yet reached the moment when the request was due. `update` then tries
+    // again.
+    if (hasArrivedInTime && lastRequest.dueAt > currentTime) return;
     createUpdatedCoaches = undefined;
     if (isOutOfDate) {
       simulation.coaches = createCoaches();
@@ -100,12 +104,12 @@ export function createCoachSimulation() {
       return;
     }
     const drawnPositions = new Map(simulation.coaches.map((coach) => [coach.id, drawnPositionOnPath(coach)]));
-    if (isInTime) {
+    if (hasArrivedInTime) {
       restoreLastRequest();
       simulateUntil(lastRequest.dueAt);
     }
     simulation.coaches = createCoaches();
-    if (isInTime) simulateUntil(currentTime);
+    if (hasArrivedInTime) simulateUntil(currentTime);
     for (const coach of simulation.coaches) keepDrawnPosition(coach, drawnPositions.get(coach.id));
   }
 

@@ -8,10 +8,10 @@ const BRAKING_MPS2 = 1.2;
 const SCAN = { stepM: 4, maxLateralM: 3 };
 const MAX_HEIGHT_DIFFERENCE_M = 3;
 /**
- * Reports are compared shortly after they were made. A coach that is then this far ahead of another has overtaken it,
- * and does not wait for it. Values measured at all airports: with a smaller distance, coaches that stop at the second
- * bay drive through those at the first. Without the time, a coach that has just departed waits for the others until its
- * next report.
+ * A coach that is `minLeadM` ahead of another one has overtaken it, and does not wait for it. Their positions are
+ * compared `afterReportS` after the later of their reports. Both values were measured at all airports. With a smaller
+ * distance, coaches that stop at the second bay drive through those at the first. With a shorter time, a coach that has
+ * just departed waits for the others until its next report.
  */
 const OVERTAKEN = { minLeadM: 230, afterReportS: 20 };
 
@@ -21,8 +21,8 @@ const nearbyCoaches: PreparedCoach[] = [];
 /**
  * Makes a coach queue behind those ahead of it on its path, and behind those that enter its path from another road.
  * Otherwise many would overlap at a stop, because each is moved by its own reports alone. Two coaches never wait for
- * each other. Returns true if a new coach was moved back behind another: it may now overlap the next one, so call it
- * again.
+ * each other. Returns true if a new coach was moved back behind another one. The coach may then overlap the next one,
+ * so call the function again.
  */
 export function queueBehindOthers(coach: PreparedCoach, drawn: readonly PreparedCoach[]): boolean {
   const { id, path, motion } = coach;
@@ -67,8 +67,8 @@ export function queueBehindOthers(coach: PreparedCoach, drawn: readonly Prepared
 }
 
 /**
- * Returns how far beyond `probe` a point lies along the path. NaN if it is too far from there, or if (dx, dz) points
- * backwards.
+ * Returns how far beyond `probe` the point (x, z) lies along the path. NaN if the point is not near `probe`, or if the
+ * direction (dx, dz) is against the path's.
  */
 function distanceBeyondProbe(x: number, z: number, dx: number, dz: number): number {
   const beyondM = (x - probe.x) * probe.dx + (z - probe.z) * probe.dz;
@@ -79,8 +79,8 @@ function distanceBeyondProbe(x: number, z: number, dx: number, dz: number): numb
 
 /**
  * Whether a coach has overtaken another one that is drawn `aheadM` ahead of it. Compares their estimated positions
- * shortly after the later of their two reports, because these are the same on every device. Drawn positions depend on
- * when a device received the reports: a difference of two seconds would decide for minutes which coach waits.
+ * shortly after the later of their two reports, because estimated positions are the same on every device. Drawn
+ * positions depend on when a device received the reports, and two seconds could decide for minutes which coach waits.
  */
 function hasOvertaken(coach: PreparedCoach, other: PreparedCoach, aheadM: number): boolean {
   const time = Math.max(coach.observed_at, other.observed_at) + OVERTAKEN.afterReportS;

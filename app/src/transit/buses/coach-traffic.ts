@@ -24,8 +24,8 @@ type CoachTrafficOptions = {
 };
 
 /**
- * Turns the network's vehicle reports into coaches on the scene's roads. There are none until `openRoads` has been
- * called.
+ * Turns the network's vehicle reports into coaches on the scene's roads. There are no coaches until `openRoads` has
+ * been called.
  */
 export function createCoachTraffic({ network, frame, features = [], slices }: CoachTrafficOptions) {
   const project = (place: GeoPoint) => geoToSceneOrNull(place, frame);
@@ -40,11 +40,12 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     { router, motionGeneration }: CoachRoads,
   ): SlicedBuild<RoutePiece[]> {
     const pieces: RoutePiece[] = [];
-    const byShape = new Map<string, MatchedRoutePath<object>[]>(); // many routes share the same shape
+    const piecesByShape = new Map<string, MatchedRoutePath<object>[]>(); // many routes share the same shape
     for (const { points, ...route } of paths) {
       const shape = JSON.stringify(points);
-      if (!byShape.has(shape)) byShape.set(shape, joinPieces(yield* router.routeSteps({ points: projectAll(points) })));
-      for (const piece of byShape.get(shape)!) {
+      if (!piecesByShape.has(shape))
+        piecesByShape.set(shape, joinPieces(yield* router.routeSteps({ points: projectAll(points) })));
+      for (const piece of piecesByShape.get(shape)!) {
         const length = cachedDistances(piece.points).at(-1)!;
         pieces.push({ ...route, ...piece, length, key: `${motionGeneration}/${pieces.length}` });
       }

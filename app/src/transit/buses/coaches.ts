@@ -69,7 +69,9 @@ export type PreparedCoach = BusVehicle & {
   /** Speed that keeps the distance to the coach ahead, m/s. */
   speedLimit: number | undefined;
   pose: CoachPose;
-  /** Pose `LOOKAHEAD_M` farther along the path. Shows coaches on other roads that this one is about to enter theirs. */
+  /**
+   * Pose `LOOKAHEAD_M` farther along the path. Lets coaches on another road notice that this one is about to enter it.
+   */
   poseAhead: RoadPose;
 };
 
@@ -86,34 +88,36 @@ export const MAX_EXTRAPOLATION_S = 180;
 const MAX_ANCHOR_DISTANCE_M = 1000;
 const OTHER_SUBROUTE_COST_M = 15;
 /**
- * Maximum difference between the drawn and the reported position that a coach corrects by driving. With a larger one,
- * the wrong one of the route's two passages on the same road was chosen.
+ * Maximum difference between the drawn and the reported position that a coach corrects by driving. A larger difference
+ * means that the coach was placed wrongly, because its route uses the same road twice.
  */
 const MAX_DRIVEN_CORRECTION_M = 600;
 const MAX_SPEED_MPS = 60 / 3.6;
 /**
- * Reports come late when a coach departs from a stop. If it lags behind by more than `minLagM`, it drives at least this
- * fast.
+ * Reports come late when a coach departs from a stop. A coach that lags more than `minLagM` behind its estimated
+ * position therefore drives at least at `minSpeed`, in m/s.
  */
 const CATCH_UP = { minLagM: 30, minSpeed: 50 / 3.6 };
 const STANDING_MPS = 0.1;
 /**
- * A coach that would have to drive more slowly to reach its stop in time is not the one that is due there, but one
- * before it.
+ * If a coach would have to drive more slowly than this to reach its stop at the due time, the due time belongs to a
+ * later coach.
  */
 const MIN_CRUISE_MPS = 1;
-/** Maximum distance over which a corrected position is reached smoothly. Over longer ones, the coach jumps. */
+/** Maximum correction of a drawn position that is made smoothly. After a larger one, the coach jumps. */
 const MAX_VISUAL_OFFSET_M = 50;
 const PLAUSIBLE_KMH = { above: 1, below: 110 };
 const HEADING_PROBE_DEG = 0.0001;
-const MIN_TOWARDS_COSINE = 0.35; // cosine
+const MIN_TOWARDS_COSINE = 0.35; // the direction of travel is less than 70° off the direction to the stop
 const ABOVE_ROAD_M = 0.025;
 
-/** Takes texts that the vehicle's report lacks from the arrival reports for its route, if those agree. */
+/** Fills in texts that a vehicle's report lacks, if all arrival reports for its route agree on them. */
 function addMissingTexts(vehicle: BusVehicle, reports: readonly BusArrivalReport[]): BusVehicle {
-  const names = ['operator', 'origin', 'destination'] as const;
-  if (new Set(reports.map((report) => JSON.stringify(names.map((name) => report[name])))).size !== 1) return vehicle;
-  return { ...vehicle, ...Object.fromEntries(names.map((name) => [name, vehicle[name] || reports[0][name]])) };
+  const fields = ['operator', 'origin', 'destination'] as const;
+  const [first, ...others] = reports;
+  const areAllEqual = others.every((other) => fields.every((field) => other[field] === first[field]));
+  if (!first || !areAllEqual) return vehicle;
+  return { ...vehicle, ...Object.fromEntries(fields.map((field) => [field, vehicle[field] || first[field]])) };
 }
 
 function headingVector(
@@ -196,15 +200,15 @@ export function prepareCoachVehicle(
 }
 
 /**
- * Whether a coach can drive from its drawn position to the newly reported one. After more than `MAX_EXTRAPOLATION_S` without a
- * report it cannot, because it has stopped and would never catch up.
+ * Whether a coach can drive from its drawn position to the newly reported one. After more than `MAX_EXTRAPOLATION_S`
+ * without a report it cannot, because it has stopped and would never catch up.
  */
-const canDriveToReport = (metres: number, seconds: number): boolean =>
-  seconds < MAX_EXTRAPOLATION_S &&
-  metres > -MAX_DRIVEN_CORRECTION_M &&
-  metres < Math.max(MAX_DRIVEN_CORRECTION_M, MAX_SPEED_MPS * seconds);
+const canDriveToReport = (distanceM: number, sinceLastReportS: number): boolean =>
+  sinceLastReportS < MAX_EXTRAPOLATION_S &&
+  distanceM > -MAX_DRIVEN_CORRECTION_M &&
+  distanceM < Math.max(MAX_DRIVEN_CORRECTION_M, MAX_SPEED_MPS * sinceLastReportS);
 
-/** Returns the nearest anchor. Undefined if all are more than 1 km away. */
+/** Returns the nearest of the points around which coaches are shown. Undefined if all are more than 1 km away. */
 export function findNearestAnchor(anchors: Polyline, x: number, z: number): PlanPoint | undefined {
   let nearest: PlanPoint | undefined;
   let min = MAX_ANCHOR_DISTANCE_M ** 2;
@@ -221,8 +225,9 @@ const reportedSpeed = ({ speed_kmh }: BusVehicle): number =>
   speed_kmh > PLAUSIBLE_KMH.above && speed_kmh < PLAUSIBLE_KMH.below ? speed_kmh / 3.6 : 0;
 
 /**
- * Returns the reported speed, or a lower one if the coach is due at its next stop later than that. Traffic lights and
- * queues on the way are known only from the due time. The coach's bay may lie beyond the stop's position.
+ * Returns the reported speed, or a lower one if the coach would reach its next stop before it is due there. Only the
+ * due time reflects traffic lights and queues on the way. The coach's bay may lie beyond the stop's position, which
+ * makes the way longer.
  */
 function estimateCruiseSpeed(vehicle: BusVehicle, toStopM: number, dueInS: number): number {
   const speed = reportedSpeed(vehicle);
@@ -262,11 +267,15 @@ export function resetMotion(coach: PreparedCoach): void {
 }
 
 function reduceVisualOffset(pose: CoachPose, speed: number, dt: number): void {
-  const maxMps = guidedMotionProfiles.bus.correctionSpeed;
-  pose.visualOffsetM -= MathUtils.clamp(pose.visualOffsetM, -maxMps * dt, Math.min(maxMps, speed) * dt);
+  const maxCatchUpMps = guidedMotionProfiles.bus.correctionSpeed;
+  const maxFallBackMps = Math.min(maxCatchUpMps, speed); // so that the coach never reverses
+  pose.visualOffsetM -= MathUtils.clamp(pose.visualOffsetM, -maxCatchUpMps * dt, maxFallBackMps * dt);
 }
 
-/** Paths were checked to lie on roads, so a coach on a path needs no check of the pavement. */
+/**
+ * Moves a coach along its path and returns its pose. The pavement is not checked, because paths lie on roads
+ * everywhere.
+ */
 function moveAlongPath(coach: PreparedCoach, path: RoutePiece, speed: number, now: number, dt: number | undefined) {
   const { pose } = coach;
   const age = now - coach.observed_at;

@@ -17,7 +17,10 @@ export function createRouteLine(parent: Object3D) {
     const { points, elevations } = path;
     const corner = (i: number) => [points[i][0], elevations[i] + ABOVE_ROAD_M, points[i][1]];
     const isInZone = points.map(([x, z]) => findNearestAnchor(anchors, x, z) !== undefined);
-    const corners = points.flatMap((_, i) => (isInZone[i - 1] && isInZone[i] ? [...corner(i - 1), ...corner(i)] : []));
+    const corners = points.flatMap((_, i) => {
+      const isSegmentInZone = isInZone[i - 1] && isInZone[i];
+      return isSegmentInZone ? [...corner(i - 1), ...corner(i)] : [];
+    });
     line.geometry.dispose();
     line.geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(corners, 3));
     drawn = { path, anchors };

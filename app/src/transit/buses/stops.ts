@@ -38,8 +38,8 @@ export function busStopFeatures({ stops }: Pick<BusNetwork, 'stops'>, frame: Sce
 }
 
 /**
- * Builds a shelter at each stop, or the platform of Terminal 1. Returns their group, which the bus switch shows and
- * hides.
+ * Builds a shelter at each stop. The stop in the basement of Terminal 1 uses the platform that is already built there.
+ * Returns their group, which the bus switch shows and hides.
  */
 export function addBusWaitingAreas(model: SceneModel, stops: readonly BusStopFeature[]): Group {
   const shelters = new Group();
@@ -79,7 +79,7 @@ const createShelterPaint = () => ({
 function buildShelter({ structure, roof, sign }: ReturnType<typeof createShelterPaint>): Object3D {
   const shelter = new Group();
   const shapes = createMergedShapes(shelter);
-  /** Extends below the pavement, so that the posts reach the ground on a slope. */
+  /** Adds a post that extends below the pavement, so that it reaches the ground on a slope. */
   const addPost = (width: number, top: number, x: number, z: number) =>
     shapes.box(width, top + PAVEMENT_M, width, x, (top - PAVEMENT_M) / 2, z, structure);
   shapes.box(7, 0.2, 3, 0, 2.8, 0, roof);

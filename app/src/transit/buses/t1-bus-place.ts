@@ -1,6 +1,6 @@
 import { terminalToScene } from '../../airports/taoyuan/terminals/terminal-frames';
 
-/** `layout` of the bus stop that is the semi-basement coach station of Terminal 1. */
+/** The `layout` of the bus stop in the semi-basement coach station of Terminal 1. */
 export const T1_BUS_LAYOUT = 'T1-B1';
 export const T1_BUS_FLOOR_Y = -2.4;
 export const T1_PLATFORM_RISE_M = 0.3;

@@ -5,24 +5,24 @@ import { ctaIcon } from '../../runtime/page/page-utilities';
 import { stationRowMarkup } from '../kit/cards/live-card';
 import { itemsOf, rowsOf, textOf } from '../kit/feed-fields';
 
-/** Ids of the bays in the source of the stops: platforms 1 to 3, then the roadside stop. */
+/** The stop id of each bay: platforms 1 to 3, then the roadside stop. */
 const BAY_STOP_IDS = ['1117', '1120', '1134', '67'];
 export const ROADSIDE_BAY = 3;
-const GROUPS = 7;
+const GROUP_COUNT = 7;
 
 function readGuide(payload: unknown) {
   const { airport, display_only, eta_enabled, stops, groups, source, stop_source, realtime } = asRecord(payload);
   const isValid = airport === 'RCMQ' && display_only === true && eta_enabled === false && Array.isArray(stops);
-  if (!isValid || itemsOf(groups).length !== GROUPS) throw new Error('乘車資訊格式不符');
+  if (!isValid || itemsOf(groups).length !== GROUP_COUNT) throw new Error('乘車資訊格式不符');
   const [platforms, ...connections] = itemsOf(groups)
     .map(asRecord)
     .map(({ title, rows }) => ({ title: textOf(title), rows: itemsOf(rows).map((row) => itemsOf(row).map(textOf)) }));
   return {
     stops: rowsOf(stops).map(({ id, name }) => ({ id: textOf(id), name: textOf(name) })),
     services: rowsOf(stops).flatMap(({ services }) => rowsOf(services)),
-    /** Each row is [label, routes]. */
+    /** One row for each bay: [label, routes]. */
     bays: platforms.rows,
-    /** Each of their rows is [place, route, description]. */
+    /** Groups of connections. Each of their rows is [place, route, description]. */
     connections,
     status: textOf(asRecord(realtime)['message']),
     published: textOf(asRecord(source)['page_updated']),
@@ -31,28 +31,35 @@ function readGuide(payload: unknown) {
 }
 type Guide = ReturnType<typeof readGuide>;
 
-const removeNote = (entry = '') => entry.replace(/\(.*\)/, '').trim();
+/** Splits a route of the guide, such as "500(區間)", into its number and the note in brackets. */
+const parseRoute = (text = '') => ({
+  number: text.replace(/\(.*\)/, '').trim(),
+  note: /\((.*)\)/.exec(text)?.[1],
+});
 const joinDistinct = (texts: readonly string[]) => [...new Set(texts)].filter(Boolean).join('／');
 
 const articleMarkup = (route: string, text: string, small: string, more = '') =>
   `<article class="metro-arrival"><b class="bus-route-number">${escapeHtml(route)}</b><span>${escapeHtml(text)}<small>${escapeHtml(small)}</small></span>${more}</article>`;
 
-function routeMarkup({ services, connections }: Guide, entry: string, bay: number): string {
-  const route = removeNote(entry);
-  const calls = services.filter(
-    (call) => textOf(call['stop_id']) === BAY_STOP_IDS[bay] && textOf(call['route']) === route,
+function routeMarkup({ services, connections }: Guide, routeText: string, bay: number): string {
+  const { number, note } = parseRoute(routeText);
+  const servicesAtBay = services.filter(
+    ({ stop_id, route }) => textOf(stop_id) === BAY_STOP_IDS[bay] && textOf(route) === number,
   );
-  const destinations = joinDistinct(calls.map(({ destination }) => textOf(destination)));
-  const rows = connections.flatMap((group) => group.rows).filter((row) => removeNote(row[1]) === route);
-  const text = /\((.*)\)/.exec(entry)?.[1] || (destinations ? `往 ${destinations}` : '詳見官方路線資訊');
-  return articleMarkup(route, text, joinDistinct(rows.map(([place]) => place)) || '—', '<strong>路線資訊</strong>');
+  const destinations = joinDistinct(servicesAtBay.map(({ destination }) => textOf(destination)));
+  const connectedPlaces = connections
+    .flatMap(({ rows }) => rows)
+    .filter(([, route]) => parseRoute(route).number === number)
+    .map(([place]) => place);
+  const text = note || (destinations ? `往 ${destinations}` : '詳見官方路線資訊');
+  return articleMarkup(number, text, joinDistinct(connectedPlaces) || '—', '<strong>路線資訊</strong>');
 }
 
 function bayMarkup(guide: Guide, [label, routes = '']: string[], bay: number): string {
-  const entries = routes.split(/、(?![^(]*\))/).filter(Boolean); // Splits at 、, but not within the brackets of a note.
+  const routeTexts = routes.split(/、(?![^(]*\))/).filter(Boolean); // Splits at 、, but not within the brackets of a note.
   return `<section data-guide-platform="${bay}"${bay > 0 ? ' hidden' : ''}>
   <h3 class="metro-direction">${bay === ROADSIDE_BAY ? '中航路往北 · 7號站位' : `${escapeHtml(label)}號月台`}</h3>
-  ${entries.map((entry) => routeMarkup(guide, entry, bay)).join('')}</section>`;
+  ${routeTexts.map((text) => routeMarkup(guide, text, bay)).join('')}</section>`;
 }
 
 const bayButton = ([label]: string[], bay: number) =>

@@ -17,6 +17,7 @@ export type KaohsiungAlignment = SampledPath & {
   /** Points of the smooth track, about 5 m apart. Heights include the terrain. */
   points: TrackPoint[];
   physical: TrackPath;
+  /** Each station's source distance (`source`) and physical distance (`at`). */
   anchors: { source: number; at: number; station: string }[];
 };
 export type KaohsiungAlignments = Record<KaohsiungLine, KaohsiungAlignment>;
@@ -25,7 +26,7 @@ type OffsetTrackSampler = SampledPath & { loop: boolean };
 type AlignmentOptions = {
   line?: KaohsiungLine;
   terrainHeight?: GroundHeight;
-  /** Points with heights above the local ground. */
+  /** Points of the line, with heights above the local ground. By default, those of the timetable's path. */
   geometry?: readonly TrackPoint[];
   stationPositions?: Readonly<Record<string, TrackPoint>>;
 };
@@ -40,40 +41,45 @@ const planDistance = (a: TrackPoint, b: TrackPoint) => Math.hypot(a[0] - b[0], a
 
 /** Removes detours that return to an earlier point of the line. */
 function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoint[] {
-  const kept: TrackPoint[] = [];
+  const keptPoints: TrackPoint[] = [];
   const keys: string[] = [];
   points.forEach((point, i) => {
     const key = `${point[0].toFixed(2)},${point[2].toFixed(2)}`;
-    const passedIndex = loop && i === points.length - 1 ? -1 : keys.indexOf(key);
-    if (passedIndex >= 0) kept.length = keys.length = passedIndex + 1;
-    else if (kept.length === 0 || planDistance(point, kept[kept.length - 1]) > 0.01) {
-      kept.push(point);
+    const earlierIndex = loop && i === points.length - 1 ? -1 : keys.indexOf(key);
+    if (earlierIndex >= 0) {
+      keptPoints.splice(earlierIndex + 1);
+      keys.splice(earlierIndex + 1);
+    } else if (keptPoints.length === 0 || planDistance(point, keptPoints[keptPoints.length - 1]) > 0.01) {
+      keptPoints.push(point);
       keys.push(key);
     }
   });
-  return kept;
+  return keptPoints;
 }
 
-function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, limit: number): TrackPoint[] {
+function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, maxCutM: number): TrackPoint[] {
   const cutLength = Math.min(
-    limit,
+    maxCutM,
     CORNER_CUT.shareOfLeg * Math.min(planDistance(before, corner), planDistance(corner, after)),
   );
-  const [from, to] = [before, after].map((end) => lerpPoint(corner, end, cutLength / (planDistance(corner, end) || 1)));
+  const [curveStart, curveEnd] = [before, after].map((end) =>
+    lerpPoint(corner, end, cutLength / (planDistance(corner, end) || 1)),
+  );
   const steps = Math.max(2, Math.ceil((cutLength * 2) / 3));
   return Array.from({ length: steps + 1 }, (_, k) =>
-    lerpPoint(lerpPoint(from, corner, k / steps), lerpPoint(corner, to, k / steps), k / steps),
+    lerpPoint(lerpPoint(curveStart, corner, k / steps), lerpPoint(corner, curveEnd, k / steps), k / steps),
   );
 }
 
 /** Rounds the corners of a line. The result has a point every 5 m. */
-function roundTrackCorners(points: readonly TrackPoint[], loop = false, limit = 35): TrackPoint[] {
+function roundTrackCorners(points: readonly TrackPoint[], loop = false, maxCutM = 35): TrackPoint[] {
   const corners = loop ? points.slice(0, -1) : points;
-  const curve = corners.flatMap((corner, i) =>
-    !loop && (i === 0 || i === corners.length - 1)
-      ? [corner]
-      : roundCorner(corners.at(i - 1)!, corner, corners[(i + 1) % corners.length], limit),
-  );
+  const curve = corners.flatMap((corner, i) => {
+    const isEnd = !loop && (i === 0 || i === corners.length - 1);
+    if (isEnd) return [corner];
+    const [before, after] = [corners.at(i - 1)!, corners[(i + 1) % corners.length]];
+    return roundCorner(before, corner, after, maxCutM);
+  });
   if (loop) curve.push(curve[0]);
   const { length, sample } = createTrackPath({
     points: curve.filter((point, i) => i === 0 || planDistance(point, curve[i - 1]) > 0.001),
@@ -91,16 +97,17 @@ function smoothAlong(
   const count = isLoop ? values.length - 1 : values.length;
   return values.map((_, i) => {
     let sum = 0;
-    let weights = 0;
+    let weightSum = 0;
     for (let k = i - samples; k <= i + samples; k++) {
-      const other = isLoop ? (k + count) % count : k;
-      if (other < 0 || other >= count) continue;
-      const separation = Math.abs(distances[other] - distances[i]);
-      const weight = Math.max(0, 1 - (isLoop ? Math.min(separation, length - separation) : separation) / metres);
-      sum += values[other] * weight;
-      weights += weight;
+      const neighbour = isLoop ? (k + count) % count : k;
+      if (neighbour < 0 || neighbour >= count) continue;
+      const alongM = Math.abs(distances[neighbour] - distances[i]);
+      const separationM = isLoop ? Math.min(alongM, length - alongM) : alongM;
+      const weight = Math.max(0, 1 - separationM / metres);
+      sum += values[neighbour] * weight;
+      weightSum += weight;
     }
-    return sum / weights;
+    return sum / weightSum;
   });
 }
 

@@ -15,8 +15,8 @@ export const kaohsiungTransitCorrections = Object.freeze({
   ...kaohsiungPathsOrigin,
   official_roster: TRANSPORT_PAGES.kaohsiungMetroStations,
   /**
-   * Stations that share their name with a station of another railway. The map data have no ids that would distinguish
-   * them.
+   * Correct positions of stations that share their name with a station of another railway. The map data have no ids
+   * that would distinguish the two.
    */
   stations: {
     R16: corrected(-4240.95, -18, -12381.21),

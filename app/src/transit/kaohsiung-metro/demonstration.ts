@@ -40,7 +40,8 @@ const RUNS = {
   N: { target: 'R4A', destination: '草衙', atTarget: 'R4A 停站展示' },
 };
 const DWELL_S = 18;
-const SECONDS_PER_M = 1.5 / 16; // the run starts and ends smoothly, with a maximum speed of 16 m/s
+// duration of a run whose speed rises and falls smoothly up to 16 m/s, which is 1.5 times the average
+const SECONDS_PER_M = 1.5 / 16;
 const MAX_STEP_S = 0.1;
 const { length: TRAIN_M } = kaohsiungMetroTrainSpec;
 

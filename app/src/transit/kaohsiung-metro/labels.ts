@@ -81,20 +81,20 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
   function placeLabel({ id, line, underground, position, train, label }: Entry, isRequested: boolean): void {
     const isSubjectVisible =
       network.visible && network.lineVisible(line) && (network.xray || !underground) && train?.visible !== false;
-    const isWanted =
-      isRequested &&
-      isSubjectVisible &&
-      (underground || (!train && id !== '') || position.distanceTo(camera.position) <= NEAR_M);
-    const aside = id === INTERCHANGE.id ? -1 : Number(id === INTERCHANGE.alias);
-    label.offsetY = network.lineVisible('R') && network.lineVisible('O') ? aside * INTERCHANGE_GAP_PX : 0;
-    label.place(position, isWanted);
+    const isStation = !train && id !== '';
+    const isInRange = underground || isStation || position.distanceTo(camera.position) <= NEAR_M;
+    // The interchange has a label for each of its two codes, one above the other.
+    const interchangeRow = id === INTERCHANGE.id ? -1 : Number(id === INTERCHANGE.alias);
+    const areBothLinesVisible = network.lineVisible('R') && network.lineVisible('O');
+    label.offsetY = areBothLinesVisible ? interchangeRow * INTERCHANGE_GAP_PX : 0;
+    label.place(position, isRequested && isSubjectVisible && isInRange);
   }
 
   return {
-    /** Adds a train's label. It follows `position`, which is not copied. */
+    /** Adds a train's label. The label follows the vector `position`, which is not copied. */
     addTrain: (subject: Omit<Subject, 'underground'>, text: string, train: { visible: boolean }) =>
       addLabel({ ...subject, underground: subject.line !== 'C' }, text, train),
-    /** Adds the label of a station, or of an exit, whose id is ''. */
+    /** Adds the label of a station or an exit. The `id` of an exit is ''. */
     addPlace({ position: { x, y, z }, ...subject }: Subject, text: string): void {
       addLabel({ ...subject, position: new Vector3(x, Math.max(0, y) + ABOVE_PLACE_M, z) }, text);
     },

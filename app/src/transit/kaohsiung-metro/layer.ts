@@ -112,8 +112,11 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   function showOverview(): void {
     overviewSwitch.request();
     const { min, max } = new Box3().setFromArray(stations.flatMap(({ position }) => position));
-    const reach = viewportSize.width < OVERVIEW.narrowPx ? OVERVIEW.narrow : OVERVIEW.wide;
-    moveCamera([(min.x + max.x) / 2, 0, (min.z + max.z) / 2], Math.hypot(max.x - min.x, max.z - min.z) * reach);
+    const distanceFactor = viewportSize.width < OVERVIEW.narrowPx ? OVERVIEW.narrow : OVERVIEW.wide;
+    moveCamera(
+      [(min.x + max.x) / 2, 0, (min.z + max.z) / 2],
+      Math.hypot(max.x - min.x, max.z - min.z) * distanceFactor,
+    );
     showViewName(data.regional ? WHOLE_NETWORK_NAME : '高雄捷運 · R3－R4A');
   }
 
@@ -185,13 +188,13 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       night = !night;
       network.setNight(night);
     }
-    network.setFar(overviewSwitch.isShown(camera.position.y));
+    network.setFar(overviewSwitch.updateVisibility(camera.position.y));
     if (Math.abs(now - lastUpdateAt) < 1) return;
     lastUpdateAt = now;
     updateEachSecond(now);
   }
 
-  const search = (): SearchItem[] => [
+  const listSearchItems = (): SearchItem[] => [
     ...stations.map(
       ({ id, name, line = 'R' }): SearchItem => ({
         id,
@@ -229,7 +232,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     get pickables() {
       return [...network.pickables, ...display.pickablesOf(trains.values(), network.xray)];
     },
-    search,
+    search: listSearchItems,
     entitySources: [
       {
         kind: 'metro',

@@ -17,7 +17,10 @@ type KaohsiungNetworkOptions = { roadObjects?: Object3D[]; terrainHeight?: Groun
 
 export const WHOLE_NETWORK_NAME = '高雄捷運紅線／橘線／環狀輕軌';
 
-/** Builds the tracks and stations near the airport in detail. With the city's data, also adds all three lines. */
+/**
+ * Builds the tracks and stations near the airport in detail. If `data.regional` has the city's railways, also adds all
+ * three lines.
+ */
 export const buildKaohsiungMetroNetwork = withoutPauses(buildKaohsiungMetroNetworkInSlices);
 export type KaohsiungMetroNetwork = ReturnType<typeof buildKaohsiungMetroNetwork>;
 
@@ -83,8 +86,8 @@ export function* buildKaohsiungMetroNetworkInSlices(
 }
 
 /**
- * Moves the detailed tracks near the airport to where the timetable's trains run. Their distances start beyond R4A and
- * increase towards R3.
+ * Returns the section near the airport with tracks that follow the timetable's alignment, because the trains run there.
+ * Distances along these tracks start beyond R4A and increase towards R3.
  */
 function alignAirportSection(red: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
   const sourceDistanceOf = (id: string) => red.anchors.find(({ station }) => station === id)!.source;

@@ -92,7 +92,7 @@ function collapseStationList(list: HTMLElement, stations: number): void {
   setText(findInPanel('.metro-list-heading strong'), '時刻表推估列車');
 }
 
-function countText({ timetableTrains, demonstration }: KaohsiungPanelOptions): string {
+function trainCountText({ timetableTrains, demonstration }: KaohsiungPanelOptions): string {
   if (timetableTrains) return `${timetableTrains.count} 個時刻推估 · 非實際列車數`;
   if (!demonstration.isOn) return '尚無列車定位';
   return `${demonstration.pair.filter(({ state }) => !state?.finished).length} 個展示模型 · 非實際列車數`;
@@ -141,7 +141,7 @@ export function bindKaohsiungPanel(options: KaohsiungPanelOptions): () => void {
   return bindMetroPanelControls(options, () => {
     setText(byId('metro-status'), '高雄捷運與輕軌');
     setText(byId('metro-updated'), taipeiClockFormat.format(options.now() * 1000));
-    setText(byId('metro-train-count'), countText(options));
+    setText(byId('metro-train-count'), trainCountText(options));
     renderTrainList(trainList, trainListMarkup(options));
   });
 }

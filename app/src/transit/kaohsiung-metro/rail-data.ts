@@ -49,9 +49,9 @@ export const linesOf = ({ lines, line = 'R' }: KaohsiungStation): KaohsiungLine[
 export function expandKaohsiungMetroData(network: MetroNetworkData, city: KaohsiungTransitSource): KaohsiungMetroData {
   if (network.meta?.airport !== 'RCKH' || city.meta?.airport !== 'RCKH') throw new Error('KHH regional transit scope');
   const stations = network.stations.map((station): KaohsiungStation => ({ ...station, line: 'R', lines: ['R'] }));
-  const own = new Set(stations.map(({ id }) => id));
+  const airportStationIds = new Set(stations.map(({ id }) => id));
   for (const mapped of city.transit.stations) {
-    if (own.has(mapped.id)) continue;
+    if (airportStationIds.has(mapped.id)) continue;
     const line = mapped.line as KaohsiungLine;
     const correction = kaohsiungTransitCorrections.stations[mapped.id];
     stations.push({
@@ -62,10 +62,10 @@ export function expandKaohsiungMetroData(network: MetroNetworkData, city: Kaohsi
       ...(mapped.id === INTERCHANGE.id && { transfer: true }),
     });
   }
-  const crossing = stations.find(({ id }) => id === INTERCHANGE.id);
-  if (crossing && !stations.some(({ id }) => id === INTERCHANGE.alias)) {
+  const interchange = stations.find(({ id }) => id === INTERCHANGE.id);
+  if (interchange && !stations.some(({ id }) => id === INTERCHANGE.alias)) {
     stations.push({
-      ...crossing,
+      ...interchange,
       id: INTERCHANGE.alias,
       line: 'O',
       lines: ['O'],

@@ -56,7 +56,8 @@ const STATION_DOT_PX = 6;
 const lineColour = (line: KaohsiungLine) => Number(railIdentity('kaohsiung', line).color.replace('#', '0x'));
 
 /**
- * Builds the lines and stations outside the detailed section near the airport. Returns null without the city's data.
+ * Builds the lines and stations outside the detailed section near the airport. Returns null if `regional`, the data of
+ * the city's railways, is missing.
  */
 export function* buildKaohsiungRegionalRail(
   network: BuiltMetroNetwork & { alignments: KaohsiungAlignments | null },
@@ -181,13 +182,15 @@ function createMappedSections(
   line: KaohsiungLine,
   terrainHeight: GroundHeight,
 ): LineSection[] {
-  const ends = tracks.filter(({ bridge }) => bridge).flatMap(({ points }) => [points[0], points[points.length - 1]]);
+  const viaductEnds = tracks
+    .filter(({ bridge }) => bridge)
+    .flatMap(({ points }) => [points[0], points[points.length - 1]]);
   function addHeight([x, y, z]: TrackPoint): TrackPoint {
-    const ramps =
+    const rampHeights =
       y >= 0 && y < VIADUCT.fromM
-        ? ends.map((end) => VIADUCT.heightM * (1 - Math.hypot(end[0] - x, end[2] - z) / VIADUCT.rampM))
+        ? viaductEnds.map((end) => VIADUCT.heightM * (1 - Math.hypot(end[0] - x, end[2] - z) / VIADUCT.rampM))
         : [];
-    return [x, Math.max(y, ...ramps) + terrainHeight(x, z), z];
+    return [x, Math.max(y, ...rampHeights) + terrainHeight(x, z), z];
   }
   return tracks
     .filter((track) => track.line === line)
@@ -232,11 +235,11 @@ function* addTracks(
 }
 
 /**
- * Returns the piers of a viaduct. Each ends below the deck, because on a ramp a taller one would stick out of the
- * track.
+ * Returns the piers of a viaduct. They end below the deck, because a taller pier would stick out of the track on a
+ * ramp.
  */
 function buildSupports(path: TrackPath, offset: number, terrainHeight: GroundHeight): Pier[] {
-  const shape = { width: 0.8, below: VIADUCT.deckBelowM + VIADUCT.beamM / 2 };
+  const shape = { width: 0.8, belowTrackM: VIADUCT.deckBelowM + VIADUCT.beamM / 2 };
   const isRaised = (distance: number) => {
     const [x, y, z] = path.sample(distance);
     return y - terrainHeight(x, z) >= VIADUCT.fromM;

@@ -1,4 +1,4 @@
-import { type Camera, Vector3 } from 'three';
+import { type Camera, type Object3D, Vector3 } from 'three';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { kaohsiungTerminusName, serviceHeadline } from '../kit/cards/identity';
 import { type GuidedMotionState, guidedMotionProfiles, stepTimedRun } from '../kit/guided-motion';
@@ -43,7 +43,7 @@ export type KaohsiungTrain = TimetableTrain | DemonstrationTrain;
 
 export type TrainOptions = {
   network: KaohsiungMetroNetwork;
-  /** Trains of both kinds in the layer. */
+  /** All trains of the layer: those of the timetable and those of the demonstration. */
   trains: Map<string, KaohsiungTrain>;
   labels: KaohsiungLabels;
   isNight(): boolean;
@@ -59,6 +59,11 @@ type TimetableTrainOptions = TrainOptions & {
 export const ABOVE_TRAIN_M = 8;
 const MODEL_WITHIN_M = 3500;
 const MIN_DEPTH_M = 0.6;
+
+/** Keeps a tram's modules level where the track slopes. */
+function levelCars(cars: readonly Object3D[]): void {
+  for (let i = 0; i < cars.length; i++) cars[i].rotation.z = 0;
+}
 
 function createDirectionTrack(
   alignment: KaohsiungAlignment,
@@ -100,7 +105,7 @@ export function createKaohsiungTimetableTrains({
   let running: TimetableTrain[] = [];
   let enabled = true;
   /**
-   * Second for which `running` is up to date. Trips begin and end on whole seconds, so it changes at most once a
+   * Second for which `running` was computed. Trips begin and end on whole seconds, so the list changes at most once a
    * second.
    */
   let listedSecond = Number.NaN;
@@ -170,7 +175,7 @@ export function createKaohsiungTimetableTrains({
       addTrainModel(train, train.id, isTram ? buildKaohsiungLightRailModel() : buildKaohsiungMetroTrainModel());
     const model = train.model!;
     placeTrain(model, train.ghost, train.track, train.motion!.distance, 'S', trainPresence);
-    for (let i = 0; isTram && i < model.cars.length; i++) model.cars[i].rotation.z = 0;
+    if (isTram) levelCars(model.cars);
     setTrainLights(train, isNight() || trainPresence.underground);
     setTrainVisible(train, true, network.xray && !isTram);
   }

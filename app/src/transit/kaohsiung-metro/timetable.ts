@@ -43,14 +43,14 @@ type Service = {
   sourceUpdated: string;
   stops: readonly Stop[];
   offsets: readonly number[];
-  /** Time to which the `offsets` of each trip are added. */
-  references: number[];
+  /** Departure times of the trips as the schedule lists them, to which the `offsets` are added. */
+  listedDepartures: number[];
   createId(reference: number): string;
 };
 
-export type TimetableTrainEstimate = Omit<Service, 'references' | 'createId'> & {
+export type TimetableTrainEstimate = Omit<Service, 'listedDepartures' | 'createId'> & {
   id: string;
-  reference: number;
+  listedDeparture: number;
   distance: number;
   estimatedSpeed: number;
   /**
@@ -118,7 +118,7 @@ function servicesOn(timetable: KaohsiungTimetable, day: number, line: KaohsiungL
       ? stops.map(({ station, distance }) => ({ station, distance: length - distance })).reverse()
       : stops,
     offsets: timetable.offsets[line][direction],
-    references: (schedule.departures[direction] ?? []).map((minute) => day + 60 * minute),
+    listedDepartures: (schedule.departures[direction] ?? []).map((minute) => day + 60 * minute),
     createId: (reference) => `KHH-TT-${line}-${direction}-${serviceDay}-${(reference - day) / 60}`,
   }));
 }
@@ -144,11 +144,11 @@ function servicesAround(timetable: KaohsiungTimetable | null, now: number): Serv
 
 /** Returns an estimate for every trip under way. */
 export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, now: number): TimetableTrainEstimate[] {
-  return servicesAround(timetable, now).flatMap(({ references, createId, ...service }) => {
+  return servicesAround(timetable, now).flatMap(({ listedDepartures, createId, ...service }) => {
     const { offsets } = service;
-    return references
+    return listedDepartures
       .filter((reference) => now - reference >= offsets[0] - DWELL_S && now - reference < offsets[offsets.length - 1])
-      .map((reference) => {
+      .map((listedDeparture) => {
         const initialPosition = {
           distance: 0,
           estimatedSpeed: 0,
@@ -162,8 +162,8 @@ export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, no
           {
             ...service,
             ...initialPosition,
-            id: createId(reference),
-            reference,
+            id: createId(listedDeparture),
+            listedDeparture,
             estimated: true,
             trainId: null,
             observedAt: null,
@@ -176,23 +176,27 @@ export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, no
 
 /** Updates a trip's estimate for the time `now`, and returns it. */
 export function advanceEstimate(estimate: TimetableTrainEstimate, now: number): TimetableTrainEstimate {
-  const { stops, offsets, reference } = estimate;
-  const elapsed = now - reference;
+  const { stops, offsets, listedDeparture } = estimate;
+  const elapsed = now - listedDeparture;
   let previousIndex = 0;
   while (previousIndex < stops.length - 2 && elapsed >= offsets[previousIndex + 1]) previousIndex++;
+  const previous = stops[previousIndex];
+  const next = stops[previousIndex + 1];
+  const departure = offsets[previousIndex];
   const arrival = offsets[previousIndex + 1] - DWELL_S;
-  const runS = Math.max(1, arrival - offsets[previousIndex]);
-  const progress = elapsed >= arrival ? 1 : Math.max(0, (elapsed - offsets[previousIndex]) / runS);
-  const distance = stops[previousIndex + 1].distance - stops[previousIndex].distance;
-  estimate.distance = stops[previousIndex].distance + distance * progress * progress * (3 - 2 * progress);
+  const runS = Math.max(1, arrival - departure);
+  const progress = elapsed >= arrival ? 1 : Math.max(0, (elapsed - departure) / runS);
+  const distance = next.distance - previous.distance;
+  const easedProgress = progress * progress * (3 - 2 * progress);
+  estimate.distance = previous.distance + distance * easedProgress;
   estimate.estimatedSpeed = Math.max(0, (distance * 6 * progress * (1 - progress)) / runS);
-  estimate.phase = elapsed < offsets[previousIndex] || elapsed >= arrival ? '推估停站' : '時刻表推估行駛';
-  estimate.run.end = stops[previousIndex + 1].distance;
+  estimate.phase = elapsed < departure || elapsed >= arrival ? '推估停站' : '時刻表推估行駛';
+  estimate.run.end = next.distance;
   estimate.run.lengthM = distance;
   estimate.run.runS = runS;
-  estimate.previous = stops[previousIndex].station;
-  estimate.next = stops[previousIndex + 1].station;
-  estimate.estimatedArrivalAt = reference + arrival;
+  estimate.previous = previous.station;
+  estimate.next = next.station;
+  estimate.estimatedArrivalAt = listedDeparture + arrival;
   return estimate;
 }
 
@@ -210,11 +214,11 @@ export function nextKaohsiungArrivals(
 ): NextTrainRow[] {
   const earliest = new Map<string, NextTrainRow>();
   for (const service of servicesAround(timetable, now)) {
-    const { line, direction, stops, offsets, references } = service;
+    const { line, direction, stops, offsets, listedDepartures } = service;
     const index = stopIndex(service, stationId);
     if (index < 0 || (line !== 'C' && index === stops.length - 1)) continue;
     const departure = Math.min(
-      ...references.map((reference) => reference + offsets[index]).filter((time) => time >= now),
+      ...listedDepartures.map((reference) => reference + offsets[index]).filter((time) => time >= now),
     );
     const arrival = departure - DWELL_S;
     if (arrival > now + LISTED_AHEAD_S || arrival >= (earliest.get(line + direction)?.arrival ?? Infinity)) continue;
@@ -236,11 +240,11 @@ export function listStationSoundRows(
 ): (ArrivalRow & { line: KaohsiungLine })[] {
   return servicesAround(timetable, now)
     .flatMap((service) => {
-      const { line, direction, offsets, references, createId } = service;
+      const { line, direction, offsets, listedDepartures, createId } = service;
       const index = stopIndex(service, station);
       if (line === 'C' || index < 0) return [];
       const offset = offsets[index];
-      return references
+      return listedDepartures
         .filter(
           (reference) =>
             reference + offset - DWELL_S <= now + AUDIBLE.aheadS && reference + offset >= now - AUDIBLE.afterS,

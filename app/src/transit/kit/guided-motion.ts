@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 
 /**
- * What a kind of vehicle can do, in m/s and m/s². To return to its estimated position, a vehicle drives at most
+ * Limits of a kind of vehicle, in m/s and m/s². To return to its estimated position, a vehicle drives at most
  * `correctionSpeed` faster or slower than estimated.
  */
 type GuidedMotionProfile = { maxSpeed: number; acceleration: number; braking: number; correctionSpeed: number };
@@ -80,7 +80,7 @@ export function stepGuidedMotion(
   }
   if (dt <= 0) return state;
 
-  // The frame loop limits dt. In slow frames more time has passed, and vehicles would fall behind.
+  // The frame loop limits `dt`. In slow frames more time has passed, so vehicles would fall behind without `elapsed`.
   const stepS = Math.min(Math.max(dt, elapsed), MAX_STEP_S);
   const lag = (target.distance - state.distance) * sign;
   const maxSpeed = MathUtils.clamp(speedLimit, 0, profile.maxSpeed);
@@ -101,8 +101,8 @@ export function stepGuidedMotion(
 }
 
 /**
- * Returns a train's estimate at `time`, with its speed over the next half second. Calls `sampler` for `time` last, so
- * that it may return the same record each time.
+ * Returns a train's estimate at `time`, with its speed over the next half second. `sampler` is called for `time` last,
+ * so it may return the same object each time.
  */
 export function sampleWithSpeed<Train, Sample extends { distance: number; speed?: number }>(
   sampler: (train: Train, time: number) => Sample | null | undefined,
@@ -147,8 +147,8 @@ const adjustedTarget: Required<GuidedMotionTarget> = {
 
 /**
  * Like `stepGuidedMotion`, for a train that runs `distanceM` in `durationS` and stops at `target.end`. If it is late or
- * its timetable is too tight, the train runs at full speed and brakes for the platform. Otherwise it would creep up to
- * the platform and never stop there.
+ * its timetable is too tight, the train runs at full speed and brakes for the platform. If it only followed its
+ * estimated position, it would creep up to the platform and never stop there.
  */
 export function stepTimedRun(
   state: GuidedMotionState | undefined,
@@ -159,8 +159,10 @@ export function stepTimedRun(
   durationS: number,
 ): GuidedMotionState {
   const { distance, speed, sign = 1 } = target;
-  const isTight =
-    (1.5 * distanceM) / durationS > profile.maxSpeed || (6 * distanceM) / durationS ** 2 > profile.acceleration;
+  // The highest speed and acceleration of a run whose progress follows smoothstep
+  const peakSpeed = (1.5 * distanceM) / durationS;
+  const peakAcceleration = (6 * distanceM) / durationS ** 2;
+  const isTight = peakSpeed > profile.maxSpeed || peakAcceleration > profile.acceleration;
   if (!state || state.key !== target.key || state.sign !== sign) {
     const started = stepWithRunningStart(undefined, target, dt, profile);
     if (!isTight || speed === 0) return started;

@@ -56,8 +56,9 @@ export function listNextTrains(
   station: Pick<MetroStation, 'id' | 'transfer_codes'>,
   now: number,
 ): NextTrainRow[] {
-  if (!arrivals || !(now - arrivals.observed_at <= MAX_AGE_S && now >= arrivals.observed_at - MAX_CLOCK_ERROR_S))
-    return [];
+  if (!arrivals) return [];
+  const isFresh = now - arrivals.observed_at <= MAX_AGE_S && now >= arrivals.observed_at - MAX_CLOCK_ERROR_S;
+  if (!isFresh) return [];
   const codes = [station.id, ...(station.transfer_codes ?? [])];
   const earliest = new Map<string, NextTrainRow>();
   for (const estimate of [...arrivals.estimates, ...arrivals.regional_estimates]) {
@@ -76,7 +77,8 @@ function estimateStopTimes(estimate: TaipeiArrivalEstimate, codes: readonly stri
   if (!(observedAt <= now && now < estimate.expires_at)) return undefined;
   const departure = observedAt + estimate.stop_seconds;
   if (codes.includes(estimate.station) && now < departure) return { arrival: observedAt, departure };
-  // After its due time, the train counts as standing at the station until the estimate expires, as in the scene.
+  // After its due time, a train counts as standing at the station until the estimate expires. The scene shows it there,
+  // too.
   const isComing = codes.includes(estimate.next_station) && Number.isFinite(dueAt);
   return isComing ? { arrival: dueAt, departure: dueAt } : undefined;
 }

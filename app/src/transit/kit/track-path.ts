@@ -82,12 +82,12 @@ export function simplifyTrack({ points, distances }: TrackPath): TrackPoint[] {
     }
     return true;
   }
-  const kept = [0];
+  const keptIndices = [0];
   for (let i = 2; i < points.length; i++) {
-    const from = kept[kept.length - 1];
-    if (i - from > SIMPLIFY.maxSkipped || !isStraight(from, i)) kept.push(i - 1);
+    const from = keptIndices[keptIndices.length - 1];
+    if (i - from > SIMPLIFY.maxSkipped || !isStraight(from, i)) keptIndices.push(i - 1);
   }
-  return [...kept, points.length - 1].map((i) => [...points[i]]);
+  return [...keptIndices, points.length - 1].map((i) => [...points[i]]);
 }
 
 /**
@@ -103,9 +103,12 @@ export function nearestTrackPoint(
     const from = points[i - 1];
     const dx = points[i][0] - from[0];
     const dz = points[i][2] - from[2];
-    const along = Math.max(0, Math.min(1, ((x - from[0]) * dx + (z - from[2]) * dz) / (dx * dx + dz * dz || 1)));
-    const squared = (from[0] + dx * along - x) ** 2 + (from[2] + dz * along - z) ** 2;
-    if (squared < nearestSquared) [nearestSquared, segmentEnd, share] = [squared, i, along];
+    const projectedShare = Math.max(
+      0,
+      Math.min(1, ((x - from[0]) * dx + (z - from[2]) * dz) / (dx * dx + dz * dz || 1)),
+    );
+    const squared = (from[0] + dx * projectedShare - x) ** 2 + (from[2] + dz * projectedShare - z) ** 2;
+    if (squared < nearestSquared) [nearestSquared, segmentEnd, share] = [squared, i, projectedShare];
   }
   const at = distances[segmentEnd - 1] + (distances[segmentEnd] - distances[segmentEnd - 1]) * share;
   return {

@@ -29,8 +29,9 @@ export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTr
   function isAlone({ position, model }: MetroTrain): boolean {
     for (let i = 0; i < count; i++) {
       const other = visibleTrains[i];
-      const reach = model!.spec.length + other.model!.spec.length;
-      if (other.position !== position && other.position.distanceToSquared(position) < reach * reach) return false;
+      const bothLengths = model!.spec.length + other.model!.spec.length;
+      if (other.position !== position && other.position.distanceToSquared(position) < bothLengths * bothLengths)
+        return false;
     }
     return true;
   }

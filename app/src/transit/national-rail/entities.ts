@@ -17,7 +17,7 @@ const cardMarkup = (name: string) => `<h2 class="detail-heading">${escapeHtml(na
   <div class="actions">${followButton('follow-national-train', '跟隨列車', { icon: 'train' })}
   ${locateButton('focus-national-train', '移至列車', { icon: 'plus' })}</div>`;
 
-/** Makes the running trains selectable, by the keys of their services. While the layer is hidden, there are none. */
+/** Makes the running trains selectable, by the keys of their services. In a hidden layer, no train can be selected. */
 export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap<string, NationalTrain>) {
   const findTrain = (key: string) => (root.visible ? running.get(key) : undefined);
   let isAwaitingBoards = false;
@@ -55,8 +55,8 @@ export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap
   return {
     entitySources: [{ kind: 'nationalTrain', find, idOf: readUserData('nationalTrainKey') }] satisfies EntitySource[],
     /**
-     * Call it with true while the first boards after the page was hidden are loading. Until then, a missing train may
-     * come back.
+     * Call it with true while the first departures after the page was hidden are loading. A train that is missing in
+     * the meantime may come back.
      */
     setAwaitingBoards(isAwaiting: boolean): void {
       isAwaitingBoards = isAwaiting;

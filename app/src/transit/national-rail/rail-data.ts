@@ -18,7 +18,7 @@ type MappedPlatform = { source?: number; ref?: string; ring: Polyline };
 export type NationalRailStation = {
   id: string;
   system: RailSystem;
-  /** Does not end in 站. */
+  /** The name without 站 ("station") at its end. */
   name: string;
   point: PlanPoint;
   latitude: number;

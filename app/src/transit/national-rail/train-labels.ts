@@ -83,8 +83,8 @@ export function bindNationalTrainLabels(
 
   function read(stationId: string): Promise<NationalRailDepartures> {
     if (!isActive()) return Promise.reject(createOutdatedError());
-    const known = requests.get(stationId);
-    if (known && deviceClock.now() - known.at < POLL_MS) return known.answer;
+    const lastRequest = requests.get(stationId);
+    if (lastRequest && deviceClock.now() - lastRequest.at < POLL_MS) return lastRequest.answer;
     const { signal } = generation;
     const answer = fetchNationalRailDepartures(airport, stationId, signal, fetcher).then((payload) => {
       if (signal.aborted) throw createOutdatedError();
@@ -98,7 +98,8 @@ export function bindNationalTrainLabels(
   async function poll(): Promise<void> {
     const { signal } = generation;
     const remainingIds = [...layer.stations.keys()];
-    // Responses that were late in the last round are younger than the polling interval, and would be reused once more.
+    // Request every station again. Otherwise `read` would reuse responses that arrived late in the last round, because
+    // they are younger than the polling interval.
     for (const [stationId, { at }] of requests) if (deviceClock.now() - at > POLL_MS / 2) requests.delete(stationId);
     let hasFailed = false;
     async function requestRemaining(): Promise<void> {
@@ -116,7 +117,8 @@ export function bindNationalTrainLabels(
     await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, requestRemaining));
     if (signal.aborted) return;
     isPolling = false;
-    if (hasFailed) nextPollAt -= POLL_MS - retryMs;
+    const pollStartedAt = nextPollAt - POLL_MS;
+    if (hasFailed) nextPollAt = pollStartedAt + retryMs;
     retryMs = hasFailed ? Math.min(2 * retryMs, POLL_MS) : FIRST_RETRY_MS;
   }
 
@@ -159,8 +161,8 @@ export function bindNationalTrainLabels(
     if (frameMs < nextDrawAt) return;
     nextDrawAt = frameMs + DRAW_MS;
     const services = tracker.active(layer.routes, now);
-    // Positions without this station's departures were less exact, sometimes by a kilometre, and a train that is too
-    // far ahead would wait for minutes. So all trains are removed first, and placed again.
+    // Until now, positions were estimated without this station's departures, and may be wrong by a kilometre. A train
+    // that is too far ahead would wait for minutes. So all trains are removed first, and placed again.
     if (hasNewBoard) layer.drawServices(new Map(), showLabel, now);
     hasNewBoard = false;
     layer.drawServices(services, showLabel, now);
@@ -210,12 +212,12 @@ export function nearbyHighSpeedStation(
 ): string | null {
   if (!layer.root.visible || cameraPosition.distanceTo(target) > AUDIBLE.cameraM) return null;
   let nearest: string | null = null;
-  let reach = AUDIBLE.stationM;
+  let maxDistance = AUDIBLE.stationM;
   for (const { stop } of layer.routes.values()) {
     const distance = Math.hypot(stop.point[0] - target.x, stop.point[1] - target.z);
-    if (stop.system !== 'THSR' || distance > reach) continue;
+    if (stop.system !== 'THSR' || distance > maxDistance) continue;
     nearest = stop.id;
-    reach = distance;
+    maxDistance = distance;
   }
   return nearest;
 }

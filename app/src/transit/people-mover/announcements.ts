@@ -25,7 +25,8 @@ export const apmAnnouncements: readonly ApmAnnouncement[] = apmClips.map((clip) 
 }));
 
 /**
- * Returns the clip that is due on a route. Its `key` differs each time, so that the caller can avoid playing it twice.
+ * Returns the clip that is due on a route. Its `key` changes with each cycle, so that the caller can avoid playing it
+ * twice.
  */
 export function findApmAnnouncement(
   timeMs: number,
@@ -46,5 +47,7 @@ export function findApmAnnouncement(
  */
 export function isApmClipAudible(clip: ApmClip | undefined, selection: ApmSelection | undefined): boolean {
   if (!clip || !selection) return false;
-  return selection.kind === 'train' || (clip.terminal === selection.terminal) !== (clip.event === 'departure');
+  if (selection.kind === 'train') return true;
+  const namesThisTerminal = clip.terminal === selection.terminal;
+  return clip.event === 'departure' ? !namesThisTerminal : namesThisTerminal;
 }

@@ -48,7 +48,7 @@ export function createApmAnnouncer({
 
   /** Call it about once a second for each route. `now` is in milliseconds. Returns whether a clip has started. */
   function update({ now, routeId, offset = 0, preview = false, visible = true }: ApmAnnouncerUpdate): boolean {
-    if (selection?.routeId !== routeId || !player.canPlay(visible)) return false;
+    if (selection?.routeId !== routeId || !player.prepareToPlay(visible)) return false;
     const due = findApmAnnouncement(now, offset, { preview });
     if (!due || !isApmClipAudible(due, selection)) return false;
     const key = `${routeId}/${due.key}`;

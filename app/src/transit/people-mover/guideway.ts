@@ -32,14 +32,14 @@ export function besideLine(
 
 /** Returns the distances of a line's ends and bends. Between them a beam needs no further corners. */
 function findBends({ points, distances }: TrackPath): number[] {
-  const bends = (i: number) =>
+  const isBend = (i: number) =>
     points[i].some((value, axis) => Math.abs(points[i - 1][axis] + points[i + 1][axis] - 2 * value) > STRAIGHT_M);
-  return distances.filter((_, i) => i === 0 || i === points.length - 1 || bends(i));
+  return distances.filter((_, i) => i === 0 || i === points.length - 1 || isBend(i));
 }
 
 /**
- * Adds beams along a line, each between two distances to its right. `bottom` and `top` are heights above the running
- * surface.
+ * Adds beams along a line. Each band holds the distances of a beam's two sides to the right of the line. `bottom` and
+ * `top` are heights above the running surface.
  */
 function extrudeGuidewayBands(
   shapes: MergedShapes,
@@ -49,7 +49,7 @@ function extrudeGuidewayBands(
   bottom: number,
   top: number,
 ): void {
-  const frames = findBends(path);
+  const bendDistances = findBends(path);
   for (const [left, right] of bands) {
     const corners = [
       [left, bottom],
@@ -57,7 +57,7 @@ function extrudeGuidewayBands(
       [right, top],
       [left, top],
     ];
-    const rings: Point[][] = frames.map((distance) =>
+    const rings: Point[][] = bendDistances.map((distance) =>
       corners.map(([side, up]) => besideLine(path, distance, side, up)),
     );
     rings.slice(1).forEach((ring, i) => {

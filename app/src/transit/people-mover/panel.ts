@@ -50,7 +50,7 @@ export function bindApmPanel({
   byId('apm-trains')?.insertAdjacentHTML('beforeend', apmRoutes.map(trainRow).join(''));
   onRowPressed(byId('apm-stations'), 'data-apm-station', selectStation);
   onRowPressed(byId('apm-trains'), 'data-apm-train', (id) => {
-    // via the switch, so that the layer panel stores the choice, too
+    // Clicks the switch, so that the layer panel stores the choice, too.
     if (layerSwitch?.checked === false) layerSwitch.click();
     selectTrain(id);
   });

@@ -9,6 +9,7 @@ import { apmMaterials } from './materials';
 
 const CAR_M = 10;
 const CAR_PITCH_M = 10.4;
+const CAR_COUNT = 2;
 const SIDES = [-1, 1];
 const WINDOWS_X = [-3.6, -1.8, 0, 1.8, 3.6];
 const DOORS_X = [-1.8, 1.8];
@@ -60,17 +61,21 @@ function buildCar(): Group {
   return car;
 }
 
+const middle: TrackPoint = [0, 0, 0];
 const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
 
-/** Places a train on the guideway at the right of the route's line. It uses the same one in both directions. */
+/**
+ * Places a train on the guideway at the right of the route's line. A train uses the same guideway in both directions.
+ */
 export function placeApmTrain({ root }: TrainModel, path: SampledPath, distance: number): void {
-  root.position.fromArray(besideLine(path, distance, GUIDEWAY_OFFSET_M, 0, ahead));
+  root.position.fromArray(besideLine(path, distance, GUIDEWAY_OFFSET_M, 0, middle));
   for (let i = 0; i < root.children.length; i++) {
     const part = root.children[i];
-    // the first two parts are the cars, the third is the gangway
-    const partDistance = distance + (i < 2 ? (i - 0.5) * CAR_PITCH_M : 0);
-    part.position.fromArray(besideLine(path, partDistance, GUIDEWAY_OFFSET_M, 0, ahead)).sub(root.position);
+    // The last part is the gangway in the middle of the train.
+    const isCar = i < CAR_COUNT;
+    const partDistance = distance + (isCar ? (i - 0.5) * CAR_PITCH_M : 0);
+    part.position.fromArray(besideLine(path, partDistance, GUIDEWAY_OFFSET_M, 0, middle)).sub(root.position);
     besideLine(path, partDistance - 2, GUIDEWAY_OFFSET_M, 0, behind);
     besideLine(path, partDistance + 2, GUIDEWAY_OFFSET_M, 0, ahead);
     const dx = ahead[0] - behind[0];

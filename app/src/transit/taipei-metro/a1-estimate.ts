@@ -13,8 +13,8 @@ import type { TrackPath } from '../kit/track-path';
 import { TERMINUS } from './rail-data';
 
 /**
- * When a live train departed on its current segment, and when it arrives at its end. `stops` holds all stops that the
- * trip has reported so far.
+ * When a live train left the first station of its segment, and when it arrives at the second. `stops` holds all stops
+ * that the trip has reported so far.
  */
 export type SegmentTiming = {
   key: string;
@@ -36,15 +36,15 @@ export function refreshSegmentTiming(report: MetroTrainReport, previous?: Segmen
   const key = [direction, ...segment, trip].join('/');
   const stops = new Map(previous?.trip === trip ? previous.stops : []);
   for (const stop of timeline) stops.set(stop.station, stop);
-  const sameSegment = previous?.key === key ? previous : undefined;
-  const keepPlausible = (time = Number.NaN, before: number, after: number) =>
-    time >= observedAt - before && time <= observedAt + after ? time : undefined;
+  const earlierTiming = previous?.key === key ? previous : undefined;
+  const keepPlausible = (time = Number.NaN, maxAgoS: number, maxAheadS: number) =>
+    time >= observedAt - maxAgoS && time <= observedAt + maxAheadS ? time : undefined;
   const reportedArrival =
-    keepPlausible(stops.get(segment[1])?.arrival, PLAUSIBLE_S.near, PLAUSIBLE_S.far) ?? sameSegment?.arrival;
-  const departure =
-    keepPlausible(stops.get(segment[0])?.departure, PLAUSIBLE_S.far, PLAUSIBLE_S.near) ??
-    sameSegment?.departure ??
-    (reportedArrival ?? observedAt + USUAL_SEGMENT_S / 2) - USUAL_SEGMENT_S;
+    keepPlausible(stops.get(segment[1])?.arrival, PLAUSIBLE_S.near, PLAUSIBLE_S.far) ?? earlierTiming?.arrival;
+  const reportedDeparture =
+    keepPlausible(stops.get(segment[0])?.departure, PLAUSIBLE_S.far, PLAUSIBLE_S.near) ?? earlierTiming?.departure;
+  const assumedArrival = reportedArrival ?? observedAt + USUAL_SEGMENT_S / 2;
+  const departure = reportedDeparture ?? assumedArrival - USUAL_SEGMENT_S;
   const arrival =
     reportedArrival !== undefined && reportedArrival > departure ? reportedArrival : departure + USUAL_SEGMENT_S;
   return { key, trip, departure, arrival, stops };
@@ -86,7 +86,10 @@ export function estimateNearTerminus(
   return into;
 }
 
-/** Places a train whose segment begins or ends outside the scene, by its time at A1. */
+/**
+ * Places a train whose segment begins or ends outside the scene. Its distance follows from the time until, or since,
+ * its stop at A1.
+ */
 function placeFromTerminus(
   { timeline, direction }: MetroTrainReport,
   segment: TrainSegment,

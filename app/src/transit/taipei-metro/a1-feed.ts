@@ -66,14 +66,14 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     return estimateNearTerminus(report, path, timings.get(report.id), time, into);
   }
 
-  function updateTrain(report: MetroTrainReport): AirportLineTrain[] {
+  function updateTrain(report: MetroTrainReport): AirportLineTrain | undefined {
     const { id, direction, vehicle_type } = report;
     const previous = trains.find((train) => train.id === id);
-    if (previous && previous.report.observed_at > report.observed_at) return [previous];
+    if (previous && previous.report.observed_at > report.observed_at) return previous;
     timings.set(id, refreshSegmentTiming(report, timings.get(id)));
     const path = pathOf(report);
     const position = estimate(report);
-    if (!path || !position || !(distanceOutside(path, position.distance) <= MAX_OUTSIDE_M)) return [];
+    if (!path || !position || !(distanceOutside(path, position.distance) <= MAX_OUTSIDE_M)) return undefined;
     const facts = { kind: 'taoyuan-a1', report, path, direction, motionKey: `${direction}/${report.trip_id}` } as const;
     const train = Object.assign(
       previous?.report.vehicle_type === vehicle_type
@@ -82,7 +82,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
       facts,
     );
     train.label.textContent = trainLabelText({ ...report, service_type: vehicle_type }, now());
-    return [train];
+    return train;
   }
 
   /** Applies the last valid report. Trains that are no longer valid in it are removed. */
@@ -90,27 +90,29 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     feed = report;
     feedReceivedAt = receivedAt;
     const reports = new Map(report?.trains.map((train) => [train.id, train]));
-    const updatedTrains = [...reports.values()].flatMap(updateTrain);
+    const updatedTrains = [...reports.values()].map(updateTrain).filter((train) => train !== undefined);
     for (const train of trains) if (!updatedTrains.includes(train)) entries.remove(train);
     for (const train of updatedTrains) entries.trains.set(train.id, train);
     trains = updatedTrains;
     timings = new Map([...timings].filter(([id]) => reports.has(id)));
   }
 
-  const place = { distance: 0, state: '', next: '', speed: 0 };
+  const reusedEstimate = { distance: 0, state: '', next: '', speed: 0 };
   const target = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
-  const estimateAt = ({ report, path }: AirportLineTrain, time: number) => estimate(report, time, path, place);
+  const estimateAt = ({ report, path }: AirportLineTrain, time: number) => estimate(report, time, path, reusedEstimate);
 
   /** Moves a train. Returns whether it is on the drawn part of its track. */
   function moveTrain(train: AirportLineTrain, dt: number): boolean {
     target.sign = directionSign(train.direction);
-    if (!sampleWithSpeed(estimateAt, train, target.now, target.sign)) return false;
-    target.distance = place.distance;
-    target.speed = place.speed;
+    const estimated = sampleWithSpeed(estimateAt, train, target.now, target.sign);
+    if (!estimated) return false;
+    target.distance = estimated.distance;
+    target.speed = estimated.speed;
     target.key = train.motionKey;
     target.end = target.sign > 0 ? train.path.length : 0;
     train.motion = stepWithRunningStart(train.motion, target, dt, guidedMotionProfiles.airportRail);
-    return distanceOutside(train.path, train.motion.distance) < 0;
+    const isOnDrawnTrack = distanceOutside(train.path, train.motion.distance) < 0;
+    return isOnDrawnTrack;
   }
 
   function update(dt: number): void {

@@ -63,12 +63,13 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
   function advanceTaipeiTrain(train: EstimatedTrain, now: number, dt: number): void {
     const { entry, path, direction } = train;
     target.sign = directionSign(direction);
-    if (!path || !sampleWithSpeed(estimateAt, train, now, target.sign)) {
+    const estimated = path && sampleWithSpeed(estimateAt, train, now, target.sign);
+    if (!estimated) {
       entries.hide(train);
       return;
     }
-    target.distance = sample.distance;
-    target.speed = sample.speed;
+    target.distance = estimated.distance;
+    target.speed = estimated.speed;
     target.key = train.motionKey;
     target.now = now;
     target.end = stationDistance(path, entry.next_station);

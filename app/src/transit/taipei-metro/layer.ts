@@ -127,7 +127,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
       night = !night;
       network.setNight(night);
     }
-    network.overviewLines.visible = overviewSwitch.isShown(camera.position.y);
+    network.overviewLines.visible = overviewSwitch.updateVisibility(camera.position.y);
     entries.beginFrame(night);
     a1.update(dt);
     const now = clock.nowS();
@@ -139,7 +139,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     renderPanel();
   }
 
-  const search = (): SearchItem[] => [
+  const listSearchItems = (): SearchItem[] => [
     ...stations.map(
       ({ id, name, line }): SearchItem => ({
         id,
@@ -171,7 +171,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     get pickables() {
       return [...network.pickables, ...display.pickablesOf(trains.values(), network.xray)];
     },
-    search,
+    search: listSearchItems,
     entitySources: [
       { kind: 'metro', find: entitySources.findTrain, idOf: readUserData('metroTrain') },
       { kind: 'metroEntrance', find: entitySources.findExit, idOf: readUserData('metroEntrance') },

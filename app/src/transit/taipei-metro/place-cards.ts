@@ -50,6 +50,7 @@ export function exitsBlockMarkup(exits: readonly TaipeiEntrance[]): string {
   return rows.length > 0 ? `${heading('車站出入口')}<div class="row-list">${rows.join('')}</div>` : '';
 }
 
+/** Returns the departures of the airport line at A1, and the trains near it, as HTML. */
 function a1BlockMarkup(station: string, { feed, isListed, now }: A1Feed): string {
   const rows = (feed?.trains ?? [])
     .filter((train) => train.segment.includes(station) && isListed(train))

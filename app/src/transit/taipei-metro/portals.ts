@@ -11,8 +11,8 @@ const VAULT_STEPS = 14;
 const HEADWALL = { half: 6, top: 6, depth: 8 };
 
 /**
- * Returns the outline of a tunnel: up the right wall, over the vault and down the left wall. `extraRadius` is added to its
- * radius.
+ * Returns the outline of a tunnel: up the right wall, over the vault and down the left wall. `extraRadius` is added to
+ * its radius.
  */
 function archProfile({ width, height }: TunnelPortal, extraRadius: number, floor: number, x = 0): Vector2[] {
   const radius = width / 2 + extraRadius;
@@ -70,7 +70,8 @@ function buildHeadwall([first, second]: readonly TunnelPortal[], concrete: Mater
     buildWallWithOpenings(outline, openings, depth),
     concrete,
   );
-  wall.position.set(x, first.position[1], Math.floor(z / 4) * 4 - 0.2); // where the terrain's cutting ends
+  const cuttingEndZ = Math.floor(z / 4) * 4 - 0.2; // the grid of the terrain's cutting has a spacing of 4 m
+  wall.position.set(x, first.position[1], cuttingEndZ);
   return wall;
 }
 

@@ -18,15 +18,17 @@ type RegionalSite = {
   materials: NetworkMaterials;
 };
 
-// Beyond `beyondTerminusM`, the commuter trains' tracks coincide with the main tracks, and are not drawn twice.
+// More than `beyondTerminusM` metres after A1, the commuter trains' tracks coincide with the main tracks. They are not
+// drawn twice there.
 const COMMUTER_TRACKS = { prefix: 'A-C-', beyondTerminusM: 340 };
 const PLATFORM_M: Record<string, number> = { [WENHU]: 65, [AIRPORT_LINE]: 160 };
 const DEFAULT_PLATFORM_M = 145;
 const ISLAND_FROM_M = 7; // minimum distance between the tracks for an island platform
-const TRAIN_AND_EDGE_M = 3.4; // half a train on each side, and the gaps between trains and platform
+// Room for trains between the tracks: half a train on each side, and the gaps between trains and platform
+const TRAIN_AND_EDGE_M = 3.4;
 const ISLAND = { length: 160, width: 7.8, stepM: 2 };
 const PIER_CAP_BELOW_M = 0.7;
-const OUT_OF_SIGHT_M = -8; // anything deeper is visible only in the underground view
+const MIN_VISIBLE_Y = -8; // anything below is visible only in the underground view
 const NIGHT_GLOW = 0.16;
 
 /**
@@ -55,24 +57,25 @@ export function* buildRegionalLinesInSlices(
       ? (path.anchor(TERMINUS) ?? 0) + COMMUTER_TRACKS.beyondTerminusM
       : to;
     const drawn: TrackPath = { ...path, visible_range: [from, Math.min(to, max)] };
-    const ribbon = (width: number, offset: number, lift: number, lowest: number, highest = Infinity, skirt = 0) =>
-      buildTrackRibbon(drawn, width, offset, lift, false, skirt, (distance) => {
+    function buildRibbon({ width = 0, offset = 0, lift = 0, beamDepth = 0, minY = -Infinity, maxY = Infinity }) {
+      return buildTrackRibbon(drawn, width, offset, lift, false, beamDepth, (distance) => {
         const [, y] = path.sample(distance);
-        return y > lowest && y < highest;
+        return y > minY && y < maxY;
       });
+    }
+    const bed = buildRibbon({ width: 3.5, minY: MIN_VISIBLE_Y });
+    const rails = [-1, 1].map((side) =>
+      buildRibbon({ width: 0.09, offset: side * RAIL_OFFSET_M, lift: 0.09, minY: MIN_VISIBLE_Y }),
+    );
+    const deck = buildRibbon({ width: 3.9, lift: -0.4, beamDepth: DECK_BEAM_M, minY: ELEVATED_FROM_M });
+    const undergroundTrack = buildRibbon({ width: 3.8, lift: 0.1, maxY: 0 });
     root.add(
-      namedMesh('Mapped Taipei neutral rail beds', ribbon(3.5, 0, 0, OUT_OF_SIGHT_M), materials.bed),
-      ...[-1, 1].map((side) =>
-        railMesh('Taipei running rails', ribbon(0.09, side * RAIL_OFFSET_M, 0.09, OUT_OF_SIGHT_M), materials.rail),
-      ),
-      namedMesh(
-        'Taipei elevated rail decks',
-        ribbon(3.9, 0, -0.4, ELEVATED_FROM_M, Infinity, DECK_BEAM_M),
-        materials.concrete,
-      ),
+      namedMesh('Mapped Taipei neutral rail beds', bed, materials.bed),
+      ...rails.map((rail) => railMesh('Taipei running rails', rail, materials.rail)),
+      namedMesh('Taipei elevated rail decks', deck, materials.concrete),
     );
     piers.push(...buildPiersUnder(drawn, PIER_CAP_BELOW_M));
-    ghost.add(namedMesh('Taipei underground rail xray', ribbon(3.8, 0, 0.1, -Infinity, 0), xray, GHOST_ORDER.track));
+    ghost.add(namedMesh('Taipei underground rail xray', undergroundTrack, xray, GHOST_ORDER.track));
   }
 
   function addPickable(group: Object3D, underground = false): void {
@@ -116,8 +119,8 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
   const distance = track?.stations[id]?.distance;
   const onTrack = track && distance !== undefined ? track.sample(distance) : station.position;
   const opposite = paths.get(`${line}-N`);
-  const other = opposite && nearestTrackPoint(opposite, onTrack);
-  const gap = other && id in opposite.stations ? other.distance : 0;
+  const nearestOpposite = opposite && nearestTrackPoint(opposite, onTrack);
+  const gap = nearestOpposite && id in opposite.stations ? nearestOpposite.distance : 0;
   const yaw = track ? trackYaw(track, distance ?? 0, 10) : 0;
   const length = PLATFORM_M[line] ?? DEFAULT_PLATFORM_M;
   const group = namedGroup(`${id} ${name}`, {
@@ -133,7 +136,7 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
   // If the tracks are far enough apart, one island platform lies between them. Otherwise each track has a side
   // platform.
   const hasIsland = gap > ISLAND_FROM_M;
-  const [x, y, z] = hasIsland ? lerpPoint(onTrack, other!.point, 0.5) : onTrack;
+  const [x, y, z] = hasIsland ? lerpPoint(onTrack, nearestOpposite!.point, 0.5) : onTrack;
   const platforms = hasIsland ? [0] : [-5.1, 5.1];
   group.position.set(x, y, z);
   group.rotation.y = yaw;

@@ -42,13 +42,17 @@ export type AirportLineTrain = TrainEntry & { kind: 'taoyuan-a1'; report: MetroT
 export type TaipeiTrain = EstimatedTrain | DemonstrationTrain | AirportLineTrain;
 
 const ABOVE_TRAIN_M = 6;
-// Radius around the label. Covers a whole train, and how far the camera turns within a frame.
+// A train's cars are drawn up to `withinM` from the camera, if a sphere around its label is in view. The sphere's
+// radius `aroundM` covers a whole train, and how far the camera turns within a frame.
 const VISIBLE = { withinM: 9000, aroundM: 260 };
 const MAX_BUILDS_PER_FRAME = 2;
 
 type TrainEntryOptions = { camera: Camera; labels: TaipeiLabels; onPress(id: string): void };
 
-/** Manages the trains of all three kinds. Cars of trains out of view are neither built nor moved. */
+/**
+ * Manages the trains of Taipei's metro and of the airport line, and the demonstration trains. Cars of trains out of
+ * view are neither built nor moved.
+ */
 export function createTrainEntries({ camera, labels, onPress }: TrainEntryOptions) {
   const trains = new Map<string, TaipeiTrain>();
   const frustum = new Frustum();

@@ -19,14 +19,16 @@ export const TAIPEI_PIER_SPACING_M = 45;
 const PLATFORM = { top: 0.495, thickness: 0.65, usualLength: 65 };
 
 /**
- * Returns the piers where a track runs on a viaduct. Their caps lie `below` metres under the track, within the deck.
+ * Returns the piers where a track runs on a viaduct. Their caps lie `belowTrackM` metres under the track, within the
+ * deck.
  */
-export function buildPiersUnder(path: TrackPath, below = 0.3): Pier[] {
+export function buildPiersUnder(path: TrackPath, belowTrackM = 0.3): Pier[] {
   const [from, to] = path.visible_range ?? [0, path.length];
+  const isElevated = createElevatedTest(path);
   return (path.piers ?? rangeInclusive(from, to, TAIPEI_PIER_SPACING_M))
-    .filter((distance) => distance >= from && distance <= to && createElevatedTest(path)(distance))
+    .filter((distance) => distance >= from && distance <= to && isElevated(distance))
     .flatMap((distance) =>
-      buildPier(path, distance, () => 0, { width: 1.4, below, cap: { size: [4, 0.45, 3.7], below } }),
+      buildPier(path, distance, () => 0, { width: 1.4, belowTrackM, cap: { size: [4, 0.45, 3.7], belowTrackM } }),
     );
 }
 

@@ -74,21 +74,28 @@ function buildWenhuCarBody(cabSide: number): BufferGeometry {
   const section = roundedRectShape(CAR.width, BODY.height, BODY.corner).getPoints(5).slice(0, -1);
   const mirrored = CAB_LOFT.map(([x, ...shares]) => [-x, ...shares]).reverse();
   const loft = [mirrored, PLAIN_LOFT, CAB_LOFT][cabSide + 1];
-  const positions = loft.flatMap(([x, wide, high]) =>
-    section.flatMap((point) => [x, BODY.middle + point.y * high, point.x * wide]),
+  const positions = loft.flatMap(([x, widthShare, heightShare]) =>
+    section.flatMap((point) => [x, BODY.middle + point.y * heightShare, point.x * widthShare]),
   );
-  const ring = section.length;
-  const last = ring * (loft.length - 1);
-  const index: number[] = [];
-  for (let here = 0; here < last; here++) {
-    const next = here % ring === ring - 1 ? here + 1 - ring : here + 1;
-    index.push(here, next + ring, next, here, here + ring, next + ring);
-  }
-  for (const [a, b, c] of ShapeUtils.triangulateShape(section, [])) index.push(a, b, c, last + a, last + c, last + b);
+  const index = connectRings(section.length, loft.length);
+  const lastRingStart = section.length * (loft.length - 1);
+  for (const [a, b, c] of ShapeUtils.triangulateShape(section, []))
+    index.push(a, b, c, lastRingStart + a, lastRingStart + c, lastRingStart + b);
   return toCreasedNormals(
     new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3)).setIndex(index),
     0.8,
   );
+}
+
+/** Returns the triangles between rings of points that follow each other in a list. Every ring has `ringSize` points. */
+function connectRings(ringSize: number, ringCount: number): number[] {
+  const index: number[] = [];
+  for (let here = 0; here < ringSize * (ringCount - 1); here++) {
+    const isLastOfRing = here % ringSize === ringSize - 1;
+    const next = isLastOfRing ? here + 1 - ringSize : here + 1;
+    index.push(here, next + ringSize, next, here, here + ringSize, next + ringSize);
+  }
+  return index;
 }
 
 const roundedPanel = (width: number, height: number, radius: number) =>

@@ -17,8 +17,8 @@ type MetroFeedOptions = {
   fetcher: typeof fetch;
   clock: PageClock;
   /**
-   * Called for each new report, with the server's time. `isFirstSinceHidden` is true for the first one after the page became
-   * visible again.
+   * Called for each new report, with the server's time. `isFirstSinceHidden` is true for the first one after the page
+   * became visible again.
    */
   onReport(report: MetroReport, now: number, isFirstSinceHidden: boolean): void;
   /** Called when the report or its status has changed. */

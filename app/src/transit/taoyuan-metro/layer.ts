@@ -151,7 +151,7 @@ export async function createTaoyuanMetroLayer({
       network.setNight(frame.night);
     }
     trainSet.update(frame);
-    overviewLine.visible = overviewSwitch.isShown(camera.position.y);
+    overviewLine.visible = overviewSwitch.updateVisibility(camera.position.y);
 
     if (Math.abs(frame.now - lastUpdateAt) < 1) return;
     lastUpdateAt = frame.now;

@@ -60,10 +60,11 @@ export type TrainFrame = { feed: MetroFeed; now: number; dt: number; night: bool
 
 const LABEL = { aboveRailsM: 6, offsetY: -11 };
 /**
- * How far a train may move unseen, as a share of its distance from the camera. This is about one pixel of the screen.
+ * Trains need not be moved in a frame while their movement stays below this share of their distance from the camera.
+ * The share corresponds to about one pixel of the screen.
  */
 const MAX_UNSEEN_MOVE = 2.5e-4;
-/** Maximum time between two moves of a train, because a single step covers no more. */
+/** Maximum time between two moves of a train, because a single step of its motion covers no more. */
 const MAX_SKIPPED_S = 0.25;
 
 /** Manages the trains of the last report, with their models and labels. */

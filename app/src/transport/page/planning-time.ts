@@ -21,13 +21,13 @@ const MAX_FLIGHT_DELAY_MS = 6 * 3_600_000; // a flight time that passed longer a
 export type PlanningTime = {
   date: string;
   clock: string;
-  /** Neither the user nor a flight sets a time, so date and clock follow the current time. */
+  /** Whether neither the user nor a flight sets a time. Date and clock then follow the current time. */
   isNow: boolean;
   /** Epoch ms. */
   at: number;
   timeMode: 'depart' | 'arrive';
   bufferMinutes: number;
-  /** The time is too far away for current departures to apply. */
+  /** Whether the time is too far away for current departures to apply. */
   referenceOnly: boolean;
   note: string;
 };

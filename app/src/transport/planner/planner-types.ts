@@ -20,7 +20,7 @@ export type RailPlannerContext = {
   travelTime?: string;
   timeMode?: 'depart' | 'arrive';
   immediateDeparture?: boolean;
-  /** The planning time is too far away for current departures, so plans show no times. */
+  /** Whether the planning time is too far away for current departures. Plans then show no times. */
   referenceOnly?: boolean;
   journeyDestination?: JourneyDestination | null;
   terminalName?: string;

@@ -115,7 +115,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   /** Redraws everything that depends on the current time. */
-  function drawTimes(trip: RailPlannerContext): void {
+  function drawTimeDependentParts(trip: RailPlannerContext): void {
     const { busy } = state;
     card.drawPlanButton(
       journeys?.applies
@@ -152,12 +152,12 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       switchMarkup: journeys?.switchMarkup() ?? '',
     });
     view.draw(boardRequest ? boardCaption(boardRequest) : '');
-    drawTimes(context);
+    drawTimeDependentParts(context);
     view.attachFooter();
   }
 
   function tick(): void {
-    if (context && isWorking() && !journeys?.tick()) drawTimes(context);
+    if (context && isWorking() && !journeys?.tick()) drawTimeDependentParts(context);
   }
 
   // ── Stations ──

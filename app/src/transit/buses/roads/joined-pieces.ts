@@ -1,7 +1,7 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { MatchedRoutePath } from './router';
 
-/** Across longer gaps, the route of the coach is unknown. */
+/** Maximum gap that is closed. Across a longer one, the coach's route is unknown. */
 const MAX_GAP_M = 35;
 const CURVE = { stepM: 1.2, reach: 2 / 3 }; // with this reach, a U-turn is almost a half circle
 
@@ -33,7 +33,7 @@ function curveBetween(before: MatchedRoutePath<object>, after: MatchedRoutePath<
   const [low, high] = [before.elevations.at(-1)!, after.elevations[0]];
   const steps = Math.ceil(gap / CURVE.stepM);
   const shares = Array.from({ length: Math.max(0, steps - 1) }, (_, step) => (step + 1) / steps);
-  const curveCoordinate = (share: number, axis: 0 | 1) => {
+  const bezierCoordinate = (share: number, axis: 0 | 1) => {
     const remaining = 1 - share;
     return (
       remaining ** 3 * start[axis] +
@@ -42,7 +42,7 @@ function curveBetween(before: MatchedRoutePath<object>, after: MatchedRoutePath<
     );
   };
   return {
-    points: shares.map((share): PlanPoint => [curveCoordinate(share, 0), curveCoordinate(share, 1)]),
+    points: shares.map((share): PlanPoint => [bezierCoordinate(share, 0), bezierCoordinate(share, 1)]),
     elevations: shares.map((share) => low + (high - low) * share),
   };
 }

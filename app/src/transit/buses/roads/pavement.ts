@@ -28,9 +28,11 @@ export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anch
     const maxX = Math.max(x, positions[b], positions[c]);
     const minZ = Math.min(z, positions[b + 2], positions[c + 2]);
     const maxZ = Math.max(z, positions[b + 2], positions[c + 2]);
-    const isNear = (anchor: PlanPoint) =>
-      Math.max(minX - anchor[0], 0, anchor[0] - maxX) ** 2 + Math.max(minZ - anchor[1], 0, anchor[1] - maxZ) ** 2 <=
-      NEAR_ANCHOR_M ** 2;
+    const isNear = ([anchorX, anchorZ]: PlanPoint) => {
+      const distanceX = Math.max(minX - anchorX, 0, anchorX - maxX);
+      const distanceZ = Math.max(minZ - anchorZ, 0, anchorZ - maxZ);
+      return distanceX ** 2 + distanceZ ** 2 <= NEAR_ANCHOR_M ** 2;
+    };
     if (!anchors.some(isNear)) return;
     const y = positions[a + 1];
     const [bx, by, bz] = [positions[b] - x, positions[b + 1] - y, positions[b + 2] - z];
@@ -91,9 +93,10 @@ export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anch
       const x = pose.x + pose.dx * ahead - pose.dz * beside;
       const z = pose.z + pose.dz * ahead + pose.dx * beside;
       const y = pose.y + pose.slope * ahead;
-      const carries = (triangle: number) => Math.abs(triangleHeight(triangle, x, z) - y) <= SAME_LEVEL_M;
-      const last = lastTriangles[i];
-      if (last === undefined || !carries(last)) lastTriangles[i] = grid.at(x, z).find(carries);
+      const isOnTriangle = (triangle: number) => Math.abs(triangleHeight(triangle, x, z) - y) <= SAME_LEVEL_M;
+      const lastTriangle = lastTriangles[i];
+      if (lastTriangle === undefined || !isOnTriangle(lastTriangle))
+        lastTriangles[i] = grid.at(x, z).find(isOnTriangle);
       return lastTriangles[i] !== undefined;
     });
   }
@@ -102,8 +105,10 @@ export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anch
 }
 
 export type Pavement = {
-  /** Returns the height of the road nearest to `y`. Undefined if there is none within 0.65 m. */
+  /**
+   * Returns the height of the road surface at (x, z) that is nearest to `y`. Undefined if there is none within 0.65 m.
+   */
   surface(x: number, z: number, y: number): number | undefined;
-  /** Whether a whole coach stands on roads. */
+  /** Whether a coach at this pose stands on roads with its whole length and width. */
   supports(pose: RoadPose | undefined): boolean;
 };

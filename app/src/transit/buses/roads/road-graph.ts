@@ -7,7 +7,8 @@ export type RoadPoint = { point: PlanPoint; y: number };
 type RoadNode = RoadPoint & { links: { to: RoadNode; length: number }[] };
 type RoadEdge = { from: RoadNode; to: RoadNode; length: number; forward: boolean; backward: boolean };
 /**
- * The nearest point on an edge: `share` is its position along the edge, `distance` its distance from the given point.
+ * The point of a road that is nearest to a requested position. `share` is the point's position along the edge, and
+ * `distance` its distance from the requested position.
  */
 export type RoadCandidate = RoadPoint & { edge: RoadEdge; share: number; distance: number };
 
@@ -35,8 +36,11 @@ export function* buildRoadGraphInSlices(
     const key = `${Math.round(point[0] * 100)},${Math.round(point[1] * 100)}`;
     const levels = nodes.get(key) ?? [];
     nodes.set(key, levels);
-    const known = levels.find((node) => Math.abs(node.y - y) < SAME_NODE_HEIGHT_M);
-    return known ?? levels[levels.push({ point, y, links: [] }) - 1];
+    const existingNode = levels.find((node) => Math.abs(node.y - y) < SAME_NODE_HEIGHT_M);
+    if (existingNode) return existingNode;
+    const newNode: RoadNode = { point, y, links: [] };
+    levels.push(newNode);
+    return newNode;
   }
 
   function addRoad({ points, elevations, oneway }: RoadProfile): void {
@@ -82,8 +86,8 @@ export const isBetweenStackedRoads = ([nearest, ...others]: readonly RoadCandida
   );
 
 /**
- * Finds the shortest path by road between two nearby points. Excludes the start. Undefined if the path would be a long
- * detour.
+ * Finds the shortest path by road between two nearby points. The path does not include the start. Undefined if it would
+ * be a long detour.
  */
 export function findRoadPath(start: RoadCandidate, goal: RoadCandidate): RoadPoint[] | undefined {
   const { edge, share } = start;

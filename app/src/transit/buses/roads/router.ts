@@ -21,14 +21,17 @@ export type CoachRoadRouter = Pavement & {
    * coordinates.
    */
   routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]>;
-  /** Returns the pose on the nearest road for a single position, in the lane direction closest to `direction`. */
+  /**
+   * Returns the pose on the road that is nearest to a single position. `direction` decides in which of the road's two
+   * directions the coach faces.
+   */
   place(point: PlanPoint, direction?: PlanPoint): RoadPose | undefined;
 };
 
 const MATCH_STEP_M = 12;
 /** Shorter detours into a side road and back are errors of the route's shape, and are removed. */
 const MIN_SPUR_M = 24;
-/** Corners next to shorter segments could not be rounded. */
+/** Shorter segments are removed, because the corners next to them could not be rounded. */
 const MIN_SEGMENT_M = 1.5;
 const POSE_STEP_M = 1.2;
 const MIN_POSES = 9;
@@ -78,21 +81,21 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
   }
 
   function* routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]> {
-    const runs: RoadPose[][] = [];
+    const unbrokenRuns: RoadPose[][] = [];
     for (const piece of yield* followRoadsInSlices(route.points)) {
       const rounded = roundCorners(piece);
       const points = rounded.map(({ point }) => point);
       const elevations = rounded.map(({ y }) => y);
       const length = cachedDistances(points).at(-1)!;
-      runs.push([]);
+      unbrokenRuns.push([]);
       for (let i = 0; i * POSE_STEP_M <= length; i++) {
         const pose = poseAt(points, elevations, i * POSE_STEP_M);
-        if (pose && pavement.supports(pose)) runs.at(-1)!.push(pose);
-        else runs.push([]);
+        if (pose && pavement.supports(pose)) unbrokenRuns.at(-1)!.push(pose);
+        else unbrokenRuns.push([]);
         if (i % POSES_PER_SLICE === 0) yield;
       }
     }
-    return runs
+    return unbrokenRuns
       .filter((run) => run.length >= MIN_POSES)
       .map((run) => ({
         ...route,
@@ -118,8 +121,8 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
 }
 
 /**
- * A path by road to `at`. `section` is its last section, `cost` the sum of the distances between the samples of the route
- * and the road.
+ * A path by road to `at`. `section` is its last section, `cost` the sum of the distances between the samples of the
+ * route and the road.
  */
 type Trail = { at: RoadCandidate; section: RoadPoint[]; cost: number; previous?: Trail };
 
@@ -133,34 +136,38 @@ function extendBestTrail(trails: readonly Trail[], at: RoadCandidate): Trail[] {
 }
 
 function collectTrail(last: Trail): RoadPoint[] {
-  const ways: RoadPoint[][] = [];
-  for (let trail: Trail | undefined = last; trail; trail = trail.previous) ways.push(trail.section);
-  const line = ways.reverse().flat();
-  // Drops the samples between the road's own points. They would shorten the segments at corners, and corners next to
-  // short segments stay sharp.
-  const kept = [line[0]];
+  const sections: RoadPoint[][] = [];
+  for (let trail: Trail | undefined = last; trail; trail = trail.previous) sections.push(trail.section);
+  const line = sections.reverse().flat();
+  // Drops the sampled points between the road's own points. They would shorten the segments at corners, and corners
+  // next to short segments stay sharp.
+  const keptPoints = [line[0]];
   for (let i = 1; i < line.length; i++) {
-    const [from, at, to] = [kept.at(-1)!.point, line[i].point, line[i + 1]?.point];
+    const [from, at, to] = [keptPoints.at(-1)!.point, line[i].point, line[i + 1]?.point];
     const turnsBack = to && (at[0] - from[0]) * (to[0] - at[0]) + (at[1] - from[1]) * (to[1] - at[1]) < 0;
-    const isNeeded = !to || !('edge' in line[i]) || (turnsBack && distance(from, at) > MIN_SPUR_M);
-    if (isNeeded && distance(from, at) > (to ? MIN_SEGMENT_M : 0)) kept.push(line[i]);
+    const isSample = 'edge' in line[i];
+    const isNeeded = !to || !isSample || (turnsBack && distance(from, at) > MIN_SPUR_M);
+    if (isNeeded && distance(from, at) > (to ? MIN_SEGMENT_M : 0)) keptPoints.push(line[i]);
   }
-  removeShortSpurs(kept);
-  return kept;
+  removeShortSpurs(keptPoints);
+  return keptPoints;
 }
 
 /** Removes short detours into a side road, which are recognised by the same points on the way in and back. */
 function removeShortSpurs(line: RoadPoint[]): void {
   for (let tip = 1; tip < line.length - 1; tip++) {
-    let points = 0;
+    let pointsEachWay = 0;
     let lengthM = 0;
-    while (line[tip - points - 1] && line[tip - points - 1] === line[tip + points + 1]) {
-      lengthM += distance(line[tip - points].point, line[tip - points - 1].point);
-      points++;
+    for (;;) {
+      const onWayIn = line[tip - pointsEachWay - 1];
+      const onWayBack = line[tip + pointsEachWay + 1];
+      if (!onWayIn || onWayIn !== onWayBack) break;
+      lengthM += distance(line[tip - pointsEachWay].point, onWayIn.point);
+      pointsEachWay++;
     }
-    if (points === 0 || lengthM > MIN_SPUR_M) continue;
-    line.splice(tip - points, 2 * points);
-    tip -= points;
+    if (pointsEachWay === 0 || lengthM > MIN_SPUR_M) continue;
+    line.splice(tip - pointsEachWay, 2 * pointsEachWay);
+    tip -= pointsEachWay;
   }
 }
 
@@ -169,10 +176,10 @@ function resampleLine(line: Polyline): PlanPoint[] {
     if (index === 0) return [to];
     const [x, z] = line[index - 1];
     const steps = Math.max(1, Math.ceil(distance([x, z], to) / MATCH_STEP_M));
-    return Array.from(
-      { length: steps },
-      (_, i): PlanPoint => [x + ((to[0] - x) * (i + 1)) / steps, z + ((to[1] - z) * (i + 1)) / steps],
-    );
+    return Array.from({ length: steps }, (_, i): PlanPoint => {
+      const share = (i + 1) / steps;
+      return [x + (to[0] - x) * share, z + (to[1] - z) * share];
+    });
   });
 }
 

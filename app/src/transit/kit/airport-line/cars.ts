@@ -20,7 +20,7 @@ const SIDE_PATTERN = [...'WDWWDWWD'];
 const WINDOW_M = 1.44;
 const DOOR_M = 1.55;
 const LAMP_Z = 0.88;
-/** Outline of a windscreen: distance from LAMP_Z outwards, and height. */
+/** Outline of a windscreen: distance outwards from LAMP_Z, and height above the rail. */
 const WINDSCREEN = [
   [-0.37, 1.91],
   [-0.37, 3.27],
@@ -98,10 +98,10 @@ function addSide({ shapes, paint, halfLength, hasCab, isLuggage }: CarBuild, sid
   };
   const rear = -halfLength + 0.3;
   const front = halfLength - (hasCab ? 2.2 : 0.3); // end of the passenger compartment
-  const middle = (rear + front) / 2;
-  panel(middle, STRIPE_Y, front - rear, 0.32, paint.stripe, 0);
-  panel(middle, 3.17, front - rear, 0.11, paint.stripe, 0);
-  panel(middle, 3.1, front - rear - 0.4, 0.04, paint.interiorLamp, 1);
+  const middleX = (rear + front) / 2;
+  panel(middleX, STRIPE_Y, front - rear, 0.32, paint.stripe, 0);
+  panel(middleX, 3.17, front - rear, 0.11, paint.stripe, 0);
+  panel(middleX, 3.1, front - rear - 0.4, 0.04, paint.interiorLamp, 1);
   if (isLuggage) {
     for (const x of [-4.2, 3.8]) addLuggageDoor(panel, paint, x);
     panel(front - 0.25, 2.1, 0.65, 1.7, paint.seam, 1);
@@ -111,7 +111,8 @@ function addSide({ shapes, paint, halfLength, hasCab, isLuggage }: CarBuild, sid
 
   const widths = SIDE_PATTERN.map((kind): number => (kind === 'D' ? DOOR_M : WINDOW_M));
   let x = -halfLength + 0.5;
-  const gap = (front - 0.5 - x - widths.reduce((sum, width) => sum + width)) / (widths.length - 1);
+  const freeLength = front - 0.5 - x - widths.reduce((sum, width) => sum + width);
+  const gap = freeLength / (widths.length - 1);
   widths.forEach((width, i) => {
     if (SIDE_PATTERN[i] === 'D') addDoor(panel, paint, x + width / 2);
     else panel(x + width / 2, 2.48, width, 1.08, paint.cabinGlass, 1);
@@ -139,11 +140,11 @@ function addLuggageDoor(panel: AddPanel, paint: CarMaterials, x: number): void {
 
 function addCab({ shapes, paint, halfLength }: CarBuild): void {
   const nose = noseSection(halfLength);
-  const faceAt = (y: number) => halfLength + 0.07 - 0.07 * Math.max(0, y - 2.8); // leans back above 2.8 m
-  const topAt = (z: number) => roofProfileHeight(z, nose.width, nose.shoulder, nose.roof) - 0.025;
-  function strip(y0: number, y1: number, z: number, reach: number, material: Material, standOff = 0.025): void {
-    const xAt = (y: number) => faceAt(y) + standOff;
-    shapes.add(buildCarEndStrip({ y0, y1, z0: z - reach, z1: z + reach, xAt, topAt }), material);
+  const frontXAt = (y: number) => halfLength + 0.07 - 0.07 * Math.max(0, y - 2.8); // leans back above 2.8 m
+  const roofYAt = (z: number) => roofProfileHeight(z, nose.width, nose.shoulder, nose.roof) - 0.025;
+  function strip(y0: number, y1: number, z: number, halfWidth: number, material: Material, standOff = 0.025): void {
+    const xAt = (y: number) => frontXAt(y) + standOff;
+    shapes.add(buildCarEndStrip({ y0, y1, z0: z - halfWidth, z1: z + halfWidth, xAt, topAt: roofYAt }), material);
   }
   const lampDisc = (z: number) =>
     new CylinderGeometry(0.105, 0.105, 0.055, 12).rotateZ(Math.PI / 2).translate(halfLength + 0.155, 1.4, z);
@@ -153,7 +154,7 @@ function addCab({ shapes, paint, halfLength }: CarBuild): void {
     const z = side * LAMP_Z;
     const windscreen = WINDSCREEN.map(([out, y]) => [z + side * out, y] as const);
     shapes.add(
-      buildCarEndPolygon(windscreen, (y) => faceAt(y) + 0.06),
+      buildCarEndPolygon(windscreen, (y) => frontXAt(y) + 0.06),
       paint.glass,
     );
     strip(1.13, 1.69, z, 0.34, paint.dark, 0.055);

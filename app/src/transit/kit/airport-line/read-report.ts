@@ -9,14 +9,14 @@ export function readMetroReport(payload: unknown): MetroReport {
   const { status, message, trains, arrivals, station_names, observed_at, fetched_at, server_time, source } =
     asRecord(payload);
   if (!Array.isArray(trains)) throw new Error('The report has no list of trains');
-  const byStation = <Value>(table: unknown, read: (value: unknown) => Value) =>
+  const convertPerStation = <Value>(table: unknown, read: (value: unknown) => Value) =>
     Object.fromEntries(Object.entries(asRecord(table)).map(([station, value]) => [station, read(value)]));
   return {
     status: textOf(status),
     message: textOf(message),
     trains: rowsOf(trains).flatMap(readTrain),
-    arrivals: byStation(arrivals, (rows) => rowsOf(rows).map(readArrival)),
-    station_names: byStation(station_names, textOf),
+    arrivals: convertPerStation(arrivals, (rows) => rowsOf(rows).map(readArrival)),
+    station_names: convertPerStation(station_names, textOf),
     observed_at: timeOf(observed_at),
     fetched_at: timeOf(fetched_at),
     server_time: timeOf(server_time),

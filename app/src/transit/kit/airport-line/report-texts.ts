@@ -19,14 +19,16 @@ export const clockText = (seconds: number | undefined, missing = '未提供'): s
 
 export function departureText(train: MetroTrainReport, now: number, stationNames: Record<string, string> = {}): string {
   const { timeline, segment, origin, origin_departure } = train;
-  const reference =
+  const currentStop =
     timeline.find(({ station }) => station === segment[0]) ??
     timeline.findLast(({ departure }) => departure <= now) ??
     timeline[0];
-  const start = Number.isFinite(origin_departure) ? { station: origin, departure: origin_departure } : reference;
-  if (!Number.isFinite(start?.departure)) return '來源未提供';
-  const place = start.station && ` · ${stationNames[start.station] || start.station}`;
-  return `${clockText(start.departure)} 發車${place}${isTimetableBased(train) ? '（時刻推定）' : ''}`;
+  const departedStop = Number.isFinite(origin_departure)
+    ? { station: origin, departure: origin_departure }
+    : currentStop;
+  if (!Number.isFinite(departedStop?.departure)) return '來源未提供';
+  const place = departedStop.station && ` · ${stationNames[departedStop.station] || departedStop.station}`;
+  return `${clockText(departedStop.departure)} 發車${place}${isTimetableBased(train) ? '（時刻推定）' : ''}`;
 }
 
 export const trainLabelText = (train: MetroTrainReport, now: number): string =>

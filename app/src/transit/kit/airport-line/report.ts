@@ -85,7 +85,8 @@ export function segmentAt(train: MetroTrainReport, now: number, into: TrainSegme
   for (let i = 0; i < timeline.length; i++) {
     const stop = timeline[i];
     const isStanding = stop.arrival <= now && now < stop.departure;
-    if (!isStanding && !(i + 1 < timeline.length && stop.departure <= now && now < timeline[i + 1].arrival)) continue;
+    const isBetweenStops = i + 1 < timeline.length && stop.departure <= now && now < timeline[i + 1].arrival;
+    if (!isStanding && !isBetweenStops) continue;
     into[0] = stop.station;
     into[1] = timeline[isStanding ? i : i + 1].station;
     return into;
@@ -106,8 +107,8 @@ export function nextStop(
   now: number,
 ): TimelineEntry | null {
   const [from, to] = segmentAt(train, now) ?? train.segment;
-  const ahead = train.timeline.filter(
+  const stopsAhead = train.timeline.filter(
     ({ station, arrival }) => !(from === to && station === from) && arrival >= now - JUST_ARRIVED_S,
   );
-  return ahead.find(({ station }) => station === estimate?.next) ?? ahead[0] ?? null;
+  return stopsAhead.find(({ station }) => station === estimate?.next) ?? stopsAhead[0] ?? null;
 }

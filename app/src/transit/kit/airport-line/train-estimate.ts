@@ -19,7 +19,7 @@ type StationDistances = Pick<TrackPath, 'anchor'>;
 const NOMINAL = { speed: 22, minS: 12 };
 const LATER_STOP = { speed: 25, sinceReportS: 60, slackM: 0.1 };
 const RAMP_SHARE = 0.12;
-/** Maximum progress between two stations by estimate. The train arrives only when a report says so. */
+/** Maximum estimated progress between two stations. A train arrives only when a report says so. */
 const MAX_PROGRESS = 0.995;
 const OVERDUE_S = 15;
 const COMING_IN_S = 25;
@@ -83,7 +83,11 @@ function estimateStandingTrain(
   into.distance = distance;
   into.state = stop && now > stop.departure + OVERDUE_S ? '等候位置更新' : '停站';
   into.next = segment[0];
-  for (let i = timeline.length - 1; i >= 0; i--) if (timeline[i].departure >= now) into.next = timeline[i].station;
+  for (let i = 0; i < timeline.length; i++) {
+    if (!(timeline[i].departure >= now)) continue;
+    into.next = timeline[i].station;
+    break;
+  }
   return into;
 }
 
@@ -115,22 +119,22 @@ export function stepAirportMrtTrain(
   path: StationDistances,
 ): GuidedMotionState {
   const profile = guidedMotionProfiles.airportRail;
-  const [start = '', stop = ''] = segmentAt(report, target.now, currentSegment) ?? [];
-  const departedAt = findStop(report.timeline, start)?.departure;
-  if (departedAt === undefined || !findStop(report.timeline, stop)) {
+  const [fromStation = '', toStation = ''] = segmentAt(report, target.now, currentSegment) ?? [];
+  const departedAt = findStop(report.timeline, fromStation)?.departure;
+  if (departedAt === undefined || !findStop(report.timeline, toStation)) {
     target.speedLimit = undefined;
     return stepWithRunningStart(state, target, dt, profile);
   }
-  const end = stationDistance(path, stop);
-  target.speedLimit = state && maxApproachSpeed((end - state.distance) * target.sign, profile);
-  const next = stepWithRunningStart(state, target, dt, profile);
-  if (next === state || start === stop) return next;
-  const fastest = moveAtFullSpeed(
-    { ...next },
-    end,
+  const stopDistance = stationDistance(path, toStation);
+  target.speedLimit = state && maxApproachSpeed((stopDistance - state.distance) * target.sign, profile);
+  const moved = stepWithRunningStart(state, target, dt, profile);
+  if (moved === state || fromStation === toStation) return moved;
+  const atFullSpeed = moveAtFullSpeed(
+    { ...moved },
+    stopDistance,
     profile,
-    Math.abs(end - stationDistance(path, start)),
+    Math.abs(stopDistance - stationDistance(path, fromStation)),
     target.now - departedAt,
   );
-  return (next.distance - fastest.distance) * target.sign > 0 ? fastest : next;
+  return (moved.distance - atFullSpeed.distance) * target.sign > 0 ? atFullSpeed : moved;
 }

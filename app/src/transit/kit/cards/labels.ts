@@ -6,7 +6,7 @@ import './transit.css';
 export type LabelMargins = { left: number; right: number; top: number; bottom: number };
 
 const CLEAR_OF_CONTROLS: LabelMargins = { left: 60, right: 15, top: 85, bottom: 65 };
-/** Used for the many labels of a whole city. */
+/** Margins for the many labels of a whole city. They leave more room below the top bar. */
 export const CLEAR_OF_TOP_BAR: LabelMargins = { left: 65, right: 12, top: 110, bottom: 65 };
 export const NO_MARGINS: LabelMargins = { left: 0, right: 0, top: 0, bottom: 0 };
 
@@ -21,7 +21,7 @@ type TransitLabelOptions = {
   /** How far a label may lie outside the margins, as a fraction of the view's size. */
   overhang?: number;
   parent?: HTMLElement | null;
-  /** Called with the label's position on the screen if all else allows it to be visible. Returns false to hide it. */
+  /** Last check before the label is shown at this position on the screen. Return false to hide the label. */
   fits?(x: number, y: number): boolean;
 };
 

@@ -18,6 +18,6 @@ export function onRowPressed(list: Element | null, attribute: string, press: (va
 
 type StationRow = { attribute: string; id: string; code: string; name: string; note: string; icon?: string };
 
-/** Returns a station's row for the list of a panel. `attribute` is the name of the attribute for the station's id. */
+/** Returns a station's row for the list of a panel. `attribute` is the HTML attribute that holds the station's id. */
 export const stationRowMarkup = ({ attribute, id, code, name, note, icon = '' }: StationRow): string =>
   `<button type="button" class="metro-station-row" ${attribute}="${escapeHtml(id)}"><b>${escapeHtml(code)}</b><span>${escapeHtml(name)}<small>${escapeHtml(note)}</small></span>${icon}</button>`;

@@ -56,7 +56,10 @@ export const trainRowMarkup = ({ attribute, id, title, note, disabled }: TrainRo
 export const switchRowMarkup = (id: string, text: string, on: boolean): string =>
   `<label class="check-row wenhu-animation-toggle"><span>${text}</span><input type="checkbox" class="switch" id="${id}"${on ? ' checked' : ''} /></label>`;
 
-/** Updates a list and its switches. Browsers ignore a switch's `checked` attribute once the user has clicked it. */
+/**
+ * Updates a list and its switches. Sets their `checked` property, too, because browsers ignore the attribute once the
+ * user has clicked a switch.
+ */
 export function renderTrainList(list: Element | null, markup: string): void {
   if (!list) return;
   morphHTML(list, markup);

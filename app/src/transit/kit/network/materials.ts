@@ -8,7 +8,7 @@ import {
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { markPlainColour } from './still-batches';
 
-/** Distance from the centre line of a track to its rails, standard gauge. */
+/** Distance from a track's centre line to each of its rails, for standard gauge. */
 export const RAIL_OFFSET_M = 0.7175;
 const NIGHT_GLOW = { glass: 0.7, platform: 0.26 };
 

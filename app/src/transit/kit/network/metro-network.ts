@@ -27,8 +27,8 @@ const HEADING_REACH_M = 20;
 
 /**
  * Builds a metro line with its two tracks S and N, viaducts, tunnels and stations. Heights in the data are relative to
- * `terrainHeight`. The line takes about a dozen draw calls. With `batched: false`, the caller can still change
- * `structure` and `ghostStructure`, and then passes both to `mergeStaticMeshes`.
+ * `terrainHeight`. The line takes about a dozen draw calls. With `batched: false`, the meshes stay separate: the caller
+ * can still change `structure` and `ghostStructure`, and must then pass both to `mergeStaticMeshes`.
  */
 export const buildMetroNetwork = withoutPauses(buildMetroNetworkInSlices);
 

@@ -95,7 +95,7 @@ test('an underground station can be tapped, is lit at night, and is hidden witho
 
 test('the overview lines appear when the camera is high, and disappear when it descends', () => {
   const view = createOverviewSwitch(2000);
-  const play = (...heights: number[]) => heights.map(view.isShown);
+  const play = (...heights: number[]) => heights.map(view.updateVisibility);
   expect(play(9000, 100)).toEqual([false, false]);
   view.request();
   expect(play(100, 1900, 2100, 9000, 1900, 9000)).toEqual([false, false, true, true, false, false]);

@@ -18,11 +18,12 @@ export function orientTrackPair<Track extends MetroTrack>(tracks: readonly Track
     const [otherX, otherZ] = nearestPointOnPolyline(northLine, [x, z]).point;
     return (x - otherX) * Math.sin(yaw) + (z - otherZ) * Math.cos(yaw);
   }).sort((a, b) => a - b);
-  const runsLeft = offsetsToRight[PROBE_COUNT >> 1] < 0;
+  const medianOffset = offsetsToRight[PROBE_COUNT >> 1];
+  const isSouthLeftOfNorth = medianOffset < 0;
   return tracks.map((track) => {
     if (track !== south && track !== north) return track;
     const other = track === south ? north : south;
-    return { ...(runsLeft ? other : track), id: track.id, driving_side: 'right' };
+    return { ...(isSouthLeftOfNorth ? other : track), id: track.id, driving_side: 'right' };
   });
 }
 
@@ -31,7 +32,8 @@ export function orientMetroNetwork<Network extends { stations: MetroStation[]; t
 ): Network & { tracks: MetroTrack[] } {
   const originalTracks = network.tracks ?? [];
   const tracks = orientTrackPair(originalTracks);
-  if (tracks.every(({ points }, i) => points === originalTracks[i].points)) return { ...network, tracks };
+  const haveTracksSwapped = tracks.some(({ points }, i) => points !== originalTracks[i].points);
+  if (!haveTracksSwapped) return { ...network, tracks };
   const stations = network.stations.map((station) => ({
     ...station,
     platform_numbers: (station.platform_numbers ?? [1, 2]).toReversed(),

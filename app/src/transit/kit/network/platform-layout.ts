@@ -102,7 +102,8 @@ export function layoutStationPlatforms(
       .map(({ id, points }) => ({ id, z: findTrackZ(points) }))
       .find((candidate) => Math.sign(candidate.z) === Math.sign(z));
     if (!siding) throw new Error(`Missing mapped outer siding at ${station.id}`);
-    return { ...siding, direction, number: number === 2 ? 1 : 4, service: 'siding', mapped: true, auxiliary: true };
+    const outerPlatformNumber = number === 2 ? 1 : 4;
+    return { ...siding, direction, number: outerPlatformNumber, service: 'siding', mapped: true, auxiliary: true };
   }
 
   function arrangePlatforms(): Pick<PlatformLayout, 'tracks' | 'platforms'> {

@@ -11,7 +11,7 @@ const COLUMN_HEIGHT_M = 5.3;
 export function addRoofs(site: StationSite): void {
   const { structure, length, width, concourse, platforms, shapes, paint } = site;
   if (structure.roof === 'xihu') {
-    // Here the concourse lies above the tracks, and one vault covers it all.
+    // At this station, the concourse lies above the tracks, and a single vault covers everything.
     shapes.box(length + 2, 0.45, width, 0, concourse, 0, paint.concrete);
     for (const side of BOTH_SIDES)
       shapes.box(length, 3.5, 0.16, 0, concourse + 1.9, side * (width / 2 - 0.2), paint.glass);
@@ -76,8 +76,10 @@ function addWingRoof(site: StationSite, platform: Platform): void {
   const side = sideOf(platform);
   const span = platform.width + 2.15;
   const heightAt = (across: number) => 5.1 + 2.26 * (1 - across) - 0.75 * Math.sin(Math.PI * across);
+  const lengthAt = (across: number) => length + 8 - 5 * across;
+  const middleXAt = (across: number) => side * (4 + 10 * (across - 0.5));
   addCurvedRoof(site, 8, (along, across) => [
-    4 * side + (along - 0.5) * (length + 8 - 5 * across) + side * (across - 0.5) * 10,
+    middleXAt(across) + (along - 0.5) * lengthAt(across),
     heightAt(across),
     platform.z + side * (across - 0.5) * span,
   ]);

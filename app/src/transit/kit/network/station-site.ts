@@ -14,7 +14,7 @@ export type StationSite = {
   platforms: readonly Platform[];
   /** Height of the concourse floor. */
   concourse: number;
-  /** Returns the height of the terrain. */
+  /** Returns the height of the terrain at a point of the station's frame. */
   ground(x: number, z: number): number;
   shapes: MergedShapes;
   paint: StructureMaterials & { facade: Material };

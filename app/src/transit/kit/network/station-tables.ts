@@ -8,7 +8,7 @@ export const FACADE_COLOURS: Record<string, number> = {
   'sports-park': 0x31628d,
 };
 export const NAME_BOARD_COLOUR = 0xa42d38;
-/** Length of the name board for each facade. */
+/** Length of the name board on each facade, in metres. */
 export const NAME_BOARDS_M: Record<string, number> = { hengshan: 8, 'sports-park': 8, taoyuan: 13 };
 export const TALL_PANEL_FACADES = ['sports-park', 'hengshan'];
 

@@ -28,8 +28,8 @@ function drawCallKey({ material, renderOrder }: Mesh): string {
 }
 
 /**
- * Merges the meshes under `root`, so that each material takes one draw call, and all plain colours of a kind share one.
- * The meshes can still be tapped, but no longer moved or hidden one by one. Hide `root` or a material instead.
+ * Merges the meshes under `root` to save draw calls: one call for each material, and a shared one for all plain
+ * colours. The meshes can still be tapped, but no longer moved or hidden one by one. Hide `root` or a material instead.
  */
 export const mergeStaticMeshes = withoutPauses(mergeStaticMeshSteps);
 
@@ -52,10 +52,12 @@ export function* mergeStaticMeshSteps(root: Object3D): SlicedBuild<void> {
   freezeMatrices(root);
 }
 
-/** Draws the merged mesh as long as the camera is near enough for any of its members. */
+/** Hides the merged mesh once the camera is too far away for all of the meshes in it. */
 function limitDrawDistance(drawn: Object3D, members: readonly Mesh[]): void {
-  const metres = Math.max(...members.map(({ userData }) => (userData as DistanceFlags).maxCameraDistance ?? Infinity));
-  if (metres < Infinity) hideBeyond(metres, drawn);
+  const farthestM = Math.max(
+    ...members.map(({ userData }) => (userData as DistanceFlags).maxCameraDistance ?? Infinity),
+  );
+  if (farthestM < Infinity) hideBeyond(farthestM, drawn);
   for (const { userData } of members) delete (userData as DistanceFlags).maxCameraDistance;
 }
 

@@ -26,12 +26,15 @@ import { GHOST_ORDER } from './underground-view';
 
 /** A box that is part of a viaduct's pier. `position` is its centre. */
 export type Pier = { size: TrackPoint; position: TrackPoint; yaw?: number };
-/** A column and the crossbeam on it (`cap`). `below` is the distance from the track down to the top of the column. */
-type PierShape = { width: number; below: number; cap?: { size: TrackPoint; below: number } };
+/**
+ * A column and the crossbeam on it (`cap`). `belowTrackM` is the distance from the track down to the top of the column,
+ * and down to the middle of the crossbeam.
+ */
+type PierShape = { width: number; belowTrackM: number; cap?: { size: TrackPoint; belowTrackM: number } };
 
 export const PIER_SPACING_M = 42;
-const VIADUCT_PIER: PierShape = { width: 2.1, below: 0.65, cap: { size: [2.5, 0.7, 4.7], below: 0.55 } };
-const SIDING_PIER: PierShape = { width: 1.6, below: 0.65 };
+const VIADUCT_PIER: PierShape = { width: 2.1, belowTrackM: 0.65, cap: { size: [2.5, 0.7, 4.7], belowTrackM: 0.55 } };
+const SIDING_PIER: PierShape = { width: 1.6, belowTrackM: 0.65 };
 export const FIRST_SIDING_PIER_M = 10;
 const MIN_VIADUCT_HEIGHT_M = 2;
 /** Cross-section of a tunnel: metres across the track, and above it. */
@@ -93,18 +96,21 @@ export function buildPier(
   shape: PierShape,
   sideOffset = 0,
 ): Pier[] {
-  const { width, below, cap } = shape;
+  const { width, belowTrackM, cap } = shape;
   const [middleX, y, middleZ] = path.sample(distance);
   const yaw = trackYaw(path, distance);
   const [x, z] = [middleX + sideOffset * Math.sin(yaw), middleZ + sideOffset * Math.cos(yaw)];
   const ground = groundAt(middleX, middleZ);
-  const height = y - below - ground;
+  const height = y - belowTrackM - ground;
   if (height <= 0) return [];
   const column: Pier = { size: [width, height, width], position: [x, ground + height / 2, z], yaw };
-  return cap ? [column, { size: cap.size, position: [x, y - cap.below, z], yaw }] : [column];
+  return cap ? [column, { size: cap.size, position: [x, y - cap.belowTrackM, z], yaw }] : [column];
 }
 
-/** Builds the beam and the piers under the elevated parts of a track. `minHeightM` applies to the beam. */
+/**
+ * Builds the beam and the piers under the elevated parts of a track. The beam is left out where the track is lower than
+ * `minHeightM`.
+ */
 export function buildViaduct(
   path: TrackPath,
   terrainHeight: GroundHeight,
@@ -151,7 +157,10 @@ export function buildSiding(name: string, path: TrackPath, materials: NetworkMat
   return { group, piers };
 }
 
-/** Builds a track that leaves the main track before a station, runs `shift` metres to its right, and joins it again. */
+/**
+ * Builds a track that branches off the main track before a station, passes the station `shift` metres to the right of
+ * the main track, and joins it again.
+ */
 export function buildInnerTrack(
   main: TrackPath,
   centre: number,
@@ -229,16 +238,16 @@ export function namedBox(name: string, size: TrackPoint, middle: TrackPoint, mat
 /** Shows the overview lines from the user's request until the camera descends below `minCameraY`. */
 export function createOverviewSwitch(minCameraY: number) {
   let isRequested = false;
-  let isHigh = false;
+  let wasHigh = false;
   return {
     request(): void {
       isRequested = true;
-      isHigh = false; // the camera may still be on its way up
+      wasHigh = false; // the camera may still be on its way up
     },
-    isShown(cameraY: number): boolean {
-      if (isHigh && cameraY <= minCameraY) isRequested = false;
-      isHigh = cameraY > minCameraY;
-      return isRequested && isHigh;
+    updateVisibility(cameraY: number): boolean {
+      if (wasHigh && cameraY <= minCameraY) isRequested = false;
+      wasHigh = cameraY > minCameraY;
+      return isRequested && wasHigh;
     },
   };
 }

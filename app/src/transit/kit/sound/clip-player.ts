@@ -139,7 +139,10 @@ export function createClipPlayer<Played extends Clip>({
     settings.reportMetroBlocked(false);
   }
 
-  /** Loads the clips of a station or a train. `scope` identifies the place for the live stream. */
+  /**
+   * Loads the clips of a station or a train. `scope` tells the live stream which place to play; with null, it plays the
+   * whole airport.
+   */
   function select(scope: string | null, clips: readonly Played[]): void {
     cancel();
     if (disposed) return;
@@ -166,11 +169,18 @@ export function createClipPlayer<Played extends Clip>({
     });
   }
 
-  /** Returns whether a clip may start now. `isInView` tells whether the user still looks at the selected place. */
-  function canPlay(isInView: boolean): boolean {
+  function updateLiveStreamPlace(isInView: boolean): void {
+    if (isInView && selection?.scope) setPovScope(selection.scope, scopeOwner);
+    else releasePovScope(scopeOwner);
+  }
+
+  /**
+   * Returns whether a clip may start now. Also stops the current clip if it may not go on. `isInView` tells whether the
+   * user still looks at the selected place.
+   */
+  function prepareToPlay(isInView: boolean): boolean {
     if (isPovLivePlaying()) {
-      if (isInView && selection?.scope) setPovScope(selection.scope, scopeOwner);
-      else releasePovScope(scopeOwner);
+      updateLiveStreamPlace(isInView);
       return false;
     }
     if (isHidden()) {
@@ -225,7 +235,7 @@ export function createClipPlayer<Played extends Clip>({
     return true;
   }
 
-  function visibility(): void {
+  function adaptToVisibility(): void {
     if (!isHidden()) {
       if (selection && !muted && !pausedBySystem) resume();
     } else if (!settings.state.background) {
@@ -257,7 +267,7 @@ export function createClipPlayer<Played extends Clip>({
     onPovLivePlaying((isLive) => isLive && stop()),
   ];
   const listeners = new AbortController();
-  onVisibilityChange(visibility, listeners.signal, document);
+  onVisibilityChange(adaptToVisibility, listeners.signal, document);
 
   function dispose(): void {
     if (disposed) return;
@@ -273,13 +283,13 @@ export function createClipPlayer<Played extends Clip>({
 
   return {
     select,
-    canPlay,
+    prepareToPlay,
     play,
     hasPlayed: (key: string) => played.has(key),
     stop,
     cancel,
     retry,
-    visibility,
+    visibility: adaptToVisibility,
     dispose,
     get state() {
       return state;

@@ -46,7 +46,7 @@ const STATE_TEXTS: Partial<Record<ClipPlayerState, string>> = {
 
 const titleOf = ({ title }: StationClip) => title || '車站音效';
 
-/** Plays the selected station's sounds when trains arrive and depart by estimate, each sound once per train. */
+/** Plays the selected station's sounds at the estimated times of arrivals and departures, each sound once per train. */
 export function createStationAudio({
   config = taoyuanStationClips,
   settings = getSoundSettings(),
@@ -97,7 +97,8 @@ export function createStationAudio({
     const { station, rows = [], time, visible = true } = request;
     lastUpdate = request;
     const selection = selected;
-    if (!player.canPlay(selection !== undefined && selection.id === station && visible) || !selection) return false;
+    if (!player.prepareToPlay(selection !== undefined && selection.id === station && visible) || !selection)
+      return false;
     for (const [event, isDue] of DUE_WINDOWS) {
       if (player.current && (event === 'arrival' || event === player.current.event)) continue;
       for (const clip of selection.clips) {

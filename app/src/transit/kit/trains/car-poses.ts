@@ -57,7 +57,8 @@ function carPose(
   for (let i = 0; i < 2; i++) {
     const bogie = into.bogies[i];
     bogie.local = i === 0 ? -bogieOffset : bogieOffset;
-    // A single call of `sample` for all three points, so that the engine inlines it. Otherwise each number allocates.
+    // One call of `sample` in a loop for all three points, so that the JavaScript engine inlines it. Separate calls
+    // would allocate memory for each number.
     for (let side = -1; side <= 1; side++) {
       const point = side === 0 ? bogie.position : side < 0 ? behind : ahead;
       path.sample(centre + bogie.local * facing + side * BOGIE_YAW_REACH_M, point);
@@ -76,7 +77,7 @@ function carPose(
 
 const inverseRotation = new Quaternion();
 
-/** Moves a car and its bogies, which are the children with `userData.bogie`: their x in the car's frame. */
+/** Moves a car and its bogies. Bogies are the children with `userData.bogie`, which is their x in the car's frame. */
 function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: CarPose): void {
   car.position.fromArray(position);
   car.rotation.set(0, angle, pitch, 'XYZ');
@@ -84,9 +85,9 @@ function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: CarPose
   for (let i = 0; i < car.children.length; i++) {
     const part = car.children[i];
     if (!('bogie' in part.userData)) continue;
-    const local: number = part.userData['bogie'];
-    const bogie = bogies[local < 0 ? 0 : 1];
-    if (Math.abs(bogie.local - local) > BOGIE_TOLERANCE_M) continue;
+    const bogieX: number = part.userData['bogie'];
+    const bogie = bogies[bogieX < 0 ? 0 : 1];
+    if (Math.abs(bogie.local - bogieX) > BOGIE_TOLERANCE_M) continue;
     part.position.fromArray(bogie.position).sub(car.position).applyQuaternion(inverseRotation);
     part.rotation.set(0, bogie.angle - angle, 0);
   }
@@ -96,7 +97,7 @@ function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: CarPose
 export const ghostCarOf = (model: TrainModel, ghost: Object3D, car: Object3D): Object3D =>
   ghost.children[model.root.children.indexOf(car)];
 
-/** Gives a car's copy in the underground view the same pose, and its bogies theirs. */
+/** Copies the pose of a car and of its bogies to the car's copy in the underground view. */
 function copyCarPose(ghostCar: Object3D, car: Object3D): void {
   ghostCar.position.copy(car.position);
   ghostCar.rotation.copy(car.rotation);

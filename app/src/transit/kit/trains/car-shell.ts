@@ -7,7 +7,7 @@ import { BufferGeometry, Float32BufferAttribute, ShapeUtils, Vector2 } from 'thr
  */
 export type CarSection = { x: number; width: number; shoulder: number; roof: number };
 
-/** Returns the height of an elliptic roof at `z`, or that of its shoulder beside the car. */
+/** Returns the height of a car's elliptic roof at `z`. Beside the car, returns the height of the roof's lower edge. */
 export function roofProfileHeight(z: number, halfWidth: number, shoulder: number, roof: number): number {
   const across = Math.min(1, Math.abs(z) / halfWidth);
   return shoulder + (roof - shoulder) * Math.sqrt(Math.max(0, 1 - across * across));

@@ -19,7 +19,10 @@ export type CityTrainKind = {
   key: string;
   spec: TrainSpec;
   look: FarLook;
-  /** Colours of the meshes named "glass" while the train is dark and lit, and their emissive intensity when lit. */
+  /**
+   * For the meshes named "glass": their colours in a dark and in a lit train, and their emissive intensity in a lit
+   * one.
+   */
   windows: { dark: number; lit: number; glow: number };
   /** Names of the meshes that are visible only while the train is lit. */
   nightLamps?: readonly string[];

@@ -18,7 +18,10 @@ import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { buildCarShell } from './car-shell';
 import type { TrainModel } from './train-model';
 
-/** Surfaces of a car. `paint` is how much each shows of the train's body colour, stripe colour and window light. */
+/**
+ * Surfaces of a car. `paint` holds how much of the train's body colour, stripe colour and window light is added to
+ * `color`.
+ */
 const SURFACES = {
   body: { color: 0x000000, paint: [1, 0, 0] },
   stripe: { color: 0x000000, paint: [0, 1, 0] },
@@ -45,7 +48,10 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
   const matrices = mesh.instanceMatrix.array;
   const size = new Vector3();
   const colors = new Map<number, Color>();
-  /** What each instance was last painted with. Its colours are uploaded again only when that changes. */
+  /**
+   * The look and the lighting that each instance's colours were last uploaded for. They are uploaded again after a
+   * change.
+   */
   const lastPainted: { look?: TrainModel['look']; lit?: boolean }[] = Array.from({ length: capacity }, () => ({}));
   let count = 0;
 
@@ -65,7 +71,7 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
 
   return {
     mesh,
-    /** Adds a car to this frame. `matrix` has +x along the car and y up from the rail. It is overwritten. */
+    /** Adds a car to this frame. `matrix` has +x along the car and y up from the rail, and is overwritten. */
     add(matrix: Matrix4, { spec, look }: Pick<TrainModel, 'spec' | 'look'>, car: number, lit: boolean): void {
       if (count === capacity) return;
       const { elements } = matrix.scale(size.set(spec.cars[car], look.height, look.width));

@@ -2,7 +2,10 @@ import { Box3, Vector3 } from 'three';
 import type { TrackPoint } from '../network-data';
 import type { SampledPath } from '../track-path';
 
-/** A section of single track that several routes share. With `reverse`, this route runs through it backwards. */
+/**
+ * A section of single track that several routes share. With `reverse`, this route runs through it in the opposite
+ * direction.
+ */
 type SharedSection = { index: number; start: number; end: number; reverse?: boolean };
 
 type Reservation = {
@@ -50,8 +53,8 @@ export function createTrackOccupancy() {
       for (let axis = 0; axis < 3; axis++) request.points[request.coordinateCount++] = point[axis];
       request.box.expandByPoint(corner.fromArray(point));
     }
-    const reach = request.width / 2 + MARGIN_M;
-    request.box.expandByVector(corner.set(reach, HEADROOM_M / 2, reach));
+    const marginM = request.width / 2 + MARGIN_M;
+    request.box.expandByVector(corner.set(marginM, HEADROOM_M / 2, marginM));
   }
 
   function swap(a: number, b: number): void {
@@ -66,8 +69,8 @@ export function createTrackOccupancy() {
   }
 
   /**
-   * Reserves `length` metres of track around `centre` for the train `key`. Returns false if another one is in the way;
-   * the train then keeps its former reservation.
+   * Reserves `length` metres of track around `centre` for the train `key`. Returns false if another train is in the
+   * way. The train `key` then keeps its previous reservation.
    */
   function reserve(
     key: string,
@@ -116,8 +119,9 @@ export function createTrackOccupancy() {
 function isOpposing(a: Reservation, b: Reservation): boolean {
   for (let i = 0; i < a.sharedCount; i += 2) {
     for (let k = 0; k < b.sharedCount; k += 2) {
-      if (a.sharedSections[i] === b.sharedSections[k] && a.sharedSections[i + 1] !== b.sharedSections[k + 1])
-        return true;
+      const isSameSection = a.sharedSections[i] === b.sharedSections[k];
+      const isSameDirection = a.sharedSections[i + 1] === b.sharedSections[k + 1];
+      if (isSameSection && !isSameDirection) return true;
     }
   }
   return false;
@@ -129,9 +133,9 @@ function isOverlapping(a: Reservation, b: Reservation): boolean {
   for (let i = 0; i < a.coordinateCount; i += 3) {
     for (let k = 0; k < b.coordinateCount; k += 3) {
       const dx = a.points[i] - b.points[k];
+      const dy = a.points[i + 1] - b.points[k + 1];
       const dz = a.points[i + 2] - b.points[k + 2];
-      if (dx * dx + dz * dz <= minDistance * minDistance && Math.abs(a.points[i + 1] - b.points[k + 1]) < HEADROOM_M)
-        return true;
+      if (dx * dx + dz * dz <= minDistance * minDistance && Math.abs(dy) < HEADROOM_M) return true;
     }
   }
   return false;

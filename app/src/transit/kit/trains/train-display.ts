@@ -7,7 +7,10 @@ import type { TrainModel } from './train-model';
 export type DisplayedTrain = { model?: TrainModel; ghost?: Object3D; cabinLit?: boolean };
 
 type TrainDisplayOptions = {
-  /** Parents of the models in the main scene, and of their copies in the underground view. Both stay at the origin. */
+  /**
+   * Parent of the models in the main scene. Like `ghostParent`, the parent in the underground view, it stays at the
+   * origin.
+   */
   parent: Object3D;
   ghostParent?: Object3D;
   camera: Camera;
@@ -16,7 +19,8 @@ type TrainDisplayOptions = {
 };
 
 const NEAR_M = 600; // at this distance, a car is some 45 px long on a phone
-const HYSTERESIS = 0.85; // reduces the distance of trains already drawn in full, so that they do not flicker
+// Factor for the distance of trains that are already drawn in full, so that they do not switch back and forth
+const HYSTERESIS = 0.85;
 
 /**
  * Draws the nearest trains with their full models, and all others simplified, in two draw calls. Adds a full model to
@@ -98,9 +102,9 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
   /** Returns the objects that a tap can hit: all full models and, with `xray`, their copies in the underground view. */
   function pickablesOf(trains: Iterable<DisplayedTrain>, xray: boolean): Object3D[] {
     const objects = [...trains].flatMap(({ model, ghost }) => [model?.root, xray ? ghost : undefined]);
-    const existing = objects.filter((object) => object !== undefined);
-    for (const object of existing) if (object.visible) object.updateMatrixWorld(true);
-    return existing;
+    const present = objects.filter((object) => object !== undefined);
+    for (const object of present) if (object.visible) object.updateMatrixWorld(true);
+    return present;
   }
 
   function dispose(): void {

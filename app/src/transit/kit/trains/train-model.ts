@@ -1,6 +1,9 @@
 import { type Material, Mesh, MeshBasicMaterial, type MeshStandardMaterial, type Object3D } from 'three';
 
-/** Lengths in metres: `cars` of each car, the front car first, `length` of the whole train with its couplings. */
+/**
+ * Lengths in metres. `cars` holds the length of each car, front car first; `length` is the whole train's, with
+ * couplings.
+ */
 export type TrainSpec = {
   cars: readonly number[];
   length: number;
@@ -56,7 +59,10 @@ export function cloneGlassMaterials(root: Object3D, names: readonly string[] = [
   };
 }
 
-/** Maps a train's materials to those of its copy in the underground view. The map's owner disposes the latter. */
+/**
+ * Maps a train's materials to those of its copy in the underground view. The owner of the map must dispose the copies'
+ * materials.
+ */
 export type GhostMaterials = Map<Material, Material>;
 
 /**

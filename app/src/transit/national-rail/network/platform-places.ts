@@ -18,7 +18,7 @@ const SLOT = { reachM: 32, minM: 2.35, widthM: 4.6, maxDistanceM: 30 };
  * whole length.
  */
 export function deriveSidePlatforms(segments: readonly Segment[], length: number): PlatformRing[] {
-  const parallel = segments.filter(
+  const parallelSegments = segments.filter(
     ([a, b]) =>
       Math.min(Math.abs(a.z), Math.abs(b.z)) <= SIDE_PLATFORM.reachM &&
       Math.max(Math.abs(a.y), Math.abs(b.y)) <= MAX_HEIGHT_DIFFERENCE_M &&
@@ -27,35 +27,36 @@ export function deriveSidePlatforms(segments: readonly Segment[], length: number
   const count = Math.ceil(length / SIDE_PLATFORM.stepM);
   const sections = Array.from({ length: count + 1 }, (_, index) => {
     const x = length * (index / count - 0.5);
-    const crossed = parallel.filter(([a, b]) => Math.min(a.x, b.x) <= x && x < Math.max(a.x, b.x));
-    return { x, zs: crossed.map(([a, b]) => MathUtils.mapLinear(x, a.x, b.x, a.z, b.z)) };
+    const segmentsAtX = parallelSegments.filter(([a, b]) => Math.min(a.x, b.x) <= x && x < Math.max(a.x, b.x));
+    return { x, trackZs: segmentsAtX.map(([a, b]) => MathUtils.mapLinear(x, a.x, b.x, a.z, b.z)) };
   });
-  if (sections.some(({ zs }) => zs.length < 2)) return [];
+  if (sections.some(({ trackZs }) => trackZs.length < 2)) return [];
   return [-1, 1].map((side) => {
-    const edge = sections.map(
-      ({ x, zs }): PlanPoint => [x, side * (Math.max(...zs.map((z) => side * z)) + TRACK_CLEARANCE_M)],
-    );
+    const edge = sections.map(({ x, trackZs }): PlanPoint => {
+      const toOutermostTrackM = Math.max(...trackZs.map((z) => side * z));
+      return [x, side * (toOutermostTrackM + TRACK_CLEARANCE_M)];
+    });
     const back = edge.map(([x, z]): PlanPoint => [x, z + side * SIDE_PLATFORM.widthM]).reverse();
     return { ring: [...edge, ...back], boardingSegments: count };
   });
 }
 
 /**
- * Returns the range across the station that a track segment needs free. Empty if the segment is beyond the ends of the
- * station, or well above or below it.
+ * Returns the range across the station that platforms must leave free for a track segment. Empty if the segment is
+ * beyond the ends of the station, or well above or below it.
  */
 function findBlockedRange([a, b]: Segment, length: number): PlatformSlot[] {
   let [startShare, endShare] = [0, 1];
-  for (const [axis, half] of [
+  for (const [axis, limit] of [
     ['x', length / 2 + 1],
     ['y', MAX_HEIGHT_DIFFERENCE_M],
   ] as const) {
     const delta = b[axis] - a[axis];
-    if (delta === 0 && Math.abs(a[axis]) > half) return [];
+    if (delta === 0 && Math.abs(a[axis]) > limit) return [];
     if (delta === 0) continue;
-    const shares = [(-half - a[axis]) / delta, (half - a[axis]) / delta];
-    startShare = Math.max(startShare, Math.min(...shares));
-    endShare = Math.min(endShare, Math.max(...shares));
+    const limitShares = [(-limit - a[axis]) / delta, (limit - a[axis]) / delta];
+    startShare = Math.max(startShare, Math.min(...limitShares));
+    endShare = Math.min(endShare, Math.max(...limitShares));
   }
   const zs = [startShare, endShare].map((share) => MathUtils.lerp(a.z, b.z, share));
   const from = Math.max(-SLOT.reachM, Math.min(...zs) - TRACK_CLEARANCE_M);

@@ -4,8 +4,8 @@ import type { StationRoute } from './station-routes';
 
 const SIDING = { maxOffsetM: 10, minLengthM: 350, maxDetour: 0.05 };
 /**
- * Length of the connecting track for each metre between siding and line. Used where the map has no switch between the
- * two.
+ * Length of the connecting track, as a multiple of the distance between siding and main track. Used where the map has
+ * no switch between the two.
  */
 const TURNOUT_RATIO = 9;
 
@@ -20,7 +20,7 @@ export function findSiding(
 ): StationRoute | undefined {
   const { path, center, stop } = route;
   const middle = path.sample(center);
-  const found = tracks.flatMap((track) => {
+  const suitableSidings = tracks.flatMap((track) => {
     if (track.system !== stop.system || track.length < SIDING.minLengthM) return [];
     const tips = [track.points[0], track.points.at(-1)!];
     if (tips.some(([x, , z]) => Math.hypot(x - middle[0], z - middle[2]) > track.length)) return [];
@@ -35,7 +35,7 @@ export function findSiding(
     if (!passesStation || detour > SIDING.maxDetour || offsetToOppositeM < offsetM) return [];
     return [{ points: isReversed ? track.points.toReversed() : track.points, diverging, rejoining, besideM: offsetM }];
   });
-  const [nearest] = found.sort((a, b) => a.besideM - b.besideM);
+  const [nearest] = suitableSidings.sort((a, b) => a.besideM - b.besideM);
   if (!nearest) return undefined;
   const { points, diverging, rejoining } = nearest;
   const before = path.points.filter((_, i) => path.distances[i] < diverging.at - TURNOUT_RATIO * diverging.distance);

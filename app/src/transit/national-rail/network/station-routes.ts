@@ -30,8 +30,8 @@ export type StationRoute = {
 const NO_TRACKS: ReadonlySet<number> = new Set();
 const PARALLEL = { minGapM: 3.55, maxGapM: 32, heightM: 3, headingM: 25, minCosine: 0.94, minToEndM: 12 };
 /**
- * Stations of the conventional railway in Kaohsiung from south to north, because the winding line has no constant
- * direction.
+ * Stations of the conventional railway in Kaohsiung, from south to north. They tell which way is north along the line,
+ * because the line winds.
  */
 const KAOHSIUNG_LINE =
   '九曲堂 後庄 鳳山 正義 科工館 民族 高雄 三塊厝 鼓山 美術館 內惟 左營(舊城) 新左營 楠梓 橋頭 岡山'.split(' ');
@@ -39,9 +39,12 @@ const KAOHSIUNG_LINE =
 function northboundDirection({ airport, stations }: NationalRailData, { name, point }: NationalRailStation): PlanPoint {
   if (airport !== 'RCKH') return airport === 'RCMQ' ? [-1, 0] : [1, 0];
   const index = KAOHSIUNG_LINE.indexOf(name);
-  const step = index === KAOHSIUNG_LINE.length - 1 ? -1 : 1;
-  const neighbour = index < 0 ? undefined : stations.find((other) => other.name === KAOHSIUNG_LINE[index + step]);
-  return neighbour ? [step * (neighbour.point[0] - point[0]), step * (neighbour.point[1] - point[1])] : [0, -1];
+  const isNorthernmost = index === KAOHSIUNG_LINE.length - 1;
+  const neighbourName = KAOHSIUNG_LINE[isNorthernmost ? index - 1 : index + 1];
+  const neighbour = index < 0 ? undefined : stations.find((other) => other.name === neighbourName);
+  if (!neighbour) return [0, -1];
+  const [from, to] = isNorthernmost ? [neighbour.point, point] : [point, neighbour.point];
+  return [to[0] - from[0], to[1] - from[1]];
 }
 
 function buildRoute(
@@ -51,12 +54,15 @@ function buildRoute(
   links: readonly TrackLink[],
 ): StationRoute {
   const points: TrackPoint[] = [];
-  let start = 0;
+  let length = 0;
   const parts = links.map(({ index, reverse }): RoutePart => {
-    const { points: own, length, level } = paths[index];
-    points.push(...(reverse ? own.toReversed() : own).slice(points.length ? 1 : 0));
-    start += length;
-    return { index, reverse, start: start - length, end: start, level };
+    const track = paths[index];
+    const trackPoints = reverse ? track.points.toReversed() : track.points;
+    const isFirst = points.length === 0;
+    points.push(...(isFirst ? trackPoints : trackPoints.slice(1))); // tracks share the point at which they meet
+    const start = length;
+    length += track.length;
+    return { index, reverse, start, end: length, level: track.level };
   });
   const path = createTrackPath({ points });
   const center = parts.find(({ index }) => index === stop.track)!.start + stop.distance;
@@ -80,25 +86,23 @@ function northboundSign(data: NationalRailData, stop: NationalRailStation, path:
   return dot(headingOf(path, center - 40, center + 40), northboundDirection(data, stop)) >= 0 ? 1 : -1;
 }
 
-/** Finds the nearest track parallel to a station's own, and whether it lies to the left of a northbound train. */
+/** Finds the nearest track parallel to a station's track, and whether it lies to the left of a northbound train. */
 function findParallelTrack(data: NationalRailData, paths: readonly RailPath[], stop: NationalRailStation) {
-  const own = paths[stop.track];
-  const middle = own.sample(stop.distance);
-  const reach = northboundSign(data, stop, own, stop.distance) * PARALLEL.headingM;
-  const heading = headingOf(own, stop.distance - reach, stop.distance + reach);
-  const candidates = paths.flatMap((other, track) => {
-    if (other === own || other.system !== own.system || other.level !== own.level) return [];
-    const { at, distance: gap, point } = nearestTrackPoint(other, middle);
+  const stationTrack = paths[stop.track];
+  const [stationX, stationY, stationZ] = stationTrack.sample(stop.distance);
+  const northwardsM = northboundSign(data, stop, stationTrack, stop.distance) * PARALLEL.headingM;
+  const north = headingOf(stationTrack, stop.distance - northwardsM, stop.distance + northwardsM);
+  const candidates = paths.flatMap((path, track) => {
+    if (path === stationTrack || path.system !== stationTrack.system || path.level !== stationTrack.level) return [];
+    const { at, distance: gap, point } = nearestTrackPoint(path, [stationX, stationY, stationZ]);
     const [x, y, z] = point;
-    const fits =
-      gap >= PARALLEL.minGapM &&
-      gap <= PARALLEL.maxGapM &&
-      Math.abs(y - middle[1]) <= PARALLEL.heightM &&
-      Math.abs(dot(headingOf(other, at - PARALLEL.headingM, at + PARALLEL.headingM), heading)) >= PARALLEL.minCosine &&
-      Math.min(at, other.length - at) > PARALLEL.minToEndM;
-    return fits
-      ? { track, distance: at, gap, isLeft: heading[0] * (z - middle[2]) - heading[1] * (x - middle[0]) < 0 }
-      : [];
+    const heading = headingOf(path, at - PARALLEL.headingM, at + PARALLEL.headingM);
+    const isParallel = Math.abs(dot(heading, north)) >= PARALLEL.minCosine;
+    const isBeside = gap >= PARALLEL.minGapM && gap <= PARALLEL.maxGapM && Math.abs(y - stationY) <= PARALLEL.heightM;
+    const endsNearby = Math.min(at, path.length - at) <= PARALLEL.minToEndM;
+    if (!isParallel || !isBeside || endsNearby) return [];
+    const isLeft = north[0] * (z - stationZ) - north[1] * (x - stationX) < 0;
+    return [{ track, distance: at, gap, isLeft }];
   });
   return candidates.sort((a, b) => a.gap - b.gap)[0];
 }

@@ -15,7 +15,7 @@ import {
 } from './platform-places';
 import type { RailMeshFactory } from './tracks';
 
-/** Underground stations with a platform on each side that the map lacks. */
+/** Underground stations with one platform on each side. The map lacks these platforms. */
 const SIDE_PLATFORM_STATIONS = ['TRA-5622257947', 'TRA-5622257949', 'TRA-5981431121'];
 const COLOURS = { platform: 0xb1aca0, edge: 0xe8bf55 };
 const RING = { baseM: 0.12, heightM: 0.9 };
@@ -48,10 +48,10 @@ export function buildNationalStation(
   function findNearbySegments(paths: readonly RailPath[]): Segment[] {
     const isNear = ([x, , z]: readonly number[]) =>
       Math.hypot(x - group.position.x, z - group.position.z) < length / 2 + TRACK_SEARCH_M;
-    const local = (point: readonly number[]) => new Vector3().fromArray(point).applyMatrix4(toStation);
+    const toLocalPoint = (point: readonly number[]) => new Vector3().fromArray(point).applyMatrix4(toStation);
     return paths.flatMap(({ points }) =>
       points.flatMap((point, index): Segment[] =>
-        index && isNear(point) ? [[local(points[index - 1]), local(point)]] : [],
+        index && isNear(point) ? [[toLocalPoint(points[index - 1]), toLocalPoint(point)]] : [],
       ),
     );
   }
@@ -101,12 +101,14 @@ function buildBoardingEdges({ ring, boardingSegments }: PlatformRing): BufferGeo
   return ring.flatMap(([fromX, fromZ], index) => {
     const [toX, toZ] = ring[(index + 1) % ring.length];
     const length = Math.hypot(toX - fromX, toZ - fromZ);
-    const runsAlong = length >= EDGE.minM && Math.abs(toX - fromX) / length >= EDGE.alongShare;
-    if (boardingSegments === undefined ? !runsAlong : index >= boardingSegments) return [];
-    const [dx, dz] = [fromZ - toZ, toX - fromX].map((part) => (part / length) * inward * EDGE.insetM);
+    const runsAlongTrack = length >= EDGE.minM && Math.abs(toX - fromX) / length >= EDGE.alongShare;
+    const isBoardingEdge = boardingSegments === undefined ? runsAlongTrack : index < boardingSegments;
+    if (!isBoardingEdge) return [];
+    const insetX = ((fromZ - toZ) / length) * inward * EDGE.insetM;
+    const insetZ = ((toX - fromX) / length) * inward * EDGE.insetM;
     const line: PlanPoint[] = [
-      [fromX + dx, fromZ + dz],
-      [toX + dx, toZ + dz],
+      [fromX + insetX, fromZ + insetZ],
+      [toX + insetX, toZ + insetZ],
     ];
     return buildRibbonGeometry(line, EDGE.widthM, EDGE.heightM);
   });

@@ -10,7 +10,7 @@ const JOIN = { headingM: 8, minScore: 0.45, reachM: 16_000 };
 
 export const dot = (a: PlanPoint, b: PlanPoint) => a[0] * b[0] + a[1] * b[1];
 
-/** Returns a function that joins a track with those before and behind it, in the order of travel. */
+/** Returns a function that lists a track together with the tracks before and after it, in the order of travel. */
 export function createTrackChains(paths: readonly RailPath[]) {
   const tips = paths.map((path) => {
     const [start, end] = [headingOf(path, 0, JOIN.headingM), headingOf(path, path.length, path.length - JOIN.headingM)];
@@ -23,38 +23,42 @@ export function createTrackChains(paths: readonly RailPath[]) {
   /** Returns the tracks that continue from the end of a track, the straightest first. */
   function findContinuations(link: TrackLink): TrackLink[] {
     const from = tips[link.index][link.reverse ? 0 : 1];
-    const found: (TrackLink & { score: number })[] = [];
+    const continuations: (TrackLink & { score: number })[] = [];
     for (const [index, ends] of tips.entries()) {
       if (index === link.index || paths[index].system !== paths[link.index].system) continue;
       for (const [end, { point, heading }] of ends.entries()) {
         const score = -dot(from.heading, heading);
         if (point[0] === from.point[0] && point[2] === from.point[2] && score > JOIN.minScore)
-          found.push({ index, reverse: end === 1, score });
+          continuations.push({ index, reverse: end === 1, score });
       }
     }
-    return found.sort((a, b) => b.score - a.score);
+    return continuations.sort((a, b) => b.score - a.score);
   }
 
-  /** Whether a track leads to the next station on the track of the opposite direction. */
-  function leadsToOppositeTrack(link: TrackLink, { sameDirection, oppositeDirection }: DirectionTracks): boolean {
-    let next: TrackLink | undefined = link;
-    for (let coveredM = 0; next && coveredM < JOIN.reachM; coveredM += paths[link.index].length) {
-      link = next;
-      if (sameDirection.has(link.index)) return false;
-      if (oppositeDirection.has(link.index)) return true;
-      const continuations = findContinuations(link);
-      next =
-        continuations.find(({ index }) => sameDirection.has(index) || oppositeDirection.has(index)) ?? continuations[0];
+  /** Whether a track leads to the track that trains of the opposite direction use at the next station. */
+  function leadsToOppositeTrack(first: TrackLink, { sameDirection, oppositeDirection }: DirectionTracks): boolean {
+    let track: TrackLink | undefined = first;
+    let coveredM = 0;
+    while (track && coveredM < JOIN.reachM) {
+      if (sameDirection.has(track.index)) return false;
+      if (oppositeDirection.has(track.index)) return true;
+      coveredM += paths[track.index].length;
+      const continuations = findContinuations(track);
+      const stationTrack = continuations.find(({ index }) => sameDirection.has(index) || oppositeDirection.has(index));
+      track = stationTrack ?? continuations[0];
     }
     return false;
   }
 
-  /** Follows the line from a track, always straight on where that does not lead to the opposite direction's track. */
+  /**
+   * Lists the tracks that follow a track. At a switch, takes the straightest one that does not lead to the tracks of
+   * the opposite direction.
+   */
   function followLine(from: TrackLink, directionTracks: DirectionTracks, used: Set<number>): TrackLink[] {
     const chain: TrackLink[] = [];
-    let last = from;
-    for (let coveredM = 0; coveredM < JOIN.reachM; coveredM += paths[last.index].length) {
-      const unusedTracks = findContinuations(last).filter(({ index }) => !used.has(index));
+    let lastTrack = from;
+    for (let coveredM = 0; coveredM < JOIN.reachM; coveredM += paths[lastTrack.index].length) {
+      const unusedTracks = findContinuations(lastTrack).filter(({ index }) => !used.has(index));
       const next =
         unusedTracks.length > 1
           ? (unusedTracks.find(({ index }) => directionTracks.sameDirection.has(index)) ??
@@ -64,7 +68,7 @@ export function createTrackChains(paths: readonly RailPath[]) {
       if (!next) break;
       chain.push(next);
       used.add(next.index);
-      last = next;
+      lastTrack = next;
     }
     return chain;
   }

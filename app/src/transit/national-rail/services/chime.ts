@@ -64,8 +64,8 @@ export function createDepartureAudio(
 }
 
 /**
- * Until when each departure counts as chimed, Unix seconds. Shared by the scene and all boards, so that each departure
- * chimes once.
+ * Until when each departure's chime must not be played again, in Unix seconds. Shared by the scene and all boards, so
+ * that each departure chimes once.
  */
 const chimedUntil = new Map<string, number>();
 const keyOf = (stationId: string, { train, scheduled }: NationalDepartureRow) => `${stationId}/${train}/${scheduled}`;

@@ -54,8 +54,8 @@ function projectStation(route: StationRoute, other: StationRoute): number | null
 }
 
 /**
- * Places a train that departs from one station at `departsAt` and arrives at the next at `arrivesAt`. Returns false if it is
- * not under way at `now`.
+ * Places a train that departs from one station at `departsAt` and arrives at the next at `arrivesAt`. Returns false if
+ * the train is not under way at `now`.
  */
 export function moveBetweenStations(
   from: StationRoute,
@@ -70,7 +70,8 @@ export function moveBetweenStations(
   const progress = easeProgress((now - departsAt) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
   const arrivalOnDepartureRoute = projectStation(from, to);
   const departureOnArrivalRoute = projectStation(to, from);
-  // The two routes may use different tracks through a station. The train arrives on that of the second route.
+  // The two routes may use different tracks at each station. So the train changes to the route of its destination on
+  // the way.
   const isOnArrivalRoute = departureOnArrivalRoute !== null && (arrivalOnDepartureRoute === null || progress > 0.5);
   const start = isOnArrivalRoute ? departureOnArrivalRoute : from.center;
   const end = isOnArrivalRoute ? to.center : arrivalOnDepartureRoute;

@@ -39,8 +39,8 @@ const rowKey = ({ train, scheduled }: NationalDepartureRow) => `${train}/${sched
 export function createNationalTrainTracker() {
   const rowsByStation = new Map<string, NationalDepartureRow[]>();
   let routesByName: Map<string, StationRoute> | undefined;
-  let services: { stops: Stop[]; placed: ActiveNationalService }[] | undefined;
-  /** Reused by each call of `active`, so that frames allocate no memory. */
+  let services: { stops: Stop[]; service: ActiveNationalService }[] | undefined;
+  /** Reused by each call of `updateRunningServices`, so that frames allocate no memory. */
   const running = new Map<string, ActiveNationalService>();
 
   /**
@@ -48,17 +48,17 @@ export function createNationalTrainTracker() {
    * may be empty.
    */
   function ingest(stationId: string, payload: NationalRailDepartures, now: number): boolean {
-    const known = rowsByStation.get(stationId) ?? [];
+    const previousRows = rowsByStation.get(stationId) ?? [];
     const isValid = payload.status === 'available' && now <= payload.expiresAt;
     const isDeparting = ({ expected, expiresAt }: NationalDepartureRow) =>
       expected <= now && now - expected <= SHOWN_AFTER_S && now <= expiresAt;
-    const rows = [...known.filter(isDeparting), ...payload.recent_departures, ...payload.departures];
-    const usable = rows.filter(
+    const rows = [...previousRows.filter(isDeparting), ...payload.recent_departures, ...payload.departures];
+    const usableRows = rows.filter(
       ({ train, destination, scheduled }) => isValid && train && destination && !Number.isNaN(scheduled),
     );
-    rowsByStation.set(stationId, [...new Map(usable.map((row) => [rowKey(row), row])).values()]);
+    rowsByStation.set(stationId, [...new Map(usableRows.map((row) => [rowKey(row), row])).values()]);
     services = undefined;
-    return usable.length > 0 && known.every(({ expiresAt }) => now > expiresAt);
+    return usableRows.length > 0 && previousRows.every(({ expiresAt }) => now > expiresAt);
   }
 
   function createStop(station: StationRoute, row: NationalDepartureRow): Stop {
@@ -99,13 +99,13 @@ export function createNationalTrainTracker() {
     running.clear();
     return [...stopsOf].map(([key, stops]) => {
       const [{ row, type, route }] = stops.sort((a, b) => a.departsAt - b.departsAt);
-      return { stops, placed: { key, row, type, route, center: 0, sign: 1 } };
+      return { stops, service: { key, row, type, route, center: 0, sign: 1 } };
     });
   }
 
   /**
-   * Places a train between this stop and the previous or next one. With `isNextStopKnown`, the following stop is known itself
-   * and places the train on the way there, on the right track.
+   * Places a train on its way to this stop, or from this stop to the next one. With `isNextStopKnown`, skips the way to
+   * the next stop: the call for that stop covers it, and knows the right track.
    */
   function placeBetweenStops(
     before: Stop | undefined,
@@ -125,38 +125,38 @@ export function createNationalTrainTracker() {
   }
 
   /**
-   * Places a train. Between two stops if it is on the way there, otherwise at the stop that is nearest in time. Returns
-   * false if it is not shown at `now`.
+   * Places a train between two stops if it is on the way from one to the other, otherwise at the stop that is nearest
+   * in time. Returns false if the train is not shown at `now`.
    */
   function placeService(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
     let before: Stop | undefined;
-    let nearest = Infinity;
+    let nearestStopS = Infinity;
     for (let i = 0; i < stops.length; i++) {
       const stop = stops[i];
       if (now > stop.row.expiresAt) continue;
-      const age = Math.max(0, stop.arrivesAt - now, now - stop.departsAt);
+      const secondsFromStop = Math.max(0, stop.arrivesAt - now, now - stop.departsAt);
       const isNextStopKnown = i + 1 < stops.length && now <= stops[i + 1].row.expiresAt;
       const isBetweenStops = placeBetweenStops(before, stop, isNextStopKnown, now, into);
-      if (isBetweenStops || (age < nearest && placeNearStation(stop, now, into))) {
+      if (isBetweenStops || (secondsFromStop < nearestStopS && placeNearStation(stop, now, into))) {
         into.row = stop.row;
         into.type = stop.type;
-        nearest = age;
+        nearestStopS = secondsFromStop;
       }
       if (isBetweenStops) break;
       before = stop;
     }
-    return nearest < Infinity;
+    return nearestStopS < Infinity;
   }
 
   /**
    * Returns the services under way with their positions. The result is valid until the next call. `routes` must always
    * be the same map.
    */
-  function active(routes: Routes, now: number): ReadonlyMap<string, ActiveNationalService> {
+  function updateRunningServices(routes: Routes, now: number): ReadonlyMap<string, ActiveNationalService> {
     services ??= groupByService(routes);
-    for (const { stops, placed } of services) {
-      if (placeService(stops, now, placed)) running.set(placed.key, placed);
-      else running.delete(placed.key);
+    for (const { stops, service } of services) {
+      if (placeService(stops, now, service)) running.set(service.key, service);
+      else running.delete(service.key);
     }
     return running;
   }
@@ -168,5 +168,5 @@ export function createNationalTrainTracker() {
     return latest;
   }
 
-  return { ingest, active, recentDeparture: findRecentDeparture };
+  return { ingest, active: updateRunningServices, recentDeparture: findRecentDeparture };
 }

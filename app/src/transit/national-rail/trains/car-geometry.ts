@@ -16,7 +16,7 @@ type NationalCarGeometry = { body: BufferGeometry; lights: BufferGeometry | unde
 const GAP_M = 0.45;
 const BOGIE_FROM_END_M = 3.4;
 /** Cache of the built cars. All trains share them, so they are never disposed of. */
-const built = new Map<string, NationalCarGeometry>();
+const builtCars = new Map<string, NationalCarGeometry>();
 
 function sectionsOf({ width, roof, sections }: NationalTrainSpec, cab: boolean, length: number): CarSection[] {
   const full = (x: number) => ({ x, width, shoulder: roof - 0.48, roof });
@@ -30,8 +30,8 @@ function sectionsOf({ width, roof, sections }: NationalTrainSpec, cab: boolean, 
 /** Builds a car with vertex colours. Its middle is at the origin, and its nose points towards −x. */
 export function buildNationalCarGeometry(type: NationalTrainType, cab: boolean, lit: boolean): NationalCarGeometry {
   const key = [type, cab, lit].join();
-  const known = built.get(key);
-  if (known) return known;
+  const cachedGeometry = builtCars.get(key);
+  if (cachedGeometry) return cachedGeometry;
 
   const spec = nationalTrainCatalogue[type];
   const length = (cab ? spec.cab : spec.car) - GAP_M;
@@ -53,8 +53,8 @@ export function buildNationalCarGeometry(type: NationalTrainType, cab: boolean, 
     car.box([2.65, 0.82, 2.36], [x, 0.52, 0], TRAIN_COLOURS.bogie);
   car.box([0.19, 2.24, 2.33], [length + 0.095, 1.85, 0], TRAIN_COLOURS.darkFrame);
 
-  const otherEnd = built.get([type, cab, !lit].join()); // the front and the rear cab differ only in their lights
+  const otherEnd = builtCars.get([type, cab, !lit].join()); // the front and the rear cab differ only in their lights
   const geometry = { ...car.finish(length), ...(otherEnd && { body: otherEnd.body, windows: otherEnd.windows }) };
-  built.set(key, geometry);
+  builtCars.set(key, geometry);
   return geometry;
 }

@@ -35,7 +35,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
     parts[layer].push(part.setAttribute('color', new BufferAttribute(colours, 3)));
   }
 
-  /** Adds a surface of `rows` × `columns` cells. `at` maps its coordinates, from 0 to 1, to the car. */
+  /** Adds a surface of `rows` × `columns` cells. `pointAt` maps its coordinates, from 0 to 1, to the car. */
   function addSurface(
     rows: number,
     columns: number,
@@ -129,10 +129,10 @@ export function createCarPainter(sections: readonly CarSection[]) {
       const steps = radius ? CORNER_STEPS : 0;
       const at = (u: number, v: number): Triple => {
         const column = Math.round(u * (2 * steps + 1));
-        const turn = steps ? (Math.min(column, 2 * steps + 1 - column) / steps) * (Math.PI / 2) : 0;
-        const out = width / 2 - radius + radius * Math.cos(turn);
-        const up = height / 2 - radius + radius * Math.sin(turn);
-        return [x + (u < 0.5 ? -out : out), y + (2 * v - 1) * up, z];
+        const cornerAngle = steps ? (Math.min(column, 2 * steps + 1 - column) / steps) * (Math.PI / 2) : 0;
+        const offsetX = width / 2 - radius + radius * Math.cos(cornerAngle);
+        const halfHeight = height / 2 - radius + radius * Math.sin(cornerAngle);
+        return [x + (u < 0.5 ? -offsetX : offsetX), y + (2 * v - 1) * halfHeight, z];
       };
       addSurface(2 * steps + 1, 1, at, colour, layer);
     },

@@ -15,15 +15,15 @@ const SIDE_LAYOUTS = {
 const DOOR = { fromEndM: 1.05, toWindowM: 1.08, y: 1.98 };
 const WINDOW_Y = 2.58;
 /**
- * Distances of the layers outside the body, metres. The livery covers the doors of the high-speed train, but not those
- * of the others.
+ * Distances from the body to the painted layers, in metres. Higher layers cover lower ones. The high-speed train has a
+ * `livery`, which covers its doors. The other trains have a `stripe` below theirs.
  */
 const LIFT = { stripe: 0.012, frame: 0.024, leaf: 0.036, livery: 0.048, pane: 0.05 };
 const CURVED_STEPS = 24;
 
 export function paintEmuLivery(car: CarPainter, type: NationalTrainType, { stripe }: NationalTrainSpec, run: SideRun) {
-  const y = type === 'EMU900' ? 1.6 : 3.07;
-  car.sideBand(run.from, run.to, () => [y - 0.09, y + 0.09], LIFT.stripe, stripe);
+  const stripeY = type === 'EMU900' ? 1.6 : 3.07;
+  car.sideBand(run.from, run.to, () => [stripeY - 0.09, stripeY + 0.09], LIFT.stripe, stripe);
   if (type !== 'EMU900' || !run.cab) return;
   const riseBehindNose = (x: number, from: number, to: number) => MathUtils.mapLinear(x, 0.28, run.from, from, to);
   car.sideBand(
@@ -59,7 +59,7 @@ export function paintHighSpeedLivery(car: CarPainter, { stripe }: NationalTrainS
     (x) => [stripeTop, stripeTop + darkBand * smoothstep(from, from + 1.4, x)],
     TRAIN_COLOURS.darkBand,
   );
-  // below the stripe, which rises behind the nose
+  // The skirt below the stripe, which rises behind the nose
   paintCurved(from, stripeFullX, (x) => [BODY_BOTTOM_M, stripeBottomAt(x)], TRAIN_COLOURS.skirt);
   paintCurved(0, from, () => [BODY_BOTTOM_M, lowAtNose], TRAIN_COLOURS.skirt);
   paintCurved(0, from, (x) => [lowAtNose, MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * from)))], stripe);

@@ -3,7 +3,10 @@ export type NationalTrainType = '700T' | 'EMU900' | 'EMU3000';
 type Span = readonly [start: number, end: number, share: number];
 export type NationalTrainSpec = {
   cars: number;
-  /** Length of the cars with a cab, and of those in between, metres. Includes the gap to the next car. */
+  /**
+   * Length of a car with a cab (`cab`) and of the cars in between (`car`), in metres. Both include the gap to the next
+   * car.
+   */
   cab: number;
   car: number;
   /** Half the width of the body. */
@@ -11,8 +14,9 @@ export type NationalTrainSpec = {
   roof: number;
   body: number;
   stripe: number;
-  /** Distances from the tip of the nose, and the share of the body's half width there. */
+  /** Start and end of the windscreen in metres from the tip of the nose, and its width as a share of the body's. */
   glass?: Span;
+  /** The same for the headlights. Their share is the distance from the middle. */
   lamps?: Span;
   sections: readonly (readonly [fromTip: number, halfWidth: number, shoulder: number, roof: number])[];
 };

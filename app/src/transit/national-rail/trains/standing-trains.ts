@@ -117,11 +117,11 @@ const IS_SUITABLE_DEPARTURE: Record<NationalTrainType, (row: NationalDepartureRo
 
 /** Returns the departure that a standing train represents. */
 export function nationalTrainService(
-  { model, departureService: shown }: NationalTrain,
+  { model, departureService: demonstratedRow }: NationalTrain,
   { departures, expiresAt }: NationalRailDepartures,
   now: number,
 ): NationalDepartureRow | null {
-  if (shown) return shown.destination && now <= shown.expiresAt ? shown : null;
+  if (demonstratedRow) return demonstratedRow.destination && now <= demonstratedRow.expiresAt ? demonstratedRow : null;
   const isUpcoming = (row: NationalDepartureRow) =>
     row.train && row.destination && row.expected >= now - CHIME_WINDOW_S;
   return (now <= expiresAt && departures.find((row) => isUpcoming(row) && IS_SUITABLE_DEPARTURE[model](row))) || null;

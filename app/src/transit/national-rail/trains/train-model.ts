@@ -16,10 +16,13 @@ import { type NationalTrainType, nationalTrainCatalogue, nationalTrainLength, TR
 export type NationalTrainModel = {
   model: NationalTrainType;
   root: Group;
-  /** Copies of the cars that are underground while others are not. Belongs to the overlay. */
+  /**
+   * Shows the cars that are in a tunnel through the ground, while `root` shows the others. Undefined for trains that
+   * are always drawn as a whole.
+   */
   cutawayRoot: Group | undefined;
   length: number;
-  /** Updated by `place`. */
+  /** Position of the train's label in the scene. Updated by `place`. */
   labelPosition: Vector3;
   /** Places all cars on a path. The head of the train points towards −`direction`. */
   place(path: SampledPath, center: number, direction?: number, inTunnel?: (distance: number) => boolean): void;
@@ -54,8 +57,8 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
     : undefined;
   const labelPosition = new Vector3();
 
-  function addGroup(offsets: number[], isCab: boolean, leads: boolean) {
-    const shapes = buildNationalCarGeometry(type, isCab, leads);
+  function addGroup(offsets: number[], isCab: boolean, isFrontCab: boolean) {
+    const shapes = buildNationalCarGeometry(type, isCab, isFrontCab);
     function addSet(parent: Group, bodyLook: Material, glassLook: Material): InstancedMesh[] {
       const windows = Object.assign(new InstancedMesh(shapes.windows, glassLook, offsets.length), {
         name: 'passenger-windows',
@@ -71,7 +74,7 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
     }
     return {
       offsets,
-      facing: isCab && !leads ? -1 : 1,
+      facing: isCab && !isFrontCab ? -1 : 1,
       meshes: addSet(root, MATERIALS.body, MATERIALS.glass),
       cutawayMeshes: cutawayRoot ? addSet(cutawayRoot, MATERIALS.unlitBody, MATERIALS.litGlass) : [],
     };

@@ -27,8 +27,8 @@ export type OnTrain = (train: NationalTrain, row: NationalDepartureRow | null) =
 export type TrainPool = ReturnType<typeof createTrainPool>;
 
 /**
- * Returns how far a train can have driven by now. Trains that waited for another catch up at limited speed, and none
- * reverses.
+ * Returns where a train can be by now. A train that had to wait for another one catches up at limited speed, and no
+ * train reverses.
  */
 function reachableCenter(train: NationalTrain, { route, center, sign }: ActiveNationalService, now: number): number {
   const { lastRoute, lastCenter, lastSign, lastDrawnAt } = train;
@@ -110,20 +110,22 @@ export function createTrainPool({
 
   function draw(service: ActiveNationalService, onTrain: OnTrain, now: number): void {
     const { key, type, route, sign, row } = service;
-    const known = activeTrains.get(key);
+    const activeTrain = activeTrains.get(key);
     const { reserve } = occupancies[route.stop.system];
     const reserveTrackAt = (place: number) =>
       reserve(key, route.path, place, nationalTrainLength(type), sign, route.parts);
-    let center = known ? reachableCenter(known, service, now) : service.center;
-    const hasMoved = known?.lastRoute !== route || known.lastCenter !== center || known.lastSign !== sign;
+    let center = activeTrain ? reachableCenter(activeTrain, service, now) : service.center;
+    const hasMoved =
+      activeTrain?.lastRoute !== route || activeTrain.lastCenter !== center || activeTrain.lastSign !== sign;
     let canMove = hasMoved && reserveTrackAt(center);
     if (hasMoved && !canMove && center !== service.center) {
-      // It has passed the other train by now, because real stations have more tracks than the scene.
+      // The estimated position is already beyond the train that blocks the track. The real train did not have to wait
+      // for it, because real stations have more tracks than the scene.
       center = service.center;
       canMove = reserveTrackAt(center);
     }
-    if (!known && !canMove) return;
-    const train = known ?? assignTrain(service);
+    if (!activeTrain && !canMove) return;
+    const train = activeTrain ?? assignTrain(service);
     if (train.serviceRow?.destination !== row.destination) serviceRevision++;
     train.serviceRow = row;
     train.root.visible = true;

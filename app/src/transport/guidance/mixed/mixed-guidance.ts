@@ -43,7 +43,7 @@ import {
 const TICK_MS = 10_000;
 const MINUTE_MS = 60_000;
 const REPLAN_DELAY_MS = 30_000; // gives the phone time to find its position, because until then a ride may seem missed
-/** These change the trip by hand, which makes earlier observations of the native monitor invalid. */
+/** Actions that change the trip by hand. They make earlier observations of the native monitor invalid. */
 const MANUAL_STEP_ACTIONS = ['next', 'previous', 'set-station'];
 
 type Options = Pick<MixedGuidanceOptions, 'root' | 'onRender'> & Partial<MixedGuidanceOptions> & NoticeHandlers;
@@ -244,7 +244,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     store.clear();
   }
 
-  /** Without an active trip it must not touch the pending notices, because those belong to the rail guidance. */
+  /** Does nothing without an active trip, because the pending notices then belong to the rail guidance. */
   function discardTrip(): void {
     if (!activeTrip) return;
     activeTrip = null;

@@ -77,8 +77,8 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissed, r
   }
 
   /**
-   * Returns the index of the boarded leg. A traveller who boards long before the new ride leaves is in the one that
-   * seemed missed and was only late: then the replaced route comes back.
+   * Returns the index of the boarded leg. A traveller who boards long before the new ride leaves is on the previous
+   * ride, which seemed missed but was only late. The replaced route is then restored.
    */
   function restoreRouteIfBoarded(trip: MixedTrip, index: number, boardedAt: number): number {
     const [ride, { replacedRoute }] = [legsOf(trip)[index], trip];

@@ -97,7 +97,7 @@ export function phaseOf(trip: MixedTrip): MixedPhase {
 
 // path length between two stations as a multiple of their distance; few metros have more
 const METRO_DETOUR_RATIO = 1.5;
-const FAST_BUS_MPS = 6.5; // a fast bus, including its stops; a ride that takes longer than this allows makes a detour
+const FAST_BUS_MPS = 6.5; // a fast bus, including its stops; if a ride takes longer, its path makes a detour
 
 export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
   legsOf(trip).flatMap((leg, legIndex) => {
@@ -111,14 +111,17 @@ export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
     return { legIndex, line, detourRatio, durationS, isBus: leg.mode === 'bus' };
   });
 
-/** Whether the two rides are of different lines, but between the same stops. */
+/** Whether two rides are on different lines, but between the same stops. */
 export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyLeg): boolean =>
   serviceNameOf(ride) !== serviceNameOf(other) &&
   (['from', 'to'] as const).every((end) => haversineMeters(ride[end], other[end]) <= SAME_STOP_RADIUS_M);
 
 export type BoardableRide = { index: number; leg: JourneyLeg };
 
-/** The next ride, if it starts where the current leg ends. It can be boarded even if that arrival was not noticed. */
+/**
+ * The next ride, if it starts where the current leg ends. It can be boarded even if the traveller's arrival there was
+ * not noticed.
+ */
 export function findBoardableRide(trip: MixedTrip): BoardableRide | null {
   const legs = legsOf(trip);
   const index = legs.findIndex((leg, at) => at >= trip.leg && isRideLeg(leg));

@@ -15,7 +15,7 @@ const plannedArrivalTimes = ({
   estimated_arrival_window: window,
 }: TransitItinerary): number[] => (isFiniteNumber(at) ? [at] : [...(window ?? [])]).filter(isFiniteNumber);
 
-/** Lines without a timetable have no departure times. Theirs is calculated back from the arrival. */
+/** Returns a leg's planned departure. For lines without a timetable, calculates it back from the arrival. */
 function plannedDepartureAt(legs: readonly GuidedLeg[], index: number, arrival: number): number {
   const { estimated_arrival_at: at, travel_seconds: travelS = 0 } = legs[index]!;
   return isFiniteNumber(at) ? at - travelS : arrival - totalTravelS(legs.slice(index));
@@ -42,9 +42,9 @@ function expectedDepartureAt(
 }
 
 /**
- * Returns the planned arrival times, delayed by as much as the current ride. Its departure is that of the boarded
- * train, or the expected one before boarding. Returns null if that is unknown, and an empty list if the plan has no
- * times.
+ * Returns the planned arrival times, delayed by as much as the current ride. The delay follows from the departure of
+ * the boarded train or, before boarding, from the expected one. Returns null if the departure is unknown, and an empty
+ * list if the plan has no times.
  */
 export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): number[] | null {
   const [legs, arrivals] = [legsOf(trip), plannedArrivalTimes(trip.state.context.itinerary)];
@@ -59,7 +59,7 @@ export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): n
       ? legs[index]!.boardedAt!
       : expectedDepartureAt(trip, index, plannedDepartureS, now, isOffline);
   if (departure === null) return null;
-  // An early departure is no gain if the next train is fixed, because the traveller must wait for that.
+  // If another ride follows, an early departure does not make the traveller arrive earlier: the next train is planned.
   const delayS = Math.max(departure - plannedDepartureS, nextRideIndex(trip) < 0 ? -Infinity : 0);
   const times = arrivals.map((time) => time + delayS);
   return times.at(-1)! > now ? times : [now + MIN_REMAINING_S + totalTravelS(legs.slice(trip.legIndex + 1))];

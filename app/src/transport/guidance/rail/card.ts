@@ -53,7 +53,7 @@ function legCardMarkup(
 ): string {
   const [{ state, walkSummary }, leg] = [trip, currentLegOf(trip)];
   const { phase } = state;
-  // the arrival time is no longer shown
+  // After the last train, the arrival time is no longer shown.
   const hasLeftLastTrain = phase === 'complete' || (phase === 'walking' && leg.mode === 'rail');
   const leadingMarkup = hasLeftLastTrain ? '' : itineraryEtaMarkup(trip, timing, now);
   if (isOnWayToFirstStation(trip)) {

@@ -97,7 +97,7 @@ export function createPhaseActions({
     trip.state.locationStatus = 'available';
   }
 
-  /** Puts the traveller on the train of that leg, skipping everything before it. */
+  /** Puts the traveller on the train of the leg with the index `rideIndex`, skipping everything before it. */
   function boardRide(trip: RailTrip, rideIndex: number, at: number): void {
     skipToRide(trip, rideIndex);
     boardAwaitedRide(trip, at);

@@ -45,7 +45,7 @@ import {
 
 const TICK_MS = 15_000;
 /**
- * These only open something. All other actions change the trip, which makes earlier observations of the native monitor
+ * Actions that only open something. All others change the trip, which makes earlier observations of the native monitor
  * invalid.
  */
 const VIEW_ACTIONS = ['close-dialog', 'access-route', 'correct', 'station'];

@@ -27,8 +27,8 @@ function walkTargetOf(trip: RailTrip): WalkTarget | null {
 }
 
 /**
- * The reminder for the native side, which schedules it if it notices the boarding before the page does. Null if no
- * other ride follows.
+ * Returns the reminder to change trains, for the case that the native side notices the boarding before the page does.
+ * Null if no other ride follows.
  */
 function boardingReminderOf(trip: RailTrip, ride: number): BoardingReminder | null {
   const leg = legsOf(trip)[ride]!;
@@ -45,7 +45,8 @@ export function summarizeRailTrip(
 ): GuidanceSummary {
   const { context, phase, locationStatus } = trip.state;
   const [leg, noticeKey, { to }] = [currentLegOf(trip), noticeKeyOf(trip), endStationsOf(trip)];
-  // Included long before the train comes, because the app may go to the background on the way to the station.
+  // The summary contains the reminder for the awaited ride long before the train comes, because the app may go to the
+  // background on the way to the station.
   const awaitedIndex = awaitedRideIndex(trip);
   const ends = awaitedIndex < 0 ? null : endStationsOf(trip, awaitedIndex);
   const [isWaiting, isRiding] = [phase === 'waiting', phase === 'riding'];

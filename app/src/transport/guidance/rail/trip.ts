@@ -97,7 +97,7 @@ export const plannedRides = (trip: RailTrip): PlannedRide[] =>
     return mode === 'rail' && line.length > 1 && durationS ? { legIndex, line, detourRatio, durationS } : [];
   });
 
-/** Name of the line that the traveller changes to after that ride, or an empty string after the last one. */
+/** Name of the line that the traveller changes to after the ride with the index `ride`. Empty after the last ride. */
 export function nextServiceOf(trip: RailTrip, ride = trip.legIndex): string {
   const next = legsOf(trip).find(({ mode }, index) => index > ride && mode === 'rail');
   return next ? next.line_name || next.route_label || railServiceLabel(next) : '';
