@@ -27,12 +27,12 @@ export type GeoPositionFix = {
   timestamp: number;
 };
 
-/** A fix from the phone's location service may be this old. Its age can be negative, because clocks differ a little. */
+/** Allowed age of a position from the phone's location service. It can be negative, because clocks differ a little. */
 export const FIX_AGE_MS = { min: -2000, max: 15_000 };
 
 /**
- * Whether a fix is dated in the future: the clock was set back since then, and newer fixes would seem older than this
- * one.
+ * Whether a fix is dated in the future. That happens when the device's clock is set back, and newer fixes would then
+ * seem older than this one.
  */
 export const isFixInFuture = (timestamp: number, now: number): boolean => timestamp > now - FIX_AGE_MS.min;
 
@@ -65,8 +65,8 @@ export function isInTaiwan({ latitude, longitude }: GeoPoint): boolean {
 }
 
 /**
- * What the street map shows: `bounds` from south-west to north-east, latitude first, and the view of the whole of
- * Taiwan.
+ * Limits of the street map, as its south-west and north-east corners with the latitude first, and its view of the whole
+ * of Taiwan.
  */
 export const taiwanMapView = {
   bounds: [

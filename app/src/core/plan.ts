@@ -11,7 +11,7 @@ export type PlanBounds = readonly [minX: number, maxX: number, minZ: number, max
 export const isPlanPoint = (value: unknown): value is PlanPoint =>
   Array.isArray(value) && value.length === 2 && value.every(Number.isFinite);
 
-/** Not `Math.hypot`, which takes twice as long: route searches call this millions of times. */
+/** Avoids `Math.hypot`, which takes twice as long: route searches call this function millions of times. */
 export const distance = (a: PlanPoint, b: PlanPoint): number => Math.sqrt((b[0] - a[0]) ** 2 + (b[1] - a[1]) ** 2);
 
 /** Interpolates from a (share 0) to b (share 1). */
@@ -88,8 +88,8 @@ export function distancesAlong(line: Polyline): number[] {
 }
 
 /**
- * Returns the point at a distance along a line, and the index of the segment. Beyond its ends the line continues straight.
- * Callers that need many points pass the line's distances.
+ * Returns the point at a distance along a line, and the index of its segment. Beyond its ends the line continues
+ * straight. Callers that need many points of one line pass its `distances`, which are then calculated only once.
  */
 export function pointAlongPolyline(
   line: Polyline,
@@ -151,11 +151,11 @@ export function resample(line: Polyline, stepM: number): PlanPoint[] {
 }
 
 const SAME_POINT_M = 0.001;
-const MAX_MITRE = 2.5; // longest mitre joint, in half-widths
+const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half widths of the strip.
 
 /**
- * Returns a parallel line, to the right of the line's direction if `metres` is positive: one offset for the whole line, or
- * one for each point. Repeated points are left out.
+ * Returns a parallel line, to the right of the line's direction if `metres` is positive. `metres` is one offset for the
+ * whole line, or one for each point. Repeated points are left out.
  */
 export function offsetPolyline(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
   const first = typeof metres === 'number' ? metres : metres[0];
@@ -167,8 +167,9 @@ export function offsetPolyline(line: Polyline, metres: number | readonly number[
 }
 
 /**
- * Returns the corners of a flat strip along a line as x, y, z: the right and the left one for each point, without repeated
- * points. `width` is the full width. Width and height are one number for the whole strip, or one for each point.
+ * Returns the corners of a flat strip along a line: for each point x, y and z of the right corner, then of the left
+ * one. Repeated points are left out. `width` is the full width. Width and height are one number for the whole strip, or
+ * one for each point.
  */
 export function ribbonCorners(
   points: Polyline,
@@ -178,7 +179,8 @@ export function ribbonCorners(
   const keptIndexes: number[] = [];
   for (let i = 0; i < points.length; i++) {
     const point = points[i];
-    const previous = i > 0 ? points[i - 1] : undefined; // the input predecessor, whether or not it was kept
+    // The point before this one in the input, even if it was left out.
+    const previous = i > 0 ? points[i - 1] : undefined;
     if (!previous || Math.hypot(point[0] - previous[0], point[1] - previous[1]) > SAME_POINT_M) keptIndexes.push(i);
   }
 
@@ -249,7 +251,7 @@ export function boundsCentre(points: Polyline): PlanPoint {
   return [(minX + maxX) / 2, (minZ + maxZ) / 2];
 }
 
-/** Square metres; positive when the ring runs from +x towards +z. */
+/** Area in square metres. Positive if the ring runs from +x towards +z. */
 export function signedArea(ring: Polyline): number {
   let sum = 0;
   let [beforeX, beforeZ] = ring.at(-1) ?? [0, 0];
@@ -269,7 +271,7 @@ export const boundsRing = ([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] =>
   [minX, maxZ],
 ];
 
-/** Cuts off the part of a convex ring where `depth` is negative. `depth` must be linear across the plan. */
+/** Cuts off the part of a convex ring where `depth` is negative. `depth` must be a linear function of x and z. */
 export const clipRing = (ring: Polyline, depth: (point: PlanPoint) => number): PlanPoint[] =>
   edgesOf(ring).flatMap(([from, to]) => {
     const [fromDepth, toDepth] = [depth(from), depth(to)];
@@ -277,7 +279,7 @@ export const clipRing = (ring: Polyline, depth: (point: PlanPoint) => number): P
     return fromDepth >= 0 ? [from, ...crossing] : crossing;
   });
 
-/** The part of a convex ring between two values of its first coordinate. */
+/** Returns the part of a convex ring whose first coordinate lies between `from` and `to`. */
 export const clipAlong = (ring: Polyline, from: number, to: number): PlanPoint[] =>
   clipRing(
     clipRing(ring, ([along]) => along - from),

@@ -1,6 +1,6 @@
 import { isClockText, parseTaipeiTime, taipeiDate } from '../core/taipei-time';
 import { flightKind } from './flight-codes';
-import { isOver } from './flight-status-text';
+import { isFlightOver } from './flight-status-text';
 import { remarkSaysAwaited } from './remarks';
 import type { ScheduleRow } from './schedule-payload';
 
@@ -12,8 +12,8 @@ const DAY_MS = 24 * HOUR_MS;
 const MAX_EARLY_MS = 3 * HOUR_MS;
 
 /**
- * How far around now a flight of another date still belongs to today. Past: passengers may still look for last night's
- * flights. Ahead: as far as the home page's board.
+ * A flight of another date still belongs to today if its time lies within these limits. Passengers may still look for
+ * last night's flights, and the home page's board looks equally far ahead.
  */
 const NEAR_NOW_MS = { past: 3 * HOUR_MS, ahead: 3 * HOUR_MS };
 const MAX_LISTED_AFTER_MS = HOUR_MS / 2;
@@ -27,10 +27,10 @@ export const serviceDate = (row: ScheduleRow): string | undefined => row.date ||
 export const serviceEventTime = (row: ScheduleRow): string | undefined => row.actual || row.estimated || row.scheduled;
 
 /**
- * The date on the ticket if the flight departs or lands on another date, otherwise an empty text. Distinguishes last
- * night's delayed flight from tonight's with the same code.
+ * Returns the date on the ticket if the flight departs or lands on another date, otherwise an empty text. Pages show
+ * it, so that last night's delayed flight is not taken for tonight's with the same code.
  */
-export function serviceDateIfDifferent(row: ScheduleRow): string {
+export function ticketDateIfOtherDay(row: ScheduleRow): string {
   const at = expectedTimeMs(row);
   return row.date && !Number.isNaN(at) && row.date !== taipeiDate(at) ? row.date : '';
 }
@@ -63,8 +63,8 @@ export function expectedTimeMs(row: ScheduleRow, day = row.date): number {
 export const delayMs = (row: ScheduleRow): number => expectedTimeMs(row) - scheduledTimeMs(row);
 
 /**
- * Whether the expected time is shown beside the scheduled one. Flights can also be moved forward, for example before a
- * typhoon.
+ * Whether the flight is early or late enough for its expected time to be shown beside the scheduled one. Flights can be
+ * early, for example before a typhoon.
  */
 export const isRescheduled = (row: ScheduleRow): boolean => Math.abs(delayMs(row)) >= MIN_RESCHEDULED_MS;
 
@@ -103,7 +103,7 @@ export function isOnTodaysList(row: ScheduleRow, now: number): boolean {
   if (isOnCurrentDay(row, now)) return true;
   const untilMs = expectedTimeMs(row) - now;
   if (untilMs >= 0) return untilMs <= SOON_MS;
-  return isOverdue(row, untilMs) || (!isOver(row) && untilMs >= -MAX_LISTED_AFTER_MS);
+  return isOverdue(row, untilMs) || (!isFlightOver(row) && untilMs >= -MAX_LISTED_AFTER_MS);
 }
 
 /**

@@ -1,7 +1,7 @@
 import { type GeoPoint, isInTaiwan } from '../core/geo-frame';
 
 const EARTH_RADIUS_M = 6_371_000;
-const WEB_MERCATOR_LIMIT_DEG = 85.05113;
+const MAX_WEB_MAP_LATITUDE = 85.05113;
 
 const radians = (degrees: number): number => (degrees * Math.PI) / 180;
 
@@ -18,15 +18,15 @@ export function haversineMeters(a: GeoPoint, b: GeoPoint): number {
 export const isValidCoordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
   Number.isFinite(point?.latitude) &&
   Number.isFinite(point?.longitude) &&
-  Math.abs(point!.latitude!) < WEB_MERCATOR_LIMIT_DEG &&
+  Math.abs(point!.latitude!) < MAX_WEB_MAP_LATITUDE &&
   Math.abs(point!.longitude!) <= 180;
 
 /** Whether a route by road may start or end at the position. */
 export const isRouteEndpoint = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
   isValidCoordinate(point) && isInTaiwan(point);
 
-/** Whether the coordinates are valid. */
-export const isGlobeCoordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
+/** Whether latitude and longitude are within their ranges, the poles included. */
+export const isWgs84Coordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
   Number.isFinite(point?.latitude) &&
   Number.isFinite(point?.longitude) &&
   Math.abs(point!.latitude!) <= 90 &&

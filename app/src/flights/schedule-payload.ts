@@ -278,7 +278,10 @@ export const isLookupOnlySchedule = (payload: unknown): boolean => {
 export const isOfficialDisplaySchedule = (payload: SchedulePayload | undefined): payload is OfficialDisplaySchedule =>
   payload?.contract === 'official-display-schedule-v1';
 
-/** Returns one row for each flight: preferably the operating airline's, at the position of the first one. */
+/**
+ * Returns one row for each flight. Prefers the operating airline's row, but keeps the position of the flight's first
+ * row.
+ */
 export function uniqueServices(payload: SchedulePayload | undefined): ScheduleRow[] {
   const services = new Map<string, ScheduleRow>();
   for (const row of Array.isArray(payload?.services) ? payload.services : arrayOrEmpty(payload?.flights)) {
@@ -309,20 +312,20 @@ export function nextFlights(
   const nearby = rows
     .filter((row) => flightKind(row) === kind)
     .map((row) => ({ row, untilMs: msUntil(row) }))
-    .map((entry) => ({ ...entry, isLate: isOverdue(entry.row, entry.untilMs) }))
-    .filter(({ row, untilMs, isLate }) => {
+    .map((entry) => ({ ...entry, isStillExpected: isOverdue(entry.row, entry.untilMs) }))
+    .filter(({ row, untilMs, isStillExpected }) => {
       const shownForMs = row.completed ? NEXT_FLIGHTS.completedForMs : NEXT_FLIGHTS.othersForMs;
-      return isLate || (untilMs >= -shownForMs && untilMs <= maxAheadMs);
+      return isStillExpected || (untilMs >= -shownForMs && untilMs <= maxAheadMs);
     })
     .sort((a, b) => a.untilMs - b.untilMs);
-  // A flight that is a few minutes late and still boarding has yet to depart.
-  const isUpcoming = ({ untilMs, isLate }: (typeof nearby)[number]) =>
-    untilMs >= 0 || (isLate && untilMs >= -NEXT_FLIGHTS.othersForMs);
-  // At busy hours, flights of the past half hour would fill the list. They are the first to be left out.
+  // A flight that is a few minutes late counts as upcoming, because it may still be boarding.
+  const isUpcoming = ({ untilMs, isStillExpected }: (typeof nearby)[number]) =>
+    untilMs >= 0 || (isStillExpected && untilMs >= -NEXT_FLIGHTS.othersForMs);
+  // At busy hours, flights of the past half hour would fill the list, so they are the first to be left out.
   const upcoming = nearby.filter(isUpcoming);
   const past = nearby
     .filter((entry) => !isUpcoming(entry))
-    .sort((a, b) => Number(a.isLate) - Number(b.isLate))
+    .sort((a, b) => Number(a.isStillExpected) - Number(b.isStillExpected))
     .slice(-Math.max(NEXT_FLIGHTS.minPast, NEXT_FLIGHTS.maxRows - upcoming.length));
   return nearby
     .filter((entry) => isUpcoming(entry) || past.includes(entry))
@@ -406,15 +409,18 @@ export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
 
 type BoardRow = ScheduleRow | OfficialDisplayRow;
 
-/** Returns the rows of one direction in the order of the board. */
+/**
+ * Returns the rows of one direction in the order of the board. `clockOnly` is for boards with times of day but without
+ * dates. Except for Taichung's official board, those rows come from the payload, and `rows` is ignored.
+ */
 export function boardRows(
   payload: SchedulePayload | undefined,
   kind: ScheduleKind,
   rows: readonly ScheduleRow[],
   clockOnly: boolean,
 ): BoardRow[] {
-  const isUndated = clockOnly && !isOfficialDisplaySchedule(payload);
-  const list: readonly BoardRow[] = isUndated ? (payload?.flights ?? payload?.services ?? []) : rows;
+  const usesPayloadRows = clockOnly && !isOfficialDisplaySchedule(payload);
+  const list: readonly BoardRow[] = usesPayloadRows ? (payload?.flights ?? payload?.services ?? []) : rows;
   const ofKind = list.filter((row) => flightKind(row) === kind);
 
   return clockOnly ? sortByScheduledClock(ofKind) : sortByExpectedTime(ofKind as ScheduleRow[]);

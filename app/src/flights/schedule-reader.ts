@@ -142,7 +142,10 @@ export const readScheduleRow: Reader<ScheduleRow> = (value) => {
   return row && moveFutureActualTime(fillInDisplayFields(row as ScheduleRow));
 };
 
-/** Requires the codes and the direction, without which such a row is useless. */
+/**
+ * Reads a row of Taichung's official board. Returns undefined if it has no codes or no direction, because it is then
+ * useless.
+ */
 export const readOfficialDisplayRow: Reader<OfficialDisplayRow> = (value) => {
   const row = readRowFields(value);
   return row?.flight_display && row.direction
@@ -184,7 +187,7 @@ function readBoard(value: unknown): SchedulePayload | undefined {
   return board && rows && date ? { ...board, rows: rows.map((row) => (row.date ? row : { ...row, date })) } : board;
 }
 
-/** Boards by response. Two callers read each response, and Taoyuan's takes 6 ms. */
+/** Cache of the boards by response, because two callers read each response, and reading Taoyuan's takes 6 ms. */
 const boardsByResponse = new WeakMap<object, SchedulePayload>();
 
 /** Reads a board. Does not check the airport. Rows without a date get the date of the board. */

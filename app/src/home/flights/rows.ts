@@ -9,12 +9,12 @@ import {
   isOnTodaysList,
   scheduledTimeMs,
   scheduledTimeText,
-  serviceDateIfDifferent,
   serviceEventTime,
+  ticketDateIfOtherDay,
 } from '../../flights/flight-day';
 import { routePlaceMarkup } from '../../flights/flight-identity';
 import { flightStatusMarkup } from '../../flights/flight-status';
-import { isCancelled, isOver } from '../../flights/flight-status-text';
+import { isCancelled, isFlightOver } from '../../flights/flight-status-text';
 import {
   airlineNameMarkup,
   flightCodes,
@@ -138,7 +138,7 @@ export const journeyAttributes = (row: ScheduleRow, icao: string, payload: Sched
 function newClockMarkup(row: ScheduleRow & Partial<OfficialDisplayRow>): string {
   const { scheduled_clock: scheduledClock, expected_or_actual_clock: newClock } = row;
   if (isCancelled(row) || !isClockText(newClock) || newClock === scheduledClock) return '';
-  return `<small>${isOver(row) ? '實際' : '預計'} ${newClock}</small>`;
+  return `<small>${isFlightOver(row) ? '實際' : '預計'} ${newClock}</small>`;
 }
 
 /** The time of a flight, with the date above it unless that is today. */
@@ -152,7 +152,7 @@ function timeMarkup(row: ScheduleRow, clockOnly: boolean, now: number): string {
 }
 
 export function serviceDateMarkup(row: ScheduleRow): string {
-  const date = serviceDateIfDifferent(row);
+  const date = ticketDateIfOtherDay(row);
   return date && `<span class="home-flight-codeshares">服務日期 ${escapeHtml(date)}</span>`;
 }
 

@@ -14,7 +14,7 @@ import { flightKind } from '../../flights/flight-codes';
 import { expectedTimeMs, isRescheduled, serviceDate } from '../../flights/flight-day';
 import { routePlaceOf } from '../../flights/flight-identity';
 import { flightStatusMarkup, savedFlightFreshness } from '../../flights/flight-status';
-import { isCargoFlight, isOver } from '../../flights/flight-status-text';
+import { isCargoFlight, isFlightOver } from '../../flights/flight-status-text';
 import { codeshareAirlines } from '../../flights/schedule-payload';
 import { terminalDisplayName } from '../../flights/terminal-facts';
 import type { AirportInfo } from '../../runtime/app-config';
@@ -97,7 +97,7 @@ const formatTime = (ms: number): string => formatDayAndTime(ms, pageNow());
 
 /** The new time of a rescheduled flight, which its status does not contain. */
 function newTimeMarkup(flight: JourneyFlight): string {
-  if (isOver(flight) || flight.actual || !isRescheduled(flight)) return '';
+  if (isFlightOver(flight) || flight.actual || !isRescheduled(flight)) return '';
   const event = flightKind(flight) === 'arrival' ? '抵達' : '出發';
   return `<span class="app-flight-new-time">預計 ${formatTime(expectedTimeMs(flight))} ${event}</span>`;
 }

@@ -1,6 +1,6 @@
 import { type GeoPoint, isFixInFuture } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/readers';
-import { haversineMeters, isGlobeCoordinate } from '../../flights/geo-helpers';
+import { haversineMeters, isWgs84Coordinate } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isAccurateFix } from '../transit/proximity';
@@ -171,7 +171,7 @@ export function createProgressDetector() {
 
   function observe(fix: PositionFix, target: ProgressTarget, now = pageNow()): ProgressObservation {
     if (target.key !== key) reset(target.key);
-    if (!isGuidanceFix(fix, now) || !isGlobeCoordinate(target.from) || !isGlobeCoordinate(target.to))
+    if (!isGuidanceFix(fix, now) || !isWgs84Coordinate(target.from) || !isWgs84Coordinate(target.to))
       return rejectFix();
     const { coords, timestamp: time } = fix;
     if (last && isFixInFuture(last.time, now)) interrupt();

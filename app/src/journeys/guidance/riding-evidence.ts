@@ -1,6 +1,6 @@
 import { type GeoPoint, isFixInFuture } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/readers';
-import { flatOffset, haversineMeters, isGlobeCoordinate, nearestToOriginOnSegment } from '../../flights/geo-helpers';
+import { flatOffset, haversineMeters, isWgs84Coordinate, nearestToOriginOnSegment } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isAccurateFix } from '../transit/proximity';
@@ -53,7 +53,7 @@ const validityByTrack = new WeakMap<VerifiedTrack, boolean>();
 const tracksByLeg = new WeakMap<TransitLeg, VerifiedTrack>();
 
 function isValidLine({ coordinates, boardingDistanceMeters: boarding }: VerifiedTrack): boolean {
-  if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isGlobeCoordinate)) return false;
+  if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isWgs84Coordinate)) return false;
   const length = lengthOf(coordinates);
   return length > 1 && isFiniteNumber(boarding) && boarding >= 0 && boarding < length;
 }

@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { haversineMeters, isGlobeCoordinate } from '../../flights/geo-helpers';
+import { haversineMeters, isWgs84Coordinate } from '../../flights/geo-helpers';
 import { transitSystemIdentity } from './identity';
 import record from './offline-network.json';
 import type { ServiceFields } from './responses';
@@ -111,7 +111,7 @@ function findSpan(
 
 const isSameStation = (station: NetworkStation, point?: NamedPoint): boolean =>
   stationMatchKey(point?.name) === stationMatchKey(station.name) &&
-  isGlobeCoordinate(point) &&
+  isWgs84Coordinate(point) &&
   haversineMeters(station, point) < MAX_STATION_DISTANCE_M;
 
 function createSegment(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment | null {

@@ -1,7 +1,7 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
 import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
 import { isArrayWithLength } from '../../core/readers';
-import { flatOffset, isGlobeCoordinate, nearestToOriginOnSegment, sortByDistance } from '../../flights/geo-helpers';
+import { flatOffset, isWgs84Coordinate, nearestToOriginOnSegment, sortByDistance } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import type { AirportAreas } from './responses';
 
@@ -31,7 +31,7 @@ export const isAccurateFix = (fix: PositionFix | null | undefined, now: number):
 export const stationsByDistance = <AnyStation extends Station>(
   stations: readonly AnyStation[],
   from: GeoPoint,
-): NearStation<AnyStation>[] => sortByDistance(stations.filter(isGlobeCoordinate) as (AnyStation & GeoPoint)[], from);
+): NearStation<AnyStation>[] => sortByDistance(stations.filter(isWgs84Coordinate) as (AnyStation & GeoPoint)[], from);
 
 const areTooClose = (nearest: { distance: number }, other: { distance: number } | undefined, { coords }: PositionFix) =>
   other !== undefined && other.distance - nearest.distance < Math.max(MIN_DIFFERENCE_M, coords.accuracy);
@@ -94,7 +94,7 @@ export function detectAirportPresence(
 
   const points = airports.flatMap(({ airport, reference_points }) =>
     validEntries(reference_points)
-      .filter(isGlobeCoordinate)
+      .filter(isWgs84Coordinate)
       .map((point) => ({ ...point, airport })),
   );
   const near = sortByDistance(points, fix.coords).filter(
@@ -116,7 +116,7 @@ function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
   const vertices = polygon.map((pair) =>
     isArrayWithLength(pair, 2, 2) ? ({ latitude: pair[0], longitude: pair[1] } as GeoPoint) : null,
   );
-  if (!vertices.every(isGlobeCoordinate)) return false;
+  if (!vertices.every(isWgs84Coordinate)) return false;
   const ring = vertices.map((vertex) => flatOffset(vertex!, coords));
   let inside = false;
   for (const [index, end] of ring.entries()) {
