@@ -150,6 +150,9 @@ export function resample(line: Polyline, stepM: number): PlanPoint[] {
   return samples;
 }
 
+/** Where `ribbonCorners` puts the numbers of a point: x, y and z of its right corner, and of its left one. */
+const RIBBON = { right: 0, left: 3, stride: 6 };
+
 const SAME_POINT_M = 0.001;
 const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half widths of the strip.
 
@@ -158,11 +161,12 @@ const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half
  * whole line, or one for each point. Repeated points are left out.
  */
 export function offsetPolyline(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
-  const first = typeof metres === 'number' ? metres : metres[0];
-  const width = typeof metres === 'number' ? 2 * Math.abs(metres) : metres.map((reach) => 2 * Math.abs(reach));
+  const firstOffset = typeof metres === 'number' ? metres : metres[0];
+  const width = typeof metres === 'number' ? 2 * Math.abs(metres) : metres.map((offset) => 2 * Math.abs(offset));
   const corners = ribbonCorners(line, width, 0);
+  const firstCorner = firstOffset >= 0 ? RIBBON.right : RIBBON.left;
   const parallel: PlanPoint[] = [];
-  for (let i = first < 0 ? 3 : 0; i < corners.length; i += 6) parallel.push([corners[i], corners[i + 2]]);
+  for (let i = firstCorner; i < corners.length; i += RIBBON.stride) parallel.push([corners[i], corners[i + 2]]);
   return parallel;
 }
 
@@ -184,7 +188,7 @@ export function ribbonCorners(
     if (!previous || Math.hypot(point[0] - previous[0], point[1] - previous[1]) > SAME_POINT_M) keptIndexes.push(i);
   }
 
-  const positions = new Float32Array(keptIndexes.length * 6);
+  const positions = new Float32Array(keptIndexes.length * RIBBON.stride);
   let inX = 0;
   let inZ = 0;
   for (let i = 0; i < keptIndexes.length; i++) {
@@ -217,7 +221,7 @@ export function ribbonCorners(
       jointZ /= Math.sqrt(squared);
     }
     const reach = Math.min(MAX_MITRE * half, half / Math.max(0.2, jointZ * outX - jointX * outZ));
-    const at = i * 6;
+    const at = i * RIBBON.stride;
     positions[at] = x + reach * jointX;
     positions[at + 1] = y;
     positions[at + 2] = z + reach * jointZ;

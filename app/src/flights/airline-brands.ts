@@ -78,9 +78,19 @@ let feed: Feed<readonly unknown[]> | undefined;
  * After a failure the registry stays as it is.
  */
 export async function refreshAirlineBrands(): Promise<void> {
-  let pendingUpdate: Promise<void> | undefined;
+  let listApplied: Promise<void> | undefined;
   feed?.dispose(); // An earlier feed may still wait for its response.
-  feed = startFeed({
+  feed = startBrandsFeed((list) => {
+    listApplied = applyAirlineBrands(list, { cache: true }).catch((cause) =>
+      console.warn('The list of airlines cannot be used', cause),
+    );
+  });
+  await feed.refresh(); // Waits for the request that startFeed has just sent.
+  await listApplied;
+}
+
+const startBrandsFeed = (onList: (list: readonly unknown[]) => void) =>
+  startFeed<readonly unknown[]>({
     url: '/api/airline-brands',
     intervalMs: REFRESH_MS,
     timeoutMs: TIMEOUT_MS,
@@ -90,15 +100,9 @@ export async function refreshAirlineBrands(): Promise<void> {
       return airlines;
     },
     onChange({ response, hasFailed }) {
-      if (response && !hasFailed)
-        pendingUpdate = applyAirlineBrands(response, { cache: true }).catch((cause) =>
-          console.warn('The list of airlines cannot be used', cause),
-        );
+      if (response && !hasFailed) onList(response);
     },
   });
-  await feed.refresh(); // Waits for the request that startFeed has just sent.
-  await pendingUpdate;
-}
 
 // ── The airline of a flight ──
 
@@ -123,7 +127,8 @@ function findBrandByIcao(icao: string, iata: string | undefined): AirlineBrand |
     return brand?.icao === icao ? brand : null;
   }
   const brands = registry.brandsByIcao.get(icao) ?? [];
-  return new Set(brands.map((brand) => brand.iata)).size === 1 ? brands[0] : null;
+  const iataCodes = new Set(brands.map((brand) => brand.iata));
+  return iataCodes.size === 1 ? brands[0] : null;
 }
 
 /**
@@ -132,10 +137,11 @@ function findBrandByIcao(icao: string, iata: string | undefined): AirlineBrand |
  */
 export function airlineBrandFor(
   record: object | null | undefined,
-  { operator = false }: { operator?: boolean } = {},
+  { operator: requiresOperator = false }: { operator?: boolean } = {},
 ): AirlineBrand | null {
   const fields = record as AirlineClues | null | undefined;
-  if (!fields || fields.operator_status === 'unresolved' || (operator && !fields.operator_iata)) return null;
+  if (!fields || fields.operator_status === 'unresolved') return null;
+  if (requiresOperator && !fields.operator_iata) return null;
 
   const icao = fields.operator_icao || /^([A-Z]{3})\d/.exec(fields.callsign?.trim().toUpperCase() ?? '')?.[1];
   if (icao) return findBrandByIcao(icao, fields.operator_iata);

@@ -159,10 +159,12 @@ export const flightsOfBoard = ({
 
 /** Returns the state after a failed refresh. A board that is still usable is kept and marked as stale. */
 export function markScheduleFailed(state: ScheduleState | undefined, now = pageNow()): ScheduleState {
-  const failed: ScheduleState = { ...state, failed: true, loading: false };
-  if (failed.payload && scheduleFreshness(failed.payload, true, now) !== 'unavailable')
-    failed.payload = { ...failed.payload, status: 'stale', identity_eligible: false, boarding_eligible: false };
-  return failed;
+  const failedState: ScheduleState = { ...state, failed: true, loading: false };
+  const board = failedState.payload;
+  const isBoardUsable = board && scheduleFreshness(board, true, now) !== 'unavailable';
+  if (isBoardUsable)
+    failedState.payload = { ...board, status: 'stale', identity_eligible: false, boarding_eligible: false };
+  return failedState;
 }
 
 /**

@@ -23,7 +23,7 @@ const ONLY_CODES = new RegExp(`^${CODE_PATTERN}(?:\\s+${CODE_PATTERN})*$`);
 const EACH_CODE = new RegExp(CODE_PATTERN, 'g');
 
 /** A flight that boards list with both of its codes, in either order. UO192 is the operating airline's code. */
-export const KNOWN_CODESHARE = { codes: ['UO192', 'CX5192'], code: 'UO192', airline: '香港快運' };
+export const KNOWN_CODESHARE = { codes: ['UO192', 'CX5192'], operatingCode: 'UO192', airline: '香港快運' };
 
 /**
  * Splits a text that consists of flight codes only, such as "UO192 CX5192", and chooses the main code. Any other text
@@ -36,8 +36,8 @@ export function parseDisplayedCodes(
   const isList = typeof text === 'string' && text.length <= MAX_DISPLAY_LENGTH && ONLY_CODES.test(text);
   const codes = isList ? [...new Set(text.match(EACH_CODE)?.map((code) => code.replace(/\s+/g, '')))] : [];
   const isKnownCodeshare = codes.length === 2 && KNOWN_CODESHARE.codes.every((code) => codes.includes(code));
-  const code =
-    preferredCode && codes.includes(preferredCode) ? preferredCode : isKnownCodeshare ? KNOWN_CODESHARE.code : codes[0];
+  const operatingCode = isKnownCodeshare ? KNOWN_CODESHARE.operatingCode : codes[0];
+  const code = preferredCode && codes.includes(preferredCode) ? preferredCode : operatingCode;
   return { codes, isKnownCodeshare, ...(code && { code }) };
 }
 
@@ -50,8 +50,11 @@ type PublishedRow = ScheduleRow & Partial<Omit<OfficialDisplayRow, keyof Schedul
 export function fillInDisplayFields<Row extends PublishedRow>(row: Row): Row {
   if (row.operating_code || row.code || !row.flight_display) return row;
   const { code, codes } = parseDisplayedCodes(row.flight_display);
-  const [kind, gate, date] = [flightKind(row), row.gate || row.boarding_gate_display, row.date || row.service_date];
-  const [expected, remark] = [row.estimated_clock || row.expected_or_actual_clock, row.remark || row.status_display];
+  const kind = flightKind(row);
+  const gate = row.gate || row.boarding_gate_display;
+  const date = row.date || row.service_date;
+  const estimatedClock = row.estimated_clock || row.expected_or_actual_clock;
+  const remark = row.remark || row.status_display;
   return {
     ...row,
     code: code ?? row.flight_display,
@@ -59,7 +62,7 @@ export function fillInDisplayFields<Row extends PublishedRow>(row: Row): Row {
     ...(kind && { kind }),
     ...(gate && { gate }),
     ...(date && { date }),
-    ...(expected && { estimated_clock: expected }),
+    ...(estimatedClock && { estimated_clock: estimatedClock }),
     ...(remark && { remark }),
   };
 }

@@ -31,8 +31,9 @@ export const serviceEventTime = (row: ScheduleRow): string | undefined => row.ac
  * it, so that last night's delayed flight is not taken for tonight's with the same code.
  */
 export function ticketDateIfOtherDay(row: ScheduleRow): string {
-  const at = expectedTimeMs(row);
-  return row.date && !Number.isNaN(at) && row.date !== taipeiDate(at) ? row.date : '';
+  const expectedAt = expectedTimeMs(row);
+  if (!row.date || Number.isNaN(expectedAt)) return '';
+  return row.date === taipeiDate(expectedAt) ? '' : row.date;
 }
 
 const parseClockMs = (day: string | undefined, clock: string | undefined): number =>
@@ -51,12 +52,15 @@ export const scheduledTimeText = ({ scheduled, date, scheduled_clock: clock }: S
 
 /** When the flight departs or lands: its actual, estimated or scheduled time. Unix milliseconds, or NaN. */
 export function expectedTimeMs(row: ScheduleRow, day = row.date): number {
-  const time = serviceEventTime(row);
-  if (time) return parseTaipeiTime(time) * 1000;
-  const [scheduled, expected] = [parseClockMs(day, row.scheduled_clock), parseClockMs(day, row.estimated_clock)];
-  if (Number.isNaN(scheduled) || Number.isNaN(expected)) return Number.isNaN(expected) ? scheduled : expected;
+  const timeWithDate = serviceEventTime(row);
+  if (timeWithDate) return parseTaipeiTime(timeWithDate) * 1000;
+  const scheduledAt = parseClockMs(day, row.scheduled_clock);
+  const estimatedAt = parseClockMs(day, row.estimated_clock);
+  if (Number.isNaN(estimatedAt)) return scheduledAt;
+  if (Number.isNaN(scheduledAt)) return estimatedAt;
   // A flight scheduled for 23:50 and expected at 00:20 is expected on the next day.
-  return expected + DAY_MS * Math.ceil((scheduled - MAX_EARLY_MS - expected) / DAY_MS);
+  const daysLater = Math.ceil((scheduledAt - MAX_EARLY_MS - estimatedAt) / DAY_MS);
+  return estimatedAt + daysLater * DAY_MS;
 }
 
 /** How much later than scheduled the flight departs or lands. Negative if it is early, NaN without a time. */
@@ -132,8 +136,10 @@ export function groupNearestByCode<Row extends ScheduleRow>(
 
 /** Whether the flight is scheduled for today, or departs or lands today. A time without a date counts as today. */
 function isOnCurrentDay(row: ScheduleRow, now: number): boolean {
-  const [today, day] = [taipeiDate(now), serviceDate(row)];
-  if (day === today) return true;
-  const at = expectedTimeMs(row);
-  return Number.isNaN(at) ? !day && isClockText(row.scheduled_clock) : taipeiDate(at) === today;
+  const today = taipeiDate(now);
+  const ticketDate = serviceDate(row);
+  if (ticketDate === today) return true;
+  const expectedAt = expectedTimeMs(row);
+  if (!Number.isNaN(expectedAt)) return taipeiDate(expectedAt) === today;
+  return !ticketDate && isClockText(row.scheduled_clock);
 }

@@ -51,10 +51,10 @@ const NO_TIME = '資料時間未提供 · ';
 const STILL_UPDATING = '航班資訊持續更新中';
 
 function ageWarning(options: FlightStatusOptions, now: number): string {
-  const { age, source } = dataFreshness(options, now);
+  const { age, source: state } = dataFreshness(options, now);
   if (!(age >= -CLOCK_TOLERANCE_MS)) return NO_TIME;
-  if (age >= EXPIRED_MS || source === 'unavailable') return '資料已過期 · ';
-  if (age >= MAX_FRESH_AGE_MS || source === 'stale' || options.fresh === false) return '資料更新延遲 · ';
+  if (age >= EXPIRED_MS || state === 'unavailable') return '資料已過期 · ';
+  if (age >= MAX_FRESH_AGE_MS || state === 'stale' || options.fresh === false) return '資料更新延遲 · ';
   return '';
 }
 

@@ -14,23 +14,20 @@ export function haversineMeters(a: GeoPoint, b: GeoPoint): number {
   return 2 * EARTH_RADIUS_M * Math.asin(Math.min(1, Math.sqrt(haversine)));
 }
 
-/** Whether a web map can show the position. */
-export const isValidCoordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
-  Number.isFinite(point?.latitude) &&
-  Number.isFinite(point?.longitude) &&
-  Math.abs(point!.latitude!) < MAX_WEB_MAP_LATITUDE &&
-  Math.abs(point!.longitude!) <= 180;
-
-/** Whether a route by road may start or end at the position. */
-export const isRouteEndpoint = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
-  isValidCoordinate(point) && isInTaiwan(point);
-
 /** Whether latitude and longitude are within their ranges, the poles included. */
 export const isWgs84Coordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
   Number.isFinite(point?.latitude) &&
   Number.isFinite(point?.longitude) &&
   Math.abs(point!.latitude!) <= 90 &&
   Math.abs(point!.longitude!) <= 180;
+
+/** Whether a web map can show the position. */
+export const isValidCoordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
+  isWgs84Coordinate(point) && Math.abs(point.latitude) < MAX_WEB_MAP_LATITUDE;
+
+/** Whether a route by road may start or end at the position. */
+export const isRouteEndpoint = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
+  isValidCoordinate(point) && isInTaiwan(point);
 
 export const METRES_PER_DEGREE = 111_195;
 

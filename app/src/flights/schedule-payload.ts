@@ -284,10 +284,12 @@ export const isOfficialDisplaySchedule = (payload: SchedulePayload | undefined):
  */
 export function uniqueServices(payload: SchedulePayload | undefined): ScheduleRow[] {
   const services = new Map<string, ScheduleRow>();
-  for (const row of Array.isArray(payload?.services) ? payload.services : arrayOrEmpty(payload?.flights)) {
+  const rows = Array.isArray(payload?.services) ? payload.services : arrayOrEmpty(payload?.flights);
+  for (const row of rows) {
     const key =
       row.service_id || [row.kind, row.scheduled, row.operating_code || row.code, row.other, row.terminal].join('|');
-    if (!services.has(key) || (row.code && row.code === row.operating_code)) services.set(key, row);
+    const isFromOperatingAirline = row.code && row.code === row.operating_code;
+    if (!services.has(key) || isFromOperatingAirline) services.set(key, row);
   }
   return [...services.values()];
 }
@@ -347,14 +349,14 @@ export function scheduleSourceLink(
   { label = '機場官方班表', url = '' }: { label?: string; url?: string } = {},
 ): { label: string; url: string } {
   const source = payload?.source;
-  const record = typeof source === 'object' ? source : undefined;
-  const name = typeof source === 'string' ? source : record?.title || record?.name || '';
-  const link = record?.url || payload?.source_url || '';
-  const isExchange = /tdx/i.test([name, link, payload?.normalization_status].join('|'));
-  const exchange = isExchange ? EXTERNAL_PAGES.transportExchange : '';
-  const address = link || exchange || url;
+  const sourceRecord = typeof source === 'object' ? source : undefined;
+  const sourceName = typeof source === 'string' ? source : sourceRecord?.title || sourceRecord?.name || '';
+  const sourceUrl = sourceRecord?.url || payload?.source_url || '';
+  const isFromExchange = /tdx/i.test([sourceName, sourceUrl, payload?.normalization_status].join('|'));
+  const exchangeUrl = isFromExchange ? EXTERNAL_PAGES.transportExchange : '';
+  const address = sourceUrl || exchangeUrl || url;
   const isSecure = URL.canParse(address) && new URL(address).protocol === 'https:';
-  return { label: isExchange ? '交通部 TDX' : name || label, url: isSecure ? address : exchange };
+  return { label: isFromExchange ? '交通部 TDX' : sourceName || label, url: isSecure ? address : exchangeUrl };
 }
 
 // ── Search and order ──
@@ -420,10 +422,9 @@ export function boardRows(
   clockOnly: boolean,
 ): BoardRow[] {
   const usesPayloadRows = clockOnly && !isOfficialDisplaySchedule(payload);
-  const list: readonly BoardRow[] = usesPayloadRows ? (payload?.flights ?? payload?.services ?? []) : rows;
-  const ofKind = list.filter((row) => flightKind(row) === kind);
-
-  return clockOnly ? sortByScheduledClock(ofKind) : sortByExpectedTime(ofKind as ScheduleRow[]);
+  const allRows: readonly BoardRow[] = usesPayloadRows ? (payload?.flights ?? payload?.services ?? []) : rows;
+  const rowsOfKind = allRows.filter((row) => flightKind(row) === kind);
+  return clockOnly ? sortByScheduledClock(rowsOfKind) : sortByExpectedTime(rowsOfKind as ScheduleRow[]);
 }
 
 /** Sorts by scheduled time of day, as boards without dates do. */
