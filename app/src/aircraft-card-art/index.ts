@@ -43,7 +43,7 @@ export type AircraftModel = {
   key: IllustrationKey | null;
   /** Whether the text names only a family of aircraft, and no variant. */
   generic: boolean;
-  /** Whether the picture shows a similar variant. */
+  /** Whether the picture shows a similar variant instead of this one. */
   representative?: boolean;
 };
 
@@ -179,8 +179,8 @@ const MIN_MARGIN_PX = 16;
 const percent = (part: number, whole: number): string => `${((part / whole) * 100).toFixed(4)}%`;
 
 /**
- * The front of the aircraft as a decoration for an element with the class `app-aircraft-card`. Empty if there is no
- * picture.
+ * Returns the front of the aircraft as a decoration for an element with the class `app-aircraft-card`, or an empty text
+ * if there is no picture.
  */
 export function aircraftArtMarkup(record: AircraftRecord | null | undefined, catalog = shippedCatalog): string {
   const image = aircraftIllustrationFor(record, catalog);
