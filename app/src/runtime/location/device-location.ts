@@ -92,7 +92,7 @@ export function createLocationSettings({
 }: LocationSettingsOptions = {}): LocationSettings {
   const listeners = new Set<(state: LocationSwitchState) => void>();
   let state: LocationSwitchState = { enabled: readStored(ENABLED_KEY) === 'true', busy: false, error: '' };
-  let generation = 0; // increases with each request; results of older requests are ignored
+  let generation = 0; // Increases with each request. Results of older requests are ignored.
   let pendingEnable: Promise<boolean> | undefined;
   let pendingRequest: Promise<{ confirmed: boolean; enabled: boolean }> | undefined;
 
@@ -115,14 +115,14 @@ export function createLocationSettings({
   }
 
   async function syncPlugin(): Promise<void> {
-    const current = generation;
+    const generationBefore = generation;
     const { enabled } = state;
     try {
       const response = await plugin.setEnabled({ enabled });
-      if (current === generation && enabled && response?.error === PERMISSION_DENIED) permissionDenied();
+      if (generationBefore === generation && enabled && response?.error === PERMISSION_DENIED) permissionDenied();
     } catch (cause) {
       console.warn('Cannot switch the native location session', cause);
-      if (current === generation && enabled) switchOff(SESSION_FAILED_MESSAGE);
+      if (generationBefore === generation && enabled) switchOff(SESSION_FAILED_MESSAGE);
     }
   }
 
@@ -136,20 +136,20 @@ export function createLocationSettings({
   }
 
   async function enableWithPermission(): Promise<boolean> {
-    const current = ++generation;
+    const ownGeneration = ++generation;
     updateState({ busy: true, error: '' });
     try {
       const permitted = await obtainPermission();
-      if (current !== generation) return state.enabled;
+      if (ownGeneration !== generation) return state.enabled;
       if (permitted) {
         updateState({ enabled: true });
         await syncPlugin();
       } else switchOff(DENIED_MESSAGE);
     } catch (cause) {
       console.warn('Cannot switch location on', cause);
-      if (current === generation) switchOff(errorMessage(cause));
+      if (ownGeneration === generation) switchOff(errorMessage(cause));
     }
-    if (current === generation) {
+    if (ownGeneration === generation) {
       pendingEnable = undefined;
       updateState({ busy: false });
     }
@@ -164,14 +164,14 @@ export function createLocationSettings({
   }
 
   async function confirmAndEnable(): Promise<{ confirmed: boolean; enabled: boolean }> {
-    const current = generation;
+    const generationBefore = generation;
     try {
       const { confirmed } = await maps.confirmLocationTracking();
       if (!confirmed) return { confirmed: false, enabled: false };
-      return { confirmed: true, enabled: current === generation ? await enable() : state.enabled };
+      return { confirmed: true, enabled: generationBefore === generation ? await enable() : state.enabled };
     } catch (cause) {
       console.warn('Cannot ask the user to confirm location tracking', cause);
-      if (current === generation) updateState({ error: NOT_ENABLED_MESSAGE });
+      if (generationBefore === generation) updateState({ error: NOT_ENABLED_MESSAGE });
       return { confirmed: false, enabled: false };
     }
   }
@@ -213,11 +213,11 @@ export function createLocationSettings({
 
   /** Updates the switch or the session if they differ, because the session may have ended while no page was open. */
   async function syncWithSession(isFirstCheck: boolean): Promise<void> {
-    const current = generation;
+    const generationBefore = generation;
     const session = await plugin
       .status()
       .catch((cause) => console.warn('Cannot read the state of the location session', cause));
-    if (current !== generation) return;
+    if (generationBefore !== generation) return;
     const hasEnded = session?.initialized === true && !session.enabled;
     if (hasEnded && state.enabled) switchOff();
     else if (!hasEnded && (isFirstCheck || (state.enabled && session?.background === false))) await syncPlugin();

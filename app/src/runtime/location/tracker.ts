@@ -31,7 +31,7 @@ export type LocationState = {
   fix?: TrackerFix;
   /** [x, z] in scene metres. */
   point?: [number, number];
-  /** The latest attempt has failed, and `fix` is still the previous one. */
+  /** The latest attempt to get a position has failed, and `fix` is an older one. */
   waiting?: boolean;
 };
 
@@ -39,9 +39,12 @@ export type LocationState = {
 export type SceneBounds = [number, number, number, number];
 
 const MAX_FIX_AGE_MS = 120_000;
-const MAX_CLOCK_LEAD_MS = 5000; // because the receiver's clock may be ahead
+const MAX_CLOCK_LEAD_MS = 5000; // The receiver's clock may be ahead by this much.
 const WATCH_OPTIONS = { enableHighAccuracy: true, maximumAge: 0, timeout: 15_000 };
-/** A course needs two fixes this far apart in time, and in distance `accuracyFactor` times their accuracy. */
+/**
+ * A course can be derived from two fixes if their times differ by `minMs` to `maxMs`, and if they are at least
+ * `accuracyFactor` times their accuracy apart.
+ */
 const MOVEMENT = { minMs: 500, maxMs: 30_000, minAccuracyM: 3, accuracyFactor: 1.5 };
 const MIN_HEADING_SPEED_MPS = 0.5; // a receiver at rest reports random headings
 const METRES_PER_DEGREE = 111320;
@@ -73,7 +76,7 @@ export function createLocationTracker({
   onChange,
 }: LocationTrackerOptions) {
   let state: LocationState = { status: 'idle', active: false };
-  let generation = 0; // increases with each watch; callbacks of older watches are ignored
+  let generation = 0; // Increases with each watch. Callbacks of older watches are ignored.
   let watch: number | undefined;
   let staleTimer: unknown;
 
@@ -97,17 +100,17 @@ export function createLocationTracker({
 
   function startWatch(geolocation: AppGeolocation): void {
     setState({ status: 'locating', active: true });
-    const current = generation;
+    const watchGeneration = generation;
     const id = geolocation.watchPosition(
       (position) => {
-        if (current === generation) acceptPosition(position);
+        if (watchGeneration === generation) acceptPosition(position);
       },
       ({ code }) => {
-        if (current === generation) handleFailure(code);
+        if (watchGeneration === generation) handleFailure(code);
       },
       WATCH_OPTIONS,
     );
-    if (current === generation) watch = id;
+    if (watchGeneration === generation) watch = id;
     else geolocation.clearWatch(id);
   }
 
@@ -130,8 +133,8 @@ export function createLocationTracker({
   }
 
   function handleFailure(code: number): void {
-    const isCurrent = state.fix && now() - state.fix.timestamp < MAX_FIX_AGE_MS;
-    if (isCurrent && code !== 1) {
+    const hasRecentFix = state.fix && now() - state.fix.timestamp < MAX_FIX_AGE_MS;
+    if (hasRecentFix && code !== 1) {
       setState({ ...state, waiting: true });
       return;
     }

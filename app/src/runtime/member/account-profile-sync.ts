@@ -50,15 +50,15 @@ export function startAccountProfileSync({
 
   function onMemberState({ ready, available, member }: MemberState): void {
     if (!ready || !available) return;
-    const next = readSettings(member);
+    const received = readSettings(member);
     if (!isAccountKnown || member?.email !== account) {
       isAccountKnown = true;
       account = member?.email;
-      ({ settings, version } = next);
+      ({ settings, version } = received);
       hasUnsentEdits = false;
       applyProfile();
-    } else if (next.version > version && !pendingUpload) {
-      ({ settings, version } = next);
+    } else if (received.version > version && !pendingUpload) {
+      ({ settings, version } = received);
       if (!hasUnsentEdits) applyProfile();
     }
     if (hasUnsentEdits) scheduleUpload(UPLOAD_DELAY_MS);

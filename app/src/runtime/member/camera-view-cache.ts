@@ -16,9 +16,9 @@ type Ownership = { owner: string | undefined; version: number; dirty: boolean };
 type Entry = Ownership & Choices;
 
 /**
- * The device's saved views belong to one owner at a time, a member or the guest. A copy of each owner's choices, the
- * entry, is stored as well, and is activated when that owner returns. Operations that write throw the storage's errors.
- * Nothing is cached in memory, because any window of the app may switch the owner.
+ * The saved views on this device belong to one owner at a time: a member, or the guest. Each owner's choices are also
+ * stored as an entry, which becomes active when that owner signs in again. Operations that write throw the storage's
+ * errors. Nothing is cached in memory, because any window of the app may switch the owner.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
   const sentChoices = createSentChoices(storage);
@@ -32,10 +32,10 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
 
   /** Reads an owner's entry. If the storage was too full for it, the active views take its place. */
   function readEntry(owner: string | undefined): Entry | undefined {
-    const kept = readStoredJson(cacheKey(owner), storage);
-    if (isRecord(kept)) return { ...parseOwnership(kept), owner, ...normalizeChoices(kept) };
-    const current = currentOwnership();
-    return current.owner === owner ? { ...current, views: read() } : undefined;
+    const storedEntry = readStoredJson(cacheKey(owner), storage);
+    if (isRecord(storedEntry)) return { ...parseOwnership(storedEntry), owner, ...normalizeChoices(storedEntry) };
+    const activeOwnership = currentOwnership();
+    return activeOwnership.owner === owner ? { ...activeOwnership, views: read() } : undefined;
   }
 
   /** Writes all records, or none if one fails. Skips unchanged ones, because another window may be writing them. */
@@ -75,8 +75,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     ]);
 
   /**
-   * Stores an entry. Activates its views if they differ from the active ones of the same owner, or if `shouldActivate`
-   * switches to this owner. Returns whether the entry has changed.
+   * Stores an entry. Also makes its views the active ones: for the current owner if they have changed, for another
+   * owner only with `shouldActivate`. Returns whether the entry has changed.
    */
   function storeEntry(entry: Entry, shouldActivate: boolean): boolean {
     const before = readEntry(entry.owner);
@@ -89,8 +89,9 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
 
   /**
    * Merges the account's settings from a response into a member's entry. The device's choices win if they were changed
-   * since, or if the response is older than the version that the device knows. `knownVersion` is given with the response
-   * to an upload. If the device still knows that version, a lower one in the response means that the account was reset.
+   * since, or if the response is older than the version that the device knows. After an upload, `knownVersion` is the
+   * version that the device knew when it sent the settings. If it still knows that version, a lower one in the response
+   * means that the account was reset.
    */
   function mergeEntry(owner: string, settings: MemberSettings, version: number, knownVersion?: number): Entry {
     const deviceEntry = readEntry(owner);
@@ -100,19 +101,19 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     if (!deviceEntry) return { ...accountChoices, owner, version, dirty: !hasAccountViews };
 
     const isOutdated = version < deviceEntry.version && knownVersion !== deviceEntry.version;
-    const sent = sentChoices.since(owner, deviceEntry.version);
-    const text = serializeChoices(settings);
+    const uploadedTexts = sentChoices.since(owner, deviceEntry.version);
+    const accountText = serializeChoices(settings);
     const keepsDeviceChoices =
-      isOutdated || (deviceEntry.dirty && (version === deviceEntry.version || sent.includes(text)));
+      isOutdated || (deviceEntry.dirty && (version === deviceEntry.version || uploadedTexts.includes(accountText)));
     if (!keepsDeviceChoices) return { ...accountChoices, owner, version, dirty: !hasAccountViews };
     const merged = {
       views: deviceEntry.views,
       mode: deviceEntry.mode ?? accountChoices.mode,
       sounds: { ...accountChoices.sounds, ...deviceEntry.sounds },
     };
-    // Whether no upload with different choices can still reach the account
-    const isSettled = isOutdated ? !deviceEntry.dirty : sent.every((one) => one === text);
-    const dirty = !hasAccountViews || !isSettled || serializeChoices(merged) !== text;
+    // Whether the account can no longer receive an upload with different choices
+    const isSettled = isOutdated ? !deviceEntry.dirty : uploadedTexts.every((one) => one === accountText);
+    const dirty = !hasAccountViews || !isSettled || serializeChoices(merged) !== accountText;
     return { ...merged, owner, version: isOutdated ? deviceEntry.version : version, dirty };
   }
 
@@ -135,7 +136,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     changed(changes: Partial<Choices> = { views: read() }): void {
       const { owner } = currentOwnership();
       const entry = { ...readEntry(owner)!, ...changes, dirty: owner !== undefined };
-      storage().setItem(...ownershipRecord(entry)); // not longer than before, so it fits even if the storage is full
+      // Fits even if the storage is full, because it is not longer than before.
+      storage().setItem(...ownershipRecord(entry));
       try {
         storage().setItem(...entryRecord(entry));
       } catch (error) {
@@ -144,14 +146,14 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       }
     },
     /** Activates the views of the member or guest who is now signed in. Returns whether they must be uploaded. */
-    reconcile(next: string | undefined, settings: MemberSettings, version: number): boolean {
-      const last = currentOwnership().owner;
-      if (last === undefined && next === undefined) return false;
+    reconcile(nextOwner: string | undefined, settings: MemberSettings, version: number): boolean {
+      const previousOwner = currentOwnership().owner;
+      if (previousOwner === undefined && nextOwner === undefined) return false;
       const entry =
-        next === undefined
+        nextOwner === undefined
           ? { ...parseOwnership(undefined), views: readEntry(undefined)?.views ?? {} }
-          : mergeEntry(next, settings, version);
-      writeAll([entryRecord(readEntry(last)!)]); // missing if the storage was full
+          : mergeEntry(nextOwner, settings, version);
+      writeAll([entryRecord(readEntry(previousOwner)!)]); // If the storage was full, this entry is still missing.
       storeEntry(entry, true);
       return entry.dirty;
     },

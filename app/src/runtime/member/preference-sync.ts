@@ -102,9 +102,9 @@ export function startMemberPreferenceSync({
 
   /** Marks the latest change again if another window has overwritten the entry at the same moment. */
   function restoreLostMark(): void {
-    const kept = cache.readEntry(cache.owner);
-    if (lastChange && kept && lastChange.owner === kept.owner) {
-      if (serializeChoices({ ...kept, ...lastChange.read() }) !== serializeChoices(kept)) markChange(lastChange.read);
+    const entry = cache.readEntry(cache.owner);
+    if (lastChange && entry && lastChange.owner === entry.owner) {
+      if (serializeChoices({ ...entry, ...lastChange.read() }) !== serializeChoices(entry)) markChange(lastChange.read);
     }
     lastChange = undefined;
   }
@@ -164,27 +164,32 @@ export function startMemberPreferenceSync({
 
   function mergeSettings(): MemberSettings {
     const { settings } = latestSettings;
-    const own = currentChoices();
-    const { views, mode = own.mode, sounds } = cache.readEntry(account)!;
+    const choicesOnPage = currentChoices();
+    const { views, mode = choicesOnPage.mode, sounds } = cache.readEntry(account)!;
     return {
       ...settings,
       views: { ...asRecord(settings['views']), ...views }, // keeps airports that only newer apps know
       mode,
-      sounds: { ...asRecord(settings['sounds']), ...own.sounds, ...sounds },
+      sounds: { ...asRecord(settings['sounds']), ...choicesOnPage.sounds, ...sounds },
     };
   }
 
   /** Stores the response for the owner of the upload. Applies it if that member is still signed in. */
-  function acceptResponse(owner: string, response: unknown, sent: MemberSettings, knownVersion: number): void {
+  function acceptResponse(owner: string, response: unknown, sentSettings: MemberSettings, knownVersion: number): void {
     if (!isRecord(response) || !isRecord(response['settings']) || !Number.isInteger(response['settings_version']))
       throw new Error('The response has no settings');
-    const next = readSettings(response);
+    const received = readSettings(response);
     const isConflict = response['conflict'] === true;
-    const isChanged = cache.accepted(owner, isConflict ? next.settings : sent, next.version, knownVersion);
+    const isChanged = cache.accepted(
+      owner,
+      isConflict ? received.settings : sentSettings,
+      received.version,
+      knownVersion,
+    );
     if (account !== owner) return;
-    latestSettings = next;
+    latestSettings = received;
     failureCount = 0;
-    if (isConflict) storeProfile(next.settings);
+    if (isConflict) storeProfile(received.settings);
     applyChoices();
     if (hasPendingChanges()) publishStatus('會員視角有新變更，正在等候同步…');
     else
@@ -206,10 +211,10 @@ export function startMemberPreferenceSync({
 
   const storeProfile = ({ profile }: MemberSettings) => writeMemberProfile(asRecord(profile), storage, events);
 
-  function switchAccount(next: string | undefined): void {
-    publishScope(next ?? GUEST_SCOPE, !isAccountKnown);
+  function switchAccount(email: string | undefined): void {
+    publishScope(email ?? GUEST_SCOPE, !isAccountKnown);
     isAccountKnown = true;
-    account = next;
+    account = email;
     latestSettings = readSettings(undefined);
     clearTimeout(timer);
     timer = undefined;
@@ -218,8 +223,8 @@ export function startMemberPreferenceSync({
 
   /** Loads the account's settings, or the guest's views. Changes that this device has made since the last sync win. */
   function loadAccountSettings(member: Member | undefined, isNewAccount: boolean): void {
-    const next = readSettings(member);
-    if (next.version >= latestSettings.version) latestSettings = next;
+    const received = readSettings(member);
+    if (received.version >= latestSettings.version) latestSettings = received;
     if (latestSettings.version >= cache.versionOf(account)) storeProfile(latestSettings.settings);
     try {
       cache.reconcile(account, latestSettings.settings, latestSettings.version);

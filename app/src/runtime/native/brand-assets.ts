@@ -66,16 +66,16 @@ const ALLOWED_ORIGINS: readonly string[] = [APP_ORIGINS.app, APP_ORIGINS.picture
 const APP_PICTURE_PATH = /^\/static\/airlines\/[\w-]+\/[\w.-]+\.(?:png|webp|svg)$/;
 const DEVICE_PICTURE_PATH = /^\/media\/airlines\/([\da-f]{64})$/;
 
-const pendingLookups = new Map<string, Promise<string | undefined>>();
+const pendingPictures = new Map<string, Promise<string | undefined>>();
 
-function findOnDevice(hash: string, allowNetwork: boolean): Promise<string | undefined> {
-  const pendingLookup = pendingLookups.get(hash);
+function findPictureOnDevice(hash: string, allowNetwork: boolean): Promise<string | undefined> {
+  const pendingLookup = pendingPictures.get(hash);
   if (pendingLookup) return pendingLookup;
   const lookup = BrandAssets.resolve({ hash, allowNetwork })
     .then(({ uri }) => convertFileSrc(uri))
     .catch(() => undefined) // not on the device
-    .finally(() => pendingLookups.delete(hash));
-  pendingLookups.set(hash, lookup);
+    .finally(() => pendingPictures.delete(hash));
+  pendingPictures.set(hash, lookup);
   return lookup;
 }
 
@@ -87,7 +87,7 @@ export async function resolveBrandAssetUrl(url: unknown, allowNetwork = false): 
   if (!ALLOWED_ORIGINS.includes(origin) || username || password || hash) return undefined;
   if (APP_PICTURE_PATH.test(pathname)) return pathname;
   const digest = DEVICE_PICTURE_PATH.exec(pathname)?.[1];
-  return digest && !search ? findOnDevice(digest, allowNetwork && isLiveAllowed()) : undefined;
+  return digest && !search ? findPictureOnDevice(digest, allowNetwork && isLiveAllowed()) : undefined;
 }
 
 // ── Brands with local pictures ──
@@ -96,7 +96,10 @@ type BrandPictures = { source: AirlineBrand; tail?: string; paint?: string };
 
 const findBuiltInBrand = (iata: string): AirlineBrand | undefined => airlineBrands.find((brand) => brand.iata === iata);
 
-/** For a brand without its tail picture: uses the cached record, then the built-in one, then no tail. */
+/**
+ * Finds pictures for a brand whose own tail picture is not available: those of the cached record, then those that come
+ * with the app. If there are none, the brand has no tail.
+ */
 async function findSubstitute(brand: AirlineBrand, cached: AirlineBrand | undefined): Promise<BrandPictures> {
   const cachedTail = await resolveBrandAssetUrl(cached?.tail);
   const substitute =

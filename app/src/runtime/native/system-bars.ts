@@ -91,7 +91,8 @@ export function bindSystemBars({
   const registration = app.addListener('appStateChange', ({ isActive }) => {
     if (isActive) updateBars({ force: true });
   });
-  registration.catch(() => undefined); // browsers lack this event; there, onSight() above is enough
+  // Browsers do not have this event. There, the call of onVisibilityChange() above is enough.
+  registration.catch(() => undefined);
   events.addEventListener(
     'pagehide',
     () => {

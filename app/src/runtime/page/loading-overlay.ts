@@ -1,6 +1,7 @@
 import { isPageVisible, onVisibilityChange } from './page-visibility';
 
-// Maximum wait for the end of the fade in the style sheet, because browsers do not always report it.
+// Maximum wait for the end of the fade-out, because browsers do not always report it. The style sheet sets the
+// duration.
 const MAX_FADE_MS = 680;
 const FIRST_LAYER = '[data-loading-layer] img';
 const LOGO = 'img.loading-logo';

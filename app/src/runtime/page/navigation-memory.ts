@@ -70,7 +70,7 @@ export type NavigationMemoryOptions = {
   pageAirport?: () => string | undefined;
 };
 
-/** Keeps the home page's state while an airport page is open. Opening either page loads a new document. */
+/** Stores the home page's state while an airport page is open, because opening either page loads a new document. */
 export function createNavigationMemory({
   storage = getSessionStorage,
   now = Date.now,
@@ -120,7 +120,7 @@ export function createNavigationMemory({
     const record = readSceneReturnRecord();
     const ownRecord = record?.airport === airport ? record : null;
     if (ownRecord) storeReturnRecord({ ...ownRecord, resume: true });
-    // Lets the island map zoom out from this airport.
+    // The home page's map then zooms out from this airport.
     if (airport) rememberAirportReturn(storage, airport, 'link', now());
     location.replace(homeUrlFor(ownRecord?.state));
   }
@@ -207,7 +207,7 @@ export function reloadWhenRestored({
   });
 }
 
-/** Before the home page is reloaded, records that the user comes back from an airport. */
+/** Call before the home page is reloaded. Records that the user comes back from an airport. */
 export function rememberReturnFromHistory(storage: SessionSource): void {
   const departure = readStoredJson(DEPARTURE_KEY, storage) as { airport?: unknown } | null;
   if (typeof departure?.airport === 'string') rememberAirportReturn(storage, departure.airport, 'history');

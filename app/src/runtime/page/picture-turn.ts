@@ -15,7 +15,7 @@ const isVisibleAndLoading = (image: HTMLImageElement): boolean =>
   image.getBoundingClientRect().top < window.innerHeight &&
   !image.closest(HIDDEN_PAGES);
 
-function findNext(): QueuedPicture | undefined {
+function nextPicture(): QueuedPicture | undefined {
   const { homePage } = document.documentElement.dataset;
   const onOpenPage = queue.find(({ page }) => page !== undefined && page === homePage);
   return onOpenPage ?? ([...document.querySelectorAll('img')].some(isVisibleAndLoading) ? undefined : queue[0]);
@@ -24,7 +24,7 @@ function findNext(): QueuedPicture | undefined {
 async function loadQueue(): Promise<void> {
   isWorking = true;
   while (queue.length > 0) {
-    const next = findNext();
+    const next = nextPicture();
     queue = queue.filter((picture) => picture !== next);
     await (next ? next.load() : new Promise((done) => setTimeout(done, CHECK_MS)));
   }

@@ -141,9 +141,9 @@ export function startFeed<Answer>({
       if (!response.ok) throw new Error(errorMessage, { cause: response.status });
       const payload: unknown = await response.json();
       if (request.isDropped) return;
-      const next = read(payload);
-      if (serverTime) clock.syncTo(serverTime(next), clock.nowS() - requestedAt);
-      answer = next;
+      const newAnswer = read(payload);
+      if (serverTime) clock.syncTo(serverTime(newAnswer), clock.nowS() - requestedAt);
+      answer = newAnswer;
       receivedAt = clock.nowS();
       failures = 0;
       isSlow = deviceClock.now() - startedMs >= resendAfterMs;

@@ -1,9 +1,12 @@
 import { frameNowS } from '../page/frame-time';
 
-/** Smaller differences are ignored, because servers send whole seconds: the clock would jitter. */
+/** Smaller differences are ignored. Servers send whole seconds, so the clock would otherwise jitter. */
 const MIN_DIFFERENCE_S = 1.5;
 
-/** A server time a decade before the device's, or in another century, is taken as invalid. A device may start in 1970. */
+/**
+ * A server time more than ten years before the device's, or after this century, is invalid. Much later times than the
+ * device's are valid, because a device may start in 1970.
+ */
 const DECADE_S = 10 * 365 * 86_400;
 const CENTURY_END_S = Date.UTC(2100) / 1000;
 
@@ -34,5 +37,8 @@ export const pageClock = createPageClock();
 /** The page clock's time in milliseconds. Replaces `Date.now()` for everything that is compared with server data. */
 export const pageNow = (): number => Math.round(pageClock.nowS() * 1000);
 
-/** How far the page's clock is ahead of the device's, which dates positions and which the native side uses. Milliseconds. */
+/**
+ * Milliseconds by which the page's clock is ahead of the device's. Positions and the native side use the device's
+ * clock.
+ */
 export const aheadOfDeviceMs = (): number => pageNow() - Date.now();

@@ -99,10 +99,10 @@ export function bindSelectSheets({
       openSheet(sheet);
     });
     trigger.addEventListener('keydown', (event) => {
-      const start = OPENING_KEYS[event.key];
-      if (!start) return;
+      const initialFocus = OPENING_KEYS[event.key];
+      if (!initialFocus) return;
       event.preventDefault();
-      openSheet(sheet, start);
+      openSheet(sheet, initialFocus);
     });
     select.addEventListener(
       'click', // also caused by a tap on the label
@@ -179,13 +179,13 @@ export function bindSelectSheets({
 
   function watchOptionSelection(sheet: SelectSheetEntry): void {
     const { select, optionWatchers: watched } = sheet;
-    const present = new Set(select.options);
-    for (const [option, undo] of watched) {
-      if (present.has(option)) continue;
-      undo();
+    const currentOptions = new Set(select.options);
+    for (const [option, stopWatching] of watched) {
+      if (currentOptions.has(option)) continue;
+      stopWatching();
       watched.delete(option);
     }
-    for (const option of present) {
+    for (const option of currentOptions) {
       if (!watched.has(option))
         watched.set(
           option,
@@ -234,7 +234,7 @@ export function bindSelectSheets({
     refreshSheet(sheet);
   }
 
-  function openSheet(sheet: SelectSheetEntry, start: InitialFocus = 'selected'): void {
+  function openSheet(sheet: SelectSheetEntry, initialFocus: InitialFocus = 'selected'): void {
     if (!isUsable(sheet)) return;
     if (openedSheet === sheet) {
       closeSheet();
@@ -256,7 +256,7 @@ export function bindSelectSheets({
     dialog.dataset['appDropdownState'] = 'open';
     animateSheet(sheet, OFF_SCREEN, IN_PLACE, () => undefined);
     const last = [...sheet.rows.values()].findLast(isSelectable);
-    focusOption(sheet, start === 'end' && last ? last.index : select.selectedIndex);
+    focusOption(sheet, initialFocus === 'end' && last ? last.index : select.selectedIndex);
     // On the home page, the back button already closes any open dialog.
     if (!page.documentElement.classList.contains('app-tabs-home')) void closeOnBackButton(sheet);
   }

@@ -1,4 +1,4 @@
-import { createLayoutReader } from '../../runtime/page/after-layout';
+import { createAfterLayoutCallback } from '../../runtime/page/after-layout';
 import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { sceneToolPanelIds } from '../../runtime/page/panel-registry';
 
@@ -65,7 +65,7 @@ export function layoutToolPanels(): void {
   const obstacles = new Set<Element>();
   const abortController = new AbortController();
 
-  const { requestRead: schedule, dispose: stopReading } = createLayoutReader(updateLayout);
+  const { callAfterNextLayout: schedule, dispose: stopReading } = createAfterLayoutCallback(updateLayout);
   const sizeObserver = new ResizeObserver(updateLayout); // can measure immediately, because the page has just been laid out
   const changeObserver = new MutationObserver((records) => {
     for (const { target } of records) if (panels.has(target as HTMLElement)) returnFocus(tools, target as HTMLElement);
