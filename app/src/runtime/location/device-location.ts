@@ -31,7 +31,9 @@ export type LocationSettings = {
   permissionDenied(): void;
 };
 
-/** 1: permission denied or tracking off, 2: position unavailable, 3: timeout. */
+/** Codes of failures, as in the browser's `GeolocationPositionError`. Denied also means that tracking is off. */
+export const FAILURE_CODES = { denied: 1, unavailable: 2, timeout: 3 } as const;
+
 export type PositionFailure = { code: number };
 
 export type AppGeolocation = {
@@ -68,7 +70,6 @@ const appLocation = registerPlugin<AppLocationPlugin>('AppLocation');
 const permissionService = registerPlugin<LocationPermissionPlugin>('Geolocation');
 
 const ENABLED_KEY = 'airport-app-location-enabled-v1';
-const PERMISSION_DENIED = 1;
 const DENIED_MESSAGE = '未允許位置存取，請在 Android 的 App 權限設定中允許定位。';
 const SESSION_FAILED_MESSAGE = '無法開始持續定位，請回到 App 檢查位置權限。';
 const NOT_PRECISE_MESSAGE = '自動辨識車站需要精確位置，請開啟精確定位或使用手動修正。';
@@ -119,7 +120,7 @@ export function createLocationSettings({
     const { enabled } = state;
     try {
       const response = await plugin.setEnabled({ enabled });
-      if (generationBefore === generation && enabled && response?.error === PERMISSION_DENIED) permissionDenied();
+      if (generationBefore === generation && enabled && response?.error === FAILURE_CODES.denied) permissionDenied();
     } catch (cause) {
       console.warn('Cannot switch the native location session', cause);
       if (generationBefore === generation && enabled) switchOff(SESSION_FAILED_MESSAGE);
@@ -291,7 +292,7 @@ export function createGeolocation({
 
   function startTimeout(watch: Watch): void {
     watch.timer = setTimeout(() => {
-      if (isForeground()) watch.failure?.({ code: 3 });
+      if (isForeground()) watch.failure?.({ code: FAILURE_CODES.timeout });
     }, watch.timeoutMs);
   }
 
@@ -311,7 +312,7 @@ export function createGeolocation({
         watch.success({ coords: coords!, timestamp: timestamp! });
       }
     }
-    if (error === PERMISSION_DENIED) settings.permissionDenied();
+    if (error === FAILURE_CODES.denied) settings.permissionDenied();
   }
 
   function listenForPositions(): ReturnType<AppLocationPlugin['addListener']> {
@@ -329,7 +330,7 @@ export function createGeolocation({
       if (watches.has(id)) deliverPosition(position ?? { error });
     } catch (cause) {
       console.warn('Cannot start to watch the position', cause);
-      watches.get(id)?.failure?.({ code: 2 });
+      watches.get(id)?.failure?.({ code: FAILURE_CODES.unavailable });
     }
   }
 
@@ -346,7 +347,7 @@ export function createGeolocation({
       void startWatch(id);
     } else
       queueMicrotask(() => {
-        if (watches.delete(id)) failure?.({ code: PERMISSION_DENIED });
+        if (watches.delete(id)) failure?.({ code: FAILURE_CODES.denied });
       });
     return id;
   }

@@ -1,5 +1,5 @@
 import { type GeoPoint, geoToScene, normalizeHeading, type SceneGeoFrame } from '../../core/geo-frame';
-import type { AppGeolocation, PositionFix } from './device-location';
+import { type AppGeolocation, FAILURE_CODES, type PositionFix } from './device-location';
 
 export type LocationStatus =
   | 'idle'
@@ -49,7 +49,10 @@ const MOVEMENT = { minMs: 500, maxMs: 30_000, minAccuracyM: 3, accuracyFactor: 1
 const MIN_HEADING_SPEED_MPS = 0.5; // a receiver at rest reports random headings
 const METRES_PER_DEGREE = 111320;
 
-const STATUS_OF_FAILURE: Readonly<Record<number, LocationStatus>> = { 1: 'denied', 3: 'timeout' };
+const STATUS_OF_FAILURE: Readonly<Record<number, LocationStatus>> = {
+  [FAILURE_CODES.denied]: 'denied',
+  [FAILURE_CODES.timeout]: 'timeout',
+};
 
 export type LocationTrackerOptions = {
   frame: SceneGeoFrame;
@@ -118,7 +121,7 @@ export function createLocationTracker({
     const { coords, timestamp } = position;
     const point = geoToSceneOrNull(coords, frame);
     const hasValidTime = Number.isFinite(timestamp) && timestamp <= now() + MAX_CLOCK_LEAD_MS;
-    if (!point || !hasValidTime || !isInRange(coords.accuracy, Infinity)) handleFailure(2);
+    if (!point || !hasValidTime || !isInRange(coords.accuracy, Infinity)) handleFailure(FAILURE_CODES.unavailable);
     else if (!state.fix || timestamp >= state.fix.timestamp) showFix(readFix(position, state.fix), point);
   }
 
@@ -134,13 +137,14 @@ export function createLocationTracker({
 
   function handleFailure(code: number): void {
     const hasRecentFix = state.fix && now() - state.fix.timestamp < MAX_FIX_AGE_MS;
-    if (hasRecentFix && code !== 1) {
+    const isDenied = code === FAILURE_CODES.denied;
+    if (hasRecentFix && !isDenied) {
       setState({ ...state, waiting: true });
       return;
     }
-    if (code === 1) endWatch();
+    if (isDenied) endWatch();
     cancel(staleTimer as never);
-    setState({ status: STATUS_OF_FAILURE[code] ?? 'unavailable', active: code !== 1 });
+    setState({ status: STATUS_OF_FAILURE[code] ?? 'unavailable', active: !isDenied });
   }
 
   function pause(): void {
@@ -211,19 +215,20 @@ type MappedScene = {
 export function locationBoundsOf(scene: unknown, context?: unknown): SceneBounds {
   const { meta, context_meta: surroundings } = (scene ?? {}) as MappedScene;
   const contextBounds = (context as MappedScene | null | undefined)?.meta?.bounds;
-  const boxes = (isValidBounds(contextBounds) ? [contextBounds] : [meta?.bounds, surroundings?.bounds]).filter(
-    isValidBounds,
-  );
-  const points = meta?.airport_boundary?.points ?? [];
-  const areas = boxes.length > 0 ? boxes : points.map(([x, z]): SceneBounds => [x, x, z, z]);
-  if (areas.length === 0) throw new Error('目前場景沒有可用的定位範圍');
-  return areas.reduce((all, box) => [
-    Math.min(all[0], box[0]),
-    Math.max(all[1], box[1]),
-    Math.min(all[2], box[2]),
-    Math.max(all[3], box[3]),
-  ]);
+  if (isValidBounds(contextBounds)) return contextBounds;
+  const boxes = [meta?.bounds, surroundings?.bounds].filter(isValidBounds);
+  if (boxes.length > 0) return boundsAround(boxes);
+  const boundary = meta?.airport_boundary?.points ?? [];
+  if (boundary.length === 0) throw new Error('目前場景沒有可用的定位範圍');
+  return boundsAround(boundary.map(([x, z]) => [x, x, z, z]));
 }
+
+const boundsAround = (boxes: readonly SceneBounds[]): SceneBounds => [
+  Math.min(...boxes.map(([minX]) => minX)),
+  Math.max(...boxes.map(([, maxX]) => maxX)),
+  Math.min(...boxes.map(([, , minZ]) => minZ)),
+  Math.max(...boxes.map(([, , , maxZ]) => maxZ)),
+];
 
 function isValidBounds(value: unknown): value is SceneBounds {
   if (!Array.isArray(value) || value.length !== 4 || !value.every(Number.isFinite)) return false;

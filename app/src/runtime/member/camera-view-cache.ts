@@ -40,12 +40,14 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
 
   /** Writes all records, or none if one fails. Skips unchanged ones, because another window may be writing them. */
   function writeAll(records: readonly (readonly [key: string, text: string])[]): void {
-    const before = records.map(([key]) => [key, readStored(key, storage)] as const);
+    const textsBefore = new Map(records.map(([key]) => [key, readStored(key, storage)]));
     try {
-      for (const [index, [key, text]] of records.entries())
-        if ((before[index]![1] ?? '[]') !== text) storage().setItem(key, text);
+      for (const [key, text] of records) {
+        const isUnchanged = text === (textsBefore.get(key) ?? '[]');
+        if (!isUnchanged) storage().setItem(key, text);
+      }
     } catch (error) {
-      for (const [key, text] of before) restoreValue(key, text);
+      for (const [key, text] of textsBefore) restoreValue(key, text);
       throw error;
     }
   }
@@ -82,8 +84,10 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     const before = readEntry(entry.owner);
     const isChanged = before === undefined || serializeChoices(before) !== serializeChoices(entry);
     const isCurrentOwner = currentOwnership().owner === entry.owner;
-    if (isCurrentOwner ? isChanged : shouldActivate) activateEntry(entry);
-    else writeAll([...(isCurrentOwner ? [ownershipRecord(entry)] : []), entryRecord(entry)]);
+    const mustActivate = isCurrentOwner ? isChanged : shouldActivate;
+    if (mustActivate) activateEntry(entry);
+    else if (isCurrentOwner) writeAll([ownershipRecord(entry), entryRecord(entry)]);
+    else writeAll([entryRecord(entry)]);
     return isChanged;
   }
 

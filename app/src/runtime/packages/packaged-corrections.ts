@@ -24,21 +24,23 @@ export async function isKnownOutdatedMetroNetwork(
 /** Enables Kaohsiung's modelled ground traffic. Aircraft stay where they were last observed. */
 export function patchKaohsiungGroundCapability<Data>(data: Data, context: PackageContext): Data {
   const { meta, capabilities } = asRecord(data);
-  const packaged = asRecord(capabilities);
-  const ready = Array.isArray(packaged['ready']) ? packaged['ready'] : [];
+  const packagedCapabilities = asRecord(capabilities);
+  const ready = Array.isArray(packagedCapabilities['ready']) ? packagedCapabilities['ready'] : [];
   const isExpectedPackage =
     isPackageOf(meta, context, 'RCKH', 'airport-scene-v2') &&
-    packaged['preview'] !== true &&
-    packaged['airport'] === 'RCKH' &&
-    packaged['scene_builder'] === 'kaohsiung' &&
-    packaged['schedule_provider'] === 'kaohsiung' &&
-    (packaged['schedule_time_basis'] ?? 'dated') === 'dated' &&
+    packagedCapabilities['preview'] !== true &&
+    packagedCapabilities['airport'] === 'RCKH' &&
+    packagedCapabilities['scene_builder'] === 'kaohsiung' &&
+    packagedCapabilities['schedule_provider'] === 'kaohsiung' &&
+    (packagedCapabilities['schedule_time_basis'] ?? 'dated') === 'dated' &&
     ['scene', 'schedule', 'traffic', 'observed-ground'].every((part) => ready.includes(part));
   const isCorrected =
-    ready.includes('ground') && packaged['observed_only'] === false && packaged['retain_last_seen'] === true;
+    ready.includes('ground') &&
+    packagedCapabilities['observed_only'] === false &&
+    packagedCapabilities['retain_last_seen'] === true;
   if (!isExpectedPackage || isCorrected) return data;
   const corrected = { ready: [...new Set([...ready, 'ground'])], observed_only: false, retain_last_seen: true };
-  return { ...data, capabilities: { ...packaged, ...corrected } };
+  return { ...data, capabilities: { ...packagedCapabilities, ...corrected } };
 }
 
 export const patchPackagedAirport = <Data>(data: Data, context: PackageContext): Data =>
@@ -47,11 +49,11 @@ export const patchPackagedAirport = <Data>(data: Data, context: PackageContext):
 function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Data {
   const { meta, context: buildings, context_meta: counts } = asRecord(data);
   if (!isPackageOf(meta, context, 'RCSS', 'airport-scene-v2') || !Array.isArray(buildings)) return data;
-  const index = buildings.findIndex((building) =>
+  const wrongBuilding = buildings.find((building) =>
     Object.entries(WRONG_SONGSHAN_BUILDING).every(([key, value]) => isDeepEqual(asRecord(building)[key], value)),
   );
-  if (index < 0) return data;
-  const remaining = buildings.filter((_, i) => i !== index);
+  if (!wrongBuilding) return data;
+  const remaining = buildings.filter((building) => building !== wrongBuilding);
   return {
     ...data,
     context: remaining,
@@ -59,11 +61,13 @@ function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Da
   };
 }
 
-function countsAfterRemoval(counts: Fields, count: number): Fields {
-  const fill = asRecord(counts['beimen_ximen_fill']);
-  const fillCount = fill['count'];
-  if (!Number.isInteger(fillCount)) return { ...counts, count };
-  return { ...counts, count, beimen_ximen_fill: { ...fill, count: Math.max(0, Number(fillCount) - 1) } };
+/** Returns the package's building counts after one of the added buildings was removed. */
+function countsAfterRemoval(counts: Fields, remainingCount: number): Fields {
+  const addedBuildings = asRecord(counts['beimen_ximen_fill']);
+  const addedCount = addedBuildings['count'];
+  if (!Number.isInteger(addedCount)) return { ...counts, count: remainingCount };
+  const addedAfterRemoval = { ...addedBuildings, count: Math.max(0, Number(addedCount) - 1) };
+  return { ...counts, count: remainingCount, beimen_ximen_fill: addedAfterRemoval };
 }
 
 function correctConcourseA<Data>(data: Data, context: PackageContext): Data {

@@ -7,13 +7,14 @@ export function createAfterLayoutCallback(
   { documentElement } = document,
   Observer = ResizeObserver,
 ) {
-  // A ResizeObserver also calls back for each element that it has just begun to observe.
   const observer = new Observer(callback);
+  const restartObserver = () => {
+    observer.disconnect();
+    observer.observe(documentElement);
+  };
   return {
-    callAfterNextLayout(): void {
-      observer.disconnect();
-      observer.observe(documentElement);
-    },
+    // A ResizeObserver calls back once after it has begun to observe an element, even if the size stays the same.
+    callAfterNextLayout: restartObserver,
     dispose: () => observer.disconnect(),
   };
 }

@@ -77,7 +77,8 @@ function patchChildren(existing: Node, wanted: Node, guests: Guests): void {
   for (const wantedChild of wanted.childNodes) {
     const key = keyOf(wantedChild);
     const guest = guestFor(wantedChild, guests);
-    const candidate = guest ?? (key ? keptByKey.get(key) : isGuest(cursor, guests) ? null : cursor);
+    const childWithoutKey = isGuest(cursor, guests) ? null : cursor;
+    const candidate = guest ?? (key ? keptByKey.get(key) : childWithoutKey);
     if (!guest && (!candidate || !isSameKind(candidate, wantedChild, key))) {
       existing.insertBefore(createNode(wantedChild, guests), cursor);
       continue;

@@ -18,8 +18,8 @@ export function isAppForeground({
   document?: Document;
   runtime?: VisibilityRuntime;
 } = {}): boolean {
-  if (runtime?.native !== true) return true;
-  return !document.hidden && runtime.foreground !== false;
+  const isInBrowserTab = runtime?.native !== true;
+  return isInBrowserTab || (!document.hidden && runtime.foreground !== false);
 }
 
 /**

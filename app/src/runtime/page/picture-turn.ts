@@ -17,8 +17,10 @@ const isVisibleAndLoading = (image: HTMLImageElement): boolean =>
 
 function nextPicture(): QueuedPicture | undefined {
   const { homePage } = document.documentElement.dataset;
-  const onOpenPage = queue.find(({ page }) => page !== undefined && page === homePage);
-  return onOpenPage ?? ([...document.querySelectorAll('img')].some(isVisibleAndLoading) ? undefined : queue[0]);
+  const pictureOfOpenPage = queue.find(({ page }) => page !== undefined && page === homePage);
+  if (pictureOfOpenPage) return pictureOfOpenPage;
+  const mustWait = [...document.querySelectorAll('img')].some(isVisibleAndLoading);
+  return mustWait ? undefined : queue[0];
 }
 
 async function loadQueue(): Promise<void> {

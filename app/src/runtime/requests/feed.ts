@@ -57,7 +57,7 @@ export type Feed<Answer> = {
   dispose(): void;
 };
 
-type Request = { control: AbortController; isAlone: boolean; isDropped: boolean; ended: Promise<void> };
+type Request = { control: AbortController; mayBeResent: boolean; isDropped: boolean; ended: Promise<void> };
 
 /**
  * Requests a URL at once and then regularly, and also when the page becomes visible and when the network is back. Sends one
@@ -110,7 +110,7 @@ export function startFeed<Answer>({
   function startRequest(): Promise<void> {
     clearTimeout(nextTimer);
     const control = new AbortController();
-    const request: Request = { control, isAlone: isSlow, isDropped: false, ended: Promise.resolve() };
+    const request: Request = { control, mayBeResent: !isSlow, isDropped: false, ended: Promise.resolve() };
     requests.push(request);
     request.ended = sendRequest(request);
     onRequest?.();
@@ -155,7 +155,7 @@ export function startFeed<Answer>({
       console.warn(`Nothing new from ${address}`, cause);
       requests.splice(requests.indexOf(request), 1);
       failures++;
-      isSlow = !request.isAlone; // parallel requests may have slowed each other; a single one was lost
+      isSlow = request.mayBeResent; // parallel requests may have slowed each other; a single one was lost
     } finally {
       clearTimeout(timeout);
     }

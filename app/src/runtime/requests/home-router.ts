@@ -81,8 +81,9 @@ export function createHomeRouter({
       readTimeout: settings.readTimeoutMs ?? READ_TIMEOUT_MS,
     };
     const post = () => http.post({ ...request, headers: { 'Content-Type': 'application/json' }, data: body });
-    const send = () => (isPreview ? previews.run(post) : method === 'POST' ? post() : http.get(request));
-    const result = await withNativeTimeout(send, init.signal, { timeoutMs: settings.timeoutMs });
+    const send = method === 'POST' ? post : () => http.get(request);
+    const sendWhenAllowed = isPreview ? () => previews.run(send) : send;
+    const result = await withNativeTimeout(sendWhenAllowed, init.signal, { timeoutMs: settings.timeoutMs });
     if (init.signal?.aborted) throw abortError();
 
     if (url.pathname === '/api/island-flights' && result.status === 200) updateAdsbSourceCredit(result.data);
