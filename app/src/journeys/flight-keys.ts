@@ -4,7 +4,7 @@ import { expectedTimeMs, scheduledTimeMs, scheduledTimeText } from '../flights/f
 import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
 import type { JourneyFlight, JourneyFlightItem, JourneyTrack } from './journey-state';
 
-/** Decides whether rows of different sources are the same flight, and remembers flights that were listed. */
+// This module decides whether rows of different sources are the same flight, and remembers flights that were listed.
 
 type FlightRow = ScheduleRow & { service_date?: string };
 

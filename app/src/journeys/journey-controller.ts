@@ -19,7 +19,7 @@ import { createOpenFlight } from './open-flight';
 import { refreshGuidanceSummarySlots } from './pages/trips-hero';
 
 const MINUTE_MS = 60_000;
-const AIRPORT_MAP = 'map:';
+const MAP_TARGET_PREFIX = 'map:';
 const TRIP_FILTERS: readonly TripFilter[] = ['all', 'self', 'pickup'];
 
 export type JourneyController = {
@@ -119,10 +119,10 @@ export function createJourneyController(
   }
 
   function onState({ pending, pendingTransport, tracks }: JourneyState): void {
-    flight.openHandoff();
+    flight.openFlightFromAirportPage();
     if (pendingTransport) currentRuntime()?.transportGuidance?.resume();
     if (!pending) return;
-    if (pending.startsWith(AIRPORT_MAP)) navigation.openAirportMap(pending.slice(AIRPORT_MAP.length));
+    if (pending.startsWith(MAP_TARGET_PREFIX)) navigation.openAirportMap(pending.slice(MAP_TARGET_PREFIX.length));
     else if (tracks.some(({ key }) => key === pending)) {
       navigation.openReminders();
       flight.openTrack(pending);
@@ -215,7 +215,7 @@ export function createJourneyController(
       minuteTimer.dispose();
       sync.dispose();
       listeners.abort();
-      // The listener was never added.
+      // If a listener could not be added, there is nothing to remove.
       for (const listener of nativeListeners) listener.then((handle) => handle.remove()).catch(() => undefined);
       for (const part of [guidance, actions, pages, detailPage, sheet, notice]) part.dispose();
     },

@@ -10,7 +10,7 @@ import { pageClock } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { writeStored } from '../../runtime/settings/storage';
 import type { HomeNavigation } from '../shell/navigation';
-import { watchStickyChoice } from '../shell/sticky-choice';
+import { watchStickyBar } from '../shell/sticky-choice';
 import { runwayGeometry } from './geometry';
 import {
   type RunwayFeed,
@@ -83,10 +83,10 @@ export function bindRunwaysPage(
     onChange: () => render(),
   });
 
-  const sticky = watchStickyChoice({
+  const sticky = watchStickyBar({
     scroller,
     anchor: () => detail.querySelector('.app-runway-lock-anchor'),
-    choice: () => detail.querySelector('.app-runway-lock'),
+    bar: () => detail.querySelector('.app-runway-lock'),
     isShown: () => !view.hidden,
   });
 

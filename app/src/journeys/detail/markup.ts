@@ -95,7 +95,9 @@ function endpointsMarkup(flight: JourneyFlight, { airports }: FlightDetailContex
 /** The time, with the date unless it is today. A delayed flight may depart on another day. */
 const formatTime = (ms: number): string => formatDayAndTime(ms, pageNow());
 
-/** The new time of a rescheduled flight, which its status does not contain. */
+/**
+ * Returns the new time of a rescheduled flight, which its status does not contain. Empty if the time has not changed.
+ */
 function newTimeMarkup(flight: JourneyFlight): string {
   if (isFlightOver(flight) || flight.actual || !isRescheduled(flight)) return '';
   const event = flightKind(flight) === 'arrival' ? '抵達' : '出發';

@@ -38,7 +38,7 @@ type Leg = NetworkLeg | null | undefined;
 
 const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
 
-/** Seconds from stop to stop, starting at the given position. */
+/** Returns the seconds that the train needs for each remaining stop, starting at the given position. */
 const secondsPerStop = (
   { edges, pace }: NetworkSegment,
   { index, fraction }: Pick<TrainPosition, 'index' | 'fraction'>,
@@ -53,19 +53,19 @@ export const secondsToSecondLastStop = (segment: NetworkSegment, from = { index:
 
 function describeNextStop(
   { stops, reverseReference }: NetworkSegment,
-  index: number,
+  lastStopIndex: number,
   isReturning = false,
 ): NextStationView {
   const lastIndex = stops.length - 1;
-  const nextIndex = isReturning ? Math.max(0, index - 1) : Math.min(index + 1, lastIndex);
-  const atEnd = nextIndex === index && index === lastIndex;
+  const nextIndex = isReturning ? Math.max(0, lastStopIndex - 1) : Math.min(lastStopIndex + 1, lastIndex);
+  const atEnd = nextIndex === lastStopIndex && lastStopIndex === lastIndex;
   const runningBasis = reverseReference ? 'TDX 反向時分推估' : 'TDX 站間時分推估';
   return {
-    index,
+    index: lastStopIndex,
     nextIndex,
     nextId: stops[nextIndex]!.id,
     nextName: stops[nextIndex]!.name,
-    remaining: lastIndex - index,
+    remaining: lastIndex - lastStopIndex,
     atEnd,
     estimated: true,
     stale: false,
@@ -82,13 +82,13 @@ export function createNextStationEstimator() {
   /** The farthest position in the current direction of travel, in stops. */
   let farthest: number | undefined;
   let lastView: NextStationView | undefined;
-  /** The stop where the latest fixes were, with the time of the first and last of them. */
-  let candidate: { index: number; first: number; latest: number } | undefined;
+  /** The stop near which the latest fixes were, with the times of the first and of the latest one. */
+  let stationStay: { index: number; first: number; latest: number } | undefined;
 
   function clear(): void {
     lastPosition = undefined;
     lastView = undefined;
-    candidate = undefined;
+    stationStay = undefined;
     farthest = undefined;
   }
 
@@ -135,17 +135,17 @@ export function createNextStationEstimator() {
       haversineMeters(stop, fix.coords) + fix.coords.accuracy <= MIN_STATION_STAY.metres ? index : [],
     );
     if (!segment || nearbyStops.length !== 1) {
-      candidate = undefined;
+      stationStay = undefined;
       return false;
     }
     const [index, time] = [nearbyStops[0]!, fix.timestamp];
-    if (candidate?.index !== index || time - candidate.latest > progressThresholds.gap) {
-      candidate = { index, first: time, latest: time };
+    if (stationStay?.index !== index || time - stationStay.latest > progressThresholds.gap) {
+      stationStay = { index, first: time, latest: time };
       return false;
     }
-    if (time <= candidate.latest) return false;
-    candidate.latest = time;
-    if (time - candidate.first < MIN_STATION_STAY.ms) return false;
+    if (time <= stationStay.latest) return false;
+    stationStay.latest = time;
+    if (time - stationStay.first < MIN_STATION_STAY.ms) return false;
     lastPosition = { ...lastPosition!, at: time, index, fraction: 0 };
     lastView = undefined;
     return true;

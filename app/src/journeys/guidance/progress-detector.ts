@@ -3,7 +3,7 @@ import { isFiniteNumber } from '../../core/readers';
 import { haversineMeters, isWgs84Coordinate } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { isAccurateFix } from '../transit/proximity';
+import { isFixUsableIgnoringAuthorization } from '../transit/proximity';
 
 /** Metres and milliseconds. A "dwell" is how long a condition must hold. */
 export const progressThresholds = {
@@ -49,7 +49,7 @@ type Sample = GeoPoint & {
 
 /** Whether a fix is recent, and accurate enough to distinguish a station from the street next to it. */
 export const isGuidanceFix = (fix: PositionFix | null | undefined, now: number): fix is PositionFix =>
-  isAccurateFix(fix, now) &&
+  isFixUsableIgnoringAuthorization(fix, now) &&
   fix.coords.accuracy <= progressThresholds.accuracy &&
   fix.coords.accuracyAuthorization !== 'reduced';
 
@@ -66,7 +66,10 @@ function createEvidence(dwellMs: number) {
   }
   return {
     clear,
-    /** Returns the first of these fixes once there are enough over a long enough time. */
+    /**
+     * Adds a fix. Returns the first fix of an unbroken series that meets the condition, once the series has `MIN_FIXES`
+     * fixes and lasts `dwellMs`.
+     */
     addSample(isMet: boolean, sample: Sample): Sample | undefined {
       if (!isMet) return void clear();
       first ??= sample;
@@ -102,9 +105,9 @@ export function createProgressDetector() {
     for (const condition of Object.values(evidence)) condition.clear();
   }
 
-  function reset(next = ''): void {
+  function reset(newKey = ''): void {
     interrupt();
-    key = next;
+    key = newKey;
     hasAdvanced = false;
     overshot = false;
   }

@@ -3,7 +3,7 @@ import { isFiniteNumber } from '../../core/readers';
 import { flatOffset, haversineMeters, isWgs84Coordinate, nearestToOriginOnSegment } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { isAccurateFix } from '../transit/proximity';
+import { isFixUsableIgnoringAuthorization } from '../transit/proximity';
 import type { LegGeometry, TransitLeg } from '../transit/responses';
 import type { GuidanceState, LocationEvidenceStatus } from './state';
 
@@ -126,7 +126,8 @@ export function observeRidingEvidence(
     Object.assign(state, { locationStatus, lastPosition, evidence: [], candidate: false });
     return false;
   };
-  if (!isAccurateFix(fix, now) || fix.coords.accuracy > MAX_ACCURACY_M) return resetEvidence('weak', null);
+  if (!isFixUsableIgnoringAuthorization(fix, now) || fix.coords.accuracy > MAX_ACCURACY_M)
+    return resetEvidence('weak', null);
   if (!isVerifiedTrack(track, state.context)) {
     state.locationStatus = 'route-unavailable';
     return false;

@@ -3,7 +3,7 @@ import { morphHTML } from '../../runtime/page/morph-html';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { guidanceResumeCardMarkup } from '../guidance/card';
 
-/** The picture at the top of the trips page, and the place for the card of the current guidance. */
+// The hero is the picture at the top of the trips page. It also has a slot for the card of the current guidance.
 
 export type TripsHeroPhase = 'day' | 'sunset' | 'night';
 
@@ -35,7 +35,7 @@ export function updateTripsHeroVisibility(target: HTMLElement, scroller: HTMLEle
 export const guidanceSummarySlot = (): string => `<div data-guidance-summary-slot>${guidanceResumeCardMarkup()}</div>`;
 
 export function refreshGuidanceSummarySlots(): void {
-  // Patched, because positions update the card while the user may be touching it.
+  // Patches the cards instead of replacing them, because new positions update them while the user may be touching one.
   for (const slot of document.querySelectorAll('[data-guidance-summary-slot]'))
     morphHTML(slot, guidanceResumeCardMarkup());
 }

@@ -1,6 +1,6 @@
 import { scheduledTimeMs } from '../../flights/flight-day';
 import { isCargoFlight } from '../../flights/flight-status-text';
-import { watchStickyChoice } from '../../home/shell/sticky-choice';
+import { watchStickyBar } from '../../home/shell/sticky-choice';
 import type { AppConfig } from '../../runtime/app-config';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
 import { ctaIcon as icon } from '../../runtime/page/page-utilities';
@@ -87,9 +87,9 @@ export const loadingTripsMarkup = (): string =>
  * Sets attributes for the styles: whether the picture lies behind the header, and whether the filters stick to the top.
  */
 export const followTripsScroll = (page: HTMLElement) =>
-  watchStickyChoice({
+  watchStickyBar({
     scroller: page,
     anchor: () => page.querySelector('.app-trips-sticky-anchor'),
-    choice: () => page.querySelector('.app-trips-filters'),
-    onCheck: () => updateTripsHeroVisibility(document.documentElement, page),
+    bar: () => page.querySelector('.app-trips-filters'),
+    afterCheck: () => updateTripsHeroVisibility(document.documentElement, page),
   });

@@ -79,10 +79,10 @@ export function createPlaneMotion(canMove: () => boolean) {
   }
 
   /**
-   * Returns the path to a new position. It starts at the previous position. A first position is reached along the
-   * route, and then along a dotted line.
+   * Returns the path to a new position, starting at the previous one. To a first position, the path follows the route
+   * and then a straight line, which is added to the map.
    */
-  function findPathTo(
+  function preparePathTo(
     observed: ObservedAircraft,
     previous: ObservedAircraft | undefined,
     plane: Element,
@@ -110,7 +110,7 @@ export function createPlaneMotion(canMove: () => boolean) {
     const previous = last;
     last = observed ?? last;
     if (!canMove()) return;
-    if (observed) animateAlong(plane, drawing.scale, findPathTo(observed, previous, plane, drawing), observed);
+    if (observed) animateAlong(plane, drawing.scale, preparePathTo(observed, previous, plane, drawing), observed);
     // A CSS animation, because it runs as long as the page is open and needs no script in every frame.
     else demoAnimation = plane.animate(createDemoKeyframes(drawing), { duration: DEMO_MS.lap, iterations: Infinity });
   }

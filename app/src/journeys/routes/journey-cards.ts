@@ -16,7 +16,8 @@ import type { JourneyAlternative, JourneyLeg, JourneyPreview } from './journey-r
 import type { RouteSection, RouteStop } from './sections';
 import { journeyLegViews, modeOf, routeTimelineMarkup } from './timeline';
 
-/** Markup and map data for journeys by several means of transport: the alternatives and the current leg. */
+// This module creates markup and map data for journeys with several means of transport: the alternatives and the
+// current leg.
 
 function alternativeCard({ summary, legs }: JourneyAlternative, index: number, selected: number): string {
   const { duration_seconds: duration, arrival_at: arrival } = summary;
@@ -110,7 +111,7 @@ export function journeyMapSections(
 /** The fields of an estimated next station that the trip card uses. */
 export type TripProgress = { nextName: string; remaining: number; atEnd: boolean; stale: boolean; basis: string };
 
-/** Returns the ride that a leg is, or the one that it waits for. */
+/** Returns the ride of a leg, or the ride that the traveller waits for in this leg. */
 export const rideOfLeg = (legs: readonly JourneyLeg[], index: number): JourneyLeg | undefined =>
   legs.slice(index, legs[index]?.mode === 'wait' ? undefined : index + 1).find(isRideLeg);
 

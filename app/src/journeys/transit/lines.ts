@@ -25,7 +25,7 @@ const lineKey = (system: string | undefined, ride: ServiceFields): string =>
   }`;
 const hasServiceName = ({ service_type = '' }: ServiceFields): boolean => Object.hasOwn(SERVICE_NAMES, service_type);
 
-/** The name of the ride's line in Taipei or Kaohsiung. */
+/** Returns the name of the line, which only exists for metros in Taipei and Kaohsiung. */
 const railLineNames = (ride: ServiceFields): string | undefined =>
   LINES[lineKey(ride.system || systemPrefix(ride.pattern_id || ride.route_id || ride.line), ride)]?.name;
 

@@ -5,10 +5,8 @@ import record from './offline-network.json';
 import type { ServiceFields } from './responses';
 import { isMetroSystem } from './stations';
 
-/**
- * Stations and running times of the airports' metros, for guidance without a connection, as in a tunnel. Created by
- * `npm run data`.
- */
+// This module has the stations and running times of the airports' metros, for guidance without a connection, as in a
+// tunnel. `npm run data` creates the data.
 
 export type NetworkStation = GeoPoint & { id: string; name: string };
 export type EdgeBasis = 'published' | 'reverse_direction_reference';
@@ -84,9 +82,9 @@ const isNetworkCurrent = (now: number): boolean =>
 const unifyCharacters = (name: string): string => name.normalize('NFKC').replaceAll('台', '臺');
 const removeStationSuffix = (name: string): string => name.replace(/(?:捷運|車)?站$/, '').replace(/\s/g, '');
 
-/** A station name for comparisons: 台北車站 and 臺北 become equal. */
+/** Returns a station name for comparisons: 台北車站 and 臺北 become equal. */
 const stationNameKey = (name = ''): string => removeStationSuffix(unifyCharacters(name.trim()));
-/** Like `stationNameKey`, but also 捷運忠孝復興站 and 忠孝復興 become equal. */
+/** Like `stationNameKey`, but 捷運忠孝復興站 and 忠孝復興 become equal, too. */
 const stationMatchKey = (name = ''): string => removeStationSuffix(unifyCharacters(name).replace(/^捷運/, ''));
 
 const hasStationList = (leg: NetworkLeg): boolean => Array.isArray(leg.stations) && leg.stations.length > 1;
@@ -172,7 +170,7 @@ const withoutDirectionWords = (text: string): string =>
     .replace(/方向$/, '');
 
 /** A train's terminus as the signs at the platform show it. */
-function terminalDisplayName(leg: ServiceFields, name: string): string {
+function terminusDisplayName(leg: ServiceFields, name: string): string {
   const text = withoutDirectionWords(name);
   if (transitSystemIdentity(leg).code !== 'TYMC') return text;
   return AIRPORT_METRO_ENDS.get(stationNameKey(text).replace(/^a\d+[a-z]?/i, '')) ?? text;
@@ -181,18 +179,18 @@ function terminalDisplayName(leg: ServiceFields, name: string): string {
 /** Where the train is going, without "往". Empty if that is uncertain. */
 export function legHeadsign(leg: NetworkLeg | null | undefined, now = Date.now()): string {
   if (leg?.headsign?.trim()) return withoutDirectionWords(leg.headsign);
-  if (leg?.destination?.trim()) return terminalDisplayName(leg, leg.destination);
+  if (leg?.destination?.trim()) return terminusDisplayName(leg, leg.destination);
   if (!leg || !isNetworkCurrent(now)) return '';
   const hasSameName = (station: NetworkStation, point?: NamedPoint) =>
     stationNameKey(point?.name) === stationNameKey(station.name);
   const ends = findPatterns(transitSystemIdentity(leg).code, leg.service_type, leg.pattern_id)
     .filter((pattern) => findSpan(pattern, leg, hasSameName))
     .map(({ stations }) => stationOf(stations.at(-1)!).name);
-  return new Set(ends).size === 1 ? terminalDisplayName(leg, ends[0]!) : '';
+  return new Set(ends).size === 1 ? terminusDisplayName(leg, ends[0]!) : '';
 }
 
 /** Returns all stations on the way, including those that an express train does not stop at. */
-export function stationsPassed({ system, stops }: NetworkSegment): NetworkStation[] {
+export function stationsOnTheWay({ system, stops }: NetworkSegment): NetworkStation[] {
   const [first, last] = [stops[0]!.id, stops.at(-1)!.id];
   return offlineMetroNetwork.patterns.reduce((max, { system: patternSystem, stations }) => {
     const [start, end] = patternSystem === system ? [stations.indexOf(first), stations.indexOf(last)] : [-1, -1];

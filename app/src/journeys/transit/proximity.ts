@@ -24,7 +24,10 @@ export type AirportPresence = {
  * Whether a fix is recent and accurate by its own account. Ignores whether the user allows only an approximate
  * position.
  */
-export const isAccurateFix = (fix: PositionFix | null | undefined, now: number): fix is PositionFix =>
+export const isFixUsableIgnoringAuthorization = (
+  fix: PositionFix | null | undefined,
+  now: number,
+): fix is PositionFix =>
   Boolean(fix?.coords) &&
   isPositionFixUsable({ ...fix!, coords: { ...fix!.coords, accuracyAuthorization: undefined } }, now);
 
@@ -58,7 +61,7 @@ export function currentStation<AnyStation extends Station>(
   currentId = '',
   radius = 400,
 ): NearStation<AnyStation> | null {
-  if (!isAccurateFix(fix, now)) return null;
+  if (!isFixUsableIgnoringAuthorization(fix, now)) return null;
   const sorted = stationsByDistance(stations, fix.coords);
   const [nearest, second] = sorted;
   if (!nearest || nearest.distance > radius) return null;
@@ -75,7 +78,7 @@ export function detectAirportPresence(
   now = Date.now(),
 ): AirportPresence | null {
   if (areas?.schema_version !== 1 || areas.crs !== 'WGS84' || areas.axis_order !== 'latitude,longitude') return null;
-  if (!isAccurateFix(fix, now)) return null;
+  if (!isFixUsableIgnoringAuthorization(fix, now)) return null;
   const airports = validEntries(areas.airports);
 
   const terminals = airports

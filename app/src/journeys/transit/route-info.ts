@@ -11,7 +11,10 @@ const railDataNotes = [
 const REFERENCE_NOTE = '此日期／時間目前僅提供路線與車程參考，不使用現在班次推估指定時段的抵達時間。';
 const MIXED_NOTE = '班次與路線來源：交通部 TDX。表定時間、班距與推估抵達時間僅供參考；搭乘與轉乘請依現場資訊確認。';
 
-/** Without `notes`, the two flags select standard texts. */
+/**
+ * Without `notes`, standard texts are shown. `mixed` selects those for journeys with several means of transport, and
+ * `referenceOnly` adds that the times are not for the chosen day.
+ */
 export type RouteInfo = {
   title?: string;
   notes?: readonly string[];

@@ -212,7 +212,8 @@ export function getMemberClient(): ReturnType<typeof createMemberClient> {
   window.addEventListener(
     'pagehide',
     () => {
-      appStateListener.then((handle) => handle.remove()).catch(() => undefined); // no listener to remove
+      // If the listener could not be added, there is nothing to remove.
+      appStateListener.then((handle) => handle.remove()).catch(() => undefined);
       client.dispose();
       pageClient = undefined; // a page that the browser restores creates a new one
     },

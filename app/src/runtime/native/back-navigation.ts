@@ -69,7 +69,8 @@ export async function installBackNavigation({
     'pagehide',
     () => {
       document.removeEventListener('click', onClick, true);
-      registration.then((handle) => handle.remove()).catch(() => undefined); // no listener to remove
+      // If the listener could not be added, there is nothing to remove.
+      registration.then((handle) => handle.remove()).catch(() => undefined);
     },
     { once: true },
   );
