@@ -118,14 +118,15 @@ export function createJourneyController(
     detailPage.render();
   }
 
-  function onState({ pending, pendingTransport, tracks }: JourneyState): void {
+  function onState({ pending: notificationTarget, pendingTransport, tracks }: JourneyState): void {
     flight.openFlightFromAirportPage();
     if (pendingTransport) currentRuntime()?.transportGuidance?.resume();
-    if (!pending) return;
-    if (pending.startsWith(MAP_TARGET_PREFIX)) navigation.openAirportMap(pending.slice(MAP_TARGET_PREFIX.length));
-    else if (tracks.some(({ key }) => key === pending)) {
+    if (!notificationTarget) return;
+    if (notificationTarget.startsWith(MAP_TARGET_PREFIX))
+      navigation.openAirportMap(notificationTarget.slice(MAP_TARGET_PREFIX.length));
+    else if (tracks.some(({ key }) => key === notificationTarget)) {
       navigation.openReminders();
-      flight.openTrack(pending);
+      flight.openTrack(notificationTarget);
     } else notice.show(TRACK_GONE);
   }
 

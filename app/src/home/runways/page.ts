@@ -10,7 +10,7 @@ import { pageClock } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { writeStored } from '../../runtime/settings/storage';
 import type { HomeNavigation } from '../shell/navigation';
-import { watchStickyBar } from '../shell/sticky-choice';
+import { watchStickyBar } from '../shell/sticky-bar';
 import { runwayGeometry } from './geometry';
 import {
   type RunwayFeed,

@@ -1,6 +1,6 @@
 import { scheduledTimeMs } from '../../flights/flight-day';
 import { isCargoFlight } from '../../flights/flight-status-text';
-import { watchStickyBar } from '../../home/shell/sticky-choice';
+import { watchStickyBar } from '../../home/shell/sticky-bar';
 import type { AppConfig } from '../../runtime/app-config';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
 import { ctaIcon as icon } from '../../runtime/page/page-utilities';
@@ -50,9 +50,10 @@ function mergeOfferMarkup({ state: { accountScoped, guestTrackCount = 0 }, canMe
 function sortByDate(tracks: readonly JourneyTrack[]): JourneyTrack[] {
   const dateOf = ({ flight }: JourneyTrack) => flight.date ?? '';
   const timeOf = ({ flight }: JourneyTrack) => scheduledTimeMs(flight) || 0;
-  return [...tracks].sort(
-    (a, b) => Number(dateOf(b) > dateOf(a)) - Number(dateOf(b) < dateOf(a)) || timeOf(a) - timeOf(b),
-  );
+  return [...tracks].sort((a, b) => {
+    if (dateOf(a) === dateOf(b)) return timeOf(a) - timeOf(b);
+    return dateOf(a) < dateOf(b) ? 1 : -1;
+  });
 }
 
 function listMarkup({ state: { tracks }, filter, airports }: TripsContent): string {

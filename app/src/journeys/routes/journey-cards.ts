@@ -59,12 +59,11 @@ export type JourneyMapView = {
   following: boolean;
 };
 
-export const walkPurposeOf = (legs: readonly JourneyLeg[], index: number): WalkPurpose =>
-  legs[index]?.mode === 'transfer'
-    ? 'walk-transfer'
-    : legs.slice(index + 1).some(isRideLeg)
-      ? 'walk-station'
-      : 'walk-arrival';
+export function walkPurposeOf(legs: readonly JourneyLeg[], index: number): WalkPurpose {
+  if (legs[index]?.mode === 'transfer') return 'walk-transfer';
+  const leadsToRide = legs.slice(index + 1).some(isRideLeg);
+  return leadsToRide ? 'walk-station' : 'walk-arrival';
+}
 
 /** Identifies a leg to the native app, which compares this key with that of the current guidance. */
 export const journeyNoticeKey = (
@@ -112,8 +111,11 @@ export function journeyMapSections(
 export type TripProgress = { nextName: string; remaining: number; atEnd: boolean; stale: boolean; basis: string };
 
 /** Returns the ride of a leg, or the ride that the traveller waits for in this leg. */
-export const rideOfLeg = (legs: readonly JourneyLeg[], index: number): JourneyLeg | undefined =>
-  legs.slice(index, legs[index]?.mode === 'wait' ? undefined : index + 1).find(isRideLeg);
+export function rideOfLeg(legs: readonly JourneyLeg[], index: number): JourneyLeg | undefined {
+  const leg = legs[index];
+  if (leg?.mode === 'wait') return legs.slice(index).find(isRideLeg);
+  return isRideLeg(leg) ? leg : undefined;
+}
 
 function phaseLabel({ mode }: JourneyLeg, progress: TripProgress | null): string {
   if (mode === 'walk') return '步行前往';

@@ -17,12 +17,10 @@ const SERVICE_NAMES: Readonly<Record<string, string>> = { express: '直達車', 
 
 const lineCode = (ride: ServiceFields): string => String(ride.line || ride.route_id || '');
 const systemPrefix = (id: string | undefined): string => String(id ?? '').split(':')[0]!;
-const lineKey = (system: string | undefined, ride: ServiceFields): string =>
-  `${system}-${
-    lineCode(ride)
-      .replace(/^(?:TRTC|KRTC):/, '')
-      .split('-')[0]
-  }`;
+function lineKey(system: string | undefined, ride: ServiceFields): string {
+  const codeWithoutSystem = lineCode(ride).replace(/^(?:TRTC|KRTC):/, '');
+  return `${system}-${codeWithoutSystem.split('-')[0]}`;
+}
 const hasServiceName = ({ service_type = '' }: ServiceFields): boolean => Object.hasOwn(SERVICE_NAMES, service_type);
 
 /** Returns the name of the line, which only exists for metros in Taipei and Kaohsiung. */

@@ -135,7 +135,8 @@ function createSegment(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment
 
 function serviceTypeOf({ service_type, route_label = '' }: NetworkLeg): string {
   if (service_type) return service_type;
-  return /直達|express/i.test(route_label) ? 'express' : /普通|commuter/i.test(route_label) ? 'commuter' : '';
+  if (/直達|express/i.test(route_label)) return 'express';
+  return /普通|commuter/i.test(route_label) ? 'commuter' : '';
 }
 
 const findPatterns = (system: string, service: string | undefined, id: string | undefined): NetworkPattern[] =>
@@ -191,9 +192,14 @@ export function legHeadsign(leg: NetworkLeg | null | undefined, now = Date.now()
 
 /** Returns all stations on the way, including those that an express train does not stop at. */
 export function stationsOnTheWay({ system, stops }: NetworkSegment): NetworkStation[] {
-  const [first, last] = [stops[0]!.id, stops.at(-1)!.id];
-  return offlineMetroNetwork.patterns.reduce((max, { system: patternSystem, stations }) => {
-    const [start, end] = patternSystem === system ? [stations.indexOf(first), stations.indexOf(last)] : [-1, -1];
-    return start >= 0 && end - start >= max.length ? stations.slice(start, end + 1).map(stationOf) : max;
-  }, stops);
+  const [firstId, lastId] = [stops[0]!.id, stops.at(-1)!.id];
+  let longestList = stops;
+  for (const pattern of offlineMetroNetwork.patterns) {
+    if (pattern.system !== system) continue;
+    const start = pattern.stations.indexOf(firstId);
+    const end = pattern.stations.indexOf(lastId);
+    const isLonger = end - start + 1 > longestList.length;
+    if (start >= 0 && isLonger) longestList = pattern.stations.slice(start, end + 1).map(stationOf);
+  }
+  return longestList;
 }
