@@ -96,8 +96,8 @@ export function bindFlightAirportDirectory({
       else airports[knownIndex] = airport;
     }
     codes.splice(0, codes.length, ...airports.map(({ icao }) => icao!));
-    const closed = findGroup(select, '敬請期待');
-    if (closed && !closed.querySelector('option')) closed.hidden = true;
+    const upcomingGroup = findGroup(select, '敬請期待');
+    if (upcomingGroup && !upcomingGroup.querySelector('option')) upcomingGroup.hidden = true;
     document.dispatchEvent(new Event(DIRECTORY_CHANGE));
   }
 
@@ -111,7 +111,7 @@ export function bindFlightAirportDirectory({
   }
 }
 
-/** Selects the airport that the user has chosen last, as soon as it is open, and stores each new choice. */
+/** Selects the airport that the user has chosen last, as soon as it is available, and stores each new choice. */
 export function restoreBoardAirport(select: HTMLSelectElement): void {
   const isSelectable = (icao: string): boolean => {
     const option = findOption(select, icao);

@@ -61,8 +61,8 @@ export function createFlightFinder() {
 
   function indexFlights(payload: SchedulePayload, airport: Partial<AirportInfo>, now: number): IndexedFlight[] {
     const day = taipeiDate(now);
-    const known = indexes.get(payload);
-    if (known?.day === day) return known.flights;
+    const cachedIndex = indexes.get(payload);
+    if (cachedIndex?.day === day) return cachedIndex.flights;
     const clockOnly = isClockOnly(payload);
     const today = selectTodaysRows(payload, now);
     const { label: source } = scheduleSourceLink(payload, { label: `${airport.short_name}官方班表` });

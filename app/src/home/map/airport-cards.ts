@@ -187,9 +187,9 @@ export function bindAirportCards({
   function onScrollEnd(): void {
     if (wheelTimer === undefined && !drag) update();
   }
-  function updateForVisibility(seen: boolean): void {
-    marker.setPaused(!seen, current);
-    if (seen) scheduleUpdate();
+  function updateForVisibility(isVisible: boolean): void {
+    marker.setPaused(!isVisible, current);
+    if (isVisible) scheduleUpdate();
   }
 
   const listeners = new AbortController();

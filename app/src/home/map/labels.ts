@@ -12,7 +12,7 @@ const DOT_CLEARANCE_PX = 9;
 const SCALE_TEXT = { size: 11, below: 14 };
 /** Elements over the map. No label may be under them. */
 const OVERLAYS = '#airport-map-tag, #map-hud, .map-clock';
-const DOT_GAP_PX = 7; // between the name of an upcoming airport and the dot below it
+const DOT_GAP_PX = 7; // Gap between the name of an upcoming airport and the dot below it.
 
 type HalfSize = { width: number; height: number };
 type LabelStyle = typeof NARROW | typeof WIDE;

@@ -45,7 +45,7 @@ export function createAirportEntryController({
     if (isRunning) return false;
     isRunning = true;
     let abort = () => {};
-    const aborted = new Promise<false>((settle) => {
+    const cancelled = new Promise<false>((settle) => {
       abort = () => settle(false);
     });
     entryCount += 1;
@@ -60,7 +60,7 @@ export function createAirportEntryController({
 
     let isReady = false;
     try {
-      isReady = await Promise.race([prepareEntry(), aborted]);
+      isReady = await Promise.race([prepareEntry(), cancelled]);
     } finally {
       await hideOverlay(entry.token);
       isReady = isReady === true && isCurrent(entry);

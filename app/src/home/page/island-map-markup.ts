@@ -28,7 +28,10 @@ const UPCOMING_DOTS: Record<string, Point> = {
 /** Boxes for the names of open airports. labels.ts keeps their size on the screen constant while the map zooms. */
 const LABEL_BOX = { width: 220, height: 114, radius: 16 };
 
-/** Positions of names, for upcoming airports that have room for one, and of the end of the line to each name. */
+/**
+ * For each upcoming airport that has room for a name: the position of the name, and the end of the line from the dot to
+ * it.
+ */
 const UPCOMING_LABELS: Record<string, { text: Point; leader: Point }> = {
   RCYU: { text: [495, 365], leader: [550, 385] },
   RCFN: { text: [480, 520], leader: [535, 540] },

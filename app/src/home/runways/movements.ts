@@ -24,7 +24,7 @@ export type RunwayMovement = RunwayAircraftModel & {
   runway: string;
   /** Unix seconds. */
   observed_at: number;
-  /** Distance from the runway's start, seen in the direction of the movement, metres. */
+  /** Distance in metres from the end of the runway where the movement starts. */
   order: number;
   /** The scheduled flight, if only one matches. */
   service?: Raw;
@@ -74,10 +74,10 @@ function toPosition(x: unknown, z: unknown, y?: unknown): Position | undefined {
   return isNumber(x) && isNumber(z) ? { x, z, y: optionalNumber(y) } : undefined;
 }
 
-/** Taichung's reports may have an unconfirmed position, or one without a height. */
+/** Reads the position of a report. In Taichung it may be unconfirmed, or lack a height. */
 function readPosition({ position, candidate_position, horizontal_position }: Raw): Position | undefined {
-  const place = position ?? candidate_position;
-  if (Array.isArray(place)) return toPosition(place[0], place[2], place[1]);
+  const coordinates = position ?? candidate_position;
+  if (Array.isArray(coordinates)) return toPosition(coordinates[0], coordinates[2], coordinates[1]);
   return Array.isArray(horizontal_position) ? toPosition(horizontal_position[0], horizontal_position[1]) : undefined;
 }
 
@@ -221,16 +221,16 @@ function isTouchingDown(report: Report, runwayAxis: RunwayAxis, direction: numbe
   const isLow = position.y !== undefined && position.y >= 0 && position.y <= TOUCHDOWN.maxHeightM;
   if (!isLow || raw['height_illustration'] === true || speedKmh < TOUCHDOWN.minKmh) return false;
   return recent.some((sample) => {
-    const before = at - sample.at;
-    if (sample.onGround !== false || !(before > 0 && before <= TOUCHDOWN.maxDescentAgeS)) return false;
+    const ageS = at - sample.at;
+    if (sample.onGround !== false || !(ageS > 0 && ageS <= TOUCHDOWN.maxDescentAgeS)) return false;
     if (!((sample.verticalRate ?? 0) < -MIN_VERTICAL_RATE_FPM) || sample.track === undefined || !sample.position)
       return false;
-    const place = runwayAxis.locate(sample.position, direction);
+    const earlierLocation = runwayAxis.locate(sample.position, direction);
     return (
       runwayAxis.alignment(sample.track) * direction >= MIN_ALIGNMENT &&
-      place.cross < FLYING.maxCrossM &&
-      place.along >= -MAX_APPROACH_M &&
-      place.along < along
+      earlierLocation.cross < FLYING.maxCrossM &&
+      earlierLocation.along >= -MAX_APPROACH_M &&
+      earlierLocation.along < along
     );
   });
 }

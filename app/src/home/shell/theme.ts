@@ -110,7 +110,7 @@ export function installHomeTheme(options: HomeThemeOptions & { events?: EventTar
 
   createForegroundInterval(environment.update, UPDATE_INTERVAL_MS, { document, events });
   const listeners = new AbortController();
-  onVisibilityChange((seen) => seen && environment.update(), listeners.signal, document);
+  onVisibilityChange((isVisible) => isVisible && environment.update(), listeners.signal, document);
   events.addEventListener('pagehide', () => listeners.abort(), { once: true });
   return environment;
 }

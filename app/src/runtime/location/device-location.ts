@@ -225,7 +225,7 @@ export function createLocationSettings({
   }
 
   const disposal = new AbortController();
-  onVisibilityChange((seen) => seen && state.enabled && void syncWithSession(false), disposal.signal);
+  onVisibilityChange((isVisible) => isVisible && state.enabled && void syncWithSession(false), disposal.signal);
   const sessionListener = plugin.addListener('position', (event) => {
     if (state.enabled && event.session_enabled === false) switchOff();
   });

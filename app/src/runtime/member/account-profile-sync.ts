@@ -110,7 +110,7 @@ export function startAccountProfileSync({
     },
     { signal },
   );
-  onVisibilityChange((seen) => seen && hasUnsentEdits && scheduleUpload(UPLOAD_DELAY_MS), signal, document);
+  onVisibilityChange((isVisible) => isVisible && hasUnsentEdits && scheduleUpload(UPLOAD_DELAY_MS), signal, document);
   const unsubscribe = client.subscribe(onMemberState);
   return {
     flush,

@@ -130,7 +130,7 @@ export function createMemberClient({
     REFRESH_INTERVAL_MS,
     { document, events },
   );
-  onVisibilityChange((seen) => seen && void refresh(), disposal.signal, document);
+  onVisibilityChange((isVisible) => isVisible && void refresh(), disposal.signal, document);
   events.addEventListener('storage', onStorage);
   const firstRefresh = refresh();
 

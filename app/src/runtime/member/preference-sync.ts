@@ -291,7 +291,7 @@ export function startMemberPreferenceSync({
   ];
   events.addEventListener('airport-camera-presets-changed', onViewsChange, { signal });
   events.addEventListener('storage', (event) => onStorage(event as StorageEvent), { signal });
-  onVisibilityChange((seen) => seen && hasPendingChanges() && scheduleUpload(UPLOAD_DELAY_MS), signal);
+  onVisibilityChange((isVisible) => isVisible && hasPendingChanges() && scheduleUpload(UPLOAD_DELAY_MS), signal);
   events.addEventListener(
     'pagehide',
     () => {

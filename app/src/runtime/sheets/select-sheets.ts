@@ -369,7 +369,7 @@ export function bindSelectSheets({
     { signal, capture: true },
   );
   page.addEventListener('airport-home-page-change', closeImmediately, { signal });
-  onVisibilityChange((seen) => seen || closeImmediately(), signal, page);
+  onVisibilityChange((isVisible) => isVisible || closeImmediately(), signal, page);
   window.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('scroll', refitSheet, { signal });

@@ -106,7 +106,7 @@ export function createSheetDialog(
   dialog.addEventListener('click', (event) => event.target === dialog && close(), { signal });
   // After a prevented `cancel`, browsers close the dialog on the next back gesture without another event to prevent.
   dialog.addEventListener('close', () => !dialog.open && finishClosing(), { signal });
-  onVisibilityChange((seen) => !seen && dialog.open && finishClosing(), signal, page);
+  onVisibilityChange((isVisible) => !isVisible && dialog.open && finishClosing(), signal, page);
   window.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('scroll', refitSheet, { signal });
