@@ -149,8 +149,9 @@ export function bindAirportCards({
     ticks.arm(event);
     if (event.ctrlKey || event.defaultPrevented) return;
     const { deltaX, deltaY, deltaMode } = event;
-    const pixelsPerUnit =
-      deltaMode === 1 /* lines */ ? WHEEL_LINE_PX : deltaMode === 2 /* pages */ ? Math.max(1, strip!.clientWidth) : 1;
+    let pixelsPerUnit = 1;
+    if (deltaMode === WheelEvent.DOM_DELTA_LINE) pixelsPerUnit = WHEEL_LINE_PX;
+    else if (deltaMode === WheelEvent.DOM_DELTA_PAGE) pixelsPerUnit = Math.max(1, strip!.clientWidth);
     const delta = (Math.abs(deltaX) >= Math.abs(deltaY) ? deltaX : deltaY) * pixelsPerUnit;
     const maxOffset = strip!.scrollWidth - strip!.clientWidth;
     const offset = Math.max(0, Math.min(strip!.scrollLeft + delta, maxOffset));

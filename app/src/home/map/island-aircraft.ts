@@ -87,18 +87,16 @@ export function bindIslandAircraft({
     const { plane, trail, shown } = element;
     const hasNewReports = element.aircraft !== aircraft;
     if (hasNewReports) plane.dataset['source'] = aircraft.source;
-    if (
-      hasNewReports ||
-      Math.hypot(pose.x - shown.x, pose.y - shown.y) > MIN_PLANE_MOVE ||
-      pose.heading !== shown.heading
-    ) {
+    const hasMoved = Math.hypot(pose.x - shown.x, pose.y - shown.y) > MIN_PLANE_MOVE;
+    if (hasNewReports || hasMoved || pose.heading !== shown.heading) {
       const rotation = (pose.heading - ICON_HEADING_DEG).toFixed(2);
       plane.setAttribute('transform', `translate(${pose.x.toFixed(3)} ${pose.y.toFixed(3)}) rotate(${rotation})`);
       shown.x = pose.x;
       shown.y = pose.y;
       shown.heading = pose.heading;
     }
-    if (hasNewReports || Math.hypot(pose.x - element.trailEnd.x, pose.y - element.trailEnd.y) > MIN_TRAIL_MOVE) {
+    const isTrailTooShort = Math.hypot(pose.x - element.trailEnd.x, pose.y - element.trailEnd.y) > MIN_TRAIL_MOVE;
+    if (hasNewReports || isTrailTooShort) {
       trail.setAttribute('d', trailPath(aircraft, now, pose));
       element.trailEnd.x = pose.x;
       element.trailEnd.y = pose.y;

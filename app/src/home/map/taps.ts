@@ -52,9 +52,9 @@ export function bindMapAirportTaps({
       ? groups.find((group) => group.classList.contains('is-card-current'))
       : event.target.closest<HTMLElement | SVGElement>(`${MAP_AIRPORTS}, [data-home-airport]`);
     if (!tappedElement) return;
-    const isPointerClick = event.detail > 0 && event.target.closest(MAP_AIRPORTS);
-    const { upcomingAirport, mapAirport, homeAirport } = (isPointerClick ? findAirportAt(event) : tappedElement)
-      .dataset;
+    const isPointerOnMap = event.detail > 0 && event.target.closest(MAP_AIRPORTS);
+    const airport = isPointerOnMap ? findAirportAt(event) : tappedElement;
+    const { upcomingAirport, mapAirport, homeAirport } = airport.dataset;
 
     event.preventDefault();
     event.stopImmediatePropagation();

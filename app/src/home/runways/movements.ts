@@ -50,6 +50,9 @@ const MIN_VERTICAL_RATE_FPM = 100;
 const TOUCHDOWN = { minKmh: 100, maxHeightM: 15, maxDescentAgeS: 75 };
 const FLYING = { minKmh: 120, maxAltitudeM: 1300, maxCrossM: 100 };
 const MAX_APPROACH_M = 15_000;
+const DEPARTURE_PATH_M = { fromStart: 300, beyondEnd: 2500 };
+/** The part of the runway where aircraft touch down. */
+const TOUCHDOWN_ZONE_SHARE = 0.4;
 
 // ── Reading the snapshot ──
 
@@ -192,12 +195,13 @@ function classifyOnRunway(report: Report, runway: RunwayGeometry, bearing: numbe
 
   let classification: Classification | null = null;
   if (report.onGround === true) classification = isOverRunway ? classifyRoll(report, along) : null;
-  else if (report.onGround === false)
-    classification =
-      isOverRunway && isTouchingDown(report, runwayAxis, direction, along)
-        ? { kind: 'arrival', phase: '跑道位置觀測', order: along }
-        : (classifyFlight(report, runwayAxis.length, along, cross) ??
-          classifyLowPass(report, runway, bearing, along, now));
+  else if (report.onGround === false) {
+    if (isOverRunway && isTouchingDown(report, runwayAxis, direction, along))
+      classification = { kind: 'arrival', phase: '跑道位置觀測', order: along };
+    else
+      classification =
+        classifyFlight(report, runwayAxis.length, along, cross) ?? classifyLowPass(report, runway, bearing, along, now);
+  }
   return classification && { ...classification, runway, cross };
 }
 
@@ -239,9 +243,12 @@ function classifyFlight(report: Report, length: number, along: number, cross: nu
   const { verticalRate = 0, speedKmh, altitude = Number.NaN, recent } = report;
   if (!(speedKmh > FLYING.minKmh && altitude < FLYING.maxAltitudeM && cross < FLYING.maxCrossM)) return null;
   const wasOnGround = recent.some(({ onGround }) => onGround === true);
-  if (wasOnGround && verticalRate > MIN_VERTICAL_RATE_FPM && along > 300 && along < length + 2500)
-    return { kind: 'departure', phase: '離地爬升', order: along };
-  if (verticalRate < -MIN_VERTICAL_RATE_FPM && altitude > -100 && along > -MAX_APPROACH_M && along < 0.4 * length)
+  const isClimbing = verticalRate > MIN_VERTICAL_RATE_FPM;
+  const isOnDeparturePath = along > DEPARTURE_PATH_M.fromStart && along < length + DEPARTURE_PATH_M.beyondEnd;
+  if (wasOnGround && isClimbing && isOnDeparturePath) return { kind: 'departure', phase: '離地爬升', order: along };
+  const isDescending = verticalRate < -MIN_VERTICAL_RATE_FPM && altitude > -100;
+  const isOnApproach = along > -MAX_APPROACH_M && along < TOUCHDOWN_ZONE_SHARE * length;
+  if (isDescending && isOnApproach)
     return { kind: 'arrival', phase: along < 0 ? '進場降落' : '接地區觀測', order: Math.abs(along) };
   return null;
 }

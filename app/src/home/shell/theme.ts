@@ -35,8 +35,10 @@ const NOTES = {
   evening: '傍晚台灣 · 夜光：依聚落與道路資料繪製',
 };
 
-const phaseNote = (phase: MapPhase, isSunRising: boolean): string =>
-  NOTES[phase === 'twilight' ? (isSunRising ? 'morning' : 'evening') : phase];
+function phaseNote(phase: MapPhase, isSunRising: boolean): string {
+  if (phase !== 'twilight') return NOTES[phase];
+  return isSunRising ? NOTES.morning : NOTES.evening;
+}
 
 export type HomeThemeOptions = {
   theme: SceneTheme;
