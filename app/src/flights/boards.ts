@@ -183,11 +183,8 @@ export function acceptSchedulePayload(
     throw new Error('Invalid schedule');
 
   const previous = state?.payload;
-  if (
-    board.status === 'unavailable' &&
-    previous?.airport === airport &&
-    scheduleFreshness(previous, true, now) !== 'unavailable'
-  )
+  const isPreviousUsable = previous?.airport === airport && scheduleFreshness(previous, true, now) !== 'unavailable';
+  if (board.status === 'unavailable' && isPreviousUsable)
     return { ...markScheduleFailed(state, now), sourceUnavailable: true };
   return { payload: board, failed: false, loading: false };
 }

@@ -12,7 +12,7 @@ type RoutePlaceFields = { city?: string; airport_name?: string; iata?: string };
 export type RelatedFlight =
   string | { code?: string; airline?: string; airline_zh?: string; airline_en?: string; airline_code?: string };
 
-/** One flight, or one of its codes. Any field can be missing. */
+/** A row of a board: a flight, or one code of a flight that several airlines sell. Any field can be missing. */
 export type ScheduleRow = {
   // Identity. `service_id` is the same in all rows of one flight. Where it is missing, `id` is used.
   service_id?: string;

@@ -58,10 +58,10 @@ export function findTailShape(pixels: Uint8ClampedArray, size = ANALYSED_PX): Ta
   };
 }
 
-// Size of the drawing area for a fin, and canvas pixels for each of its units.
+/** Size of the drawing area for a fin, and canvas pixels for each of its units. */
 const FIN = { width: 100, height: 80, scale: 5 };
-// The same outline as in tail-mask.svg.
 
+/** Limits the drawing to the shape of a fin, which is the same as in tail-mask.svg. */
 function clipToFin(context: CanvasRenderingContext2D): void {
   context.beginPath();
   context.moveTo(2, 78);
