@@ -107,8 +107,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     const isOutdated = version < deviceEntry.version && knownVersion !== deviceEntry.version;
     const uploadedTexts = sentChoices.since(owner, deviceEntry.version);
     const accountText = serializeChoices(settings);
-    const keepsDeviceChoices =
-      isOutdated || (deviceEntry.dirty && (version === deviceEntry.version || uploadedTexts.includes(accountText)));
+    const isAccountUnchanged = version === deviceEntry.version || uploadedTexts.includes(accountText);
+    const keepsDeviceChoices = isOutdated || (deviceEntry.dirty && isAccountUnchanged);
     if (!keepsDeviceChoices) return { ...accountChoices, owner, version, dirty: !hasAccountViews };
     const merged = {
       views: deviceEntry.views,
@@ -116,8 +116,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       sounds: { ...accountChoices.sounds, ...deviceEntry.sounds },
     };
     // Whether the account can no longer receive an upload with different choices
-    const isSettled = isOutdated ? !deviceEntry.dirty : uploadedTexts.every((one) => one === accountText);
-    const dirty = !hasAccountViews || !isSettled || serializeChoices(merged) !== accountText;
+    const areUploadsSettled = isOutdated ? !deviceEntry.dirty : uploadedTexts.every((sent) => sent === accountText);
+    const dirty = !hasAccountViews || !areUploadsSettled || serializeChoices(merged) !== accountText;
     return { ...merged, owner, version: isOutdated ? deviceEntry.version : version, dirty };
   }
 

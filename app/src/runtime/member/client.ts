@@ -18,7 +18,7 @@ export type MemberState = {
   csrf?: string;
 };
 
-/** The part of the shared client that pages use. */
+/** The part of the member service's client that pages use. */
 export type MemberClient = {
   readonly state: MemberState;
   /** Calls the listener immediately and after every change. Returns a function that unsubscribes. */

@@ -77,21 +77,26 @@ function patchChildren(existing: Node, wanted: Node, guests: Guests): void {
   for (const wantedChild of wanted.childNodes) {
     const key = keyOf(wantedChild);
     const guest = guestFor(wantedChild, guests);
-    const childWithoutKey = isGuest(cursor, guests) ? null : cursor;
-    const candidate = guest ?? (key ? keptByKey.get(key) : childWithoutKey);
-    if (!guest && (!candidate || !isSameKind(candidate, wantedChild, key))) {
+    const reusedChild = guest ?? findReusableChild(wantedChild, key);
+    if (!reusedChild) {
       existing.insertBefore(createNode(wantedChild, guests), cursor);
       continue;
     }
     keptByKey.delete(key); // So that a second item with the same key gets an element of its own.
-    if (candidate === cursor) cursor = cursor!.nextSibling;
-    else existing.insertBefore(candidate!, cursor);
-    if (!guest) patchNode(candidate!, wantedChild, guests);
+    if (reusedChild === cursor) cursor = cursor.nextSibling;
+    else existing.insertBefore(reusedChild, cursor);
+    if (!guest) patchNode(reusedChild, wantedChild, guests);
   }
   while (cursor) {
     const removed = cursor;
     cursor = cursor.nextSibling;
     existing.removeChild(removed);
+  }
+
+  function findReusableChild(wantedChild: Node, key: string): Node | undefined {
+    const childAtCursor = isGuest(cursor, guests) ? null : cursor;
+    const candidate = key ? keptByKey.get(key) : childAtCursor;
+    return candidate && isSameKind(candidate, wantedChild, key) ? candidate : undefined;
   }
 }
 

@@ -2,7 +2,7 @@
 
 const CHECK_MS = 250; // How often to check whether the visible pictures have loaded.
 const RETRY_MS = 60_000; // Not every phone reports when its network is back.
-const HIDDEN_PAGES = '.app-home-page[aria-hidden="true"]'; // Hidden pages of the app. They keep their layout.
+const HIDDEN_PAGES = '.app-home-page[aria-hidden="true"]'; // Hidden pages keep their layout, so their pictures would count as visible.
 
 type QueuedPicture = { load: () => unknown; page: string | undefined };
 

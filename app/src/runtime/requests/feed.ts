@@ -155,7 +155,9 @@ export function startFeed<Answer>({
       console.warn(`Nothing new from ${address}`, cause);
       requests.splice(requests.indexOf(request), 1);
       failures++;
-      isSlow = request.mayBeResent; // parallel requests may have slowed each other; a single one was lost
+      // Parallel requests may have slowed each other, so the next one is sent alone. After a single request has failed,
+      // the next one may be sent twice again.
+      isSlow = request.mayBeResent;
     } finally {
       clearTimeout(timeout);
     }

@@ -30,7 +30,7 @@ export function animateSheet(sheet: SheetMotionState, from: string, to: string, 
     try {
       done();
     } finally {
-      motion.cancel(); // its fill mode keeps the final transform until here
+      motion.cancel(); // only now, because the animation keeps the panel in its final position
     }
   };
 }
