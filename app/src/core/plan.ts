@@ -42,7 +42,9 @@ export const offsetPoint = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, ahead: numbe
   z + dz * ahead + dx * right,
 ];
 
-/** A straight line with a coordinate system of its own: `along` from its start, `across` to the right of its direction. */
+/**
+ * A straight line with a coordinate system of its own: `along` from its start, `across` to the right of its direction.
+ */
 export type PlanLine = {
   /** The unit direction. */
   ux: number;
@@ -313,8 +315,8 @@ export function withoutClosingPoint(ring: Polyline): Polyline {
 }
 
 /**
- * Whether a point lies inside a ring, by the even-odd rule. Edges towards smaller x and z count as inside and the others as
- * outside, so that a point on a shared edge belongs to exactly one of two neighbours. Allocates nothing.
+ * Whether a point lies inside a ring, by the even-odd rule. Edges towards smaller x and z count as inside and the
+ * others as outside, so that a point on a shared edge belongs to exactly one of two neighbours. Allocates nothing.
  */
 export function pointInPolygon(ring: Polyline, x: number, z: number): boolean {
   let inside = false;
@@ -339,7 +341,9 @@ export function pointInPolygonSet(polygons: PolygonSet, x: number, z: number): b
   return false;
 }
 
-/** Projects (x, z) onto the segment from a to b. Returns the share of the segment: 0 at a, 1 at b. Allocates nothing. */
+/**
+ * Projects (x, z) onto the segment from a to b. Returns the share of the segment: 0 at a, 1 at b. Allocates nothing.
+ */
 export function projectOntoSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
   const dx = b[0] - a[0];
   const dz = b[1] - a[1];

@@ -2,8 +2,8 @@ import { yieldToMain } from '../runtime/page/yield-to-main';
 import { createCanvas, loadImage } from './artwork-canvas';
 import './tail-badge.css';
 
-// This module gives all airlines' tail pictures the same shape. They come as squares, as whole tails or leaning the wrong
-// way. Each becomes a fin, filled with the picture's main colour and with the picture drawn over it.
+// This module gives all airlines' tail pictures the same shape. They come as squares, as whole tails or leaning the
+// wrong way. Each becomes a fin, filled with the picture's main colour and with the picture drawn over it.
 
 const ANALYSED_PX = 512;
 const OPAQUE_ALPHA = 180;
@@ -30,7 +30,8 @@ const channelValue = (bucket: number, shift: number): number => 17 * ((bucket >>
 /** Finds the tail in the pixels of a square picture. Returns undefined if the picture is almost transparent. */
 export function findTailShape(pixels: Uint8ClampedArray, size = ANALYSED_PX): TailShape | undefined {
   const pixelCounts = new Uint32Array(4096); // One count for each colour, with 4 bits for red, green and blue each.
-  const foundBuckets: number[] = []; // In the order of their first pixel. Of equally frequent colours, the first one wins.
+  // In the order of their first pixel. Of equally frequent colours, the first one wins.
+  const foundBuckets: number[] = [];
   const rows: Row[] = [];
   for (let y = 0, i = 0; y < size; y++) {
     let left = -1;

@@ -5,7 +5,8 @@ import { flatOffset, isWgs84Coordinate, nearestToOriginOnSegment, sortByDistance
 import type { PositionFix } from '../../runtime/location/device-location';
 import type { AirportAreas } from './responses';
 
-const MIN_DIFFERENCE_M = 30; // If two candidates differ by less than this, or by less than the accuracy, neither is chosen.
+// If two candidates differ by less than this, or by less than the accuracy, neither is chosen.
+const MIN_DIFFERENCE_M = 30;
 const MAX_EXTRA_DISTANCE_M = 100;
 const TERMINAL_MARGIN_M = 15;
 const NEAR_AIRPORT_M = 500;

@@ -6,8 +6,8 @@ import {
   WRONG_SONGSHAN_BUILDING,
 } from './packaged-corrections-data';
 
-// This module corrects known faults in older map packages, which stay installed on devices. Each correction applies to one
-// fault and returns a corrected copy. It returns all other data unchanged.
+// This module corrects known faults in older map packages, which stay installed on devices. Each correction applies to
+// one fault and returns a corrected copy. It returns all other data unchanged.
 
 export type PackageContext = { airport: string; rendererContract: string };
 

@@ -1,6 +1,6 @@
 /**
- * Calls `callback` once the browser has laid out the next frame, and before it paints it. Reading positions earlier in a
- * frame would force an additional layout.
+ * Calls `callback` once the browser has laid out the next frame, and before it paints it. Reading positions earlier in
+ * a frame would force an additional layout.
  */
 export function createAfterLayoutCallback(
   callback: () => void,

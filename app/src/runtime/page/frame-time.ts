@@ -15,9 +15,9 @@ const noDelay = () => 0;
 
 /**
  * Simulates the time since the last frame. A slow page does it in several steps, and `frameNowS` and `frameSteadyMs`
- * return the moment of each step. So everything moves as on a fast page, and is only drawn less often. `frameAgeMs` returns
- * how long ago the moment of the frame was, because a frame that had to wait for a long task shows the time before that
- * task.
+ * return the moment of each step. So everything moves as on a fast page, and is only drawn less often. `frameAgeMs`
+ * returns how long ago the moment of the frame was, because a frame that had to wait for a long task shows the time
+ * before that task.
  */
 export function advanceInSteps(elapsedS: number, move: (dt: number) => void, frameAgeMs = noDelay): void {
   const steps = Math.max(1, Math.ceil(elapsedS / MAX_STEP_S - 0.001));

@@ -2,7 +2,8 @@
 
 const CHECK_MS = 250; // How often to check whether the visible pictures have loaded.
 const RETRY_MS = 60_000; // Not every phone reports when its network is back.
-const HIDDEN_PAGES = '.app-home-page[aria-hidden="true"]'; // Hidden pages keep their layout, so their pictures would count as visible.
+// Hidden pages keep their layout, so their pictures would count as visible.
+const HIDDEN_PAGES = '.app-home-page[aria-hidden="true"]';
 
 type QueuedPicture = { load: () => unknown; page: string | undefined };
 

@@ -19,5 +19,6 @@ export function yieldToMain(): Promise<void> {
 
 function resolveNext(this: MessagePort): void {
   pendingResolvers.shift()?.();
-  if (pendingResolvers.length === 0) this.onmessage = null; // Outside a browser, a listener would keep the process running.
+  // Outside a browser, a listener would keep the process running.
+  if (pendingResolvers.length === 0) this.onmessage = null;
 }
