@@ -29,6 +29,10 @@ export const isValidCoordinate = (point: Partial<GeoPoint> | null | undefined): 
 export const isRouteEndpoint = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
   isValidCoordinate(point) && isInTaiwan(point);
 
+/** The distance of two near points in Taiwan, where a degree of longitude has about 100 km. For checks of limits. */
+export const roughDistanceMeters = (a: GeoPoint, b: GeoPoint): number =>
+  Math.hypot((a.latitude - b.latitude) * 111_320, (a.longitude - b.longitude) * 100_000);
+
 export const METRES_PER_DEGREE = 111_195;
 
 /** Metres [east, north] from the centre, on a flat map around it. */

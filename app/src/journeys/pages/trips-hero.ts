@@ -18,18 +18,20 @@ export const tripsHeroImage = (now: Date | number = pageNow()): string =>
 
 const PADDING_PX = 16;
 
-/** Sets an attribute for the styles: whether the picture lies behind the page's header. */
-export function updateTripsHeroVisibility(target: HTMLElement, scroller: HTMLElement): void {
+/** Sets an attribute of `root` for the styles: whether the picture lies behind the page's header. */
+export function updateTripsHeroVisibility(root: HTMLElement, scroller: HTMLElement): void {
   const hero = scroller.querySelector<HTMLElement>('.app-trips-hero');
-  let visible = false;
-  if (hero && !scroller.inert && !scroller.hidden) {
-    const { top } = scroller.getBoundingClientRect();
-    const box = hero.getBoundingClientRect();
-    const parsedPadding = Number.parseFloat(getComputedStyle(hero).paddingTop);
-    const padding = Number.isFinite(parsedPadding) ? parsedPadding : PADDING_PX;
-    visible = box.top <= top + 0.5 && box.bottom > top + Math.max(0, padding - PADDING_PX);
-  }
-  target.dataset.tripsHeroVisible = String(visible);
+  const isPageShown = !scroller.inert && !scroller.hidden;
+  root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && isBehindHeader(hero, scroller));
+}
+
+function isBehindHeader(hero: HTMLElement, scroller: HTMLElement): boolean {
+  const pageTop = scroller.getBoundingClientRect().top;
+  const { top, bottom } = hero.getBoundingClientRect();
+  const parsedPadding = Number.parseFloat(getComputedStyle(hero).paddingTop);
+  const padding = Number.isFinite(parsedPadding) ? parsedPadding : PADDING_PX;
+  const headerHeight = Math.max(0, padding - PADDING_PX); // The hero's padding makes room for the header.
+  return top <= pageTop + 0.5 && bottom > pageTop + headerHeight;
 }
 
 export const guidanceSummarySlot = (): string => `<div data-guidance-summary-slot>${guidanceResumeCardMarkup()}</div>`;

@@ -9,6 +9,7 @@ import {
   recordOf,
   text,
 } from '../../core/readers';
+import { roughDistanceMeters } from '../../flights/geo-helpers';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
 import type { ServiceFields } from '../transit/responses';
@@ -203,10 +204,8 @@ function isValidLeg(leg: Fields): boolean {
 
 /** Whether a leg starts where and when the previous one ends. */
 function continuesFrom(leg: Fields, previous: Fields): boolean {
-  const [from, to] = [leg.from as GeoPoint, previous.to as GeoPoint];
-  const gapM = Math.hypot((from.latitude - to.latitude) * 111_320, (from.longitude - to.longitude) * 100_000);
   return (
-    gapM <= MAX_LEG_GAP_M &&
+    roughDistanceMeters(leg.from as GeoPoint, previous.to as GeoPoint) <= MAX_LEG_GAP_M &&
     parseSeconds(leg.scheduled_departure_at) >= parseSeconds(previous.scheduled_arrival_at) - TOLERANCE_S.time
   );
 }
