@@ -30,7 +30,7 @@ type OpenedAirport = Pick<AirportInfo, 'icao' | 'iata' | 'short_name'>;
 export type FlightAirportDirectory = { airports: (OpenedAirport & { available: boolean })[] };
 
 export type FlightDirectoryOptions = {
-  /** Airports are added to these three in place, because other features use the same objects. */
+  /** New airports are added to this object and to the two lists in place, because other features use them too. */
   registry: Record<string, Partial<AirportInfo>>;
   codes: string[];
   airports: Partial<AirportInfo>[];

@@ -34,8 +34,8 @@ export function bindAirportCards({
   matchMedia = (query) => window.matchMedia(query),
   ResizeObserver = globalThis.ResizeObserver,
   MutationObserver = globalThis.MutationObserver,
-  raf = (callback) => requestAnimationFrame(callback),
-  caf = (frame) => cancelAnimationFrame(frame),
+  raf: requestFrame = (callback) => requestAnimationFrame(callback),
+  caf: cancelFrame = (frame) => cancelAnimationFrame(frame),
 }: AirportCardsOptions = {}): { dispose(): void } | undefined {
   const strip = document.getElementById('airport-card-track');
   const cards = [...(strip?.querySelectorAll<HTMLElement>('.airport-card') ?? [])];
@@ -88,14 +88,14 @@ export function bindAirportCards({
   }
 
   function update(): void {
-    caf(frame);
+    cancelFrame(frame);
     frame = 0;
     const card = nearestCard();
     if (card !== current) select(card);
     marker.updatePosition();
   }
   function scheduleUpdate(): void {
-    if (!disposed) frame ||= raf(update);
+    if (!disposed) frame ||= requestFrame(update);
   }
 
   function scrollToCard(card: HTMLElement): void {
@@ -232,7 +232,7 @@ export function bindAirportCards({
     marker.dispose();
     sizeObserver.disconnect();
     viewBoxObserver.disconnect();
-    caf(frame);
+    cancelFrame(frame);
   }
   return { dispose };
 }

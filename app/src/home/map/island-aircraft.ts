@@ -10,10 +10,8 @@ const SETTING_KEY = 'airport-home-aircraft';
 const DISPLAY_DELAY_S = 20; // shows aircraft where they were 20 s ago, because reports arrive late and irregularly
 const FEED_TIMING = { intervalMs: 15_000, timeoutMs: 18_000 };
 const DRAW_INTERVAL_S = 0.1;
-// Minimum movements that are drawn, in map units. Smaller ones are less than a pixel for an aircraft, and hidden by its
-// icon at the end of its trail.
-const MIN_PLANE_MOVE = 0.1;
-const MIN_TRAIL_MOVE = 2;
+const MIN_PLANE_MOVE = 0.1; // In map units. The icon is not redrawn for less, because that is below a pixel.
+const MIN_TRAIL_MOVE = 2; // In map units. The trail is not extended for less, because the icon covers its end.
 const ICON_HEADING_DEG = 45;
 const ICON_ATTRIBUTES = { x: '-10', y: '-10', width: '20', height: '20' };
 const UPDATE_EVENTS = ['airport-home-page-change', 'airport-home-preferences-change'];

@@ -25,8 +25,8 @@ const waitForPaint = () =>
   new Promise<void>((painted) => requestAnimationFrame(() => requestAnimationFrame(() => painted())));
 
 /**
- * Prepares one airport at a time for opening, behind an overlay. Cancelling takes effect at once. A download that is
- * still running learns this from `current`.
+ * Prepares one airport at a time for opening, while an overlay covers the page. If the user cancels, the overlay is
+ * hidden at once. A download may still be running then, and stops when `current` returns false.
  */
 export function createAirportEntryController({
   show,

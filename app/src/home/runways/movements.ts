@@ -24,7 +24,7 @@ export type RunwayMovement = RunwayAircraftModel & {
   runway: string;
   /** Unix seconds. */
   observed_at: number;
-  /** Distance in metres from the end of the runway where the movement starts. */
+  /** Metres between the aircraft and the start of the runway in its direction. The nearest aircraft is listed first. */
   order: number;
   /** The scheduled flight, if only one matches. */
   service?: Raw;

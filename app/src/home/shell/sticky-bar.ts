@@ -2,10 +2,10 @@ import { watchViewportResize } from '../../runtime/page/page-utilities';
 
 export type StickyBarOptions = {
   scroller: HTMLElement;
-  /** An element without height, directly before the sticky one. Both elements may be replaced. */
-  anchor: () => HTMLElement | null;
-  /** The group of buttons that sticks to the top. */
+  /** Returns the group of buttons that sticks to the top. A function, because the page may replace the element. */
   bar: () => HTMLElement | null;
+  /** Returns an element without height, directly before the bar. It shows where the bar would be without sticking. */
+  anchor: () => HTMLElement | null;
   isShown?: () => boolean;
   /** Called after each check, for other updates that depend on the scroll offset. */
   afterCheck?: () => void;

@@ -49,7 +49,8 @@ export type HomeThemeOptions = {
 };
 
 /**
- * Makes the page dark or light, by the sun and the weather like airport pages, and colours the map by the sun alone.
+ * Makes the page dark or light and colours the map. The page depends on the sun and the weather, like an airport page.
+ * The map depends only on the sun.
  */
 export function createHomeEnvironment({
   theme,
