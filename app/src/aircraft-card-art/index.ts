@@ -75,7 +75,8 @@ function buildRegistry(): ReadonlyMap<string, AircraftModel> {
   const registry = new Map<string, AircraftModel>();
   const register = (text: string, model: AircraftModel) => {
     registry.set(text, model);
-    if (/^7\d\d/.test(text)) registry.set(`B${text}`, model);
+    const isBoeing = /^7\d\d/.test(text);
+    if (isBoeing) registry.set(`B${text}`, model); // Some sources write a B before the number.
   };
   for (const { code, key, texts, related } of modelTexts) {
     const model = { code, key, generic: related === true, ...(related && { representative: true }) };
@@ -146,9 +147,16 @@ const asFreighter = (model: AircraftModel): AircraftModel => {
   return freighter && !hasExactPicture ? { code: model.code, generic: false, ...freighter } : model;
 };
 
-/** Returns the value if all are equal. */
+/** Returns the value that all items have, or undefined if they differ. */
 const commonValue = <Value>(values: readonly Value[]): Value | undefined =>
   new Set(values).size === 1 ? values[0] : undefined;
+
+/** Leaves out the models that name only a family, if another model names the exact variant. */
+function preferExactVariants(models: readonly AircraftModel[]): AircraftModel[] {
+  const exactModels = models.filter((model) => !model.generic);
+  const exactSeries = new Set(exactModels.map((model) => modelSeriesOf(model.code)));
+  return models.filter((model) => !model.generic || !exactSeries.has(modelSeriesOf(model.code)));
+}
 
 function chooseModel(record: AircraftRecord): Pick<AircraftModel, 'key' | 'representative'> | undefined {
   const texts = [record.model, record.source_model, record.aircraft_model];
@@ -156,12 +164,12 @@ function chooseModel(record: AircraftRecord): Pick<AircraftModel, 'key' | 'repre
   const isTypeUnknown = !namedModels.length && texts.every((text) => aircraftFamilyOf(text) === 'Unknown');
   if (isTypeUnknown) return { key: isDomesticFlight(record) ? 'ATR-72-600' : 'A320ceo', representative: true };
 
-  const exactSeries = new Set(namedModels.filter((model) => !model.generic).map((model) => modelSeriesOf(model.code)));
-  const mostExactModels = namedModels.filter((model) => !model.generic || !exactSeries.has(modelSeriesOf(model.code)));
-  const models = isCargoFlight(record) ? mostExactModels.map(asFreighter) : mostExactModels;
-  const designator = commonValue(models.map((model) => model.code));
-  const key = designator && commonValue(models.flatMap((model) => model.key ?? []));
-  return key ? { key, representative: models.some((model) => model.representative) } : undefined;
+  const variants = preferExactVariants(namedModels);
+  const models = isCargoFlight(record) ? variants.map(asFreighter) : variants;
+  const commonDesignator = commonValue(models.map((model) => model.code));
+  const commonPicture = commonValue(models.flatMap((model) => model.key ?? []));
+  if (!commonDesignator || !commonPicture) return undefined;
+  return { key: commonPicture, representative: models.some((model) => model.representative) };
 }
 
 /**
