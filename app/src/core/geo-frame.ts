@@ -37,7 +37,7 @@ const MAX_FIX_ERROR_M = 80;
  * Whether a fix is dated in the future. That happens when the device's clock is set back, and newer fixes would then
  * seem older than this one.
  */
-export const isFixInFuture = (timestamp: number, now: number): boolean => timestamp > now - FIX_AGE_MS.min;
+export const isFixInFuture = (timestamp: number, now: number): boolean => now - timestamp < FIX_AGE_MS.min;
 
 const EQUIRECTANGULAR = 'legacy-equirectangular-v1';
 const EAST_NORTH_UP = 'wgs84-enu-surface-v1';
@@ -66,10 +66,7 @@ export function isInTaiwan({ latitude, longitude }: GeoPoint): boolean {
   );
 }
 
-/**
- * Limits of the street map, as its south-west and north-east corners with the latitude first, and its view of the whole
- * of Taiwan.
- */
+/** The limits of the street map, and its first view, which shows all of Taiwan. Points are [latitude, longitude]. */
 export const taiwanMapView = {
   bounds: [
     [TAIWAN_BOUNDS.south, TAIWAN_BOUNDS.west],

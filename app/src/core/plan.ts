@@ -163,13 +163,14 @@ const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half
  * whole line, or one for each point. Repeated points are left out.
  */
 export function offsetPolyline(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
-  const firstOffset = typeof metres === 'number' ? metres : metres[0];
-  const width = typeof metres === 'number' ? 2 * Math.abs(metres) : metres.map((offset) => 2 * Math.abs(offset));
-  const corners = ribbonCorners(line, width, 0);
-  const firstCorner = firstOffset >= 0 ? RIBBON.right : RIBBON.left;
-  const parallel: PlanPoint[] = [];
-  for (let i = firstCorner; i < corners.length; i += RIBBON.stride) parallel.push([corners[i], corners[i + 2]]);
-  return parallel;
+  // The parallel line is one edge of a strip that is twice as wide as the offset.
+  const stripWidth = typeof metres === 'number' ? 2 * Math.abs(metres) : metres.map((offset) => 2 * Math.abs(offset));
+  const corners = ribbonCorners(line, stripWidth, 0);
+  const isToTheRight = (typeof metres === 'number' ? metres : metres[0]) >= 0;
+  const edge: PlanPoint[] = [];
+  for (let i = isToTheRight ? RIBBON.right : RIBBON.left; i < corners.length; i += RIBBON.stride)
+    edge.push([corners[i], corners[i + 2]]);
+  return edge;
 }
 
 /**
@@ -286,11 +287,10 @@ export const clipRing = (ring: Polyline, depth: (point: PlanPoint) => number): P
   });
 
 /** Returns the part of a convex ring whose first coordinate lies between `from` and `to`. */
-export const clipAlong = (ring: Polyline, from: number, to: number): PlanPoint[] =>
-  clipRing(
-    clipRing(ring, ([along]) => along - from),
-    ([along]) => to - along,
-  );
+export function clipAlong(ring: Polyline, from: number, to: number): PlanPoint[] {
+  const ringAfterFrom = clipRing(ring, ([along]) => along - from);
+  return clipRing(ringAfterFrom, ([along]) => to - along);
+}
 
 /** The centre of a ring's area, or the mean of its corners if the area is zero. */
 export function centroid(ring: Polyline): PlanPoint {
@@ -332,13 +332,14 @@ export function pointInPolygon(ring: Polyline, x: number, z: number): boolean {
 
 /** Whether a point lies inside any of the polygons and in none of that polygon's holes. Allocates nothing. */
 export function pointInPolygonSet(polygons: PolygonSet, x: number, z: number): boolean {
-  for (const rings of polygons) {
-    if (rings.length === 0 || !pointInPolygon(rings[0], x, z)) continue;
-    let hole = 1;
-    while (hole < rings.length && !pointInPolygon(rings[hole], x, z)) hole++;
-    if (hole === rings.length) return true;
-  }
+  for (const rings of polygons) if (isInsideOuterRingOnly(rings, x, z)) return true;
   return false;
+}
+
+function isInsideOuterRingOnly(rings: readonly Polyline[], x: number, z: number): boolean {
+  if (rings.length === 0 || !pointInPolygon(rings[0], x, z)) return false;
+  for (let hole = 1; hole < rings.length; hole++) if (pointInPolygon(rings[hole], x, z)) return false;
+  return true;
 }
 
 /**

@@ -21,7 +21,7 @@ export type FreshnessOptions = {
 
 type DataFreshness = { age: number; source: string | undefined; fresh: boolean };
 
-/** Converts Unix seconds or a text to Unix milliseconds. NaN if there is no valid time. */
+/** Converts a time to Unix milliseconds. Accepts Unix seconds, Unix milliseconds or a text. NaN if it is invalid. */
 export function toEpochMs(value: string | number | null | undefined): number {
   if (typeof value === 'number') return value < 1e12 ? value * 1000 : value;
   return parseTaipeiTime(value) * 1000;

@@ -2,7 +2,7 @@ import { taipeiDate } from '../core/taipei-time';
 import { escapeHtml } from '../core/text';
 import { airlineBrandFor, tailBadgeMarkup } from './airline-brands';
 import { flightCodeKey, flightKind, KNOWN_CODESHARE, parseDisplayedCodes } from './flight-codes';
-import { belongsToToday, expectedTimeMs, groupNearestByCode } from './flight-day';
+import { belongsToToday, expectedTimeMs, groupByCodeOnNearestDate } from './flight-day';
 import {
   canonicalFlightCode,
   type OfficialDisplayRow,
@@ -66,7 +66,7 @@ function rowsByCode(board: Board, nowSeconds: number): Map<string, ScheduleRow[]
   const today = taipeiDate(now);
   const isTodaysFlight = (row: ScheduleRow) => row.date === today || belongsToToday(withServiceTimes(row), now);
   const todaysRows = flights.filter((row) => row.code && isTodaysFlight(row));
-  const rows = groupNearestByCode(todaysRows, now, ({ code }) => flightCodeKey(code!), withServiceTimes);
+  const rows = groupByCodeOnNearestDate(todaysRows, now, ({ code }) => flightCodeKey(code!), withServiceTimes);
   rowIndexes.set(flights, { minute, rows });
   return rows;
 }

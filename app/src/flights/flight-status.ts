@@ -125,17 +125,17 @@ function updatePill(pill: Element, now: number): void {
     if (label && label.textContent !== text) label.textContent = text;
   };
 
-  if (!(now < Number(readAttribute('until')))) {
+  const isEstimateValid = now < Number(readAttribute('until'));
+  if (!isEstimateValid) {
     for (const name of [...ESTIMATE_ATTRIBUTES, 'title']) pill.removeAttribute(name);
     pill.setAttribute('data-flight-status', 'completed');
     showPhase('departed', '已起飛');
     return;
   }
   const isEstimateShown = now >= Number(readAttribute('ready-at'));
-  showPhase(
-    isEstimateShown && now >= Number(readAttribute('at')) ? 'estimated-arrival' : 'departed',
-    isEstimateShown ? readAttribute('label')! : '已起飛',
-  );
+  const hasEstimatePassed = isEstimateShown && now >= Number(readAttribute('at'));
+  const estimateText = readAttribute('label')!;
+  showPhase(hasEstimatePassed ? 'estimated-arrival' : 'departed', isEstimateShown ? estimateText : '已起飛');
 }
 
 let isTicking = false;

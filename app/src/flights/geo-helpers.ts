@@ -29,7 +29,7 @@ export const isValidCoordinate = (point: Partial<GeoPoint> | null | undefined): 
 export const isRouteEndpoint = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
   isValidCoordinate(point) && isInTaiwan(point);
 
-/** The distance of two near points in Taiwan, where a degree of longitude has about 100 km. For checks of limits. */
+/** A quick estimate of the distance between two near points in Taiwan, where a degree of longitude is about 100 km. */
 export const roughDistanceMeters = (a: GeoPoint, b: GeoPoint): number =>
   Math.hypot((a.latitude - b.latitude) * 111_320, (a.longitude - b.longitude) * 100_000);
 

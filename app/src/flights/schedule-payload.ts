@@ -313,16 +313,16 @@ export function nextFlights(
 ): ScheduleRow[] {
   const nearby = rows
     .filter((row) => flightKind(row) === kind)
-    .map((row) => ({ row, untilMs: msUntil(row) }))
-    .map((entry) => ({ ...entry, isStillExpected: isOverdue(entry.row, entry.untilMs) }))
-    .filter(({ row, untilMs, isStillExpected }) => {
+    .map((row) => ({ row, msUntilFlight: msUntil(row) }))
+    .map((entry) => ({ ...entry, isStillExpected: isOverdue(entry.row, entry.msUntilFlight) }))
+    .filter(({ row, msUntilFlight, isStillExpected }) => {
       const shownForMs = row.completed ? NEXT_FLIGHTS.completedForMs : NEXT_FLIGHTS.othersForMs;
-      return isStillExpected || (untilMs >= -shownForMs && untilMs <= maxAheadMs);
+      return isStillExpected || (msUntilFlight >= -shownForMs && msUntilFlight <= maxAheadMs);
     })
-    .sort((a, b) => a.untilMs - b.untilMs);
+    .sort((a, b) => a.msUntilFlight - b.msUntilFlight);
   // A flight that is a few minutes late counts as upcoming, because it may still be boarding.
-  const isUpcoming = ({ untilMs, isStillExpected }: (typeof nearby)[number]) =>
-    untilMs >= 0 || (isStillExpected && untilMs >= -NEXT_FLIGHTS.othersForMs);
+  const isUpcoming = ({ msUntilFlight, isStillExpected }: (typeof nearby)[number]) =>
+    msUntilFlight >= 0 || (isStillExpected && msUntilFlight >= -NEXT_FLIGHTS.othersForMs);
   // At busy hours, flights of the past half hour would fill the list, so they are the first to be left out.
   const upcoming = nearby.filter(isUpcoming);
   const past = nearby
@@ -412,8 +412,8 @@ export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
 type BoardRow = ScheduleRow | OfficialDisplayRow;
 
 /**
- * Returns the rows of one direction in the order of the board. `clockOnly` is for boards with times of day but without
- * dates. Except for Taichung's official board, those rows come from the payload, and `rows` is ignored.
+ * Returns the departures or the arrivals among `rows`, in the order of the board. If a board has times of day but no
+ * dates (`clockOnly`), all of its rows are used instead of `rows`. Taichung's official board is an exception.
  */
 export function boardRows(
   payload: SchedulePayload | undefined,

@@ -129,7 +129,7 @@ const readRowFields = recordOf<Partial<OfficialDisplayRow>>({
  * Songshan's board has an "actual" time hours in advance. Until the flight has departed or landed, that is the
  * estimated time.
  */
-function moveFutureActualTime<Row extends ScheduleRow>(row: Row): Row {
+function treatPrematureActualTimeAsEstimate<Row extends ScheduleRow>(row: Row): Row {
   const { actual, ...rest } = row;
   if (!actual || row.completed) return row;
   const isInFuture = parseTaipeiTime(actual) * 1000 > pageNow() + CLOCK_TOLERANCE_MS;
@@ -139,7 +139,7 @@ function moveFutureActualTime<Row extends ScheduleRow>(row: Row): Row {
 
 export const readScheduleRow: Reader<ScheduleRow> = (value) => {
   const row = readRowFields(value);
-  return row && moveFutureActualTime(fillInDisplayFields(row as ScheduleRow));
+  return row && treatPrematureActualTimeAsEstimate(fillInDisplayFields(row as ScheduleRow));
 };
 
 /**
@@ -149,7 +149,7 @@ export const readScheduleRow: Reader<ScheduleRow> = (value) => {
 export const readOfficialDisplayRow: Reader<OfficialDisplayRow> = (value) => {
   const row = readRowFields(value);
   return row?.flight_display && row.direction
-    ? moveFutureActualTime(fillInDisplayFields(row as OfficialDisplayRow))
+    ? treatPrematureActualTimeAsEstimate(fillInDisplayFields(row as OfficialDisplayRow))
     : undefined;
 };
 
