@@ -92,10 +92,11 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   }
 
   /**
-   * Merges the account's settings from a response into a member's entry. The device's choices win if they were changed
-   * since, or if the response is older than the version that the device knows. After an upload, `knownVersion` is the
-   * version that the device knew when it sent the settings. If it still knows that version, a lower one in the response
-   * means that the account was reset.
+   * Merges the account's settings from a response into a member's entry. Keeps the device's choices if the response is
+   * outdated, or if only the device has changes that the account lacks.
+   *
+   * After an upload, `knownVersion` is the version that the device knew when it sent the settings. A lower version in the
+   * response then means that the account was reset, not that the response is outdated.
    */
   function mergeEntry(owner: string, settings: MemberSettings, version: number, knownVersion?: number): Entry {
     const deviceEntry = readEntry(owner);
@@ -115,7 +116,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       mode: deviceEntry.mode ?? accountChoices.mode,
       sounds: { ...accountChoices.sounds, ...deviceEntry.sounds },
     };
-    // Whether the account can no longer receive an upload with different choices
+    // False while an earlier upload with other choices may still reach the account.
     const areUploadsSettled = isOutdated ? !deviceEntry.dirty : uploadedTexts.every((sent) => sent === accountText);
     const dirty = !hasAccountViews || !areUploadsSettled || serializeChoices(merged) !== accountText;
     return { ...merged, owner, version: isOutdated ? deviceEntry.version : version, dirty };

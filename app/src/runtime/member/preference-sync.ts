@@ -101,10 +101,12 @@ export function startMemberPreferenceSync({
   }
 
   /** Marks the latest change again if another window has overwritten the entry at the same moment. */
-  function restoreLostMark(): void {
+  function markLostChangeAgain(): void {
+    const change = lastChange;
     const entry = cache.readEntry(cache.owner);
-    if (lastChange && entry && lastChange.owner === entry.owner) {
-      if (serializeChoices({ ...entry, ...lastChange.read() }) !== serializeChoices(entry)) markChange(lastChange.read);
+    if (change && entry && change.owner === entry.owner) {
+      const isInEntry = serializeChoices({ ...entry, ...change.read() }) === serializeChoices(entry);
+      if (!isInEntry) markChange(change.read);
     }
     lastChange = undefined;
   }
@@ -132,7 +134,7 @@ export function startMemberPreferenceSync({
     clearTimeout(timer);
     timer = setTimeout(() => {
       timer = undefined;
-      restoreLostMark();
+      markLostChangeAgain();
       void upload();
     }, delayMs);
   }

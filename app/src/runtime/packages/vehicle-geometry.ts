@@ -40,12 +40,13 @@ export function* unpackStoredSurfaces(key: string): Generator<void, [name: strin
   if (currentRuntime()?.native !== true || !globalThis.airportVehicleGeometry) return [];
   const bundle = findBundle(key, globalThis.airportVehicleGeometry);
   const { models, geometries, surfaces = {} } = bundle.index;
-  const surfaceIndexes = Object.hasOwn(surfaces, key) ? Object.entries(surfaces[key]!) : [];
-  const ids = surfaceIndexes.map(([, index]) => models[key]?.[index] ?? '');
-  if (!ids.every((id) => Object.hasOwn(geometries, id))) return [];
+  const meshIndexes = Object.hasOwn(surfaces, key) ? Object.entries(surfaces[key]!) : [];
+  const storedSurfaces = meshIndexes.map(([name, index]) => ({ name, geometryId: models[key]?.[index] ?? '' }));
+  const areAllStored = storedSurfaces.every(({ geometryId }) => Object.hasOwn(geometries, geometryId));
+  if (!areAllStored) return [];
   const surfaceGeometries: [string, BufferGeometry][] = [];
-  for (const [i, [name]] of surfaceIndexes.entries()) {
-    surfaceGeometries.push([name, getStoredGeometry(ids[i]!, bundle)]);
+  for (const { name, geometryId } of storedSurfaces) {
+    surfaceGeometries.push([name, getStoredGeometry(geometryId, bundle)]);
     yield;
   }
   return surfaceGeometries;

@@ -14,10 +14,11 @@ export const frameSteadyMs = (): number => performance.now() - simulatedAgeMs;
 const noDelay = () => 0;
 
 /**
- * Simulates the time since the last frame. A slow page does it in several steps, and `frameNowS` and `frameSteadyMs`
- * return the moment of each step. So everything moves as on a fast page, and is only drawn less often. `frameAgeMs`
- * returns how long ago the moment of the frame was, because a frame that had to wait for a long task shows the time
- * before that task.
+ * Simulates the time since the last frame, in several steps if it was long. Everything then moves as on a fast page, and
+ * is only drawn less often. During each step, `frameNowS` and `frameSteadyMs` return the moment of that step.
+ *
+ * `frameAgeMs` returns the age of the moment that the frame shows. It is not zero if the frame had to wait for a long
+ * task.
  */
 export function advanceInSteps(elapsedS: number, move: (dt: number) => void, frameAgeMs = noDelay): void {
   const steps = Math.max(1, Math.ceil(elapsedS / MAX_STEP_S - 0.001));

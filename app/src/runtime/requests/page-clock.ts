@@ -23,10 +23,12 @@ export function createPageClock(deviceNow = frameNowS): PageClock {
     nowS: () => deviceNow() + offset,
     syncTo(serverTime, waitedS = 0) {
       if (!(serverTime > deviceNow() - DECADE_S && serverTime < CENTURY_END_S)) return;
-      const serverOffset = serverTime - deviceNow();
       // The server may have read its clock at any moment between request and response.
-      if (serverOffset > offset + MIN_DIFFERENCE_S || serverOffset + waitedS < offset - MIN_DIFFERENCE_S)
-        offset = serverOffset;
+      const minOffset = serverTime - deviceNow();
+      const maxOffset = minOffset + waitedS;
+      const isTooLow = offset < minOffset - MIN_DIFFERENCE_S;
+      const isTooHigh = offset > maxOffset + MIN_DIFFERENCE_S;
+      if (isTooLow || isTooHigh) offset = minOffset;
     },
   };
 }

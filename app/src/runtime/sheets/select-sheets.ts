@@ -320,31 +320,41 @@ export function bindSelectSheets({
     sheets.delete(wrapper);
   }
 
-  function onMutations(records: MutationRecord[]): void {
-    if (records.some(({ removedNodes }) => removedNodes.length > 0)) {
-      for (const sheet of [...sheets.values()]) {
-        if (!sheet.select.isConnected || sheet.select.parentElement !== sheet.wrapper) restoreSelect(sheet);
-      }
+  /** Undoes the replacement of selects that other code has removed or moved. */
+  function restoreMovedSelects(): void {
+    for (const sheet of [...sheets.values()]) {
+      if (!sheet.select.isConnected || sheet.select.parentElement !== sheet.wrapper) restoreSelect(sheet);
     }
-    const changed = new Set<HTMLSelectElement>();
-    for (const { target, addedNodes, attributeName } of records) {
-      for (const node of addedNodes) for (const select of selectsIn(node)) enhanceSelect(select);
+  }
+
+  function findChangedSelects(records: readonly MutationRecord[]): Set<HTMLSelectElement> {
+    const changedSelects = new Set<HTMLSelectElement>();
+    for (const { target, attributeName } of records) {
       const element = target instanceof Element ? target : target.parentElement;
       const closestSelect = element?.closest('select');
-      if (closestSelect) changed.add(closestSelect);
+      if (closestSelect) changedSelects.add(closestSelect);
       else if (element && attributeName && INHERITED_ATTRIBUTES.includes(attributeName)) {
-        for (const select of element.getElementsByTagName('select')) changed.add(select);
+        for (const select of element.getElementsByTagName('select')) changedSelects.add(select);
       }
     }
-    for (const select of changed) {
-      const sheet = sheets.get(select.parentElement);
-      if (!sheet) enhanceSelect(select);
-      else if (!isSingleChoice(select)) restoreSelect(sheet);
-      else {
-        watchOptionSelection(sheet);
-        refreshSheet(sheet);
-      }
+    return changedSelects;
+  }
+
+  function updateSelect(select: HTMLSelectElement): void {
+    const sheet = sheets.get(select.parentElement);
+    if (!sheet) enhanceSelect(select);
+    else if (!isSingleChoice(select)) restoreSelect(sheet);
+    else {
+      watchOptionSelection(sheet);
+      refreshSheet(sheet);
     }
+  }
+
+  function onMutations(records: readonly MutationRecord[]): void {
+    if (records.some(({ removedNodes }) => removedNodes.length > 0)) restoreMovedSelects();
+    for (const { addedNodes } of records)
+      for (const node of addedNodes) for (const select of selectsIn(node)) enhanceSelect(select);
+    for (const select of findChangedSelects(records)) updateSelect(select);
   }
 
   function refitSheet(): void {
