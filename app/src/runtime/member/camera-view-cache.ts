@@ -103,23 +103,25 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     const accountChoices = normalizeChoices(settings);
     const hasAccountViews = isRecord(settings['views']);
     if (!hasAccountViews) accountChoices.views = (deviceEntry ?? readEntry(undefined))?.views ?? {};
-    if (!deviceEntry) return { ...accountChoices, owner, version, dirty: !hasAccountViews };
+    const accountEntry = { ...accountChoices, owner, version, dirty: !hasAccountViews };
+    if (!deviceEntry) return accountEntry;
 
     const isOutdated = version < deviceEntry.version && knownVersion !== deviceEntry.version;
     const uploadedTexts = sentChoices.since(owner, deviceEntry.version);
     const accountText = serializeChoices(settings);
     const isAccountUnchanged = version === deviceEntry.version || uploadedTexts.includes(accountText);
     const keepsDeviceChoices = isOutdated || (deviceEntry.dirty && isAccountUnchanged);
-    if (!keepsDeviceChoices) return { ...accountChoices, owner, version, dirty: !hasAccountViews };
-    const merged = {
+    if (!keepsDeviceChoices) return accountEntry;
+
+    const mergedChoices = {
       views: deviceEntry.views,
       mode: deviceEntry.mode ?? accountChoices.mode,
       sounds: { ...accountChoices.sounds, ...deviceEntry.sounds },
     };
     // False while an earlier upload with other choices may still reach the account.
     const areUploadsSettled = isOutdated ? !deviceEntry.dirty : uploadedTexts.every((sent) => sent === accountText);
-    const dirty = !hasAccountViews || !areUploadsSettled || serializeChoices(merged) !== accountText;
-    return { ...merged, owner, version: isOutdated ? deviceEntry.version : version, dirty };
+    const isSameAsAccount = hasAccountViews && areUploadsSettled && serializeChoices(mergedChoices) === accountText;
+    return { ...mergedChoices, owner, version: isOutdated ? deviceEntry.version : version, dirty: !isSameAsAccount };
   }
 
   const versionOf = (owner: string | undefined): number => readEntry(owner)?.version ?? 0;
@@ -158,7 +160,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
         nextOwner === undefined
           ? { ...parseOwnership(undefined), views: readEntry(undefined)?.views ?? {} }
           : mergeEntry(nextOwner, settings, version);
-      writeAll([entryRecord(readEntry(previousOwner)!)]); // If the storage was full, this entry is still missing.
+      // Stores the previous owner's entry again, because it is missing if the storage was full before.
+      writeAll([entryRecord(readEntry(previousOwner)!)]);
       storeEntry(entry, true);
       return entry.dirty;
     },

@@ -71,12 +71,14 @@ export function startMemberPreferenceSync({
 
   /** Marks the user's changes. Values from the account or another window are already in the owner's entry. */
   function onChoiceChange(): void {
-    const before = flattenChoices(lastChoices);
+    const previousChoices = flattenChoices(lastChoices);
     lastChoices = currentChoices();
-    const changes = Object.entries(flattenChoices(lastChoices)).filter(([key, value]) => value !== before[key]);
-    if (!changes.length || !cache.owner) return;
+    const choices = Object.entries(flattenChoices(lastChoices));
+    const changedChoices = choices.filter(([key, value]) => value !== previousChoices[key]);
+    if (!changedChoices.length || !cache.owner) return;
     const storedChoices = flattenChoices(cache.readEntry(cache.owner)!);
-    if (changes.every(([key, value]) => value === storedChoices[key])) return;
+    const areStored = changedChoices.every(([key, value]) => value === storedChoices[key]);
+    if (areStored) return;
     requestUpload();
     markChange(currentChoices);
   }
