@@ -108,7 +108,7 @@ export function bindJourneyActions({
     event: openEvent,
   };
 
-  const enableNotifications = () => sync.run(async (apply) => apply(await journeys.enableNotifications()));
+  const enableNotifications = () => sync.run(async (applyAnswer) => applyAnswer(await journeys.enableNotifications()));
 
   function openSetting(setting: JourneySetting): void {
     const openFlight = flight.current()?.flight;

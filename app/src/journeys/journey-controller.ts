@@ -182,7 +182,7 @@ export function createJourneyController(
   listenToDocument('airport-app-schedule', (event) => {
     const payload = (event as CustomEvent).detail;
     flight.updateFromSchedule(payload);
-    if (sync.ready) void sync.runQuietly(async (apply) => apply(await journeys.ingest({ payload })));
+    if (sync.ready) void sync.runQuietly(async (applyAnswer) => applyAnswer(await journeys.ingest({ payload })));
     else detailPage.render();
   });
   listenToDocument('airport-home-page-change', () => {

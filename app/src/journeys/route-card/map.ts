@@ -34,11 +34,12 @@ let projectedLand: { land: WorldLand; meridian: number; markup: string } | undef
 function landMarkup(land: WorldLand, meridian: number): string {
   if (projectedLand?.land === land && projectedLand.meridian === meridian) return projectedLand.markup;
   const rings = land.polygons.map((ring) => {
-    let east = wrapLongitude(ring[0][0] - meridian);
+    let eastDeg = wrapLongitude(ring[0][0] - meridian);
     const points = ring.map(([lon, lat]) => {
       // Continues coasts beyond the edge of the map instead of jumping to the other side.
-      east += wrapLongitude(lon - meridian - east);
-      return { x: east * UNITS_PER_DEGREE, y: -lat * UNITS_PER_DEGREE };
+      const eastwardStepDeg = wrapLongitude(lon - meridian - eastDeg);
+      eastDeg += eastwardStepDeg;
+      return { x: eastDeg * UNITS_PER_DEGREE, y: -lat * UNITS_PER_DEGREE };
     });
     return `${linePath(points)}Z`;
   });

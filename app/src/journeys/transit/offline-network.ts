@@ -116,10 +116,14 @@ function createSegment(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment
   const span = findSpan(pattern, leg, isSameStation);
   if (!span) return null;
   const ids = pattern.stations.slice(span.start, span.end + 1);
-  const edges = pattern.edges
-    .slice(span.start, span.end)
-    .flatMap((edge) => (edge && edge[0] > 0 && edge[1] >= 0 ? [{ run: edge[0], dwell: edge[1], basis: edge[2] }] : []));
-  if (edges.length !== ids.length - 1) return null;
+  const edges: NetworkSegment['edges'] = [];
+  for (const edge of pattern.edges.slice(span.start, span.end)) {
+    if (!edge) return null;
+    const [run, dwell, basis] = edge;
+    if (run > 0 && dwell >= 0) edges.push({ run, dwell, basis });
+  }
+  const hasAllTimes = edges.length === ids.length - 1;
+  if (!hasAllTimes) return null;
   const publishedS = edges.reduce((sum, { run, dwell }) => sum + run + dwell, 0);
   const plannedS = leg.travel_seconds ?? leg.duration_seconds ?? publishedS;
   return {

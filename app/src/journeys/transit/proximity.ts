@@ -5,7 +5,8 @@ import { flatOffset, isWgs84Coordinate, nearestToOriginOnSegment, sortByDistance
 import type { PositionFix } from '../../runtime/location/device-location';
 import type { AirportAreas } from './responses';
 
-// If two candidates differ by less than this, or by less than the accuracy, neither is chosen.
+// If two stations or terminals are about equally near, neither is chosen. Their distances must differ by more than this
+// and more than the accuracy of the position.
 const MIN_DIFFERENCE_M = 30;
 const MAX_EXTRA_DISTANCE_M = 100;
 const TERMINAL_MARGIN_M = 15;
@@ -82,19 +83,19 @@ export function detectAirportPresence(
   if (!isFixUsableIgnoringAuthorization(fix, now)) return null;
   const airports = validEntries(areas.airports);
 
-  const terminals = airports
+  const terminalsAroundUser = airports
     .filter(({ airport }) => AIRPORT_CODES.some((code) => code === airport))
     .flatMap(({ airport, terminals }) =>
       validEntries(terminals)
         .filter(({ polygon }) => isWellInside(polygon, fix))
         .map(({ id }): AirportPresence => ({ airport, terminal: id, confidence: 'terminal' })),
     );
-  const [first] = terminals;
-  if (first && terminals.length === 1) return first;
-  if (first)
-    return terminals.every(({ airport }) => airport === first.airport)
-      ? { airport: first.airport, terminal: '', confidence: 'airport' }
-      : null;
+  const [first] = terminalsAroundUser;
+  if (first && terminalsAroundUser.length === 1) return first;
+  if (first) {
+    const areAtSameAirport = terminalsAroundUser.every(({ airport }) => airport === first.airport);
+    return areAtSameAirport ? { airport: first.airport, terminal: '', confidence: 'airport' } : null;
+  }
 
   const points = airports.flatMap(({ airport, reference_points }) =>
     validEntries(reference_points)
