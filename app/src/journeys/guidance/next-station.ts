@@ -38,6 +38,28 @@ type TrainPosition = { key: string; at: number; stopIndex: number; shareToNextSt
 
 const AT_FIRST_STOP = { stopIndex: 0, shareToNextStop: 0 };
 
+/** Finds the two neighbouring stops between which a point lies with the smallest detour. */
+function locateBetweenStops(
+  stops: readonly GeoPoint[],
+  point: GeoPoint,
+  last: TrainPosition,
+): Pick<TrainPosition, 'stopIndex' | 'shareToNextStop'> {
+  const distances = stops.map((stop) => haversineMeters(stop, point));
+  let { stopIndex, shareToNextStop } = last;
+  let minPenalty = Number.POSITIVE_INFINITY;
+  for (let index = 0; index < stops.length - 1; index += 1) {
+    const [toPreviousStop, toNextStop] = [distances[index]!, distances[index + 1]!];
+    const detour = (toPreviousStop + toNextStop) / haversineMeters(stops[index]!, stops[index + 1]!);
+    // Near a stop, the sections before and after it fit equally well. The train has more probably continued.
+    const penalty = index < last.stopIndex ? detour * (1 + MIN_TURN_BACK) : detour;
+    if (penalty >= minPenalty) continue;
+    minPenalty = penalty;
+    stopIndex = index;
+    shareToNextStop = toPreviousStop / (toPreviousStop + toNextStop);
+  }
+  return { stopIndex, shareToNextStop };
+}
+
 type Leg = NetworkLeg | null | undefined;
 
 const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
@@ -165,28 +187,18 @@ export function createNextStationEstimator() {
   function followPosition(leg: Leg, fix: PositionFix, now = pageNow()): void {
     const segment = currentSegment(leg, now);
     if (!segment || !lastPosition || !isGuidanceFix(fix, now)) return;
-    const { stops } = segment;
-    const distances = stops.map((stop) => haversineMeters(stop, fix.coords));
-    let { stopIndex, shareToNextStop, isReturning = false } = lastPosition;
-    let minPenalty = Number.POSITIVE_INFINITY;
-    for (let segmentIndex = 0; segmentIndex < stops.length - 1; segmentIndex += 1) {
-      const [toPreviousStop, toNextStop] = [distances[segmentIndex]!, distances[segmentIndex + 1]!];
-      const detour = (toPreviousStop + toNextStop) / haversineMeters(stops[segmentIndex]!, stops[segmentIndex + 1]!);
-      // Near a station two segments fit equally well. The train has more probably continued.
-      const penalty = segmentIndex < lastPosition.stopIndex ? detour * (1 + MIN_TURN_BACK) : detour;
-      if (penalty >= minPenalty) continue;
-      minPenalty = penalty;
-      stopIndex = segmentIndex;
-      shareToNextStop = toPreviousStop / (toPreviousStop + toNextStop);
-    }
-    const position = stopIndex + shareToNextStop;
-    farthest ??= position;
-    const hasTurnedBack = isReturning ? position > farthest + MIN_TURN_BACK : position < farthest - MIN_TURN_BACK;
-    if (hasTurnedBack) {
-      isReturning = !isReturning;
-      farthest = position;
-    } else farthest = isReturning ? Math.min(farthest, position) : Math.max(farthest, position);
+    const { stopIndex, shareToNextStop } = locateBetweenStops(segment.stops, fix.coords, lastPosition);
+    const isReturning = updateDirection(stopIndex + shareToNextStop, lastPosition.isReturning === true);
     lastPosition = { key: segment.key, at: fix.timestamp, stopIndex, shareToNextStop, isReturning };
+  }
+
+  /** Returns whether the train now travels back. `position` is in stops, such as 2.5 between the third and the fourth. */
+  function updateDirection(position: number, wasReturning: boolean): boolean {
+    farthest ??= position;
+    const hasTurnedBack = wasReturning ? position > farthest + MIN_TURN_BACK : position < farthest - MIN_TURN_BACK;
+    if (hasTurnedBack) farthest = position;
+    else farthest = wasReturning ? Math.min(farthest, position) : Math.max(farthest, position);
+    return hasTurnedBack ? !wasReturning : wasReturning;
   }
 
   /** Returns when the train will be at the stop before the one where the passenger gets off. */

@@ -17,7 +17,7 @@ export type TripsContent = {
   airports: AppConfig['airports'];
   state: JourneyState;
   filter: TripFilter;
-  /** Whether the signed-in member owns the trips shown. */
+  /** Whether the guest's trips can be added, because the shown trips are the signed-in member's. */
   canMerge: boolean;
   now: number;
 };

@@ -30,8 +30,11 @@ const railLineNames = (ride: ServiceFields): string | undefined =>
 /** The name of the train or line for travellers: 直達車, 板南線. Internal codes such as "A-4" are not shown. */
 export function railServiceLabel(ride: ServiceFields): string {
   if (hasServiceName(ride)) return SERVICE_NAMES[ride.service_type!]!;
-  const raw = lineCode(ride);
-  return railLineNames(ride) ?? (raw && !/^[A-Z]+-\d+$/.test(raw) ? raw : '捷運');
+  const lineName = railLineNames(ride);
+  if (lineName) return lineName;
+  const code = lineCode(ride);
+  const isInternalCode = /^[A-Z]+-\d+$/.test(code);
+  return code && !isInternalCode ? code : '捷運';
 }
 
 /** The CSS classes that colour the label of a line. */
