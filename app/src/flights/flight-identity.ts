@@ -127,11 +127,12 @@ function addScheduledIdentity(
   const [observedOperator, scheduledOperator] = [observation.operator_iata, service?.operator_iata];
   const isOtherAirline = observedOperator && scheduledOperator && observedOperator !== scheduledOperator;
   const matchedService = isOtherAirline ? undefined : service;
-  const serviceWithOperator = matchedService?.operating_code ? matchedService : undefined;
+  const operatingCode = matchedService?.operating_code;
+  const operatingAirline = operatingCode ? matchedService?.airline : undefined;
 
   observation.matchedService = matchedService;
-  observation.code = observation.flight_code = serviceWithOperator?.operating_code ?? matchedRow.code;
-  observation.airline = serviceWithOperator?.airline || matchedRow.airline || observation.airline;
+  observation.code = observation.flight_code = operatingCode || matchedRow.code;
+  observation.airline = operatingAirline || matchedRow.airline || observation.airline;
   observation.codeshares = matchedService?.codeshares ?? [];
   observation.identity_status = 'official_match';
 }

@@ -184,7 +184,9 @@ const readPayloadFields = recordOf<SchedulePayload>({
 function readBoard(value: unknown): SchedulePayload | undefined {
   const board = readPayloadFields(value);
   const { rows, service_date: date } = board ?? {};
-  return board && rows && date ? { ...board, rows: rows.map((row) => (row.date ? row : { ...row, date })) } : board;
+  if (!board || !rows || !date) return board;
+  const datedRows = rows.map((row) => (row.date ? row : { ...row, date }));
+  return { ...board, rows: datedRows };
 }
 
 /** Cache of the boards by response, because two callers read each response, and reading Taoyuan's takes 6 ms. */

@@ -26,7 +26,7 @@ export type FlightMatch = {
   payload: SchedulePayload;
   state: ScheduleFreshness;
   clockOnly: boolean;
-  /** HH:MM, after the date unless that is today. Empty if unknown. */
+  /** HH:MM, with the date before it unless that is today. Empty if unknown. */
   time: string;
   /** The same time as epoch ms, to sort the list by. Infinity if unknown. */
   at: number;
