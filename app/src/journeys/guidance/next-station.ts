@@ -192,7 +192,7 @@ export function createNextStationEstimator() {
     lastPosition = { key: segment.key, at: fix.timestamp, stopIndex, shareToNextStop, isReturning };
   }
 
-  /** Returns whether the train now travels back. `position` is in stops, such as 2.5 between the third and the fourth. */
+  /** Returns whether the train now travels back. `position` counts stops: 2.5 is between the third and the fourth. */
   function updateDirection(position: number, wasReturning: boolean): boolean {
     farthest ??= position;
     const hasTurnedBack = wasReturning ? position > farthest + MIN_TURN_BACK : position < farthest - MIN_TURN_BACK;

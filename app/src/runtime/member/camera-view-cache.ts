@@ -95,8 +95,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
    * Merges the account's settings from a response into a member's entry. Keeps the device's choices if the response is
    * outdated, or if only the device has changes that the account lacks.
    *
-   * After an upload, `knownVersion` is the version that the device knew when it sent the settings. A lower version in the
-   * response then means that the account was reset, not that the response is outdated.
+   * After an upload, `knownVersion` is the version that the device knew when it sent the settings. A lower version in
+   * the response then means that the account was reset, not that the response is outdated.
    */
   function mergeEntry(owner: string, settings: MemberSettings, version: number, knownVersion?: number): Entry {
     const deviceEntry = readEntry(owner);

@@ -14,8 +14,8 @@ export const frameSteadyMs = (): number => performance.now() - simulatedAgeMs;
 const noDelay = () => 0;
 
 /**
- * Simulates the time since the last frame, in several steps if it was long. Everything then moves as on a fast page, and
- * is only drawn less often. During each step, `frameNowS` and `frameSteadyMs` return the moment of that step.
+ * Simulates the time since the last frame, in several steps if it was long. Everything then moves as on a fast page,
+ * and is only drawn less often. During each step, `frameNowS` and `frameSteadyMs` return the moment of that step.
  *
  * `frameAgeMs` returns the age of the moment that the frame shows. It is not zero if the frame had to wait for a long
  * task.
