@@ -43,7 +43,7 @@ export type AircraftModel = {
   key: IllustrationKey | null;
   /** Whether the text names only a family of aircraft, and no variant. */
   generic: boolean;
-  /** Whether the picture shows a similar variant. */
+  /** Whether the picture shows a similar variant instead of this one. */
   representative?: boolean;
 };
 
@@ -75,7 +75,8 @@ function buildRegistry(): ReadonlyMap<string, AircraftModel> {
   const registry = new Map<string, AircraftModel>();
   const register = (text: string, model: AircraftModel) => {
     registry.set(text, model);
-    if (/^7\d\d/.test(text)) registry.set(`B${text}`, model);
+    const isBoeing = /^7\d\d/.test(text);
+    if (isBoeing) registry.set(`B${text}`, model); // Some sources write a B before the number.
   };
   for (const { code, key, texts, related } of modelTexts) {
     const model = { code, key, generic: related === true, ...(related && { representative: true }) };
@@ -91,16 +92,16 @@ const findModel = (text: string): AircraftModel | undefined => aircraftModelRegi
 
 const CODES_777: Record<string, string> = { '3ER': 'B77W', '3': 'B773', '2LR': 'B77L', '2ER': 'B772', '2': 'B772' };
 
-const freighter767 = (key: IllustrationKey, representative?: boolean): AircraftModel => ({
+const freighter767 = (key: IllustrationKey, options: { representative?: true } = {}): AircraftModel => ({
   code: 'B763',
   key,
   generic: false,
-  ...(representative && { representative }),
+  ...options,
 });
 const FREIGHTER_767: Record<string, AircraftModel> = {
   F: freighter767('767-300F'),
-  ERF: freighter767('767-300F', true),
-  SF: freighter767('767-300F', true),
+  ERF: freighter767('767-300F', { representative: true }),
+  SF: freighter767('767-300F', { representative: true }),
   BCF: freighter767('767-300BCF'),
   BDSF: freighter767('767-300BDSF'),
 };
@@ -142,24 +143,33 @@ const modelSeriesOf = (code: string): string => modelSeries[code] ?? code;
 
 const asFreighter = (model: AircraftModel): AircraftModel => {
   const freighter = freighters[model.code];
-  return freighter && (model.generic || !model.key) ? { code: model.code, generic: false, ...freighter } : model;
+  const hasExactPicture = model.key && !model.generic;
+  return freighter && !hasExactPicture ? { code: model.code, generic: false, ...freighter } : model;
 };
 
-const singleValue = <Value>(values: readonly Value[]): Value | undefined =>
+/** Returns the value that all items have, or undefined if they differ. */
+const commonValue = <Value>(values: readonly Value[]): Value | undefined =>
   new Set(values).size === 1 ? values[0] : undefined;
+
+/** Leaves out the models that name only a family, if another model names the exact variant. */
+function preferExactVariants(models: readonly AircraftModel[]): AircraftModel[] {
+  const exactModels = models.filter((model) => !model.generic);
+  const exactSeries = new Set(exactModels.map((model) => modelSeriesOf(model.code)));
+  return models.filter((model) => !model.generic || !exactSeries.has(modelSeriesOf(model.code)));
+}
 
 function chooseModel(record: AircraftRecord): Pick<AircraftModel, 'key' | 'representative'> | undefined {
   const texts = [record.model, record.source_model, record.aircraft_model];
-  const resolvedModels = texts.map(resolveAircraftModel).filter((model) => model !== null);
-  if (!resolvedModels.length && texts.every((text) => aircraftFamilyOf(text) === 'Unknown'))
-    return { key: isDomesticFlight(record) ? 'ATR-72-600' : 'A320ceo', representative: true };
+  const namedModels = texts.map(resolveAircraftModel).filter((model) => model !== null);
+  const isTypeUnknown = !namedModels.length && texts.every((text) => aircraftFamilyOf(text) === 'Unknown');
+  if (isTypeUnknown) return { key: isDomesticFlight(record) ? 'ATR-72-600' : 'A320ceo', representative: true };
 
-  const isNamedExactly = (model: AircraftModel) =>
-    resolvedModels.some((other) => !other.generic && modelSeriesOf(other.code) === modelSeriesOf(model.code));
-  const specificModels = resolvedModels.filter((model) => !model.generic || !isNamedExactly(model));
-  const models = isCargoFlight(record) ? specificModels.map(asFreighter) : specificModels;
-  const key = singleValue(models.map((model) => model.code)) && singleValue(models.flatMap((model) => model.key ?? []));
-  return key ? { key, representative: models.some((model) => model.representative) } : undefined;
+  const variants = preferExactVariants(namedModels);
+  const models = isCargoFlight(record) ? variants.map(asFreighter) : variants;
+  const commonDesignator = commonValue(models.map((model) => model.code));
+  const commonPicture = commonValue(models.flatMap((model) => model.key ?? []));
+  if (!commonDesignator || !commonPicture) return undefined;
+  return { key: commonPicture, representative: models.some((model) => model.representative) };
 }
 
 /**
@@ -175,26 +185,27 @@ export function aircraftIllustrationFor(
   return image ? { ...image, key, ...(representative && { representative }) } : null;
 }
 
-const MIN_MARGIN_PX = 16;
+/** Space around the front part, in pixels of the picture. */
+const MARGIN_PX = { minLeft: 16, above: 12, below: 8 };
 const percent = (part: number, whole: number): string => `${((part / whole) * 100).toFixed(4)}%`;
 
 /**
- * The front of the aircraft as a decoration for an element with the class `app-aircraft-card`. Empty if there is no
- * picture.
+ * Returns the front of the aircraft as a decoration for an element with the class `app-aircraft-card`, or an empty text
+ * if there is no picture.
  */
 export function aircraftArtMarkup(record: AircraftRecord | null | undefined, catalog = shippedCatalog): string {
   const image = aircraftIllustrationFor(record, catalog);
   if (!image) return '';
   const { file, width, height, nose, frontWidth, frontTop, frontHeight } = image;
-  const margin = Math.max(MIN_MARGIN_PX, Math.round(0.06 * frontWidth));
-  const windowWidth = nose + frontWidth + margin;
-  const top = Math.max(0, frontTop - 12);
-  const windowHeight = Math.min(height - top, frontHeight + frontTop - top + 8);
+  const leftMargin = Math.max(MARGIN_PX.minLeft, Math.round(0.06 * frontWidth));
+  const cropWidth = leftMargin + nose + frontWidth;
+  const cropTop = Math.max(0, frontTop - MARGIN_PX.above);
+  const cropBottom = Math.min(height, frontTop + frontHeight + MARGIN_PX.below);
   const style = [
-    `--aircraft-image-width:${percent(width, windowWidth)}`,
-    `--aircraft-image-left:${percent(margin, windowWidth)}`,
-    `--aircraft-image-y:${percent(-top, height)}`,
-    `--aircraft-front-ratio:${windowWidth}/${windowHeight}`,
+    `--aircraft-image-width:${percent(width, cropWidth)}`,
+    `--aircraft-image-left:${percent(leftMargin, cropWidth)}`,
+    `--aircraft-image-y:${percent(-cropTop, height)}`,
+    `--aircraft-front-ratio:${cropWidth}/${cropBottom - cropTop}`,
   ].join(';');
   return `<span class="app-aircraft-card-art" aria-hidden="true" style="${style}"><img src="/static/app-aircraft-backgrounds/${file}" alt="" width="${width}" height="${height}" decoding="async" loading="eager" draggable="false"></span>`;
 }

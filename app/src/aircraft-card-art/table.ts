@@ -139,7 +139,7 @@ export const modelTexts: readonly ModelTexts[] = [
   { code: 'C130', key: 'C-130H-Hercules', texts: ['C-130H', 'C-130H Hercules'] },
 ];
 
-/** Airbus variants have numbers for family, engine and customer: A320-214, A321-271NX. */
+/** Airbus names its variants by numbers: A320-214, A321-271NX. Each entry lists the numbers that share a picture. */
 export const airbusCustomerCodes: readonly {
   family: string;
   numbers: readonly number[];
@@ -169,7 +169,10 @@ export const airbusCustomerCodes: readonly {
 /** Normalized names that stand for a whole family and leave the variant open. */
 export const familyTexts: ReadonlySet<string> = new Set(['A320', 'A321', 'B744', '747400', 'B747400']);
 
-/** Families by designator. One text may name the family where another names the exact variant. */
+/**
+ * The family of each aircraft type, by ICAO designator. For the same flight, one source may name only the family and
+ * another the exact variant.
+ */
 export const modelSeries: Readonly<Record<string, string>> = {
   A320: 'A320',
   A20N: 'A320',
@@ -184,7 +187,7 @@ export const modelSeries: Readonly<Record<string, string>> = {
   B78X: 'B787',
 };
 
-/** The freighter for each designator, for cargo flights whose type leaves the variant open. */
+/** The cargo version of each aircraft type, by ICAO designator. For cargo flights whose sources name no variant. */
 export const freighters: Readonly<Record<string, { key: IllustrationKey; representative?: boolean }>> = {
   B744: { key: '747-400F' },
   B748: { key: '747-8F' },

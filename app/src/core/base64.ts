@@ -1,6 +1,4 @@
-/**
- * `Uint8Array.fromBase64` is not in every supported browser, and where it is, it is much faster than the loop below.
- */
+/** Not every supported browser has `Uint8Array.fromBase64`. Where it exists, it is much faster than the loop below. */
 type Base64Bytes = { fromBase64?(text: string): Uint8Array<ArrayBuffer> };
 
 export function decodeBase64(text: string): Uint8Array<ArrayBuffer> {

@@ -27,14 +27,17 @@ export type GeoPositionFix = {
   timestamp: number;
 };
 
-/** A fix from the phone's location service may be this old. Its age can be negative, because clocks differ a little. */
+/** Allowed age of a position from the phone's location service. It can be negative, because clocks differ a little. */
 export const FIX_AGE_MS = { min: -2000, max: 15_000 };
 
+const COMPASS_AGE_MS = { min: -2000, max: 2500 };
+const MAX_FIX_ERROR_M = 80;
+
 /**
- * Whether a fix is dated in the future: the clock was set back since then, and newer fixes would seem older than this
- * one.
+ * Whether a fix is dated in the future. That happens when the device's clock is set back, and newer fixes would then
+ * seem older than this one.
  */
-export const isFixInFuture = (timestamp: number, now: number): boolean => timestamp > now - FIX_AGE_MS.min;
+export const isFixInFuture = (timestamp: number, now: number): boolean => now - timestamp < FIX_AGE_MS.min;
 
 const EQUIRECTANGULAR = 'legacy-equirectangular-v1';
 const EAST_NORTH_UP = 'wgs84-enu-surface-v1';
@@ -46,9 +49,8 @@ const TAIWAN_BOUNDS = { south: 21.8, north: 26.45, west: 118.05, east: 122.15 };
 /** Converts coordinates to scene metres, [x, z]. Throws if the coordinates or the frame are invalid. */
 export function geoToScene(point: GeoPoint, frame: SceneGeoFrame): [number, number] {
   assertCoordinate(point.latitude, point.longitude);
-  const { latitude, longitude, bearing, kind } = readFrame(frame);
-  const [east, north] =
-    kind === EAST_NORTH_UP ? surfaceOffset(point, latitude, longitude) : flatOffset(point, latitude, longitude);
+  const { origin, bearing, projection } = readFrame(frame);
+  const [east, north] = projection === EAST_NORTH_UP ? surfaceOffset(point, origin) : flatOffset(point, origin);
   const angle = toRadians(bearing);
   const sin = Math.sin(angle);
   const cos = Math.cos(angle);
@@ -64,10 +66,7 @@ export function isInTaiwan({ latitude, longitude }: GeoPoint): boolean {
   );
 }
 
-/**
- * What the street map shows: `bounds` from south-west to north-east, latitude first, and the view of the whole of
- * Taiwan.
- */
+/** The limits of the street map, and its first view, which shows all of Taiwan. Points are [latitude, longitude]. */
 export const taiwanMapView = {
   bounds: [
     [TAIWAN_BOUNDS.south, TAIWAN_BOUNDS.west],
@@ -83,9 +82,8 @@ export const normalizeHeading = (heading: number, offset = 0): number => (((head
 export function isCompassHeadingUsable(reading: CompassReading | null | undefined, now = Date.now()): boolean {
   if (reading?.reliable !== true || reading.reference !== 'true') return false;
   const age = now - reading.timestamp;
-  return (
-    Number.isFinite(reading.heading) && reading.heading >= 0 && reading.heading < 360 && age >= -2000 && age <= 2500
-  );
+  const isRecent = age >= COMPASS_AGE_MS.min && age <= COMPASS_AGE_MS.max;
+  return isRecent && Number.isFinite(reading.heading) && reading.heading >= 0 && reading.heading < 360;
 }
 
 export function isPositionFixUsable(fix: GeoPositionFix | null | undefined, now = Date.now()): boolean {
@@ -99,7 +97,7 @@ export function isPositionFixUsable(fix: GeoPositionFix | null | undefined, now 
     Math.abs(coords.longitude) <= 180 &&
     Number.isFinite(coords.accuracy) &&
     coords.accuracy >= 0 &&
-    coords.accuracy <= 80 &&
+    coords.accuracy <= MAX_FIX_ERROR_M &&
     coords.accuracyAuthorization !== 'reduced' &&
     age >= FIX_AGE_MS.min &&
     age <= FIX_AGE_MS.max
@@ -109,14 +107,14 @@ export function isPositionFixUsable(fix: GeoPositionFix | null | undefined, now 
 function readFrame(frame: SceneGeoFrame) {
   const origin = frame.origin ?? (frame as FrameOrigin);
   const bearing = frame.bearing ?? origin.bearing;
-  const kind = frame.coordinate_frame ?? EQUIRECTANGULAR;
+  const projection = frame.coordinate_frame ?? EQUIRECTANGULAR;
   assertCoordinate(origin.lat, origin.lon);
   if (typeof bearing !== 'number' || !Number.isFinite(bearing) || Math.abs(origin.lat) >= POLAR_LIMIT_DEG) {
     throw new Error('Invalid local frame');
   }
-  const isSupported = kind === EAST_NORTH_UP || (kind === EQUIRECTANGULAR && frame.icao !== 'RCMQ');
+  const isSupported = projection === EAST_NORTH_UP || (projection === EQUIRECTANGULAR && frame.icao !== 'RCMQ');
   if (!isSupported) throw new Error('Unsupported scene projection');
-  return { latitude: origin.lat, longitude: origin.lon, bearing, kind };
+  return { origin: { latitude: origin.lat, longitude: origin.lon }, bearing, projection };
 }
 
 function assertCoordinate(latitude: number, longitude: number): void {
@@ -125,29 +123,30 @@ function assertCoordinate(latitude: number, longitude: number): void {
   if (!isValid) throw new Error('Invalid geographic coordinate');
 }
 
-function flatOffset(point: GeoPoint, latitude: number, longitude: number): [number, number] {
+/** Metres east and north of the origin, as if the earth were flat. */
+function flatOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
   return [
-    (point.longitude - longitude) * METRES_PER_DEGREE * Math.cos(toRadians(latitude)),
-    (point.latitude - latitude) * METRES_PER_DEGREE,
+    (point.longitude - origin.longitude) * METRES_PER_DEGREE * Math.cos(toRadians(origin.latitude)),
+    (point.latitude - origin.latitude) * METRES_PER_DEGREE,
   ];
 }
 
 /** Metres east and north of the origin, in the plane that touches the WGS84 ellipsoid there. */
-function surfaceOffset(point: GeoPoint, latitude: number, longitude: number): [number, number] {
-  const target = toEarthCentred(point.latitude, point.longitude);
-  const origin = toEarthCentred(latitude, longitude);
-  const dx = target[0] - origin[0];
-  const dy = target[1] - origin[1];
-  const dz = target[2] - origin[2];
-  const phi = toRadians(latitude);
-  const lambda = toRadians(longitude);
+function surfaceOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
+  const [x, y, z] = toEarthCentred(point);
+  const [originX, originY, originZ] = toEarthCentred(origin);
+  const dx = x - originX;
+  const dy = y - originY;
+  const dz = z - originZ;
+  const phi = toRadians(origin.latitude);
+  const lambda = toRadians(origin.longitude);
   return [
     -Math.sin(lambda) * dx + Math.cos(lambda) * dy,
     -Math.sin(phi) * Math.cos(lambda) * dx - Math.sin(phi) * Math.sin(lambda) * dy + Math.cos(phi) * dz,
   ];
 }
 
-function toEarthCentred(latitude: number, longitude: number): [number, number, number] {
+function toEarthCentred({ latitude, longitude }: GeoPoint): [number, number, number] {
   const phi = toRadians(latitude);
   const lambda = toRadians(longitude);
   const radius = WGS84.semiMajorM / Math.sqrt(1 - WGS84.eccentricity2 * Math.sin(phi) ** 2);

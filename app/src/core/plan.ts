@@ -11,7 +11,7 @@ export type PlanBounds = readonly [minX: number, maxX: number, minZ: number, max
 export const isPlanPoint = (value: unknown): value is PlanPoint =>
   Array.isArray(value) && value.length === 2 && value.every(Number.isFinite);
 
-/** Not `Math.hypot`, which takes twice as long: route searches call this millions of times. */
+/** Avoids `Math.hypot`, which takes twice as long: route searches call this function millions of times. */
 export const distance = (a: PlanPoint, b: PlanPoint): number => Math.sqrt((b[0] - a[0]) ** 2 + (b[1] - a[1]) ** 2);
 
 /** Interpolates from a (share 0) to b (share 1). */
@@ -42,7 +42,9 @@ export const offsetPoint = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, ahead: numbe
   z + dz * ahead + dx * right,
 ];
 
-/** A straight line with a coordinate system of its own: `along` from its start, `across` to the right of its direction. */
+/**
+ * A straight line with a coordinate system of its own: `along` from its start, `across` to the right of its direction.
+ */
 export type PlanLine = {
   /** The unit direction. */
   ux: number;
@@ -88,8 +90,8 @@ export function distancesAlong(line: Polyline): number[] {
 }
 
 /**
- * Returns the point at a distance along a line, and the index of the segment. Beyond its ends the line continues straight.
- * Callers that need many points pass the line's distances.
+ * Returns the point at a distance along a line, and the index of its segment. Beyond its ends the line continues
+ * straight. Callers that need many points of one line pass its `distances`, which are then calculated only once.
  */
 export function pointAlongPolyline(
   line: Polyline,
@@ -150,25 +152,31 @@ export function resample(line: Polyline, stepM: number): PlanPoint[] {
   return samples;
 }
 
+/** Where `ribbonCorners` puts the numbers of a point: x, y and z of its right corner, and of its left one. */
+const RIBBON = { right: 0, left: 3, stride: 6 };
+
 const SAME_POINT_M = 0.001;
-const MAX_MITRE = 2.5; // longest mitre joint, in half-widths
+const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half widths of the strip.
 
 /**
- * Returns a parallel line, to the right of the line's direction if `metres` is positive: one offset for the whole line, or
- * one for each point. Repeated points are left out.
+ * Returns a parallel line, to the right of the line's direction if `metres` is positive. `metres` is one offset for the
+ * whole line, or one for each point. Repeated points are left out.
  */
 export function offsetPolyline(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
-  const first = typeof metres === 'number' ? metres : metres[0];
-  const width = typeof metres === 'number' ? 2 * Math.abs(metres) : metres.map((reach) => 2 * Math.abs(reach));
-  const corners = ribbonCorners(line, width, 0);
-  const parallel: PlanPoint[] = [];
-  for (let i = first < 0 ? 3 : 0; i < corners.length; i += 6) parallel.push([corners[i], corners[i + 2]]);
-  return parallel;
+  // The parallel line is one edge of a strip that is twice as wide as the offset.
+  const stripWidth = typeof metres === 'number' ? 2 * Math.abs(metres) : metres.map((offset) => 2 * Math.abs(offset));
+  const corners = ribbonCorners(line, stripWidth, 0);
+  const isToTheRight = (typeof metres === 'number' ? metres : metres[0]) >= 0;
+  const edge: PlanPoint[] = [];
+  for (let i = isToTheRight ? RIBBON.right : RIBBON.left; i < corners.length; i += RIBBON.stride)
+    edge.push([corners[i], corners[i + 2]]);
+  return edge;
 }
 
 /**
- * Returns the corners of a flat strip along a line as x, y, z: the right and the left one for each point, without repeated
- * points. `width` is the full width. Width and height are one number for the whole strip, or one for each point.
+ * Returns the corners of a flat strip along a line: for each point x, y and z of the right corner, then of the left
+ * one. Repeated points are left out. `width` is the full width. Width and height are one number for the whole strip, or
+ * one for each point.
  */
 export function ribbonCorners(
   points: Polyline,
@@ -178,11 +186,12 @@ export function ribbonCorners(
   const keptIndexes: number[] = [];
   for (let i = 0; i < points.length; i++) {
     const point = points[i];
-    const previous = i > 0 ? points[i - 1] : undefined; // the input predecessor, whether or not it was kept
+    // The point before this one in the input, even if it was left out.
+    const previous = i > 0 ? points[i - 1] : undefined;
     if (!previous || Math.hypot(point[0] - previous[0], point[1] - previous[1]) > SAME_POINT_M) keptIndexes.push(i);
   }
 
-  const positions = new Float32Array(keptIndexes.length * 6);
+  const positions = new Float32Array(keptIndexes.length * RIBBON.stride);
   let inX = 0;
   let inZ = 0;
   for (let i = 0; i < keptIndexes.length; i++) {
@@ -215,7 +224,7 @@ export function ribbonCorners(
       jointZ /= Math.sqrt(squared);
     }
     const reach = Math.min(MAX_MITRE * half, half / Math.max(0.2, jointZ * outX - jointX * outZ));
-    const at = i * 6;
+    const at = i * RIBBON.stride;
     positions[at] = x + reach * jointX;
     positions[at + 1] = y;
     positions[at + 2] = z + reach * jointZ;
@@ -249,7 +258,7 @@ export function boundsCentre(points: Polyline): PlanPoint {
   return [(minX + maxX) / 2, (minZ + maxZ) / 2];
 }
 
-/** Square metres; positive when the ring runs from +x towards +z. */
+/** Area in square metres. Positive if the ring runs from +x towards +z. */
 export function signedArea(ring: Polyline): number {
   let sum = 0;
   let [beforeX, beforeZ] = ring.at(-1) ?? [0, 0];
@@ -269,7 +278,7 @@ export const boundsRing = ([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] =>
   [minX, maxZ],
 ];
 
-/** Cuts off the part of a convex ring where `depth` is negative. `depth` must be linear across the plan. */
+/** Cuts off the part of a convex ring where `depth` is negative. `depth` must be a linear function of x and z. */
 export const clipRing = (ring: Polyline, depth: (point: PlanPoint) => number): PlanPoint[] =>
   edgesOf(ring).flatMap(([from, to]) => {
     const [fromDepth, toDepth] = [depth(from), depth(to)];
@@ -277,12 +286,11 @@ export const clipRing = (ring: Polyline, depth: (point: PlanPoint) => number): P
     return fromDepth >= 0 ? [from, ...crossing] : crossing;
   });
 
-/** The part of a convex ring between two values of its first coordinate. */
-export const clipAlong = (ring: Polyline, from: number, to: number): PlanPoint[] =>
-  clipRing(
-    clipRing(ring, ([along]) => along - from),
-    ([along]) => to - along,
-  );
+/** Returns the part of a convex ring whose first coordinate lies between `from` and `to`. */
+export function clipAlong(ring: Polyline, from: number, to: number): PlanPoint[] {
+  const ringAfterFrom = clipRing(ring, ([along]) => along - from);
+  return clipRing(ringAfterFrom, ([along]) => to - along);
+}
 
 /** The centre of a ring's area, or the mean of its corners if the area is zero. */
 export function centroid(ring: Polyline): PlanPoint {
@@ -307,8 +315,8 @@ export function withoutClosingPoint(ring: Polyline): Polyline {
 }
 
 /**
- * Whether a point lies inside a ring, by the even-odd rule. Edges towards smaller x and z count as inside and the others as
- * outside, so that a point on a shared edge belongs to exactly one of two neighbours. Allocates nothing.
+ * Whether a point lies inside a ring, by the even-odd rule. Edges towards smaller x and z count as inside and the
+ * others as outside, so that a point on a shared edge belongs to exactly one of two neighbours. Allocates nothing.
  */
 export function pointInPolygon(ring: Polyline, x: number, z: number): boolean {
   let inside = false;
@@ -324,16 +332,19 @@ export function pointInPolygon(ring: Polyline, x: number, z: number): boolean {
 
 /** Whether a point lies inside any of the polygons and in none of that polygon's holes. Allocates nothing. */
 export function pointInPolygonSet(polygons: PolygonSet, x: number, z: number): boolean {
-  for (const rings of polygons) {
-    if (rings.length === 0 || !pointInPolygon(rings[0], x, z)) continue;
-    let hole = 1;
-    while (hole < rings.length && !pointInPolygon(rings[hole], x, z)) hole++;
-    if (hole === rings.length) return true;
-  }
+  for (const rings of polygons) if (isInsideOuterRingOnly(rings, x, z)) return true;
   return false;
 }
 
-/** Projects (x, z) onto the segment from a to b. Returns the share of the segment: 0 at a, 1 at b. Allocates nothing. */
+function isInsideOuterRingOnly(rings: readonly Polyline[], x: number, z: number): boolean {
+  if (rings.length === 0 || !pointInPolygon(rings[0], x, z)) return false;
+  for (let hole = 1; hole < rings.length; hole++) if (pointInPolygon(rings[hole], x, z)) return false;
+  return true;
+}
+
+/**
+ * Projects (x, z) onto the segment from a to b. Returns the share of the segment: 0 at a, 1 at b. Allocates nothing.
+ */
 export function projectOntoSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
   const dx = b[0] - a[0];
   const dz = b[1] - a[1];

@@ -1,6 +1,9 @@
-/** An aircraft counts as being where it was last reported while the report is at most this old. Seconds. */
+/**
+ * Limits for the age of an aircraft's last report, in seconds. Within them, the aircraft counts as being where it was
+ * reported.
+ */
 export const REPORT_AGE_S = {
-  /** A report may be dated in the future by this much, because clocks differ a little. */
+  /** Maximum time by which a report may be dated in the future, because clocks differ a little. */
   maxAhead: 15,
   max: 60,
 };

@@ -1,7 +1,7 @@
-/**
- * Every address outside the app, and the names of the services behind the live data. The API server's responses use the
- * same names, so that the pages recognise them.
- */
+// All web addresses outside the app, and the names of the services behind the live data. The API server's responses use
+// the same names, so that the pages recognise them.
+
+/** Sources of live aircraft positions: their names and websites. */
 export const POSITION_SOURCES = {
   /** The community network whose positions fill gaps. Reports from it are marked " 備援". */
   aggregator: { name: 'ADSB.lol', url: 'https://www.adsb.lol/' },
@@ -10,7 +10,7 @@ export const POSITION_SOURCES = {
   tracker: { name: 'FlightAware', url: 'https://www.flightaware.com/' },
 } as const;
 
-/** Where aircraft types come from: `source` is its name in the server's responses, `label` its name in the app. */
+/** The source of aircraft types: `source` is its name in the server's responses, and `label` its name in the app. */
 export const AIRCRAFT_DATABASE = { source: 'Aircraft type database', label: '航機機型資料庫' } as const;
 
 export const OFFICIAL_PAGES = {
@@ -23,7 +23,7 @@ export const OFFICIAL_PAGES = {
 /** The web map that opens outside the app for directions and searches. */
 export const EXTERNAL_MAP_ORIGIN = 'https://www.google.com';
 
-/** The street map's tiles, unless the app's configuration names others. */
+/** Default address of the street map's tiles. The app's configuration can replace it. */
 export const STREET_MAP_TILES = 'https://tile.openstreetmap.org/{z}/{x}/{y}.png';
 
 /** Pages of airports and transport operators that the transport guide links to. */

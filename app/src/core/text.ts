@@ -19,8 +19,9 @@ export function safeLink(value: unknown): string {
 export function safeAppLink(value: unknown): string {
   const externalLink = safeLink(value);
   if (externalLink || typeof value !== 'string' || !value.startsWith('/')) return externalLink;
-  const origin = 'https://app.invalid';
-  return URL.canParse(value, origin) && new URL(value, origin).origin === origin ? value : '';
+  const appOrigin = 'https://app.invalid';
+  const isWithinApp = URL.canParse(value, appOrigin) && new URL(value, appOrigin).origin === appOrigin;
+  return isWithinApp ? value : '';
 }
 
 /**

@@ -21,7 +21,7 @@ export type AirlineBrand = {
   actual_tail?: boolean;
   /** Whether `tail` already has the shape of a fin, and is shown unchanged. */
   tail_prepared?: boolean;
-  /** False shows `tail_right` on the right side of the 3D fin. Otherwise that side mirrors the left one. */
+  /** With false, the right side of the 3D fin shows `tail_right`. Otherwise it mirrors the left side. */
   tail_mirror?: boolean;
   tail_right?: string;
   tail_right_prepared?: boolean;
@@ -34,7 +34,7 @@ export type AirlineBrand = {
 
 // ── The registry ──
 
-/** The airlines of the last list. Replaced as a whole, so that readers never see half of a list. */
+/** Index of the latest list of airlines. Replaced as a whole, so that readers never see half of a list. */
 let registry = indexBrands(airlineBrands);
 let registryJson = '';
 
@@ -54,8 +54,8 @@ function indexBrands(list: readonly AirlineBrand[]) {
  * the list on the device and may download its pictures.
  */
 async function applyAirlineBrands(list: readonly unknown[], { cache = false } = {}): Promise<void> {
-  const resolve = currentRuntime()?.resolveAirlineBrands;
-  const brands = resolve ? await resolve(list, { cache }) : (list as AirlineBrand[]);
+  const resolveBrands = currentRuntime()?.resolveAirlineBrands;
+  const brands = resolveBrands ? await resolveBrands(list, { cache }) : (list as AirlineBrand[]);
   const json = JSON.stringify(brands);
   if (json === registryJson) return;
   registryJson = json;
@@ -63,7 +63,7 @@ async function applyAirlineBrands(list: readonly unknown[], { cache = false } = 
   window.dispatchEvent(new Event('airport-brands-updated'));
 }
 
-/** Applies the list that is stored on the device, also if it is an empty one. */
+/** Applies the list that is stored on the device, even if it is empty. */
 export async function loadCachedAirlineBrands(): Promise<void> {
   const list = currentRuntime()?.cachedAirlineBrands?.();
   if (list) await applyAirlineBrands(list);
@@ -74,13 +74,23 @@ const REFRESH_MS = 60_000;
 let feed: Feed<readonly unknown[]> | undefined;
 
 /**
- * Requests the list of airlines from the server, now and then once a minute. After a failure the registry stays as it
- * is.
+ * Requests the list of airlines from the server at once, and again every minute. Resolves after the first response.
+ * After a failure the registry stays as it is.
  */
 export async function refreshAirlineBrands(): Promise<void> {
-  let pendingUpdate: Promise<void> | undefined;
+  let listApplied: Promise<void> | undefined;
   feed?.dispose(); // An earlier feed may still wait for its response.
-  feed = startFeed({
+  feed = startBrandsFeed((list) => {
+    listApplied = applyAirlineBrands(list, { cache: true }).catch((cause) =>
+      console.warn('The list of airlines cannot be used', cause),
+    );
+  });
+  await feed.refresh(); // Waits for the request that startFeed has just sent.
+  await listApplied;
+}
+
+const startBrandsFeed = (onList: (list: readonly unknown[]) => void) =>
+  startFeed<readonly unknown[]>({
     url: '/api/airline-brands',
     intervalMs: REFRESH_MS,
     timeoutMs: TIMEOUT_MS,
@@ -90,15 +100,9 @@ export async function refreshAirlineBrands(): Promise<void> {
       return airlines;
     },
     onChange({ response, hasFailed }) {
-      if (response && !hasFailed)
-        pendingUpdate = applyAirlineBrands(response, { cache: true }).catch((cause) =>
-          console.warn('The list of airlines cannot be used', cause),
-        );
+      if (response && !hasFailed) onList(response);
     },
   });
-  await feed.refresh(); // Waits for the request that startFeed has just sent.
-  await pendingUpdate;
-}
 
 // ── The airline of a flight ──
 
@@ -123,19 +127,21 @@ function findBrandByIcao(icao: string, iata: string | undefined): AirlineBrand |
     return brand?.icao === icao ? brand : null;
   }
   const brands = registry.brandsByIcao.get(icao) ?? [];
-  return new Set(brands.map((brand) => brand.iata)).size === 1 ? brands[0] : null;
+  const iataCodes = new Set(brands.map((brand) => brand.iata));
+  return iataCodes.size === 1 ? brands[0] : null;
 }
 
 /**
- * Returns the airline of a schedule row or an aircraft. With `operator`, only an operator that is already identified
- * counts, and not the flight code.
+ * Returns the airline of a schedule row or an aircraft. With `operator`, returns null unless the record says who
+ * operates the flight (`operator_iata`).
  */
 export function airlineBrandFor(
   record: object | null | undefined,
-  { operator = false }: { operator?: boolean } = {},
+  { operator: requiresOperator = false }: { operator?: boolean } = {},
 ): AirlineBrand | null {
   const fields = record as AirlineClues | null | undefined;
-  if (!fields || fields.operator_status === 'unresolved' || (operator && !fields.operator_iata)) return null;
+  if (!fields || fields.operator_status === 'unresolved') return null;
+  if (requiresOperator && !fields.operator_iata) return null;
 
   const icao = fields.operator_icao || /^([A-Z]{3})\d/.exec(fields.callsign?.trim().toUpperCase() ?? '')?.[1];
   if (icao) return findBrandByIcao(icao, fields.operator_iata);
@@ -163,7 +169,10 @@ type TailBadgeOptions = {
   label?: string;
 };
 
-/** The small fin beside a flight code. A neutral aircraft icon if the airline or its picture is unknown. */
+/**
+ * Returns the small fin that stands beside a flight code, or a neutral aircraft icon if the airline or its picture is
+ * unknown.
+ */
 export function tailBadgeMarkup(
   record: object | null | undefined,
   { operator, className = '', label }: TailBadgeOptions = {},

@@ -27,7 +27,7 @@ const cjkText = (value: unknown): string | null =>
 const lookUp = <Entry>(table: Readonly<Record<string, Entry>>, code: string): Entry | undefined =>
   Object.hasOwn(table, code) ? table[code] : undefined;
 
-/** Returns the Chinese name of a flight's airline from the best source that has one. */
+/** Returns the Chinese name of a flight's airline. The sources are tried in the order of their reliability. */
 export function chineseAirlineName(record: object | null | undefined): string {
   const flight: NamedFlight = record ?? {};
   if (flight.operator_status === 'unresolved') return UNKNOWN_AIRLINE;

@@ -21,7 +21,7 @@ export type FreshnessOptions = {
 
 type DataFreshness = { age: number; source: string | undefined; fresh: boolean };
 
-/** Converts Unix seconds or a text to Unix milliseconds. NaN if there is no valid time. */
+/** Converts a time to Unix milliseconds. Accepts Unix seconds, Unix milliseconds or a text. NaN if it is invalid. */
 export function toEpochMs(value: string | number | null | undefined): number {
   if (typeof value === 'number') return value < 1e12 ? value * 1000 : value;
   return parseTaipeiTime(value) * 1000;
@@ -33,9 +33,10 @@ const OUTDATED_STATES: readonly (string | undefined)[] = ['stale', 'unavailable'
 
 export function dataFreshness(options: FreshnessOptions, now = pageNow()): DataFreshness {
   const age = now - fetchedAtMs(options);
-  const source = options.state || options.payload?.status;
-  const isRecent = age >= -CLOCK_TOLERANCE_MS && age < MAX_FRESH_AGE_MS; // Both are false if the age is NaN.
-  return { age, source, fresh: isRecent && options.fresh !== false && !OUTDATED_STATES.includes(source) };
+  const state = options.state || options.payload?.status;
+  // If the age is NaN, both comparisons are false.
+  const isRecent = age >= -CLOCK_TOLERANCE_MS && age < MAX_FRESH_AGE_MS;
+  return { age, source: state, fresh: isRecent && options.fresh !== false && !OUTDATED_STATES.includes(state) };
 }
 
 /** The Taipei time of an update, with the date unless it is today. Empty if there is no valid time. */

@@ -10,10 +10,10 @@ import { readSchedulePayload } from './schedule-reader';
 // ── Whether a board is recent enough ──
 
 type BoardRequirements = {
-  /** The server's clock may be ahead by this much. */
+  /** Maximum time by which a board may be dated in the future, because clocks differ a little. */
   maxAheadS: number;
-  /** Maximum age, and the one for boards of the national data exchange, which are updated less often. */
   maxAgeS: number;
+  /** Maximum age of boards from the national data exchange, which are updated less often. */
   maxExchangeAgeS: number;
   /** Accepted statuses. Without this field, all except "unavailable". */
   statuses?: readonly SchedulePayload['status'][];
@@ -24,20 +24,21 @@ type BoardRequirements = {
 };
 
 const LIVE_ONLY = ['live'] as const;
+/** What a board must fulfil for each of its uses. */
 const REQUIREMENTS = {
-  /** Shown to the user. */
+  /** To be shown to the user. */
   shown: { maxAheadS: 60, maxAgeS: 600, maxExchangeAgeS: 1800 },
-  /** Shown without a warning about its age. */
+  /** To be shown without a warning about its age. */
   current: { maxAheadS: 60, maxAgeS: 300, maxExchangeAgeS: 600, statuses: ['live', 'empty'] },
-  /** Listed under the flights that are boarding. */
+  /** To list the flights that are boarding. */
   boarding: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 600, statuses: LIVE_ONLY, requiresBoarding: true },
-  /** Used for spoken announcements. */
+  /** To announce flights by loudspeaker. */
   calls: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 300, statuses: LIVE_ONLY, requiresBoarding: true },
-  /** Used for the aircraft that stand at their gates before departure. */
+  /** To place aircraft at their gates before departure. */
   gates: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 300, statuses: LIVE_ONLY },
-  /** Used to fill the apron with parked aircraft. */
+  /** To fill the apron with parked aircraft. */
   apron: { maxAheadS: 30, maxAgeS: 300, maxExchangeAgeS: 600, statuses: LIVE_ONLY },
-  /** Used to find the gate for an aircraft that is landing. */
+  /** To find the gate of an aircraft that is landing. */
   landing: { maxAheadS: 15, maxAgeS: 600, maxExchangeAgeS: 600, statuses: ['live', 'stale'], requiresIdentity: true },
 } satisfies Record<string, BoardRequirements>;
 
@@ -49,32 +50,33 @@ export const EXCHANGE_BOARD = 'dated-tdx-FIDS';
 export const isExchangeBoard = (board: SchedulePayload | undefined): boolean =>
   board?.normalization_status === EXCHANGE_BOARD;
 
-/** Whether the board names its date. */
+/** Whether the board says for which date it is. */
 export const hasKnownDate = (board: SchedulePayload | undefined): boolean =>
   board?.service_date_verified !== false && board?.service_date_status !== 'not_provided';
 
-/** Whether a board is recent and complete enough for a use. `now` in Unix seconds. */
-export function isBoardFresh(board: SchedulePayload | null | undefined, use: BoardUse, now: number): boolean {
+/** Whether a board is recent and complete enough for a use. `nowS` in Unix seconds. */
+export function isBoardUsableFor(board: SchedulePayload | null | undefined, use: BoardUse, nowS: number): boolean {
   if (!board || board.status === 'unavailable') return false;
   const { maxAheadS, maxAgeS, maxExchangeAgeS, statuses, requiresBoarding, requiresIdentity }: BoardRequirements =
     REQUIREMENTS[use];
   if (statuses && !statuses.includes(board.status)) return false;
   if (requiresBoarding && (board.boarding_eligible === false || !hasKnownDate(board))) return false;
   if (requiresIdentity && board.identity_eligible === false) return false;
-  const ageS = now - parseTaipeiTime(board.fetched_at);
-  return ageS >= -maxAheadS && ageS < (isExchangeBoard(board) ? maxExchangeAgeS : maxAgeS); // Both are false if the age is NaN.
+  const ageS = nowS - parseTaipeiTime(board.fetched_at);
+  // If the age is NaN, both comparisons are false.
+  return ageS >= -maxAheadS && ageS < (isExchangeBoard(board) ? maxExchangeAgeS : maxAgeS);
 }
 
 export type ScheduleFreshness = 'live' | 'stale' | 'unavailable';
 
-/** How a page describes the age of a board. `now` in milliseconds. */
+/** Whether a page presents a board as live, as stale, or not at all. `now` in milliseconds. */
 export function scheduleFreshness(
   payload: SchedulePayload | undefined,
-  failed = false,
+  hasRequestFailed = false,
   now = pageNow(),
 ): ScheduleFreshness {
-  if (!isBoardFresh(payload, 'shown', now / 1000)) return 'unavailable';
-  return !failed && isBoardFresh(payload, 'current', now / 1000) ? 'live' : 'stale';
+  if (!isBoardUsableFor(payload, 'shown', now / 1000)) return 'unavailable';
+  return !hasRequestFailed && isBoardUsableFor(payload, 'current', now / 1000) ? 'live' : 'stale';
 }
 
 // ── Whether two records are the same flight ──
@@ -94,7 +96,7 @@ export type FlightCodes = {
 
 const icaoByIata = new Map(airlineBrands.map(({ iata, icao }) => [iata, icao]));
 
-/** Returns all codes of a flight, each also with the airline's ICAO code as in a callsign. */
+/** Returns all codes of a flight. For each code such as BR857 the set also has the one with the ICAO code, EVA857. */
 function flightIdentityCodes(flight: FlightCodes): Set<string> {
   const { code, callsign, flight_code, candidate_code, aliases = [], matchedRows, airline_icao } = flight;
   const codes = new Set<string>();
@@ -117,13 +119,15 @@ function matchesAnyCode(codes: ReadonlySet<string>, flight: FlightCodes): boolea
   return false;
 }
 
-/** Whether two flights share a code, or the callsign that belongs to a code. */
+/** Whether two records have a flight code in common. BR857 and the callsign EVA857 count as the same code. */
 export const isSameFlight = (a: FlightCodes, b: FlightCodes): boolean => matchesAnyCode(flightIdentityCodes(a), b);
 
 /** The codes of an observed aircraft. */
 export type ObservedCodes = Pick<FlightCodes, 'callsign' | 'flight_code' | 'candidate_code' | 'matchedRows'>;
 
-/** Returns a function that tells whether a row is one of these flights. Collects their codes once, for all rows. */
+/**
+ * Returns a function that tells whether a row is one of these flights. Collects their codes only once, for all rows.
+ */
 export function createFlightMatcher(flights: readonly FlightCodes[]): (row: FlightCodes) => boolean {
   const codes = new Set(flights.flatMap((flight) => [...flightIdentityCodes(flight)]));
   return (row) => codes.size > 0 && matchesAnyCode(codes, row);
@@ -144,7 +148,7 @@ export type ScheduleState = {
   sourceUnavailable?: boolean;
 };
 
-/** The rows of a board, whichever of its lists they are in, each with its airport. */
+/** Returns the rows of a board, whichever of its three lists has them, and adds the airport to each. */
 export const flightsOfBoard = ({
   airport,
   services,
@@ -155,10 +159,12 @@ export const flightsOfBoard = ({
 
 /** Returns the state after a failed refresh. A board that is still usable is kept and marked as stale. */
 export function markScheduleFailed(state: ScheduleState | undefined, now = pageNow()): ScheduleState {
-  const failed: ScheduleState = { ...state, failed: true, loading: false };
-  if (failed.payload && scheduleFreshness(failed.payload, true, now) !== 'unavailable')
-    failed.payload = { ...failed.payload, status: 'stale', identity_eligible: false, boarding_eligible: false };
-  return failed;
+  const failedState: ScheduleState = { ...state, failed: true, loading: false };
+  const board = failedState.payload;
+  const isBoardUsable = board && scheduleFreshness(board, true, now) !== 'unavailable';
+  if (isBoardUsable)
+    failedState.payload = { ...board, status: 'stale', identity_eligible: false, boarding_eligible: false };
+  return failedState;
 }
 
 /**
@@ -177,11 +183,8 @@ export function acceptSchedulePayload(
     throw new Error('Invalid schedule');
 
   const previous = state?.payload;
-  if (
-    board.status === 'unavailable' &&
-    previous?.airport === airport &&
-    scheduleFreshness(previous, true, now) !== 'unavailable'
-  )
+  const isPreviousUsable = previous?.airport === airport && scheduleFreshness(previous, true, now) !== 'unavailable';
+  if (board.status === 'unavailable' && isPreviousUsable)
     return { ...markScheduleFailed(state, now), sourceUnavailable: true };
   return { payload: board, failed: false, loading: false };
 }

@@ -22,19 +22,23 @@ const CODE_PATTERN = '[A-Z\\d]{2}\\s*\\d{1,4}[A-Z]?';
 const ONLY_CODES = new RegExp(`^${CODE_PATTERN}(?:\\s+${CODE_PATTERN})*$`);
 const EACH_CODE = new RegExp(CODE_PATTERN, 'g');
 
-/** UO192 operates this flight, and CX5192 is only its codeshare. Boards list them in either order. */
-export const CODESHARE_PAIR = { codes: ['UO192', 'CX5192'], code: 'UO192', airline: '香港快運' };
+/** A flight that boards list with both of its codes, in either order. UO192 is the operating airline's code. */
+export const KNOWN_CODESHARE = { codes: ['UO192', 'CX5192'], operatingCode: 'UO192', airline: '香港快運' };
 
-/** Returns the codes in a text that contains nothing else, and which of them is the main one. */
+/**
+ * Splits a text that consists of flight codes only, such as "UO192 CX5192", and chooses the main code. Any other text
+ * has no codes.
+ */
 export function parseDisplayedCodes(
   text: unknown,
-  preferred?: string,
-): { codes: string[]; code?: string; isPair: boolean } {
+  preferredCode?: string,
+): { codes: string[]; code?: string; isKnownCodeshare: boolean } {
   const isList = typeof text === 'string' && text.length <= MAX_DISPLAY_LENGTH && ONLY_CODES.test(text);
   const codes = isList ? [...new Set(text.match(EACH_CODE)?.map((code) => code.replace(/\s+/g, '')))] : [];
-  const isPair = codes.length === 2 && CODESHARE_PAIR.codes.every((code) => codes.includes(code));
-  const code = preferred && codes.includes(preferred) ? preferred : isPair ? CODESHARE_PAIR.code : codes[0];
-  return { codes, isPair, ...(code && { code }) };
+  const isKnownCodeshare = codes.length === 2 && KNOWN_CODESHARE.codes.every((code) => codes.includes(code));
+  const operatingCode = isKnownCodeshare ? KNOWN_CODESHARE.operatingCode : codes[0];
+  const code = preferredCode && codes.includes(preferredCode) ? preferredCode : operatingCode;
+  return { codes, isKnownCodeshare, ...(code && { code }) };
 }
 
 type PublishedRow = ScheduleRow & Partial<Omit<OfficialDisplayRow, keyof ScheduleRow>>;
@@ -46,8 +50,11 @@ type PublishedRow = ScheduleRow & Partial<Omit<OfficialDisplayRow, keyof Schedul
 export function fillInDisplayFields<Row extends PublishedRow>(row: Row): Row {
   if (row.operating_code || row.code || !row.flight_display) return row;
   const { code, codes } = parseDisplayedCodes(row.flight_display);
-  const [kind, gate, date] = [flightKind(row), row.gate || row.boarding_gate_display, row.date || row.service_date];
-  const [expected, remark] = [row.estimated_clock || row.expected_or_actual_clock, row.remark || row.status_display];
+  const kind = flightKind(row);
+  const gate = row.gate || row.boarding_gate_display;
+  const date = row.date || row.service_date;
+  const estimatedClock = row.estimated_clock || row.expected_or_actual_clock;
+  const remark = row.remark || row.status_display;
   return {
     ...row,
     code: code ?? row.flight_display,
@@ -55,7 +62,7 @@ export function fillInDisplayFields<Row extends PublishedRow>(row: Row): Row {
     ...(kind && { kind }),
     ...(gate && { gate }),
     ...(date && { date }),
-    ...(expected && { estimated_clock: expected }),
+    ...(estimatedClock && { estimated_clock: estimatedClock }),
     ...(remark && { remark }),
   };
 }

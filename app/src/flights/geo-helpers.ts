@@ -1,7 +1,7 @@
 import { type GeoPoint, isInTaiwan } from '../core/geo-frame';
 
 const EARTH_RADIUS_M = 6_371_000;
-const WEB_MERCATOR_LIMIT_DEG = 85.05113;
+const MAX_WEB_MAP_LATITUDE = 85.05113;
 
 const radians = (degrees: number): number => (degrees * Math.PI) / 180;
 
@@ -14,23 +14,24 @@ export function haversineMeters(a: GeoPoint, b: GeoPoint): number {
   return 2 * EARTH_RADIUS_M * Math.asin(Math.min(1, Math.sqrt(haversine)));
 }
 
-/** Whether a web map can show the position. */
-export const isValidCoordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
+/** Whether latitude and longitude are within their ranges, the poles included. */
+export const isWgs84Coordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
   Number.isFinite(point?.latitude) &&
   Number.isFinite(point?.longitude) &&
-  Math.abs(point!.latitude!) < WEB_MERCATOR_LIMIT_DEG &&
+  Math.abs(point!.latitude!) <= 90 &&
   Math.abs(point!.longitude!) <= 180;
+
+/** Whether a web map can show the position. */
+export const isValidCoordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
+  isWgs84Coordinate(point) && Math.abs(point.latitude) < MAX_WEB_MAP_LATITUDE;
 
 /** Whether a route by road may start or end at the position. */
 export const isRouteEndpoint = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
   isValidCoordinate(point) && isInTaiwan(point);
 
-/** Whether the coordinates are valid. */
-export const isGlobeCoordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
-  Number.isFinite(point?.latitude) &&
-  Number.isFinite(point?.longitude) &&
-  Math.abs(point!.latitude!) <= 90 &&
-  Math.abs(point!.longitude!) <= 180;
+/** A quick estimate of the distance between two near points in Taiwan, where a degree of longitude is about 100 km. */
+export const roughDistanceMeters = (a: GeoPoint, b: GeoPoint): number =>
+  Math.hypot((a.latitude - b.latitude) * 111_320, (a.longitude - b.longitude) * 100_000);
 
 export const METRES_PER_DEGREE = 111_195;
 

@@ -9,15 +9,15 @@ export const OFFICIAL_DISPLAY_CONTRACT = 'official-display-schedule-v1';
 export const MAX_DISPLAY_ROWS = 800;
 
 /** Throws unless the response declares itself to be Taichung's board, for display only. */
-export function assertOfficialDisplay(board: unknown): void {
+export function assertTaichungBoard(board: unknown): void {
   const { airport, display_only, event_times_resolved, rows } = asRecord(board);
   const isOfficialDisplay =
     airport === 'RCMQ' && display_only === true && event_times_resolved === false && Array.isArray(rows);
   if (!isOfficialDisplay) throw new Error('看板資料不符');
 }
 
-export function readOfficialDisplay(body: unknown): OfficialDisplaySchedule {
-  assertOfficialDisplay(body);
+export function readTaichungBoard(body: unknown): OfficialDisplaySchedule {
+  assertTaichungBoard(body);
   if (asRecord(body)['contract'] !== OFFICIAL_DISPLAY_CONTRACT) throw new Error('看板資料不符');
   return readSchedulePayload(body) as OfficialDisplaySchedule;
 }

@@ -12,7 +12,7 @@ type RoutePlaceFields = { city?: string; airport_name?: string; iata?: string };
 export type RelatedFlight =
   string | { code?: string; airline?: string; airline_zh?: string; airline_en?: string; airline_code?: string };
 
-/** One flight, or one of its codes. Any field can be missing. */
+/** A row of a board: a flight, or one code of a flight that several airlines sell. Any field can be missing. */
 export type ScheduleRow = {
   // Identity. `service_id` is the same in all rows of one flight. Where it is missing, `id` is used.
   service_id?: string;
@@ -278,13 +278,18 @@ export const isLookupOnlySchedule = (payload: unknown): boolean => {
 export const isOfficialDisplaySchedule = (payload: SchedulePayload | undefined): payload is OfficialDisplaySchedule =>
   payload?.contract === 'official-display-schedule-v1';
 
-/** Returns one row for each flight: preferably the operating airline's, at the position of the first one. */
+/**
+ * Returns one row for each flight. Prefers the operating airline's row, but keeps the position of the flight's first
+ * row.
+ */
 export function uniqueServices(payload: SchedulePayload | undefined): ScheduleRow[] {
   const services = new Map<string, ScheduleRow>();
-  for (const row of Array.isArray(payload?.services) ? payload.services : arrayOrEmpty(payload?.flights)) {
+  const rows = Array.isArray(payload?.services) ? payload.services : arrayOrEmpty(payload?.flights);
+  for (const row of rows) {
     const key =
       row.service_id || [row.kind, row.scheduled, row.operating_code || row.code, row.other, row.terminal].join('|');
-    if (!services.has(key) || (row.code && row.code === row.operating_code)) services.set(key, row);
+    const isFromOperatingAirline = row.code && row.code === row.operating_code;
+    if (!services.has(key) || isFromOperatingAirline) services.set(key, row);
   }
   return [...services.values()];
 }
@@ -308,21 +313,21 @@ export function nextFlights(
 ): ScheduleRow[] {
   const nearby = rows
     .filter((row) => flightKind(row) === kind)
-    .map((row) => ({ row, untilMs: msUntil(row) }))
-    .map((entry) => ({ ...entry, isLate: isOverdue(entry.row, entry.untilMs) }))
-    .filter(({ row, untilMs, isLate }) => {
+    .map((row) => ({ row, msUntilFlight: msUntil(row) }))
+    .map((entry) => ({ ...entry, isStillExpected: isOverdue(entry.row, entry.msUntilFlight) }))
+    .filter(({ row, msUntilFlight, isStillExpected }) => {
       const shownForMs = row.completed ? NEXT_FLIGHTS.completedForMs : NEXT_FLIGHTS.othersForMs;
-      return isLate || (untilMs >= -shownForMs && untilMs <= maxAheadMs);
+      return isStillExpected || (msUntilFlight >= -shownForMs && msUntilFlight <= maxAheadMs);
     })
-    .sort((a, b) => a.untilMs - b.untilMs);
-  // A flight that is a few minutes late and still boarding has yet to depart.
-  const isUpcoming = ({ untilMs, isLate }: (typeof nearby)[number]) =>
-    untilMs >= 0 || (isLate && untilMs >= -NEXT_FLIGHTS.othersForMs);
-  // At busy hours, flights of the past half hour would fill the list. They are the first to be left out.
+    .sort((a, b) => a.msUntilFlight - b.msUntilFlight);
+  // A flight that is a few minutes late counts as upcoming, because it may still be boarding.
+  const isUpcoming = ({ msUntilFlight, isStillExpected }: (typeof nearby)[number]) =>
+    msUntilFlight >= 0 || (isStillExpected && msUntilFlight >= -NEXT_FLIGHTS.othersForMs);
+  // At busy hours, flights of the past half hour would fill the list, so they are the first to be left out.
   const upcoming = nearby.filter(isUpcoming);
   const past = nearby
     .filter((entry) => !isUpcoming(entry))
-    .sort((a, b) => Number(a.isLate) - Number(b.isLate))
+    .sort((a, b) => Number(a.isStillExpected) - Number(b.isStillExpected))
     .slice(-Math.max(NEXT_FLIGHTS.minPast, NEXT_FLIGHTS.maxRows - upcoming.length));
   return nearby
     .filter((entry) => isUpcoming(entry) || past.includes(entry))
@@ -344,14 +349,14 @@ export function scheduleSourceLink(
   { label = '機場官方班表', url = '' }: { label?: string; url?: string } = {},
 ): { label: string; url: string } {
   const source = payload?.source;
-  const record = typeof source === 'object' ? source : undefined;
-  const name = typeof source === 'string' ? source : record?.title || record?.name || '';
-  const link = record?.url || payload?.source_url || '';
-  const isExchange = /tdx/i.test([name, link, payload?.normalization_status].join('|'));
-  const exchange = isExchange ? EXTERNAL_PAGES.transportExchange : '';
-  const address = link || exchange || url;
+  const sourceRecord = typeof source === 'object' ? source : undefined;
+  const sourceName = typeof source === 'string' ? source : sourceRecord?.title || sourceRecord?.name || '';
+  const sourceUrl = sourceRecord?.url || payload?.source_url || '';
+  const isFromExchange = /tdx/i.test([sourceName, sourceUrl, payload?.normalization_status].join('|'));
+  const exchangeUrl = isFromExchange ? EXTERNAL_PAGES.transportExchange : '';
+  const address = sourceUrl || exchangeUrl || url;
   const isSecure = URL.canParse(address) && new URL(address).protocol === 'https:';
-  return { label: isExchange ? '交通部 TDX' : name || label, url: isSecure ? address : exchange };
+  return { label: isFromExchange ? '交通部 TDX' : sourceName || label, url: isSecure ? address : exchangeUrl };
 }
 
 // ── Search and order ──
@@ -406,18 +411,20 @@ export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
 
 type BoardRow = ScheduleRow | OfficialDisplayRow;
 
-/** Returns the rows of one direction in the order of the board. */
+/**
+ * Returns the departures or the arrivals among `rows`, in the order of the board. If a board has times of day but no
+ * dates (`clockOnly`), all of its rows are used instead of `rows`. Taichung's official board is an exception.
+ */
 export function boardRows(
   payload: SchedulePayload | undefined,
   kind: ScheduleKind,
   rows: readonly ScheduleRow[],
   clockOnly: boolean,
 ): BoardRow[] {
-  const isUndated = clockOnly && !isOfficialDisplaySchedule(payload);
-  const list: readonly BoardRow[] = isUndated ? (payload?.flights ?? payload?.services ?? []) : rows;
-  const ofKind = list.filter((row) => flightKind(row) === kind);
-
-  return clockOnly ? sortByScheduledClock(ofKind) : sortByExpectedTime(ofKind as ScheduleRow[]);
+  const usesPayloadRows = clockOnly && !isOfficialDisplaySchedule(payload);
+  const allRows: readonly BoardRow[] = usesPayloadRows ? (payload?.flights ?? payload?.services ?? []) : rows;
+  const rowsOfKind = allRows.filter((row) => flightKind(row) === kind);
+  return clockOnly ? sortByScheduledClock(rowsOfKind) : sortByExpectedTime(rowsOfKind as ScheduleRow[]);
 }
 
 /** Sorts by scheduled time of day, as boards without dates do. */

@@ -129,7 +129,7 @@ const readRowFields = recordOf<Partial<OfficialDisplayRow>>({
  * Songshan's board has an "actual" time hours in advance. Until the flight has departed or landed, that is the
  * estimated time.
  */
-function moveFutureActualTime<Row extends ScheduleRow>(row: Row): Row {
+function treatPrematureActualTimeAsEstimate<Row extends ScheduleRow>(row: Row): Row {
   const { actual, ...rest } = row;
   if (!actual || row.completed) return row;
   const isInFuture = parseTaipeiTime(actual) * 1000 > pageNow() + CLOCK_TOLERANCE_MS;
@@ -139,14 +139,17 @@ function moveFutureActualTime<Row extends ScheduleRow>(row: Row): Row {
 
 export const readScheduleRow: Reader<ScheduleRow> = (value) => {
   const row = readRowFields(value);
-  return row && moveFutureActualTime(fillInDisplayFields(row as ScheduleRow));
+  return row && treatPrematureActualTimeAsEstimate(fillInDisplayFields(row as ScheduleRow));
 };
 
-/** Requires the codes and the direction, without which such a row is useless. */
+/**
+ * Reads a row of Taichung's official board. Returns undefined if it has no codes or no direction, because it is then
+ * useless.
+ */
 export const readOfficialDisplayRow: Reader<OfficialDisplayRow> = (value) => {
   const row = readRowFields(value);
   return row?.flight_display && row.direction
-    ? moveFutureActualTime(fillInDisplayFields(row as OfficialDisplayRow))
+    ? treatPrematureActualTimeAsEstimate(fillInDisplayFields(row as OfficialDisplayRow))
     : undefined;
 };
 
@@ -181,10 +184,12 @@ const readPayloadFields = recordOf<SchedulePayload>({
 function readBoard(value: unknown): SchedulePayload | undefined {
   const board = readPayloadFields(value);
   const { rows, service_date: date } = board ?? {};
-  return board && rows && date ? { ...board, rows: rows.map((row) => (row.date ? row : { ...row, date })) } : board;
+  if (!board || !rows || !date) return board;
+  const datedRows = rows.map((row) => (row.date ? row : { ...row, date }));
+  return { ...board, rows: datedRows };
 }
 
-/** Boards by response. Two callers read each response, and Taoyuan's takes 6 ms. */
+/** Cache of the boards by response, because two callers read each response, and reading Taoyuan's takes 6 ms. */
 const boardsByResponse = new WeakMap<object, SchedulePayload>();
 
 /** Reads a board. Does not check the airport. Rows without a date get the date of the board. */

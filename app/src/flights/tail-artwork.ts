@@ -2,15 +2,13 @@ import { yieldToMain } from '../runtime/page/yield-to-main';
 import { createCanvas, loadImage } from './artwork-canvas';
 import './tail-badge.css';
 
-/**
- * Gives all airlines' tail pictures the same shape. They come as squares, as whole tails or leaning the wrong way. Each
- * becomes a fin, filled with the picture's main colour and with the picture drawn over it.
- */
+// This module gives all airlines' tail pictures the same shape. They come as squares, as whole tails or leaning the
+// wrong way. Each becomes a fin, filled with the picture's main colour and with the picture drawn over it.
 
 const ANALYSED_PX = 512;
 const OPAQUE_ALPHA = 180;
 const MIN_ROW_WIDTH_PX = 8;
-const MIN_LEAN_PX = 20;
+const MIN_MIRRORED_LEAN_PX = 20;
 
 type TailShape = {
   left: number;
@@ -32,7 +30,8 @@ const channelValue = (bucket: number, shift: number): number => 17 * ((bucket >>
 /** Finds the tail in the pixels of a square picture. Returns undefined if the picture is almost transparent. */
 export function findTailShape(pixels: Uint8ClampedArray, size = ANALYSED_PX): TailShape | undefined {
   const pixelCounts = new Uint32Array(4096); // One count for each colour, with 4 bits for red, green and blue each.
-  const foundBuckets: number[] = []; // In the order of their first pixel. Of equally frequent colours, the first one wins.
+  // In the order of their first pixel. Of equally frequent colours, the first one wins.
+  const foundBuckets: number[] = [];
   const rows: Row[] = [];
   for (let y = 0, i = 0; y < size; y++) {
     let left = -1;
@@ -56,12 +55,14 @@ export function findTailShape(pixels: Uint8ClampedArray, size = ANALYSED_PX): Ta
     right: rows.reduce((max, row) => Math.max(max, row.right), 0),
     bottom: rows[rows.length - 1].y,
     colour: `rgb(${channelValue(mainBucket, 8)} ${channelValue(mainBucket, 4)} ${channelValue(mainBucket, 0)})`,
-    mirrored: meanCentre(rows.slice(0, endRowCount)) < meanCentre(rows.slice(-endRowCount)) - MIN_LEAN_PX,
+    mirrored: meanCentre(rows.slice(0, endRowCount)) < meanCentre(rows.slice(-endRowCount)) - MIN_MIRRORED_LEAN_PX,
   };
 }
 
-const FIN = { width: 100, height: 80, scale: 5 }; // The same outline as in tail-mask.svg.
+/** Size of the drawing area for a fin, and canvas pixels for each of its units. */
+const FIN = { width: 100, height: 80, scale: 5 };
 
+/** Limits the drawing to the shape of a fin, which is the same as in tail-mask.svg. */
 function clipToFin(context: CanvasRenderingContext2D): void {
   context.beginPath();
   context.moveTo(2, 78);
@@ -85,7 +86,8 @@ async function paintFin(address: string): Promise<string> {
   if (!shape) return address;
   await yieldToMain();
 
-  // Kept in main memory. Reading the canvas back from a busy graphics card would block the page.
+  // With `willReadFrequently` the canvas stays in main memory. Reading it back from a busy graphics card would block
+  // the page.
   const size = [FIN.width * FIN.scale, FIN.height * FIN.scale] as const;
   const { canvas, context } = createCanvas(...size, { willReadFrequently: true });
   context.scale(FIN.scale, FIN.scale);
@@ -133,7 +135,7 @@ const prepareTailArtwork = createFinCache();
 
 type TailObserverOptions = { document?: Document; prepare?: (address: string) => Promise<string> };
 
-/** Documents with an observer. Two of them would replace each other's fins endlessly. */
+/** Documents that already have an observer. Two observers would endlessly replace each other's fins. */
 const observedDocuments = new WeakSet<Document>();
 
 /**
@@ -161,8 +163,9 @@ export function observeTailArtwork({
     image.setAttribute('data-tail-source', source);
     prepare(source).then(
       (fin) => {
-        const isWanted = image.getAttribute('src') === source && image.getAttribute('data-tail-prepared') !== 'true';
-        if (!isWanted) return;
+        const isStillWanted =
+          image.getAttribute('src') === source && image.getAttribute('data-tail-prepared') !== 'true';
+        if (!isStillWanted) return;
         handledSources.set(image, fin); // Set first, because the observer also reports this change.
         image.setAttribute('src', fin);
       },

@@ -14,7 +14,7 @@ const NAMED_TERMINALS: Readonly<Record<string, string>> = { DOM: '國內線航�
 
 export function terminalDisplayName(row: Pick<ScheduleRow, 'terminal'>): string {
   const terminal = (row.terminal ?? '').trim();
-  const number = /^T?([12])$/.exec(terminal)?.[1];
-  if (number) return `第${number}航廈`;
+  const terminalNumber = /^T?([12])$/.exec(terminal)?.[1];
+  if (terminalNumber) return `第${terminalNumber}航廈`;
   return (Object.hasOwn(NAMED_TERMINALS, terminal) && NAMED_TERMINALS[terminal]) || terminal || '航廈尚未公告';
 }

@@ -4,7 +4,7 @@ import { expectedTimeMs, scheduledTimeMs, scheduledTimeText } from '../flights/f
 import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
 import type { JourneyFlight, JourneyFlightItem, JourneyTrack } from './journey-state';
 
-/** Decides whether rows of different sources are the same flight, and remembers flights that were listed. */
+// This module decides whether rows of different sources are the same flight, and remembers flights that were listed.
 
 type FlightRow = ScheduleRow & { service_date?: string };
 
@@ -64,8 +64,9 @@ export function matchFlightIndex(target: FlightRow, rows: readonly FlightRow[]):
     const targetValue = readField(target);
     return targetValue ? candidates.filter((index) => readField(rows[index]!) === targetValue) : [];
   };
-  for (const read of [...ID_FIELDS.map((field) => (row: FlightRow) => trimmed(row[field])), otherEndIata]) {
-    const found = findCandidatesWithSame(read);
+  const idReaders = ID_FIELDS.map((field) => (row: FlightRow) => trimmed(row[field]));
+  for (const readField of [...idReaders, otherEndIata]) {
+    const found = findCandidatesWithSame(readField);
     if (found.length) return singleOrNone(found);
   }
   return singleOrNone(findCandidatesWithSame(scheduledTimeMs));
@@ -73,16 +74,13 @@ export function matchFlightIndex(target: FlightRow, rows: readonly FlightRow[]):
 
 type WithFlight = Pick<JourneyTrack, 'flight'>;
 
-export const findTrackForFlight = <Track extends WithFlight>(
+export function findTrackForFlight<Track extends WithFlight>(
   tracks: readonly Track[],
   row: FlightRow,
-): Track | undefined =>
-  tracks[
-    matchFlightIndex(
-      row,
-      tracks.map(({ flight }) => flight),
-    )
-  ];
+): Track | undefined {
+  const flights = tracks.map(({ flight }) => flight);
+  return tracks[matchFlightIndex(row, flights)];
+}
 
 /** Returns the trips that are still to come, the next one first. */
 export function upcomingTracks<Track extends WithFlight>(tracks: readonly Track[], now: number): Track[] {

@@ -60,8 +60,8 @@ export function bindJourneyActions({
   // ── Actions ──
 
   /**
-   * Actions that open another page. After them, the back button no longer returns to the airport that the flight came
-   * from.
+   * Actions that open another page. After them, the back button no longer returns to the 3D airport page on which the
+   * user opened the flight.
    */
   const navigationActions: Record<string, (data: ActionData) => void> = {
     tracking: () => navigation.openPage('trips'),
@@ -108,11 +108,11 @@ export function bindJourneyActions({
     event: openEvent,
   };
 
-  const enableNotifications = () => sync.run(async (apply) => apply(await journeys.enableNotifications()));
+  const enableNotifications = () => sync.run(async (applyAnswer) => applyAnswer(await journeys.enableNotifications()));
 
   function openSetting(setting: JourneySetting): void {
-    const shown = flight.current()?.flight;
-    if (setting === 'role' && shown && isCargoFlight(shown)) return;
+    const openFlight = flight.current()?.flight;
+    if (setting === 'role' && openFlight && isCargoFlight(openFlight)) return;
     sheet.open(setting, page.renderSettings);
   }
 
@@ -121,10 +121,10 @@ export function bindJourneyActions({
     const item = flight.current();
     if (!item?.verified || !isConfigured(item.flight.airport)) return;
     const { flight: row, fetched_at } = item;
-    const shown = journeyFlightKey(row, row.airport);
+    const addedFlightKey = journeyFlightKey(row, row.airport);
     const { selectedKey, tracks } = await sync.update('add', { flight: row, fetched_at });
-    const { flight: open } = flight.current() ?? {}; // The user may have opened another flight in the meantime.
-    if (open && journeyFlightKey(open, open.airport) === shown)
+    const { flight: openFlight } = flight.current() ?? {}; // The user may have opened another flight in the meantime.
+    if (openFlight && journeyFlightKey(openFlight, openFlight.airport) === addedFlightKey)
       flight.show(selectedKey || (findTrackForFlight(tracks, row)?.key ?? ''), null);
     page.render();
     void sync.refresh();

@@ -19,7 +19,7 @@ import { createOpenFlight } from './open-flight';
 import { refreshGuidanceSummarySlots } from './pages/trips-hero';
 
 const MINUTE_MS = 60_000;
-const AIRPORT_MAP = 'map:';
+const MAP_TARGET_PREFIX = 'map:';
 const TRIP_FILTERS: readonly TripFilter[] = ['all', 'self', 'pickup'];
 
 export type JourneyController = {
@@ -118,14 +118,15 @@ export function createJourneyController(
     detailPage.render();
   }
 
-  function onState({ pending, pendingTransport, tracks }: JourneyState): void {
-    flight.openHandoff();
+  function onState({ pending: notificationTarget, pendingTransport, tracks }: JourneyState): void {
+    flight.openFlightFromAirportPage();
     if (pendingTransport) currentRuntime()?.transportGuidance?.resume();
-    if (!pending) return;
-    if (pending.startsWith(AIRPORT_MAP)) navigation.openAirportMap(pending.slice(AIRPORT_MAP.length));
-    else if (tracks.some(({ key }) => key === pending)) {
+    if (!notificationTarget) return;
+    if (notificationTarget.startsWith(MAP_TARGET_PREFIX))
+      navigation.openAirportMap(notificationTarget.slice(MAP_TARGET_PREFIX.length));
+    else if (tracks.some(({ key }) => key === notificationTarget)) {
       navigation.openReminders();
-      flight.openTrack(pending);
+      flight.openTrack(notificationTarget);
     } else notice.show(TRACK_GONE);
   }
 
@@ -181,7 +182,7 @@ export function createJourneyController(
   listenToDocument('airport-app-schedule', (event) => {
     const payload = (event as CustomEvent).detail;
     flight.updateFromSchedule(payload);
-    if (sync.ready) void sync.runQuietly(async (apply) => apply(await journeys.ingest({ payload })));
+    if (sync.ready) void sync.runQuietly(async (applyAnswer) => applyAnswer(await journeys.ingest({ payload })));
     else detailPage.render();
   });
   listenToDocument('airport-home-page-change', () => {
@@ -215,7 +216,7 @@ export function createJourneyController(
       minuteTimer.dispose();
       sync.dispose();
       listeners.abort();
-      // The listener was never added.
+      // If a listener could not be added, there is nothing to remove.
       for (const listener of nativeListeners) listener.then((handle) => handle.remove()).catch(() => undefined);
       for (const part of [guidance, actions, pages, detailPage, sheet, notice]) part.dispose();
     },

@@ -1,7 +1,7 @@
 import type { ScheduleRow } from '../flights/schedule-payload';
 import type { MapUpdateRow } from '../home/packages/manager';
 
-/** Trips and reminders. The native app stores them, and the pages draw its latest response. */
+// These types describe trips and reminders. The native app stores them, and the pages draw its latest response.
 
 /** The flight of a trip: a schedule row with its airport. */
 export type JourneyFlight = ScheduleRow & { airport: string; service_date?: string };

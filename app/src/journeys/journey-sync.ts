@@ -92,10 +92,10 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
 
   // ── The owner of the trips ──
 
-  function setOwner(next: string): void {
+  function setOwner(newOwner: string): void {
     // Open pages can stay if no trips were shown before.
     const isFirst = requestedOwner === undefined && !ready;
-    loadedOwner = requestedOwner = owner = next;
+    loadedOwner = requestedOwner = owner = newOwner;
     ownerVersion += 1;
     ready = false;
     isOwnerSet = false;
@@ -110,7 +110,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
         if (isCurrent(version)) applyAnswer(await call());
       };
       await applyResult(async () => {
-        const response = await journeys.scope({ owner: next });
+        const response = await journeys.scope({ owner: newOwner });
         if (isCurrent(version)) isOwnerSet = true;
         return response;
       });
@@ -132,8 +132,8 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     if (!isKnown || disposed) return;
     markMemberKnown();
     if (available) {
-      const next = member?.email ?? '';
-      if (next !== loadedOwner) setOwner(next);
+      const email = member?.email ?? '';
+      if (email !== loadedOwner) setOwner(email);
     } else if (requestedOwner === undefined) {
       if (ready) return;
       // If the member service is unavailable, shows the trips that the native app had last.
@@ -153,14 +153,14 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     if (pendingRefresh?.ownerVersion === ownerVersion) return pendingRefresh.done;
     if (!force && deviceClock.now() - lastRefresh < REFRESH_MS) return Promise.resolve();
     lastRefresh = deviceClock.now();
-    const current = {
+    const thisRefresh = {
       ownerVersion,
       done: runQuietly(async (applyAnswer) => applyAnswer(await journeys.refresh())).finally(() => {
-        if (pendingRefresh === current) pendingRefresh = undefined;
+        if (pendingRefresh === thisRefresh) pendingRefresh = undefined;
       }),
     };
-    pendingRefresh = current;
-    return current.done;
+    pendingRefresh = thisRefresh;
+    return thisRefresh.done;
   }
 
   /**

@@ -5,7 +5,7 @@ export function createNotice() {
   const element = document.createElement('p');
   element.className = 'app-member-open-notice';
   element.setAttribute('role', 'status');
-  element.popover = 'manual'; // Lies over open dialogs, because it also shows their errors.
+  element.popover = 'manual'; // Puts the message over open dialogs, because it also shows their errors.
   element.hidden = true;
   document.body.append(element);
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -19,7 +19,8 @@ export function createNotice() {
     show(text: string): void {
       clearTimeout(timer);
       element.textContent = text;
-      setShown(false); // Shown again, so that it lies over a dialog that was opened in the meantime.
+      // Hidden and shown again, so that the message lies over a dialog that was opened in the meantime.
+      setShown(false);
       setShown(true);
       timer = setTimeout(() => setShown(false), SHOWN_MS);
     },

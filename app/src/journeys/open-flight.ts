@@ -24,7 +24,7 @@ export type OpenFlightOptions = {
 const isFlight = (value: unknown): value is JourneyFlight => isRecord(value) && typeof value['airport'] === 'string';
 
 /** Returns the flight that an airport page has passed on, unless it is too old. Removes it from the storage. */
-function takeHandoff(): JourneyHandoff | null {
+function takeFlightFromAirportPage(): JourneyHandoff | null {
   const session = () => window.sessionStorage;
   const handoff = readStoredJson(JOURNEY_KEY, session) as Partial<JourneyHandoff> | null;
   removeStored(JOURNEY_KEY, session);
@@ -45,7 +45,7 @@ export function createOpenFlight({
   let trackKey = '';
   let listedFlight: JourneyFlightItem | null = null;
   let fromFlights = false;
-  let handoff = takeHandoff();
+  let handoff = takeFlightFromAirportPage();
   /** The airport page that passed the flight on. The back button returns to it. */
   let sceneAirport = '';
 
@@ -100,7 +100,7 @@ export function createOpenFlight({
       openDetailPage();
     },
 
-    openHandoff(): void {
+    openFlightFromAirportPage(): void {
       if (!handoff) return;
       const { flight, fetched_at, verified, sceneAirport: scene } = handoff;
       handoff = null;

@@ -4,7 +4,7 @@ import { flightStatusOf } from '../flights/flight-status-text';
 import type { ScheduleRow } from '../flights/schedule-payload';
 import type { JourneyTrack } from './journey-state';
 
-/** When to leave for a flight, or to meet an arriving one. */
+// This module calculates when to leave for a flight, or to meet an arriving one.
 
 const MINUTE_MS = 60_000;
 

@@ -13,7 +13,7 @@ export type AirportInfo = {
   lon: number;
 };
 
-/** The shared package of vehicle models that this version of the app goes with. */
+/** The shared package of vehicle models that belongs to this version of the app. */
 export type VehicleAssetsConfig = {
   airport: 'VEHICLES';
   packageVersion: string;
@@ -25,7 +25,7 @@ export type VehicleAssetsConfig = {
   manifestSha256: string;
 };
 
-/** The record of /app-config.json. Pages pass it on whole and never change it. */
+/** Content of /app-config.json. Read only. */
 export type AppConfig = {
   airports: Record<string, AirportInfo>;
   /** Absolute origin of the API server, without a trailing slash. */
@@ -34,7 +34,7 @@ export type AppConfig = {
   rendererContracts: Record<string, string>;
   centralTransitContract?: number;
   centralTransitWebVersion?: string;
-  /** In the place of the standard street map's tiles; holds {z}, {x} and {y}. */
+  /** Address of other tiles for the street map, with the placeholders {z}, {x} and {y}. */
   streetMapTiles?: string;
   vehicleAssets?: VehicleAssetsConfig;
   // Read by the native side only.
@@ -47,7 +47,10 @@ export type AppConfig = {
 
 const UNREADABLE = '無法讀取 App 設定。';
 
-/** Reads the app's own configuration with a plain request: the runtime does not exist yet. */
+/**
+ * Reads the app's configuration. Does not use `appFetch`, because the page's runtime is only created with this
+ * configuration.
+ */
 export async function loadAppConfig(fetcher: typeof fetch = fetch): Promise<AppConfig> {
   const response = await fetcher('/app-config.json');
   if (!response.ok) throw new Error(UNREADABLE, { cause: response.status });
@@ -61,6 +64,9 @@ function parseAppConfig(body: unknown): AppConfig {
   return config;
 }
 
-/** The scene contract that an airport's map package must have for this version of the app. */
+/**
+ * Returns the version of the scene data (its contract) that an airport's map package must have for this version of the
+ * app.
+ */
 export const rendererContractFor = (icao: string, config: AppConfig): string =>
   config.rendererContracts?.[icao] ?? config.rendererContract;

@@ -4,7 +4,7 @@ export type AppInfo = NativeAppInfo;
 
 export type AppInfoOptions = { app?: Pick<typeof nativeApp, 'getInfo'>; fetcher?: typeof fetch };
 
-/** The native side knows best; the file that the pages ship with says the same. */
+/** Reads name and version from the native app or, if that fails, the version from /app-version.json. */
 export async function readAppInfo({
   app = nativeApp,
   fetcher = (url, init) => fetch(url, init),
@@ -21,12 +21,15 @@ export async function readAppInfo({
   return { name: 'Quillbay', version, build: String(build) };
 }
 
-let first: Promise<AppInfo> | undefined;
+let appInfoRequest: Promise<AppInfo> | undefined;
 
-/** Asked once; the page keeps the answer. */
-const getAppInfo = (): Promise<AppInfo> => (first ??= readAppInfo());
+/** Reads the version only once per page. */
+const getAppInfo = (): Promise<AppInfo> => (appInfoRequest ??= readAppInfo());
 
-/** Writes the version where the page has a place for it; `scene` adds what only airport pages show. */
+/**
+ * Writes the app's version into all elements with `data-app-version`. On airport pages, `scene` moves the version from
+ * the frame rate to the settings.
+ */
 export async function applyAppVersion({
   scene = false,
   info = getAppInfo,
@@ -35,13 +38,13 @@ export async function applyAppVersion({
   info?: () => Promise<AppInfo>;
 } = {}): Promise<AppInfo> {
   const app = await info();
-  const full = `App v${app.version}（${app.build}）`;
-  for (const place of document.querySelectorAll<HTMLElement>('[data-app-version]'))
-    place.textContent = place.dataset['appVersion'] === 'full' ? full : `v${app.version}`;
+  const fullVersion = `App v${app.version}（${app.build}）`;
+  for (const element of document.querySelectorAll<HTMLElement>('[data-app-version]'))
+    element.textContent = element.dataset['appVersion'] === 'full' ? fullVersion : `v${app.version}`;
   if (scene) {
     const frameRate = document.getElementById('fps');
     if (frameRate) document.querySelector('.scene-version')?.replaceChildren(frameRate);
-    addAboutBlock(full);
+    addAboutBlock(fullVersion);
   }
   return app;
 }

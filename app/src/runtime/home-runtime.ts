@@ -10,7 +10,7 @@ import { isPageVisible } from './page/page-visibility';
 import { createHomeRouter } from './requests/home-router';
 import { publishRuntime } from './runtime-object';
 
-/** Gives the home page its runtime. Runs once, before any other module asks for data. */
+/** Creates the home page's runtime. Runs once, before any other module requests data. */
 export function installHomeRuntime(config: AppConfig): void {
   void installDeviceLoadBridge();
   applyFirstRunSoundDefaults();

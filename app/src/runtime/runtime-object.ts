@@ -10,25 +10,27 @@ import type { AirportInfo } from './app-config';
 import type { AppGeolocation, LocationSettings } from './location/device-location';
 import type { loadingPlaceholder } from './page/loading-placeholder';
 
-/** A record whose form belongs to the feature that makes it; others only hand it back. */
+/**
+ * State that one feature has saved. Only that feature knows its fields. Other code stores it and returns it unchanged.
+ */
 export type Captured = Record<string, unknown>;
 
 /**
- * The services that every feature of a page finds under `airportAppRuntime`. The page's installer
- * sets the first block; features add their own members later, to the same object.
+ * What the features of a page share, as the global `airportAppRuntime`. The page's installer sets the first members,
+ * and features add their own later.
  */
 export interface AirportAppRuntime {
   loadingPlaceholder: typeof loadingPlaceholder;
   flightStatusMarkup: typeof flightStatusMarkup;
   native: boolean;
-  /** False while the native app is in the background. Ask `isAppForeground` rather than this. */
+  /** False while the native app is in the background. Call `isAppForeground` instead of reading this. */
   foreground: boolean;
   mediaEnabled: boolean;
   liveMediaEnabled: boolean;
   licensedMusicEnabled: boolean;
   geolocation: AppGeolocation;
   location: LocationSettings;
-  /** As the platform's fetch, for the API server and packaged data. Call it through `appFetch`. */
+  /** Like the browser's fetch, but for the API server and packaged data. Call it through `appFetch`. */
   fetch: typeof fetch;
 
   // Home page only
@@ -38,9 +40,9 @@ export interface AirportAppRuntime {
   povMediaEnabled?: boolean;
   bindNativePOV?: PovBindingFactory;
   airport?: string;
-  /** Local address of a packaged file below /static/audio/. */
+  /** Returns the local address of a packaged file below /static/audio/. */
   audioUrl?: (pathOrUrl: string) => Promise<string>;
-  /** Markup of the button that hands a flight of the scene to the trips of the home page. */
+  /** Returns the button on a flight card that adds the flight to the trips on the home page. */
   journeySceneButton?: (row: ScheduleRow, payload: { fetched_at?: string } & Partial<SchedulePayload>) => string;
 
   // Airline brands
@@ -64,7 +66,7 @@ export interface AirportAppRuntime {
   cancelAirportEntry?: () => boolean;
   recordRecentAirport?: (icao: string) => Promise<unknown>;
   airportDestination?: (icao: string) => string;
-  /** The home page's navigation state, ready to be written as JSON. */
+  /** Returns the home page's navigation state, which can be written as JSON. */
   captureNavigation?: () => Captured;
   captureRunway?: () => { airport: string; selected: string };
   restoreRunway?: (state: { airport: string; selected: string }) => void;
@@ -75,7 +77,9 @@ export interface AirportAppRuntime {
   notifyGuidanceNotice?: (notice?: GuidanceNotice | null) => void;
   captureFlightDetail?: () => Captured | null;
   restoreFlightDetail?: (detail: Captured) => void;
-  /** For a page whose trips, and with them the filter's buttons, have not arrived yet. */
+  /**
+   * Chooses a filter of the trips page. Works before the trips are loaded, when their filter buttons do not exist yet.
+   */
   restoreTripFilter?: (filter: unknown) => void;
   saveJourneyTransport?: (track: string, choice: TransportChoice) => Promise<JourneyTrack>;
   journeyTransportItem?: (row: JourneyFlight) => JourneyFlightItem | null;
@@ -88,7 +92,7 @@ export interface AirportAppRuntime {
   transportGuidance?: {
     readonly summary: GuidanceSummary | null;
     adoptNativeProgress(progress: NativeGuidanceProgress): boolean;
-    /** Opens the transport page on the guidance in progress. */
+    /** Opens the transport page, which shows the guidance in progress. */
     resume(): void;
     end(): void;
   };
@@ -102,7 +106,7 @@ declare global {
   var airportAppRuntime: AirportAppRuntime | undefined;
 }
 
-/** The page's runtime at this moment; none in a plain browser and before the installer ran. */
+/** Returns the page's runtime. Undefined in a plain browser, and before the page's installer has run. */
 export const currentRuntime = (): AirportAppRuntime | undefined => globalThis.airportAppRuntime;
 
 export function publishRuntime(runtime: AirportAppRuntime): AirportAppRuntime {

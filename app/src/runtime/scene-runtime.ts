@@ -20,12 +20,12 @@ import { createSceneRouter } from './requests/scene-router';
 import { publishRuntime } from './runtime-object';
 import { installShareButton } from './sheets/share-dialog';
 
-/** Pages that only the web has; inside the app they open outside of it. */
-const OUTSIDE_PATHS = ['/aircraft', '/metro-models', '/privacy', '/contribute'];
+/** Pages of the website that the app does not contain. Links to them open in the browser. */
+const WEBSITE_ONLY_PATHS = ['/aircraft', '/metro-models', '/privacy', '/contribute'];
 
 /**
- * Gives an airport page its runtime out of the installed map package and resolves with the package's
- * status. Rejects with the first failure; its message is the sentence to show.
+ * Sets up an airport page to run from the installed map package. Returns the package's status. If it fails, the error's
+ * message can be shown to the user.
  */
 export async function installSceneRuntime(airport: string, config: AppConfig): Promise<MapPackageStatus> {
   await installDeviceLoadBridge();
@@ -72,14 +72,14 @@ export async function installSceneRuntime(airport: string, config: AppConfig): P
   await runtime.brandAssetsReady;
   installShareButton({ airport, config, maps: MapPackages });
   applyAppVersion({ scene: true }).catch((cause) => console.warn('App version is not available', cause));
-  openOutsidePages(config.apiBaseUrl);
+  openWebsitePagesOutside(config.apiBaseUrl);
   return status;
 }
 
-function openOutsidePages(apiBaseUrl: string): void {
+function openWebsitePagesOutside(apiBaseUrl: string): void {
   const onClick = (event: MouseEvent) => {
     const link = event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[href]') : null;
-    if (!link || link.origin !== location.origin || !OUTSIDE_PATHS.includes(link.pathname)) return;
+    if (!link || link.origin !== location.origin || !WEBSITE_ONLY_PATHS.includes(link.pathname)) return;
     event.preventDefault();
     MapPackages.openExternal({ url: apiBaseUrl + link.pathname }).catch((cause) =>
       console.warn('The page could not be opened outside the app', cause),

@@ -5,7 +5,7 @@ import { normalizeGateRef } from '../aircraft/motion/ground/stand-candidates';
 import { createLandingAirflow } from '../aircraft/motion/runway/landing-airflow';
 import { createApronTest } from '../aircraft/placement/apron-test';
 import type { StandPlacer } from '../aircraft/placement/stand-placement';
-import { isBoardFresh } from '../flights/boards';
+import { isBoardUsableFor } from '../flights/boards';
 import { matchScheduleRows } from '../flights/flight-identity';
 import type { SchedulePayload } from '../flights/schedule-payload';
 import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
@@ -226,7 +226,7 @@ export function createTrafficLayer({
    */
   function* syncStandsInSlices(): SlicedBuild<void> {
     const board = schedule.current();
-    if (schedule.isResuming() && !isBoardFresh(board, 'gates', nowS())) return;
+    if (schedule.isResuming() && !isBoardUsableFor(board, 'gates', nowS())) return;
     yield* parking.syncInSlices(board, [...flights.values()], nowS);
   }
   const syncStands = coalesceBuilds(syncStandsInSlices, sliceOptions);

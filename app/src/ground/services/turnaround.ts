@@ -1,7 +1,7 @@
 import type { GroundDispatchState } from '../../aircraft/motion/ground/pushback-crew';
 import type { StandFit } from '../../aircraft/placement/stand-placement';
 import { parseTaipeiTime } from '../../core/taipei-time';
-import { isBoardFresh } from '../../flights/boards';
+import { isBoardUsableFor } from '../../flights/boards';
 import { expectedTimeMs, isOverdue } from '../../flights/flight-day';
 import { isBoardingClosed, remarkSays, remarkSaysAwaited, remarkSaysDone } from '../../flights/remarks';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
@@ -123,7 +123,7 @@ export function parkedDepartureRows(
   now: number,
   previous: readonly StandingFlight[] = [],
 ): ParkedDepartureRow[] {
-  if (!schedule || !isBoardFresh(schedule, 'gates', now)) return [];
+  if (!schedule || !isBoardUsableFor(schedule, 'gates', now)) return [];
 
   const standing = new Map(previous.map((flight) => [standKeyOf(flight), flight]));
   const parked: ParkedDepartureRow[] = [];

@@ -21,7 +21,7 @@ export function currentHomeScheduleRows(
   now = pageNow(),
 ): ScheduleRow[] {
   const rows: ScheduleRow[] = isOfficialDisplaySchedule(payload) ? payload.rows : uniqueServices(payload);
-  const day = payload?.service_date || taipeiDate(now); // for times without a date, which never belong to the next day
+  const day = payload?.service_date || taipeiDate(now); // The date for rows that only have a time of day.
   const next = nextFlights(rows, kind, (row) => expectedTimeMs(row, row.date || day) - now, LOOKAHEAD_MS);
   return isClockOnly(payload) ? sortByScheduledClock(next) : next;
 }

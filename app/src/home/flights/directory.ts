@@ -30,7 +30,7 @@ type OpenedAirport = Pick<AirportInfo, 'icao' | 'iata' | 'short_name'>;
 export type FlightAirportDirectory = { airports: (OpenedAirport & { available: boolean })[] };
 
 export type FlightDirectoryOptions = {
-  /** Airports are added to these three in place, because other features use the same objects. */
+  /** New airports are added to this object and to the two lists in place, because other features use them too. */
   registry: Record<string, Partial<AirportInfo>>;
   codes: string[];
   airports: Partial<AirportInfo>[];
@@ -96,8 +96,8 @@ export function bindFlightAirportDirectory({
       else airports[knownIndex] = airport;
     }
     codes.splice(0, codes.length, ...airports.map(({ icao }) => icao!));
-    const closed = findGroup(select, '敬請期待');
-    if (closed && !closed.querySelector('option')) closed.hidden = true;
+    const upcomingGroup = findGroup(select, '敬請期待');
+    if (upcomingGroup && !upcomingGroup.querySelector('option')) upcomingGroup.hidden = true;
     document.dispatchEvent(new Event(DIRECTORY_CHANGE));
   }
 
@@ -111,7 +111,7 @@ export function bindFlightAirportDirectory({
   }
 }
 
-/** Selects the airport that the user has chosen last, as soon as it is open, and stores each new choice. */
+/** Selects the airport that the user has chosen last, as soon as it is available, and stores each new choice. */
 export function restoreBoardAirport(select: HTMLSelectElement): void {
   const isSelectable = (icao: string): boolean => {
     const option = findOption(select, icao);

@@ -9,12 +9,12 @@ import {
   isOnTodaysList,
   scheduledTimeMs,
   scheduledTimeText,
-  serviceDateIfDifferent,
   serviceEventTime,
+  ticketDateIfOtherDay,
 } from '../../flights/flight-day';
 import { routePlaceMarkup } from '../../flights/flight-identity';
 import { flightStatusMarkup } from '../../flights/flight-status';
-import { isCancelled, isOver } from '../../flights/flight-status-text';
+import { isCancelled, isFlightOver } from '../../flights/flight-status-text';
 import {
   airlineNameMarkup,
   flightCodes,
@@ -28,7 +28,7 @@ import {
 } from '../../flights/schedule-payload';
 import { currentRuntime } from '../../runtime/runtime-object';
 
-/** Shared by the flight lists of the home page: the board, the search and the daily flights. */
+// This module has what the flight lists of the home page share: the board, the search and the daily flights.
 
 export const KIND_TEXTS = {
   departure: { word: '出發', column: '航班 / 目的地' },
@@ -124,21 +124,21 @@ export const rowKey = (row: ScheduleRow): string =>
 
 /** Lists the codeshare codes of the flight. Empty if there are none. */
 export function codesharesText(row: ScheduleRow): string {
-  const others = flightCodes(row).filter((code) => code !== displayedCode(row));
-  return others.length ? `聯營航班 ${others.join(' · ')}` : '';
+  const codeshareCodes = flightCodes(row).filter((code) => code !== displayedCode(row));
+  return codeshareCodes.length ? `聯營航班 ${codeshareCodes.join(' · ')}` : '';
 }
 
 export const journeyAttributes = (row: ScheduleRow, icao: string, payload: SchedulePayload | undefined): string =>
   currentRuntime()?.journeyFlightAttributes?.(row, icao, payload) ?? '';
 
 /**
- * Taichung's board lists the scheduled time and a newer one. Without the newer one, a flight that has left early would
- * seem to be still there.
+ * Returns the newer time of a flight on Taichung's board, which stands beside the scheduled one. Without it, a flight
+ * that has left early would seem to be still there.
  */
 function newClockMarkup(row: ScheduleRow & Partial<OfficialDisplayRow>): string {
   const { scheduled_clock: scheduledClock, expected_or_actual_clock: newClock } = row;
   if (isCancelled(row) || !isClockText(newClock) || newClock === scheduledClock) return '';
-  return `<small>${isOver(row) ? '實際' : '預計'} ${newClock}</small>`;
+  return `<small>${isFlightOver(row) ? '實際' : '預計'} ${newClock}</small>`;
 }
 
 /** The time of a flight, with the date above it unless that is today. */
@@ -152,7 +152,7 @@ function timeMarkup(row: ScheduleRow, clockOnly: boolean, now: number): string {
 }
 
 export function serviceDateMarkup(row: ScheduleRow): string {
-  const date = serviceDateIfDifferent(row);
+  const date = ticketDateIfOtherDay(row);
   return date && `<span class="home-flight-codeshares">服務日期 ${escapeHtml(date)}</span>`;
 }
 

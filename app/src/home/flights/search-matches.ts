@@ -26,7 +26,7 @@ export type FlightMatch = {
   payload: SchedulePayload;
   state: ScheduleFreshness;
   clockOnly: boolean;
-  /** HH:MM, after the date unless that is today. Empty if unknown. */
+  /** HH:MM, with the date before it unless that is today. Empty if unknown. */
   time: string;
   /** The same time as epoch ms, to sort the list by. Infinity if unknown. */
   at: number;
@@ -61,8 +61,8 @@ export function createFlightFinder() {
 
   function indexFlights(payload: SchedulePayload, airport: Partial<AirportInfo>, now: number): IndexedFlight[] {
     const day = taipeiDate(now);
-    const known = indexes.get(payload);
-    if (known?.day === day) return known.flights;
+    const cachedIndex = indexes.get(payload);
+    if (cachedIndex?.day === day) return cachedIndex.flights;
     const clockOnly = isClockOnly(payload);
     const today = selectTodaysRows(payload, now);
     const { label: source } = scheduleSourceLink(payload, { label: `${airport.short_name}官方班表` });

@@ -63,8 +63,8 @@ export function bindNationalFlightSearch(
   }
 
   /** Requests the boards of all airports, a few at a time. */
-  async function loadAllBoards(current: number, day: string): Promise<RefreshOutcome> {
-    const isCurrent = () => current === generation && today() === day;
+  async function loadAllBoards(ownGeneration: number, day: string): Promise<RefreshOutcome> {
+    const isCurrent = () => ownGeneration === generation && today() === day;
     const queue = airports.map(({ icao }) => icao!);
     async function loadQueuedBoards(): Promise<void> {
       while (queue.length && isCurrent()) {
@@ -73,7 +73,7 @@ export function bindNationalFlightSearch(
       }
     }
     await Promise.all(Array.from({ length: Math.min(MAX_REQUESTS, queue.length) }, loadQueuedBoards));
-    if (current !== generation) return CANCELLED;
+    if (ownGeneration !== generation) return CANCELLED;
     const outcome = finishRound(day);
     pendingRound = undefined;
     render();

@@ -34,8 +34,8 @@ export function bindAirportCards({
   matchMedia = (query) => window.matchMedia(query),
   ResizeObserver = globalThis.ResizeObserver,
   MutationObserver = globalThis.MutationObserver,
-  raf = (callback) => requestAnimationFrame(callback),
-  caf = (frame) => cancelAnimationFrame(frame),
+  raf: requestFrame = (callback) => requestAnimationFrame(callback),
+  caf: cancelFrame = (frame) => cancelAnimationFrame(frame),
 }: AirportCardsOptions = {}): { dispose(): void } | undefined {
   const strip = document.getElementById('airport-card-track');
   const cards = [...(strip?.querySelectorAll<HTMLElement>('.airport-card') ?? [])];
@@ -88,14 +88,14 @@ export function bindAirportCards({
   }
 
   function update(): void {
-    caf(frame);
+    cancelFrame(frame);
     frame = 0;
     const card = nearestCard();
     if (card !== current) select(card);
     marker.updatePosition();
   }
   function scheduleUpdate(): void {
-    if (!disposed) frame ||= raf(update);
+    if (!disposed) frame ||= requestFrame(update);
   }
 
   function scrollToCard(card: HTMLElement): void {
@@ -149,8 +149,9 @@ export function bindAirportCards({
     ticks.arm(event);
     if (event.ctrlKey || event.defaultPrevented) return;
     const { deltaX, deltaY, deltaMode } = event;
-    const pixelsPerUnit =
-      deltaMode === 1 /* lines */ ? WHEEL_LINE_PX : deltaMode === 2 /* pages */ ? Math.max(1, strip!.clientWidth) : 1;
+    let pixelsPerUnit = 1;
+    if (deltaMode === WheelEvent.DOM_DELTA_LINE) pixelsPerUnit = WHEEL_LINE_PX;
+    else if (deltaMode === WheelEvent.DOM_DELTA_PAGE) pixelsPerUnit = Math.max(1, strip!.clientWidth);
     const delta = (Math.abs(deltaX) >= Math.abs(deltaY) ? deltaX : deltaY) * pixelsPerUnit;
     const maxOffset = strip!.scrollWidth - strip!.clientWidth;
     const offset = Math.max(0, Math.min(strip!.scrollLeft + delta, maxOffset));
@@ -187,9 +188,9 @@ export function bindAirportCards({
   function onScrollEnd(): void {
     if (wheelTimer === undefined && !drag) update();
   }
-  function updateForVisibility(seen: boolean): void {
-    marker.setPaused(!seen, current);
-    if (seen) scheduleUpdate();
+  function updateForVisibility(isVisible: boolean): void {
+    marker.setPaused(!isVisible, current);
+    if (isVisible) scheduleUpdate();
   }
 
   const listeners = new AbortController();
@@ -231,7 +232,7 @@ export function bindAirportCards({
     marker.dispose();
     sizeObserver.disconnect();
     viewBoxObserver.disconnect();
-    caf(frame);
+    cancelFrame(frame);
   }
   return { dispose };
 }

@@ -27,24 +27,24 @@ export function bindAirportPhotos({
 
   function update(): void {
     generation += 1;
-    const ownGeneration = generation;
+    const updateGeneration = generation;
     const { photoDay, photoNight, cardAirport } = card?.dataset ?? {};
     const photo = root.classList.contains('night') ? photoNight : photoDay;
     if (!narrow.matches || !photo) {
       showSlot(undefined);
       return;
     }
-    const visible = slots.find((slot) => !slot.hidden);
-    if (visible?.getAttribute('src') === photo) return;
+    const visibleSlot = slots.find((slot) => !slot.hidden);
+    if (visibleSlot?.getAttribute('src') === photo) return;
 
-    const next = slots.find((slot) => slot !== visible)!;
+    const hiddenSlot = slots.find((slot) => slot !== visibleSlot)!;
     const onLoadEnd = (loaded: boolean) => {
-      if (ownGeneration === generation) showSlot(loaded ? next : undefined, cardAirport);
+      if (updateGeneration === generation) showSlot(loaded ? hiddenSlot : undefined, cardAirport);
     };
-    next.onload = () => onLoadEnd(true);
-    next.onerror = () => onLoadEnd(false);
-    if (next.getAttribute('src') !== photo) next.src = photo;
-    if (next.complete) onLoadEnd(next.naturalWidth > 0);
+    hiddenSlot.onload = () => onLoadEnd(true);
+    hiddenSlot.onerror = () => onLoadEnd(false);
+    if (hiddenSlot.getAttribute('src') !== photo) hiddenSlot.src = photo;
+    if (hiddenSlot.complete) onLoadEnd(hiddenSlot.naturalWidth > 0);
   }
 
   const observer = new MutationObserver(update);

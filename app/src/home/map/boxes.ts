@@ -5,6 +5,12 @@ import type { ViewBox } from '../../runtime/page/navigation-memory';
 export type MapSize = { width: number; height: number };
 export type Point = { x: number; y: number };
 
+/** Converts degrees to map units. */
+export const projectToMap = (longitude: number, latitude: number): Point => ({
+  x: (longitude - 118.2) * 140,
+  y: (26.5 - latitude) * 150,
+});
+
 /**
  * The overview shows at least `width` × `height` map units. The point (`centreX`, `focusY`) is in the middle of the
  * uncovered part of the map, at 52 % of its height.

@@ -25,14 +25,14 @@ export function bindCardHaptics({
   const currentAirport = () => strip.querySelector<HTMLElement>('[aria-current="true"]')?.dataset['cardAirport'];
   let lastAirport = currentAirport();
   let userScrollUntil = 0;
-  let stripPointer: number | undefined;
+  let draggingPointer: number | undefined;
   let lastTickAt = Number.NEGATIVE_INFINITY;
 
   const isMapInFront = () =>
     isPageVisible() &&
     document.documentElement.dataset['homePage'] === 'map' &&
     !document.querySelector('dialog[open]');
-  const extendUserScroll = () => {
+  const noteUserScroll = () => {
     userScrollUntil = now() + USER_SCROLL_MS;
   };
 
@@ -43,18 +43,19 @@ export function bindCardHaptics({
     if (event.type === 'pointerdown') {
       const { button, pointerId } = event as PointerEvent;
       if (button !== 0) return;
-      if (strip!.contains(target)) stripPointer = pointerId;
+      if (strip!.contains(target)) draggingPointer = pointerId;
     }
-    extendUserScroll();
+    noteUserScroll();
   }
-  function onPointerChange(event: Event): void {
-    if ((event as PointerEvent).pointerId !== stripPointer) return;
-    if (event.isTrusted && isMapInFront()) extendUserScroll();
-    if (event.type !== 'pointermove') stripPointer = undefined;
+  /** Dragging the strip counts as scrolling by the user until the pointer is released. */
+  function onPointerMoveOrRelease(event: Event): void {
+    if ((event as PointerEvent).pointerId !== draggingPointer) return;
+    if (event.isTrusted && isMapInFront()) noteUserScroll();
+    if (event.type !== 'pointermove') draggingPointer = undefined;
   }
   /** Momentum scrolling continues after the finger is lifted, and still counts as the user's. */
   function onScroll(): void {
-    if (now() < userScrollUntil && isMapInFront()) extendUserScroll();
+    if (now() < userScrollUntil && isMapInFront()) noteUserScroll();
   }
   function onCurrentChange(): void {
     const airport = currentAirport();
@@ -68,7 +69,7 @@ export function bindCardHaptics({
   /** Called when the page changes or is hidden: later movements of the strip are not the user's. */
   function endUserScroll(): void {
     userScrollUntil = 0;
-    stripPointer = undefined;
+    draggingPointer = undefined;
     lastAirport = currentAirport();
   }
 
@@ -76,7 +77,7 @@ export function bindCardHaptics({
   const options = { capture: true, passive: true, signal: listeners.signal };
   for (const type of ['pointerdown', 'click', 'wheel', 'keydown']) document.addEventListener(type, onInput, options);
   for (const type of ['pointermove', 'pointerup', 'pointercancel'])
-    document.addEventListener(type, onPointerChange, options);
+    document.addEventListener(type, onPointerMoveOrRelease, options);
   strip.addEventListener('scroll', onScroll, options);
   document.addEventListener('airport-home-page-change', endUserScroll, options);
   onVisibilityChange(endUserScroll, listeners.signal);

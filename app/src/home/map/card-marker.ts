@@ -46,7 +46,10 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
   /** Increases with each change of the card, so that earlier fades end. */
   let generation = 0;
 
-  /** Reads all positions before it changes any, so that the browser calculates the layout only once. */
+  /**
+   * Moves the marker to the airport's dot. Reads all positions before it changes any, so that the browser calculates
+   * the layout only once.
+   */
   function updatePosition(): void {
     const dot = shownCard && findDot(shownCard);
     if (!island || !marker || !tag || !dot) return;
@@ -101,15 +104,15 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
   async function fadeTo(card: HTMLElement): Promise<void> {
     const from = Number(getComputedStyle(marker!).opacity);
     cancelFade();
-    const current = generation;
+    const fadeGeneration = generation;
     await fade([from, 0], FADE_MS.out);
-    if (current !== generation) return;
+    if (fadeGeneration !== generation) return;
     const fadeOut = animation;
     showCard(card);
     const fadeIn = fade([0, 1], FADE_MS.in);
     fadeOut?.cancel();
     await fadeIn;
-    if (current === generation) cancelFade();
+    if (fadeGeneration === generation) cancelFade();
   }
 
   function switchTo(card: HTMLElement): void {

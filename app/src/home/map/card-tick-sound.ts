@@ -3,7 +3,7 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 
 const SETTING_KEY = 'airport-home-card-sound-v1';
-const MAX_GESTURE_AGE_MS = 4000; // the strip's later movements are not the user's, and silent
+const MAX_GESTURE_AGE_MS = 4000; // Later movements of the strip are not the user's, so they make no sound.
 const MAX_TICKS = 32;
 const MAX_CARD_INDEX = 31;
 /** Pitch and volume of a soft wooden tick, chosen by ear. */
@@ -127,7 +127,7 @@ export function createCardTickSound({
     },
     { signal },
   );
-  onVisibilityChange((seen) => seen || stopTicks(), signal, document);
+  onVisibilityChange((isVisible) => isVisible || stopTicks(), signal, document);
   setOn(isOn);
 
   function dispose(): void {

@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createPageClock } from '../../runtime/requests/page-clock';
+import { projectToMap } from './boxes';
 import { bindIslandAircraft } from './island-aircraft';
-import { interpolatePose, projectToMap, type Report, readIslandFlights, trailPath } from './island-tracks';
+import { interpolatePose, type Report, readIslandFlights, trailPath } from './island-tracks';
 
 const NOW = 1_790_000_000; // server time, Unix seconds
 const root = document.documentElement;

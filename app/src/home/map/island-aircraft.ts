@@ -10,10 +10,8 @@ const SETTING_KEY = 'airport-home-aircraft';
 const DISPLAY_DELAY_S = 20; // shows aircraft where they were 20 s ago, because reports arrive late and irregularly
 const FEED_TIMING = { intervalMs: 15_000, timeoutMs: 18_000 };
 const DRAW_INTERVAL_S = 0.1;
-// Minimum movements that are drawn, in map units. Smaller ones are less than a pixel for an aircraft, and hidden by its
-// icon at the end of its trail.
-const MIN_PLANE_MOVE = 0.1;
-const MIN_TRAIL_MOVE = 2;
+const MIN_PLANE_MOVE = 0.1; // In map units. The icon is not redrawn for less, because that is below a pixel.
+const MIN_TRAIL_MOVE = 2; // In map units. The trail is not extended for less, because the icon covers its end.
 const ICON_HEADING_DEG = 45;
 const ICON_ATTRIBUTES = { x: '-10', y: '-10', width: '20', height: '20' };
 const UPDATE_EVENTS = ['airport-home-page-change', 'airport-home-preferences-change'];
@@ -87,18 +85,16 @@ export function bindIslandAircraft({
     const { plane, trail, shown } = element;
     const hasNewReports = element.aircraft !== aircraft;
     if (hasNewReports) plane.dataset['source'] = aircraft.source;
-    if (
-      hasNewReports ||
-      Math.hypot(pose.x - shown.x, pose.y - shown.y) > MIN_PLANE_MOVE ||
-      pose.heading !== shown.heading
-    ) {
+    const hasMoved = Math.hypot(pose.x - shown.x, pose.y - shown.y) > MIN_PLANE_MOVE;
+    if (hasNewReports || hasMoved || pose.heading !== shown.heading) {
       const rotation = (pose.heading - ICON_HEADING_DEG).toFixed(2);
       plane.setAttribute('transform', `translate(${pose.x.toFixed(3)} ${pose.y.toFixed(3)}) rotate(${rotation})`);
       shown.x = pose.x;
       shown.y = pose.y;
       shown.heading = pose.heading;
     }
-    if (hasNewReports || Math.hypot(pose.x - element.trailEnd.x, pose.y - element.trailEnd.y) > MIN_TRAIL_MOVE) {
+    const isTrailTooShort = Math.hypot(pose.x - element.trailEnd.x, pose.y - element.trailEnd.y) > MIN_TRAIL_MOVE;
+    if (hasNewReports || isTrailTooShort) {
       trail.setAttribute('d', trailPath(aircraft, now, pose));
       element.trailEnd.x = pose.x;
       element.trailEnd.y = pose.y;

@@ -9,8 +9,8 @@ export const overlaps = (one: Rect, other: Rect): boolean =>
   one.top + one.height > other.top;
 
 /**
- * Returns the shortest shift that moves a label away from all obstacles, by `gap`, and keeps it inside `view`. Returns
- * { x: 0, y: 0 } if the label is free already, or if there is no room for it.
+ * Returns the shortest shift that moves a label at least `gap` away from all obstacles and keeps it inside `view`.
+ * Returns { x: 0, y: 0 } if the label is free already, or if there is no room for it.
  */
 export function findFreeShift(box: Rect, obstacles: readonly Rect[], view: Rect, gap: number): Point {
   const isClear = (x: number, y: number) => {

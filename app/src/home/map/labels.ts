@@ -12,9 +12,9 @@ const DOT_CLEARANCE_PX = 9;
 const SCALE_TEXT = { size: 11, below: 14 };
 /** Elements over the map. No label may be under them. */
 const OVERLAYS = '#airport-map-tag, #map-hud, .map-clock';
-const DOT_GAP_PX = 7; // between the name of an upcoming airport and the dot below it
+const DOT_GAP_PX = 7; // Gap between the name of an upcoming airport and the dot below it.
 
-type HalfSize = { width: number; height: number };
+type Size = { width: number; height: number };
 type LabelStyle = typeof NARROW | typeof WIDE;
 /** In map units. Each label that has been placed is an obstacle for the next ones. */
 type LabelSpace = { obstacles: Rect[]; visibleArea: Rect };
@@ -28,14 +28,14 @@ function setAttributes(element: Element | null, attributes: Attributes): void {
 }
 
 /** Returns the point where the line from the box's centre to `point` leaves the box, or `point` if it is inside. */
-function boxEdgeTowards(centre: Point, { width, height }: HalfSize, point: Point): Point {
+function boxEdgeTowards(centre: Point, halfSize: Size, point: Point): Point {
   const dx = point.x - centre.x;
   const dy = point.y - centre.y;
-  const share = Math.min(1, width / Math.abs(dx), height / Math.abs(dy));
+  const share = Math.min(1, halfSize.width / Math.abs(dx), halfSize.height / Math.abs(dy));
   return { x: centre.x + dx * share, y: centre.y + dy * share };
 }
 
-type TextMeasure = { style: LabelStyle; centre: Point; half: HalfSize };
+type TextMeasure = { style: LabelStyle; centre: Point; half: Size };
 
 /**
  * Measures the centre and half the size of a text, in px, relative to its anchor. One measurement for each style is
@@ -80,25 +80,36 @@ function createOpenLabel(airport: Element) {
   const dot = { x: numberAttribute(leader, 'x1'), y: numberAttribute(leader, 'y1') };
   const measure = createTextMeasure(text);
 
-  function layOut(scale: number, style: LabelStyle, { obstacles, visibleArea }: LabelSpace): void {
-    if (airport.classList.contains('is-card-current')) return; // the tag of the current card shows the name
-    const [minWidth, maxWidth] = style.width;
-    const [minHeight, maxHeight] = style.height;
-    const width = clamp(drawnSize.width * scale, minWidth, maxWidth) / scale;
-    const height = clamp(drawnSize.height * scale, minHeight, maxHeight) / scale;
+  function sizeOnMap(scale: number, { width: [minWidth, maxWidth], height: [minHeight, maxHeight] }: LabelStyle) {
+    return {
+      width: clamp(drawnSize.width * scale, minWidth, maxWidth) / scale,
+      height: clamp(drawnSize.height * scale, minHeight, maxHeight) / scale,
+    };
+  }
+
+  /** Moves the label off its preferred place if other labels need that place. */
+  function findFreeCentre(scale: number, { width, height }: Size, { obstacles, visibleArea }: LabelSpace): Point {
     const preferredBox = { left: preferredCentre.x - width / 2, top: preferredCentre.y - height / 2, width, height };
     const shift = findFreeShift(preferredBox, obstacles, visibleArea, LABEL_GAP_PX / scale);
-    const centre = { x: preferredCentre.x + shift.x, y: preferredCentre.y + shift.y };
+    return { x: preferredCentre.x + shift.x, y: preferredCentre.y + shift.y };
+  }
+
+  function layOut(scale: number, style: LabelStyle, space: LabelSpace): void {
+    if (airport.classList.contains('is-card-current')) return; // the tag of the current card shows the name
+    const { width, height } = sizeOnMap(scale, style);
+    const centre = findFreeCentre(scale, { width, height }, space);
     const left = centre.x - width / 2;
-    obstacles.push({ left, top: centre.y - height / 2, width, height });
-    const x = left + style.inset / scale;
-    setAttributes(box, { x: left, y: centre.y - height / 2, width, height, rx: CORNER_RADIUS_PX / scale });
-    setAttributes(text, { x, 'font-size': style.title / scale });
-    setAttributes(code, { x, dy: style.lineGap / scale, 'font-size': style.code / scale });
+    const top = centre.y - height / 2;
+    space.obstacles.push({ left, top, width, height });
+
+    setAttributes(box, { x: left, y: top, width, height, rx: CORNER_RADIUS_PX / scale });
+    const textLeft = left + style.inset / scale;
+    setAttributes(text, { x: textLeft, 'font-size': style.title / scale });
+    setAttributes(code, { x: textLeft, dy: style.lineGap / scale, 'font-size': style.code / scale });
     setAttributes(enter, { dx: ENTER_GAP_PX / scale, 'font-size': style.code / scale });
-    const end = boxEdgeTowards(centre, { width: width / 2, height: height / 2 }, dot);
-    setAttributes(leader, { x2: end.x, y2: end.y });
     setAttributes(text, { y: centre.y - measure.read(style, scale).centre.y / scale });
+    const leaderEnd = boxEdgeTowards(centre, { width: width / 2, height: height / 2 }, dot);
+    setAttributes(leader, { x2: leaderEnd.x, y2: leaderEnd.y });
   }
   return { dot, layOut, resetMeasure: measure.reset };
 }
@@ -119,23 +130,23 @@ function createUpcomingLabel(text: SVGTextElement) {
     setAttributes(code, { dy: style.lineGap / scale, 'font-size': style.code / scale });
     if (!leader || !dot) return;
     const { centre, half } = measure.read(style, scale);
-    const box = { width: half.width / scale, height: half.height / scale };
+    const halfSize = { width: half.width / scale, height: half.height / scale };
     const textCentre = { x: anchor.x + centre.x / scale, y: anchor.y + centre.y / scale };
-    const clearance = box.height + DOT_GAP_PX / scale;
-    const coversDot = Math.abs(dot.x - textCentre.x) < box.width && Math.abs(dot.y - textCentre.y) < clearance;
+    const clearance = halfSize.height + DOT_GAP_PX / scale;
+    const coversDot = Math.abs(dot.x - textCentre.x) < halfSize.width && Math.abs(dot.y - textCentre.y) < clearance;
     const lift = coversDot ? textCentre.y + clearance - dot.y : 0;
     setAttributes(text, { y: anchor.y - lift });
     textCentre.y -= lift;
     const textBox = {
-      left: textCentre.x - box.width,
-      top: textCentre.y - box.height,
-      width: 2 * box.width,
-      height: 2 * box.height,
+      left: textCentre.x - halfSize.width,
+      top: textCentre.y - halfSize.height,
+      width: 2 * halfSize.width,
+      height: 2 * halfSize.height,
     };
     const isCovered = textBox.top < visibleArea.top || obstacles.some((other) => overlaps(textBox, other));
     text.parentElement!.classList.toggle('is-label-covered', isCovered);
-    const end = boxEdgeTowards(textCentre, box, dot);
-    setAttributes(leader, { x2: end.x, y2: end.y });
+    const leaderEnd = boxEdgeTowards(textCentre, halfSize, dot);
+    setAttributes(leader, { x2: leaderEnd.x, y2: leaderEnd.y });
   }
   return { layOut, resetMeasure: measure.reset };
 }

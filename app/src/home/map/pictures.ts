@@ -16,7 +16,7 @@ const forEachPicture = async <Result>(make: (name: PictureName) => Promise<Resul
     Result
   >;
 
-/** Rejects if one of them cannot be loaded. */
+/** Loads all pictures. Rejects if one of them cannot be loaded. */
 export const loadMapPictures = (): Promise<MapPictures> =>
   forEachPicture(async (name) => {
     const response = await fetch(`${FOLDER}/regional-${name}.webp`);

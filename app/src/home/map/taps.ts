@@ -48,12 +48,13 @@ export function bindMapAirportTaps({
   function onClick(event: MouseEvent): void {
     if (!isPlainClick(event) || root.dataset['homePage'] !== 'map' || !(event.target instanceof Element)) return;
     if (root.dataset['contextPage']) return; // the transport page covers the map and has its own airports
-    const tapped = event.target.closest(CARD_TAG)
+    const tappedElement = event.target.closest(CARD_TAG)
       ? groups.find((group) => group.classList.contains('is-card-current'))
       : event.target.closest<HTMLElement | SVGElement>(`${MAP_AIRPORTS}, [data-home-airport]`);
-    if (!tapped) return;
-    const isPointerClick = event.detail > 0 && event.target.closest(MAP_AIRPORTS);
-    const { upcomingAirport, mapAirport, homeAirport } = (isPointerClick ? findAirportAt(event) : tapped).dataset;
+    if (!tappedElement) return;
+    const isPointerOnMap = event.detail > 0 && event.target.closest(MAP_AIRPORTS);
+    const airport = isPointerOnMap ? findAirportAt(event) : tappedElement;
+    const { upcomingAirport, mapAirport, homeAirport } = airport.dataset;
 
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -115,7 +116,8 @@ export function bindMapAirportTaps({
 }
 
 /**
- * Adds a transparent circle around the dot, because a finger is wider than it. The circle keeps its size on the screen.
+ * Adds a transparent circle around the dot, because the dot is smaller than a fingertip. The circle keeps its size on
+ * the screen.
  */
 function addTapTarget(group: SVGElement): void {
   const dot = group.querySelector(DOTS);

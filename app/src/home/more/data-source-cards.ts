@@ -13,7 +13,10 @@ export type SourceCard = {
   title: string;
   paragraphs: readonly string[];
   links: readonly SourcePage[];
-  /** Its links are about transport to the airport, and open in the same way as those of the transport guide. */
+  /**
+   * Whether the links are about transport to the airport. Such links open in the same way as those of the transport
+   * guide.
+   */
   transport?: true;
 };
 

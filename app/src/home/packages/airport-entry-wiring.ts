@@ -47,7 +47,7 @@ export async function connectAirportEntry({
     if (cancelled) entry.cancel(token);
   });
   document.addEventListener('airport-home-page-change', () => entry.checkOwner());
-  onVisibilityChange((seen) => seen || entry.cancel());
+  onVisibilityChange((isVisible) => isVisible || entry.cancel());
   events.addEventListener(
     'pagehide',
     () => {

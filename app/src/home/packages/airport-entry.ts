@@ -25,8 +25,8 @@ const waitForPaint = () =>
   new Promise<void>((painted) => requestAnimationFrame(() => requestAnimationFrame(() => painted())));
 
 /**
- * Prepares one airport at a time for opening, behind an overlay. Cancelling takes effect at once. A download that is
- * still running learns this from `current`.
+ * Prepares one airport at a time for opening, while an overlay covers the page. If the user cancels, the overlay is
+ * hidden at once. A download may still be running then, and stops when `current` returns false.
  */
 export function createAirportEntryController({
   show,
@@ -45,7 +45,7 @@ export function createAirportEntryController({
     if (isRunning) return false;
     isRunning = true;
     let abort = () => {};
-    const aborted = new Promise<false>((settle) => {
+    const cancelled = new Promise<false>((settle) => {
       abort = () => settle(false);
     });
     entryCount += 1;
@@ -60,7 +60,7 @@ export function createAirportEntryController({
 
     let isReady = false;
     try {
-      isReady = await Promise.race([prepareEntry(), aborted]);
+      isReady = await Promise.race([prepareEntry(), cancelled]);
     } finally {
       await hideOverlay(entry.token);
       isReady = isReady === true && isCurrent(entry);

@@ -157,7 +157,7 @@ export function createPackageDownloads({
       return true;
     } catch (cause) {
       if (!current()) {
-        if (!queue) dialog.close(); // the dialog would still show the cancelled download
+        if (!queue) dialog.close(); // otherwise it would still show the cancelled download
         return false;
       }
       console.warn(`The map package of ${icao} is not ready`, cause);

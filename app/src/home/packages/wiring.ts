@@ -59,8 +59,8 @@ export function bindPackageControls({
         if (isCatalogOlderThan(CATALOG_MAX_AGE_MS.online)) void packages.refreshMapCatalog();
       });
       onVisibilityChange(
-        (seen) => {
-          if (!seen || packages.isBusy()) return;
+        (isVisible) => {
+          if (!isVisible || packages.isBusy()) return;
           packages.refreshMapPackageList().catch(() => undefined); // the previous list stays
           if (isCatalogOlderThan(CATALOG_MAX_AGE_MS.visible)) void packages.refreshMapCatalog();
         },

@@ -1,6 +1,7 @@
+import { projectToMap } from '../map/boxes';
 import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 
-// Coordinates are in map units: x = (longitude − 118.2) × 140, y = (26.5 − latitude) × 150.
+// Coordinates are in map units, see `projectToMap`.
 
 /** The area that the land's outline and the three pictures cover. */
 export const MAP_EXTENT = { x: -1848, y: -2025, width: 4900, height: 4500 };
@@ -28,7 +29,10 @@ const UPCOMING_DOTS: Record<string, Point> = {
 /** Boxes for the names of open airports. labels.ts keeps their size on the screen constant while the map zooms. */
 const LABEL_BOX = { width: 220, height: 114, radius: 16 };
 
-/** Positions of names, for upcoming airports that have room for one, and of the end of the line to each name. */
+/**
+ * For each upcoming airport that has room for a name: the position of the name, and the end of the line from the dot to
+ * it.
+ */
 const UPCOMING_LABELS: Record<string, { text: Point; leader: Point }> = {
   RCYU: { text: [495, 365], leader: [550, 385] },
   RCFN: { text: [480, 520], leader: [535, 540] },
@@ -48,7 +52,8 @@ const lineMarkup = (className: string, [x1, y1]: Point, [x2, y2]: Point) =>
   `<line class="${className}" x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}" />`;
 
 function openAirportMarkup({ icao, iata, name, lat, lon, islandLabel }: (typeof OPEN_AIRPORTS)[number]): string {
-  const [x, y] = [(lon - 118.2) * 140, (26.5 - lat) * 150].map((units) => Number(units.toFixed(2))) as [number, number];
+  const position = projectToMap(lon, lat);
+  const [x, y] = [Number(position.x.toFixed(2)), Number(position.y.toFixed(2))];
   const [left, top] = islandLabel;
   const { width, height, radius } = LABEL_BOX;
   return `<a class="map-airport" data-map-airport="${icao}" href="/?airport=${icao}" aria-label="進入${name} ${iata}立體場景">

@@ -2,7 +2,8 @@ import { icon, iconButton } from '../../runtime/page/markup';
 import { renderSettings, type SoundRow } from '../../runtime/settings/settings-dialog';
 
 /**
- * Sounds of the home page, and the one that plays while an airport page loads, before its own settings can be opened.
+ * Sounds of the home page, and the one that plays while an airport page loads. It is set here, because the airport
+ * page's own settings cannot be opened yet.
  */
 const HOME_SOUNDS: SoundRow[] = [
   {

@@ -1,5 +1,5 @@
 import { isRecord } from '../../core/readers';
-import { belongsToToday, groupNearestByCode } from '../../flights/flight-day';
+import { belongsToToday, groupByCodeOnNearestDate } from '../../flights/flight-day';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { displayedCode } from '../flights/rows';
@@ -60,7 +60,7 @@ export function resolveRunwayAircraftModel(
         !row['cancelled'] &&
         (!kind || row['kind'] === kind),
     );
-  const nearest = [...groupNearestByCode(flights as ScheduleRow[], now * 1000, displayedCode).values()].flat();
+  const nearest = [...groupByCodeOnNearestDate(flights as ScheduleRow[], now * 1000, displayedCode).values()].flat();
   const services = new Set(nearest.map(flightKey));
   const models = new Set(nearest.map((row) => normalizeModelDesignator(row['model'])));
   const [model] = models;

@@ -21,7 +21,7 @@ export type RunwayFeed = {
 const runwayMovementIcons = { departure: ctaIcon('departure'), arrival: ctaIcon('arrival') };
 const ROUTE_WORDS = { departure: '前往', arrival: '來自', unknown: '' };
 
-/** Shown instead of a picture of an aircraft. */
+/** Shown where there is no aircraft to show a picture of. */
 const RADAR = `<svg class="app-runway-radar" viewBox="0 0 120 120" aria-hidden="true"><path d="M60 60 60 6A54 54 0 0 1 106.800 33z" fill="currentColor" opacity=".16"/><g fill="none" stroke="currentColor" stroke-width="1.5"><circle cx="60" cy="60" r="54"/><circle cx="60" cy="60" r="36"/><circle cx="60" cy="60" r="18"/><path d="M60 2v116M2 60h116" opacity=".5"/><path d="M60 60 60 6" stroke-width="2.5"/></g></svg>`;
 
 const NOTE = 'ADS-B 位置觀測推估，不代表航管放行或跑道使用指示。';

@@ -24,7 +24,7 @@ export type RunwayMovement = RunwayAircraftModel & {
   runway: string;
   /** Unix seconds. */
   observed_at: number;
-  /** Distance from the runway's start, seen in the direction of the movement, metres. */
+  /** Metres between the aircraft and the start of the runway in its direction. The nearest aircraft is listed first. */
   order: number;
   /** The scheduled flight, if only one matches. */
   service?: Raw;
@@ -48,8 +48,11 @@ const EDGE_MARGIN_M = 8;
 const ROLL_KMH = { min: 45, minTakeOff: 100 };
 const MIN_VERTICAL_RATE_FPM = 100;
 const TOUCHDOWN = { minKmh: 100, maxHeightM: 15, maxDescentAgeS: 75 };
-const FLYING = { minKmh: 120, maxAltitudeM: 1300, maxCrossM: 100 };
+const FLYING = { minKmh: 120, maxAltitudeM: 1300, maxFromCentreLineM: 100 };
 const MAX_APPROACH_M = 15_000;
+const DEPARTURE_PATH_M = { fromStart: 300, beyondEnd: 2500 };
+/** Aircraft touch down within this share of the runway. */
+const TOUCHDOWN_ZONE_SHARE = 0.4;
 
 // ── Reading the snapshot ──
 
@@ -74,10 +77,10 @@ function toPosition(x: unknown, z: unknown, y?: unknown): Position | undefined {
   return isNumber(x) && isNumber(z) ? { x, z, y: optionalNumber(y) } : undefined;
 }
 
-/** Taichung's reports may have an unconfirmed position, or one without a height. */
+/** Reads the position of a report. In Taichung it may be unconfirmed, or lack a height. */
 function readPosition({ position, candidate_position, horizontal_position }: Raw): Position | undefined {
-  const place = position ?? candidate_position;
-  if (Array.isArray(place)) return toPosition(place[0], place[2], place[1]);
+  const coordinates = position ?? candidate_position;
+  if (Array.isArray(coordinates)) return toPosition(coordinates[0], coordinates[2], coordinates[1]);
   return Array.isArray(horizontal_position) ? toPosition(horizontal_position[0], horizontal_position[1]) : undefined;
 }
 
@@ -164,15 +167,15 @@ function createRunwayAxis({ points: [first, second], width }: RunwayGeometry, be
   }
 
   /**
-   * `along` is the distance from the end where the movement starts. `direction` is 1 towards the runway's first end, -1
-   * towards its second.
+   * `fromStartM` is the distance from the end where the movement starts. `direction` is 1 towards the runway's first
+   * end, -1 towards its second.
    */
-  function locate({ x, z }: Position, direction: number): { along: number; cross: number } {
+  function locate({ x, z }: Position, direction: number): { fromStartM: number; fromCentreLineM: number } {
     const [dx, dz] = [x - second[0], z - second[1]];
     const fromSecond = (dx * axis[0] + dz * axis[1]) / length;
     return {
-      along: direction > 0 ? fromSecond : length - fromSecond,
-      cross: Math.abs(dx * axis[1] - dz * axis[0]) / length,
+      fromStartM: direction > 0 ? fromSecond : length - fromSecond,
+      fromCentreLineM: Math.abs(dx * axis[1] - dz * axis[0]) / length,
     };
   }
   return { length, halfWidth: width / 2 + EDGE_MARGIN_M, alignment, locate };
@@ -180,25 +183,27 @@ function createRunwayAxis({ points: [first, second], width }: RunwayGeometry, be
 type RunwayAxis = ReturnType<typeof createRunwayAxis>;
 
 type Classification = Pick<RunwayMovement, 'kind' | 'phase' | 'order'>;
-type Candidate = Classification & { runway: RunwayGeometry; cross: number };
+type Candidate = Classification & { runway: RunwayGeometry; fromCentreLineM: number };
 
 function classifyOnRunway(report: Report, runway: RunwayGeometry, bearing: number, now: number): Candidate | null {
   const runwayAxis = createRunwayAxis(runway, bearing);
   const alignment = runwayAxis.alignment(report.track);
   if (Math.abs(alignment) < MIN_ALIGNMENT) return null;
   const direction = Math.sign(alignment);
-  const { along, cross } = runwayAxis.locate(report.position, direction);
-  const isOverRunway = cross < runwayAxis.halfWidth && along >= 0 && along <= runwayAxis.length;
+  const { fromStartM, fromCentreLineM } = runwayAxis.locate(report.position, direction);
+  const isOverRunway = fromCentreLineM < runwayAxis.halfWidth && fromStartM >= 0 && fromStartM <= runwayAxis.length;
 
   let classification: Classification | null = null;
-  if (report.onGround === true) classification = isOverRunway ? classifyRoll(report, along) : null;
-  else if (report.onGround === false)
-    classification =
-      isOverRunway && isTouchingDown(report, runwayAxis, direction, along)
-        ? { kind: 'arrival', phase: '跑道位置觀測', order: along }
-        : (classifyFlight(report, runwayAxis.length, along, cross) ??
-          classifyLowPass(report, runway, bearing, along, now));
-  return classification && { ...classification, runway, cross };
+  if (report.onGround === true) classification = isOverRunway ? classifyRoll(report, fromStartM) : null;
+  else if (report.onGround === false) {
+    if (isOverRunway && isTouchingDown(report, runwayAxis, direction, fromStartM))
+      classification = { kind: 'arrival', phase: '跑道位置觀測', order: fromStartM };
+    else
+      classification =
+        classifyFlight(report, runwayAxis.length, fromStartM, fromCentreLineM) ??
+        classifyLowPass(report, runway, bearing, fromStartM, now);
+  }
+  return classification && { ...classification, runway, fromCentreLineM };
 }
 
 function classifyRoll({ speedKmh, recent, services }: Report, order: number): Classification | null {
@@ -216,33 +221,43 @@ function classifyRoll({ speedKmh, recent, services }: Report, order: number): Cl
  * Whether the aircraft is low over the runway after a descent along it, so that it is about to touch down or already
  * has.
  */
-function isTouchingDown(report: Report, runwayAxis: RunwayAxis, direction: number, along: number): boolean {
+function isTouchingDown(report: Report, runwayAxis: RunwayAxis, direction: number, fromStartM: number): boolean {
   const { raw, position, speedKmh, at, recent } = report;
   const isLow = position.y !== undefined && position.y >= 0 && position.y <= TOUCHDOWN.maxHeightM;
   if (!isLow || raw['height_illustration'] === true || speedKmh < TOUCHDOWN.minKmh) return false;
   return recent.some((sample) => {
-    const before = at - sample.at;
-    if (sample.onGround !== false || !(before > 0 && before <= TOUCHDOWN.maxDescentAgeS)) return false;
+    const ageS = at - sample.at;
+    if (sample.onGround !== false || !(ageS > 0 && ageS <= TOUCHDOWN.maxDescentAgeS)) return false;
     if (!((sample.verticalRate ?? 0) < -MIN_VERTICAL_RATE_FPM) || sample.track === undefined || !sample.position)
       return false;
-    const place = runwayAxis.locate(sample.position, direction);
+    const earlierLocation = runwayAxis.locate(sample.position, direction);
     return (
       runwayAxis.alignment(sample.track) * direction >= MIN_ALIGNMENT &&
-      place.cross < FLYING.maxCrossM &&
-      place.along >= -MAX_APPROACH_M &&
-      place.along < along
+      earlierLocation.fromCentreLineM < FLYING.maxFromCentreLineM &&
+      earlierLocation.fromStartM >= -MAX_APPROACH_M &&
+      earlierLocation.fromStartM < fromStartM
     );
   });
 }
 
-function classifyFlight(report: Report, length: number, along: number, cross: number): Classification | null {
+function classifyFlight(
+  report: Report,
+  length: number,
+  fromStartM: number,
+  fromCentreLineM: number,
+): Classification | null {
   const { verticalRate = 0, speedKmh, altitude = Number.NaN, recent } = report;
-  if (!(speedKmh > FLYING.minKmh && altitude < FLYING.maxAltitudeM && cross < FLYING.maxCrossM)) return null;
+  if (!(speedKmh > FLYING.minKmh && altitude < FLYING.maxAltitudeM && fromCentreLineM < FLYING.maxFromCentreLineM))
+    return null;
   const wasOnGround = recent.some(({ onGround }) => onGround === true);
-  if (wasOnGround && verticalRate > MIN_VERTICAL_RATE_FPM && along > 300 && along < length + 2500)
-    return { kind: 'departure', phase: '離地爬升', order: along };
-  if (verticalRate < -MIN_VERTICAL_RATE_FPM && altitude > -100 && along > -MAX_APPROACH_M && along < 0.4 * length)
-    return { kind: 'arrival', phase: along < 0 ? '進場降落' : '接地區觀測', order: Math.abs(along) };
+  const isClimbing = verticalRate > MIN_VERTICAL_RATE_FPM;
+  const isOnDeparturePath = fromStartM > DEPARTURE_PATH_M.fromStart && fromStartM < length + DEPARTURE_PATH_M.beyondEnd;
+  if (wasOnGround && isClimbing && isOnDeparturePath)
+    return { kind: 'departure', phase: '離地爬升', order: fromStartM };
+  const isDescending = verticalRate < -MIN_VERTICAL_RATE_FPM && altitude > -100;
+  const isOnApproach = fromStartM > -MAX_APPROACH_M && fromStartM < TOUCHDOWN_ZONE_SHARE * length;
+  if (isDescending && isOnApproach)
+    return { kind: 'arrival', phase: fromStartM < 0 ? '進場降落' : '接地區觀測', order: Math.abs(fromStartM) };
   return null;
 }
 
@@ -292,7 +307,12 @@ function classifyLowPass(
 
 // ── All runways ──
 
-function describeMovement(report: Report, { runway, cross: _, ...found }: Candidate, icao: string, now: number) {
+function describeMovement(
+  report: Report,
+  { runway, fromCentreLineM: _, ...found }: Candidate,
+  icao: string,
+  now: number,
+) {
   const { raw, services, track, at } = report;
   const service = services.length === 1 ? services[0] : undefined;
   const code = raw['flight_code'] || raw['operating_code'] || raw['callsign'];
@@ -323,8 +343,8 @@ export function classifyRunwayMovements(
     const [nearest, next] = runways
       .map((runway) => classifyOnRunway(report, runway, bearing, now))
       .filter((candidate) => candidate !== null)
-      .sort((a, b) => a.cross - b.cross);
-    if (!nearest || (next && next.cross - nearest.cross < MIN_DISTANCE_DIFFERENCE_M)) continue;
+      .sort((a, b) => a.fromCentreLineM - b.fromCentreLineM);
+    if (!nearest || (next && next.fromCentreLineM - nearest.fromCentreLineM < MIN_DISTANCE_DIFFERENCE_M)) continue;
     movements.get(nearest.runway)!.push(describeMovement(report, nearest, icao, now));
   }
 

@@ -10,7 +10,7 @@ import { pageClock } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { writeStored } from '../../runtime/settings/storage';
 import type { HomeNavigation } from '../shell/navigation';
-import { watchStickyChoice } from '../shell/sticky-choice';
+import { watchStickyBar } from '../shell/sticky-bar';
 import { runwayGeometry } from './geometry';
 import {
   type RunwayFeed,
@@ -62,7 +62,7 @@ export function bindRunwaysPage(
   const search = byId<HTMLInputElement>('national-flight-search');
 
   let airport = codes.includes(board.value) ? board.value : (codes[0] ?? '');
-  let selected = '';
+  let selectedRunway = '';
   const listeners = new AbortController();
   const { signal } = listeners;
 
@@ -83,10 +83,10 @@ export function bindRunwaysPage(
     onChange: () => render(),
   });
 
-  const sticky = watchStickyChoice({
+  const sticky = watchStickyBar({
     scroller,
     anchor: () => detail.querySelector('.app-runway-lock-anchor'),
-    choice: () => detail.querySelector('.app-runway-lock'),
+    bar: () => detail.querySelector('.app-runway-lock'),
     isShown: () => !view.hidden,
   });
 
@@ -97,7 +97,7 @@ export function bindRunwaysPage(
     summary.hidden = !shown;
     const { response: snapshot, hasFailed, isRequesting: loading } = positions;
     const states = classifyRunwayMovements(airport, snapshot, pageClock.nowS());
-    const chosen = states.find(({ runway }) => runway.id === selected) ?? states[0];
+    const chosen = states.find(({ runway }) => runway.id === selectedRunway) ?? states[0];
     if (!chosen) return;
     const at = snapshot?.['snapshot_at'];
     const feed: RunwayFeed = {
@@ -113,16 +113,16 @@ export function bindRunwaysPage(
   }
 
   /** `updateBoard` also selects the airport in the flight lists. */
-  function selectAirport(icao: string, runway = '', { updateBoard = true } = {}): void {
+  function selectAirport(icao: string, runwayId = '', { updateBoard = true } = {}): void {
     if (!codes.includes(icao)) return;
     if (icao === airport) {
-      if (airportRunways(icao).some(({ id }) => id === runway)) selected = runway;
+      if (airportRunways(icao).some(({ id }) => id === runwayId)) selectedRunway = runwayId;
       render();
       refreshIfOld();
       return;
     }
     airport = icao;
-    selected = runway;
+    selectedRunway = runwayId;
     void positions.refresh();
     picker.value = icao;
     if (!view.hidden) scroller.scrollTop = 0;
@@ -133,13 +133,13 @@ export function bindRunwaysPage(
     render();
   }
 
-  /** Avoids a request each time the user switches between pages. */
+  /** Requests positions only if the last ones are old. Otherwise each switch between pages would cause a request. */
   function refreshIfOld(): void {
     if (!(pageClock.nowS() - positions.receivedAt < MIN_REFRESH_INTERVAL_S)) void positions.refresh();
   }
 
-  function openRunway(runway: string): void {
-    selected = runway;
+  function openRunway(runwayId: string): void {
+    selectedRunway = runwayId;
     openRunwaysView();
     refreshIfOld();
   }
@@ -195,7 +195,7 @@ export function bindRunwaysPage(
       const wanted = clickedRunway(event, 'map');
       if (wanted) void focusOnMap(wanted);
       if (!locked) return;
-      selected = locked;
+      selectedRunway = locked;
       render();
     },
     { signal },
@@ -210,7 +210,7 @@ export function bindRunwaysPage(
   };
   document.addEventListener('airport-home-page-change', renderAndRefresh, { signal });
   createForegroundInterval(render, POLL_MS); // movements also become outdated while no response arrives
-  onVisibilityChange((seen) => seen && render(), signal);
+  onVisibilityChange((isVisible) => isVisible && render(), signal);
   window.addEventListener(
     'pagehide',
     () => {
@@ -223,7 +223,7 @@ export function bindRunwaysPage(
 
   const runtime = currentRuntime();
   if (runtime) {
-    runtime.captureRunway = () => ({ airport, selected });
+    runtime.captureRunway = () => ({ airport, selected: selectedRunway });
     // Does not update the board: it restores its own airport later, which may have no runways here.
     runtime.restoreRunway = (state) => selectAirport(state?.airport, state?.selected, { updateBoard: false });
   }

@@ -43,7 +43,7 @@ export function bindHomeEnvironment({
     document.getElementById('home-weather-locations')?.textContent || '{}',
   );
   const clockElement = document.getElementById('home-clock') as HTMLTimeElement | null;
-  let knownLeaps = deviceClock.jumpCount;
+  let knownJumpCount = deviceClock.jumpCount;
   let airport = places[select.value] ? select.value : (Object.keys(places)[0] ?? select.value);
 
   function markOldWeather(): void {
@@ -99,16 +99,16 @@ export function bindHomeEnvironment({
   });
   const interval = createForegroundInterval(() => {
     tickEnvironment();
-    if (deviceClock.jumpCount === knownLeaps) return;
-    knownLeaps = deviceClock.jumpCount;
+    if (deviceClock.jumpCount === knownJumpCount) return;
+    knownJumpCount = deviceClock.jumpCount;
     void feed.refresh(); // the device's clock was changed or stood still, so the server's time is needed
   }, UPDATE_INTERVAL_MS);
-  onVisibilityChange((seen) => seen && tickEnvironment(), signal);
+  onVisibilityChange((isVisible) => isVisible && tickEnvironment(), signal);
   const changeAirport = () => {
-    const next = select.value;
-    if (!places[next] || next === airport) return;
-    airport = next;
-    setSunLocation(places[next]);
+    const newAirport = select.value;
+    if (!places[newAirport] || newAirport === airport) return;
+    airport = newAirport;
+    setSunLocation(places[newAirport]);
     state.weather = UNAVAILABLE;
     tickEnvironment();
     void feed.refresh();

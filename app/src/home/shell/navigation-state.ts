@@ -25,7 +25,9 @@ const CHOICES = {
 } as const;
 
 export type NavigationStateOptions = {
-  /** The state that an airport page has returned at the start of this page, if any. */
+  /**
+   * The state that was saved when the user opened an airport page. Null unless the user has just come back from there.
+   */
   saved: NavigationState | null;
   /** The record that the navigation itself uses. restoreSceneState() changes it. */
   position: HomePosition;

@@ -127,21 +127,21 @@ export async function createHomeNavigation({
    * Switches the flights page between the current flights and the full day, which has the airport picker in its
    * heading.
    */
-  function arrangeFlightsPage(full: boolean): void {
+  function arrangeFlightsPage(showsFullDay: boolean): void {
     const { board, heading, title, tools, picker, pickerLabel, results, search, feedState, openFullSchedule } = flights;
-    root.dataset['flightsView'] = full ? 'all' : 'current';
-    board.dataset['fullSchedule'] = String(full);
-    title.textContent = full ? flights.airportTitle() : BOARD_TITLE;
-    openFullSchedule.hidden = full;
-    search.hidden = full;
-    if (full) tools.append(picker);
+    root.dataset['flightsView'] = showsFullDay ? 'all' : 'current';
+    board.dataset['fullSchedule'] = String(showsFullDay);
+    title.textContent = showsFullDay ? flights.airportTitle() : BOARD_TITLE;
+    openFullSchedule.hidden = showsFullDay;
+    search.hidden = showsFullDay;
+    if (showsFullDay) tools.append(picker);
     else results.before(picker);
-    tools.hidden = !full;
-    tools.classList.toggle('is-full-schedule-picker', full);
-    picker.classList.toggle('app-flight-full-airport-picker', full);
-    heading.classList.toggle('is-full-schedule', full);
-    pickerLabel.textContent = full ? '選擇機場' : '查看機場';
-    if (feedState) feedState.hidden = full;
+    tools.hidden = !showsFullDay;
+    tools.classList.toggle('is-full-schedule-picker', showsFullDay);
+    picker.classList.toggle('app-flight-full-airport-picker', showsFullDay);
+    heading.classList.toggle('is-full-schedule', showsFullDay);
+    pickerLabel.textContent = showsFullDay ? '選擇機場' : '查看機場';
+    if (feedState) feedState.hidden = showsFullDay;
     flights.updateStickyOffset();
   }
 
@@ -149,14 +149,14 @@ export async function createHomeNavigation({
     overlays.closeContextPage({ restore: false });
     overlays.closeFlightDetail({ selectSource: false });
     const route = resolveRoute(page, child);
-    const wasFull = isFullSchedule(position);
-    const full = isFullSchedule(route);
-    if (full && !wasFull) position.currentFlightsScroll = pages.flights.scrollTop;
+    const showedFullDay = isFullSchedule(position);
+    const showsFullDay = isFullSchedule(route);
+    if (showsFullDay && !showedFullDay) position.currentFlightsScroll = pages.flights.scrollTop;
     Object.assign(position, route);
 
     root.dataset['homePage'] = route.page;
-    arrangeFlightsPage(full);
-    if (full && !wasFull) pages.flights.scrollTop = 0;
+    arrangeFlightsPage(showsFullDay);
+    if (showsFullDay && !showedFullDay) pages.flights.scrollTop = 0;
     header.title.textContent = routeTitle(route, airports);
     header.back.hidden = route.page !== 'reminders' && route.child === 'main';
     updateNavigationLevel();
@@ -165,7 +165,7 @@ export async function createHomeNavigation({
     if (route.page !== 'flights') flights.searchField.blur();
     const change = { page: route.page, child: route.child };
     document.dispatchEvent(new CustomEvent('airport-home-page-change', { detail: change }));
-    if (wasFull && !full) pages.flights.scrollTop = position.currentFlightsScroll;
+    if (showedFullDay && !showsFullDay) pages.flights.scrollTop = position.currentFlightsScroll;
   }
 
   function showCurrentPage(): void {
@@ -292,7 +292,8 @@ export async function createHomeNavigation({
     () => {
       events.removeEventListener('popstate', applyUrlFragment);
       events.removeEventListener('hashchange', applyUrlFragment);
-      backButton.then((handle) => handle.remove()).catch(() => undefined); // the listener was not added
+      // If the listener could not be added, there is nothing to remove.
+      backButton.then((handle) => handle.remove()).catch(() => undefined);
     },
     { once: true },
   );

@@ -70,14 +70,11 @@ export function createOverlays({
     header.title.textContent = title;
   }
 
-  /**
-   * Focuses the title, so that a screen reader announces the new page. The element that had the focus is no longer
-   * visible.
-   */
-  function setHeader(title: string, url: string, name: string): void {
+  /** Shows the title and the URL of a page that has been opened over another one. */
+  function setTitleAndUrl(title: string, url: string, name: string): void {
     setTitle(title);
     header.back.hidden = false;
-    header.title.focus({ preventScroll: true });
+    header.title.focus({ preventScroll: true }); // So that a screen reader announces the new page.
     replaceUrl(url, name);
   }
 
@@ -99,7 +96,7 @@ export function createOverlays({
     setShown(page.element, true);
     updateNavigationLevel();
     if (page.owner && page.owner in pages) highlightTab(page.owner);
-    setHeader(page.title, contextUrl(page), page.name);
+    setTitleAndUrl(page.title, contextUrl(page), page.name);
     dispatch('airport-context-page-visibility', { open: true });
   }
 
@@ -115,7 +112,7 @@ export function createOverlays({
     highlightTab();
     if (flightDetail) {
       setInteractive(detail, true);
-      setHeader(closedPage.sourceTitle, FLIGHT_DETAIL_HASH, 'flight-detail');
+      setTitleAndUrl(closedPage.sourceTitle, FLIGHT_DETAIL_HASH, 'flight-detail');
     } else showPageBelow();
     dispatch('airport-context-page-visibility', { open: false });
     requestAnimationFrame(() => {
@@ -138,7 +135,7 @@ export function createOverlays({
     detail.scrollTop = 0;
     hidePages();
     updateNavigationLevel();
-    setHeader(FLIGHT_DETAIL_TITLE, FLIGHT_DETAIL_HASH, 'flight-detail');
+    setTitleAndUrl(FLIGHT_DETAIL_TITLE, FLIGHT_DETAIL_HASH, 'flight-detail');
     dispatch('airport-flight-detail-visibility', { open: true, page: currentPage() });
   }
 
@@ -153,7 +150,7 @@ export function createOverlays({
     updateNavigationLevel();
     if (dailyFlights) {
       setShown(dailyFlights.element, true);
-      setHeader(dailyFlights.title, contextUrl(dailyFlights), dailyFlights.name);
+      setTitleAndUrl(dailyFlights.title, contextUrl(dailyFlights), dailyFlights.name);
     } else if (selectSource) showPageBelow();
     dispatch('airport-flight-detail-visibility', { open: false });
   }

@@ -35,8 +35,10 @@ const NOTES = {
   evening: '傍晚台灣 · 夜光：依聚落與道路資料繪製',
 };
 
-const phaseNote = (phase: MapPhase, isSunRising: boolean): string =>
-  NOTES[phase === 'twilight' ? (isSunRising ? 'morning' : 'evening') : phase];
+function phaseNote(phase: MapPhase, isSunRising: boolean): string {
+  if (phase !== 'twilight') return NOTES[phase];
+  return isSunRising ? NOTES.morning : NOTES.evening;
+}
 
 export type HomeThemeOptions = {
   theme: SceneTheme;
@@ -47,7 +49,8 @@ export type HomeThemeOptions = {
 };
 
 /**
- * Makes the page dark or light, by the sun and the weather like airport pages, and colours the map by the sun alone.
+ * Makes the page dark or light and colours the map. The page depends on the sun and the weather, like an airport page.
+ * The map depends only on the sun.
  */
 export function createHomeEnvironment({
   theme,
@@ -110,7 +113,7 @@ export function installHomeTheme(options: HomeThemeOptions & { events?: EventTar
 
   createForegroundInterval(environment.update, UPDATE_INTERVAL_MS, { document, events });
   const listeners = new AbortController();
-  onVisibilityChange((seen) => seen && environment.update(), listeners.signal, document);
+  onVisibilityChange((isVisible) => isVisible && environment.update(), listeners.signal, document);
   events.addEventListener('pagehide', () => listeners.abort(), { once: true });
   return environment;
 }

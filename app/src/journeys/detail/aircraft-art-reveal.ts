@@ -18,22 +18,22 @@ export function createAircraftArtReveal() {
     animation = undefined;
   }
 
-  function reset(next: string): void {
+  function reset(flight: string): void {
     cancel();
-    currentFlight = next;
+    currentFlight = flight;
     shownElement = null;
     isRevealed = false;
   }
 
   async function reveal(element: HTMLElement, picture: HTMLImageElement): Promise<void> {
-    const ownCount = revealCount;
+    const countBefore = revealCount;
     // Hides the picture until it has loaded. An animation does this, because a redraw of the page would reset a style.
     animation = element.animate({ opacity: [0, 0] }, { duration: 1, fill: 'both' });
     const isDrawable = await picture.decode().then(
       () => true,
       () => false, // The picture cannot be decoded.
     );
-    if (ownCount !== revealCount) return;
+    if (countBefore !== revealCount) return;
     cancel();
     if (!isDrawable || !element.isConnected) return;
     isRevealed = true;
@@ -48,11 +48,11 @@ export function createAircraftArtReveal() {
     set(element: HTMLElement | null, flight: string): void {
       if (flight !== currentFlight) reset(flight);
       const picture = element?.querySelector('img');
-      const next = element ? `${element.style.cssText}|${picture?.src}` : '';
-      if (element === shownElement && next === shownStyle) return;
+      const newStyle = element ? `${element.style.cssText}|${picture?.src}` : '';
+      if (element === shownElement && newStyle === shownStyle) return;
       cancel();
       shownElement = element;
-      shownStyle = next;
+      shownStyle = newStyle;
       if (element && picture && !isRevealed && typeof element.animate === 'function') void reveal(element, picture);
     },
     /** Makes the next flight slide in, even if it is the same one. */

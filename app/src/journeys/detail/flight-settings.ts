@@ -23,7 +23,7 @@ const SETTINGS: Record<JourneySetting, Choices> = {
   },
 };
 
-/** The choices for a trip's purpose or for its reminder. */
+/** Returns the choices for a trip's purpose, or for its reminder. */
 export function flightSettingsMarkup(setting: JourneySetting, track: JourneyTrack, isSaving: boolean): string {
   const { title, choices, note } = SETTINGS[setting];
   const current = String(track[setting]);

@@ -13,10 +13,10 @@ export function observeFlightFooterHeight(page: HTMLElement): { sync(): void; di
   return {
     /** Must be called after each redraw, which may replace the footer. */
     sync(): void {
-      const current = page.querySelector('.app-flight-page-actions');
-      if (current === footer) return;
+      const currentFooter = page.querySelector('.app-flight-page-actions');
+      if (currentFooter === footer) return;
       stopWatching();
-      footer = current;
+      footer = currentFooter;
       stopWatching = footer ? watchViewportResize(footer, measure) : () => {};
       measure();
     },

@@ -14,7 +14,7 @@ import { flightKind } from '../../flights/flight-codes';
 import { expectedTimeMs, isRescheduled, serviceDate } from '../../flights/flight-day';
 import { routePlaceOf } from '../../flights/flight-identity';
 import { flightStatusMarkup, savedFlightFreshness } from '../../flights/flight-status';
-import { isCargoFlight, isOver } from '../../flights/flight-status-text';
+import { isCargoFlight, isFlightOver } from '../../flights/flight-status-text';
 import { codeshareAirlines } from '../../flights/schedule-payload';
 import { terminalDisplayName } from '../../flights/terminal-facts';
 import type { AirportInfo } from '../../runtime/app-config';
@@ -95,20 +95,22 @@ function endpointsMarkup(flight: JourneyFlight, { airports }: FlightDetailContex
 /** The time, with the date unless it is today. A delayed flight may depart on another day. */
 const formatTime = (ms: number): string => formatDayAndTime(ms, pageNow());
 
-/** The new time of a rescheduled flight, which its status does not contain. */
+/**
+ * Returns the new time of a rescheduled flight, which its status does not contain. Empty if the time has not changed.
+ */
 function newTimeMarkup(flight: JourneyFlight): string {
-  if (isOver(flight) || flight.actual || !isRescheduled(flight)) return '';
+  if (isFlightOver(flight) || flight.actual || !isRescheduled(flight)) return '';
   const event = flightKind(flight) === 'arrival' ? '抵達' : '出發';
   return `<span class="app-flight-new-time">預計 ${formatTime(expectedTimeMs(flight))} ${event}</span>`;
 }
 
 function summaryMarkup(item: JourneyFlightItem, context: FlightDetailContext): string {
-  const { flight, fetched_at, t } = item;
+  const { flight, fetched_at, t: track } = item;
   const code = [flight.code, flight.operating_code, flight.flight_display].map(cleanPlaceholder).find(Boolean);
   const warning = isCargoFlight(flight) ? '' : cancellationNote(flight);
   const status = flightStatusMarkup(flight, {
     fetchedAt: fetched_at,
-    fresh: t?.fresh,
+    fresh: track?.fresh,
     showFreshness: false,
     showArrivalEstimate: false,
   });
@@ -137,9 +139,9 @@ function formatExpectedTime(flight: JourneyFlight): string {
   return Number.isNaN(at) ? '' : formatTime(at) + TAIWAN_TIME;
 }
 
-function arrivalFacts({ flight, fetched_at, t }: JourneyFlightItem): Fact[] {
+function arrivalFacts({ flight, fetched_at, t: track }: JourneyFlightItem): Fact[] {
   const scheduledArrival = destinationScheduledArrival(flight);
-  const estimate = estimateArrival(flight, { fetchedAt: fetched_at, fresh: t?.fresh });
+  const estimate = estimateArrival(flight, { fetchedAt: fetched_at, fresh: track?.fresh });
   const explanation =
     estimate &&
     `<small class="app-arrival-estimate-note">App 依${estimate.basis}延誤推算，非航空公司公告；實際可能不同。</small>`;
@@ -164,7 +166,7 @@ function placeFacts(flight: JourneyFlight, recent: boolean): Fact[] {
 }
 
 function factsSection(item: JourneyFlightItem, recent: boolean): string {
-  const { flight, fetched_at, t } = item;
+  const { flight, fetched_at, t: track } = item;
   const list = factsMarkup([
     ['服務日期', [serviceDate(flight)].find(isCalendarDate) ?? ''],
     [flightKind(flight) === 'arrival' ? '抵達表定時間' : '出發表定時間', formatScheduledTime(flight)],
@@ -174,14 +176,14 @@ function factsSection(item: JourneyFlightItem, recent: boolean): string {
     ['機型', cleanPlaceholder(flight.model)],
   ]);
   return sectionMarkup(
-    `<h2>班機資訊</h2>${list}${noteMarkup(`${savedFlightFreshness(t ?? { flight, fetched_at })} · 交通部 TDX／機場班表`)}`,
+    `<h2>班機資訊</h2>${list}${noteMarkup(`${savedFlightFreshness(track ?? { flight, fetched_at })} · 交通部 TDX／機場班表`)}`,
   );
 }
 
 // ── The trip ──
 
-function transportMarkup({ flight, t }: JourneyFlightItem, { airports }: FlightDetailContext): string {
-  if (t || isCargoFlight(flight) || !Object.hasOwn(transportAirports, flight.airport)) return '';
+function transportMarkup({ flight, t: track }: JourneyFlightItem, { airports }: FlightDetailContext): string {
+  if (track || isCargoFlight(flight) || !Object.hasOwn(transportAirports, flight.airport)) return '';
   const name = airports[flight.airport]?.short_name || transportAirports[flight.airport]!.name;
   const terminal = cleanPlaceholder(flight.terminal);
   const line = [name, terminal && terminalDisplayName({ terminal })].filter(Boolean).join(' · ');
@@ -200,8 +202,8 @@ const settingRow = (action: string, label: string, value: string, attributes = '
   );
 
 function trackingMarkup(item: JourneyFlightItem, { notifications }: FlightDetailContext): string {
-  const { flight, t } = item;
-  if (!t) {
+  const { flight, t: track } = item;
+  if (!track) {
     if (isTrackable(item)) return '';
     const isUnsupported = item.trackingSupported === false;
     return noteMarkup(isUnsupported ? '此機場尚未支援加入行程。' : '航班資訊持續更新中，請稍後再設定行程提醒。');
@@ -212,9 +214,9 @@ function trackingMarkup(item: JourneyFlightItem, { notifications }: FlightDetail
   return sectionMarkup(
     [
       `<h2>${isCargo ? '追蹤與提醒' : '行程與提醒'}</h2>`,
-      isCargo ? '' : settingRow('edit-role', '追蹤用途', ROLE_LABELS[t.role], opensDialog),
-      settingRow('edit-lead', '表定時間前提醒', leadTimeLabel(t.lead), opensDialog),
-      hasGuide ? settingRow('transport', '安排交通方式', transportChoiceSummary(t.transport)) : '',
+      isCargo ? '' : settingRow('edit-role', '追蹤用途', ROLE_LABELS[track.role], opensDialog),
+      settingRow('edit-lead', '表定時間前提醒', leadTimeLabel(track.lead), opensDialog),
+      hasGuide ? settingRow('transport', '安排交通方式', transportChoiceSummary(track.transport)) : '',
       notifications ? '' : journeyButton('enable', '啟用裝置通知', 'class="button"'),
       noteMarkup('提醒依台灣機場的表定時間設定，航班改時則依預計時間；取消愛心會停止此航班的追蹤與尚未送出的提醒。'),
     ].join(''),
@@ -222,15 +224,20 @@ function trackingMarkup(item: JourneyFlightItem, { notifications }: FlightDetail
 }
 
 function heartButton(item: JourneyFlightItem): string {
-  const { flight, t } = item;
-  const className = `app-detail-icon-button app-detail-heart${t ? ' is-tracked' : ''}`;
-  const add = isCargoFlight(flight) ? '追蹤航班' : '加入我的行程';
-  const [label, title] = t ? ['取消追蹤航班', '取消追蹤'] : [add, add];
-  const state = t ? ` data-key="${escapeHtml(t.key)}"` : isTrackable(item) ? '' : ' disabled';
+  const { flight, t: track } = item;
+  const className = 'app-detail-icon-button app-detail-heart';
+  if (track)
+    return journeyButton(
+      'remove',
+      icon('heart-filled'),
+      `class="${className} is-tracked" aria-label="取消追蹤航班" title="取消追蹤" aria-pressed="true" data-key="${escapeHtml(track.key)}"`,
+    );
+  const label = isCargoFlight(flight) ? '追蹤航班' : '加入我的行程';
+  const disabled = isTrackable(item) ? '' : ' disabled';
   return journeyButton(
-    t ? 'remove' : 'add',
-    icon(t ? 'heart-filled' : 'heart'),
-    `class="${className}" aria-label="${label}" title="${title}" aria-pressed="${t !== undefined}"${state}`,
+    'add',
+    icon('heart'),
+    `class="${className}" aria-label="${label}" title="${label}" aria-pressed="false"${disabled}`,
   );
 }
 

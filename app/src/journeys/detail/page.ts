@@ -57,11 +57,12 @@ export function bindFlightDetailPage({
   let focusedChoice = '';
 
   function updateIdentity({ flight, t }: JourneyFlightItem): boolean {
-    const next = { listed: journeyFlightKey(flight, flight.airport), track: t?.key ?? '' };
-    const isSame = next.listed === shownKeys.listed || (next.track !== '' && next.track === shownKeys.track);
-    shownKeys = next;
-    if (!isSame) identity = next.listed;
-    return isSame;
+    const newKeys = { listed: journeyFlightKey(flight, flight.airport), track: t?.key ?? '' };
+    const isSameFlight =
+      newKeys.listed === shownKeys.listed || (newKeys.track !== '' && newKeys.track === shownKeys.track);
+    shownKeys = newKeys;
+    if (!isSameFlight) identity = newKeys.listed;
+    return isSameFlight;
   }
 
   function closeRoute(): void {
@@ -83,8 +84,8 @@ export function bindFlightDetailPage({
     const scrollTop = page.scrollTop;
     const focused = document.activeElement as HTMLElement | null;
 
-    const isSame = updateIdentity(item);
-    if (!isSame || !fromFlights) closeRoute();
+    const isSameFlight = updateIdentity(item);
+    if (!isSameFlight || !fromFlights) closeRoute();
     const existingSlot = route ? content.querySelector(ROUTE_SLOT) : null;
     existingSlot?.remove(); // Patching the content would empty the slot with the route map.
     morphHTML(
@@ -105,7 +106,7 @@ export function bindFlightDetailPage({
     footer.sync();
     navigation.openFlightDetail(flight.code || '航班詳情');
     runtime?.updateTransportFlight?.(item);
-    page.scrollTop = isSame ? scrollTop : 0;
+    page.scrollTop = isSameFlight ? scrollTop : 0;
     if (focused !== document.activeElement && content.contains(focused)) focused!.focus({ preventScroll: true });
     if (isSettingsOpen()) renderSettings();
   }

@@ -149,7 +149,8 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
     dispose(): void {
       walkClient.dispose();
       listeners.abort();
-      noticeListener.then((handle) => handle.remove()).catch(() => undefined); // The listener was never added.
+      // If the listener could not be added, there is nothing to remove.
+      noticeListener.then((handle) => handle.remove()).catch(() => undefined);
       plugin.guidanceMonitoring({ owner: nativeOwner(), active: false }).catch(logFailure);
       for (const name of ['notifyTransferReminder', 'notifyGuidanceNotice'] as const)
         if (runtime?.[name] === runtimeMethods[name]) delete runtime[name];

@@ -6,8 +6,11 @@ import type { GuidanceSummary } from './summary';
 import '../transit/transit.css';
 
 function captionOf({ phase, nextStation, nextStationEstimated }: GuidanceSummary): string {
-  if (phase === 'riding') return nextStation ? (nextStationEstimated ? '下一站（推估）' : '下一站') : '下車站';
-  return phase === 'waiting' ? '上車站' : phase === 'transfer' ? '轉乘前往' : '前往';
+  if (phase === 'waiting') return '上車站';
+  if (phase === 'transfer') return '轉乘前往';
+  if (phase !== 'riding') return '前往';
+  if (!nextStation) return '下車站';
+  return nextStationEstimated ? '下一站（推估）' : '下一站';
 }
 
 /** The card that opens the current guidance. Empty if there is none. */

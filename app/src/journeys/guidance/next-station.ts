@@ -1,3 +1,4 @@
+import type { GeoPoint } from '../../core/geo-frame';
 import { haversineMeters } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
@@ -30,42 +31,68 @@ export type NextStationView = {
 export type NextStationEstimator = ReturnType<typeof createNextStationEstimator>;
 
 /**
- * The last known position of the train: at the time `at`, it had covered `fraction` of the way from the stop `index` to
- * the next one.
+ * The last known position of the train. At the time `at`, it had covered `shareToNextStop` of the way from the stop
+ * `stopIndex` to the next one.
  */
-type TrainPosition = { key: string; at: number; index: number; fraction: number; isReturning?: boolean };
+type TrainPosition = { key: string; at: number; stopIndex: number; shareToNextStop: number; isReturning?: boolean };
+
+const AT_FIRST_STOP = { stopIndex: 0, shareToNextStop: 0 };
+
+/** Finds the two neighbouring stops between which a point lies with the smallest detour. */
+function locateBetweenStops(
+  stops: readonly GeoPoint[],
+  point: GeoPoint,
+  last: TrainPosition,
+): Pick<TrainPosition, 'stopIndex' | 'shareToNextStop'> {
+  const distances = stops.map((stop) => haversineMeters(stop, point));
+  let { stopIndex, shareToNextStop } = last;
+  let minPenalty = Number.POSITIVE_INFINITY;
+  for (let index = 0; index < stops.length - 1; index += 1) {
+    const [toPreviousStop, toNextStop] = [distances[index]!, distances[index + 1]!];
+    const detour = (toPreviousStop + toNextStop) / haversineMeters(stops[index]!, stops[index + 1]!);
+    // Near a stop, the sections before and after it fit equally well. The train has more probably continued.
+    const penalty = index < last.stopIndex ? detour * (1 + MIN_TURN_BACK) : detour;
+    if (penalty >= minPenalty) continue;
+    minPenalty = penalty;
+    stopIndex = index;
+    shareToNextStop = toPreviousStop / (toPreviousStop + toNextStop);
+  }
+  return { stopIndex, shareToNextStop };
+}
+
 type Leg = NetworkLeg | null | undefined;
 
 const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
 
-/** Seconds from stop to stop, starting at the given position. */
+/** Returns the seconds that the train needs for each remaining stop, starting at the given position. */
 const secondsPerStop = (
   { edges, pace }: NetworkSegment,
-  { index, fraction }: Pick<TrainPosition, 'index' | 'fraction'>,
+  { stopIndex, shareToNextStop }: Pick<TrainPosition, 'stopIndex' | 'shareToNextStop'>,
 ): number[] =>
-  edges
-    .slice(index)
-    .map(({ run, dwell }, step) => pace * (step === 0 && fraction > 0 ? run * (1 - fraction) : run + dwell));
+  edges.slice(stopIndex).map(({ run, dwell }, step) => {
+    const isOnTheWay = step === 0 && shareToNextStop > 0;
+    return pace * (isOnTheWay ? run * (1 - shareToNextStop) : run + dwell);
+  });
 
 /** Seconds until the train reaches the stop before the last one. */
-export const secondsToSecondLastStop = (segment: NetworkSegment, from = { index: 0, fraction: 0 }): number =>
+export const secondsToSecondLastStop = (segment: NetworkSegment, from = AT_FIRST_STOP): number =>
   sum(secondsPerStop(segment, from).slice(0, -1));
 
 function describeNextStop(
   { stops, reverseReference }: NetworkSegment,
-  index: number,
+  lastStopIndex: number,
   isReturning = false,
 ): NextStationView {
   const lastIndex = stops.length - 1;
-  const nextIndex = isReturning ? Math.max(0, index - 1) : Math.min(index + 1, lastIndex);
-  const atEnd = nextIndex === index && index === lastIndex;
+  const nextIndex = isReturning ? Math.max(0, lastStopIndex - 1) : Math.min(lastStopIndex + 1, lastIndex);
+  const atEnd = nextIndex === lastStopIndex && lastStopIndex === lastIndex;
   const runningBasis = reverseReference ? 'TDX 反向時分推估' : 'TDX 站間時分推估';
   return {
-    index,
+    index: lastStopIndex,
     nextIndex,
     nextId: stops[nextIndex]!.id,
     nextName: stops[nextIndex]!.name,
-    remaining: lastIndex - index,
+    remaining: lastIndex - lastStopIndex,
     atEnd,
     estimated: true,
     stale: false,
@@ -82,13 +109,13 @@ export function createNextStationEstimator() {
   /** The farthest position in the current direction of travel, in stops. */
   let farthest: number | undefined;
   let lastView: NextStationView | undefined;
-  /** The stop where the latest fixes were, with the time of the first and last of them. */
-  let candidate: { index: number; first: number; latest: number } | undefined;
+  /** The stop near which the latest fixes were, with the times of the first and of the latest one. */
+  let stationStay: { stopIndex: number; firstAt: number; latestAt: number } | undefined;
 
   function clear(): void {
     lastPosition = undefined;
     lastView = undefined;
-    candidate = undefined;
+    stationStay = undefined;
     farthest = undefined;
   }
 
@@ -101,52 +128,54 @@ export function createNextStationEstimator() {
     clear();
     const segment = networkSegmentForLeg(leg, now);
     if (!segment?.stops[index] || !(fraction >= 0 && fraction <= 1)) return false;
-    lastPosition = { key: segment.key, at: now, index, fraction };
+    lastPosition = { key: segment.key, at: now, stopIndex: index, shareToNextStop: fraction };
     return true;
   }
 
-  function view(leg: Leg, now = pageNow()): NextStationView | null {
+  function estimateNextStation(leg: Leg, now = pageNow()): NextStationView | null {
     const segment = currentSegment(leg, now);
     if (!segment || !lastPosition) return null;
-    const scheduledS = sum(secondsPerStop(segment, { index: lastPosition.index, fraction: 0 }));
+    const remainingRideS = sum(secondsPerStop(segment, { stopIndex: lastPosition.stopIndex, shareToNextStop: 0 }));
     const sinceMs = now - lastPosition.at;
-    if (sinceMs < -CLOCK_TOLERANCE_MS || sinceMs > (scheduledS + MAX_OVERTIME_S) * 1000)
-      return lastView ? { ...lastView, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
+    const isTooOld = sinceMs < -CLOCK_TOLERANCE_MS || sinceMs > (remainingRideS + MAX_OVERTIME_S) * 1000;
+    if (isTooOld) return lastView ? { ...lastView, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
 
-    let { index } = lastPosition;
+    let { stopIndex } = lastPosition;
     if (lastPosition.isReturning) {
-      lastView = describeNextStop(segment, Math.ceil(index + lastPosition.fraction), true);
+      lastView = describeNextStop(segment, Math.ceil(stopIndex + lastPosition.shareToNextStop), true);
       return lastView;
     }
     let elapsedS = Math.max(0, sinceMs) / 1000;
-    for (const seconds of secondsPerStop(segment, lastPosition)) {
-      if (elapsedS < seconds) break;
-      elapsedS -= seconds;
-      index += 1;
+    for (const secondsToStop of secondsPerStop(segment, lastPosition)) {
+      if (elapsedS < secondsToStop) break;
+      elapsedS -= secondsToStop;
+      stopIndex += 1;
     }
-    lastView = describeNextStop(segment, index);
+    lastView = describeNextStop(segment, stopIndex);
     return lastView;
   }
 
   /** Sets the train's position to a station after some seconds of fixes there. Returns whether it did. */
   function observePosition(leg: Leg, fix: PositionFix, now = pageNow()): boolean {
     const segment = currentSegment(leg, now);
-    const nearbyStops = (segment && isGuidanceFix(fix, now) ? segment.stops : []).flatMap((stop, index) =>
-      haversineMeters(stop, fix.coords) + fix.coords.accuracy <= MIN_STATION_STAY.metres ? index : [],
-    );
-    if (!segment || nearbyStops.length !== 1) {
-      candidate = undefined;
+    const stops = segment && isGuidanceFix(fix, now) ? segment.stops : [];
+    const isNearby = (stop: GeoPoint) =>
+      haversineMeters(stop, fix.coords) + fix.coords.accuracy <= MIN_STATION_STAY.metres;
+    const stopIndex = stops.findIndex(isNearby);
+    const isOnlyNearbyStop = stopIndex >= 0 && stopIndex === stops.findLastIndex(isNearby);
+    if (!isOnlyNearbyStop) {
+      stationStay = undefined;
       return false;
     }
-    const [index, time] = [nearbyStops[0]!, fix.timestamp];
-    if (candidate?.index !== index || time - candidate.latest > progressThresholds.gap) {
-      candidate = { index, first: time, latest: time };
+    const { timestamp } = fix;
+    if (stationStay?.stopIndex !== stopIndex || timestamp - stationStay.latestAt > progressThresholds.gap) {
+      stationStay = { stopIndex, firstAt: timestamp, latestAt: timestamp };
       return false;
     }
-    if (time <= candidate.latest) return false;
-    candidate.latest = time;
-    if (time - candidate.first < MIN_STATION_STAY.ms) return false;
-    lastPosition = { ...lastPosition!, at: time, index, fraction: 0 };
+    if (timestamp <= stationStay.latestAt) return false;
+    stationStay.latestAt = timestamp;
+    if (timestamp - stationStay.firstAt < MIN_STATION_STAY.ms) return false;
+    lastPosition = { ...lastPosition!, at: timestamp, stopIndex, shareToNextStop: 0 };
     lastView = undefined;
     return true;
   }
@@ -158,36 +187,36 @@ export function createNextStationEstimator() {
   function followPosition(leg: Leg, fix: PositionFix, now = pageNow()): void {
     const segment = currentSegment(leg, now);
     if (!segment || !lastPosition || !isGuidanceFix(fix, now)) return;
-    const { stops } = segment;
-    const metres = stops.map((stop) => haversineMeters(stop, fix.coords));
-    let { index, fraction, isReturning = false } = lastPosition;
-    let minPenalty = Number.POSITIVE_INFINITY;
-    for (let segmentIndex = 0; segmentIndex < stops.length - 1; segmentIndex += 1) {
-      const [toPreviousStop, toNextStop] = [metres[segmentIndex]!, metres[segmentIndex + 1]!];
-      const detour = (toPreviousStop + toNextStop) / haversineMeters(stops[segmentIndex]!, stops[segmentIndex + 1]!);
-      // Near a station two segments fit equally well. The train has more probably continued.
-      const penalty = segmentIndex < lastPosition.index ? detour * (1 + MIN_TURN_BACK) : detour;
-      if (penalty >= minPenalty) continue;
-      minPenalty = penalty;
-      index = segmentIndex;
-      fraction = toPreviousStop / (toPreviousStop + toNextStop);
-    }
-    const position = index + fraction;
+    const { stopIndex, shareToNextStop } = locateBetweenStops(segment.stops, fix.coords, lastPosition);
+    const isReturning = updateDirection(stopIndex + shareToNextStop, lastPosition.isReturning === true);
+    lastPosition = { key: segment.key, at: fix.timestamp, stopIndex, shareToNextStop, isReturning };
+  }
+
+  /** Returns whether the train now travels back. `position` counts stops: 2.5 is between the third and the fourth. */
+  function updateDirection(position: number, wasReturning: boolean): boolean {
     farthest ??= position;
-    if (isReturning ? position > farthest + MIN_TURN_BACK : position < farthest - MIN_TURN_BACK) {
-      isReturning = !isReturning;
-      farthest = position;
-    } else farthest = isReturning ? Math.min(farthest, position) : Math.max(farthest, position);
-    lastPosition = { key: segment.key, at: fix.timestamp, index, fraction, isReturning };
+    const hasTurnedBack = wasReturning ? position > farthest + MIN_TURN_BACK : position < farthest - MIN_TURN_BACK;
+    if (hasTurnedBack) farthest = position;
+    else farthest = wasReturning ? Math.min(farthest, position) : Math.max(farthest, position);
+    return hasTurnedBack ? !wasReturning : wasReturning;
   }
 
   /** Returns when the train will be at the stop before the one where the passenger gets off. */
   function transferReminderAt(leg: Leg, now = pageNow()): { at: number; station: string; estimated: true } | null {
-    const [segment, shown] = [currentSegment(leg, now), view(leg, now)];
-    if (!segment || !lastPosition || lastPosition.isReturning || !shown || shown.stale || shown.atEnd) return null;
+    const segment = currentSegment(leg, now);
+    const nextStation = estimateNextStation(leg, now);
+    if (!segment || !lastPosition || lastPosition.isReturning) return null;
+    if (!nextStation || nextStation.stale || nextStation.atEnd) return null;
     const at = lastPosition.at + secondsToSecondLastStop(segment, lastPosition) * 1000;
     return { at, station: segment.stops.at(-1)!.name, estimated: true };
   }
 
-  return { anchor: setTrainPosition, view, observePosition, followPosition, transferReminderAt, clear };
+  return {
+    anchor: setTrainPosition,
+    view: estimateNextStation,
+    observePosition,
+    followPosition,
+    transferReminderAt,
+    clear,
+  };
 }

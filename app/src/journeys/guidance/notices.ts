@@ -3,7 +3,7 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { WalkPurpose } from './summary';
 
-/** Notifications for travellers who have put their phone away. The native app shows them. */
+// These notices are for travellers who have put their phone away. The native app shows them.
 
 const REMINDER_STEP_MS = 3000; // A reminder is sent again only if its time moves by about this much.
 const WEAK_SIGNAL = { afterMs: 15_000, cooldownMs: 300_000 };
@@ -34,7 +34,7 @@ export type NoticeHandlers = {
   onGuidanceNotice?: NoticeHandler<GuidanceNotice>;
 };
 
-/** Texts that the rail guidance, the mixed guidance and the native app share. */
+/** Texts of notices that all kinds of guidance send. */
 export const noticeTexts = {
   nearStation: (name: string | undefined): NoticeText => ({
     title: '已接近上車站',
@@ -70,21 +70,23 @@ async function deliverNotice<Notice>(handler: NoticeHandler<Notice>, notice: Not
 
 export type TransferReminder = ReturnType<typeof createTransferReminder>;
 
-/** Keeps the native reminder up to date until the estimated time has come. */
+/** Keeps the native app's reminder to get off and change trains up to date. Once it is due, it is no longer changed. */
 export function createTransferReminder(
   handler: NoticeHandler<TransferReminderNotice> = (notice) => currentRuntime()?.notifyTransferReminder?.(notice),
 ) {
   const dueKeys = new Set<string>();
   let current: Reminder | null = null;
-  let sent = '';
+  let sentSignature = '';
 
   function clear(): void {
-    if (sent) void deliverNotice(handler, null);
+    if (sentSignature) void deliverNotice(handler, null);
     current = null;
-    sent = '';
+    sentSignature = '';
   }
 
-  /** Returns the reminder for the card if it is due. */
+  /**
+   * Sends the reminder to the native app if it has changed. Returns it if it is due, so that the page shows it as well.
+   */
   function update(reminder: Reminder | null | undefined, now = pageNow()): DueReminder | null {
     const isUsable = typeof reminder?.key === 'string' && reminder.station && isFiniteNumber(reminder.at);
     if (!isUsable || reminder.stale || reminder.atEnd) {
@@ -94,8 +96,8 @@ export function createTransferReminder(
     current = reminder;
     const { key, station, nextService, at, estimated } = reminder;
     const signature = JSON.stringify([key, station, nextService, Math.floor(at / REMINDER_STEP_MS), estimated]);
-    if (!dueKeys.has(key) && signature !== sent) {
-      sent = signature;
+    if (!dueKeys.has(key) && signature !== sentSignature) {
+      sentSignature = signature;
       void deliverNotice(handler, reminderNoticeOf(reminder));
     }
     if (at > now) return null;
@@ -122,8 +124,8 @@ export type GuidanceNotices = ReturnType<typeof createGuidanceNotices>;
 export function createGuidanceNotices(
   handler: NoticeHandler<GuidanceNotice> = (notice) => currentRuntime()?.notifyGuidanceNotice?.(notice),
 ) {
-  const sent = new Set<string>();
-  const lastOfKind = new Map<GuidanceNoticeKind, number>();
+  const sentIds = new Set<string>();
+  const lastSentByKind = new Map<GuidanceNoticeKind, number>();
   let weakPeriod: { key: string; since: number } | undefined;
 
   function emit(
@@ -133,9 +135,9 @@ export function createGuidanceNotices(
     { cooldown = 0, now = pageNow() } = {},
   ): boolean {
     const id = `${key}|${kind}`;
-    if (sent.has(id) || now - (lastOfKind.get(kind) ?? -Infinity) < cooldown) return false;
-    sent.add(id);
-    lastOfKind.set(kind, now);
+    if (sentIds.has(id) || now - (lastSentByKind.get(kind) ?? -Infinity) < cooldown) return false;
+    sentIds.add(id);
+    lastSentByKind.set(kind, now);
     void deliverNotice(handler, { id, kind, title, body });
     return true;
   }
@@ -153,8 +155,8 @@ export function createGuidanceNotices(
   }
 
   function reset(): void {
-    sent.clear();
-    lastOfKind.clear();
+    sentIds.clear();
+    lastSentByKind.clear();
     weakPeriod = undefined;
     void deliverNotice(handler, null);
   }

@@ -1,9 +1,9 @@
 import { type GeoPoint, isFixInFuture } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/readers';
-import { haversineMeters, isGlobeCoordinate } from '../../flights/geo-helpers';
+import { haversineMeters, isWgs84Coordinate } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { isAccurateFix } from '../transit/proximity';
+import { isFixUsableIgnoringAuthorization } from '../transit/proximity';
 
 /** Metres and milliseconds. A "dwell" is how long a condition must hold. */
 export const progressThresholds = {
@@ -49,29 +49,33 @@ type Sample = GeoPoint & {
 
 /** Whether a fix is recent, and accurate enough to distinguish a station from the street next to it. */
 export const isGuidanceFix = (fix: PositionFix | null | undefined, now: number): fix is PositionFix =>
-  isAccurateFix(fix, now) &&
+  isFixUsableIgnoringAuthorization(fix, now) &&
   fix.coords.accuracy <= progressThresholds.accuracy &&
   fix.coords.accuracyAuthorization !== 'reduced';
 
 export const isReliableObservation = ({ status }: ProgressObservation): boolean =>
   status !== 'weak' && status !== 'unchanged';
 
-/** Counts consecutive fixes that meet a condition. */
-function createEvidence(dwellMs: number) {
-  let first: Sample | undefined;
+/** Tells when consecutive fixes have met a condition for long enough. */
+function createFixSeries(minDurationMs: number) {
+  let firstSample: Sample | undefined;
   let count = 0;
   function clear(): void {
-    first = undefined;
+    firstSample = undefined;
     count = 0;
   }
   return {
     clear,
-    /** Returns the first of these fixes once there are enough over a long enough time. */
-    addSample(isMet: boolean, sample: Sample): Sample | undefined {
-      if (!isMet) return void clear();
-      first ??= sample;
+    /**
+     * Adds a fix, or starts again if the fix does not meet the condition. Returns the first fix of the series once the
+     * series has `MIN_FIXES` fixes and lasts `minDurationMs`.
+     */
+    addSample(isConditionMet: boolean, sample: Sample): Sample | undefined {
+      if (!isConditionMet) return void clear();
+      firstSample ??= sample;
       count += 1;
-      return count >= MIN_FIXES && sample.time - first.time >= dwellMs ? first : undefined;
+      const isLongEnough = count >= MIN_FIXES && sample.time - firstSample.time >= minDurationMs;
+      return isLongEnough ? firstSample : undefined;
     },
   };
 }
@@ -82,11 +86,11 @@ function createEvidence(dwellMs: number) {
  */
 export function createProgressDetector() {
   const { walkDwell, platformDwell, boardingDwell, overshootDwell, arrivalRadius, gap } = progressThresholds;
-  const evidence = {
-    arriving: createEvidence(walkDwell),
-    standing: createEvidence(platformDwell),
-    departing: createEvidence(boardingDwell),
-    passing: createEvidence(overshootDwell),
+  const fixSeries = {
+    arrivedOnFoot: createFixSeries(walkDwell),
+    standingAtStop: createFixSeries(platformDwell),
+    leavingByVehicle: createFixSeries(boardingDwell),
+    passingStop: createFixSeries(overshootDwell),
   };
   let key = '';
   let last: Sample | undefined;
@@ -99,12 +103,12 @@ export function createProgressDetector() {
     last = undefined;
     hasReachedStop = false;
     wasNearOrigin = false;
-    for (const condition of Object.values(evidence)) condition.clear();
+    for (const series of Object.values(fixSeries)) series.clear();
   }
 
-  function reset(next = ''): void {
+  function reset(newKey = ''): void {
     interrupt();
-    key = next;
+    key = newKey;
     hasAdvanced = false;
     overshot = false;
   }
@@ -132,7 +136,7 @@ export function createProgressDetector() {
       length <= MIN_TRANSFER_START_M ||
       sample.distanceFromStart - sample.accuracy >= Math.min(MIN_TRANSFER_START_M, length / 2);
     const hasArrived = sample.isAtGoal && hasSetOut && sample.speed < SPEED_MPS.walking;
-    return evidence.arriving.addSample(hasArrived, sample)
+    return fixSeries.arrivedOnFoot.addSample(hasArrived, sample)
       ? advance('arrive')
       : createObservation(sample.isAtGoal ? 'arriving' : 'tracking');
   }
@@ -145,8 +149,8 @@ export function createProgressDetector() {
       distanceFromStart - accuracy >= BOARDING_M.away &&
       speed >= SPEED_MPS.vehicle &&
       haversineMeters(from, to) - distanceToGoal >= BOARDING_M.gained;
-    const first = evidence.departing.addSample(isLeaving, sample);
-    return first && haversineMeters(first, sample) >= BOARDING_M.gained
+    const firstLeaving = fixSeries.leavingByVehicle.addSample(isLeaving, sample);
+    return firstLeaving && haversineMeters(firstLeaving, sample) >= BOARDING_M.gained
       ? advance('board')
       : createObservation('tracking');
   }
@@ -157,21 +161,22 @@ export function createProgressDetector() {
       hasReachedStop = true;
       overshot = false;
     }
-    if (evidence.standing.addSample(isAtGoal && speed <= SPEED_MPS.standing, sample)) return advance('arrive');
-    const isMovingOn =
+    const isStandingAtStop = isAtGoal && speed <= SPEED_MPS.standing;
+    if (fixSeries.standingAtStop.addSample(isStandingAtStop, sample)) return advance('arrive');
+    const isPassingStop =
       hasReachedStop &&
       distanceToGoal - accuracy >= OVERSHOOT_M.away &&
       speed >= SPEED_MPS.vehicle &&
       previous !== undefined &&
       distanceToGoal > previous.distanceToGoal;
-    const first = evidence.passing.addSample(isMovingOn, sample);
-    if (first && distanceToGoal - first.distanceToGoal >= OVERSHOOT_M.lost) overshot = true;
+    const firstPassing = fixSeries.passingStop.addSample(isPassingStop, sample);
+    if (firstPassing && distanceToGoal - firstPassing.distanceToGoal >= OVERSHOOT_M.lost) overshot = true;
     return createObservation(overshot ? 'overshot' : isAtGoal ? 'arriving' : 'tracking');
   }
 
   function observe(fix: PositionFix, target: ProgressTarget, now = pageNow()): ProgressObservation {
     if (target.key !== key) reset(target.key);
-    if (!isGuidanceFix(fix, now) || !isGlobeCoordinate(target.from) || !isGlobeCoordinate(target.to))
+    if (!isGuidanceFix(fix, now) || !isWgs84Coordinate(target.from) || !isWgs84Coordinate(target.to))
       return rejectFix();
     const { coords, timestamp: time } = fix;
     if (last && isFixInFuture(last.time, now)) interrupt();

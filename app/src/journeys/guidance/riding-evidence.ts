@@ -1,9 +1,9 @@
 import { type GeoPoint, isFixInFuture } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/readers';
-import { flatOffset, haversineMeters, isGlobeCoordinate, nearestToOriginOnSegment } from '../../flights/geo-helpers';
+import { flatOffset, haversineMeters, isWgs84Coordinate, nearestToOriginOnSegment } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { isAccurateFix } from '../transit/proximity';
+import { isFixUsableIgnoringAuthorization } from '../transit/proximity';
 import type { LegGeometry, TransitLeg } from '../transit/responses';
 import type { GuidanceState, LocationEvidenceStatus } from './state';
 
@@ -53,7 +53,7 @@ const validityByTrack = new WeakMap<VerifiedTrack, boolean>();
 const tracksByLeg = new WeakMap<TransitLeg, VerifiedTrack>();
 
 function isValidLine({ coordinates, boardingDistanceMeters: boarding }: VerifiedTrack): boolean {
-  if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isGlobeCoordinate)) return false;
+  if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isWgs84Coordinate)) return false;
   const length = lengthOf(coordinates);
   return length > 1 && isFiniteNumber(boarding) && boarding >= 0 && boarding < length;
 }
@@ -126,7 +126,8 @@ export function observeRidingEvidence(
     Object.assign(state, { locationStatus, lastPosition, evidence: [], candidate: false });
     return false;
   };
-  if (!isAccurateFix(fix, now) || fix.coords.accuracy > MAX_ACCURACY_M) return resetEvidence('weak', null);
+  if (!isFixUsableIgnoringAuthorization(fix, now) || fix.coords.accuracy > MAX_ACCURACY_M)
+    return resetEvidence('weak', null);
   if (!isVerifiedTrack(track, state.context)) {
     state.locationStatus = 'route-unavailable';
     return false;

@@ -4,7 +4,7 @@ import type { TransitItinerary, TransportMeta, TravelMode } from '../transit/res
 export const guidancePhases = ['approach', 'waiting', 'riding', 'transfer', 'walking', 'complete'] as const;
 export type GuidancePhase = (typeof guidancePhases)[number];
 
-/** The trip that a rail guidance is for: the user's choice and the plan at that time. */
+/** The rail trip that the guidance is for: the user's choice and the plan at that time. */
 export type GuidanceContext = {
   airport: string;
   airportName?: string;

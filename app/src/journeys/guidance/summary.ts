@@ -4,7 +4,8 @@ import type { TransitSystemIdentity } from '../transit/identity';
 import type { TravelMode } from '../transit/responses';
 import type { GuidancePhase } from './state';
 
-/** Data that the rail guidance and the mixed guidance exchange with the rest of the app. */
+// These types are what the guidance exchanges with the rest of the app. There is one guidance for rail trips, and one
+// for journeys with several means of transport.
 
 export type WalkPurpose = 'walk-station' | 'walk-transfer' | 'walk-arrival';
 export type WalkTarget = { key: string; from: GeoPoint; to: GeoPoint; name: string; purpose: WalkPurpose };
@@ -22,7 +23,7 @@ export type GuidanceSummary = {
   airport: string;
   terminal: string;
   mode: TravelMode;
-  /** Station ids. Only in a rail guidance. */
+  /** Station ids. Only set by the guidance on rail trips. */
   origin?: string;
   destination?: string;
   noticeKey: string;
@@ -44,7 +45,7 @@ export type GuidanceSummary = {
   transportSystem: TransitSystemIdentity | null;
   nextStation: string | null;
   nextStationEstimated: boolean;
-  /** Only in a mixed guidance. */
+  /** Only set by the guidance on journeys with several means of transport. */
   gpsStatus?: string;
   overshot?: boolean;
 };

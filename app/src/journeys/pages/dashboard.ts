@@ -66,12 +66,16 @@ function airportTileMarkup(icao: string, shortName: string, iata: string): strin
   const photo = (light: 'day' | 'night') =>
     `<img class="app-home-photo-${light}" src="/static/app-home-cards/${icao}-${light}.webp" alt="" loading="lazy" decoding="async">`;
   const name = escapeHtml(shortName);
-  const open = [
+  const openButtonContent = [
     `<span class="app-home-airport-photo">${photo('day')}${photo('night')}<span class="app-home-airport-tag">${escapeHtml(iata)}</span></span>`,
     `<strong>${name}</strong><span class="app-home-airport-hint">3D 機場地圖${icon('right')}</span>`,
   ].join('');
   return `<article class="app-home-airport-tile">${[
-    journeyButton('map', open, `class="app-home-airport-open" data-airport="${icao}" aria-label="開啟${name}地圖"`),
+    journeyButton(
+      'map',
+      openButtonContent,
+      `class="app-home-airport-open" data-airport="${icao}" aria-label="開啟${name}地圖"`,
+    ),
     journeyButton(
       'schedule',
       `查看航班${icon('right')}`,

@@ -47,13 +47,13 @@ export function remindersMarkup(state: JourneyState, now: number): string {
   const { tracks } = state;
   const isNotified = areNotificationsOn(state);
   const records = visibleEvents(state).map((event) => eventCardMarkup(event, tracks));
-  const leads = tracks.map((track) => reminderMarkup(track, isNotified, now));
+  const reminders = tracks.map((track) => reminderMarkup(track, isNotified, now));
   return [
     headingMarkup('您的提醒', journeyButton('notification-settings', '通知設定', 'class="text-button"')),
     headingMarkup('提醒紀錄', journeyButton('read', '全部標為已讀', 'class="text-button"')),
     records.join('') || emptyMarkup('目前沒有提醒紀錄'),
     '<h2>已設定的行程提醒</h2>',
-    leads.join('') || emptyMarkup('尚未設定即將到來的提醒'),
+    reminders.join('') || emptyMarkup('尚未設定即將到來的提醒'),
   ].join('');
 }
 

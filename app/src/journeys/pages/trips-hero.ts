@@ -3,7 +3,7 @@ import { morphHTML } from '../../runtime/page/morph-html';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { guidanceResumeCardMarkup } from '../guidance/card';
 
-/** The picture at the top of the trips page, and the place for the card of the current guidance. */
+// The hero is the picture at the top of the trips page. It also has a slot for the card of the current guidance.
 
 export type TripsHeroPhase = 'day' | 'sunset' | 'night';
 
@@ -18,24 +18,26 @@ export const tripsHeroImage = (now: Date | number = pageNow()): string =>
 
 const PADDING_PX = 16;
 
-/** Sets an attribute for the styles: whether the picture lies behind the page's header. */
-export function updateTripsHeroVisibility(target: HTMLElement, scroller: HTMLElement): void {
+/** Sets an attribute of `root` for the styles: whether the picture lies behind the page's header. */
+export function updateTripsHeroVisibility(root: HTMLElement, scroller: HTMLElement): void {
   const hero = scroller.querySelector<HTMLElement>('.app-trips-hero');
-  let visible = false;
-  if (hero && !scroller.inert && !scroller.hidden) {
-    const { top } = scroller.getBoundingClientRect();
-    const box = hero.getBoundingClientRect();
-    const parsedPadding = Number.parseFloat(getComputedStyle(hero).paddingTop);
-    const padding = Number.isFinite(parsedPadding) ? parsedPadding : PADDING_PX;
-    visible = box.top <= top + 0.5 && box.bottom > top + Math.max(0, padding - PADDING_PX);
-  }
-  target.dataset.tripsHeroVisible = String(visible);
+  const isPageShown = !scroller.inert && !scroller.hidden;
+  root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && isBehindHeader(hero, scroller));
+}
+
+function isBehindHeader(hero: HTMLElement, scroller: HTMLElement): boolean {
+  const pageTop = scroller.getBoundingClientRect().top;
+  const { top, bottom } = hero.getBoundingClientRect();
+  const parsedPadding = Number.parseFloat(getComputedStyle(hero).paddingTop);
+  const padding = Number.isFinite(parsedPadding) ? parsedPadding : PADDING_PX;
+  const headerHeight = Math.max(0, padding - PADDING_PX); // The hero's padding makes room for the header.
+  return top <= pageTop + 0.5 && bottom > pageTop + headerHeight;
 }
 
 export const guidanceSummarySlot = (): string => `<div data-guidance-summary-slot>${guidanceResumeCardMarkup()}</div>`;
 
 export function refreshGuidanceSummarySlots(): void {
-  // Patched, because positions update the card while the user may be touching it.
+  // Patches the cards instead of replacing them, because new positions update them while the user may be touching one.
   for (const slot of document.querySelectorAll('[data-guidance-summary-slot]'))
     morphHTML(slot, guidanceResumeCardMarkup());
 }

@@ -1,6 +1,6 @@
 import { scheduledTimeMs } from '../../flights/flight-day';
 import { isCargoFlight } from '../../flights/flight-status-text';
-import { watchStickyChoice } from '../../home/shell/sticky-choice';
+import { watchStickyBar } from '../../home/shell/sticky-bar';
 import type { AppConfig } from '../../runtime/app-config';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
 import { ctaIcon as icon } from '../../runtime/page/page-utilities';
@@ -17,7 +17,7 @@ export type TripsContent = {
   airports: AppConfig['airports'];
   state: JourneyState;
   filter: TripFilter;
-  /** Whether the signed-in member owns the trips shown. */
+  /** Whether the guest's trips can be added, because the shown trips are the signed-in member's. */
   canMerge: boolean;
   now: number;
 };
@@ -50,9 +50,10 @@ function mergeOfferMarkup({ state: { accountScoped, guestTrackCount = 0 }, canMe
 function sortByDate(tracks: readonly JourneyTrack[]): JourneyTrack[] {
   const dateOf = ({ flight }: JourneyTrack) => flight.date ?? '';
   const timeOf = ({ flight }: JourneyTrack) => scheduledTimeMs(flight) || 0;
-  return [...tracks].sort(
-    (a, b) => Number(dateOf(b) > dateOf(a)) - Number(dateOf(b) < dateOf(a)) || timeOf(a) - timeOf(b),
-  );
+  return [...tracks].sort((a, b) => {
+    if (dateOf(a) === dateOf(b)) return timeOf(a) - timeOf(b);
+    return dateOf(a) < dateOf(b) ? 1 : -1;
+  });
 }
 
 function listMarkup({ state: { tracks }, filter, airports }: TripsContent): string {
@@ -87,9 +88,9 @@ export const loadingTripsMarkup = (): string =>
  * Sets attributes for the styles: whether the picture lies behind the header, and whether the filters stick to the top.
  */
 export const followTripsScroll = (page: HTMLElement) =>
-  watchStickyChoice({
+  watchStickyBar({
     scroller: page,
     anchor: () => page.querySelector('.app-trips-sticky-anchor'),
-    choice: () => page.querySelector('.app-trips-filters'),
-    onCheck: () => updateTripsHeroVisibility(document.documentElement, page),
+    bar: () => page.querySelector('.app-trips-filters'),
+    afterCheck: () => updateTripsHeroVisibility(document.documentElement, page),
   });

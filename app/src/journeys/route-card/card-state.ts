@@ -31,7 +31,7 @@ export function routeCardState(
 }
 
 /** Whether to search for the flight among the observed aircraft. */
-export function isTrackable({ flight, verified }: RouteFlight, now: number): boolean {
+export function isWorthTracking({ flight, verified }: RouteFlight, now: number): boolean {
   if (!verified || flight.cancelled || hasArrived(flight)) return false;
   if (!belongsToToday(flight, now)) return false;
   return scheduledTimeMs(flight) < now + TRACKED_BEFORE_MS[flight.kind === 'arrival' ? 'arrival' : 'departure'];

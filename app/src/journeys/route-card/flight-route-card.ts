@@ -8,7 +8,7 @@ import { startFeed } from '../../runtime/requests/feed';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { JourneyFlight } from '../journey-state';
 import {
-  isTrackable,
+  isWorthTracking,
   type RouteCardState,
   type RouteCardView,
   type RouteFlight,
@@ -61,7 +61,7 @@ export function createFlightRouteCard(
     url: '/api/island-flights',
     intervalMs: POLL_MS,
     fetcher,
-    isNeeded: () => isActive() && isOnline() && isTrackable(routeFlight, pageNow()),
+    isNeeded: () => isActive() && isOnline() && isWorthTracking(routeFlight, pageNow()),
     read: readObservedAircraft,
     onChange({ response = [], hasFailed }) {
       const matches = matchObservedAircraft(routeFlight.flight, response, pageNow());
@@ -73,7 +73,7 @@ export function createFlightRouteCard(
   function render(): void {
     if (lifetime.signal.aborted) return;
     const now = pageNow();
-    const trackable = isTrackable(routeFlight, now);
+    const trackable = isWorthTracking(routeFlight, now);
     if (!trackable) matchedAircraft = null;
     const observed = matchedAircraft && isRecent(matchedAircraft, now) ? matchedAircraft : null;
     const { response, hasFailed } = positions;

@@ -9,7 +9,10 @@ export type MapPoint = { x: number; y: number };
 export type RouteDrawing = { route: MapPoint[]; scale: number; project(place: Place): MapPoint };
 
 const UNITS_PER_DEGREE = 2;
+/** The map's width divided by its height. */
 const ASPECT = 1.7;
+const MIN_VIEW = { width: 24, height: 18 };
+const MARGIN = { horizontal: 28, vertical: 24 };
 const TRACK_LIMITS = { maxAgeS: 120, maxGapS: 45, maxJump: 3 };
 
 /** An aircraft from above, 18 units wide and 21 long. Its nose points to −y, and the origin is its centre. */
@@ -31,11 +34,12 @@ let projectedLand: { land: WorldLand; meridian: number; markup: string } | undef
 function landMarkup(land: WorldLand, meridian: number): string {
   if (projectedLand?.land === land && projectedLand.meridian === meridian) return projectedLand.markup;
   const rings = land.polygons.map((ring) => {
-    let east = wrapLongitude(ring[0][0] - meridian);
+    let eastDeg = wrapLongitude(ring[0][0] - meridian);
     const points = ring.map(([lon, lat]) => {
       // Continues coasts beyond the edge of the map instead of jumping to the other side.
-      east += wrapLongitude(lon - meridian - east);
-      return { x: east * UNITS_PER_DEGREE, y: -lat * UNITS_PER_DEGREE };
+      const eastwardStepDeg = wrapLongitude(lon - meridian - eastDeg);
+      eastDeg += eastwardStepDeg;
+      return { x: eastDeg * UNITS_PER_DEGREE, y: -lat * UNITS_PER_DEGREE };
     });
     return `${linePath(points)}Z`;
   });
@@ -48,7 +52,8 @@ function landMarkup(land: WorldLand, meridian: number): string {
 function viewBoxAround(points: readonly MapPoint[]) {
   const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)];
   const [left, right, top, bottom] = [Math.min(...xs), Math.max(...xs), Math.min(...ys), Math.max(...ys)];
-  const width = Math.max(24, right - left + 28, Math.max(18, bottom - top + 24) * ASPECT);
+  const minHeight = Math.max(MIN_VIEW.height, bottom - top + MARGIN.vertical);
+  const width = Math.max(MIN_VIEW.width, right - left + MARGIN.horizontal, minHeight * ASPECT);
   const height = width / ASPECT;
   return { x: (left + right - width) / 2, y: (top + bottom - height) / 2, width, height };
 }

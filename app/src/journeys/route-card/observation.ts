@@ -59,6 +59,6 @@ export function matchObservedAircraft(
   if (!code) return [];
   const icao = airlineBrandFor(flight)?.icao;
   const number = /^[A-Z0-9]{2}(\d+[A-Z]?)$/.exec(code)?.[1];
-  const signs = icao && number ? [code, normalizeJourneyCode(icao + number)] : [code];
-  return aircraft.filter((seen) => signs.includes(normalizeJourneyCode(seen.callsign)) && isRecent(seen, nowMs));
+  const callsigns = icao && number ? [code, normalizeJourneyCode(icao + number)] : [code];
+  return aircraft.filter((seen) => callsigns.includes(normalizeJourneyCode(seen.callsign)) && isRecent(seen, nowMs));
 }

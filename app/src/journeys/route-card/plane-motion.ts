@@ -59,30 +59,31 @@ export function createPlaneMotion(canMove: () => boolean) {
 
   function animateAlong(plane: Element, scale: number, path: readonly MapPoint[], observed: ObservedAircraft): void {
     const distances = distancesAlong(path);
-    const length = distances.at(-1)!;
-    if (length < MIN_LENGTH) return;
+    const pathLength = distances.at(-1)!;
+    if (pathLength < MIN_LENGTH) return;
     const started = performance.now();
-    let index = 1;
+    let next = 1; // The index of the point that the aircraft moves towards.
     function step(): void {
       if (!canMove()) return;
-      const share = 1 - (1 - Math.min((performance.now() - started) / MOVE_MS, 1)) ** 3;
-      while (index < path.length - 1 && share * length >= distances[index]) index++;
-      const from = path[index - 1];
-      const to = path[index];
-      const along = (share * length - distances[index - 1]) / (distances[index] - distances[index - 1] || 1);
-      const position = { x: from.x + (to.x - from.x) * along, y: from.y + (to.y - from.y) * along };
-      const heading = (share < 1 ? null : observed.heading) ?? directionOf(from, to);
+      const elapsedShare = Math.min((performance.now() - started) / MOVE_MS, 1);
+      const isMoving = elapsedShare < 1;
+      const travelled = pathLength * (1 - (1 - elapsedShare) ** 3); // Slows down towards the end.
+      while (next < path.length - 1 && travelled >= distances[next]) next++;
+      const [from, to] = [path[next - 1], path[next]];
+      const share = (travelled - distances[next - 1]) / (distances[next] - distances[next - 1] || 1);
+      const position = { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share };
+      const heading = (isMoving ? null : observed.heading) ?? directionOf(from, to);
       plane.setAttribute('transform', planeTransform(position, heading, scale));
-      if (share < 1) frame = requestAnimationFrame(step);
+      if (isMoving) frame = requestAnimationFrame(step);
     }
     step();
   }
 
   /**
-   * Returns the path to a new position. It starts at the previous position. A first position is reached along the
-   * route, and then along a dotted line.
+   * Returns the path to a new position, starting at the previous one. To a first position, the path follows the route
+   * and then a straight line, which is added to the map.
    */
-  function findPathTo(
+  function preparePathTo(
     observed: ObservedAircraft,
     previous: ObservedAircraft | undefined,
     plane: Element,
@@ -110,7 +111,7 @@ export function createPlaneMotion(canMove: () => boolean) {
     const previous = last;
     last = observed ?? last;
     if (!canMove()) return;
-    if (observed) animateAlong(plane, drawing.scale, findPathTo(observed, previous, plane, drawing), observed);
+    if (observed) animateAlong(plane, drawing.scale, preparePathTo(observed, previous, plane, drawing), observed);
     // A CSS animation, because it runs as long as the page is open and needs no script in every frame.
     else demoAnimation = plane.animate(createDemoKeyframes(drawing), { duration: DEMO_MS.lap, iterations: Infinity });
   }

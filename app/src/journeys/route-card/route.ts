@@ -18,10 +18,10 @@ export function flightRouteEndpoints(
 ): RouteEndpoints | null {
   const homeAirport = config.airports[flight.airport];
   if (!homeAirport) return null;
-  const home = { lat: homeAirport.lat, lon: homeAirport.lon, iata: homeAirport.iata, country: 'TW' };
+  const ownAirport = { lat: homeAirport.lat, lon: homeAirport.lon, iata: homeAirport.iata, country: 'TW' };
   const iata = [flight.route_place?.iata, flight.other].find((code) => code && Object.hasOwn(airports, code));
-  const other = iata ? { ...airports[iata], iata } : undefined;
-  return flight.kind === 'arrival' ? { from: other, to: home } : { from: home, to: other };
+  const otherAirport = iata ? { ...airports[iata], iata } : undefined;
+  return flight.kind === 'arrival' ? { from: otherAirport, to: ownAirport } : { from: ownAirport, to: otherAirport };
 }
 
 export function greatCirclePoints(from: Place, to: Place): Place[] {

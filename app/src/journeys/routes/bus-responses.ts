@@ -2,7 +2,7 @@ import { asRecord, type Fields, isArrayWithLength, isFiniteNumber, text } from '
 import { isValidCoordinate } from '../../flights/geo-helpers';
 import { type RouteSection, type RouteStop, routeGeometrySections } from './sections';
 
-/** The bus routes of an airport, from /api/transit/bus-routes and /api/transit/bus-route. */
+// This module reads the bus routes of an airport, from /api/transit/bus-routes and /api/transit/bus-route.
 
 const MAX_STOPS = 1000;
 
@@ -42,12 +42,12 @@ export function validateBusRoute(body: unknown, request: BusRouteKey & { airport
   if (!matchesRequest) throw new Error('公車路線與所選方向不符。');
   if (!isArrayWithLength(response.stops, 0, MAX_STOPS)) throw new Error('公車站序格式不符。');
 
-  let previous = -Infinity;
+  let previousSequence = -Infinity;
   const stops = response.stops.map((stop) => {
     const { stop_uid: id, name, sequence } = asRecord(stop);
-    if (typeof id !== 'string' || text(name) === undefined || !isFiniteNumber(sequence) || sequence <= previous)
+    if (typeof id !== 'string' || text(name) === undefined || !isFiniteNumber(sequence) || sequence <= previousSequence)
       throw new Error('公車站序不完整。');
-    previous = sequence;
+    previousSequence = sequence;
     return { ...asRecord(stop), id, name } as RouteStop;
   });
   const hasLine =

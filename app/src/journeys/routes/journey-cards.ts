@@ -16,7 +16,8 @@ import type { JourneyAlternative, JourneyLeg, JourneyPreview } from './journey-r
 import type { RouteSection, RouteStop } from './sections';
 import { journeyLegViews, modeOf, routeTimelineMarkup } from './timeline';
 
-/** Markup and map data for journeys by several means of transport: the alternatives and the current leg. */
+// This module creates markup and map data for journeys with several means of transport: the alternatives and the
+// current leg.
 
 function alternativeCard({ summary, legs }: JourneyAlternative, index: number, selected: number): string {
   const { duration_seconds: duration, arrival_at: arrival } = summary;
@@ -58,12 +59,11 @@ export type JourneyMapView = {
   following: boolean;
 };
 
-export const walkPurposeOf = (legs: readonly JourneyLeg[], index: number): WalkPurpose =>
-  legs[index]?.mode === 'transfer'
-    ? 'walk-transfer'
-    : legs.slice(index + 1).some(isRideLeg)
-      ? 'walk-station'
-      : 'walk-arrival';
+export function walkPurposeOf(legs: readonly JourneyLeg[], index: number): WalkPurpose {
+  if (legs[index]?.mode === 'transfer') return 'walk-transfer';
+  const leadsToRide = legs.slice(index + 1).some(isRideLeg);
+  return leadsToRide ? 'walk-station' : 'walk-arrival';
+}
 
 /** Identifies a leg to the native app, which compares this key with that of the current guidance. */
 export const journeyNoticeKey = (
@@ -110,9 +110,12 @@ export function journeyMapSections(
 /** The fields of an estimated next station that the trip card uses. */
 export type TripProgress = { nextName: string; remaining: number; atEnd: boolean; stale: boolean; basis: string };
 
-/** Returns the ride that a leg is, or the one that it waits for. */
-export const rideOfLeg = (legs: readonly JourneyLeg[], index: number): JourneyLeg | undefined =>
-  legs.slice(index, legs[index]?.mode === 'wait' ? undefined : index + 1).find(isRideLeg);
+/** Returns the ride of a leg, or the ride that the traveller waits for in this leg. */
+export function rideOfLeg(legs: readonly JourneyLeg[], index: number): JourneyLeg | undefined {
+  const leg = legs[index];
+  if (leg?.mode === 'wait') return legs.slice(index).find(isRideLeg);
+  return isRideLeg(leg) ? leg : undefined;
+}
 
 function phaseLabel({ mode }: JourneyLeg, progress: TripProgress | null): string {
   if (mode === 'walk') return '步行前往';

@@ -9,12 +9,14 @@ import {
   recordOf,
   text,
 } from '../../core/readers';
+import { roughDistanceMeters } from '../../flights/geo-helpers';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
 import type { ServiceFields } from '../transit/responses';
 import { serviceReaders } from '../transit/validate';
 
-/** Journeys to an airport terminal on foot, by bus, metro and train, as the server plans them. Times are ISO texts. */
+// These journeys lead to an airport terminal on foot, by bus, metro and train. The server plans them. Times are ISO
+// texts.
 
 export type JourneyCapabilities = {
   schema_version: 2;
@@ -99,7 +101,7 @@ export type JourneyPreview = Pick<
 
 const SAME_PLACE_DEG = 0.00001;
 const MAX_LEG_GAP_M = 220;
-// In seconds.
+// Maximum differences, in seconds.
 const TOLERANCE_S = { time: 2, duration: 5, serverClock: 120, departed: 30 };
 const MAX_S = { validity: 180, leg: 172_800 };
 
@@ -153,11 +155,11 @@ export function validateJourneyPreview(body: unknown, request: JourneyRequest, n
     alternatives.every((one) => isValidAlternative(asRecord(one), departure, now));
   if (!isValid) throw new Error('大眾運輸旅程資料不完整，請重新規劃。');
   const preview = body as JourneyPreview;
-  const withReadLegs = (one: JourneyAlternative) => ({
+  const withCheckedLegs = (one: JourneyAlternative) => ({
     ...one,
     legs: one.legs.map((leg) => readLeg(leg) as JourneyLeg),
   });
-  return { ...preview, alternatives: preview.alternatives.map(withReadLegs) };
+  return { ...preview, alternatives: preview.alternatives.map(withCheckedLegs) };
 }
 
 function isValidAlternative(alternative: Fields, departure: number, now: number): boolean {
@@ -202,10 +204,8 @@ function isValidLeg(leg: Fields): boolean {
 
 /** Whether a leg starts where and when the previous one ends. */
 function continuesFrom(leg: Fields, previous: Fields): boolean {
-  const [from, to] = [leg.from as GeoPoint, previous.to as GeoPoint];
-  const gapM = Math.hypot((from.latitude - to.latitude) * 111_320, (from.longitude - to.longitude) * 100_000);
   return (
-    gapM <= MAX_LEG_GAP_M &&
+    roughDistanceMeters(leg.from as GeoPoint, previous.to as GeoPoint) <= MAX_LEG_GAP_M &&
     parseSeconds(leg.scheduled_departure_at) >= parseSeconds(previous.scheduled_arrival_at) - TOLERANCE_S.time
   );
 }

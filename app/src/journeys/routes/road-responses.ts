@@ -2,7 +2,7 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { asRecord, isArrayWithLength, isFiniteNumber, text } from '../../core/readers';
 import { type RouteSection, routeGeometrySections } from './sections';
 
-/** Routes by road, on foot or by taxi, from /api/transit/route-preview. */
+// This module checks routes by road, on foot or by taxi, from /api/transit/route-preview.
 
 export const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
 const SAME_PLACE_DEG = 0.000001;

@@ -82,14 +82,15 @@ export function fitMercatorViewport(
 ): MercatorViewport | null {
   if (!points.length || !points.every(isValidCoordinate)) return null;
   const [width, height] = [Math.max(VIEW.minWidth, availableWidth), Math.max(VIEW.minHeight, availableHeight)];
-  const [x, y] = [extentOf(points.map(mercatorX)), extentOf(points.map(mercatorY))];
-  const scale = Math.min((width - 2 * VIEW.margin) / x.span, (height - 2 * VIEW.margin) / y.span);
+  const xExtent = extentOf(points.map(mercatorX));
+  const yExtent = extentOf(points.map(mercatorY));
+  const scale = Math.min((width - 2 * VIEW.margin) / xExtent.span, (height - 2 * VIEW.margin) / yExtent.span);
   return {
     width,
     height,
     point: (place) => [
-      (mercatorX(place) - x.centre) * scale + width / 2,
-      (mercatorY(place) - y.centre) * scale + height / 2,
+      (mercatorX(place) - xExtent.centre) * scale + width / 2,
+      (mercatorY(place) - yExtent.centre) * scale + height / 2,
     ],
   };
 }

@@ -165,17 +165,21 @@ const badgeMarkup = (text: string): string => `<span class="app-route-service-ba
 const stationMarkup = (name: string, time: string, className = ''): string =>
   `<div class="app-route-station${className}"><strong>${escapeHtml(name)}</strong><time>${escapeHtml(time)}</time></div>`;
 
-function overviewMarkup(views: readonly RouteStepView[]): string {
-  const chips = views
-    .filter(({ mode }) => mode !== 'wait')
-    .map(({ mode, walking, system, minutes, route, icon, color, title }) => {
-      return { mode, walking, system, text: walking ? minutes : route, icon, color, label: walking ? title : route };
-    });
-  const chipsMarkup = chips.map(
-    ({ walking, system, text, icon, color, label }) =>
-      `<span class="app-route-summary-chip" role="img" aria-label="${escapeHtml(label)}" ${lineStyle(color)}>${system?.logo ? transitMarkMarkup(system) : glyphMarkup(icon[0])}${walking ? escapeHtml(text) : badgeMarkup(text)}</span>`,
-  );
-  return `<div class="app-route-overview" role="group" aria-label="路線摘要" data-route-overview="${jsonAttribute(chips)}">${chipsMarkup.join(SUMMARY_ARROW)}</div>`;
+/** What the summary of a route shows of a step: the minutes of a walk, or the line of a ride. */
+function summaryChipOf({ mode, walking, system, minutes, route, icon, color, title }: RouteStepView) {
+  return { mode, walking, system, text: walking ? minutes : route, icon, color, label: walking ? title : route };
+}
+
+function summaryChipMarkup({ walking, system, text, icon, color, label }: ReturnType<typeof summaryChipOf>): string {
+  const logo = system?.logo ? transitMarkMarkup(system) : glyphMarkup(icon[0]);
+  const textMarkup = walking ? escapeHtml(text) : badgeMarkup(text);
+  return `<span class="app-route-summary-chip" role="img" aria-label="${escapeHtml(label)}" ${lineStyle(color)}>${logo}${textMarkup}</span>`;
+}
+
+function routeSummaryMarkup(steps: readonly RouteStepView[]): string {
+  const chips = steps.filter(({ mode }) => mode !== 'wait').map(summaryChipOf);
+  const chipsMarkup = chips.map(summaryChipMarkup).join(SUMMARY_ARROW);
+  return `<div class="app-route-overview" role="group" aria-label="路線摘要" data-route-overview="${jsonAttribute(chips)}">${chipsMarkup}</div>`;
 }
 
 const pointMarkup = (name: string, time: string, end: boolean): string =>
@@ -211,5 +215,5 @@ export function routeTimelineMarkup(views: readonly RouteStepView[]): string {
   if (!first || !last) return '';
   const startPoint = first.walking ? pointMarkup(first.from, first.time, false) : '';
   const endPoint = last.walking ? pointMarkup(last.to, last.endTime, true) : '';
-  return `${overviewMarkup(views)}<section class="app-route-step-details"><h3>路線步驟</h3><ol class="app-route-timeline" aria-label="路線步驟">${startPoint}${views.map(stepMarkup).join('')}${endPoint}</ol></section>`;
+  return `${routeSummaryMarkup(views)}<section class="app-route-step-details"><h3>路線步驟</h3><ol class="app-route-timeline" aria-label="路線步驟">${startPoint}${views.map(stepMarkup).join('')}${endPoint}</ol></section>`;
 }

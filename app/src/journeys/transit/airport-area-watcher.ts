@@ -76,21 +76,21 @@ export function createAirportAreaWatcher({
     else activeWatch = undefined;
   }
 
-  function sync(): void {
+  function startOrStopWatch(): void {
     const isReady = runtime?.centralTransitReady === true && runtime.location?.state.enabled === true;
     if (listeners.signal.aborted || !isReady || !isShown()) stop();
     else if (!activeWatch) void start();
   }
 
-  for (const name of PAGE_EVENTS) document.addEventListener(name, sync, { signal: listeners.signal });
-  onVisibilityChange(sync, listeners.signal);
-  const unsubscribe = runtime?.location?.subscribe(sync);
+  for (const name of PAGE_EVENTS) document.addEventListener(name, startOrStopWatch, { signal: listeners.signal });
+  onVisibilityChange(startOrStopWatch, listeners.signal);
+  const unsubscribe = runtime?.location?.subscribe(startOrStopWatch);
 
   return {
     get current() {
       return presence && Date.now() - presence.observedAt <= MAX_PRESENCE_AGE_MS ? presence : null;
     },
-    sync,
+    sync: startOrStopWatch,
     dispose() {
       listeners.abort();
       stop();

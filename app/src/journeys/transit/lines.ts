@@ -17,23 +17,24 @@ const SERVICE_NAMES: Readonly<Record<string, string>> = { express: '直達車', 
 
 const lineCode = (ride: ServiceFields): string => String(ride.line || ride.route_id || '');
 const systemPrefix = (id: string | undefined): string => String(id ?? '').split(':')[0]!;
-const lineKey = (system: string | undefined, ride: ServiceFields): string =>
-  `${system}-${
-    lineCode(ride)
-      .replace(/^(?:TRTC|KRTC):/, '')
-      .split('-')[0]
-  }`;
+function lineKey(system: string | undefined, ride: ServiceFields): string {
+  const codeWithoutSystem = lineCode(ride).replace(/^(?:TRTC|KRTC):/, '');
+  return `${system}-${codeWithoutSystem.split('-')[0]}`;
+}
 const hasServiceName = ({ service_type = '' }: ServiceFields): boolean => Object.hasOwn(SERVICE_NAMES, service_type);
 
-/** The name of the ride's line in Taipei or Kaohsiung. */
+/** Returns the name of the line, which only exists for metros in Taipei and Kaohsiung. */
 const railLineNames = (ride: ServiceFields): string | undefined =>
   LINES[lineKey(ride.system || systemPrefix(ride.pattern_id || ride.route_id || ride.line), ride)]?.name;
 
 /** The name of the train or line for travellers: 直達車, 板南線. Internal codes such as "A-4" are not shown. */
 export function railServiceLabel(ride: ServiceFields): string {
   if (hasServiceName(ride)) return SERVICE_NAMES[ride.service_type!]!;
-  const raw = lineCode(ride);
-  return railLineNames(ride) ?? (raw && !/^[A-Z]+-\d+$/.test(raw) ? raw : '捷運');
+  const lineName = railLineNames(ride);
+  if (lineName) return lineName;
+  const code = lineCode(ride);
+  const isInternalCode = /^[A-Z]+-\d+$/.test(code);
+  return code && !isInternalCode ? code : '捷運';
 }
 
 /** The CSS classes that colour the label of a line. */

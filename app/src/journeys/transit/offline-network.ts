@@ -1,14 +1,12 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { haversineMeters, isGlobeCoordinate } from '../../flights/geo-helpers';
+import { haversineMeters, isWgs84Coordinate } from '../../flights/geo-helpers';
 import { transitSystemIdentity } from './identity';
 import record from './offline-network.json';
 import type { ServiceFields } from './responses';
 import { isMetroSystem } from './stations';
 
-/**
- * Stations and running times of the airports' metros, for guidance without a connection, as in a tunnel. Created by
- * `npm run data`.
- */
+// This module has the stations and running times of the airports' metros, for guidance without a connection, as in a
+// tunnel. `npm run data` creates the data.
 
 export type NetworkStation = GeoPoint & { id: string; name: string };
 export type EdgeBasis = 'published' | 'reverse_direction_reference';
@@ -84,9 +82,9 @@ const isNetworkCurrent = (now: number): boolean =>
 const unifyCharacters = (name: string): string => name.normalize('NFKC').replaceAll('台', '臺');
 const removeStationSuffix = (name: string): string => name.replace(/(?:捷運|車)?站$/, '').replace(/\s/g, '');
 
-/** A station name for comparisons: 台北車站 and 臺北 become equal. */
+/** Returns a station name for comparisons: 台北車站 and 臺北 become equal. */
 const stationNameKey = (name = ''): string => removeStationSuffix(unifyCharacters(name.trim()));
-/** Like `stationNameKey`, but also 捷運忠孝復興站 and 忠孝復興 become equal. */
+/** Like `stationNameKey`, but 捷運忠孝復興站 and 忠孝復興 become equal, too. */
 const stationMatchKey = (name = ''): string => removeStationSuffix(unifyCharacters(name).replace(/^捷運/, ''));
 
 const hasStationList = (leg: NetworkLeg): boolean => Array.isArray(leg.stations) && leg.stations.length > 1;
@@ -111,17 +109,21 @@ function findSpan(
 
 const isSameStation = (station: NetworkStation, point?: NamedPoint): boolean =>
   stationMatchKey(point?.name) === stationMatchKey(station.name) &&
-  isGlobeCoordinate(point) &&
+  isWgs84Coordinate(point) &&
   haversineMeters(station, point) < MAX_STATION_DISTANCE_M;
 
 function createSegment(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment | null {
   const span = findSpan(pattern, leg, isSameStation);
   if (!span) return null;
   const ids = pattern.stations.slice(span.start, span.end + 1);
-  const edges = pattern.edges
-    .slice(span.start, span.end)
-    .flatMap((edge) => (edge && edge[0] > 0 && edge[1] >= 0 ? [{ run: edge[0], dwell: edge[1], basis: edge[2] }] : []));
-  if (edges.length !== ids.length - 1) return null;
+  const edges: NetworkSegment['edges'] = [];
+  for (const edge of pattern.edges.slice(span.start, span.end)) {
+    if (!edge) return null;
+    const [run, dwell, basis] = edge;
+    if (run > 0 && dwell >= 0) edges.push({ run, dwell, basis });
+  }
+  const hasAllTimes = edges.length === ids.length - 1;
+  if (!hasAllTimes) return null;
   const publishedS = edges.reduce((sum, { run, dwell }) => sum + run + dwell, 0);
   const plannedS = leg.travel_seconds ?? leg.duration_seconds ?? publishedS;
   return {
@@ -137,7 +139,8 @@ function createSegment(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment
 
 function serviceTypeOf({ service_type, route_label = '' }: NetworkLeg): string {
   if (service_type) return service_type;
-  return /直達|express/i.test(route_label) ? 'express' : /普通|commuter/i.test(route_label) ? 'commuter' : '';
+  if (/直達|express/i.test(route_label)) return 'express';
+  return /普通|commuter/i.test(route_label) ? 'commuter' : '';
 }
 
 const findPatterns = (system: string, service: string | undefined, id: string | undefined): NetworkPattern[] =>
@@ -172,7 +175,7 @@ const withoutDirectionWords = (text: string): string =>
     .replace(/方向$/, '');
 
 /** A train's terminus as the signs at the platform show it. */
-function terminalDisplayName(leg: ServiceFields, name: string): string {
+function terminusDisplayName(leg: ServiceFields, name: string): string {
   const text = withoutDirectionWords(name);
   if (transitSystemIdentity(leg).code !== 'TYMC') return text;
   return AIRPORT_METRO_ENDS.get(stationNameKey(text).replace(/^a\d+[a-z]?/i, '')) ?? text;
@@ -181,21 +184,26 @@ function terminalDisplayName(leg: ServiceFields, name: string): string {
 /** Where the train is going, without "往". Empty if that is uncertain. */
 export function legHeadsign(leg: NetworkLeg | null | undefined, now = Date.now()): string {
   if (leg?.headsign?.trim()) return withoutDirectionWords(leg.headsign);
-  if (leg?.destination?.trim()) return terminalDisplayName(leg, leg.destination);
+  if (leg?.destination?.trim()) return terminusDisplayName(leg, leg.destination);
   if (!leg || !isNetworkCurrent(now)) return '';
   const hasSameName = (station: NetworkStation, point?: NamedPoint) =>
     stationNameKey(point?.name) === stationNameKey(station.name);
   const ends = findPatterns(transitSystemIdentity(leg).code, leg.service_type, leg.pattern_id)
     .filter((pattern) => findSpan(pattern, leg, hasSameName))
     .map(({ stations }) => stationOf(stations.at(-1)!).name);
-  return new Set(ends).size === 1 ? terminalDisplayName(leg, ends[0]!) : '';
+  return new Set(ends).size === 1 ? terminusDisplayName(leg, ends[0]!) : '';
 }
 
 /** Returns all stations on the way, including those that an express train does not stop at. */
-export function stationsPassed({ system, stops }: NetworkSegment): NetworkStation[] {
-  const [first, last] = [stops[0]!.id, stops.at(-1)!.id];
-  return offlineMetroNetwork.patterns.reduce((max, { system: patternSystem, stations }) => {
-    const [start, end] = patternSystem === system ? [stations.indexOf(first), stations.indexOf(last)] : [-1, -1];
-    return start >= 0 && end - start >= max.length ? stations.slice(start, end + 1).map(stationOf) : max;
-  }, stops);
+export function stationsOnTheWay({ system, stops }: NetworkSegment): NetworkStation[] {
+  const [firstId, lastId] = [stops[0]!.id, stops.at(-1)!.id];
+  let longestList = stops;
+  for (const pattern of offlineMetroNetwork.patterns) {
+    if (pattern.system !== system) continue;
+    const start = pattern.stations.indexOf(firstId);
+    const end = pattern.stations.indexOf(lastId);
+    const isLonger = end - start + 1 > longestList.length;
+    if (start >= 0 && isLonger) longestList = pattern.stations.slice(start, end + 1).map(stationOf);
+  }
+  return longestList;
 }

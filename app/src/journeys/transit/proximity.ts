@@ -1,11 +1,13 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
 import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
 import { isArrayWithLength } from '../../core/readers';
-import { flatOffset, isGlobeCoordinate, nearestToOriginOnSegment, sortByDistance } from '../../flights/geo-helpers';
+import { flatOffset, isWgs84Coordinate, nearestToOriginOnSegment, sortByDistance } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import type { AirportAreas } from './responses';
 
-const MIN_DIFFERENCE_M = 30; // If two candidates differ by less than this, or by less than the accuracy, neither is chosen.
+// If two stations or terminals are about equally near, neither is chosen. Their distances must differ by more than this
+// and more than the accuracy of the position.
+const MIN_DIFFERENCE_M = 30;
 const MAX_EXTRA_DISTANCE_M = 100;
 const TERMINAL_MARGIN_M = 15;
 const NEAR_AIRPORT_M = 500;
@@ -24,14 +26,17 @@ export type AirportPresence = {
  * Whether a fix is recent and accurate by its own account. Ignores whether the user allows only an approximate
  * position.
  */
-export const isAccurateFix = (fix: PositionFix | null | undefined, now: number): fix is PositionFix =>
+export const isFixUsableIgnoringAuthorization = (
+  fix: PositionFix | null | undefined,
+  now: number,
+): fix is PositionFix =>
   Boolean(fix?.coords) &&
   isPositionFixUsable({ ...fix!, coords: { ...fix!.coords, accuracyAuthorization: undefined } }, now);
 
 export const stationsByDistance = <AnyStation extends Station>(
   stations: readonly AnyStation[],
   from: GeoPoint,
-): NearStation<AnyStation>[] => sortByDistance(stations.filter(isGlobeCoordinate) as (AnyStation & GeoPoint)[], from);
+): NearStation<AnyStation>[] => sortByDistance(stations.filter(isWgs84Coordinate) as (AnyStation & GeoPoint)[], from);
 
 const areTooClose = (nearest: { distance: number }, other: { distance: number } | undefined, { coords }: PositionFix) =>
   other !== undefined && other.distance - nearest.distance < Math.max(MIN_DIFFERENCE_M, coords.accuracy);
@@ -58,7 +63,7 @@ export function currentStation<AnyStation extends Station>(
   currentId = '',
   radius = 400,
 ): NearStation<AnyStation> | null {
-  if (!isAccurateFix(fix, now)) return null;
+  if (!isFixUsableIgnoringAuthorization(fix, now)) return null;
   const sorted = stationsByDistance(stations, fix.coords);
   const [nearest, second] = sorted;
   if (!nearest || nearest.distance > radius) return null;
@@ -75,26 +80,26 @@ export function detectAirportPresence(
   now = Date.now(),
 ): AirportPresence | null {
   if (areas?.schema_version !== 1 || areas.crs !== 'WGS84' || areas.axis_order !== 'latitude,longitude') return null;
-  if (!isAccurateFix(fix, now)) return null;
+  if (!isFixUsableIgnoringAuthorization(fix, now)) return null;
   const airports = validEntries(areas.airports);
 
-  const terminals = airports
+  const terminalsAroundUser = airports
     .filter(({ airport }) => AIRPORT_CODES.some((code) => code === airport))
     .flatMap(({ airport, terminals }) =>
       validEntries(terminals)
         .filter(({ polygon }) => isWellInside(polygon, fix))
         .map(({ id }): AirportPresence => ({ airport, terminal: id, confidence: 'terminal' })),
     );
-  const [first] = terminals;
-  if (first && terminals.length === 1) return first;
-  if (first)
-    return terminals.every(({ airport }) => airport === first.airport)
-      ? { airport: first.airport, terminal: '', confidence: 'airport' }
-      : null;
+  const [first] = terminalsAroundUser;
+  if (first && terminalsAroundUser.length === 1) return first;
+  if (first) {
+    const areAtSameAirport = terminalsAroundUser.every(({ airport }) => airport === first.airport);
+    return areAtSameAirport ? { airport: first.airport, terminal: '', confidence: 'airport' } : null;
+  }
 
   const points = airports.flatMap(({ airport, reference_points }) =>
     validEntries(reference_points)
-      .filter(isGlobeCoordinate)
+      .filter(isWgs84Coordinate)
       .map((point) => ({ ...point, airport })),
   );
   const near = sortByDistance(points, fix.coords).filter(
@@ -116,7 +121,7 @@ function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
   const vertices = polygon.map((pair) =>
     isArrayWithLength(pair, 2, 2) ? ({ latitude: pair[0], longitude: pair[1] } as GeoPoint) : null,
   );
-  if (!vertices.every(isGlobeCoordinate)) return false;
+  if (!vertices.every(isWgs84Coordinate)) return false;
   const ring = vertices.map((vertex) => flatOffset(vertex!, coords));
   let inside = false;
   for (const [index, end] of ring.entries()) {

@@ -1,7 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { pageNow } from '../../runtime/requests/page-clock';
 
-/** Responses of /api/transit. Times are Unix seconds, and positions are WGS84 degrees. */
+// These are the responses of /api/transit. Times are Unix seconds, and positions are WGS84 degrees.
 
 export type TravelMode = 'to' | 'from';
 export type ServiceType = 'express' | 'commuter';

@@ -4,14 +4,18 @@ import { createPanelDialog, sheetHeadingMarkup } from '../../runtime/sheets/pane
 export const ROUTE_INFO_DIALOG_ID = 'app-transport-route-info-dialog';
 const TITLE = '路線與資料說明';
 
-const railDataNotes = [
-  '班次來源：交通部 TDX。表定時間、班距與推估抵達時間僅供參考，請以車站公告為準。',
-  '即時資料過期或離線時停止倒數；定位推估不代表列車實際身份。',
-] as const;
+const railDataNotes = {
+  source: '班次來源：交通部 TDX。表定時間、班距與推估抵達時間僅供參考，請以車站公告為準。',
+  accuracy: '即時資料過期或離線時停止倒數；定位推估不代表列車實際身份。',
+};
 const REFERENCE_NOTE = '此日期／時間目前僅提供路線與車程參考，不使用現在班次推估指定時段的抵達時間。';
-const MIXED_NOTE = '班次與路線來源：交通部 TDX。表定時間、班距與推估抵達時間僅供參考；搭乘與轉乘請依現場資訊確認。';
+const SEVERAL_MEANS_NOTE =
+  '班次與路線來源：交通部 TDX。表定時間、班距與推估抵達時間僅供參考；搭乘與轉乘請依現場資訊確認。';
 
-/** Without `notes`, the two flags select standard texts. */
+/**
+ * Without `notes`, standard texts are shown. `mixed` selects those for journeys with several means of transport, and
+ * `referenceOnly` adds that the times are not for the chosen day.
+ */
 export type RouteInfo = {
   title?: string;
   notes?: readonly string[];
@@ -20,10 +24,10 @@ export type RouteInfo = {
   mixed?: boolean;
 };
 
-const routeInfoNotes = ({ referenceOnly, mixed }: RouteInfo = {}): string[] => [
+const routeInfoNotes = ({ referenceOnly, mixed: hasSeveralMeans }: RouteInfo = {}): string[] => [
   ...(referenceOnly ? [REFERENCE_NOTE] : []),
-  mixed ? MIXED_NOTE : railDataNotes[0],
-  railDataNotes[1],
+  hasSeveralMeans ? SEVERAL_MEANS_NOTE : railDataNotes.source,
+  railDataNotes.accuracy,
 ];
 
 export type RouteInfoDialog = ReturnType<typeof createRouteInfoDialog>;

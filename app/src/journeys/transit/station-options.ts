@@ -30,7 +30,7 @@ function suggestedStations(catalog: StationChoices, current = '', selected = '')
 const systemGroup = (id: string): string =>
   id.startsWith('TYMC:') ? '桃園機場捷運' : id.startsWith('TRTC:') ? '台北捷運' : '高雄捷運';
 
-const rank = (group: string): number =>
+const groupRank = (group: string): number =>
   FIRST_GROUPS.includes(group) ? FIRST_GROUPS.indexOf(group) : FIRST_GROUPS.length;
 
 export function stationOptionsMarkup(catalog: StationChoices, current = '', selected = ''): string {
@@ -42,7 +42,7 @@ export function stationOptionsMarkup(catalog: StationChoices, current = '', sele
     groups.set(group, (groups.get(group) ?? '') + optionMarkup(station, FIRST_GROUPS.includes(group), id === selected));
   }
   return [...groups]
-    .sort(([a], [b]) => rank(a) - rank(b) || a.localeCompare(b))
+    .sort(([a], [b]) => groupRank(a) - groupRank(b) || a.localeCompare(b))
     .map(([label, options]) => `<optgroup label="${label}">${options}</optgroup>`)
     .join('');
 }

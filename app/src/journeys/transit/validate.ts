@@ -152,7 +152,7 @@ export function validateTransitPayload<Kind extends TransitKind>(
   if (kind === 'departures') assertDepartures(response, request);
   if (kind === 'plan') {
     assertPlan(response, airport, request);
-    return withReadLegs(payload as TransitPlan) as TransitPayloads[Kind];
+    return withCheckedLegs(payload as TransitPlan) as TransitPayloads[Kind];
   }
   return payload as TransitPayloads[Kind];
 }
@@ -161,20 +161,20 @@ export function validateTransitPayload<Kind extends TransitKind>(
  * Removes invalid optional fields from the legs. The guidance reads them for hours, and an invalid one would make it
  * fail each time.
  */
-function withReadLegs(plan: TransitPlan): TransitPlan {
-  const readFullLeg = (rawLeg: TransitLeg): TransitLeg => {
+function withCheckedLegs(plan: TransitPlan): TransitPlan {
+  const checkLeg = (rawLeg: TransitLeg): TransitLeg => {
     const leg = readLeg(rawLeg)!;
     const { stations, stops } = leg;
     // Gives each station an entry, because stops are looked up by their index. An invalid stop gets an empty name.
     if (leg.mode !== 'rail' || !stations || !stops) return leg;
     return { ...leg, stops: stations.map((id) => stops.find((stop) => stop.id === id) ?? { id, name: '' }) };
   };
-  const readFullItinerary = (rawItinerary: TransitItinerary) => ({
+  const checkItinerary = (rawItinerary: TransitItinerary) => ({
     ...readItinerary(rawItinerary),
     id: rawItinerary.id,
-    legs: rawItinerary.legs.map(readFullLeg),
+    legs: rawItinerary.legs.map(checkLeg),
   });
-  return { ...plan, itineraries: plan.itineraries.map(readFullItinerary) };
+  return { ...plan, itineraries: plan.itineraries.map(checkItinerary) };
 }
 
 function assertStations({ stations }: Fields): void {

@@ -31,7 +31,9 @@ export type LocationSettings = {
   permissionDenied(): void;
 };
 
-/** 1: permission denied or tracking off, 2: position unavailable, 3: timeout. */
+/** Codes of failures, as in the browser's `GeolocationPositionError`. Denied also means that tracking is off. */
+export const FAILURE_CODES = { denied: 1, unavailable: 2, timeout: 3 } as const;
+
 export type PositionFailure = { code: number };
 
 export type AppGeolocation = {
@@ -68,7 +70,6 @@ const appLocation = registerPlugin<AppLocationPlugin>('AppLocation');
 const permissionService = registerPlugin<LocationPermissionPlugin>('Geolocation');
 
 const ENABLED_KEY = 'airport-app-location-enabled-v1';
-const PERMISSION_DENIED = 1;
 const DENIED_MESSAGE = '未允許位置存取，請在 Android 的 App 權限設定中允許定位。';
 const SESSION_FAILED_MESSAGE = '無法開始持續定位，請回到 App 檢查位置權限。';
 const NOT_PRECISE_MESSAGE = '自動辨識車站需要精確位置，請開啟精確定位或使用手動修正。';
@@ -92,7 +93,7 @@ export function createLocationSettings({
 }: LocationSettingsOptions = {}): LocationSettings {
   const listeners = new Set<(state: LocationSwitchState) => void>();
   let state: LocationSwitchState = { enabled: readStored(ENABLED_KEY) === 'true', busy: false, error: '' };
-  let generation = 0; // increases with each request; results of older requests are ignored
+  let generation = 0; // Increases with each request. Results of older requests are ignored.
   let pendingEnable: Promise<boolean> | undefined;
   let pendingRequest: Promise<{ confirmed: boolean; enabled: boolean }> | undefined;
 
@@ -115,14 +116,14 @@ export function createLocationSettings({
   }
 
   async function syncPlugin(): Promise<void> {
-    const current = generation;
+    const generationBefore = generation;
     const { enabled } = state;
     try {
       const response = await plugin.setEnabled({ enabled });
-      if (current === generation && enabled && response?.error === PERMISSION_DENIED) permissionDenied();
+      if (generationBefore === generation && enabled && response?.error === FAILURE_CODES.denied) permissionDenied();
     } catch (cause) {
       console.warn('Cannot switch the native location session', cause);
-      if (current === generation && enabled) switchOff(SESSION_FAILED_MESSAGE);
+      if (generationBefore === generation && enabled) switchOff(SESSION_FAILED_MESSAGE);
     }
   }
 
@@ -136,20 +137,20 @@ export function createLocationSettings({
   }
 
   async function enableWithPermission(): Promise<boolean> {
-    const current = ++generation;
+    const ownGeneration = ++generation;
     updateState({ busy: true, error: '' });
     try {
       const permitted = await obtainPermission();
-      if (current !== generation) return state.enabled;
+      if (ownGeneration !== generation) return state.enabled;
       if (permitted) {
         updateState({ enabled: true });
         await syncPlugin();
       } else switchOff(DENIED_MESSAGE);
     } catch (cause) {
       console.warn('Cannot switch location on', cause);
-      if (current === generation) switchOff(errorMessage(cause));
+      if (ownGeneration === generation) switchOff(errorMessage(cause));
     }
-    if (current === generation) {
+    if (ownGeneration === generation) {
       pendingEnable = undefined;
       updateState({ busy: false });
     }
@@ -164,14 +165,14 @@ export function createLocationSettings({
   }
 
   async function confirmAndEnable(): Promise<{ confirmed: boolean; enabled: boolean }> {
-    const current = generation;
+    const generationBefore = generation;
     try {
       const { confirmed } = await maps.confirmLocationTracking();
       if (!confirmed) return { confirmed: false, enabled: false };
-      return { confirmed: true, enabled: current === generation ? await enable() : state.enabled };
+      return { confirmed: true, enabled: generationBefore === generation ? await enable() : state.enabled };
     } catch (cause) {
       console.warn('Cannot ask the user to confirm location tracking', cause);
-      if (current === generation) updateState({ error: NOT_ENABLED_MESSAGE });
+      if (generationBefore === generation) updateState({ error: NOT_ENABLED_MESSAGE });
       return { confirmed: false, enabled: false };
     }
   }
@@ -213,18 +214,18 @@ export function createLocationSettings({
 
   /** Updates the switch or the session if they differ, because the session may have ended while no page was open. */
   async function syncWithSession(isFirstCheck: boolean): Promise<void> {
-    const current = generation;
+    const generationBefore = generation;
     const session = await plugin
       .status()
       .catch((cause) => console.warn('Cannot read the state of the location session', cause));
-    if (current !== generation) return;
+    if (generationBefore !== generation) return;
     const hasEnded = session?.initialized === true && !session.enabled;
     if (hasEnded && state.enabled) switchOff();
     else if (!hasEnded && (isFirstCheck || (state.enabled && session?.background === false))) await syncPlugin();
   }
 
   const disposal = new AbortController();
-  onVisibilityChange((seen) => seen && state.enabled && void syncWithSession(false), disposal.signal);
+  onVisibilityChange((isVisible) => isVisible && state.enabled && void syncWithSession(false), disposal.signal);
   const sessionListener = plugin.addListener('position', (event) => {
     if (state.enabled && event.session_enabled === false) switchOff();
   });
@@ -291,7 +292,7 @@ export function createGeolocation({
 
   function startTimeout(watch: Watch): void {
     watch.timer = setTimeout(() => {
-      if (isForeground()) watch.failure?.({ code: 3 });
+      if (isForeground()) watch.failure?.({ code: FAILURE_CODES.timeout });
     }, watch.timeoutMs);
   }
 
@@ -311,7 +312,7 @@ export function createGeolocation({
         watch.success({ coords: coords!, timestamp: timestamp! });
       }
     }
-    if (error === PERMISSION_DENIED) settings.permissionDenied();
+    if (error === FAILURE_CODES.denied) settings.permissionDenied();
   }
 
   function listenForPositions(): ReturnType<AppLocationPlugin['addListener']> {
@@ -329,7 +330,7 @@ export function createGeolocation({
       if (watches.has(id)) deliverPosition(position ?? { error });
     } catch (cause) {
       console.warn('Cannot start to watch the position', cause);
-      watches.get(id)?.failure?.({ code: 2 });
+      watches.get(id)?.failure?.({ code: FAILURE_CODES.unavailable });
     }
   }
 
@@ -346,7 +347,7 @@ export function createGeolocation({
       void startWatch(id);
     } else
       queueMicrotask(() => {
-        if (watches.delete(id)) failure?.({ code: PERMISSION_DENIED });
+        if (watches.delete(id)) failure?.({ code: FAILURE_CODES.denied });
       });
     return id;
   }

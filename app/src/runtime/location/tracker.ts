@@ -1,5 +1,5 @@
 import { type GeoPoint, geoToScene, normalizeHeading, type SceneGeoFrame } from '../../core/geo-frame';
-import type { AppGeolocation, PositionFix } from './device-location';
+import { type AppGeolocation, FAILURE_CODES, type PositionFix } from './device-location';
 
 export type LocationStatus =
   | 'idle'
@@ -31,7 +31,7 @@ export type LocationState = {
   fix?: TrackerFix;
   /** [x, z] in scene metres. */
   point?: [number, number];
-  /** The latest attempt has failed, and `fix` is still the previous one. */
+  /** The latest attempt to get a position has failed, and `fix` is an older one. */
   waiting?: boolean;
 };
 
@@ -39,14 +39,20 @@ export type LocationState = {
 export type SceneBounds = [number, number, number, number];
 
 const MAX_FIX_AGE_MS = 120_000;
-const MAX_CLOCK_LEAD_MS = 5000; // because the receiver's clock may be ahead
+const MAX_CLOCK_LEAD_MS = 5000; // The receiver's clock may be ahead by this much.
 const WATCH_OPTIONS = { enableHighAccuracy: true, maximumAge: 0, timeout: 15_000 };
-/** A course needs two fixes this far apart in time, and in distance `accuracyFactor` times their accuracy. */
+/**
+ * A course can be derived from two fixes if their times differ by `minMs` to `maxMs`, and if they are at least
+ * `accuracyFactor` times their accuracy apart.
+ */
 const MOVEMENT = { minMs: 500, maxMs: 30_000, minAccuracyM: 3, accuracyFactor: 1.5 };
 const MIN_HEADING_SPEED_MPS = 0.5; // a receiver at rest reports random headings
 const METRES_PER_DEGREE = 111320;
 
-const STATUS_OF_FAILURE: Readonly<Record<number, LocationStatus>> = { 1: 'denied', 3: 'timeout' };
+const STATUS_OF_FAILURE: Readonly<Record<number, LocationStatus>> = {
+  [FAILURE_CODES.denied]: 'denied',
+  [FAILURE_CODES.timeout]: 'timeout',
+};
 
 export type LocationTrackerOptions = {
   frame: SceneGeoFrame;
@@ -73,7 +79,7 @@ export function createLocationTracker({
   onChange,
 }: LocationTrackerOptions) {
   let state: LocationState = { status: 'idle', active: false };
-  let generation = 0; // increases with each watch; callbacks of older watches are ignored
+  let generation = 0; // Increases with each watch. Callbacks of older watches are ignored.
   let watch: number | undefined;
   let staleTimer: unknown;
 
@@ -97,17 +103,17 @@ export function createLocationTracker({
 
   function startWatch(geolocation: AppGeolocation): void {
     setState({ status: 'locating', active: true });
-    const current = generation;
+    const watchGeneration = generation;
     const id = geolocation.watchPosition(
       (position) => {
-        if (current === generation) acceptPosition(position);
+        if (watchGeneration === generation) acceptPosition(position);
       },
       ({ code }) => {
-        if (current === generation) handleFailure(code);
+        if (watchGeneration === generation) handleFailure(code);
       },
       WATCH_OPTIONS,
     );
-    if (current === generation) watch = id;
+    if (watchGeneration === generation) watch = id;
     else geolocation.clearWatch(id);
   }
 
@@ -115,7 +121,7 @@ export function createLocationTracker({
     const { coords, timestamp } = position;
     const point = geoToSceneOrNull(coords, frame);
     const hasValidTime = Number.isFinite(timestamp) && timestamp <= now() + MAX_CLOCK_LEAD_MS;
-    if (!point || !hasValidTime || !isInRange(coords.accuracy, Infinity)) handleFailure(2);
+    if (!point || !hasValidTime || !isInRange(coords.accuracy, Infinity)) handleFailure(FAILURE_CODES.unavailable);
     else if (!state.fix || timestamp >= state.fix.timestamp) showFix(readFix(position, state.fix), point);
   }
 
@@ -130,14 +136,15 @@ export function createLocationTracker({
   }
 
   function handleFailure(code: number): void {
-    const isCurrent = state.fix && now() - state.fix.timestamp < MAX_FIX_AGE_MS;
-    if (isCurrent && code !== 1) {
+    const hasRecentFix = state.fix && now() - state.fix.timestamp < MAX_FIX_AGE_MS;
+    const isDenied = code === FAILURE_CODES.denied;
+    if (hasRecentFix && !isDenied) {
       setState({ ...state, waiting: true });
       return;
     }
-    if (code === 1) endWatch();
+    if (isDenied) endWatch();
     cancel(staleTimer as never);
-    setState({ status: STATUS_OF_FAILURE[code] ?? 'unavailable', active: code !== 1 });
+    setState({ status: STATUS_OF_FAILURE[code] ?? 'unavailable', active: !isDenied });
   }
 
   function pause(): void {
@@ -208,19 +215,20 @@ type MappedScene = {
 export function locationBoundsOf(scene: unknown, context?: unknown): SceneBounds {
   const { meta, context_meta: surroundings } = (scene ?? {}) as MappedScene;
   const contextBounds = (context as MappedScene | null | undefined)?.meta?.bounds;
-  const boxes = (isValidBounds(contextBounds) ? [contextBounds] : [meta?.bounds, surroundings?.bounds]).filter(
-    isValidBounds,
-  );
-  const points = meta?.airport_boundary?.points ?? [];
-  const areas = boxes.length > 0 ? boxes : points.map(([x, z]): SceneBounds => [x, x, z, z]);
-  if (areas.length === 0) throw new Error('目前場景沒有可用的定位範圍');
-  return areas.reduce((all, box) => [
-    Math.min(all[0], box[0]),
-    Math.max(all[1], box[1]),
-    Math.min(all[2], box[2]),
-    Math.max(all[3], box[3]),
-  ]);
+  if (isValidBounds(contextBounds)) return contextBounds;
+  const boxes = [meta?.bounds, surroundings?.bounds].filter(isValidBounds);
+  if (boxes.length > 0) return boundsAround(boxes);
+  const boundary = meta?.airport_boundary?.points ?? [];
+  if (boundary.length === 0) throw new Error('目前場景沒有可用的定位範圍');
+  return boundsAround(boundary.map(([x, z]) => [x, x, z, z]));
 }
+
+const boundsAround = (boxes: readonly SceneBounds[]): SceneBounds => [
+  Math.min(...boxes.map(([minX]) => minX)),
+  Math.max(...boxes.map(([, maxX]) => maxX)),
+  Math.min(...boxes.map(([, , minZ]) => minZ)),
+  Math.max(...boxes.map(([, , , maxZ]) => maxZ)),
+];
 
 function isValidBounds(value: unknown): value is SceneBounds {
   if (!Array.isArray(value) || value.length !== 4 || !value.every(Number.isFinite)) return false;

@@ -26,7 +26,7 @@ export function startAccountProfileSync({
   let settings: MemberSettings = {};
   let version = 0;
   let hasUnsentEdits = false;
-  let revision = 0;
+  let editCount = 0;
   let pendingUpload: Promise<void> | undefined;
   let isApplyingProfile = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -50,29 +50,30 @@ export function startAccountProfileSync({
 
   function onMemberState({ ready, available, member }: MemberState): void {
     if (!ready || !available) return;
-    const next = readSettings(member);
+    const received = readSettings(member);
     if (!isAccountKnown || member?.email !== account) {
       isAccountKnown = true;
       account = member?.email;
-      ({ settings, version } = next);
+      ({ settings, version } = received);
       hasUnsentEdits = false;
       applyProfile();
-    } else if (next.version > version && !pendingUpload) {
-      ({ settings, version } = next);
+    } else if (received.version > version && !pendingUpload) {
+      ({ settings, version } = received);
       if (!hasUnsentEdits) applyProfile();
     }
     if (hasUnsentEdits) scheduleUpload(UPLOAD_DELAY_MS);
   }
 
   async function upload(): Promise<void> {
-    const before = { account, revision };
+    const accountBefore = account;
+    const editCountBefore = editCount;
     try {
       const profile = readMemberProfile(storage);
       const body = { version, settings: { ...settings, profile } };
       const response = (await client.request('/preferences', body, 'PUT')) as { conflict?: boolean } | null;
-      if (account !== before.account) return;
+      if (account !== accountBefore) return;
       ({ settings, version } = readSettings(response));
-      hasUnsentEdits = !response?.conflict && revision !== before.revision;
+      hasUnsentEdits = !response?.conflict && editCount !== editCountBefore;
       if (response?.conflict) {
         applyProfile();
         publishStatus('已套用帳號最新個人資料，請確認後再儲存。');
@@ -82,7 +83,7 @@ export function startAccountProfileSync({
       }
     } catch (cause) {
       console.warn('Cannot upload the profile', cause);
-      if (account === before.account) publishStatus('個人資料尚未同步，請保持連線後再試。');
+      if (account === accountBefore) publishStatus('個人資料尚未同步，請保持連線後再試。');
     }
   }
 
@@ -104,12 +105,12 @@ export function startAccountProfileSync({
     () => {
       if (isApplyingProfile || !account) return;
       hasUnsentEdits = true;
-      revision++;
+      editCount++;
       scheduleUpload(UPLOAD_DELAY_MS);
     },
     { signal },
   );
-  onVisibilityChange((seen) => seen && hasUnsentEdits && scheduleUpload(UPLOAD_DELAY_MS), signal, document);
+  onVisibilityChange((isVisible) => isVisible && hasUnsentEdits && scheduleUpload(UPLOAD_DELAY_MS), signal, document);
   const unsubscribe = client.subscribe(onMemberState);
   return {
     flush,

@@ -16,9 +16,9 @@ type Ownership = { owner: string | undefined; version: number; dirty: boolean };
 type Entry = Ownership & Choices;
 
 /**
- * The device's saved views belong to one owner at a time, a member or the guest. A copy of each owner's choices, the
- * entry, is stored as well, and is activated when that owner returns. Operations that write throw the storage's errors.
- * Nothing is cached in memory, because any window of the app may switch the owner.
+ * The saved views on this device belong to one owner at a time: a member, or the guest. Each owner's choices are also
+ * stored as an entry, which becomes active when that owner signs in again. Operations that write throw the storage's
+ * errors. Nothing is cached in memory, because any window of the app may switch the owner.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
   const sentChoices = createSentChoices(storage);
@@ -32,20 +32,22 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
 
   /** Reads an owner's entry. If the storage was too full for it, the active views take its place. */
   function readEntry(owner: string | undefined): Entry | undefined {
-    const kept = readStoredJson(cacheKey(owner), storage);
-    if (isRecord(kept)) return { ...parseOwnership(kept), owner, ...normalizeChoices(kept) };
-    const current = currentOwnership();
-    return current.owner === owner ? { ...current, views: read() } : undefined;
+    const storedEntry = readStoredJson(cacheKey(owner), storage);
+    if (isRecord(storedEntry)) return { ...parseOwnership(storedEntry), owner, ...normalizeChoices(storedEntry) };
+    const activeOwnership = currentOwnership();
+    return activeOwnership.owner === owner ? { ...activeOwnership, views: read() } : undefined;
   }
 
   /** Writes all records, or none if one fails. Skips unchanged ones, because another window may be writing them. */
   function writeAll(records: readonly (readonly [key: string, text: string])[]): void {
-    const before = records.map(([key]) => [key, readStored(key, storage)] as const);
+    const textsBefore = new Map(records.map(([key]) => [key, readStored(key, storage)]));
     try {
-      for (const [index, [key, text]] of records.entries())
-        if ((before[index]![1] ?? '[]') !== text) storage().setItem(key, text);
+      for (const [key, text] of records) {
+        const isUnchanged = text === (textsBefore.get(key) ?? '[]');
+        if (!isUnchanged) storage().setItem(key, text);
+      }
     } catch (error) {
-      for (const [key, text] of before) restoreValue(key, text);
+      for (const [key, text] of textsBefore) restoreValue(key, text);
       throw error;
     }
   }
@@ -75,45 +77,51 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     ]);
 
   /**
-   * Stores an entry. Activates its views if they differ from the active ones of the same owner, or if `shouldActivate`
-   * switches to this owner. Returns whether the entry has changed.
+   * Stores an entry. Also makes its views the active ones: for the current owner if they have changed, for another
+   * owner only with `shouldActivate`. Returns whether the entry has changed.
    */
   function storeEntry(entry: Entry, shouldActivate: boolean): boolean {
     const before = readEntry(entry.owner);
     const isChanged = before === undefined || serializeChoices(before) !== serializeChoices(entry);
     const isCurrentOwner = currentOwnership().owner === entry.owner;
-    if (isCurrentOwner ? isChanged : shouldActivate) activateEntry(entry);
-    else writeAll([...(isCurrentOwner ? [ownershipRecord(entry)] : []), entryRecord(entry)]);
+    const mustActivate = isCurrentOwner ? isChanged : shouldActivate;
+    if (mustActivate) activateEntry(entry);
+    else if (isCurrentOwner) writeAll([ownershipRecord(entry), entryRecord(entry)]);
+    else writeAll([entryRecord(entry)]);
     return isChanged;
   }
 
   /**
-   * Merges the account's settings from a response into a member's entry. The device's choices win if they were changed
-   * since, or if the response is older than the version that the device knows. `knownVersion` is given with the response
-   * to an upload. If the device still knows that version, a lower one in the response means that the account was reset.
+   * Merges the account's settings from a response into a member's entry. Keeps the device's choices if the response is
+   * outdated, or if only the device has changes that the account lacks.
+   *
+   * After an upload, `knownVersion` is the version that the device knew when it sent the settings. A lower version in
+   * the response then means that the account was reset, not that the response is outdated.
    */
   function mergeEntry(owner: string, settings: MemberSettings, version: number, knownVersion?: number): Entry {
     const deviceEntry = readEntry(owner);
     const accountChoices = normalizeChoices(settings);
     const hasAccountViews = isRecord(settings['views']);
     if (!hasAccountViews) accountChoices.views = (deviceEntry ?? readEntry(undefined))?.views ?? {};
-    if (!deviceEntry) return { ...accountChoices, owner, version, dirty: !hasAccountViews };
+    const accountEntry = { ...accountChoices, owner, version, dirty: !hasAccountViews };
+    if (!deviceEntry) return accountEntry;
 
     const isOutdated = version < deviceEntry.version && knownVersion !== deviceEntry.version;
-    const sent = sentChoices.since(owner, deviceEntry.version);
-    const text = serializeChoices(settings);
-    const keepsDeviceChoices =
-      isOutdated || (deviceEntry.dirty && (version === deviceEntry.version || sent.includes(text)));
-    if (!keepsDeviceChoices) return { ...accountChoices, owner, version, dirty: !hasAccountViews };
-    const merged = {
+    const uploadedTexts = sentChoices.since(owner, deviceEntry.version);
+    const accountText = serializeChoices(settings);
+    const isAccountUnchanged = version === deviceEntry.version || uploadedTexts.includes(accountText);
+    const keepsDeviceChoices = isOutdated || (deviceEntry.dirty && isAccountUnchanged);
+    if (!keepsDeviceChoices) return accountEntry;
+
+    const mergedChoices = {
       views: deviceEntry.views,
       mode: deviceEntry.mode ?? accountChoices.mode,
       sounds: { ...accountChoices.sounds, ...deviceEntry.sounds },
     };
-    // Whether no upload with different choices can still reach the account
-    const isSettled = isOutdated ? !deviceEntry.dirty : sent.every((one) => one === text);
-    const dirty = !hasAccountViews || !isSettled || serializeChoices(merged) !== text;
-    return { ...merged, owner, version: isOutdated ? deviceEntry.version : version, dirty };
+    // False while an earlier upload with other choices may still reach the account.
+    const areUploadsSettled = isOutdated ? !deviceEntry.dirty : uploadedTexts.every((sent) => sent === accountText);
+    const isSameAsAccount = hasAccountViews && areUploadsSettled && serializeChoices(mergedChoices) === accountText;
+    return { ...mergedChoices, owner, version: isOutdated ? deviceEntry.version : version, dirty: !isSameAsAccount };
   }
 
   const versionOf = (owner: string | undefined): number => readEntry(owner)?.version ?? 0;
@@ -135,7 +143,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     changed(changes: Partial<Choices> = { views: read() }): void {
       const { owner } = currentOwnership();
       const entry = { ...readEntry(owner)!, ...changes, dirty: owner !== undefined };
-      storage().setItem(...ownershipRecord(entry)); // not longer than before, so it fits even if the storage is full
+      // Fits even if the storage is full, because it is not longer than before.
+      storage().setItem(...ownershipRecord(entry));
       try {
         storage().setItem(...entryRecord(entry));
       } catch (error) {
@@ -144,14 +153,15 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       }
     },
     /** Activates the views of the member or guest who is now signed in. Returns whether they must be uploaded. */
-    reconcile(next: string | undefined, settings: MemberSettings, version: number): boolean {
-      const last = currentOwnership().owner;
-      if (last === undefined && next === undefined) return false;
+    reconcile(nextOwner: string | undefined, settings: MemberSettings, version: number): boolean {
+      const previousOwner = currentOwnership().owner;
+      if (previousOwner === undefined && nextOwner === undefined) return false;
       const entry =
-        next === undefined
+        nextOwner === undefined
           ? { ...parseOwnership(undefined), views: readEntry(undefined)?.views ?? {} }
-          : mergeEntry(next, settings, version);
-      writeAll([entryRecord(readEntry(last)!)]); // missing if the storage was full
+          : mergeEntry(nextOwner, settings, version);
+      // Stores the previous owner's entry again, because it is missing if the storage was full before.
+      writeAll([entryRecord(readEntry(previousOwner)!)]);
       storeEntry(entry, true);
       return entry.dirty;
     },

@@ -8,7 +8,7 @@ import {
 } from '../settings/camera-preset-store';
 import { type MemberSettings, SYNCED_SOUNDS } from './settings';
 
-/** Airport code to its saved views. */
+/** The saved views of each airport, by ICAO code. */
 export type CameraViews = Record<string, CameraPreset[]>;
 
 /** The account settings that are synced between devices. */
@@ -18,23 +18,23 @@ const MAX_ID_LENGTH = 80;
 
 /** Returns the valid views of known airports. */
 export function sanitizeCameraViews(views: unknown): CameraViews {
-  const kept: CameraViews = {};
+  const validViews: CameraViews = {};
   for (const airport of AIRPORT_CODES) {
     const list = isRecord(views) ? views[airport] : undefined;
-    if (Array.isArray(list)) kept[airport] = sanitizeViewList(list);
+    if (Array.isArray(list)) validViews[airport] = sanitizeViewList(list);
   }
-  return kept;
+  return validViews;
 }
 
 function sanitizeViewList(list: readonly unknown[]): CameraPreset[] {
-  const kept = new Map<string, CameraPreset>();
+  const viewsById = new Map<string, CameraPreset>();
   for (const view of list) {
     if (!isValidCameraPreset(view)) continue;
     const { id, name, position, target, fov } = view as CameraPreset;
-    if (isNonEmptyText(id, MAX_ID_LENGTH) && isNonEmptyText(name, MAX_PRESET_NAME_LENGTH) && !kept.has(id))
-      kept.set(id, { id, name, position, target, fov });
+    if (isNonEmptyText(id, MAX_ID_LENGTH) && isNonEmptyText(name, MAX_PRESET_NAME_LENGTH) && !viewsById.has(id))
+      viewsById.set(id, { id, name, position, target, fov });
   }
-  return [...kept.values()].slice(0, MAX_CAMERA_PRESETS);
+  return [...viewsById.values()].slice(0, MAX_CAMERA_PRESETS);
 }
 
 const isNonEmptyText = (value: unknown, maxLength: number): boolean =>

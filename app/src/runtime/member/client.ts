@@ -18,7 +18,7 @@ export type MemberState = {
   csrf?: string;
 };
 
-/** The part of the shared client that pages use. */
+/** The part of the member service's client that pages use. */
 export type MemberClient = {
   readonly state: MemberState;
   /** Calls the listener immediately and after every change. Returns a function that unsubscribes. */
@@ -130,7 +130,7 @@ export function createMemberClient({
     REFRESH_INTERVAL_MS,
     { document, events },
   );
-  onVisibilityChange((seen) => seen && void refresh(), disposal.signal, document);
+  onVisibilityChange((isVisible) => isVisible && void refresh(), disposal.signal, document);
   events.addEventListener('storage', onStorage);
   const firstRefresh = refresh();
 
@@ -212,7 +212,8 @@ export function getMemberClient(): ReturnType<typeof createMemberClient> {
   window.addEventListener(
     'pagehide',
     () => {
-      appStateListener.then((handle) => handle.remove()).catch(() => undefined); // no listener to remove
+      // If the listener could not be added, there is nothing to remove.
+      appStateListener.then((handle) => handle.remove()).catch(() => undefined);
       client.dispose();
       pageClient = undefined; // a page that the browser restores creates a new one
     },

@@ -71,12 +71,14 @@ export function startMemberPreferenceSync({
 
   /** Marks the user's changes. Values from the account or another window are already in the owner's entry. */
   function onChoiceChange(): void {
-    const before = flattenChoices(lastChoices);
+    const previousChoices = flattenChoices(lastChoices);
     lastChoices = currentChoices();
-    const changes = Object.entries(flattenChoices(lastChoices)).filter(([key, value]) => value !== before[key]);
-    if (!changes.length || !cache.owner) return;
+    const choices = Object.entries(flattenChoices(lastChoices));
+    const changedChoices = choices.filter(([key, value]) => value !== previousChoices[key]);
+    if (!changedChoices.length || !cache.owner) return;
     const storedChoices = flattenChoices(cache.readEntry(cache.owner)!);
-    if (changes.every(([key, value]) => value === storedChoices[key])) return;
+    const areStored = changedChoices.every(([key, value]) => value === storedChoices[key]);
+    if (areStored) return;
     requestUpload();
     markChange(currentChoices);
   }
@@ -101,10 +103,12 @@ export function startMemberPreferenceSync({
   }
 
   /** Marks the latest change again if another window has overwritten the entry at the same moment. */
-  function restoreLostMark(): void {
-    const kept = cache.readEntry(cache.owner);
-    if (lastChange && kept && lastChange.owner === kept.owner) {
-      if (serializeChoices({ ...kept, ...lastChange.read() }) !== serializeChoices(kept)) markChange(lastChange.read);
+  function markLostChangeAgain(): void {
+    const change = lastChange;
+    const entry = cache.readEntry(cache.owner);
+    if (change && entry && change.owner === entry.owner) {
+      const isInEntry = serializeChoices({ ...entry, ...change.read() }) === serializeChoices(entry);
+      if (!isInEntry) markChange(change.read);
     }
     lastChange = undefined;
   }
@@ -132,7 +136,7 @@ export function startMemberPreferenceSync({
     clearTimeout(timer);
     timer = setTimeout(() => {
       timer = undefined;
-      restoreLostMark();
+      markLostChangeAgain();
       void upload();
     }, delayMs);
   }
@@ -164,27 +168,32 @@ export function startMemberPreferenceSync({
 
   function mergeSettings(): MemberSettings {
     const { settings } = latestSettings;
-    const own = currentChoices();
-    const { views, mode = own.mode, sounds } = cache.readEntry(account)!;
+    const choicesOnPage = currentChoices();
+    const { views, mode = choicesOnPage.mode, sounds } = cache.readEntry(account)!;
     return {
       ...settings,
       views: { ...asRecord(settings['views']), ...views }, // keeps airports that only newer apps know
       mode,
-      sounds: { ...asRecord(settings['sounds']), ...own.sounds, ...sounds },
+      sounds: { ...asRecord(settings['sounds']), ...choicesOnPage.sounds, ...sounds },
     };
   }
 
   /** Stores the response for the owner of the upload. Applies it if that member is still signed in. */
-  function acceptResponse(owner: string, response: unknown, sent: MemberSettings, knownVersion: number): void {
+  function acceptResponse(owner: string, response: unknown, sentSettings: MemberSettings, knownVersion: number): void {
     if (!isRecord(response) || !isRecord(response['settings']) || !Number.isInteger(response['settings_version']))
       throw new Error('The response has no settings');
-    const next = readSettings(response);
+    const received = readSettings(response);
     const isConflict = response['conflict'] === true;
-    const isChanged = cache.accepted(owner, isConflict ? next.settings : sent, next.version, knownVersion);
+    const isChanged = cache.accepted(
+      owner,
+      isConflict ? received.settings : sentSettings,
+      received.version,
+      knownVersion,
+    );
     if (account !== owner) return;
-    latestSettings = next;
+    latestSettings = received;
     failureCount = 0;
-    if (isConflict) storeProfile(next.settings);
+    if (isConflict) storeProfile(received.settings);
     applyChoices();
     if (hasPendingChanges()) publishStatus('會員視角有新變更，正在等候同步…');
     else
@@ -206,10 +215,10 @@ export function startMemberPreferenceSync({
 
   const storeProfile = ({ profile }: MemberSettings) => writeMemberProfile(asRecord(profile), storage, events);
 
-  function switchAccount(next: string | undefined): void {
-    publishScope(next ?? GUEST_SCOPE, !isAccountKnown);
+  function switchAccount(email: string | undefined): void {
+    publishScope(email ?? GUEST_SCOPE, !isAccountKnown);
     isAccountKnown = true;
-    account = next;
+    account = email;
     latestSettings = readSettings(undefined);
     clearTimeout(timer);
     timer = undefined;
@@ -218,8 +227,8 @@ export function startMemberPreferenceSync({
 
   /** Loads the account's settings, or the guest's views. Changes that this device has made since the last sync win. */
   function loadAccountSettings(member: Member | undefined, isNewAccount: boolean): void {
-    const next = readSettings(member);
-    if (next.version >= latestSettings.version) latestSettings = next;
+    const received = readSettings(member);
+    if (received.version >= latestSettings.version) latestSettings = received;
     if (latestSettings.version >= cache.versionOf(account)) storeProfile(latestSettings.settings);
     try {
       cache.reconcile(account, latestSettings.settings, latestSettings.version);
@@ -286,7 +295,7 @@ export function startMemberPreferenceSync({
   ];
   events.addEventListener('airport-camera-presets-changed', onViewsChange, { signal });
   events.addEventListener('storage', (event) => onStorage(event as StorageEvent), { signal });
-  onVisibilityChange((seen) => seen && hasPendingChanges() && scheduleUpload(UPLOAD_DELAY_MS), signal);
+  onVisibilityChange((isVisible) => isVisible && hasPendingChanges() && scheduleUpload(UPLOAD_DELAY_MS), signal);
   events.addEventListener(
     'pagehide',
     () => {

@@ -27,7 +27,8 @@ function closeTopLayer(page: Document = document): boolean {
     else card.hidden = true;
     return true;
   }
-  const operations = page.getElementById('operations-toggle'); // last, because on phones the detail card covers it
+  // Comes last, because on phones the detail card covers this panel.
+  const operations = page.getElementById('operations-toggle');
   if (operations?.getAttribute('aria-expanded') !== 'true') return false;
   operations.click();
   return true;
@@ -68,14 +69,18 @@ export async function installBackNavigation({
     'pagehide',
     () => {
       document.removeEventListener('click', onClick, true);
-      registration.then((handle) => handle.remove()).catch(() => undefined); // no listener to remove
+      // If the listener could not be added, there is nothing to remove.
+      registration.then((handle) => handle.remove()).catch(() => undefined);
     },
     { once: true },
   );
   await registration;
 }
 
-/** Stores the airport for the island map if its back link is followed before `installBackNavigation` has run. */
+/**
+ * Makes an airport page's back link remember the airport for the home page's map. Needed until `installBackNavigation`
+ * has run.
+ */
 export function bindAirportBackLink(): void {
   document.querySelector<HTMLElement>('.airport-back')?.addEventListener('click', (event) => {
     if (event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;

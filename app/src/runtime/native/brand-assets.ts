@@ -66,16 +66,16 @@ const ALLOWED_ORIGINS: readonly string[] = [APP_ORIGINS.app, APP_ORIGINS.picture
 const APP_PICTURE_PATH = /^\/static\/airlines\/[\w-]+\/[\w.-]+\.(?:png|webp|svg)$/;
 const DEVICE_PICTURE_PATH = /^\/media\/airlines\/([\da-f]{64})$/;
 
-const pendingLookups = new Map<string, Promise<string | undefined>>();
+const pendingPictures = new Map<string, Promise<string | undefined>>();
 
-function findOnDevice(hash: string, allowNetwork: boolean): Promise<string | undefined> {
-  const pendingLookup = pendingLookups.get(hash);
+function findPictureOnDevice(hash: string, allowNetwork: boolean): Promise<string | undefined> {
+  const pendingLookup = pendingPictures.get(hash);
   if (pendingLookup) return pendingLookup;
   const lookup = BrandAssets.resolve({ hash, allowNetwork })
     .then(({ uri }) => convertFileSrc(uri))
     .catch(() => undefined) // not on the device
-    .finally(() => pendingLookups.delete(hash));
-  pendingLookups.set(hash, lookup);
+    .finally(() => pendingPictures.delete(hash));
+  pendingPictures.set(hash, lookup);
   return lookup;
 }
 
@@ -87,57 +87,58 @@ export async function resolveBrandAssetUrl(url: unknown, allowNetwork = false): 
   if (!ALLOWED_ORIGINS.includes(origin) || username || password || hash) return undefined;
   if (APP_PICTURE_PATH.test(pathname)) return pathname;
   const digest = DEVICE_PICTURE_PATH.exec(pathname)?.[1];
-  return digest && !search ? findOnDevice(digest, allowNetwork && isLiveAllowed()) : undefined;
+  return digest && !search ? findPictureOnDevice(digest, allowNetwork && isLiveAllowed()) : undefined;
 }
 
 // ── Brands with local pictures ──
 
-type BrandPictures = { source: AirlineBrand; tail?: string; paint?: string };
+/** The record of a brand, and the local URLs of its pictures. */
+type BrandPictures = { record: AirlineBrand; tail?: string; paint?: string };
 
 const findBuiltInBrand = (iata: string): AirlineBrand | undefined => airlineBrands.find((brand) => brand.iata === iata);
 
-/** For a brand without its tail picture: uses the cached record, then the built-in one, then no tail. */
-async function findSubstitute(brand: AirlineBrand, cached: AirlineBrand | undefined): Promise<BrandPictures> {
-  const cachedTail = await resolveBrandAssetUrl(cached?.tail);
-  const substitute =
-    cachedTail && cached
-      ? cached
-      : (findBuiltInBrand(brand.iata) ?? {
-          ...brand,
-          tail: null,
-          paint: null,
-          actual_tail: false,
-          tail_prepared: false,
-        });
+/**
+ * Finds pictures for a brand whose own tail picture is not available: those of the cached record, then those that come
+ * with the app. If there are none, the brand has no tail.
+ */
+async function findFallbackPictures(
+  brand: AirlineBrand,
+  cachedBrand: AirlineBrand | undefined,
+): Promise<BrandPictures> {
+  const cachedTail = await resolveBrandAssetUrl(cachedBrand?.tail);
+  const brandWithoutTail = { ...brand, tail: null, paint: null, actual_tail: false, tail_prepared: false };
+  const usableCachedBrand = cachedTail ? cachedBrand : undefined;
+  const fallback = usableCachedBrand ?? findBuiltInBrand(brand.iata) ?? brandWithoutTail;
   // An airline that the server has disabled stays disabled, whatever the older record says.
-  const source = brand.enabled === false ? { ...substitute, enabled: false } : substitute;
-  const tail = cachedTail ?? (await resolveBrandAssetUrl(source.tail));
-  return { source, tail, paint: await resolveBrandAssetUrl(source.paint) };
+  const record = brand.enabled === false ? { ...fallback, enabled: false } : fallback;
+  const tail = cachedTail ?? (await resolveBrandAssetUrl(record.tail));
+  return { record, tail, paint: await resolveBrandAssetUrl(record.paint) };
 }
 
-async function resolveBrand(brand: AirlineBrand, cached: AirlineBrand | undefined, allowNetwork: boolean) {
+async function resolveBrand(brand: AirlineBrand, cachedBrand: AirlineBrand | undefined, allowNetwork: boolean) {
   const [tail, paint] = await Promise.all([
     resolveBrandAssetUrl(brand.tail, allowNetwork),
     resolveBrandAssetUrl(brand.paint, allowNetwork),
   ]);
-  const pictures: BrandPictures =
-    brand.tail && !tail ? await findSubstitute(brand, cached) : { source: brand, tail, paint };
-
-  const { source } = pictures;
-  let rightTail = await resolveBrandAssetUrl(source.tail_right, allowNetwork);
-  let isRightTailPrepared = source.tail_right_prepared;
-  if (source.tail_right && !rightTail) {
-    rightTail = await resolveBrandAssetUrl(cached?.tail_right);
-    if (rightTail) isRightTailPrepared = cached?.tail_right_prepared;
+  const isTailMissing = brand.tail && !tail;
+  const pictures: BrandPictures = isTailMissing
+    ? await findFallbackPictures(brand, cachedBrand)
+    : { record: brand, tail, paint };
+  const { record } = pictures;
+  let rightTail = await resolveBrandAssetUrl(record.tail_right, allowNetwork);
+  let isRightTailPrepared = record.tail_right_prepared;
+  if (record.tail_right && !rightTail) {
+    rightTail = await resolveBrandAssetUrl(cachedBrand?.tail_right);
+    if (rightTail) isRightTailPrepared = cachedBrand?.tail_right_prepared;
   }
-  const resolved: AirlineBrand = {
-    ...source,
+  const withLocalPictures: AirlineBrand = {
+    ...record,
     tail: pictures.tail ?? null,
     paint: pictures.paint ?? pictures.tail ?? null,
     tail_right: rightTail,
     tail_right_prepared: isRightTailPrepared,
   };
-  return { source, resolved };
+  return { record, withLocalPictures };
 }
 
 const WORKER_COUNT = 4;
@@ -157,10 +158,10 @@ async function resolveAirlineBrands(list: readonly unknown[], { cache = false } 
   await Promise.all(Array.from({ length: WORKER_COUNT }, runWorker));
 
   if (cache) {
-    const text = JSON.stringify(results.map(({ source }) => source));
+    const text = JSON.stringify(results.map(({ record }) => record));
     if (text.length < MAX_STORED_CHARACTERS) writeStored(BRANDS_KEY, text);
   }
-  return results.map(({ resolved }) => resolved);
+  return results.map(({ withLocalPictures }) => withLocalPictures);
 }
 
 /** Loads the cached airlines into the runtime, then refreshes them from the server at regular intervals. */

@@ -23,19 +23,19 @@ export function createAirportEntryArtwork({
   const templates = new Map<string, DocumentFragment>();
   /** Airport to the URL of its first loading picture. */
   const pictureUrls = new Map<string, string>();
-  const preloaded = new Map<string, HTMLImageElement>();
-  let current: { dialog: HTMLDialogElement; token: string } | null = null;
+  const preloadedImages = new Map<string, HTMLImageElement>();
+  let shownArtwork: { dialog: HTMLDialogElement; token: string } | null = null;
 
-  function preloadImage(source: string): void {
-    if (preloaded.has(source) || !templates.size) return;
+  function preloadImage(url: string): void {
+    if (preloadedImages.has(url) || !templates.size) return;
     const image = document.createElement('img');
-    image.src = source;
+    image.src = url;
     image.onerror = () => {
-      preloaded.delete(source);
-      void waitForRetry().then(() => preloadImage(source)); // until then, the dialog's own <img> loads it
+      preloadedImages.delete(url);
+      void waitForRetry().then(() => preloadImage(url)); // until then, the dialog's own <img> loads it
     };
     image.decode?.().catch(() => undefined);
-    preloaded.set(source, image);
+    preloadedImages.set(url, image);
   }
 
   const portrait = isPortrait();
@@ -47,7 +47,7 @@ export function createAirportEntryArtwork({
     const source = portrait ? layer.querySelector('source')?.srcset : layer.querySelector('img')?.getAttribute('src');
     pictureUrls.set(icao, source!);
   }
-  preloadImage(LOADING_LOGO); // small, and without a fallback
+  preloadImage(LOADING_LOGO); // Loaded at once, because it is small and has no fallback.
   loadAfterVisiblePictures(() => {
     for (const source of pictureUrls.values()) preloadImage(source);
   });
@@ -64,9 +64,9 @@ export function createAirportEntryArtwork({
 
   /** Closes the picture. With a token, only if it was shown with the same token. */
   function hide(token?: string): void {
-    if (!current || (token !== undefined && token !== current.token)) return;
-    const { dialog } = current;
-    current = null;
+    if (!shownArtwork || (token !== undefined && token !== shownArtwork.token)) return;
+    const { dialog } = shownArtwork;
+    shownArtwork = null;
     dialog.close();
     dialog.remove();
   }
@@ -86,16 +86,16 @@ export function createAirportEntryArtwork({
       event.preventDefault();
       onBack(token);
     });
-    if (!preloaded.get(pictureUrls.get(airport)!)?.naturalWidth)
+    if (!preloadedImages.get(pictureUrls.get(airport)!)?.naturalWidth)
       fadeInLayer(dialog.querySelector(FIRST_LAYER_SELECTOR)!);
     document.body.append(dialog);
     dialog.showModal();
-    current = { dialog, token };
+    shownArtwork = { dialog, token };
   }
 
   function dispose(): void {
     hide();
-    preloaded.clear();
+    preloadedImages.clear();
     templates.clear();
   }
 

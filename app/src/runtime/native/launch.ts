@@ -37,13 +37,13 @@ export function createLaunchSignals({
     if (isSignalled) return;
     isSignalled = true;
     try {
-      const current = await requestLaunchState();
-      if (!current) return;
+      const launchState = await requestLaunchState();
+      if (!launchState) return;
       await document.fonts?.ready;
       await waitForHomeTransition(root);
       await nextFrame();
       await nextFrame();
-      const { accepted } = await launch.ready({ generation: current.generation });
+      const { accepted } = await launch.ready({ generation: launchState.generation });
       if (accepted === true) events.dispatchEvent(new Event('airport-app-launch-finished'));
     } catch (cause) {
       console.warn('Cannot report the end of the launch to the native shell', cause);

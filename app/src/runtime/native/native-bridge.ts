@@ -7,10 +7,8 @@ import {
   SystemBarType,
 } from '@capacitor/core';
 
-/**
- * The only module that imports the native bridge's library. Tests mock this module, and a change of library would
- * affect no other file.
- */
+// This is the only module that imports the native bridge's library. Tests mock this module, and a change of library
+// would affect no other file.
 
 export type ListenerHandle = { remove(): Promise<void> };
 

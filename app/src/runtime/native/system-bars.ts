@@ -21,7 +21,8 @@ export function chooseBarStyles(page: Document): BarStyles {
   if (loading && !loading.hidden && !loading.classList.contains('done')) return { status: 'dark', navigation: 'dark' };
   const appearance = root.classList.contains('night') ? 'dark' : 'light';
   const phase = lightPhaseBehindStatusBar(page);
-  return { status: phase ? (phase === 'day' ? 'light' : 'dark') : appearance, navigation: appearance };
+  if (!phase) return { status: appearance, navigation: appearance };
+  return { status: phase === 'day' ? 'light' : 'dark', navigation: appearance };
 }
 
 /** Returns the light phase of the map or scene behind the status bar, or undefined if neither is there. */
@@ -91,7 +92,8 @@ export function bindSystemBars({
   const registration = app.addListener('appStateChange', ({ isActive }) => {
     if (isActive) updateBars({ force: true });
   });
-  registration.catch(() => undefined); // browsers lack this event; there, onSight() above is enough
+  // Browsers do not have this event. There, the call of onVisibilityChange() above is enough.
+  registration.catch(() => undefined);
   events.addEventListener(
     'pagehide',
     () => {

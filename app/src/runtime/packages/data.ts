@@ -7,7 +7,7 @@ import {
   patchPackagedAirport,
 } from './packaged-corrections';
 
-/** Whether the path is Songshan's landmark file, which the app itself contains, not the map package. */
+/** Whether the path is Songshan's landmark file, which comes with the app and not with the map package. */
 export const isUnpackagedLandmarkFile = (path: string, airport: string): boolean =>
   airport === 'RCSS' && path === '/static/data/taipei-landmark-sites.json';
 

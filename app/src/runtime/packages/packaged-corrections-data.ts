@@ -4,7 +4,7 @@ import type { PlanPoint, Polyline } from '../../core/plan';
 export const OUTDATED_METRO_NETWORKS: ReadonlySet<string> = new Set();
 
 /** A building in older Songshan packages that does not exist in reality. */
-export const SONGSHAN_FILL_BUILDING = {
+export const WRONG_SONGSHAN_BUILDING = {
   id: '1226373332',
   // biome-ignore format: an outline
   points: [
@@ -39,7 +39,7 @@ export const OLD_CONCOURSE_A: Outline = {
   center: [741.01, -259.08],
 };
 
-/** Correct outline: the same on the airside, but with one straight wall on the landside. */
+/** Correct outline of concourse A. It differs from the old one only in its landside wall, which is straight. */
 export const CONCOURSE_A: Outline = {
   points: [...OLD_CONCOURSE_A.points.slice(2, 52), [435.03, -218.32], [1047.99, -260.07]],
   center: [740.72, -261.92],

@@ -3,13 +3,12 @@ import {
   CONCOURSE_A,
   OLD_CONCOURSE_A,
   OUTDATED_METRO_NETWORKS,
-  SONGSHAN_FILL_BUILDING,
+  WRONG_SONGSHAN_BUILDING,
 } from './packaged-corrections-data';
 
-/**
- * Corrects known faults in older map packages, which stay installed on devices. Each correction applies to one fault
- * and returns a corrected copy. It returns all other data unchanged.
- */
+// This module corrects known faults in older map packages, which stay installed on devices. Each correction applies to
+// one fault and returns a corrected copy. It returns all other data unchanged.
+
 export type PackageContext = { airport: string; rendererContract: string };
 
 export async function isKnownOutdatedMetroNetwork(
@@ -25,21 +24,23 @@ export async function isKnownOutdatedMetroNetwork(
 /** Enables Kaohsiung's modelled ground traffic. Aircraft stay where they were last observed. */
 export function patchKaohsiungGroundCapability<Data>(data: Data, context: PackageContext): Data {
   const { meta, capabilities } = asRecord(data);
-  const current = asRecord(capabilities);
-  const ready = Array.isArray(current['ready']) ? current['ready'] : [];
-  const isKnown =
+  const packagedCapabilities = asRecord(capabilities);
+  const ready = Array.isArray(packagedCapabilities['ready']) ? packagedCapabilities['ready'] : [];
+  const isExpectedPackage =
     isPackageOf(meta, context, 'RCKH', 'airport-scene-v2') &&
-    current['preview'] !== true &&
-    current['airport'] === 'RCKH' &&
-    current['scene_builder'] === 'kaohsiung' &&
-    current['schedule_provider'] === 'kaohsiung' &&
-    (current['schedule_time_basis'] ?? 'dated') === 'dated' &&
+    packagedCapabilities['preview'] !== true &&
+    packagedCapabilities['airport'] === 'RCKH' &&
+    packagedCapabilities['scene_builder'] === 'kaohsiung' &&
+    packagedCapabilities['schedule_provider'] === 'kaohsiung' &&
+    (packagedCapabilities['schedule_time_basis'] ?? 'dated') === 'dated' &&
     ['scene', 'schedule', 'traffic', 'observed-ground'].every((part) => ready.includes(part));
   const isCorrected =
-    ready.includes('ground') && current['observed_only'] === false && current['retain_last_seen'] === true;
-  if (!isKnown || isCorrected) return data;
+    ready.includes('ground') &&
+    packagedCapabilities['observed_only'] === false &&
+    packagedCapabilities['retain_last_seen'] === true;
+  if (!isExpectedPackage || isCorrected) return data;
   const corrected = { ready: [...new Set([...ready, 'ground'])], observed_only: false, retain_last_seen: true };
-  return { ...data, capabilities: { ...current, ...corrected } };
+  return { ...data, capabilities: { ...packagedCapabilities, ...corrected } };
 }
 
 export const patchPackagedAirport = <Data>(data: Data, context: PackageContext): Data =>
@@ -48,23 +49,25 @@ export const patchPackagedAirport = <Data>(data: Data, context: PackageContext):
 function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Data {
   const { meta, context: buildings, context_meta: counts } = asRecord(data);
   if (!isPackageOf(meta, context, 'RCSS', 'airport-scene-v2') || !Array.isArray(buildings)) return data;
-  const index = buildings.findIndex((building) =>
-    Object.entries(SONGSHAN_FILL_BUILDING).every(([key, value]) => isDeepEqual(asRecord(building)[key], value)),
+  const wrongBuilding = buildings.find((building) =>
+    Object.entries(WRONG_SONGSHAN_BUILDING).every(([key, value]) => isDeepEqual(asRecord(building)[key], value)),
   );
-  if (index < 0) return data;
-  const remaining = buildings.filter((_, i) => i !== index);
+  if (!wrongBuilding) return data;
+  const remaining = buildings.filter((building) => building !== wrongBuilding);
   return {
     ...data,
     context: remaining,
-    ...(counts ? { context_meta: updateCounts(asRecord(counts), remaining.length) } : {}),
+    ...(counts ? { context_meta: countsAfterRemoval(asRecord(counts), remaining.length) } : {}),
   };
 }
 
-function updateCounts(counts: Fields, count: number): Fields {
-  const fill = asRecord(counts['beimen_ximen_fill']);
-  const fillCount = fill['count'];
-  if (!Number.isInteger(fillCount)) return { ...counts, count };
-  return { ...counts, count, beimen_ximen_fill: { ...fill, count: Math.max(0, Number(fillCount) - 1) } };
+/** Returns the package's building counts after one of the added buildings was removed. */
+function countsAfterRemoval(counts: Fields, remainingCount: number): Fields {
+  const addedBuildings = asRecord(counts['beimen_ximen_fill']);
+  const addedCount = addedBuildings['count'];
+  if (!Number.isInteger(addedCount)) return { ...counts, count: remainingCount };
+  const addedAfterRemoval = { ...addedBuildings, count: Math.max(0, Number(addedCount) - 1) };
+  return { ...counts, count: remainingCount, beimen_ximen_fill: addedAfterRemoval };
 }
 
 function correctConcourseA<Data>(data: Data, context: PackageContext): Data {

@@ -10,7 +10,10 @@ declare global {
   var airportVehicleGeometry: RegisteredBundle | undefined;
   /** Geometries that are part of the app. */
   var airportBundledVehicleGeometry: RegisteredBundle | undefined;
-  /** Model key to a bundle of the app for that model alone, which wins over the other two. */
+  /**
+   * Geometries that come with the app for single models, by model key. They win over `airportBundledVehicleGeometry`,
+   * and that wins over the package's geometries.
+   */
   var airportAdditionalBundledVehicleGeometry: Record<string, RegisteredBundle> | undefined;
 }
 
@@ -40,14 +43,14 @@ export function registerBundledVehicleGeometry(
   };
 }
 
-/** Fills the three registries above before the scene starts. Rejects with a message for the user. */
+/** Loads the geometries of the vehicles before the scene starts. Rejects with a message for the user. */
 export async function installVehicleAssets(
   maps: Pick<MapPackagesPlugin, 'vehicleAssets' | 'resourceUrl'>,
   config: Pick<AppConfig, 'vehicleAssets'>,
   fetcher: typeof fetch = fetch,
 ): Promise<void> {
   const expected = config.vehicleAssets;
-  if (expected?.bytes === 0) return; // without a published package, the models keep their own geometries
+  if (expected?.bytes === 0) return; // Without a published package, the models keep their own geometries.
   const { compatible, packageVersion, resources } = await maps.vehicleAssets();
   if (!expected || !compatible || packageVersion !== expected.packageVersion)
     throw new Error('交通工具資源尚未下載完成，請返回下載。');

@@ -1,16 +1,19 @@
 import { type Packing, unpackNumbers } from './packed-numbers';
 
-/** Describes stored vehicle geometries. Their numbers lie in one little-endian buffer, without copies. */
+/**
+ * Describes stored vehicle geometries. All their numbers are in one little-endian buffer, from which they are read
+ * without copying.
+ */
 export type VehicleGeometryIndex = {
   contract: 'airport-vehicles-v1';
   engineRevision: string;
   binaryBytes: number;
   /** Size of the file if its numbers are packed, see `Packing`. `binaryBytes` is the size of the unpacked buffer. */
   packedBytes?: number;
-  /** Model key to the geometry ids of its meshes, in the order of the meshes. */
+  /** For each model key, the geometry ids of the model's meshes, in the order of the meshes. */
   models: Record<string, string[]>;
   geometries: Record<string, StoredGeometry>;
-  /** Model key to its named surfaces, which are slow to build, and their indexes in the list of `models`. */
+  /** For each model key: the name of each surface that is slow to build, and its index in `models[key]`. */
   surfaces?: Record<string, Record<string, number>>;
 };
 
@@ -28,7 +31,7 @@ export type StoredView = {
   length: number;
   itemSize: number;
   normalized: boolean;
-  /** Position in the file, in bytes, and format of packed numbers. */
+  /** For packed numbers: their position in the file in bytes, and their format. */
   packed?: Omit<Packing, 'itemSize'> & { offset: number };
 };
 

@@ -2,7 +2,7 @@ import { BufferAttribute, BufferGeometry, type Object3D } from 'three';
 import { currentRuntime } from '../runtime-object';
 import type { RegisteredBundle, StoredGeometry, StoredView } from './vehicle-bundle';
 
-/** A mesh, or an index of a list of geometries. */
+/** Something whose geometry can be replaced: a mesh, or an entry in a list of geometries. */
 export type GeometryHolder = { geometry: BufferGeometry };
 
 declare global {
@@ -26,7 +26,7 @@ export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(mo
   const replaced = new Set(meshes.map(({ geometry }) => geometry));
   meshes.forEach((mesh, i) => {
     mesh.geometry = getStoredGeometry(ids[i]!, bundle);
-    replaced.delete(mesh.geometry); // the model was already built with stored geometries
+    replaced.delete(mesh.geometry); // Not disposed, because the model was already built with this stored geometry.
   });
   for (const geometry of replaced) geometry.dispose();
   return model;
@@ -40,12 +40,13 @@ export function* unpackStoredSurfaces(key: string): Generator<void, [name: strin
   if (currentRuntime()?.native !== true || !globalThis.airportVehicleGeometry) return [];
   const bundle = findBundle(key, globalThis.airportVehicleGeometry);
   const { models, geometries, surfaces = {} } = bundle.index;
-  const surfaceIndexes = Object.hasOwn(surfaces, key) ? Object.entries(surfaces[key]!) : [];
-  const ids = surfaceIndexes.map(([, index]) => models[key]?.[index] ?? '');
-  if (!ids.every((id) => Object.hasOwn(geometries, id))) return [];
+  const meshIndexes = Object.hasOwn(surfaces, key) ? Object.entries(surfaces[key]!) : [];
+  const storedSurfaces = meshIndexes.map(([name, index]) => ({ name, geometryId: models[key]?.[index] ?? '' }));
+  const areAllStored = storedSurfaces.every(({ geometryId }) => Object.hasOwn(geometries, geometryId));
+  if (!areAllStored) return [];
   const surfaceGeometries: [string, BufferGeometry][] = [];
-  for (const [i, [name]] of surfaceIndexes.entries()) {
-    surfaceGeometries.push([name, getStoredGeometry(ids[i]!, bundle)]);
+  for (const { name, geometryId } of storedSurfaces) {
+    surfaceGeometries.push([name, getStoredGeometry(geometryId, bundle)]);
     yield;
   }
   return surfaceGeometries;

@@ -1,15 +1,20 @@
 /**
- * Calls `read` once the browser has laid out the next frame, and before it paints it. Reading positions earlier in a
- * frame would force an additional layout.
+ * Calls `callback` once the browser has laid out the next frame, and before it paints it. Reading positions earlier in
+ * a frame would force an additional layout.
  */
-export function createLayoutReader(read: () => void, { documentElement } = document, Observer = ResizeObserver) {
-  // A ResizeObserver also calls back for each element that it has just begun to observe.
-  const observer = new Observer(read);
+export function createAfterLayoutCallback(
+  callback: () => void,
+  { documentElement } = document,
+  Observer = ResizeObserver,
+) {
+  const observer = new Observer(callback);
+  const restartObserver = () => {
+    observer.disconnect();
+    observer.observe(documentElement);
+  };
   return {
-    requestRead(): void {
-      observer.disconnect();
-      observer.observe(documentElement);
-    },
+    // A ResizeObserver calls back once after it has begun to observe an element, even if the size stays the same.
+    callAfterNextLayout: restartObserver,
     dispose: () => observer.disconnect(),
   };
 }

@@ -5,9 +5,10 @@
 const MIN_JUMP_MS = 30_000;
 
 /**
- * The device's time in Unix milliseconds. If the user sets the clock back, it runs on evenly, so that waits do not
- * become longer and new data do not seem to be from the future. If the clock jumps forward, this one follows: a
- * monotonic clock stands still while a phone sleeps, so the jump may be real, and only a server can tell.
+ * The device's time in Unix milliseconds. When the device's clock is set back, this one runs on, so that waits do not
+ * become longer and new data do not seem to be from the future. When the device's clock jumps forward, this one
+ * follows, because the jump may be real: jumps are found with a monotonic clock, which stands still while a phone
+ * sleeps.
  */
 export function createDeviceClock(calendarNow = () => Date.now(), steadyNow = () => performance.now()) {
   let calendarOffsetMs = Number.NaN;

@@ -114,7 +114,8 @@ export function bindJourneyButtons({
     'pagehide',
     () => {
       unsubscribe();
-      openListener.then((handle) => handle.remove()).catch(() => undefined); // The listener was never added.
+      // If the listener could not be added, there is nothing to remove.
+      openListener.then((handle) => handle.remove()).catch(() => undefined);
       document.removeEventListener('airport-app-schedule', onSchedule);
       document.removeEventListener('click', onClick);
     },

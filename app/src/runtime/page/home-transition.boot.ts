@@ -5,7 +5,7 @@ declare global {
 
 const MAX_MAP_WAIT_MS = 2500;
 
-// Hides the home page until its map is ready, but no longer than this.
+// Hides the home page until its map is ready, but for no longer than `MAX_MAP_WAIT_MS`.
 const root = document.documentElement;
 root.dataset['homeTransition'] = 'preparing';
 globalThis.homeTransitionFallback = setTimeout(() => {

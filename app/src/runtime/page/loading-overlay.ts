@@ -1,6 +1,7 @@
 import { isPageVisible, onVisibilityChange } from './page-visibility';
 
-// Maximum wait for the end of the fade in the style sheet, because browsers do not always report it.
+// Maximum wait for the end of the fade-out, because browsers do not always report it. The style sheet sets the
+// duration.
 const MAX_FADE_MS = 680;
 const FIRST_LAYER = '[data-loading-layer] img';
 const LOGO = 'img.loading-logo';
@@ -70,14 +71,14 @@ export function dismissLoadingOverlay(
   }: DismissOptions = {},
 ): Promise<void> {
   return new Promise((resolve, reject) => {
-    let isPrepared = false;
+    let wasCallbackCalled = false;
     let isSettled = false;
     let failure: { cause: unknown } | undefined;
     const cleanups: (() => void)[] = [];
 
-    const prepare = () => {
-      if (isPrepared) return;
-      isPrepared = true;
+    const callBeforeRemove = () => {
+      if (wasCallbackCalled) return;
+      wasCallbackCalled = true;
       try {
         beforeRemove();
       } catch (cause) {
@@ -88,7 +89,7 @@ export function dismissLoadingOverlay(
       if (isSettled) return;
       isSettled = true;
       for (const cleanUp of cleanups) cleanUp();
-      prepare();
+      callBeforeRemove();
       screen?.remove();
       if (failure) reject(failure.cause);
       else resolve();
@@ -102,24 +103,24 @@ export function dismissLoadingOverlay(
       target.addEventListener(type, listener);
       cleanups.push(() => target.removeEventListener(type, listener));
     };
-    const afterFade = (element: Element, next: () => void) => {
+    const afterFade = (element: Element, callback: () => void) => {
       let hasEnded = false;
-      const end = () => {
+      const endFade = () => {
         if (hasEnded || isSettled) return;
         hasEnded = true;
         clearTimeout(timer);
-        next();
+        callback();
       };
-      const timer = setTimeout(end, MAX_FADE_MS);
+      const timer = setTimeout(endFade, MAX_FADE_MS);
       cleanups.push(() => clearTimeout(timer));
       listen(element, 'transitionend', (event) => {
         const { propertyName, pseudoElement } = event as TransitionEvent;
-        if (event.target === element && propertyName === 'opacity' && !pseudoElement) end();
+        if (event.target === element && propertyName === 'opacity' && !pseudoElement) endFade();
       });
     };
     const fadeScreen = () => {
       const frame = requestAnimationFrame(() => {
-        prepare();
+        callBeforeRemove();
         if (failure) return finish();
         screen.classList.add('done');
         afterFade(screen, finish);

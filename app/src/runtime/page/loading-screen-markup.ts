@@ -13,13 +13,13 @@ const LOADING_SCREENS: Record<AirportCode, { scene: LoadingScene; title: string 
 
 export const PORTRAIT_SCREEN = '(max-width:720px) and (orientation:portrait)';
 
-const version = (scene: string) => (scene === 'spotters' ? 2 : 1);
+const pictureVersion = (scene: string) => (scene === 'spotters' ? 2 : 1);
 export const landscapePicture = (scene: string): string =>
-  `/static/loading/${scene}-landscape.webp?v=${version(scene)}`;
+  `/static/loading/${scene}-landscape.webp?v=${pictureVersion(scene)}`;
 export const portraitPicture = (scene: string): string =>
   scene === 'gate'
     ? '/static/loading/gate-portrait.png?v=2'
-    : `/static/loading/${scene}-portrait.webp?v=${version(scene)}`;
+    : `/static/loading/${scene}-portrait.webp?v=${pictureVersion(scene)}`;
 
 export const LOADING_LOGO = '/static/brand/quillbay-stacked-white.svg?v=1';
 

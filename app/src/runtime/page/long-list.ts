@@ -37,19 +37,19 @@ export function createLongList<Row>(list: HTMLElement, scroller: HTMLElement) {
     morphHTML(part, rowsOfPart.map(markup).join(''));
   }
 
-  function draw(next: LongListContent<Row>): void {
-    if (next.subject !== content?.subject) partCount = 1;
-    content = next;
-    const neededParts = Math.min(partCount, Math.ceil(next.rows.length / ROWS_PER_PART));
-    for (let index = 0; index < neededParts; index += 1) drawPart(index, next);
+  function draw(newContent: LongListContent<Row>): void {
+    if (newContent.subject !== content?.subject) partCount = 1;
+    content = newContent;
+    const neededParts = Math.min(partCount, Math.ceil(newContent.rows.length / ROWS_PER_PART));
+    for (let index = 0; index < neededParts; index += 1) drawPart(index, newContent);
     for (const part of parts.splice(neededParts)) part.remove();
-    morphHTML(note, next.note ?? '');
+    morphHTML(note, newContent.note ?? '');
   }
 
   function needsMoreRows(): boolean {
     if (!content || parts.length * ROWS_PER_PART >= content.rows.length || list.closest('[hidden]')) return false;
-    const belowPx = list.getBoundingClientRect().bottom - scroller.getBoundingClientRect().bottom;
-    return belowPx <= scroller.clientHeight * MIN_SCREENS_BELOW;
+    const hiddenBelowPx = list.getBoundingClientRect().bottom - scroller.getBoundingClientRect().bottom;
+    return hiddenBelowPx <= scroller.clientHeight * MIN_SCREENS_BELOW;
   }
 
   function addNextPart(): void {

@@ -74,23 +74,29 @@ const isGuest = (node: Node | null, guests: Guests): boolean =>
 function patchChildren(existing: Node, wanted: Node, guests: Guests): void {
   const keptByKey = keepWantedChildren(existing, wanted, guests);
   let cursor = existing.firstChild;
-  for (const next of wanted.childNodes) {
-    const key = keyOf(next);
-    const guest = guestFor(next, guests);
-    const candidate = guest ?? (key ? keptByKey.get(key) : isGuest(cursor, guests) ? null : cursor);
-    if (!guest && (!candidate || !isSameKind(candidate, next, key))) {
-      existing.insertBefore(createNode(next, guests), cursor);
+  for (const wantedChild of wanted.childNodes) {
+    const key = keyOf(wantedChild);
+    const guest = guestFor(wantedChild, guests);
+    const reusedChild = guest ?? findReusableChild(wantedChild, key);
+    if (!reusedChild) {
+      existing.insertBefore(createNode(wantedChild, guests), cursor);
       continue;
     }
     keptByKey.delete(key); // So that a second item with the same key gets an element of its own.
-    if (candidate === cursor) cursor = cursor!.nextSibling;
-    else existing.insertBefore(candidate!, cursor);
-    if (!guest) patchNode(candidate!, next, guests);
+    if (reusedChild === cursor) cursor = cursor.nextSibling;
+    else existing.insertBefore(reusedChild, cursor);
+    if (!guest) patchNode(reusedChild, wantedChild, guests);
   }
   while (cursor) {
     const removed = cursor;
     cursor = cursor.nextSibling;
     existing.removeChild(removed);
+  }
+
+  function findReusableChild(wantedChild: Node, key: string): Node | undefined {
+    const childAtCursor = isGuest(cursor, guests) ? null : cursor;
+    const candidate = key ? keptByKey.get(key) : childAtCursor;
+    return candidate && isSameKind(candidate, wantedChild, key) ? candidate : undefined;
   }
 }
 
@@ -110,9 +116,9 @@ function keepWantedChildren(existing: Node, wanted: Node, guests: Guests): Map<s
   if (!existing.firstChild) return keptByKey;
   const wantedKeys = new Set<string>();
   const wantedGuests = new Set<Node | undefined>();
-  for (const next of wanted.childNodes) {
-    wantedKeys.add(keyOf(next));
-    wantedGuests.add(guestFor(next, guests));
+  for (const wantedChild of wanted.childNodes) {
+    wantedKeys.add(keyOf(wantedChild));
+    wantedGuests.add(guestFor(wantedChild, guests));
   }
   for (let child = existing.firstChild as Node | null; child; ) {
     const key = keyOf(child);
@@ -137,28 +143,28 @@ function keyOf(node: Node): string {
   return '';
 }
 
-function isSameKind(candidate: Node, next: Node, key: string): boolean {
-  return candidate.nodeType === next.nodeType && candidate.nodeName === next.nodeName && keyOf(candidate) === key;
+function isSameKind(candidate: Node, wanted: Node, key: string): boolean {
+  return candidate.nodeType === wanted.nodeType && candidate.nodeName === wanted.nodeName && keyOf(candidate) === key;
 }
 
-function patchNode(existing: Node, next: Node, guests: Guests): void {
+function patchNode(existing: Node, wanted: Node, guests: Guests): void {
   if (existing.nodeType !== 1) {
-    if (existing.nodeValue !== next.nodeValue) existing.nodeValue = next.nodeValue;
+    if (existing.nodeValue !== wanted.nodeValue) existing.nodeValue = wanted.nodeValue;
     return;
   }
-  patchAttributes(existing as Element, next as Element);
-  patchChildren(existing, next, guests);
+  patchAttributes(existing as Element, wanted as Element);
+  patchChildren(existing, wanted, guests);
 }
 
-function patchAttributes(existing: Element, next: Element): void {
+function patchAttributes(existing: Element, wanted: Element): void {
   // A prepared tail picture has replaced the image's source. It stays until the markup has another source.
   const preparedFrom = existing.classList.contains('tail-artwork') ? existing.getAttribute('data-tail-source') : null;
   for (const name of existing.getAttributeNames()) {
-    if (next.hasAttribute(name) || (name === 'data-tail-source' && preparedFrom !== null)) continue;
+    if (wanted.hasAttribute(name) || (name === 'data-tail-source' && preparedFrom !== null)) continue;
     existing.removeAttribute(name);
   }
-  for (const name of next.getAttributeNames()) {
-    const value = next.getAttribute(name)!;
+  for (const name of wanted.getAttributeNames()) {
+    const value = wanted.getAttribute(name)!;
     if (existing.getAttribute(name) === value || (name === 'src' && value === preparedFrom)) continue;
     existing.setAttribute(name, value);
   }

@@ -6,7 +6,7 @@ const SCENE_RETURN_KEY = 'airport-app-scene-return-v1';
 const DEPARTURE_KEY = 'airport-home-departure-v1';
 const RETURN_INTENT_KEY = 'airport-home-return-v1';
 const DAY_MS = 86_400_000;
-const MAX_INTENT_AGE_MS = 120_000;
+const MAX_RETURN_AGE_MS = 120_000;
 
 /** The subpages of each tab, apart from "main". */
 const CHILD_PAGES = {
@@ -70,7 +70,7 @@ export type NavigationMemoryOptions = {
   pageAirport?: () => string | undefined;
 };
 
-/** Keeps the home page's state while an airport page is open. Opening either page loads a new document. */
+/** Stores the home page's state while an airport page is open, because opening either page loads a new document. */
 export function createNavigationMemory({
   storage = getSessionStorage,
   now = Date.now,
@@ -120,7 +120,7 @@ export function createNavigationMemory({
     const record = readSceneReturnRecord();
     const ownRecord = record?.airport === airport ? record : null;
     if (ownRecord) storeReturnRecord({ ...ownRecord, resume: true });
-    // Lets the island map zoom out from this airport.
+    // The home page's map then zooms out from this airport.
     if (airport) rememberAirportReturn(storage, airport, 'link', now());
     location.replace(homeUrlFor(ownRecord?.state));
   }
@@ -171,24 +171,24 @@ export function takeHomeReturn(
   now = Date.now(),
   airports: readonly string[] = ['RCTP', 'RCSS'],
 ): HomeReturn | null {
-  let intent: { airport: string; reason: string; at: number } | null;
-  let stored: unknown;
+  let returnRequest: { airport: string; reason: string; at: number } | null;
+  let storedDeparture: unknown;
   try {
-    intent = JSON.parse(readStored(RETURN_INTENT_KEY, storage) ?? 'null');
-    stored = JSON.parse(readStored(DEPARTURE_KEY, storage) ?? 'null');
+    returnRequest = JSON.parse(readStored(RETURN_INTENT_KEY, storage) ?? 'null');
+    storedDeparture = JSON.parse(readStored(DEPARTURE_KEY, storage) ?? 'null');
   } catch {
     return null; // The map then opens with its normal view.
   }
   removeStored(RETURN_INTENT_KEY, storage);
-  const departure = isDeparture(stored, airports, now) ? stored : null;
+  const departure = isDeparture(storedDeparture, airports, now) ? storedDeparture : null;
   const isReturning =
-    intent !== null &&
-    airports.includes(intent.airport) &&
-    isYoungerThan(MAX_INTENT_AGE_MS, intent, now) &&
-    (navigationType !== 'reload' || intent.reason === 'history');
+    returnRequest !== null &&
+    airports.includes(returnRequest.airport) &&
+    isYoungerThan(MAX_RETURN_AGE_MS, returnRequest, now) &&
+    (navigationType !== 'reload' || returnRequest.reason === 'history');
   if (!isReturning) return navigationType === 'back_forward' ? departure : null;
-  if (departure?.airport === intent!.airport) return departure;
-  return { airport: intent!.airport, box: null, width: 0, height: 0 };
+  const { airport } = returnRequest!;
+  return departure?.airport === airport ? departure : { airport, box: null, width: 0, height: 0 };
 }
 
 /**
@@ -207,7 +207,7 @@ export function reloadWhenRestored({
   });
 }
 
-/** Before the home page is reloaded, records that the user comes back from an airport. */
+/** Call before the home page is reloaded. Records that the user comes back from an airport. */
 export function rememberReturnFromHistory(storage: SessionSource): void {
   const departure = readStoredJson(DEPARTURE_KEY, storage) as { airport?: unknown } | null;
   if (typeof departure?.airport === 'string') rememberAirportReturn(storage, departure.airport, 'history');

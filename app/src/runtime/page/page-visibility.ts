@@ -18,13 +18,13 @@ export function isAppForeground({
   document?: Document;
   runtime?: VisibilityRuntime;
 } = {}): boolean {
-  if (runtime?.native !== true) return true;
-  return !document.hidden && runtime.foreground !== false;
+  const isInBrowserTab = runtime?.native !== true;
+  return isInBrowserTab || (!document.hidden && runtime.foreground !== false);
 }
 
 /**
- * Calls back once each time the page becomes hidden or visible, however many events report it. `hiddenS` is how long the
- * page was hidden. It is measured by the calendar, because monotonic clocks stand still while a phone sleeps.
+ * Calls back once each time the page becomes hidden or visible, however many events report it. `hiddenS` is how long
+ * the page was hidden. It is measured by the calendar, because monotonic clocks stand still while a phone sleeps.
  */
 export function onVisibilityChange(
   listener: (isVisible: boolean, hiddenS: number) => void,
@@ -53,8 +53,8 @@ export type ForegroundIntervalOptions = {
 };
 
 /**
- * Starts a repeating timer that pauses while the app is in the background. The first call comes one full period after the
- * start, and after each return to the foreground.
+ * Starts a repeating timer that pauses while the app is in the background. The first call comes one full period after
+ * the start, and after each return to the foreground.
  */
 export function createForegroundInterval(
   callback: () => void,

@@ -2,7 +2,8 @@
 
 const CHECK_MS = 250; // How often to check whether the visible pictures have loaded.
 const RETRY_MS = 60_000; // Not every phone reports when its network is back.
-const HIDDEN_PAGES = '.app-home-page[aria-hidden="true"]'; // Hidden pages of the app. They keep their layout.
+// Hidden pages keep their layout, so their pictures would count as visible.
+const HIDDEN_PAGES = '.app-home-page[aria-hidden="true"]';
 
 type QueuedPicture = { load: () => unknown; page: string | undefined };
 
@@ -15,16 +16,18 @@ const isVisibleAndLoading = (image: HTMLImageElement): boolean =>
   image.getBoundingClientRect().top < window.innerHeight &&
   !image.closest(HIDDEN_PAGES);
 
-function findNext(): QueuedPicture | undefined {
+function nextPicture(): QueuedPicture | undefined {
   const { homePage } = document.documentElement.dataset;
-  const onOpenPage = queue.find(({ page }) => page !== undefined && page === homePage);
-  return onOpenPage ?? ([...document.querySelectorAll('img')].some(isVisibleAndLoading) ? undefined : queue[0]);
+  const pictureOfOpenPage = queue.find(({ page }) => page !== undefined && page === homePage);
+  if (pictureOfOpenPage) return pictureOfOpenPage;
+  const mustWait = [...document.querySelectorAll('img')].some(isVisibleAndLoading);
+  return mustWait ? undefined : queue[0];
 }
 
 async function loadQueue(): Promise<void> {
   isWorking = true;
   while (queue.length > 0) {
-    const next = findNext();
+    const next = nextPicture();
     queue = queue.filter((picture) => picture !== next);
     await (next ? next.load() : new Promise((done) => setTimeout(done, CHECK_MS)));
   }

@@ -41,7 +41,7 @@ export function parsedResponse(value: unknown, status = 200): Response {
 
 /**
  * Makes `json()` read the body as a blob, for the large files of a map package. Browsers collect a blob off the main
- * thread, which halves the load.
+ * thread, which halves the work of the main thread.
  */
 export const withJsonFromBlobs =
   (fetcher: typeof fetch): typeof fetch =>

@@ -9,7 +9,13 @@ import {
   requestUrl,
   withNativeTimeout,
 } from './app-fetch';
-import { announceSchedule, BRIDGE_DEFAULTS, type LivePath, SLOW_BOARD, SLOW_POSITIONS } from './live-responses';
+import {
+  announceSchedule,
+  BRIDGE_DEFAULTS,
+  type ServerPathSettings,
+  SLOW_BOARD,
+  SLOW_POSITIONS,
+} from './live-responses';
 import { createPreviewGate, readRetryAfterHeader } from './preview-gate';
 import { isValidJourneyRequest } from './request-rules';
 
@@ -18,7 +24,7 @@ const ROUTE_PREVIEW = '/api/transit/route-preview';
 const READ_TIMEOUT_MS = 15_000;
 
 /** Paths of the API server that the home page may request. All others below /api/ get the offline response. */
-const homeApiPaths: Readonly<Record<string, LivePath>> = {
+const homeApiPaths: Readonly<Record<string, ServerPathSettings>> = {
   '/api/transit/national-rail': {},
   '/api/transit/journeys/capabilities': {},
   [JOURNEYS_PREVIEW]: { method: 'POST', readTimeoutMs: 60_000, timeoutMs: 65_000 },
@@ -58,8 +64,8 @@ export function createHomeRouter({
 }: HomeRouterOptions): typeof fetch {
   const previews = createPreviewGate(now);
 
-  async function requestFromServer(url: URL, path: LivePath, init: RequestInit): Promise<Response> {
-    const method = path.method ?? 'GET';
+  async function requestFromServer(url: URL, settings: ServerPathSettings, init: RequestInit): Promise<Response> {
+    const method = settings.method ?? 'GET';
     if ((init.method ?? 'GET').toUpperCase() !== method) return new Response(null, { status: 405 });
 
     const body = method === 'POST' ? parseBody(init.body) : undefined;
@@ -72,11 +78,12 @@ export function createHomeRouter({
     const request: NativeHttpRequest = {
       ...BRIDGE_DEFAULTS,
       url: apiBaseUrl + url.pathname + url.search,
-      readTimeout: path.readTimeoutMs ?? READ_TIMEOUT_MS,
+      readTimeout: settings.readTimeoutMs ?? READ_TIMEOUT_MS,
     };
     const post = () => http.post({ ...request, headers: { 'Content-Type': 'application/json' }, data: body });
-    const send = () => (isPreview ? previews.run(post) : method === 'POST' ? post() : http.get(request));
-    const result = await withNativeTimeout(send, init.signal, { timeoutMs: path.timeoutMs });
+    const send = method === 'POST' ? post : () => http.get(request);
+    const sendWhenAllowed = isPreview ? () => previews.run(send) : send;
+    const result = await withNativeTimeout(sendWhenAllowed, init.signal, { timeoutMs: settings.timeoutMs });
     if (init.signal?.aborted) throw abortError();
 
     if (url.pathname === '/api/island-flights' && result.status === 200) updateAdsbSourceCredit(result.data);
@@ -117,10 +124,10 @@ const MAX_ROUTE_REQUEST_LENGTH = 2048;
 function isValidRouteRequest(request: unknown): boolean {
   if (!request || JSON.stringify(request).length > MAX_ROUTE_REQUEST_LENGTH) return false;
   const { mode, origin, destination } = request as Record<string, unknown>;
-  return (mode === 'walking' || mode === 'taxi') && isPlace(origin) && isPlace(destination);
+  return (mode === 'walking' || mode === 'taxi') && isValidPosition(origin) && isValidPosition(destination);
 }
 
-function isPlace(place: unknown): boolean {
+function isValidPosition(place: unknown): boolean {
   const { latitude, longitude } = (place ?? {}) as Record<string, unknown>;
   const isWithin = (value: unknown, limit: number) => typeof value === 'number' && Math.abs(value) <= limit;
   return isWithin(latitude, 90) && isWithin(longitude, 180);

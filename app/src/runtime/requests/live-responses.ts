@@ -3,7 +3,7 @@ import { readSchedulePayload } from '../../flights/schedule-reader';
 import type { NativeHttpRequest, NativeHttpResult } from '../native/native-bridge';
 
 /** How a path of the API server is requested. */
-export type LivePath = {
+export type ServerPathSettings = {
   method?: 'POST';
   readTimeoutMs?: number;
   /** Timeout for the whole call. Defaults to the timeouts of the native bridge. */
@@ -16,8 +16,8 @@ export const BRIDGE_DEFAULTS = {
   disableRedirects: true,
 } as const satisfies Partial<NativeHttpRequest>;
 
-export const SLOW_BOARD: LivePath = { readTimeoutMs: 45_000 };
-export const SLOW_POSITIONS: LivePath = { readTimeoutMs: 45_000, timeoutMs: 60_000 };
+export const SLOW_BOARD: ServerPathSettings = { readTimeoutMs: 45_000 };
+export const SLOW_POSITIONS: ServerPathSettings = { readTimeoutMs: 45_000, timeoutMs: 60_000 };
 
 /**
  * Reports every new board by a page event, before the caller gets it. Ignores searches, and boards without an airport,

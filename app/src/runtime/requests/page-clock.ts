@@ -1,9 +1,12 @@
 import { frameNowS } from '../page/frame-time';
 
-/** Smaller differences are ignored, because servers send whole seconds: the clock would jitter. */
+/** Smaller differences are ignored. Servers send whole seconds, so the clock would otherwise jitter. */
 const MIN_DIFFERENCE_S = 1.5;
 
-/** A server time a decade before the device's, or in another century, is taken as invalid. A device may start in 1970. */
+/**
+ * A server time more than ten years before the device's, or after this century, is invalid. Much later times than the
+ * device's are valid, because a device may start in 1970.
+ */
 const DECADE_S = 10 * 365 * 86_400;
 const CENTURY_END_S = Date.UTC(2100) / 1000;
 
@@ -20,10 +23,12 @@ export function createPageClock(deviceNow = frameNowS): PageClock {
     nowS: () => deviceNow() + offset,
     syncTo(serverTime, waitedS = 0) {
       if (!(serverTime > deviceNow() - DECADE_S && serverTime < CENTURY_END_S)) return;
-      const serverOffset = serverTime - deviceNow();
       // The server may have read its clock at any moment between request and response.
-      if (serverOffset > offset + MIN_DIFFERENCE_S || serverOffset + waitedS < offset - MIN_DIFFERENCE_S)
-        offset = serverOffset;
+      const minOffset = serverTime - deviceNow();
+      const maxOffset = minOffset + waitedS;
+      const isTooLow = offset < minOffset - MIN_DIFFERENCE_S;
+      const isTooHigh = offset > maxOffset + MIN_DIFFERENCE_S;
+      if (isTooLow || isTooHigh) offset = minOffset;
     },
   };
 }
@@ -34,5 +39,8 @@ export const pageClock = createPageClock();
 /** The page clock's time in milliseconds. Replaces `Date.now()` for everything that is compared with server data. */
 export const pageNow = (): number => Math.round(pageClock.nowS() * 1000);
 
-/** How far the page's clock is ahead of the device's, which dates positions and which the native side uses. Milliseconds. */
+/**
+ * Milliseconds by which the page's clock is ahead of the device's. Positions and the native side use the device's
+ * clock.
+ */
 export const aheadOfDeviceMs = (): number => pageNow() - Date.now();

@@ -24,8 +24,8 @@ export function createPreviewGate(now = deviceClock.now) {
   function refuseIfBusy(): NativeHttpResult | undefined {
     const waitMs = waitUntil - now();
     if (waitMs <= 0 && !isRequesting) return undefined;
-    const [reason, seconds] =
-      waitMs > 0 ? [waitReason, Math.ceil(waitMs / 1000)] : ['busy', defaultWaitSeconds('busy')];
+    const reason = waitMs > 0 ? waitReason : 'busy';
+    const seconds = waitMs > 0 ? Math.ceil(waitMs / 1000) : defaultWaitSeconds('busy');
     return {
       status: 429,
       data: { schema_version: 2, status: 'unavailable', reason },

@@ -14,13 +14,19 @@ import {
   withNativeTimeout,
 } from './app-fetch';
 import type { ConnectionNote } from './connection-note';
-import { announceSchedule, BRIDGE_DEFAULTS, type LivePath, SLOW_BOARD, SLOW_POSITIONS } from './live-responses';
+import {
+  announceSchedule,
+  BRIDGE_DEFAULTS,
+  type ServerPathSettings,
+  SLOW_BOARD,
+  SLOW_POSITIONS,
+} from './live-responses';
 
 const ANNOUNCEMENT = '/api/announcement';
 const READ_TIMEOUT_MS = 10_000;
 
 /** Paths of the API server that an airport page may request. All others below /api/ get the offline response. */
-const sceneApiPaths: Readonly<Record<string, LivePath>> = {
+const sceneApiPaths: Readonly<Record<string, ServerPathSettings>> = {
   '/api/transit/national-rail': {},
   '/api/flights': SLOW_POSITIONS,
   '/api/schedule': SLOW_BOARD,
@@ -86,14 +92,14 @@ export function createSceneRouter({
   const appFiles = new Set(['/static/audio/hsr-departure.mp3', `/static/data/national-rail-${airport}.json`]);
 
   async function requestFromServer(address: URL, init: RequestInit): Promise<Response> {
-    const path = sceneApiPaths[address.pathname];
+    const settings = sceneApiPaths[address.pathname];
     const isAnnouncement = address.pathname === ANNOUNCEMENT;
     const method = (init.method ?? 'GET').toUpperCase();
     if (isAnnouncement && method === 'POST') {
       const spoken = await audio.announcement(String(init.body ?? ''), init.signal);
       if (spoken) return spoken;
     }
-    if (method !== (path.method ?? 'GET')) return new Response(null, { status: 405 });
+    if (method !== (settings.method ?? 'GET')) return new Response(null, { status: 405 });
 
     const send = () =>
       http.request({
@@ -102,10 +108,10 @@ export function createSceneRouter({
         method,
         headers: Object.fromEntries(new Headers(init.headers)),
         data: isAnnouncement ? JSON.parse(String(init.body ?? '{}')) : undefined,
-        readTimeout: path.readTimeoutMs ?? READ_TIMEOUT_MS,
+        readTimeout: settings.readTimeoutMs ?? READ_TIMEOUT_MS,
         responseType: isAnnouncement ? 'arraybuffer' : 'json',
       });
-    const result = await withNativeTimeout(send, init.signal, { timeoutMs: path.timeoutMs });
+    const result = await withNativeTimeout(send, init.signal, { timeoutMs: settings.timeoutMs });
     await yieldToMain(); // The bridge has just parsed the body in this task.
     if (init.signal?.aborted) throw abortError();
 

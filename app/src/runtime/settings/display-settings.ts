@@ -30,22 +30,22 @@ export function createDisplaySettingsStore({
 }: DisplaySettingsOptions = {}): DisplaySettings {
   const listeners = new Set<(state: DisplayState) => void>();
   let mode: DisplayMode = 'auto';
-  let persistent = loadMode();
+  let persistent = tryToLoadMode();
 
-  function loadMode(): boolean {
+  function tryToLoadMode(): boolean {
     if (!storage) return false;
     try {
       const text = storage.getItem(STORAGE_KEY);
       if (text === null) return true;
       const stored = parseMode(text);
       mode = stored ?? 'auto';
-      return stored !== undefined || saveMode();
+      return stored !== undefined || tryToSaveMode();
     } catch {
-      return false; // the settings dialog then says that choices are not stored
+      return false; // The settings dialog then says that choices are not stored.
     }
   }
 
-  function saveMode(): boolean {
+  function tryToSaveMode(): boolean {
     return storage !== undefined && writeStored(STORAGE_KEY, JSON.stringify({ version: VERSION, mode }), storage);
   }
 
@@ -73,7 +73,7 @@ export function createDisplaySettingsStore({
       const next = requested === 'saver' ? 'auto' : requested; // a mode of older versions
       if (!isMode(next)) return false;
       mode = next;
-      persistent = saveMode();
+      persistent = tryToSaveMode();
       notifyListeners();
       return true;
     },

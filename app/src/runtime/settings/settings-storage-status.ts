@@ -11,10 +11,10 @@ export type SettingsStorageOptions = {
   events?: EventTarget;
 };
 
-const soundStorageNote = (kept: boolean) => (kept ? '' : '此裝置無法儲存音效設定；本次選擇仍會套用。');
-const displayStorageNote = (kept: boolean, soundKept: boolean) => {
-  if (!kept) return '此裝置無法儲存畫面設定；本次選擇仍會套用，重新開啟後需再選擇。';
-  return soundKept ? '設定自動儲存於此裝置，所有機場共用。' : '畫面設定已儲存於此裝置。';
+const soundStorageNote = (isPersistent: boolean) => (isPersistent ? '' : '此裝置無法儲存音效設定；本次選擇仍會套用。');
+const displayStorageNote = (isPersistent: boolean, isSoundPersistent: boolean) => {
+  if (!isPersistent) return '此裝置無法儲存畫面設定；本次選擇仍會套用，重新開啟後需再選擇。';
+  return isSoundPersistent ? '設定自動儲存於此裝置，所有機場共用。' : '畫面設定已儲存於此裝置。';
 };
 const shortenUpdateLine = (text: string) =>
   text.replace(/^(來源更新延遲 · )?資料擷取時間 /, '最後更新 ').replace('；顯示最近班表', '');

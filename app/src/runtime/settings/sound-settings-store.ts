@@ -51,9 +51,9 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
   function onStorage(event: Event): void {
     const { storageArea, key: storedKey, newValue } = event as StorageEvent;
     if (storageArea && storageArea !== storage) return;
-    const changed = storedKey ? SOUND_KEYS.filter((key) => STORAGE_KEYS[key] === storedKey) : SOUND_KEYS;
-    if (changed.length === 0) return;
-    for (const key of changed) current[key] = !storedKey || isSwitchedOn(newValue);
+    const changedKeys = storedKey ? SOUND_KEYS.filter((key) => STORAGE_KEYS[key] === storedKey) : SOUND_KEYS;
+    if (changedKeys.length === 0) return;
+    for (const key of changedKeys) current[key] = !storedKey || isSwitchedOn(newValue);
     notifyListeners();
   }
 

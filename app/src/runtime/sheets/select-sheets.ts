@@ -99,10 +99,10 @@ export function bindSelectSheets({
       openSheet(sheet);
     });
     trigger.addEventListener('keydown', (event) => {
-      const start = OPENING_KEYS[event.key];
-      if (!start) return;
+      const initialFocus = OPENING_KEYS[event.key];
+      if (!initialFocus) return;
       event.preventDefault();
-      openSheet(sheet, start);
+      openSheet(sheet, initialFocus);
     });
     select.addEventListener(
       'click', // also caused by a tap on the label
@@ -179,13 +179,13 @@ export function bindSelectSheets({
 
   function watchOptionSelection(sheet: SelectSheetEntry): void {
     const { select, optionWatchers: watched } = sheet;
-    const present = new Set(select.options);
-    for (const [option, undo] of watched) {
-      if (present.has(option)) continue;
-      undo();
+    const currentOptions = new Set(select.options);
+    for (const [option, stopWatching] of watched) {
+      if (currentOptions.has(option)) continue;
+      stopWatching();
       watched.delete(option);
     }
-    for (const option of present) {
+    for (const option of currentOptions) {
       if (!watched.has(option))
         watched.set(
           option,
@@ -234,7 +234,7 @@ export function bindSelectSheets({
     refreshSheet(sheet);
   }
 
-  function openSheet(sheet: SelectSheetEntry, start: InitialFocus = 'selected'): void {
+  function openSheet(sheet: SelectSheetEntry, initialFocus: InitialFocus = 'selected'): void {
     if (!isUsable(sheet)) return;
     if (openedSheet === sheet) {
       closeSheet();
@@ -256,7 +256,7 @@ export function bindSelectSheets({
     dialog.dataset['appDropdownState'] = 'open';
     animateSheet(sheet, OFF_SCREEN, IN_PLACE, () => undefined);
     const last = [...sheet.rows.values()].findLast(isSelectable);
-    focusOption(sheet, start === 'end' && last ? last.index : select.selectedIndex);
+    focusOption(sheet, initialFocus === 'end' && last ? last.index : select.selectedIndex);
     // On the home page, the back button already closes any open dialog.
     if (!page.documentElement.classList.contains('app-tabs-home')) void closeOnBackButton(sheet);
   }
@@ -320,31 +320,41 @@ export function bindSelectSheets({
     sheets.delete(wrapper);
   }
 
-  function onMutations(records: MutationRecord[]): void {
-    if (records.some(({ removedNodes }) => removedNodes.length > 0)) {
-      for (const sheet of [...sheets.values()]) {
-        if (!sheet.select.isConnected || sheet.select.parentElement !== sheet.wrapper) restoreSelect(sheet);
-      }
+  /** Undoes the replacement of selects that other code has removed or moved. */
+  function restoreMovedSelects(): void {
+    for (const sheet of [...sheets.values()]) {
+      if (!sheet.select.isConnected || sheet.select.parentElement !== sheet.wrapper) restoreSelect(sheet);
     }
-    const changed = new Set<HTMLSelectElement>();
-    for (const { target, addedNodes, attributeName } of records) {
-      for (const node of addedNodes) for (const select of selectsIn(node)) enhanceSelect(select);
+  }
+
+  function findChangedSelects(records: readonly MutationRecord[]): Set<HTMLSelectElement> {
+    const changedSelects = new Set<HTMLSelectElement>();
+    for (const { target, attributeName } of records) {
       const element = target instanceof Element ? target : target.parentElement;
       const closestSelect = element?.closest('select');
-      if (closestSelect) changed.add(closestSelect);
+      if (closestSelect) changedSelects.add(closestSelect);
       else if (element && attributeName && INHERITED_ATTRIBUTES.includes(attributeName)) {
-        for (const select of element.getElementsByTagName('select')) changed.add(select);
+        for (const select of element.getElementsByTagName('select')) changedSelects.add(select);
       }
     }
-    for (const select of changed) {
-      const sheet = sheets.get(select.parentElement);
-      if (!sheet) enhanceSelect(select);
-      else if (!isSingleChoice(select)) restoreSelect(sheet);
-      else {
-        watchOptionSelection(sheet);
-        refreshSheet(sheet);
-      }
+    return changedSelects;
+  }
+
+  function updateSelect(select: HTMLSelectElement): void {
+    const sheet = sheets.get(select.parentElement);
+    if (!sheet) enhanceSelect(select);
+    else if (!isSingleChoice(select)) restoreSelect(sheet);
+    else {
+      watchOptionSelection(sheet);
+      refreshSheet(sheet);
     }
+  }
+
+  function onMutations(records: readonly MutationRecord[]): void {
+    if (records.some(({ removedNodes }) => removedNodes.length > 0)) restoreMovedSelects();
+    for (const { addedNodes } of records)
+      for (const node of addedNodes) for (const select of selectsIn(node)) enhanceSelect(select);
+    for (const select of findChangedSelects(records)) updateSelect(select);
   }
 
   function refitSheet(): void {
@@ -369,7 +379,7 @@ export function bindSelectSheets({
     { signal, capture: true },
   );
   page.addEventListener('airport-home-page-change', closeImmediately, { signal });
-  onVisibilityChange((seen) => seen || closeImmediately(), signal, page);
+  onVisibilityChange((isVisible) => isVisible || closeImmediately(), signal, page);
   window.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('scroll', refitSheet, { signal });

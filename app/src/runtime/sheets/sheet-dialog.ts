@@ -30,7 +30,7 @@ export function animateSheet(sheet: SheetMotionState, from: string, to: string, 
     try {
       done();
     } finally {
-      motion.cancel(); // its fill mode keeps the final transform until here
+      motion.cancel(); // only now, because the animation keeps the panel in its final position
     }
   };
 }
@@ -106,7 +106,7 @@ export function createSheetDialog(
   dialog.addEventListener('click', (event) => event.target === dialog && close(), { signal });
   // After a prevented `cancel`, browsers close the dialog on the next back gesture without another event to prevent.
   dialog.addEventListener('close', () => !dialog.open && finishClosing(), { signal });
-  onVisibilityChange((seen) => !seen && dialog.open && finishClosing(), signal, page);
+  onVisibilityChange((isVisible) => !isVisible && dialog.open && finishClosing(), signal, page);
   window.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('scroll', refitSheet, { signal });

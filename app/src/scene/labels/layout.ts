@@ -1,5 +1,5 @@
 import type { PerspectiveCamera, Vector3 } from 'three';
-import { createLayoutReader } from '../../runtime/page/after-layout';
+import { createAfterLayoutCallback } from '../../runtime/page/after-layout';
 import { findFreeDetailRect, type LabelCandidate, pickVisibleLabels, type ScreenRect } from './room';
 
 const PANELS = [
@@ -93,7 +93,7 @@ export function createLabelLayout({
   for (const panel of [...panels, ...covers])
     mutationObserver.observe(panel, { attributeFilter: ['hidden', 'class', 'style'] });
   mutationObserver.observe(root, { attributeFilter: ['style', 'class'] });
-  const layoutReader = createLayoutReader(readLayout, document, ResizeObserver);
+  const layoutReader = createAfterLayoutCallback(readLayout, document, ResizeObserver);
   const listeners = new AbortController();
   for (const type of ['resize', 'orientationchange']) {
     window.addEventListener(type, invalidate, { signal: listeners.signal });
@@ -164,7 +164,7 @@ export function createLabelLayout({
     isLabelCheckDue = now - lastLabelCheckAt >= LABEL_CHECK_INTERVAL_MS;
     if (!isLabelCheckDue && !arePanelsStale) return;
     if (isLabelCheckDue) lastLabelCheckAt = now;
-    layoutReader.requestRead();
+    layoutReader.callAfterNextLayout();
   }
 
   function readLayout(): void {

@@ -1,4 +1,4 @@
-import { MAX_DISPLAY_ROWS, OFFICIAL_DISPLAY_URL, readOfficialDisplay } from '../../flights/official-display';
+import { MAX_DISPLAY_ROWS, OFFICIAL_DISPLAY_URL, readTaichungBoard } from '../../flights/official-display';
 import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { deviceClock } from '../../runtime/page/device-clock';
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
@@ -61,7 +61,7 @@ export function createSimulationScheduleContext({
 
   /** Stores the board of a response. Returns the seconds until the next request. */
   function storeResponse(body: unknown): number {
-    const response = readOfficialDisplay(body);
+    const response = readTaichungBoard(body);
     const { status, rows } = response;
     const delayS = POLL_DELAY_S.get(status);
     if (delayS === undefined || rows.length > MAX_DISPLAY_ROWS) throw new Error('scope');

@@ -8,7 +8,7 @@ import {
   parseFlightDisplay,
   routePlaceMarkup,
 } from '../../flights/flight-identity';
-import { assertOfficialDisplay, directionName, routePrefix } from '../../flights/official-display';
+import { assertTaichungBoard, directionName, routePrefix } from '../../flights/official-display';
 import type { OfficialDisplayRow, OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { detailCloseButton, detailGrid } from '../../scene/selection/detail-card';
@@ -22,7 +22,7 @@ const EMPTY_TEXTS: Partial<Record<string, string>> = {
 };
 
 export function boardMarkup(board: Board): string {
-  assertOfficialDisplay(board);
+  assertTaichungBoard(board);
   const { rows, message, status = '' } = board;
   const now = pageNow();
   const today = rows.flatMap((row, index) => (isOnTodaysList(row, now) ? [rowMarkup(row, index, now)] : []));

@@ -1,7 +1,7 @@
 import { OFFICIAL_PAGES } from '../../core/sources';
 import { taipeiDate } from '../../core/taipei-time';
 import { EXCHANGE_BOARD, isExchangeBoard } from '../../flights/boards';
-import { OFFICIAL_DISPLAY_URL, readOfficialDisplay } from '../../flights/official-display';
+import { OFFICIAL_DISPLAY_URL, readTaichungBoard } from '../../flights/official-display';
 import { type OfficialDisplaySchedule, scheduleSourceLink } from '../../flights/schedule-payload';
 import { deviceClock } from '../../runtime/page/device-clock';
 import { morphHTML } from '../../runtime/page/morph-html';
@@ -120,7 +120,7 @@ export function bindFlightBoard({
         currentRuntime()?.loadingPlaceholder?.('list', 3, '正在讀取班表') ?? '<p role="status">讀取官方班表…</p>';
     }
     try {
-      const board = readOfficialDisplay(await request.body);
+      const board = readTaichungBoard(await request.body);
       render(board);
       lastValidBoard = board;
       nextRequestAt = deviceClock.now() + refreshSecondsOf(board) * 1000;

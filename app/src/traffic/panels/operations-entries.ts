@@ -1,7 +1,7 @@
 import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
 import { goAroundLabel, isGoAroundActive } from '../../aircraft/motion/runway/go-around';
 import { formatDayAndTime } from '../../core/taipei-time';
-import { hasKnownDate, isBoardFresh } from '../../flights/boards';
+import { hasKnownDate, isBoardUsableFor } from '../../flights/boards';
 import { belongsToToday, expectedTimeMs } from '../../flights/flight-day';
 import { isCancelled } from '../../flights/flight-status-text';
 import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
@@ -20,7 +20,7 @@ export function reminderState(
   schedule: SchedulePayload | undefined,
   now: number,
 ): { active: boolean; unknownDate: boolean } {
-  return { active: isBoardFresh(schedule, 'calls', now), unknownDate: !hasKnownDate(schedule) };
+  return { active: isBoardUsableFor(schedule, 'calls', now), unknownDate: !hasKnownDate(schedule) };
 }
 
 type RunwayMovementsOptions = {

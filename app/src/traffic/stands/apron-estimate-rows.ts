@@ -1,5 +1,5 @@
 import { parseTaipeiTime } from '../../core/taipei-time';
-import { createFlightMatcher, type FlightCodes, isBoardFresh } from '../../flights/boards';
+import { createFlightMatcher, type FlightCodes, isBoardUsableFor } from '../../flights/boards';
 import { belongsToToday, expectedTimeMs, sortByExpectedTime } from '../../flights/flight-day';
 import { isCancelled } from '../../flights/flight-status-text';
 import type { OfficialDisplayRow, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
@@ -36,7 +36,7 @@ export function apronEstimateRows(
   now: number,
   observed: readonly RepresentedFlight[] = [],
 ): ApronEstimateRow[] {
-  if (schedule?.airport !== icao || !isBoardFresh(schedule, 'apron', now)) return [];
+  if (schedule?.airport !== icao || !isBoardUsableFor(schedule, 'apron', now)) return [];
   const isDrawn = createFlightMatcher(observed.map((flight) => flight.row ?? flight));
   const boardRows: readonly BoardRow[] = schedule.services ?? schedule.rows ?? [];
   const rows = new Map<string, ApronEstimateRow>();

@@ -1,4 +1,4 @@
-import { isBoardFresh } from '../../../flights/boards';
+import { isBoardUsableFor } from '../../../flights/boards';
 import { expectedTimeMs } from '../../../flights/flight-day';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
@@ -26,7 +26,7 @@ export function scheduledArrivalOf(
   schedule: SchedulePayload | undefined,
   now: number,
 ): ScheduleRow | null {
-  if (!schedule || !isBoardFresh(schedule, 'landing', now)) return null;
+  if (!schedule || !isBoardUsableFor(schedule, 'landing', now)) return null;
   if (isAmbiguous(aircraft)) return null;
 
   const ids = new Set(rowsOf(aircraft).flatMap((row) => (row.kind === 'arrival' ? [serviceId(row)] : [])));

@@ -7,7 +7,7 @@ import type { BoardingReminder, GuidanceSummary } from '../../../journeys/guidan
 import { journeyNoticeKey, rideOfLeg, walkPurposeOf } from '../../../journeys/routes/journey-cards';
 import type { JourneyLeg, JourneyPreview } from '../../../journeys/routes/journey-responses';
 import { isRideLeg, transitSystemIdentity } from '../../../journeys/transit/identity';
-import { networkSegmentForLeg, stationsPassed } from '../../../journeys/transit/offline-network';
+import { networkSegmentForLeg, stationsOnTheWay } from '../../../journeys/transit/offline-network';
 import type { PositionFix } from '../../../runtime/location/device-location';
 import { isInTaiwanBounds } from '../../../runtime/requests/request-rules';
 import type { MixedGuidanceContext } from '../../page/parts';
@@ -103,7 +103,7 @@ export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
   legsOf(trip).flatMap((leg, legIndex) => {
     if (!isRideLeg(leg)) return [];
     const segment = networkSegmentForLeg(leg);
-    const line = segment ? stationsPassed(segment) : [leg.from, leg.to];
+    const line = segment ? stationsOnTheWay(segment) : [leg.from, leg.to];
     const durationS = leg.duration_seconds;
     const detourRatio = segment
       ? METRO_DETOUR_RATIO

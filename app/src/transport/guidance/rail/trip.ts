@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../../core/geo-frame';
-import { isGlobeCoordinate as hasValidCoordinates } from '../../../flights/geo-helpers';
+import { isWgs84Coordinate as hasValidCoordinates } from '../../../flights/geo-helpers';
 import type { DueReminder } from '../../../journeys/guidance/notices';
 import { type VerifiedTrack, verifiedLegTrack } from '../../../journeys/guidance/riding-evidence';
 import {

@@ -1,18 +1,18 @@
 import { watchViewportResize } from '../../runtime/page/page-utilities';
 
-export type StickyChoiceOptions = {
+export type StickyBarOptions = {
   scroller: HTMLElement;
-  /** An element without height, directly before the sticky one. Both elements may be replaced. */
+  /** Returns the group of buttons that sticks to the top. A function, because the page may replace the element. */
+  bar: () => HTMLElement | null;
+  /** Returns an element without height, directly before the bar. It shows where the bar would be without sticking. */
   anchor: () => HTMLElement | null;
-  /** The group of buttons that sticks to the top. */
-  choice: () => HTMLElement | null;
   isShown?: () => boolean;
   /** Called after each check, for other updates that depend on the scroll offset. */
-  onCheck?: () => void;
+  afterCheck?: () => void;
 };
 
 /** Adds the class `is-stuck` to a group of buttons while it sticks to the top of its scroller. */
-export function watchStickyChoice({ scroller, anchor, choice, isShown = () => true, onCheck }: StickyChoiceOptions) {
+export function watchStickyBar({ scroller, anchor, bar, isShown = () => true, afterCheck }: StickyBarOptions) {
   const listeners = new AbortController();
   let frame = 0;
 
@@ -25,8 +25,8 @@ export function watchStickyChoice({ scroller, anchor, choice, isShown = () => tr
       isShown() &&
       scroller.scrollTop > 0 &&
       anchorElement.getBoundingClientRect().top < scroller.getBoundingClientRect().top + scroller.clientTop - 0.5;
-    choice()?.classList.toggle('is-stuck', isStuck);
-    onCheck?.();
+    bar()?.classList.toggle('is-stuck', isStuck);
+    afterCheck?.();
   }
   function scheduleCheck(): void {
     if (!listeners.signal.aborted) frame ||= requestAnimationFrame(updateStuckClass);
