@@ -36,7 +36,7 @@ export type DockableAircraft = {
   /** ICAO type designator. */
   model: string;
   gateId?: string | undefined;
-  /** The phase of its movement on the ground. `push`, `departureTaxi` and `tug` mean that it is leaving. */
+  /** Phase of the aircraft's ground movement. With `push`, `departureTaxi` or `tug` it is leaving. */
   phase?: { push?: boolean; departureTaxi?: boolean; tug?: unknown } | undefined;
   ground: boolean;
   /** km/h */
@@ -100,7 +100,10 @@ const MAX_PARKED_KMH = 1.5;
 const SCAN_INTERVAL_S = 1;
 const ASSIGNMENTS_PER_FRAME = 2;
 const PATH_SAMPLES = [0, 0.25, 0.5, 0.75, 1];
-/** An aircraft that has moved or turned by more than this is leaving, whatever its speed says. */
+/**
+ * An aircraft that has moved (metres) or turned (radians) by more than this since the bridge docked is leaving, even if
+ * its speed is given as 0.
+ */
 const MAX_DRIFT = { distance: 0.75, turn: 0.03 };
 
 const CABIN_FROM_SKIN_M = 2.2;

@@ -20,7 +20,7 @@ export function mergeFixedBridges({
   for (const owner of gates.children) {
     owner.traverseVisible((mesh) => {
       if (!(mesh instanceof Mesh) || mesh === owner) return;
-      // At Songshan each bridge is a group, with a group for each segment.
+      // Songshan's bridges have no keys on their parts. They are groups with a `bridgeId`, and fixed as a whole.
       if (isFixedPart(mesh) || owner.userData.bridgeId) parts.push({ mesh, owner, planned: planned.includes(owner) });
     });
   }

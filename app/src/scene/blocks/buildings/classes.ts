@@ -38,7 +38,7 @@ export type ClassBasis =
   | 'source-tag'
   | 'illustrative-inference';
 export type WindowStyle = 'none' | 'full-height' | 'grille' | 'standard';
-/** The shader uses the indices of this list. */
+/** Roof materials. The shader knows them by their index in this list. */
 export const roofMaterials = ['concrete', 'metal', 'tile'] as const;
 export type RoofMaterial = (typeof roofMaterials)[number];
 
@@ -64,7 +64,7 @@ const KIND_OF_TYPE = new Map<string, FacadeKind>([
   ...createEntries(2, 'industrial warehouse factory manufacture manufacturing storage hangar depot'),
 ]);
 
-/** Limits for guesses from a building's shape: round ones are tanks or towers, large low ones are halls. */
+/** Guesses from a building's shape: round ones are taken for tanks or towers, large low ones for halls. */
 const ROUND = { points: 8, roundness: 0.86 };
 const HALL = { areaM2: 900, belowM: 18 };
 const TILED = { maxHeightM: 12, minRandom: 0.8 };
@@ -89,8 +89,8 @@ export function classifyWindowFacade(building: ContextBuilding): { windows: bool
 }
 
 /**
- * Classifies a building by its use, its shape and its size. Looks at the tags in another order than
- * `classifyWindowFacade`, because here the building's use comes first.
+ * Classifies a building by its use, its shape and its size. `building_type` takes precedence over the mapped tag here,
+ * but not in `classifyWindowFacade`.
  */
 export function classifyBuilding(building: ContextBuilding): BuildingClass {
   const { landmarkReview, tags = {}, building_type, building: buildingTag, use, lighting_use, points } = building;
@@ -108,7 +108,7 @@ export function classifyBuilding(building: ContextBuilding): BuildingClass {
 
 const createClass = (kind: FacadeKind, basis: ClassBasis): BuildingClass => ({ kind, type: facadeTypes[kind], basis });
 
-// Callers with thousands of buildings pass in the class that they already have, so that it is not computed again.
+// Callers with thousands of buildings pass in the class that they already know, which saves computing it again.
 
 export function resolveRoofMaterial(building: ContextBuilding, { kind } = classifyBuilding(building)): RoofMaterial {
   if (kind >= 3) return 'concrete';
@@ -143,7 +143,7 @@ export function hashUnit(value: unknown): number {
   return (hash >>> 0) / 2 ** 32;
 }
 
-/** Returns the building's hash and its roof material in one number, for the shader. */
+/** Returns one number for the shader: the building's hash in the fraction, and twice the index of its roof material. */
 export const facadeSeedCode = (building: ContextBuilding, roof = resolveRoofMaterial(building)): number =>
   hashUnit(building.id) + 2 * roofMaterials.indexOf(roof);
 

@@ -259,7 +259,7 @@ function createLook(
   return { plainMaterial, farMaterial: distantLook.material, facadeMaterial, facade, lighting };
 }
 
-/** Returns the lowest ground along the walls, because a slope can be lower between two corners than at both. */
+/** Returns the height of the lowest ground along the walls. Between two corners, a slope can be lower than at both. */
 const findLowestGround = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
   resample([...points, points[0]], SLOPE_SAMPLE_SPACING_M).reduce(
     (low, [x, z]) => Math.min(low, heightAt(x, z)),
@@ -291,7 +291,10 @@ export async function buildContextBuildingsAsync(
 
 const waitForNextTask = () => new Promise((done) => setTimeout(done, 0));
 
-/** Returns a function that tells whether a building touches one of the outlines: a corner of one lies in the other. */
+/**
+ * Returns a function that answers whether a building touches one of the outlines: whether a corner of one lies in the
+ * other.
+ */
 function createExclusionTest(outlines: readonly FootprintRing[]): (building: ContextBuilding) => boolean {
   const areas = outlines.filter((ring) => ring.length >= 3).map((ring) => ({ ring, box: boundsOf(ring) }));
   return ({ points }) => {

@@ -145,7 +145,7 @@ function buildRoadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight
   return tiles;
 }
 
-/** Adds the runway of a neighbouring airfield, above the ground over its whole width. */
+/** Adds the runway of a neighbouring airfield, high enough to clear the ground over its whole width. */
 function buildRunway(
   shapes: MergedShapes,
   { asphalt, silver }: LandmarkMaterials,

@@ -12,7 +12,8 @@ import { findBuildingFrontEdge, MIN_WALL_M } from './footprints';
 import { roofReviewProfiles } from './palettes';
 
 /**
- * Data of a building for the facade shader. `seed` includes the roof material. Only selected buildings show a facade.
+ * Data of a building for the facade shader. `seed` also contains the roof material. Without `selected`, the building
+ * gets no facade.
  */
 export type FacadeMeta = [height: number, seed: number, kind: FacadeKind, selected: 0 | 1];
 
@@ -34,8 +35,9 @@ export function insideFacadeBounds(
 }
 
 /**
- * For a building with a reviewed roof, writes the position of each vertex on the roof (0 to 1 along the front and away
- * from it) and the roof's profile. The building has the vertices from `first` up to, but not including, `end`.
+ * For a building whose roof was compared with the real one: writes each vertex's position on the roof, as shares of its
+ * width and depth, and the roof's profile. The building's vertices are those from `first` up to, but not including,
+ * `end`.
  */
 export function applyRoofReview(
   geometry: BufferGeometry,

@@ -64,7 +64,8 @@ export function* buildFarBuildingsInSlices(
 export const buildFarBuildingGeometry = withoutPauses(buildFarBuildingsInSlices);
 
 /**
- * Creates the material of distant buildings. At night their walls glow evenly, as bright as the lit windows would be.
+ * Creates the material of distant buildings. At night their walls glow evenly, with the average brightness of lit and
+ * dark windows.
  */
 export function createFarBuildingMaterial(color = 0xffffff): {
   material: MeshStandardMaterial;
@@ -95,7 +96,8 @@ export function createFarBuildingMaterial(color = 0xffffff): {
 
 const NO_WINDOWS = [0, 0, 0, 0];
 /**
- * Distant buildings receive no shadows. Without this, each vertex would still compute its position in the shadow map.
+ * Distant buildings receive no shadows. Without this line, each vertex would still compute its position in the shadow
+ * map.
  */
 const NO_SHADOWS = '#undef USE_SHADOWMAP';
 const GLOW_DECLARATIONS = /* glsl */ `

@@ -86,8 +86,8 @@ function getWallLength(ring: FootprintRing, corner: number): number {
 }
 
 /**
- * Collects buildings as blocks in one geometry with room for `vertexCount` vertices. A city has tens of thousands, and
- * a geometry for each would take five times as long.
+ * Collects buildings as blocks in one geometry with room for `vertexCount` vertices. A city has tens of thousands of
+ * buildings, and a geometry for each would take five times as long.
  */
 export function createBlockBuilder(vertexCount: number) {
   const positions = new Float32Array(vertexCount * 3);
@@ -144,7 +144,7 @@ export function createBlockBuilder(vertexCount: number) {
 
   function finish(): BufferGeometry {
     geometry.setIndex(compactIndex(index, vertexCount));
-    index.length = 0; // was copied; empty it in case the caller keeps this builder
+    index.length = 0; // the geometry has a copy; this frees the memory if the caller keeps the builder
     return geometry;
   }
 

@@ -60,7 +60,8 @@ export function buildAthleticsStadium(
 /** Position of the home plate in Taoyuan's baseball stadium, and the direction from there to centre field. */
 const HOME_PLATE: PlanPoint = [-7635, 4909];
 const TO_CENTRE: PlanPoint = [7 / Math.hypot(7, 127), -127 / Math.hypot(7, 127)];
-const BASE_M = 27.43 / Math.SQRT2; // from home plate to first base, along each axis of the diamond
+// first base lies this far to the right of the home plate, and as far towards centre field
+const BASE_M = 27.43 / Math.SQRT2;
 const SECTORS = 72;
 const STANDS = { rows: 12, lowRows: 6, wallM: 2.5, stepM: 0.91 };
 

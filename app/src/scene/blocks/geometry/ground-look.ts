@@ -86,8 +86,8 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
 }
 
 /**
- * Moves fragments away from the camera. Depth is logarithmic, so a step is the same share of the distance
- * everywhere: 8 cm at 8 km.
+ * Returns shader code that moves fragments away from the camera. Depth is logarithmic, so a step grows with the
+ * distance: it is 8 cm at 8 km.
  */
 const createDepthOffset = (steps: number) => /* glsl */ `
 #if defined( USE_LOGARITHMIC_DEPTH_BUFFER )

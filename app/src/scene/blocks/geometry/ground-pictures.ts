@@ -36,7 +36,8 @@ export function* drawWearTextureInSlices(
     visitAlong(line, WEAR.cellM, (x, z) => addInterpolated(wear, grid, x, z, 1));
   }
   yield;
-  for (let i = 0; i < wear.length; i++) wear[i] = Math.min(wear[i]!, 1.2); // no darker where lines meet
+  // taxi lines that meet are not darker than this
+  for (let i = 0; i < wear.length; i++) wear[i] = Math.min(wear[i]!, 1.2);
   for (const points of runways) {
     const [start, end] = [points[0]!, points.at(-1)!];
     const length = distance(start, end);
@@ -69,7 +70,8 @@ export function* drawSurroundingsTextureInSlices(
   { bounds, water, lamps, yards = [], cellM = SURROUNDINGS.cellM }: SurroundingsOptions,
 ): SlicedBuild<GroundTexture> {
   const grid = createPlanGrid(bounds, cellM);
-  const lampWeight = (SURROUNDINGS.cellM / cellM) ** 2; // the light of a lamp is spread over its whole texel
+  // in larger texels, the light of a lamp is spread over a larger area
+  const lampWeight = (SURROUNDINGS.cellM / cellM) ** 2;
   const createLayer = () => new Float32Array(grid.columns * grid.rows);
 
   const streets = createLayer();

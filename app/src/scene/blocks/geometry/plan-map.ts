@@ -19,7 +19,7 @@ export function markInsidePolygons(marks: Uint8Array | Float32Array, grid: PlanG
   const { left, top: firstZ, step, columns, rows } = grid;
   const inside = new Uint8Array(columns);
   const crossings: number[] = [];
-  let from = 0; // the columns of the row that the polygon covers
+  let from = 0; // the current row is covered from column `from` up to, but not including, `to`
   let to = 0;
   for (const [outline, ...holes] of polygons) {
     if (!outline) continue;
@@ -138,7 +138,7 @@ function blurRows(
   }
 }
 
-/** Processes whole rows, too: going down the columns one by one would miss the processor's cache at each step. */
+/** Processes the grid row by row, too. Going down column by column would miss the processor's cache at each step. */
 function blurColumns(
   from: Float32Array,
   into: Float32Array,

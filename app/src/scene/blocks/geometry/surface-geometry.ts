@@ -12,7 +12,7 @@ import {
 /** Heights of flat surfaces above the ground, metres. Surfaces that can overlap have different heights. */
 export const surfaceLayerHeights = {
   apron: 0.02,
-  plannedApron: 0.045, // planned aprons
+  plannedApron: 0.045,
   road: 0.07,
   roadPaint: 0.09,
   taxiway: 0.12,
@@ -115,7 +115,7 @@ export function buildPolygonGeometry(polygons: PolygonSet, height: number): Buff
 
 const HORIZON_M = 100_000;
 const EDGE_STEP_M = 320;
-// Finer near the model: steps double towards the horizon.
+// Positions of the rings of vertices between the model's edge (0) and the horizon (1). They are denser near the model.
 const RING_SHARES = [0, 0.0025, 0.005, 0.01, 0.02, 0.04, 0.08, 0.16, 0.32, 0.64, 1];
 
 /** Adds the ground from the edge of the model to the horizon. The scene's origin must lie inside `bounds`. */

@@ -46,14 +46,14 @@ const MAX_BRACKET_M = 1.2;
 const MAX_FOOTING_GAP_M = 0.5; // maximum height difference to the ground or a bridge
 const MIN_LEVEL_GAP_M = 1; // a road with a smaller height difference is on the lamp's level
 const CELL_M = 32;
-const CELL_KEY_FACTOR = 2 ** 20; // more than any map has cells in a row
+const CELL_KEY_FACTOR = 2 ** 20; // more than the number of cells in a row of any map
 const LAMPS_PER_STEP = 1000;
 const ROADS_PER_STEP = 500;
 const HOUSES_PER_STEP = 2000;
 
 /**
- * A road near a spot: its height, its slope, how far the spot lies within its edge, and the vector from the spot to its
- * centre line.
+ * A road that passes close to a spot. The spot lies `depth` metres inside the road's edge, and (dx, dz) leads from
+ * there to the centre line.
  */
 type PassingRoad = {
   y: number;
@@ -136,7 +136,7 @@ const isSupported = (passingRoads: readonly PassingRoad[], foot: number): boolea
   passingRoads.some(({ y, depth }) => Math.abs(y - foot) < MAX_FOOTING_GAP_M && depth > -MAX_BRACKET_M);
 
 function isBlocked(passingRoads: readonly PassingRoad[], foot: number, height: number, onMedian = false): boolean {
-  const top = foot + height + DECK_THICKNESS_M; // all of these roads are within reach of the lamp's arms
+  const top = foot + height + DECK_THICKNESS_M; // `passingRoads` only has roads within reach of the lamp's arms
   if (passingRoads.some(({ y }) => y >= foot + MIN_LEVEL_GAP_M && y <= top)) return true;
   const lanes = passingRoads.filter(({ y, depth }) => Math.abs(y - foot) < MIN_LEVEL_GAP_M && depth > LANE_INSET_M);
   if (!onMedian) return lanes.length > 0;

@@ -16,8 +16,8 @@ import type { RoadIndex } from './road-index';
 import { DEFAULT_ROAD_WIDTH_M } from './surfaces';
 
 /**
- * The railings of a map tile, as geometries that are not merged yet. A record with other parts of the tile can hold
- * them, too.
+ * The railings of a map tile, as geometries that are not merged yet. The same object may hold other parts of the tile,
+ * too.
  */
 export type BridgeRailingBatch = {
   parapets?: BufferGeometry[];
@@ -29,8 +29,8 @@ export type BridgeRailingBatch = {
 export type LaneTest = (x: number, z: number, y: number) => boolean;
 
 /**
- * Returns a function that tells whether a point lies in the lanes of a road. Barriers stand on each edge of a bridge
- * except there. The road can be the bridge's own, where it loops back beside itself.
+ * Returns a function that answers whether a point lies in the lanes of any road, because there the edge of a bridge has
+ * no barrier. That road can be the bridge's own, where it loops back beside itself.
  */
 export const createLaneTest =
   <Road extends { points: Polyline }>(index: RoadIndex<Road>): LaneTest =>
@@ -63,7 +63,8 @@ const RAIL_INSIDE_M = 0.11;
 const RAIL_HALF_WIDTH_M = 0.026;
 const POST_WIDTH_M = 0.065;
 const LANE_INSET_M = 0.5; // from the edge of a road to its first lane
-const MAX_LEVEL_GAP_M = 1.3; // above or below: the height of a barrier and the bridge's side together
+// roads farther above or below are ignored; the height of a barrier and the bridge's side together
+const MAX_LEVEL_GAP_M = 1.3;
 const CHECK_STEP_M = 3; // length of the pieces of an edge that are checked one by one
 const DRAW_DISTANCE_M = { barriers: 3000, rails: 1200, posts: 250 };
 
@@ -114,7 +115,10 @@ export function addBridgeRailings(
 }
 
 type Side = -1 | 1;
-/** One edge of a ribbon, whose vertices come in pairs across the road. */
+/**
+ * One edge of a ribbon. The ribbon's vertices alternate between its two edges, three numbers each, so an edge's first
+ * vertex begins at 0 or 3.
+ */
 type Line = { ribbon: Float32Array; first: 0 | 3 };
 /** Section of a line, from one vertex to another. Fractions are positions between two vertices. */
 type Stretch = readonly [from: number, to: number];

@@ -76,7 +76,10 @@ function modelCar(type: CarType): BufferGeometry[] {
   return CAR_PARTS.map((part) => mergeAndDispose(pieces[part].map(keepPositionAndNormal)));
 }
 
-/** Returns the car's dimensions, with the height of the belt line and half the cabin's width there and at the roof. */
+/**
+ * Returns the car's dimensions, the height of the belt line (the lower edge of the side windows), and half the cabin's
+ * width at the belt line and at the roof.
+ */
 function getCabinSize(type: CarType) {
   const size = CAR_SIZES[type];
   const beltHalf = size.width / 2 - 0.08;

@@ -119,7 +119,7 @@ export function markBends(
 export function simplifyRoadPath(path: RoadPath, width: number, maxDeviationM = MAX_DEVIATION_M): RoadPath {
   const { points, heights } = path;
   const edges = [-width / 2, width / 2].map((aside) => offsetPolyline(points, aside));
-  if (edges[0].length < points.length) return path; // the path has duplicate points
+  if (edges[0].length < points.length) return path; // `offsetPolyline` has left out duplicate points
   const isKept = new Uint8Array(points.length);
   isKept[0] = isKept[points.length - 1] = 1;
   markBends([points, ...edges], heights, isKept, maxDeviationM);
@@ -163,7 +163,7 @@ export function buildJointDisc({ point: [x, z], height, width }: RoadEnd): Buffe
     positions[at + 1] = height;
     positions[at + 2] = z + (unitPositions[at + 2] * width) / 2;
   }
-  return new BufferGeometry() // without uv, like ribbons
+  return new BufferGeometry() // without uv, so that it can be merged with ribbons
     .setAttribute('position', new BufferAttribute(positions, 3))
     .setAttribute('normal', unitDisc.attributes.normal)
     .setIndex(unitDisc.index);

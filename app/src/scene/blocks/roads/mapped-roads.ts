@@ -39,7 +39,7 @@ export type MappedRoadLook = {
 };
 
 export type MappedRoadOptions = {
-  /** The roads, to which `applyRoadPatch` has been applied. */
+  /** The roads, already corrected by `applyRoadPatch`. */
   roads: readonly RoadSegment[];
   /** The `source_way` of each bridge with railings. */
   railings: readonly number[];
@@ -72,7 +72,7 @@ const PIER_DRAW_DISTANCE_M = 2500;
  */
 const FAR = { fromM: 6000, maxDeviationM: { plan: 1, height: 0.3 } };
 const CELL_M = 40; // more than half of the widest road, and more than the distance between two points of a road
-const CELL_KEY_FACTOR = 2 ** 16; // more than any map has cells in a row
+const CELL_KEY_FACTOR = 2 ** 16; // more than the number of cells in a row of any map
 const ROADS_PER_STEP = 16;
 const JOINTS_PER_STEP = 64;
 const TILES_PER_STEP = 4;
@@ -170,7 +170,8 @@ function addFarPavement(near: Mesh, strips: readonly BufferGeometry[]): void {
   far.name = `${near.name} from afar`;
   far.geometry = mergeAndDispose(strips).translate(-x, -y, -z);
   near.geometry.computeBoundingBox();
-  far.geometry.boundingBox = near.geometry.boundingBox!.clone(); // their distance decides which of the two is drawn
+  // the distance to this box decides which mesh is drawn, so both need the same
+  far.geometry.boundingBox = near.geometry.boundingBox!.clone();
   Object.assign(far.userData, { minCameraDistance: FAR.fromM } satisfies DistanceFlags);
   far.visible = false;
   near.parent!.add(far);

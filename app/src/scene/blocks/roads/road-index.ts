@@ -134,9 +134,9 @@ export const isEndOfRoad = ({ points }: Road, place: PlanPoint): boolean =>
 const isSamePoint = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];
 
 /**
- * Whether a road continues at an end of its points (`t` is 0 or 1): on another road that passes there, or on its own
- * next part, because the map splits roads. Lane lines, parapets and walls then continue, too. A road that really ends
- * keeps some space around its end.
+ * Whether a road continues at an end of a span (`t` is 0 or 1): on another road that passes there, or on the next part
+ * of the same street, because the map splits streets. Lane lines, parapets and walls then continue as well. Where a
+ * road really ends, it also covers some space beyond its end.
  */
 function isContinued<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: readonly RoadSpan<Kind>[]): boolean {
   const [x, z] = t === 0 ? span.a : span.b;

@@ -14,7 +14,7 @@ import { heightOnRamp, measureFromBridges } from './ramps';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from './surfaces';
 
 const CELL_M = 80;
-const CELL_KEY_FACTOR = 2 ** 20; // more than any map has cells in a row
+const CELL_KEY_FACTOR = 2 ** 20; // more than the number of cells in a row of any map
 const MAX_CENTER_DISTANCE_M = 1500;
 const MAX_ROADSIDE_M = 12;
 const INDEX_MARGIN_M = 15; // slightly more than `MAX_ROADSIDE_M`
@@ -35,7 +35,7 @@ export function getMappedRoads(model: SceneModel, data: AirportSceneData): RoadS
 
 export const isInTunnel = ({ tunnel }: RoadSegment): boolean => tunnel === true || tunnel === 'yes';
 
-/** Returns functions for the height of mapped roads, most of which have none in the data. */
+/** Returns functions that compute the heights of mapped roads. The data have a height for only a few of them. */
 export function createRoadSurfaceSampler(
   model: SceneModel,
   data: AirportSceneData,

@@ -54,7 +54,7 @@ export type RoadProfile = {
 export type DrivingSurface = {
   /** x, y, z of each vertex in scene metres. Shares the array of the drawn geometry. */
   positions: TypedArray;
-  /** Undefined if each three vertices in a row are a triangle. */
+  /** Numbers of the triangles' vertices. Undefined if every three successive vertices form a triangle. */
   index?: TypedArray;
   profile: RoadProfile | null;
 };
@@ -68,7 +68,7 @@ export type DrivingSurfaceRoad = Pick<RoadSegment, 'width' | 'oneway' | 'id'> & 
 /** Corrections of the map around an airport. Roads are identified by `source_way`. */
 export type RoadPatch = {
   add: RoadSegment[];
-  /** Bridges that are ordinary roads in the map. */
+  /** Roads that are bridges, but not marked as such in the map. */
   promote: number[];
   /** Bridges that have railings. */
   railings: number[];
