@@ -105,7 +105,7 @@ export function planRunwayPaintStrokes(
       });
     };
     paintStripes(paint, width);
-    paintDisplacement(paint, width, index === 0 ? threshold.station : length - threshold.station);
+    paintDisplacedThreshold(paint, width, index === 0 ? threshold.station : length - threshold.station);
     paintDesignation(paint, threshold.ref);
     for (const lateral of [-12, 12]) paint('aiming-point', [aiming, lateral], [aiming + 45, lateral], 6);
     if (touchdown) paintTouchdownZone(paint, thresholdDistance, aiming);
@@ -151,7 +151,7 @@ function paintStripes(paint: Paint, runwayWidth: number): void {
   }
 }
 
-function paintDisplacement(paint: Paint, runwayWidth: number, displacement: number): void {
+function paintDisplacedThreshold(paint: Paint, runwayWidth: number, displacement: number): void {
   if (displacement <= 1) return;
   paint('threshold-bar', [0, -runwayWidth / 2], [0, runwayWidth / 2], 1.8);
   for (let tail = 20 - displacement; tail < -40; tail += 60) {

@@ -55,13 +55,13 @@ const WITH_WINDOWS =
   police restaurant library supermarket sports_centre sports_hall industrial warehouse factory manufacture
   manufacturing hangar depot bungalow cabin`);
 const KIND_OF_TYPE = new Map<string, FacadeKind>([
-  ...createEntries(0, 'apartments residential house detached terrace dormitory hotel'),
-  ...createEntries(
+  ...createKindEntries(0, 'apartments residential house detached terrace dormitory hotel'),
+  ...createKindEntries(
     1,
     `office commercial retail government civic public school university college kindergarten hospital clinic police
     fire_station library`,
   ),
-  ...createEntries(2, 'industrial warehouse factory manufacture manufacturing storage hangar depot'),
+  ...createKindEntries(2, 'industrial warehouse factory manufacture manufacturing storage hangar depot'),
 ]);
 
 /** Guesses from a building's shape: round ones are taken for tanks or towers, large low ones for halls. */
@@ -182,6 +182,6 @@ function splitWords(list: string): Set<string> {
   return new Set(list.split(/\s+/));
 }
 
-function createEntries(kind: FacadeKind, types: string): [string, FacadeKind][] {
+function createKindEntries(kind: FacadeKind, types: string): [string, FacadeKind][] {
   return [...splitWords(types)].map((type) => [type, kind]);
 }

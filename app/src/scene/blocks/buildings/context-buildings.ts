@@ -191,7 +191,7 @@ export function* buildContextBuildingSteps(
       paletteOf: (building) => (facadeSelected(building) ? pickFacadePalette(building) : WHITE),
       enabled: () => facade?.enabled ?? true,
     });
-    getTileParent(tile, group).add(tileMesh.mesh);
+    getOrAddTileParent(tile, group).add(tileMesh.mesh);
     meshes.push(tileMesh);
     if (meshes.length % TILES_PER_STEP === 0) {
       yield { kind: 'building-meshes', done: meshes.length, total: tiles.size };
@@ -321,7 +321,7 @@ function getByteAttribute(geometry: BufferGeometry, name: string, itemSize: numb
   return bytes;
 }
 
-function getTileParent({ selectionId }: Tile, group: ContextBuildingGroup): Object3D {
+function getOrAddTileParent({ selectionId }: Tile, group: ContextBuildingGroup): Object3D {
   if (!selectionId) return group;
   let selectable = group.selectionGroups.get(selectionId);
   if (!selectable) {
@@ -400,7 +400,7 @@ function buildTileMesh(
     if (landmarks) landmarks.material = material;
   }
 
-  function showLandmarks(shape: BufferGeometry): void {
+  function updateFarLandmarks(shape: BufferGeometry): void {
     if (!landmarks && isFar) {
       landmarks = new Mesh(shape, detailMaterial);
       landmarks.name = 'Protected context buildings';
@@ -428,7 +428,7 @@ function buildTileMesh(
         mesh.geometry = geometry ?? detail;
         mesh.material = geometry ? farMaterial : detailMaterial;
         mesh.receiveShadow = !isFar;
-        if (landmarkGeometry) showLandmarks(landmarkGeometry);
+        if (landmarkGeometry) updateFarLandmarks(landmarkGeometry);
       },
       ...(selectionId || landmarkGeometry ? {} : { batchMaterial: farMaterial }),
     });

@@ -4,11 +4,11 @@ import type { AirportSceneData } from '../../contracts/scene-data';
 import type { GroundTexture } from './ground-look';
 import {
   addInterpolated,
+  blurInSlices,
   createPlanGrid,
   createPlanTexture,
   markInsidePolygons,
   type PlanGrid,
-  spreadInSlices,
 } from './plan-map';
 import type { SlicedBuild } from './sliced-build';
 
@@ -47,7 +47,7 @@ export function* drawWearTextureInSlices(
       if (share > 0 && share < 1) addInterpolated(wear, grid, x, z, RUBBER.amount * Math.sin(Math.PI * share ** 0.6));
     });
   }
-  yield* spreadInSlices(wear, grid, WEAR.reachM);
+  yield* blurInSlices(wear, grid, WEAR.reachM);
   for (let i = 0; i < wear.length; i++) if (wear[i]! > 0) wear[i] = 1 - Math.exp(-wear[i]! * 4 * WEAR.tyres);
   yield;
   return { texture: createPlanTexture(grid, [wear]), grid };
@@ -84,20 +84,20 @@ export function* drawSurroundingsTextureInSlices(
       addInterpolated(streets, grid, x, z, AIRPORT_ROAD.glow * lampWeight),
     );
   }
-  yield* spreadInSlices(streets, grid, SURROUNDINGS.streetM);
+  yield* blurInSlices(streets, grid, SURROUNDINGS.streetM);
   for (let i = 0; i < streets.length; i++) if (streets[i]! > 0) streets[i] = 1 - Math.exp(-streets[i]!);
   yield;
 
   const floodlit = createLayer();
   markInsidePolygons(floodlit, grid, surfaceLayout?.aprons ?? aprons.map(({ points }) => [points]));
-  yield* spreadInSlices(floodlit, grid, SURROUNDINGS.apronM);
+  yield* blurInSlices(floodlit, grid, SURROUNDINGS.apronM);
   yield;
 
   const airfield = createLayer();
   const boundary = meta.airport_boundary?.points;
   if (boundary) markInsidePolygons(airfield, grid, [[boundary]]);
   else airfield.fill(1);
-  yield* spreadInSlices(airfield, grid, SURROUNDINGS.airfieldM);
+  yield* blurInSlices(airfield, grid, SURROUNDINGS.airfieldM);
   yield;
 
   const openWater = createLayer();
@@ -105,7 +105,7 @@ export function* drawSurroundingsTextureInSlices(
     markInsidePolygons(openWater, grid, polygons);
     yield;
   }
-  yield* spreadInSlices(openWater, grid, SURROUNDINGS.shoreM);
+  yield* blurInSlices(openWater, grid, SURROUNDINGS.shoreM);
   yield;
 
   for (const values of [streets, floodlit]) clearEdge(values, grid); // the texels at the edge repeat up to the horizon

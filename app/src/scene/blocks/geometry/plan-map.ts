@@ -76,7 +76,7 @@ export function addInterpolated(values: Float32Array, grid: PlanGrid, x: number,
 }
 
 /** Blurs the values, similar to a Gaussian blur. */
-export function* spreadInSlices(
+export function* blurInSlices(
   values: Float32Array,
   { columns, rows, step }: PlanGrid,
   reachM: number,

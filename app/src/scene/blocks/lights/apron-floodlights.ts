@@ -74,7 +74,7 @@ export function createApronFloodlights({
   let sinceReassignS = REASSIGN_INTERVAL_S;
   let disposed = false;
 
-  function updateRank(candidate: Candidate): boolean {
+  function rankIfNearView(candidate: Candidate): boolean {
     const { source, lamp, aim } = candidate;
     if (!isVisibleWithParents(source.node)) return false;
     updatePositions(candidate);
@@ -90,9 +90,9 @@ export function createApronFloodlights({
     return undefined;
   }
 
-  function reassign(): void {
+  function reassignLights(): void {
     chosenCandidates.length = 0;
-    for (const candidate of candidates) if (updateRank(candidate)) chosenCandidates.push(candidate);
+    for (const candidate of candidates) if (rankIfNearView(candidate)) chosenCandidates.push(candidate);
     chosenCandidates.sort(compareRanks);
     chosenCandidates.length = Math.min(chosenCandidates.length, slots.length);
     for (const slot of slots) if (slot.source && !isChosen(slot.source)) slot.source = null;
@@ -124,7 +124,7 @@ export function createApronFloodlights({
     sinceReassignS += step;
     if (sinceReassignS >= REASSIGN_INTERVAL_S) {
       sinceReassignS = 0;
-      reassign();
+      reassignLights();
     }
     const fade = 1 - Math.exp(-FADE_RATE * step);
     for (const slot of slots) {

@@ -96,7 +96,7 @@ export function* buildMappedRoadsInSlices(
     const path = cityRoadProfile(road.points, road.points.map(getRampHeight), width, heightAt, look.maxSegmentM);
     const { points, heights } = path;
     lines.push({ road, points, heights, width });
-    const tile = getTile(tiles, points, look.tileM);
+    const tile = getOrAddTile(tiles, points, look.tileM);
     const pavement = buildRibbonGeometry(points, width, heights);
     registerDrivingSurface(drivingGroup, pavement, { ...road, width });
     const simplified = simplifyRoadPath(path, width);
@@ -126,7 +126,7 @@ export function* buildMappedRoadsInSlices(
     if (!road.bridge) continue;
     placePiers(piers, line, heightAt, index, look.piers);
     if (!railedWays.has(road.source_way)) continue;
-    addBridgeRailings(getTile(tiles, points, look.tileM), points, heights, road, !look.isSolid, isLane);
+    addBridgeRailings(getOrAddTile(tiles, points, look.tileM), points, heights, road, !look.isSolid, isLane);
   }
 
   let jointCount = 0;
@@ -153,7 +153,7 @@ const createProgress = (what: string, done: number, total: number): SceneProgres
 });
 
 /** Returns the tile that contains the middle point of a road. */
-function getTile(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: number): Tile {
+function getOrAddTile(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: number): Tile {
   const key = points[points.length >> 1].map((metres) => Math.floor(metres / tileM)).join();
   const tile = tiles.get(key) ?? { pavement: [], far: [], paint: [] };
   tiles.set(key, tile);
