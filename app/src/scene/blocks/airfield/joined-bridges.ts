@@ -62,9 +62,10 @@ function mergeParts(parts: readonly Part[]): Mesh {
   merged.castShadow = parts[0].mesh.castShadow;
   merged.receiveShadow = parts[0].mesh.receiveShadow;
   merged.raycast = (raycaster, hits) => {
-    const first = hits.length;
+    const earlierHits = hits.length;
     Mesh.prototype.raycast.call(merged, raycaster, hits);
-    for (const hit of hits.slice(first)) hit.object = triangleRanges.find(({ end }) => hit.faceIndex! < end)!.owner;
+    for (const hit of hits.slice(earlierHits))
+      hit.object = triangleRanges.find(({ end }) => hit.faceIndex! < end)!.owner;
   };
   return merged;
 }

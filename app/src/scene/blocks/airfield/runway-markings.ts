@@ -38,12 +38,14 @@ const MIN_RUNWAY_M = 300;
 const LINE_M = 0.9;
 const DASH_M = { length: 30, every: 60 };
 const STRIPES_M = { from: 6, to: 36, maxWidth: 1.8 };
-const STRIPES_FROM_WIDTH_M = [
+const STRIPE_COUNTS: readonly (readonly [minRunwayWidth: number, stripeCount: number])[] = [
   [60, 16],
   [45, 12],
   [30, 8],
   [23, 6],
-] as const;
+];
+/** Arrows that lead to a displaced threshold: distances along the runway. */
+const ARROWS_M = { first: 20, spacing: 60, maxLength: 28, minLength: 15, toThreshold: 35 };
 const DIGITS_M = { width: 7, length: 12, pitch: 11, station: 75, letterLength: 9, letterStation: 49, stroke: 1.6 };
 const TOUCHDOWN_M = { length: 22.5, width: 1.8, nearest: 9.9, pitch: 3.3 };
 const TOUCHDOWN_ROWS = [
@@ -141,22 +143,23 @@ function findThresholds(
 }
 
 function paintStripes(paint: Paint, runwayWidth: number): void {
-  const count = STRIPES_FROM_WIDTH_M.find(([from]) => runwayWidth >= from)?.[1] ?? 4;
-  const stripe = Math.min(STRIPES_M.maxWidth, Math.min(runwayWidth - 6, 54) / (2 * count));
+  const [, stripeCount] = STRIPE_COUNTS.find(([minRunwayWidth]) => runwayWidth >= minRunwayWidth) ?? [0, 4];
+  const stripeWidth = Math.min(STRIPES_M.maxWidth, Math.min(runwayWidth - 6, 54) / (2 * stripeCount));
   for (const side of [-1, 1]) {
-    for (let k = 0; k < count / 2; k++) {
-      const lateral = side * stripe * (1.5 + 2 * k);
-      paint('threshold', [STRIPES_M.from, lateral], [STRIPES_M.to, lateral], stripe);
+    for (let k = 0; k < stripeCount / 2; k++) {
+      const lateral = side * stripeWidth * (1.5 + 2 * k);
+      paint('threshold', [STRIPES_M.from, lateral], [STRIPES_M.to, lateral], stripeWidth);
     }
   }
 }
 
-function paintDisplacedThreshold(paint: Paint, runwayWidth: number, displacement: number): void {
-  if (displacement <= 1) return;
+function paintDisplacedThreshold(paint: Paint, runwayWidth: number, metresFromRunwayEnd: number): void {
+  if (metresFromRunwayEnd <= 1) return;
   paint('threshold-bar', [0, -runwayWidth / 2], [0, runwayWidth / 2], 1.8);
-  for (let tail = 20 - displacement; tail < -40; tail += 60) {
-    const tip = Math.min(tail + 28, -35);
-    if (tip - tail < 15) continue;
+  const { first, spacing, maxLength, minLength, toThreshold } = ARROWS_M;
+  for (let tail = first - metresFromRunwayEnd; tail < -40; tail += spacing) {
+    const tip = Math.min(tail + maxLength, -toThreshold);
+    if (tip - tail < minLength) continue;
     paint('displaced-arrow', [tail, 0], [tip - 7, 0], 1);
     paint('displaced-arrow', [tip - 10, -3], [tip, 0], 1);
     paint('displaced-arrow', [tip, 0], [tip - 10, 3], 1);
@@ -165,17 +168,18 @@ function paintDisplacedThreshold(paint: Paint, runwayWidth: number, displacement
   paint('displaced-arrowhead', [-7, 0], [-23, 6], 1);
 }
 
-function paintDesignation(paint: Paint, ref: string): void {
-  const [, digits, letter] = /^(.*?)([LRC]?)$/.exec(ref) ?? ['', ref, ''];
+function paintDesignation(paint: Paint, designator: string): void {
+  const [, digits, letter] = /^(.*?)([LRC]?)$/.exec(designator) ?? ['', designator, ''];
   const paintGlyph = (character: string, lateral: number, station: number, length: number) => {
     for (const [x1, y1, x2, y2] of runwayStrokeFont[character] ?? []) {
       const toPoint = (x: number, y: number): ThresholdPoint => [station + length * y, lateral + DIGITS_M.width * x];
       paint('designation', toPoint(x1, y1), toPoint(x2, y2), DIGITS_M.stroke);
     }
   };
-  const leftOffset = (DIGITS_M.pitch * digits.length - 4) / 2;
+  const gap = DIGITS_M.pitch - DIGITS_M.width;
+  const totalWidth = DIGITS_M.pitch * digits.length - gap;
   [...digits].forEach((digit, i) => {
-    paintGlyph(digit, i * DIGITS_M.pitch - leftOffset, DIGITS_M.station, DIGITS_M.length);
+    paintGlyph(digit, i * DIGITS_M.pitch - totalWidth / 2, DIGITS_M.station, DIGITS_M.length);
   });
   if (letter) paintGlyph(letter, -DIGITS_M.width / 2, DIGITS_M.letterStation, DIGITS_M.letterLength);
 }
@@ -184,8 +188,8 @@ function paintTouchdownZone(paint: Paint, thresholdDistance: number, aiming: num
   const { length, width, nearest, pitch } = TOUCHDOWN_M;
   for (const [from, barsPerSide] of TOUCHDOWN_ROWS) {
     const to = from + length;
-    const atAimingPoint = from <= aiming + 95 && to >= aiming - 50;
-    if (to > thresholdDistance / 2 || atAimingPoint) continue;
+    const isNearAimingPoint = from <= aiming + 95 && to >= aiming - 50;
+    if (to > thresholdDistance / 2 || isNearAimingPoint) continue;
     for (const side of [-1, 1]) {
       for (let k = 0; k < barsPerSide; k++) {
         const lateral = side * (nearest + pitch * k);

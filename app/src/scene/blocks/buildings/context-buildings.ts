@@ -1,5 +1,4 @@
 import {
-  BufferAttribute,
   BufferGeometry,
   Group,
   type Material,
@@ -24,6 +23,7 @@ import type { GroundHeight } from '../../contracts/scene-model';
 
 import { addShaderPatch, cloneWithShaderPatch } from '../geometry/shader-patch';
 import { finishNow, type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
+import { getOrAddAttribute } from '../geometry/vertex-attributes';
 import { addVertexHaze } from '../geometry/vertex-haze';
 import {
   applyContextFacadeShader,
@@ -85,7 +85,7 @@ const NEVER_LIT = 4;
 const MAX_RISE_OF_LEVEL_GROUND_M = 0.5;
 const SLOPE_SAMPLE_SPACING_M = 10;
 const CITY_CENTER: PlanPoint = [0, 260];
-const HAZE = { fromM: 2200, toM: 6500, min: 0.12 };
+const HAZE = { fromM: 2200, toM: 6500, minOpacity: 0.12 };
 const BUILDINGS_PER_STEP = 64;
 const TILES_PER_STEP = 8;
 
@@ -147,10 +147,10 @@ export function* buildContextBuildingSteps(
   function addBlock({ geometry, add }: BlockBuilder, { building, base, top, opacity, windowUse }: FarBuilding): void {
     const { first, end } = add(building.points, base, top);
     if (facadeArea) applyFacadeAttributes(geometry, building, facadeSelected(building), first);
-    if (isLit) getByteAttribute(geometry, 'cityUse', 1, false).fill(windowUse!, first, end);
+    if (isLit) getOrAddAttribute(geometry, 'cityUse', Uint8Array, 1).fill(windowUse!, first, end);
     if (!softEdges) return;
-    const colours = getByteAttribute(geometry, 'color', 4, true).fill(255, first * 4, end * 4);
-    for (let vertex = first; vertex < end; vertex++) colours[vertex * 4 + 3] = Math.round(255 * opacity!);
+    const rgba = getOrAddAttribute(geometry, 'color', Uint8Array, 4, true).fill(255, first * 4, end * 4);
+    for (let vertex = first; vertex < end; vertex++) rgba[vertex * 4 + 3] = Math.round(255 * opacity!);
   }
 
   const facadeBuildings: FarBuilding[] = [];
@@ -298,9 +298,9 @@ const waitForNextTask = () => new Promise((done) => setTimeout(done, 0));
 function createExclusionTest(outlines: readonly FootprintRing[]): (building: ContextBuilding) => boolean {
   const areas = outlines.filter((ring) => ring.length >= 3).map((ring) => ({ ring, box: boundsOf(ring) }));
   return ({ points }) => {
-    const own = boundsOf(points);
+    const buildingBox = boundsOf(points);
     return areas.some(({ ring, box }) => {
-      if (!boundsOverlap(own, box)) return false;
+      if (!boundsOverlap(buildingBox, box)) return false;
       return points.some(([x, z]) => pointInPolygon(ring, x, z)) || ring.some(([x, z]) => pointInPolygon(points, x, z));
     });
   };
@@ -308,17 +308,8 @@ function createExclusionTest(outlines: readonly FootprintRing[]): (building: Con
 
 function getHazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: ContextBuildingOptions['edgeOpacity']) {
   if (edgeOpacity) return opacity * MathUtils.clamp(edgeOpacity(center), 0, 1);
-  const away = distance(center, CITY_CENTER);
-  return opacity * MathUtils.lerp(1, HAZE.min, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));
-}
-
-/** Returns the array of a byte attribute. Adds the attribute, filled with zeros, if there is none. */
-function getByteAttribute(geometry: BufferGeometry, name: string, itemSize: number, normalized: boolean): Uint8Array {
-  const known = geometry.getAttribute(name);
-  if (known) return known.array as Uint8Array;
-  const bytes = new Uint8Array(geometry.getAttribute('position').count * itemSize);
-  geometry.setAttribute(name, new BufferAttribute(bytes, itemSize, normalized));
-  return bytes;
+  const haze = MathUtils.smoothstep(distance(center, CITY_CENTER), HAZE.fromM, HAZE.toM);
+  return opacity * MathUtils.lerp(1, HAZE.minOpacity, haze);
 }
 
 function getOrAddTileParent({ selectionId }: Tile, group: ContextBuildingGroup): Object3D {
@@ -400,6 +391,7 @@ function buildTileMesh(
     if (landmarks) landmarks.material = material;
   }
 
+  /** While the rest of the tile is simplified, a mesh of their own shows its landmarks in detail. */
   function updateFarLandmarks(shape: BufferGeometry): void {
     if (!landmarks && isFar) {
       landmarks = new Mesh(shape, detailMaterial);

@@ -241,13 +241,13 @@ export function createDistantBlockLod({
 
   /** Builds some of the geometries that the first frame needs. Returns true when they are complete. */
   function settle(): boolean {
-    const before = stats.built;
+    const builtBefore = stats.built;
     lastUpdate = -Infinity;
     update(0);
     lastUpdate = -Infinity;
-    let isDetailed = true;
-    while (continueDetail()) isDetailed = false;
-    return isDetailed && stats.built === before;
+    let hasBuiltDetail = false;
+    while (continueDetail()) hasBuiltDetail = true;
+    return !hasBuiltDetail && stats.built === builtBefore;
   }
 
   function isDetailTooSmall({ sphere, isFar }: Block, pixelsAtOneMetre: number): boolean {

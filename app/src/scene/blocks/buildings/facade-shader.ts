@@ -268,9 +268,10 @@ ${createChoiceCode('roof', 'seeds.y', roofPalettes[material])}
 
 function createChoiceCode(target: string, seed: string, colours: readonly number[]): string {
   return colours
-    .map((colour, entry) => {
-      const threshold = (entry / colours.length).toFixed(6);
-      return `    ${entry > 0 ? `if (${seed} >= ${threshold}) ` : ''}${target} = ${toLinearVec3(colour)};`;
+    .map((colour, index) => {
+      const minSeed = (index / colours.length).toFixed(6);
+      const condition = index > 0 ? `if (${seed} >= ${minSeed}) ` : '';
+      return `    ${condition}${target} = ${toLinearVec3(colour)};`;
     })
     .join('\n');
 }

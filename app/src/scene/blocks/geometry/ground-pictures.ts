@@ -114,16 +114,16 @@ export function* drawSurroundingsTextureInSlices(
 
 /** Visits points at equal distances along a line. Allocates nothing. */
 function visitAlong(line: Polyline, everyM: number, visit: (x: number, z: number, along: number) => void): void {
-  let next = 0;
-  let passed = 0;
+  let nextVisitM = 0;
+  let segmentStartM = 0;
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1]!, line[i]!];
     const length = distance(from, to);
-    for (; next < passed + length; next += everyM) {
-      const t = (next - passed) / length;
-      visit(from[0] + (to[0] - from[0]) * t, from[1] + (to[1] - from[1]) * t, next);
+    for (; nextVisitM < segmentStartM + length; nextVisitM += everyM) {
+      const share = (nextVisitM - segmentStartM) / length;
+      visit(from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share, nextVisitM);
     }
-    passed += length;
+    segmentStartM += length;
   }
 }
 

@@ -62,17 +62,18 @@ export function markInsidePolygons(marks: Uint8Array | Float32Array, grid: PlanG
 
 /** Adds `amount` at a position, distributed among the four grid points around it. */
 export function addInterpolated(values: Float32Array, grid: PlanGrid, x: number, z: number, amount: number): void {
-  const u = (x - grid.left) / grid.step;
-  const v = (z - grid.top) / grid.step;
-  const column = Math.floor(u);
-  const row = Math.floor(v);
+  const gridX = (x - grid.left) / grid.step;
+  const gridZ = (z - grid.top) / grid.step;
+  const column = Math.floor(gridX);
+  const row = Math.floor(gridZ);
   if (column < 0 || row < 0 || column > grid.columns - 2 || row > grid.rows - 2) return;
-  const at = row * grid.columns + column;
-  const [right, below] = [u - column, v - row];
-  values[at]! += amount * (1 - right) * (1 - below);
-  values[at + 1]! += amount * right * (1 - below);
-  values[at + grid.columns]! += amount * (1 - right) * below;
-  values[at + grid.columns + 1]! += amount * right * below;
+  const corner = row * grid.columns + column;
+  const shareX = gridX - column;
+  const shareZ = gridZ - row;
+  values[corner]! += amount * (1 - shareX) * (1 - shareZ);
+  values[corner + 1]! += amount * shareX * (1 - shareZ);
+  values[corner + grid.columns]! += amount * (1 - shareX) * shareZ;
+  values[corner + grid.columns + 1]! += amount * shareX * shareZ;
 }
 
 /** Blurs the values, similar to a Gaussian blur. */

@@ -90,6 +90,8 @@ export function createApronFloodlights({
     return undefined;
   }
 
+  const findFreeSlot = () => findSlot(null)!;
+
   function reassignLights(): void {
     chosenCandidates.length = 0;
     for (const candidate of candidates) if (rankIfNearView(candidate)) chosenCandidates.push(candidate);
@@ -97,9 +99,8 @@ export function createApronFloodlights({
     chosenCandidates.length = Math.min(chosenCandidates.length, slots.length);
     for (const slot of slots) if (slot.source && !isChosen(slot.source)) slot.source = null;
     for (const { source, lamp, aim } of chosenCandidates) {
-      let slot = findSlot(source);
-      if (!slot) {
-        slot = findSlot(null)!;
+      const slot = findSlot(source) ?? findFreeSlot();
+      if (slot.source !== source) {
         slot.source = source;
         slot.light.intensity = 0;
       }

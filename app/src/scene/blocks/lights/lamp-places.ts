@@ -138,26 +138,30 @@ const isSupported = (passingRoads: readonly PassingRoad[], foot: number): boolea
 function isBlocked(passingRoads: readonly PassingRoad[], foot: number, height: number, onMedian = false): boolean {
   const top = foot + height + DECK_THICKNESS_M; // `passingRoads` only has roads within reach of the lamp's arms
   if (passingRoads.some(({ y }) => y >= foot + MIN_LEVEL_GAP_M && y <= top)) return true;
-  const lanes = passingRoads.filter(({ y, depth }) => Math.abs(y - foot) < MIN_LEVEL_GAP_M && depth > LANE_INSET_M);
-  if (!onMedian) return lanes.length > 0;
-  // A median is the middle of a two-way road, or of the overlap of two carriageways.
-  return lanes.some(({ depth, dx, dz, isOneWay }) => {
-    if (!isOneWay && Math.hypot(dx, dz) < MEDIAN_HALF_WIDTH_M) return false;
-    return lanes.every(
-      (other) => other.dx * dx + other.dz * dz >= 0 || Math.abs(other.depth - depth) > MEDIAN_HALF_WIDTH_M,
-    );
-  });
+  const roadsHere = passingRoads.filter(({ y, depth }) => Math.abs(y - foot) < MIN_LEVEL_GAP_M && depth > LANE_INSET_M);
+  if (!onMedian) return roadsHere.length > 0;
+  return !roadsHere.every(
+    (road) => isInMiddle(road) || roadsHere.some((otherRoad) => isBetweenCarriageways(road, otherRoad)),
+  );
+}
+
+const isInMiddle = ({ dx, dz, isOneWay }: PassingRoad): boolean =>
+  !isOneWay && Math.hypot(dx, dz) < MEDIAN_HALF_WIDTH_M;
+
+function isBetweenCarriageways(one: PassingRoad, other: PassingRoad): boolean {
+  const areOnOppositeSides = one.dx * other.dx + one.dz * other.dz < 0;
+  return areOnOppositeSides && Math.abs(one.depth - other.depth) <= MEDIAN_HALF_WIDTH_M;
 }
 
 /** Returns the road with the lamp's `roadId`, or else the road whose height is nearest to the known one. */
 function findOwnRoad(passingRoads: readonly PassingRoad[], knownY: number): PassingRoad | undefined {
-  const here = passingRoads.filter(({ dx, dz }) => Math.hypot(dx, dz) < MAX_CENTER_OFFSET_M);
-  const named = here.filter(({ isOwn }) => isOwn);
-  const getHeightGap = ({ y }: PassingRoad) => Math.abs(y - knownY);
-  return (named.length > 0 ? named : here).reduce<PassingRoad | undefined>(
-    (best, road) => (best && getHeightGap(best) <= getHeightGap(road) ? best : road),
-    undefined,
-  );
+  const roadsHere = passingRoads.filter(({ dx, dz }) => Math.hypot(dx, dz) < MAX_CENTER_OFFSET_M);
+  const roadsWithId = roadsHere.filter(({ isOwn }) => isOwn);
+  let ownRoad: PassingRoad | undefined;
+  for (const road of roadsWithId.length > 0 ? roadsWithId : roadsHere) {
+    if (!ownRoad || Math.abs(road.y - knownY) < Math.abs(ownRoad.y - knownY)) ownRoad = road;
+  }
+  return ownRoad;
 }
 
 const getReach = ({ width }: RoadProfile): number => width / 2 + ARM_LENGTH_M;

@@ -163,7 +163,8 @@ function* placeLampsOnRoadsInSlices(lamps: readonly MotorwayLamp[], model: Scene
     const placed = placedLamps[i];
     if (!placed) return [];
     const { foot, y } = placed;
-    const side = foot === lampsToPlace[i].candidates[1] ? -1 : 1;
+    const [, oppositeKerb] = lampsToPlace[i].candidates;
+    const side = foot === oppositeKerb ? -1 : 1;
     return { ...lamp, x: foot[0], y, z: foot[1], dx: side * lamp.dx, dz: side * lamp.dz };
   });
 }

@@ -127,7 +127,7 @@ function findBarrierStretches({ ribbon, first }: Line, isLane: LaneTest | undefi
   const last = ribbon.length / 6 - 1;
   if (!isLane) return [[0, last]];
   const stretches: Stretch[] = [];
-  let from = -1;
+  let barrierStart: number | undefined;
   for (let corner = 0; corner < last; corner++) {
     const at = first + 6 * corner;
     const [x, y, z] = [ribbon[at], ribbon[at + 1], ribbon[at + 2]];
@@ -135,29 +135,33 @@ function findBarrierStretches({ ribbon, first }: Line, isLane: LaneTest | undefi
     const pieces = Math.max(1, Math.ceil(Math.hypot(dx, dz) / CHECK_STEP_M));
     for (let piece = 0; piece < pieces; piece++) {
       const t = (piece + 0.5) / pieces;
-      const isOpen = isLane(x + dx * t, z + dz * t, y + dy * t);
-      if (isOpen === from < 0) continue;
-      const position = corner + piece / pieces;
-      if (isOpen) stretches.push([from, position]);
-      from = isOpen ? -1 : position;
+      const pieceStart = corner + piece / pieces;
+      if (!isLane(x + dx * t, z + dz * t, y + dy * t)) {
+        barrierStart ??= pieceStart;
+      } else if (barrierStart !== undefined) {
+        stretches.push([barrierStart, pieceStart]);
+        barrierStart = undefined;
+      }
     }
   }
-  if (from >= 0) stretches.push([from, last]);
+  if (barrierStart !== undefined) stretches.push([barrierStart, last]);
   return stretches;
 }
 
 /** Returns the positions along a stretch as x, y, z, x, y, z, … */
 function extractStretch({ ribbon, first }: Line, [from, to]: Stretch): number[] {
   const positions: number[] = [];
-  const add = (corner: number) => {
-    const at = first + 6 * Math.floor(corner);
-    const t = corner % 1;
-    for (let axis = at; axis < at + 3; axis++)
-      positions.push(t === 0 ? ribbon[axis] : ribbon[axis] + (ribbon[axis + 6] - ribbon[axis]) * t);
+  const addPoint = (vertex: number) => {
+    const at = first + 6 * Math.floor(vertex);
+    const shareToNext = vertex % 1;
+    for (let axis = at; axis < at + 3; axis++) {
+      const change = shareToNext === 0 ? 0 : (ribbon[axis + 6] - ribbon[axis]) * shareToNext;
+      positions.push(ribbon[axis] + change);
+    }
   };
-  add(from);
-  for (let corner = Math.floor(from) + 1; corner < to; corner++) add(corner);
-  add(to);
+  addPoint(from);
+  for (let vertex = Math.floor(from) + 1; vertex < to; vertex++) addPoint(vertex);
+  addPoint(to);
   return positions;
 }
 
@@ -203,16 +207,16 @@ function addPosts(
   { wallTop, rails, postEvery }: RailingKind,
 ): void {
   const height = Math.max(...rails) - wallTop;
-  let ahead = postEvery / 2; // metres from the line's vertex to the next post
+  let nextPostM = postEvery / 2; // from the segment's start
   for (let at = 0; at + 3 < line.length; at += 3) {
     const [x, y, z] = [line[at], line[at + 1], line[at + 2]];
     const [dx, dy, dz] = [line[at + 3] - x, line[at + 4] - y, line[at + 5] - z];
     const length = Math.hypot(dx, dz);
-    for (; ahead <= length; ahead += postEvery) {
-      const t = length > 0 ? ahead / length : 0;
+    for (; nextPostM <= length; nextPostM += postEvery) {
+      const t = length > 0 ? nextPostM / length : 0;
       posts.push([x + dx * t, y + dy * t + wallTop + height / 2, z + dz * t, height]);
     }
-    ahead -= length;
+    nextPostM -= length;
   }
 }
 

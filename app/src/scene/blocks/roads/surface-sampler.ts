@@ -23,14 +23,15 @@ type IndexedSegment = { road: RoadSegment; i: number; a: PlanPoint; b: PlanPoint
 
 /** Returns the roads of the city or the surroundings, or the airport's own where there are none. */
 function getSurroundingRoads({ city, surroundings }: SceneModel, { meta, roads }: AirportSceneData): RoadSegment[] {
-  const around = (city?.data ?? surroundings?.data) as { roads?: RoadSegment[] } | undefined;
-  return (AIRPORT_FACTS[meta.icao].roads.ownRoads === 'only' ? undefined : around?.roads) ?? roads;
+  if (AIRPORT_FACTS[meta.icao].roads.ownRoads === 'only') return roads;
+  const surroundingData = (city?.data ?? surroundings?.data) as { roads?: RoadSegment[] } | undefined;
+  return surroundingData?.roads ?? roads;
 }
 
 export function getMappedRoads(model: SceneModel, data: AirportSceneData): RoadSegment[] {
   const roads = getSurroundingRoads(model, data);
-  const isBeside = AIRPORT_FACTS[data.meta.icao].roads.ownRoads === 'beside' && roads !== data.roads;
-  return isBeside ? [...roads, ...data.roads] : roads;
+  const addsOwnRoads = AIRPORT_FACTS[data.meta.icao].roads.ownRoads === 'beside' && roads !== data.roads;
+  return addsOwnRoads ? [...roads, ...data.roads] : roads;
 }
 
 export const isInTunnel = ({ tunnel }: RoadSegment): boolean => tunnel === true || tunnel === 'yes';
@@ -48,7 +49,7 @@ export function createRoadSurfaceSampler(
   const ownRoads = new Set(ramp.ownRoads === 'beside' ? data.roads : []);
   const getTerrainHeight = (x: number, z: number) => terrainHeightAt(model, x, z);
 
-  function at(road: RoadSegment, i: number, t: number): number {
+  function heightOnRoad(road: RoadSegment, i: number, t: number): number {
     const { points, elevations, height, bridge, width = DEFAULT_ROAD_WIDTH_M } = road;
     if (elevations || Number.isFinite(height) || ownRoads.has(road)) {
       const from = elevations?.[i - 1] ?? height ?? 0;
@@ -69,7 +70,7 @@ export function createRoadSurfaceSampler(
 
   const cells = indexSegments(getMappedRoads(model, data), centers);
 
-  function near(x: number, z: number): number {
+  function heightNear(x: number, z: number): number {
     let nearest: IndexedSegment | undefined;
     let minDistance = Infinity;
     for (const segment of cells.get(getCellKey(x, z)) ?? NONE) {
@@ -79,10 +80,10 @@ export function createRoadSurfaceSampler(
       nearest = segment;
     }
     if (!nearest) return getTerrainHeight(x, z);
-    return at(nearest.road, nearest.i, projectOntoSegment(nearest.a, nearest.b, x, z));
+    return heightOnRoad(nearest.road, nearest.i, projectOntoSegment(nearest.a, nearest.b, x, z));
   }
 
-  return { roads, at, near };
+  return { roads, at: heightOnRoad, near: heightNear };
 }
 
 function indexSegments(
