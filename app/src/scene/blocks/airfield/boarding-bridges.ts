@@ -162,16 +162,17 @@ export function createBoardingBridges({
     const { owner, motion, pivot } = record;
     if (!owner && !motion.ready) return;
     const acceptingAircraft = dockable.filter(({ object }) => !refusingAircraft.has(object));
-    if (owner && !acceptingAircraft.some(({ object }) => object === owner)) {
+    const currentAircraft = acceptingAircraft.find(({ object }) => object === owner);
+    if (owner && !currentAircraft) {
       release(record);
       return;
     }
-    const candidates = acceptingAircraft
-      .filter(({ object }) => object === owner || !records.some((other) => other.owner === object))
-      .map((aircraft) => ({ aircraft, rank: aircraft.object === owner ? -1 : getReach(aircraft.pose, pivot) }))
-      .sort((a, b) => a.rank - b.rank);
-    const chosen = candidates.find(({ aircraft }) => canDock(record, aircraft))?.aircraft;
-    if (chosen) dock(record, chosen);
+    const freeAircraft = acceptingAircraft
+      .filter(({ object }) => !records.some((bridge) => bridge.owner === object))
+      .sort((a, b) => getReach(a.pose, pivot) - getReach(b.pose, pivot));
+    const candidates = currentAircraft ? [currentAircraft, ...freeAircraft] : freeAircraft;
+    const chosenAircraft = candidates.find((aircraft) => canDock(record, aircraft));
+    if (chosenAircraft) dock(record, chosenAircraft);
     else if (owner) release(record);
   }
 
@@ -339,8 +340,8 @@ function createRecords(data: AirportSceneData): BoardingBridgeRecord[] {
 
 function orderTowardsStand(points: Polyline, stand: PlanPoint | undefined): Polyline {
   if (!stand) return points;
-  const toStand = ([x, z]: PlanPoint) => Math.hypot(x - stand[0], z - stand[1]);
-  return toStand(points[0]) < toStand(points.at(-1)!) ? points.toReversed() : points;
+  const isFirstPointNearer = distance(points[0], stand) < distance(points.at(-1)!, stand);
+  return isFirstPointNearer ? points.toReversed() : points;
 }
 
 const getDefaultFloorHeight = (gate: SceneFeature | undefined): number =>
@@ -393,20 +394,22 @@ function createInstancedMeshes(
   const up = new Vector3();
   const scale = new Vector3();
 
-  function updateInstance(index: number): void {
-    const { pivot, motion } = records[index];
-    const { x, y, z, yaw } = motion.pose;
-    const jointX = x + JOINT_BEHIND_M * Math.sin(yaw);
-    const jointZ = z + JOINT_BEHIND_M * Math.cos(yaw);
-
-    along.set(jointX - pivot[0], y - pivot[1], jointZ - pivot[2]);
+  function stretchTunnelBetween(pivot: BoardingBridgeRecord['pivot'], x: number, y: number, z: number): Matrix4 {
+    along.set(x - pivot[0], y - pivot[1], z - pivot[2]);
     const length = Math.max(MIN_SECTION_M, along.length());
     across.set(along.z, 0, -along.x);
     if (across.lengthSq() < 1e-8) matrix.identity();
     else matrix.makeBasis(across.normalize(), up.crossVectors(along.normalize(), across), along);
     matrix.scale(scale.set(1, 1, length));
-    matrix.setPosition((pivot[0] + jointX) / 2, (pivot[1] + y) / 2 + TUNNEL_MIDDLE_M, (pivot[2] + jointZ) / 2);
-    tunnels.setMatrixAt(index, matrix);
+    return matrix.setPosition((pivot[0] + x) / 2, (pivot[1] + y) / 2 + TUNNEL_MIDDLE_M, (pivot[2] + z) / 2);
+  }
+
+  function updateInstance(index: number): void {
+    const { pivot, motion } = records[index];
+    const { x, y, z, yaw } = motion.pose;
+    const jointX = x + JOINT_BEHIND_M * Math.sin(yaw);
+    const jointZ = z + JOINT_BEHIND_M * Math.cos(yaw);
+    tunnels.setMatrixAt(index, stretchTunnelBetween(pivot, jointX, y, jointZ));
 
     cabins.setMatrixAt(index, matrix.makeRotationY(yaw).setPosition(x, y, z));
     bogies?.setMatrixAt(index, matrix.setPosition(x, 0, z));

@@ -149,6 +149,10 @@ export function createDistantBlockLod({
       if (definition.batchMaterial && target.parent) addToRegion(block, target.parent, definition.batchMaterial);
     });
     stats.registered = blocks.length;
+    makeUpdateDue();
+  }
+
+  function makeUpdateDue(): void {
     lastUpdate = -Infinity;
   }
 
@@ -170,7 +174,7 @@ export function createDistantBlockLod({
   }
 
   function update(now: number): void {
-    continueDetail();
+    buildNextDetailSlice();
     const isOn = enabled() && profile().detailCulling !== false;
     const isFollowing = isOn && followingAircraft();
     if (isOn === wasOn && isFollowing === wasFollowing && now - lastUpdate < UPDATE_INTERVAL_MS) return;
@@ -230,9 +234,10 @@ export function createDistantBlockLod({
   }
 
   /** Continues to build detail by one step. Returns false if there is nothing to build. */
-  function continueDetail(): boolean {
+  function buildNextDetailSlice(): boolean {
     if (!unfinishedBlock) return false;
-    if (unfinishedBlock.definition.onDemand!.detail.next().done) {
+    const { done: isFinished } = unfinishedBlock.definition.onDemand!.detail.next();
+    if (isFinished) {
       unfinishedBlock.isDetailed = true;
       unfinishedBlock = undefined;
     }
@@ -242,11 +247,11 @@ export function createDistantBlockLod({
   /** Builds some of the geometries that the first frame needs. Returns true when they are complete. */
   function settle(): boolean {
     const builtBefore = stats.built;
-    lastUpdate = -Infinity;
+    makeUpdateDue();
     update(0);
-    lastUpdate = -Infinity;
+    makeUpdateDue();
     let hasBuiltDetail = false;
-    while (continueDetail()) hasBuiltDetail = true;
+    while (buildNextDetailSlice()) hasBuiltDetail = true;
     return !hasBuiltDetail && stats.built === builtBefore;
   }
 

@@ -111,7 +111,9 @@ export function buildStationHall(
   const getShareAcross = (x: number, z: number) => (getDistanceAcross(x, z) - first) / span;
   const roofAt: GroundHeight = (x, z) => {
     const share = getShareAcross(x, z);
-    return ground + height - 6 + 5 * Math.sin(Math.PI * share) + 1.8 * (share - 0.5) * (isHighSpeed ? 1 : -1);
+    const arch = 5 * Math.sin(Math.PI * share);
+    const tilt = 1.8 * (share - 0.5) * (isHighSpeed ? 1 : -1);
+    return ground + height - 6 + arch + tilt;
   };
   const footAt = (...places: Polyline) => Math.min(ground, ...places.map(([x, z]) => heightAt(x, z))) - 0.15;
 

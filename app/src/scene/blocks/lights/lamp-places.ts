@@ -132,17 +132,20 @@ export function* placeLampsInSlices(
   return positions;
 }
 
-const isSupported = (passingRoads: readonly PassingRoad[], foot: number): boolean =>
-  passingRoads.some(({ y, depth }) => Math.abs(y - foot) < MAX_FOOTING_GAP_M && depth > -MAX_BRACKET_M);
+const isSupported = (passingRoads: readonly PassingRoad[], footY: number): boolean =>
+  passingRoads.some(({ y, depth }) => Math.abs(y - footY) < MAX_FOOTING_GAP_M && depth > -MAX_BRACKET_M);
 
-function isBlocked(passingRoads: readonly PassingRoad[], foot: number, height: number, onMedian = false): boolean {
-  const top = foot + height + DECK_THICKNESS_M; // `passingRoads` only has roads within reach of the lamp's arms
-  if (passingRoads.some(({ y }) => y >= foot + MIN_LEVEL_GAP_M && y <= top)) return true;
-  const roadsHere = passingRoads.filter(({ y, depth }) => Math.abs(y - foot) < MIN_LEVEL_GAP_M && depth > LANE_INSET_M);
-  if (!onMedian) return roadsHere.length > 0;
-  return !roadsHere.every(
-    (road) => isInMiddle(road) || roadsHere.some((otherRoad) => isBetweenCarriageways(road, otherRoad)),
+function isBlocked(passingRoads: readonly PassingRoad[], footY: number, height: number, onMedian = false): boolean {
+  const topY = footY + height + DECK_THICKNESS_M; // `passingRoads` only has roads within reach of the lamp's arms
+  const hasRoadAbove = passingRoads.some(({ y }) => y >= footY + MIN_LEVEL_GAP_M && y <= topY);
+  if (hasRoadAbove) return true;
+  const roadsUnderLamp = passingRoads.filter(
+    ({ y, depth }) => Math.abs(y - footY) < MIN_LEVEL_GAP_M && depth > LANE_INSET_M,
   );
+  if (!onMedian) return roadsUnderLamp.length > 0;
+  const isOnMedianOf = (road: PassingRoad) =>
+    isInMiddle(road) || roadsUnderLamp.some((otherRoad) => isBetweenCarriageways(road, otherRoad));
+  return !roadsUnderLamp.every(isOnMedianOf);
 }
 
 const isInMiddle = ({ dx, dz, isOneWay }: PassingRoad): boolean =>
@@ -166,11 +169,11 @@ function findOwnRoad(passingRoads: readonly PassingRoad[], knownY: number): Pass
 
 const getReach = ({ width }: RoadProfile): number => width / 2 + ARM_LENGTH_M;
 
-function indexSegments(profile: RoadProfile, surface: number, nearby: NearbyRoads): void {
+function indexSegments(profile: RoadProfile, surfaceIndex: number, nearby: NearbyRoads): void {
   const { points } = profile;
   const reach = getReach(profile);
   for (let i = 1; i < points.length; i++)
-    visitCells(boundsOf([points[i - 1], points[i]], reach), (key) => nearby.get(key)?.push(surface, i));
+    visitCells(boundsOf([points[i - 1], points[i]], reach), (key) => nearby.get(key)?.push(surfaceIndex, i));
 }
 
 /** Returns the roads near a spot. Called when they are needed, because the roads of all spots would fill the memory. */

@@ -93,13 +93,16 @@ export function addBridgeRailings(
     : FOOT_ROADS.has(kind)
       ? RAILINGS.foot
       : RAILINGS.other;
-  const ribbons = new Map<number, Float32Array>();
+  const linesByOffset = new Map<number, Record<Side, Line>>();
   /** Returns the line `out` metres beside the road's edge, on one side. */
   const getEdgeLine = (side: Side, out: number): Line => {
-    const offsetWidth = typeof width === 'number' ? width + 2 * out : width.map((metres) => metres + 2 * out);
-    const ribbon = ribbons.get(out) ?? ribbonCorners(points, offsetWidth, heights);
-    ribbons.set(out, ribbon);
-    return { ribbon, first: side === 1 ? 0 : 3 };
+    let lines = linesByOffset.get(out);
+    if (!lines) {
+      const offsetWidth = typeof width === 'number' ? width + 2 * out : width.map((metres) => metres + 2 * out);
+      lines = splitRibbon(ribbonCorners(points, offsetWidth, heights));
+      linesByOffset.set(out, lines);
+    }
+    return lines[side];
   };
 
   for (const side of [-1, 1] as const) {
@@ -115,27 +118,35 @@ export function addBridgeRailings(
 }
 
 type Side = -1 | 1;
-/**
- * One edge of a ribbon. The ribbon's vertices alternate between its two edges, three numbers each, so an edge's first
- * vertex begins at 0 or 3.
- */
-type Line = { ribbon: Float32Array; first: 0 | 3 };
+/** Positions along a line: x, y, z, x, y, z, … */
+type Line = readonly number[];
 /** Section of a line, from one vertex to another. Fractions are positions between two vertices. */
 type Stretch = readonly [from: number, to: number];
 
-function findBarrierStretches({ ribbon, first }: Line, isLane: LaneTest | undefined): Stretch[] {
-  const last = ribbon.length / 6 - 1;
+/** Returns the right edge of a ribbon as 1, and the left one as -1. The ribbon alternates between the two. */
+function splitRibbon(corners: Float32Array): Record<Side, Line> {
+  const right: number[] = [];
+  const left: number[] = [];
+  for (let at = 0; at < corners.length; at += 6) {
+    right.push(corners[at], corners[at + 1], corners[at + 2]);
+    left.push(corners[at + 3], corners[at + 4], corners[at + 5]);
+  }
+  return { 1: right, [-1]: left };
+}
+
+function findBarrierStretches(line: Line, isLane: LaneTest | undefined): Stretch[] {
+  const last = line.length / 3 - 1;
   if (!isLane) return [[0, last]];
   const stretches: Stretch[] = [];
   let barrierStart: number | undefined;
-  for (let corner = 0; corner < last; corner++) {
-    const at = first + 6 * corner;
-    const [x, y, z] = [ribbon[at], ribbon[at + 1], ribbon[at + 2]];
-    const [dx, dy, dz] = [ribbon[at + 6] - x, ribbon[at + 7] - y, ribbon[at + 8] - z];
+  for (let vertex = 0; vertex < last; vertex++) {
+    const at = 3 * vertex;
+    const [x, y, z] = [line[at], line[at + 1], line[at + 2]];
+    const [dx, dy, dz] = [line[at + 3] - x, line[at + 4] - y, line[at + 5] - z];
     const pieces = Math.max(1, Math.ceil(Math.hypot(dx, dz) / CHECK_STEP_M));
     for (let piece = 0; piece < pieces; piece++) {
       const t = (piece + 0.5) / pieces;
-      const pieceStart = corner + piece / pieces;
+      const pieceStart = vertex + piece / pieces;
       if (!isLane(x + dx * t, z + dz * t, y + dy * t)) {
         barrierStart ??= pieceStart;
       } else if (barrierStart !== undefined) {
@@ -148,15 +159,14 @@ function findBarrierStretches({ ribbon, first }: Line, isLane: LaneTest | undefi
   return stretches;
 }
 
-/** Returns the positions along a stretch as x, y, z, x, y, z, … */
-function extractStretch({ ribbon, first }: Line, [from, to]: Stretch): number[] {
+function extractStretch(line: Line, [from, to]: Stretch): Line {
   const positions: number[] = [];
   const addPoint = (vertex: number) => {
-    const at = first + 6 * Math.floor(vertex);
+    const at = 3 * Math.floor(vertex);
     const shareToNext = vertex % 1;
     for (let axis = at; axis < at + 3; axis++) {
-      const change = shareToNext === 0 ? 0 : (ribbon[axis + 6] - ribbon[axis]) * shareToNext;
-      positions.push(ribbon[axis] + change);
+      const change = shareToNext === 0 ? 0 : (line[axis + 3] - line[axis]) * shareToNext;
+      positions.push(line[axis] + change);
     }
   };
   addPoint(from);
@@ -168,11 +178,7 @@ function extractStretch({ ribbon, first }: Line, [from, to]: Stretch): number[] 
 /**
  * Moves a cross-section along a line and returns the surface. Each face has its own vertices, so that edges stay sharp.
  */
-function sweepSection(
-  section: readonly SectionPoint[],
-  side: Side,
-  lineAt: (out: number) => readonly number[],
-): BufferGeometry {
+function sweepSection(section: readonly SectionPoint[], side: Side, lineAt: (out: number) => Line): BufferGeometry {
   const lines = section.map(([out]) => lineAt(out));
   const length = lines[0].length;
   const count = length / 3;
@@ -203,7 +209,7 @@ function sweepSection(
 
 function addPosts(
   posts: NonNullable<BridgeRailingBatch['posts']>,
-  line: readonly number[],
+  line: Line,
   { wallTop, rails, postEvery }: RailingKind,
 ): void {
   const height = Math.max(...rails) - wallTop;

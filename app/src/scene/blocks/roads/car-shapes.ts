@@ -165,13 +165,13 @@ function addSide({ paint, glass, trim, metal }: Pieces, type: CarType, side: 1 |
     const inward = ((y - belt) / (roof - belt)) * (beltHalf - roofHalf);
     return [side * (beltHalf - inward + 0.012), y, z];
   };
-  const createPane = (lowFront: number, lowRear: number, highFront: number, highRear: number) => {
-    const [low, high] = [belt + 0.07, roof - 0.08];
+  const createPane = (bottomFrontZ: number, bottomRearZ: number, topFrontZ: number, topRearZ: number) => {
+    const [bottomY, topY] = [belt + 0.07, roof - 0.08];
     const corners = [
-      pointOnSide(low, lowFront),
-      pointOnSide(low, lowRear),
-      pointOnSide(high, highRear),
-      pointOnSide(high, highFront),
+      pointOnSide(bottomY, bottomFrontZ),
+      pointOnSide(bottomY, bottomRearZ),
+      pointOnSide(topY, topRearZ),
+      pointOnSide(topY, topFrontZ),
     ];
     if (side > 0) corners.reverse();
     return createQuad(corners[0], corners[1], corners[2], corners[3]);

@@ -135,14 +135,10 @@ export function addCentreLineDashes(
     const [from, to] = [points[i - 1], points[i]];
     const length = distance(from, to);
     if (length < minSegmentM) continue;
-    const ends = [startM / length, (startM + DASH.length) / length];
-    paint.push(
-      buildRibbonGeometry(
-        ends.map((share) => lerpPlanPoint(from, to, share)),
-        DASH.width,
-        ends.map((share) => heights[i - 1] + (heights[i] - heights[i - 1]) * share + DASH.raise),
-      ),
-    );
+    const endShares = [startM / length, (startM + DASH.length) / length];
+    const ends = endShares.map((share) => lerpPlanPoint(from, to, share));
+    const endHeights = endShares.map((share) => heights[i - 1] + (heights[i] - heights[i - 1]) * share + DASH.raise);
+    paint.push(buildRibbonGeometry(ends, DASH.width, endHeights));
   }
 }
 

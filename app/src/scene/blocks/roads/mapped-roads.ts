@@ -154,7 +154,8 @@ const createProgress = (what: string, done: number, total: number): SceneProgres
 
 /** Returns the tile that contains the middle point of a road. */
 function getOrAddTile(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: number): Tile {
-  const key = points[points.length >> 1].map((metres) => Math.floor(metres / tileM)).join();
+  const [middleX, middleZ] = points[Math.floor(points.length / 2)];
+  const key = `${Math.floor(middleX / tileM)},${Math.floor(middleZ / tileM)}`;
   const tile = tiles.get(key) ?? { pavement: [], far: [], paint: [] };
   tiles.set(key, tile);
   return tile;

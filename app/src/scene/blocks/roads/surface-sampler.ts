@@ -51,21 +51,21 @@ export function createRoadSurfaceSampler(
 
   function heightOnRoad(road: RoadSegment, i: number, t: number): number {
     const { points, elevations, height, bridge, width = DEFAULT_ROAD_WIDTH_M } = road;
-    if (elevations || Number.isFinite(height) || ownRoads.has(road)) {
-      const from = elevations?.[i - 1] ?? height ?? 0;
-      return from + ((elevations?.[i] ?? height ?? 0) - from) * t;
+    const hasMappedHeight = elevations || Number.isFinite(height) || ownRoads.has(road);
+    if (hasMappedHeight) {
+      const startHeight = elevations?.[i - 1] ?? height ?? 0;
+      return startHeight + ((elevations?.[i] ?? height ?? 0) - startHeight) * t;
     }
     const [a, b] = [points[i - 1], points[i]];
-    const base = highestGroundUnderRoad(getTerrainHeight, a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t, width);
-    if (bridge) return base + ramp.bridge;
+    const ground = highestGroundUnderRoad(getTerrainHeight, a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t, width);
+    if (bridge) return ground + ramp.bridge;
     if (ramp.rampsFallEvenly) {
       const length = distance(a, b);
-      return (
-        base + heightOnRamp(Math.min(getBridgeDistance(a) + length * t, getBridgeDistance(b) + length * (1 - t)), ramp)
-      );
+      const bridgeDistance = Math.min(getBridgeDistance(a) + length * t, getBridgeDistance(b) + length * (1 - t));
+      return ground + heightOnRamp(bridgeDistance, ramp);
     }
-    const from = getRampHeight(a);
-    return base + from + (getRampHeight(b) - from) * t;
+    const startRampHeight = getRampHeight(a);
+    return ground + startRampHeight + (getRampHeight(b) - startRampHeight) * t;
   }
 
   const cells = indexSegments(getMappedRoads(model, data), centers);
