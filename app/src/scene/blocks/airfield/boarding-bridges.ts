@@ -43,7 +43,10 @@ export type DockableAircraft = {
   speed: number;
 };
 
-/** Functions in the userData of a docked aircraft, for the code that lets the aircraft leave. */
+/**
+ * Functions that a docked aircraft has in its userData. Other code calls them before the aircraft leaves, and after
+ * that.
+ */
 export type BoardingBridgeHooks = {
   /**
    * Retracts the bridge. Returns true once the bridge is out of the way. Until `allowBoardingBridge`, no bridge docks

@@ -38,7 +38,7 @@ ${LOOKS}`;
 export const FACADE_VERTEX: Readonly<Record<string, string>> = {
   '#include <common>': /* glsl */ `#include <common>
 attribute vec4 contextFacadeMeta; // height, seed code, kind of facade, whether there is a facade
-// on walls: metres along and up, 1; on roofs: metres along and out from the building's front, 0
+// x and y: metres along and up a wall, or on roofs along and out from the building's front; z: 1 on walls
 attribute vec3 contextFacadeLocal;
 attribute vec3 contextRoofReview;
 uniform float cfEnabled;

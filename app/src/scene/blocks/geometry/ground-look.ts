@@ -140,7 +140,7 @@ function addNoise(values: Float32Array, cells: number, amplitude: number, seed: 
     const wave = Math.sin(i * 12.9898 + seed * 78.233) * 43_758.5453;
     return wave - Math.floor(wave);
   });
-  // The cell of each texel and the weight of the next corner, which are the same on both axes.
+  // For each column and row of texels: the noise cell that contains it, and the weight of the following cell's value.
   const cellBefore = new Uint8Array(NOISE_SIZE);
   const weight = new Float64Array(NOISE_SIZE);
   for (let i = 0; i < NOISE_SIZE; i++) {

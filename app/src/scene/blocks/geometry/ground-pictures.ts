@@ -36,7 +36,7 @@ export function* drawWearTextureInSlices(
     visitAlong(line, WEAR.cellM, (x, z) => addInterpolated(wear, grid, x, z, 1));
   }
   yield;
-  // taxi lines that meet are not darker than this
+  // limits how dark it gets where taxi lines meet
   for (let i = 0; i < wear.length; i++) wear[i] = Math.min(wear[i]!, 1.2);
   for (const points of runways) {
     const [start, end] = [points[0]!, points.at(-1)!];

@@ -27,16 +27,15 @@ const MAX_STEP_S = 0.1;
 const FADE_RATE = 7;
 const MAX_DISTANCE_M = { fromFocus: 850, fromCamera: 2400 };
 /**
- * Lights of masts farther away from their pool shine from this distance instead. Otherwise the aircraft in the pool
- * would stay dark.
+ * If a mast stands farther away from its pool, its light is moved closer, to this distance. Otherwise the aircraft in
+ * the pool would stay dark.
  */
 const MAX_LAMP_DISTANCE_M = 60;
 /** Factor for the squared distance of pools that are already lit, so that no light flickers between two gates. */
 const LIT_POOL_FACTOR = 0.8;
 
 /**
- * A pool with the present positions of its lamp and its centre in the scene. `rank` is lowest for the pool to light
- * first.
+ * A pool with the present positions of its lamp and its centre in the scene. The pools with the lowest `rank` are lit.
  */
 type Candidate = { source: FloodlightSource; lamp: Vector3; aim: Vector3; rank: number };
 

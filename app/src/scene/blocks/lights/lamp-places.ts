@@ -40,7 +40,8 @@ export type LampSurroundings = {
 
 const LANE_INSET_M = 0.5; // from the edge of a road to its first lane
 const MAX_CENTER_OFFSET_M = 0.5; // tolerance between the mapped centre line and the drawn one
-const MEDIAN_HALF_WIDTH_M = 1; // from a road's centre line, or from the middle of the overlap of two carriageways
+// a lamp on a median stands this close to the middle of its road, or of the overlap of two carriageways
+const MEDIAN_HALF_WIDTH_M = 1;
 const DECK_THICKNESS_M = 0.8; // from the surface of a bridge to its underside
 const MAX_BRACKET_M = 1.2;
 const MAX_FOOTING_GAP_M = 0.5; // maximum height difference to the ground or a bridge

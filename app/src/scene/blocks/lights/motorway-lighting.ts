@@ -42,7 +42,7 @@ type LampFoot = Pick<LampPost, 'x' | 'y' | 'z'>;
 const MOTORWAY_CLASS = /^motorway(_link)?$/;
 const MOTORWAY_NAME = /高速公路|高架道路|國道/;
 
-// The real positions are not mapped. Spacing and height are typical of such roads.
+// The positions of the real lamps are not mapped. Spacing and height are typical of motorways.
 const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7 };
 /**
  * More positions to try, metres outwards from the kerb. Where slip roads run directly beside a carriageway, lamps stand

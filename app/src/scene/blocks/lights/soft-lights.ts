@@ -167,8 +167,8 @@ export function isPlainSoftLights(object: Object3D): object is SoftLights {
 const viewport = new Vector4();
 
 /**
- * Sets the uniforms that depend on the viewport. Reads the present material, because clones and fading lights have
- * another one than at first.
+ * Sets the uniforms that depend on the viewport. Reads the material from the object, because a clone or a fading light
+ * has another one than the original.
  */
 function updateViewUniforms(this: SoftLights, renderer: WebGLRenderer): void {
   const { pixelRatio, viewportHeight, worldScale } = this.material.uniforms;

@@ -32,7 +32,8 @@ export type MappedRoadLook = {
   ramp: RampRule;
   dashes: DashStyle;
   /**
-   * Whether bridges are closed slabs. Otherwise they are only a surface, with the bridge's sides below the railings.
+   * Whether bridges are closed slabs. Otherwise they consist of the road surface and of sides that hang down from the
+   * railings.
    */
   isSolid: boolean;
   piers: { name: string; color: number; widthM: number; firstM: number; everyM: number };
@@ -43,7 +44,7 @@ export type MappedRoadOptions = {
   roads: readonly RoadSegment[];
   /** The `source_way` of each bridge with railings. */
   railings: readonly number[];
-  /** Ids of roads that other code draws. They still count for the ramps of the roads that join them. */
+  /** Ids of roads that other code draws. They are only used to compute the ramps of the roads that join them. */
   drawnElsewhere?: ReadonlySet<RoadSegment['id']>;
   /** Further roads on the ground. No bridge pier may stand in their lanes. */
   roadsBelow?: readonly RoadSegment[];

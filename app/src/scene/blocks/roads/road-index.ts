@@ -20,7 +20,10 @@ export type RoadSpan<Kind extends Road = RoadSegment> = {
   ya: number;
   yb: number;
   width: number;
-  /** Whether the road continues at this end, as another mapped road. */
+  /**
+   * Whether another mapped road continues this one at end `a`. If not, the space just beyond the end counts as part of
+   * the road, too.
+   */
   continuesAtA?: boolean;
   continuesAtB?: boolean;
 };
@@ -135,8 +138,7 @@ const isSamePoint = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[
 
 /**
  * Whether a road continues at an end of a span (`t` is 0 or 1): on another road that passes there, or on the next part
- * of the same street, because the map splits streets. Lane lines, parapets and walls then continue as well. Where a
- * road really ends, it also covers some space beyond its end.
+ * of the same street, because the map splits streets.
  */
 function isContinued<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: readonly RoadSpan<Kind>[]): boolean {
   const [x, z] = t === 0 ? span.a : span.b;

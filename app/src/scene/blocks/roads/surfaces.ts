@@ -59,7 +59,10 @@ export type DrivingSurface = {
   profile: RoadProfile | null;
 };
 
-/** The road of a surface. `profilePoints` replace the centre line that is otherwise read from the ribbon. */
+/**
+ * The road to which a surface belongs. Without `profilePoints`, its centre line is computed from the geometry, which
+ * must then be a ribbon.
+ */
 export type DrivingSurfaceRoad = Pick<RoadSegment, 'width' | 'oneway' | 'id'> & {
   profilePoints?: readonly Readonly<PlanPoint>[];
   profileElevations?: readonly number[];
@@ -78,8 +81,8 @@ export const DEFAULT_ROAD_WIDTH_M = 8;
 const MIN_DRIVABLE_WIDTH_M = 3.5;
 
 /**
- * Records in the road group's userData a surface on which coaches can drive. The geometry must have no transform.
- * `road` adds the centre line, which is read from a ribbon unless it is given.
+ * Records a surface on which coaches can drive in the road group's userData, and with `road` also the road's centre
+ * line. The geometry must have no transform.
  */
 export function registerDrivingSurface(group: Object3D, geometry: BufferGeometry, road?: DrivingSurfaceRoad): void {
   const position = geometry.getAttribute('position');
