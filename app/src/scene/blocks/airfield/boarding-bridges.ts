@@ -43,10 +43,7 @@ export type DockableAircraft = {
   speed: number;
 };
 
-/**
- * Functions that a docked aircraft has in its userData. Other code calls them before the aircraft leaves, and after
- * that.
- */
+/** Functions that a docked aircraft has in its userData. The code for its departure calls them. */
 export type BoardingBridgeHooks = {
   /**
    * Retracts the bridge. Returns true once the bridge is out of the way. Until `allowBoardingBridge`, no bridge docks
