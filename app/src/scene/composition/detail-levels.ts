@@ -33,7 +33,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
   const profile = () => governor.profile;
   const viewportHeight = () => viewport.height;
   const focus = controls.target;
-  const hasLateSurroundings = traits.hasLateSurroundings ?? false;
+  const hasLateSurroundings = traits.buildsSurroundingsLast ?? false;
   const isFocused = (id: unknown) => isSelectedOrFollowed(context, id);
 
   layers.culling = createDistanceCulling({

@@ -35,7 +35,7 @@ export type Airport<Own = object> = {
    * True for an airport in a large city. The page builds that city last, with the motorways, and hides more of it from
    * a distance.
    */
-  hasLateSurroundings?: true;
+  buildsSurroundingsLast?: true;
   /** Whether each saved view sets how close the camera may come. A view without that limit restores the default one. */
   viewsSetMinDistance?: true;
   /** Scene points beyond the airport that the first view should show as well. */

@@ -14,7 +14,7 @@ export type FrameSchedulerOptions = {
    * For devices without a graphics card, where drawing takes long and happens outside the canvas. A frame is shown when
    * it is complete, and the next one is drawn only after that, because waiting frames would block the page.
    */
-  beside?: OffscreenFrame | undefined;
+  offscreenFrame?: OffscreenFrame | undefined;
   document?: Document;
   events?: EventTarget;
   request?: (callback: FrameRequestCallback) => number;
@@ -27,7 +27,7 @@ export type FrameScheduler = ReturnType<typeof createFrameScheduler>;
 export function createFrameScheduler({
   render,
   fps = 60,
-  beside,
+  offscreenFrame,
   document = globalThis.document,
   events = window,
   request = (callback) => requestAnimationFrame(callback),
@@ -63,7 +63,7 @@ export function createFrameScheduler({
     if (!running || suspended || isHidden()) return;
     if (drawnFrame?.isDone) {
       drawnFrame = undefined;
-      beside?.show();
+      offscreenFrame?.show();
     } else if (!drawnFrame && (maxFps === null || nextFrameAt === undefined || now + EARLY_MS >= nextFrameAt)) {
       nextFrameAt = findNextFrameTime(now, nextFrameAt, maxFps);
       try {
@@ -73,7 +73,7 @@ export function createFrameScheduler({
         if (!isErrorReported) onError(error);
         isErrorReported = true;
       }
-      if (beside) waitUntilDrawn(beside);
+      if (offscreenFrame) waitUntilDrawn(offscreenFrame);
     }
     requestNextFrame(); // requested for every display frame, so that code that copies the canvas can run directly after it
   }

@@ -159,7 +159,7 @@ export function createLabelLayout({
     shiftView(measurement);
   }
 
-  function hideCollidingLabels(now: number): void {
+  function requestLabelCheck(now: number): void {
     if (isDisposed || !measurement) return;
     isLabelCheckDue = now - lastLabelCheckAt >= LABEL_CHECK_INTERVAL_MS;
     if (!isLabelCheckDue && !arePanelsStale) return;
@@ -199,7 +199,7 @@ export function createLabelLayout({
 
   return {
     prepare: makeRoomForDetail,
-    labels: hideCollidingLabels,
+    labels: requestLabelCheck,
     invalidate,
     dispose() {
       isDisposed = true;

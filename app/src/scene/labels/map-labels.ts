@@ -54,12 +54,12 @@ export function createMapLabelPass(context: SceneContext): () => void {
     }
   }
 
-  function haveSettingsChanged(): boolean {
+  function checkForChangedSettings(): boolean {
     const { labelCategories, labelsShown, scenario, selection } = session;
-    let bits = labelsShown ? 1 : 0;
-    for (const name of LABEL_CATEGORIES) bits = bits * 2 + (labelCategories[name] === false ? 0 : 1);
-    for (const name of LABEL_GROUPS) bits = bits * 2 + (model.groups[name]?.visible ? 1 : 0);
-    settings.note(bits);
+    let switchBits = labelsShown ? 1 : 0;
+    for (const name of LABEL_CATEGORIES) switchBits = switchBits * 2 + (labelCategories[name] === false ? 0 : 1);
+    for (const name of LABEL_GROUPS) switchBits = switchBits * 2 + (model.groups[name]?.visible ? 1 : 0);
+    settings.note(switchBits);
     settings.note(labelCategories['TRA'] === false ? 0 : 1);
     settings.note(labelCategories['THSR'] === false ? 0 : 1);
     settings.note(layers.nationalRail?.root.visible ? 1 : 0);
@@ -133,7 +133,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
   return function layoutMapLabels() {
     addNewLabels();
     const hasCameraMoved = context.cameraChange.changed();
-    if (!haveSettingsChanged() && !hasCameraMoved && !hasFlights) return;
+    if (!checkForChangedSettings() && !hasCameraMoved && !hasFlights) return;
     view.distanceM = camera.position.distanceTo(controls.target);
     view.selectedId = session.selection?.id;
     placedBoxes.length = 0;

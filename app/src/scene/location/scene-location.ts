@@ -101,14 +101,14 @@ export function createDeviceLocationLayer({
   let hasShownFix = false; // since the last start
   let isLocating = false;
   let lastStatus: LocationStatus = 'idle';
-  let wantsTracking = service ? service.state.enabled : readStored(TRACKING_KEY, session) === 'true';
+  let startsWhenVisible = service ? service.state.enabled : readStored(TRACKING_KEY, session) === 'true';
 
   const rememberTracking = (on: boolean) => writeStored(TRACKING_KEY, String(on), session);
   const isInside = () => tracker.state.status === 'inside';
   const isTracking = ({ active, fix, status }: LocationState) => active || fix !== undefined || status === 'paused';
 
   function forgetTracking(): void {
-    wantsTracking = false;
+    startsWhenVisible = false;
     rememberTracking(false);
   }
 
@@ -155,8 +155,8 @@ export function createDeviceLocationLayer({
       }
       if (tracker.state.active) return;
     }
-    wantsTracking = !isPageVisible();
-    if (wantsTracking) return;
+    startsWhenVisible = !isPageVisible();
+    if (startsWhenVisible) return;
     rememberTracking(true);
     hasShownFix = false;
     tracker.start();
@@ -223,7 +223,7 @@ export function createDeviceLocationLayer({
 
   function onAppSettingChange({ enabled, busy }: { enabled: boolean; busy: boolean }): void {
     if (enabled) {
-      if (!isPageVisible()) wantsTracking = true;
+      if (!isPageVisible()) startsWhenVisible = true;
       if (isPageVisible() && !tracker.state.active) void startTracking();
       else render();
       return;
@@ -236,7 +236,7 @@ export function createDeviceLocationLayer({
 
   function onVisibilityChanged(): void {
     if (!isPageVisible()) tracker.pause();
-    else if (wantsTracking) void startTracking();
+    else if (startsWhenVisible) void startTracking();
     else tracker.resume();
   }
 
@@ -264,7 +264,7 @@ export function createDeviceLocationLayer({
   if (service) followSwitch.checked = false;
   render();
   const unsubscribe = service?.subscribe(onAppSettingChange);
-  if (wantsTracking && isPageVisible() && !tracker.state.active) void startTracking();
+  if (startsWhenVisible && isPageVisible() && !tracker.state.active) void startTracking();
 
   return {
     controller: tracker,
