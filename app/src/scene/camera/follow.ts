@@ -26,7 +26,7 @@ export type FollowControllerOptions = {
   onChange(): void;
 };
 
-/** Moves the camera along with one entity. While that is not drawn, the camera stays where it is. */
+/** Moves the camera along with one entity. While the entity is not drawn, the camera stays where it is. */
 export function createFollowController({ camera, controls, onChange }: FollowControllerOptions): FollowController {
   let target: SceneEntity | null = null;
   let hasLastPosition = false;

@@ -109,8 +109,8 @@ export function solveCameraFraming(
 }
 
 /**
- * Finds the sideways shift of the camera that centres the points on one screen axis. Also returns where they then are
- * on it.
+ * Finds the sideways shift of the camera that centres the points on one screen axis. Also returns the part of the axis
+ * that they then cover.
  */
 function fitAxis(positions: Float64Array, depth: Float64Array, distance: number, halfView: number) {
   const slopes = { min: 0, max: 0 };

@@ -40,23 +40,26 @@ export type CameraMotion = {
   beginFollow(entity?: SceneEntity): void;
   stopFollow(): void;
   restoreFollowView(): void;
-  /** Shows the whole airport if the camera is high up, where it followed an aircraft that is gone. */
+  /** Shows the whole airport if the camera is still high up, after the aircraft that it followed has gone. */
   leaveEmptySky(): void;
   updateFollowStatus(): void;
   /** Writes the name of the view into the top bar. Defaults to the airport's name. */
   setViewName(name?: string): void;
   listFollowCandidates(): FollowCandidate[];
   selectCarouselCandidate(candidate: FollowCandidate): boolean;
-  /** Runs an action whose camera movements are not the user's. Otherwise they would pause the automatic tour. */
+  /**
+   * Runs an action that moves the camera automatically. Otherwise its movements would count as the user's and pause the
+   * automatic tour.
+   */
   asRuntimeChange<Result>(action: () => Result): Result;
 };
 
-const AT_TARGET_M = 5; // a point within this distance of the followed entity means the entity
+const AT_TARGET_M = 5; // a point this close to the followed entity counts as the entity itself
 const AIRCRAFT_FILL = 0.5; // share of the view's shorter side
 const AIRCRAFT_DISTANCE_M = 350; // for aircraft of unknown size
 const AIRCRAFT_TURN_MS = 1200;
 const SAVED_VIEW_MS = 600;
-// shares of height in the direction to the camera: lower views are raised
+// height of the unit vector towards the camera: 0 is level, 1 vertical; lower views are raised
 const LOW_VIEW_HEIGHT = { below: 0.3, raisedTo: 0.55 };
 const LIMIT_FACTORS = { maxDistance: 1.8, far: 2.5, minMaxDistanceM: 12_000 }; // multiples of a view's distance
 const SKY_HEIGHT_M = 500; // above this height there are only aircraft

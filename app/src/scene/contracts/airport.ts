@@ -68,7 +68,7 @@ export type ModelTexts<Inputs> = {
 export type LabelRules = {
   /** Ids of the buildings that get a label. On a crowded screen, the first ones keep theirs. */
   labelledBuildings(features: readonly SceneFeature[]): readonly string[];
-  /** What differs from the usual label, which shows a short code and the building's name. */
+  /** Returns what differs from the usual label, which shows a short code and the building's name. */
   customLabel?(feature: SceneFeature): Partial<FeatureLabel> | undefined;
   /**
    * Maximum distance from the camera at which facilities have labels, metres. For airports where many share one name.

@@ -36,8 +36,8 @@ export function freezeMatrices(root: Object3D): void {
     part.addEventListener('childremoved', countPartChange);
   };
   /**
-   * If a parent computes its matrices in every frame, it forces this root to do the same. Then only a real movement
-   * counts.
+   * A parent that computes its matrices in every frame passes `force` to this root. The root then recomputes its own
+   * only if it has really moved.
    */
   const hasMoved = watchMatrices(root);
   root.updateMatrixWorld = (force) => {

@@ -18,7 +18,8 @@ import { createSky } from './sky';
 import { applyToneMapping } from './tone-mapping';
 import type { WindVector } from './weather';
 
-const CLOUD_DRIFT = 25e-6; // by how much of the clouds' pattern they move per second and km/h of wind, chosen by eye
+// part of their pattern by which the clouds move in a second, for each km/h of wind; chosen by eye
+const CLOUD_DRIFT = 25e-6;
 const SKY = {
   night: { top: new Color(0x080e20), horizon: new Color(0x162438) },
   clear: { top: new Color(0x4d87c0), horizon: new Color(0xc2d5e4) },

@@ -52,7 +52,7 @@ export type FrameLoopOptions = {
   governor: { observe(cpuMs: number, now: number): void };
   /** If its size changes during a frame, its image is lost. */
   canvas: { width: number; height: number };
-  /** Runs an action whose camera movements are not the user's. */
+  /** Runs an action that moves the camera automatically, so that its movements do not count as the user's. */
   asRuntimeChange<Result>(action: () => Result): Result;
   showToast(text: string): void;
   document?: Document;
@@ -101,8 +101,8 @@ export function createFrameLoop({
 
   let now = 0;
   /**
-   * Seconds since the previous frame. Moving objects and the camera behind them simulate all of it, in several steps if
-   * it is long. Clouds and lamps use `dt`, which is limited.
+   * Seconds since the previous frame, for moving objects and the camera that follows them. A long time is simulated in
+   * several steps. Clouds and lamps use `dt`, which is limited.
    */
   let elapsedS = 0;
   let dt = 0;
@@ -134,11 +134,14 @@ export function createFrameLoop({
     const pixelM = (2 * distanceM * Math.tan(MathUtils.degToRad(camera.fov) / 2)) / canvas.height;
     const updateIntervalS = Math.min(pixelM / MAX_SPEED_M_S, MAX_UPDATE_INTERVAL_S);
     groupCount = dt > 0 && !follow.target ? 1 + Math.floor(updateIntervalS / dt) : 1;
-    // counted up instead of a remainder, because `groupCount` varies and no group may be skipped
+    // not `% groupCount`, because the count varies and no group may be skipped
     currentGroup = currentGroup + 1 < groupCount ? currentGroup + 1 : 0;
   }
 
-  /** Milliseconds since the timestamp of this frame. After a long task, that is still the one from before the task. */
+  /**
+   * Milliseconds since this frame's timestamp. After a long task, browsers can pass a timestamp from before it, so this
+   * can be large.
+   */
   const sinceTimestampMs = () => clock() - now;
   const simulate = (seconds: number, step: (dt: number) => void) => advanceInSteps(seconds, step, sinceTimestampMs);
 
@@ -266,8 +269,8 @@ export function createFrameLoop({
   }
 
   /**
-   * Like `withErrorGuard`, for steps that move objects. In frames that update another group, the time is added up for the next
-   * one.
+   * Like `withErrorGuard`, for steps that move objects. In frames that update another group, only the time is added up
+   * for the next update.
    */
   function inUpdateGroup(kind: keyof typeof UPDATE_GROUPS, name: string, step: () => void): () => void {
     const run = withErrorGuard(name, step);
@@ -336,7 +339,7 @@ export function createFrameLoop({
 
   const labelSteps: readonly (() => void)[] = [
     withErrorGuard('labels', layoutMapLabels),
-    // before the next step moves the aircraft
+    // must run before the next step, which moves the aircraft
     withErrorGuard('observation-labels', () => layers.observations?.updateLabels(areFlightsShown())),
     withErrorGuard('observation-preview', () => simulate(elapsedS, updateObservations)),
     withErrorGuard('device-location', () => layers.deviceLocation?.update()),
@@ -364,7 +367,10 @@ export function createFrameLoop({
     for (const step of labelSteps) step();
   }
 
-  /** The camera as it was when the frame was drawn that is shown later. The user may have moved the camera since. */
+  /**
+   * The camera with which the latest frame was drawn. When that frame is shown, the user may have moved the camera
+   * since.
+   */
   const drawnCamera = { view: new Matrix4(), projection: new Matrix4() };
   function rememberDrawnCamera(): void {
     drawnCamera.view.copy(camera.matrixWorldInverse);

@@ -75,7 +75,8 @@ export function createFrameScheduler({
       }
       if (offscreenFrame) waitUntilDrawn(offscreenFrame);
     }
-    requestNextFrame(); // requested for every display frame, so that code that copies the canvas can run directly after it
+    // requested for every display frame, because other code copies the canvas directly after this callback
+    requestNextFrame();
   }
 
   function waitUntilDrawn({ show, waitUntilDrawn }: OffscreenFrame): void {

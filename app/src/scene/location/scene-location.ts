@@ -56,7 +56,7 @@ const ABOVE_GROUND_M = 1;
 const FOCUS_DISTANCE_M = { min: 240, max: 3000, ofAccuracy: 3 };
 const CAMERA_SMOOTHING = { perS: 6, maxStepS: 0.1 };
 const FINAL_STATUSES: ReadonlySet<LocationStatus> = new Set(['denied', 'insecure', 'unsupported']);
-/** States in which the marker is hidden although the user has switched it on. A message tells the reason. */
+/** States in which the marker is hidden although tracking is switched on. A message then tells the user why. */
 const HIDDEN_STATUSES: ReadonlySet<LocationStatus> = new Set(['outside', 'stale', 'timeout', 'unavailable']);
 
 /** Shows where the user is, and lets the camera follow if the user wants it. */
@@ -98,7 +98,7 @@ export function createDeviceLocationLayer({
   const settings = document.getElementById('display-settings') as HTMLDialogElement | null;
   const listeners = new AbortController();
   let isDisposed = false;
-  let hasShownFix = false; // since the last start
+  let hasShownFix = false; // since tracking was last started
   let isLocating = false;
   let lastStatus: LocationStatus = 'idle';
   let startsWhenVisible = service ? service.state.enabled : readStored(TRACKING_KEY, session) === 'true';
