@@ -1,4 +1,5 @@
 import { MathUtils, type PerspectiveCamera, Vector3 } from 'three';
+import type { PlanBounds } from '../../core/plan';
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import type { GroundHeight } from '../contracts/scene-model';
 import { showToast } from '../panels/toast';
@@ -68,10 +69,11 @@ export function bindCameraButtons(context: SceneContext): void {
   const { data, camera, controls, layers, session, gestures, intro, overview, motion } = context;
   const { position } = camera;
   const { target } = controls;
+  const stopAutomaticAircraftViews = () => layers.aircraftViews?.manual();
 
   /** Ends all other camera movements, because these buttons move the camera at once. */
   function stopOtherMovements(): void {
-    layers.aircraftViews?.manual();
+    stopAutomaticAircraftViews();
     gestures.cancel();
     overview.cancel();
     intro.cancel();
@@ -86,13 +88,16 @@ export function bindCameraButtons(context: SceneContext): void {
   }
 
   function toggleTopView(): void {
-    layers.aircraftViews?.manual();
+    stopAutomaticAircraftViews();
     gestures.cancel();
     const showTop = !session.topView;
     const city = context.kaohsiung?.files?.city;
-    if (city && document.getElementById('view-name')?.textContent?.includes(KAOHSIUNG_CITY_VIEW)) {
+    const viewName = document.getElementById('view-name')?.textContent ?? '';
+    const isCityShown = city !== undefined && viewName.includes(KAOHSIUNG_CITY_VIEW);
+    const isAirportOverviewShown = overview.mode !== null;
+    if (isCityShown) {
       showKaohsiungCity(city.meta.bounds, showTop);
-    } else if (overview.mode) {
+    } else if (isAirportOverviewShown) {
       motion.showAirportOverview(showTop ? 'top' : 'perspective', false);
     } else {
       intro.cancel();
@@ -106,7 +111,7 @@ export function bindCameraButtons(context: SceneContext): void {
     }
   }
 
-  function showKaohsiungCity([minX, maxX, minZ, maxZ]: readonly [number, number, number, number], top: boolean): void {
+  function showKaohsiungCity([minX, maxX, minZ, maxZ]: PlanBounds, top: boolean): void {
     const corners = [minX, maxX].flatMap((x) => [minZ, maxZ].map((z) => [x, 0, z] as const));
     const framing = solveCameraFraming(corners, {
       aspect: camera.aspect,

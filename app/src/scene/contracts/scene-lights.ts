@@ -36,7 +36,7 @@ export function createSceneLights(): SceneLighting {
   };
   function setCityLightingState(input: SceneLightInput): void {
     currentLight = computeLight(input);
-    for (const follow of listeners) follow(currentLight);
+    for (const onChange of listeners) onChange(currentLight);
   }
   return { lights, setCityLightingState, night: (on) => setCityLightingState(previewInput(on)) };
 }

@@ -166,7 +166,9 @@ function highestVisibleElevation(camera: PerspectiveCamera): number {
   camera.updateMatrixWorld();
   const world = camera.matrixWorld.elements;
   const projection = camera.projectionMatrix.elements; // an open card shifts the view sideways
-  const right = (1 + Math.abs(projection[8]!)) / projection[0]!;
-  const up = (1 + projection[9]!) / projection[5]!;
-  return (right * Math.abs(world[1]!) + up * world[5]! - world[9]!) / Math.hypot(right, up, 1);
+  const cornerX = (1 + Math.abs(projection[8]!)) / projection[0]!;
+  const cornerY = (1 + projection[9]!) / projection[5]!;
+  const heightAboveCamera = cornerX * Math.abs(world[1]!) + cornerY * world[5]! - world[9]!;
+  const distance = Math.hypot(cornerX, cornerY, 1);
+  return heightAboveCamera / distance;
 }

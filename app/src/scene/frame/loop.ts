@@ -262,9 +262,9 @@ export function createFrameLoop({
    * on.
    */
   function withErrorGuard(name: string, step: () => void): () => void {
-    const runUnguarded = () => asRuntimeChange(step);
+    const runAsAutomaticChange = () => asRuntimeChange(step);
     return function runSceneTask() {
-      guard.run(name, runUnguarded);
+      guard.run(name, runAsAutomaticChange);
     };
   }
 
@@ -273,15 +273,16 @@ export function createFrameLoop({
    * for the next update.
    */
   function inUpdateGroup(kind: keyof typeof UPDATE_GROUPS, name: string, step: () => void): () => void {
-    const run = withErrorGuard(name, step);
-    let pendingS = 0;
+    const guardedStep = withErrorGuard(name, step);
+    let sinceLastUpdateS = 0;
     return () => {
-      pendingS += dt;
-      if (currentGroup !== UPDATE_GROUPS[kind] % groupCount) return;
+      sinceLastUpdateS += dt;
+      const isGroupDue = currentGroup === UPDATE_GROUPS[kind] % groupCount;
+      if (!isGroupDue) return;
       const frameDt = dt;
-      dt = pendingS;
-      pendingS = 0;
-      run();
+      dt = sinceLastUpdateS;
+      sinceLastUpdateS = 0;
+      guardedStep();
       dt = frameDt;
     };
   }
@@ -389,8 +390,8 @@ export function createFrameLoop({
   function renderFrame(timestamp: number): void {
     const startedAt = clock();
     now = timestamp;
-    const gapS = (now - lastFrameAt) / 1000;
-    if (gapS > MAX_SIMULATED_S.visible) pauseToSkipS = Math.max(pauseToSkipS, gapS);
+    const sinceLastFrameS = (now - lastFrameAt) / 1000;
+    if (sinceLastFrameS > MAX_SIMULATED_S.visible) pauseToSkipS = Math.max(pauseToSkipS, sinceLastFrameS);
     if (pauseToSkipS > MAX_SIMULATED_S.hidden) {
       restartTiming(now);
       simulate(0, resumeLayers);
@@ -408,7 +409,8 @@ export function createFrameLoop({
     const { width, height } = canvas;
     governor.observe(clock() - startedAt, now);
     // A new pixel ratio has cleared the canvas. Without another drawing, the screen would flash.
-    if (canvas.width !== width || canvas.height !== height) renderScene();
+    const hasGovernorResizedCanvas = canvas.width !== width || canvas.height !== height;
+    if (hasGovernorResizedCanvas) renderScene();
   }
 
   return {

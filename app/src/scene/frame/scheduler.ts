@@ -61,10 +61,11 @@ export function createFrameScheduler({
   function onFrame(now: number): void {
     requestId = undefined;
     if (!running || suspended || isHidden()) return;
+    const isDue = maxFps === null || nextFrameAt === undefined || now + EARLY_MS >= nextFrameAt;
     if (drawnFrame?.isDone) {
       drawnFrame = undefined;
       offscreenFrame?.show();
-    } else if (!drawnFrame && (maxFps === null || nextFrameAt === undefined || now + EARLY_MS >= nextFrameAt)) {
+    } else if (!drawnFrame && isDue) {
       nextFrameAt = findNextFrameTime(now, nextFrameAt, maxFps);
       try {
         render(now);
@@ -147,7 +148,8 @@ function findNextFrameTime(now: number, nextFrameAt: number | undefined, maxFps:
   if (maxFps === null) return undefined;
   const periodMs = 1000 / maxFps;
   if (nextFrameAt === undefined) return now + periodMs;
-  return nextFrameAt + Math.max(1, Math.floor((now - nextFrameAt) / periodMs) + 1) * periodMs;
+  const missedFrames = Math.max(0, Math.floor((now - nextFrameAt) / periodMs));
+  return nextFrameAt + (missedFrames + 1) * periodMs;
 }
 
 const isValidMaxFps = (fps: unknown): fps is number | null =>

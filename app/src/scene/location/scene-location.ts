@@ -70,7 +70,7 @@ export function createDeviceLocationLayer({
   height,
   viewport,
   toast,
-  onOpen,
+  onOpen: closeDetail,
   onFocus,
   secure = isSecureContext,
   document = globalThis.document,
@@ -156,7 +156,7 @@ export function createDeviceLocationLayer({
       if (tracker.state.active) return;
     }
     startsWhenVisible = !isPageVisible();
-    if (startsWhenVisible) return;
+    if (startsWhenVisible) return; // `onVisibilityChanged` starts it then
     rememberTracking(true);
     hasShownFix = false;
     tracker.start();
@@ -172,7 +172,7 @@ export function createDeviceLocationLayer({
   }
 
   function closeAllPanels(): void {
-    onOpen();
+    closeDetail();
     hidePanels();
     const detail = document.getElementById('detail');
     if (detail) detail.hidden = true;
