@@ -31,7 +31,7 @@ export function keepCameraAboveTerrain(
 ): boolean {
   const { position, near, fov, aspect } = camera;
   const { target } = controls;
-  const minTarget = clampTarget ? groundHeight(heightAt, target.x, target.z) + TARGET_CLEARANCE_M : -Infinity;
+  const minTargetY = clampTarget ? groundHeight(heightAt, target.x, target.z) + TARGET_CLEARANCE_M : -Infinity;
   const nearPlaneM = Math.max(1, near * Math.tan(MathUtils.degToRad(fov) / 2) * Math.max(1, aspect));
   let highestGround = -Infinity;
   for (const x of NEIGHBOUR_STEPS) {
@@ -42,9 +42,10 @@ export function keepCameraAboveTerrain(
       );
     }
   }
-  if (target.y >= minTarget && position.y >= highestGround + clearance) return false;
-  target.y = Math.max(target.y, minTarget);
-  position.y = Math.max(position.y, highestGround + clearance);
+  const minCameraY = highestGround + clearance;
+  if (target.y >= minTargetY && position.y >= minCameraY) return false;
+  target.y = Math.max(target.y, minTargetY);
+  position.y = Math.max(position.y, minCameraY);
   camera.lookAt(target);
   return true;
 }

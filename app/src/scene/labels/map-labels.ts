@@ -75,7 +75,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
   }
 
   /** Writes the label's place on the screen into `box`. Returns false if there is no free place. */
-  function findPlace(label: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
+  function placeBox(label: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
     const isFacility = feature?.kind === 'facility' && label.id !== view.selectedId;
     if (isFacility && label.position.distanceTo(camera.position) > maxFacilityDistanceM) return false;
     projected.copy(label.position);
@@ -116,7 +116,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
     if (session.selection?.kind === 'feature') element.classList.toggle('selected', id === view.selectedId);
     if (label.train) setPressed(element, id !== '' && id === lastFollowed);
 
-    const isShown = isLabelAllowed(context, view, label, feature) && findPlace(label, feature, last.box);
+    const isShown = isLabelAllowed(context, view, label, feature) && placeBox(label, feature, last.box);
     if (isShown !== last.isShown) {
       last.isShown = isShown;
       element.style.display = isShown ? 'flex' : 'none';
