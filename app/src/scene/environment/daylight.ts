@@ -168,7 +168,8 @@ function highestVisibleElevation(camera: PerspectiveCamera): number {
   const projection = camera.projectionMatrix.elements; // an open card shifts the view sideways
   const cornerX = (1 + Math.abs(projection[8]!)) / projection[0]!;
   const cornerY = (1 + projection[9]!) / projection[5]!;
-  const heightAboveCamera = cornerX * Math.abs(world[1]!) + cornerY * world[5]! - world[9]!;
-  const distance = Math.hypot(cornerX, cornerY, 1);
-  return heightAboveCamera / distance;
+  // the ray from the camera through that corner is (±cornerX, cornerY, −1) in the camera's coordinates
+  const rayRise = cornerX * Math.abs(world[1]!) + cornerY * world[5]! - world[9]!;
+  const rayLength = Math.hypot(cornerX, cornerY, 1);
+  return rayRise / rayLength;
 }

@@ -132,7 +132,8 @@ export function createFrameLoop({
   function chooseUpdateGroup(): void {
     const distanceM = Math.min(camera.position.y, camera.position.distanceTo(controls.target));
     const pixelM = (2 * distanceM * Math.tan(MathUtils.degToRad(camera.fov) / 2)) / canvas.height;
-    const updateIntervalS = Math.min(pixelM / MAX_SPEED_M_S, MAX_UPDATE_INTERVAL_S);
+    const timePerPixelS = pixelM / MAX_SPEED_M_S;
+    const updateIntervalS = Math.min(timePerPixelS, MAX_UPDATE_INTERVAL_S);
     groupCount = dt > 0 && !follow.target ? 1 + Math.floor(updateIntervalS / dt) : 1;
     // not `% groupCount`, because the count varies and no group may be skipped
     currentGroup = currentGroup + 1 < groupCount ? currentGroup + 1 : 0;

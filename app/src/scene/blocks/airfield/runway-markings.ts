@@ -144,7 +144,8 @@ function findThresholds(
 
 function paintStripes(paint: Paint, runwayWidth: number): void {
   const [, stripeCount] = STRIPE_COUNTS.find(([minRunwayWidth]) => runwayWidth >= minRunwayWidth) ?? [0, 4];
-  const stripeWidth = Math.min(STRIPES_M.maxWidth, Math.min(runwayWidth - 6, 54) / (2 * stripeCount));
+  const markedWidth = Math.min(runwayWidth - 6, 54);
+  const stripeWidth = Math.min(STRIPES_M.maxWidth, markedWidth / (2 * stripeCount)); // the gaps are as wide
   for (const side of [-1, 1]) {
     for (let k = 0; k < stripeCount / 2; k++) {
       const across = side * stripeWidth * (1.5 + 2 * k);
@@ -156,16 +157,18 @@ function paintStripes(paint: Paint, runwayWidth: number): void {
 function paintDisplacedThreshold(paint: Paint, runwayWidth: number, metresFromRunwayEnd: number): void {
   if (metresFromRunwayEnd <= 1) return;
   paint('threshold-bar', [0, -runwayWidth / 2], [0, runwayWidth / 2], 1.8);
+  const paintHead = (kind: RunwayPaintKind, tip: number, headLength: number, halfWidth: number) => {
+    paint(kind, [tip - headLength, -halfWidth], [tip, 0], 1);
+    paint(kind, [tip, 0], [tip - headLength, halfWidth], 1);
+  };
   const { first, spacing, maxLength, minLength, toThreshold } = ARROWS_M;
   for (let tail = first - metresFromRunwayEnd; tail < -40; tail += spacing) {
     const tip = Math.min(tail + maxLength, -toThreshold);
     if (tip - tail < minLength) continue;
     paint('displaced-arrow', [tail, 0], [tip - 7, 0], 1);
-    paint('displaced-arrow', [tip - 10, -3], [tip, 0], 1);
-    paint('displaced-arrow', [tip, 0], [tip - 10, 3], 1);
+    paintHead('displaced-arrow', tip, 10, 3);
   }
-  paint('displaced-arrowhead', [-23, -6], [-7, 0], 1);
-  paint('displaced-arrowhead', [-7, 0], [-23, 6], 1);
+  paintHead('displaced-arrowhead', -7, 16, 6);
 }
 
 function paintDesignation(paint: Paint, designator: string): void {

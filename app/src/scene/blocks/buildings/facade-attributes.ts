@@ -109,7 +109,12 @@ function createFrontFrame(building: ContextBuilding): ((x: number, z: number) =>
   const front = findBuildingFrontEdge(building);
   if (!front) return null;
   const [[middleX, middleZ], [outX, outZ]] = [front.point, front.normal];
-  return (x, z) => [(z - middleZ) * outX - (x - middleX) * outZ, (x - middleX) * outX + (z - middleZ) * outZ];
+  return (x, z) => {
+    const [dx, dz] = [x - middleX, z - middleZ];
+    const along = dz * outX - dx * outZ;
+    const out = dx * outX + dz * outZ;
+    return [along, out];
+  };
 }
 
 function getRange(values: readonly number[]): { min: number; extent: number } {

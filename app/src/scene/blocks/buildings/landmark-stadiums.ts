@@ -27,7 +27,8 @@ export function buildAthleticsStadium(
   const createTrackOutline = (radius: number): PlanPoint[] =>
     Array.from({ length: 64 }, (_, i) => {
       const angle = (i * Math.PI) / 32;
-      const along = radius * Math.cos(angle) + (Math.cos(angle) >= 0 ? TRACK.halfStraight : -TRACK.halfStraight);
+      const bendCentre = Math.cos(angle) >= 0 ? TRACK.halfStraight : -TRACK.halfStraight;
+      const along = bendCentre + radius * Math.cos(angle);
       const across = radius * Math.sin(angle);
       return [middleX + along * cos - across * sin, middleZ + along * sin + across * cos];
     });

@@ -63,8 +63,7 @@ const RAIL_INSIDE_M = 0.11;
 const RAIL_HALF_WIDTH_M = 0.026;
 const POST_WIDTH_M = 0.065;
 const LANE_INSET_M = 0.5; // from the edge of a road to its first lane
-// a road leaves a gap in a barrier only if it is this close in height, which is that of the barrier and the bridge's
-// side
+// a road interrupts a barrier only if their heights differ by less than this
 const MAX_LEVEL_GAP_M = 1.3;
 const CHECK_STEP_M = 3; // length of the pieces of an edge that are checked one by one
 const DRAW_DISTANCE_M = { barriers: 3000, rails: 1200, posts: 250 };

@@ -148,12 +148,14 @@ function isContinued<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: re
     const otherT = projectOntoSegment(other.a, other.b, x, z);
     if (!isWithinSpan(other, otherT, x, z, MAX_JOIN_GAP_M - other.width / 2)) continue;
     if (Math.abs(heightOnSpan(other, otherT) - y) >= MAX_LEVEL_GAP_M) continue;
-    const endsHere =
+    const otherRoadEndsHere =
       (otherT === 0 && isEndOfRoad(other.road, other.a)) || (otherT === 1 && isEndOfRoad(other.road, other.b));
-    if (!endsHere) return true;
+    if (!otherRoadEndsHere) return true;
     const direction = getDirectionFrom(span, t);
     const otherDirection = getDirectionFrom(other, otherT);
-    if (direction[0] * otherDirection[0] + direction[1] * otherDirection[1] < -MIN_STRAIGHT_COSINE) return true;
+    const cosine = direction[0] * otherDirection[0] + direction[1] * otherDirection[1];
+    const isNearlyStraight = cosine < -MIN_STRAIGHT_COSINE; // both directions start at the join
+    if (isNearlyStraight) return true;
   }
   return false;
 }

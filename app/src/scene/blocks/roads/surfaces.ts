@@ -105,9 +105,11 @@ function createProfile(road: DrivingSurfaceRoad, ribbon: TypedArray): RoadProfil
     for (const [x, z] of profilePoints) points.push([x, z]);
     elevations.push(...profileElevations);
   } else {
-    for (let left = 0; left + 5 < ribbon.length; left += 6) {
-      points.push([(ribbon[left] + ribbon[left + 3]) / 2, (ribbon[left + 2] + ribbon[left + 5]) / 2]);
-      elevations.push((ribbon[left + 1] + ribbon[left + 4]) / 2);
+    // the ribbon's vertices alternate between the road's two edges
+    for (let i = 0; i + 5 < ribbon.length; i += 6) {
+      const [x1, y1, z1, x2, y2, z2] = ribbon.subarray(i, i + 6);
+      points.push([(x1 + x2) / 2, (z1 + z2) / 2]);
+      elevations.push((y1 + y2) / 2);
     }
   }
   return points.length < 2 ? null : { points, elevations, width, oneway, id };
