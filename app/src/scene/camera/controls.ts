@@ -1,4 +1,5 @@
 import { MathUtils, type PerspectiveCamera, Vector3 } from 'three';
+import type { PlanBounds } from '../../core/plan';
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import type { GroundHeight } from '../contracts/scene-model';
 import { showToast } from '../panels/toast';
@@ -30,7 +31,7 @@ export function keepCameraAboveTerrain(
 ): boolean {
   const { position, near, fov, aspect } = camera;
   const { target } = controls;
-  const minTarget = clampTarget ? groundHeight(heightAt, target.x, target.z) + TARGET_CLEARANCE_M : -Infinity;
+  const minTargetY = clampTarget ? groundHeight(heightAt, target.x, target.z) + TARGET_CLEARANCE_M : -Infinity;
   const nearPlaneM = Math.max(1, near * Math.tan(MathUtils.degToRad(fov) / 2) * Math.max(1, aspect));
   let highestGround = -Infinity;
   for (const x of NEIGHBOUR_STEPS) {
@@ -41,9 +42,10 @@ export function keepCameraAboveTerrain(
       );
     }
   }
-  if (target.y >= minTarget && position.y >= highestGround + clearance) return false;
-  target.y = Math.max(target.y, minTarget);
-  position.y = Math.max(position.y, highestGround + clearance);
+  const minCameraY = highestGround + clearance;
+  if (target.y >= minTargetY && position.y >= minCameraY) return false;
+  target.y = Math.max(target.y, minTargetY);
+  position.y = Math.max(position.y, minCameraY);
   camera.lookAt(target);
   return true;
 }
@@ -68,10 +70,11 @@ export function bindCameraButtons(context: SceneContext): void {
   const { data, camera, controls, layers, session, gestures, intro, overview, motion } = context;
   const { position } = camera;
   const { target } = controls;
+  const stopAutomaticAircraftViews = () => layers.aircraftViews?.manual();
 
   /** Ends all other camera movements, because these buttons move the camera at once. */
   function stopOtherMovements(): void {
-    layers.aircraftViews?.manual();
+    stopAutomaticAircraftViews();
     gestures.cancel();
     overview.cancel();
     intro.cancel();
@@ -86,13 +89,16 @@ export function bindCameraButtons(context: SceneContext): void {
   }
 
   function toggleTopView(): void {
-    layers.aircraftViews?.manual();
+    stopAutomaticAircraftViews();
     gestures.cancel();
     const showTop = !session.topView;
     const city = context.kaohsiung?.files?.city;
-    if (city && document.getElementById('view-name')?.textContent?.includes(KAOHSIUNG_CITY_VIEW)) {
+    const viewName = document.getElementById('view-name')?.textContent ?? '';
+    const isCityShown = city !== undefined && viewName.includes(KAOHSIUNG_CITY_VIEW);
+    const isAirportOverviewShown = overview.mode !== null;
+    if (isCityShown) {
       showKaohsiungCity(city.meta.bounds, showTop);
-    } else if (overview.mode) {
+    } else if (isAirportOverviewShown) {
       motion.showAirportOverview(showTop ? 'top' : 'perspective', false);
     } else {
       intro.cancel();
@@ -106,7 +112,7 @@ export function bindCameraButtons(context: SceneContext): void {
     }
   }
 
-  function showKaohsiungCity([minX, maxX, minZ, maxZ]: readonly [number, number, number, number], top: boolean): void {
+  function showKaohsiungCity([minX, maxX, minZ, maxZ]: PlanBounds, top: boolean): void {
     const corners = [minX, maxX].flatMap((x) => [minZ, maxZ].map((z) => [x, 0, z] as const));
     const framing = solveCameraFraming(corners, {
       aspect: camera.aspect,

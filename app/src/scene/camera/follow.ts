@@ -7,7 +7,7 @@ export type RememberedView = { position: Vector3; target: Vector3; topView: bool
 export type FollowController = {
   readonly target: SceneEntity | null;
   isFollowing(kind: string, id: string): boolean;
-  start(thing: SceneEntity): void;
+  start(entity: SceneEntity): void;
   /** Stores a view of the followed entity for `restoreView`. The first one stays, unless `replace` is set. */
   rememberView(position: Vector3, target: Vector3, topView?: boolean, replace?: boolean): void;
   restoreView(): RememberedView | null;
@@ -26,7 +26,7 @@ export type FollowControllerOptions = {
   onChange(): void;
 };
 
-/** Moves the camera along with one entity. While that is not drawn, the camera stays where it is. */
+/** Moves the camera along with one entity. While the entity is not drawn, the camera stays where it is. */
 export function createFollowController({ camera, controls, onChange }: FollowControllerOptions): FollowController {
   let target: SceneEntity | null = null;
   let hasLastPosition = false;
@@ -51,9 +51,9 @@ export function createFollowController({ camera, controls, onChange }: FollowCon
       return target;
     },
     isFollowing: (kind, id) => target?.kind === kind && target.id === id,
-    start(thing) {
+    start(entity) {
       onChange();
-      target = thing;
+      target = entity;
       hasLastPosition = false;
       storedView = { offset: camera.position.clone().sub(controls.target), topView: false, isRemembered: false };
       update();

@@ -77,8 +77,8 @@ export function solveCameraFraming(
 
   const tangent = Math.tan(MathUtils.degToRad(fov) / 2);
   const fitView = (distance: number) => {
-    const horizontal = fitAxis(horizontalOffsets, depths, distance, tangent * aspect);
-    const vertical = fitAxis(verticalOffsets, depths, distance, tangent);
+    const horizontal = centreOnAxis(horizontalOffsets, depths, distance, tangent * aspect);
+    const vertical = centreOnAxis(verticalOffsets, depths, distance, tangent);
     return { horizontal, vertical, extent: Math.max(...[...horizontal.bounds, ...vertical.bounds].map(Math.abs)) };
   };
 
@@ -109,30 +109,31 @@ export function solveCameraFraming(
 }
 
 /**
- * Finds the sideways shift of the camera that centres the points on one screen axis. Also returns where they then are
- * on it.
+ * Finds the sideways shift of the camera that centres the points on one screen axis. Also returns the part of the axis
+ * that they then cover.
  */
-function fitAxis(positions: Float64Array, depth: Float64Array, distance: number, halfView: number) {
-  const slopes = { min: 0, max: 0 };
-  const measureSlopes = (shift: number) => {
-    slopes.min = Infinity;
-    slopes.max = -Infinity;
-    for (let index = 0; index < positions.length; index++) {
-      const slope = (positions[index]! - shift) / (distance - depth[index]!);
-      if (slope < slopes.min) slopes.min = slope;
-      if (slope > slopes.max) slopes.max = slope;
+function centreOnAxis(offsets: Float64Array, depths: Float64Array, cameraDistance: number, screenEdge: number) {
+  const projected = { min: 0, max: 0 };
+  const projectPoints = (cameraShift: number) => {
+    projected.min = Infinity;
+    projected.max = -Infinity;
+    for (let index = 0; index < offsets.length; index++) {
+      const position = (offsets[index]! - cameraShift) / (cameraDistance - depths[index]!);
+      if (position < projected.min) projected.min = position;
+      if (position > projected.max) projected.max = position;
     }
   };
-  let [lower, upper] = rangeOf(positions, (value) => value);
+  let [minShift, maxShift] = rangeOf(offsets, (offset) => offset);
   for (let step = 0; step < SHIFT_HALVINGS; step++) {
-    const trial = (lower + upper) / 2;
-    measureSlopes(trial);
-    if (slopes.min + slopes.max > 0) lower = trial;
-    else upper = trial;
+    const trialShift = (minShift + maxShift) / 2;
+    projectPoints(trialShift);
+    const centre = (projected.min + projected.max) / 2;
+    if (centre > 0) minShift = trialShift;
+    else maxShift = trialShift;
   }
-  const shift = (lower + upper) / 2;
-  measureSlopes(shift);
-  return { shift, bounds: [slopes.min / halfView, slopes.max / halfView] as [number, number] };
+  const shift = (minShift + maxShift) / 2;
+  projectPoints(shift);
+  return { shift, bounds: [projected.min / screenEdge, projected.max / screenEdge] as [number, number] };
 }
 
 /** Nose, tail, wing tips and top of the fin, as shares of an aircraft's length, height and span. */
@@ -166,14 +167,15 @@ export function fitCameraDistance(
   const profile = aircraft && findAircraftProfile(aircraft);
   if (!profile) return null;
   const { width, height } = viewport;
-  const slope = (Math.tan(MathUtils.degToRad(fov) / 2) * fraction * Math.min(width, height)) / height;
+  const halfViewPerMetre = Math.tan(MathUtils.degToRad(fov) / 2);
+  const maxSidewaysPerMetre = (halfViewPerMetre * fraction * Math.min(width, height)) / height;
   aircraft.updateWorldMatrix(true, false);
   let distance = 0;
   for (const [x, y, z] of EXTREMITIES) {
     extremity.set(x * profile.length, y * profile.height, z * profile.span).applyMatrix4(aircraft.matrixWorld);
     const depth = extremity.sub(target).dot(direction);
     const sideways = extremity.addScaledVector(direction, -depth).length();
-    distance = Math.max(distance, depth + sideways / slope);
+    distance = Math.max(distance, depth + sideways / maxSidewaysPerMetre);
   }
   return distance;
 }

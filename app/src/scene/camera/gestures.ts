@@ -3,8 +3,8 @@ import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { SceneControls } from './orbit-controls';
 
 /**
- * A pointer that moves farther than `drag` drags the view. A click farther than `tap` from the release is not a tap.
- * Pixels.
+ * Limits in pixels. A pointer that moves farther than `drag` moves the view. A click counts as a tap only if it is
+ * within `tap` of the point where the pointer was released.
  */
 const MAX_MOVE_PX = {
   touch: { drag: 8, tap: 12 },

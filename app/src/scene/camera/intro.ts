@@ -1,7 +1,7 @@
 import { MathUtils, type PerspectiveCamera, Spherical, Vector3 } from 'three';
 import type { SceneControls } from './orbit-controls';
 
-const START_FACTOR = 1.8; // of the final distance
+const START_FACTOR = 1.8; // distance at the start, as a multiple of the final one
 const FAR_FACTOR = 1.4; // far plane, as a multiple of the maximum distance
 const MIN_POLAR_ANGLE = 0.015; // minimum angle from the vertical, radians
 
@@ -9,8 +9,8 @@ export type IntroCamera = {
   start(nowMs: number): boolean;
   update(nowMs: number): void;
   /**
-   * Stops the animation where the camera is. It needs wider limits for distance and far plane: with `releaseLimits`
-   * they stay.
+   * Stops the animation where the camera is. The animation has widened the limits for the distance and the far plane.
+   * With `releaseLimits`, they stay wide.
    */
   cancel(releaseLimits?: boolean): void;
   finish(): void;
@@ -36,7 +36,7 @@ export function createIntroCamera({
   const end = { position: new Vector3(), target: new Vector3(), offset: new Spherical() };
   let active = false;
   let startedAt = 0;
-  /** Limits from before the animation, which needs wider ones. */
+  /** Limits from before the animation. It widens them, and restores them at its end. */
   let savedLimits: { maxDistance: number; far: number } | null = null;
 
   const distanceToTarget = () => camera.position.distanceTo(controls.target);

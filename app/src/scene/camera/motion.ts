@@ -40,25 +40,29 @@ export type CameraMotion = {
   beginFollow(entity?: SceneEntity): void;
   stopFollow(): void;
   restoreFollowView(): void;
-  /** Shows the whole airport if the camera is high up, where it followed an aircraft that is gone. */
+  /** Shows the whole airport if the camera is still high up, after the aircraft that it followed has gone. */
   leaveEmptySky(): void;
   updateFollowStatus(): void;
   /** Writes the name of the view into the top bar. Defaults to the airport's name. */
   setViewName(name?: string): void;
   listFollowCandidates(): FollowCandidate[];
   selectCarouselCandidate(candidate: FollowCandidate): boolean;
-  /** Runs an action whose camera movements are not the user's. Otherwise they would pause the automatic tour. */
+  /**
+   * Runs an action that moves the camera automatically. Otherwise its movements would count as the user's and pause the
+   * automatic tour.
+   */
   asRuntimeChange<Result>(action: () => Result): Result;
 };
 
-const AT_TARGET_M = 5; // a point within this distance of the followed entity means the entity
+const AT_TARGET_M = 5; // a point this close to the followed entity counts as the entity itself
 const AIRCRAFT_FILL = 0.5; // share of the view's shorter side
 const AIRCRAFT_DISTANCE_M = 350; // for aircraft of unknown size
 const AIRCRAFT_TURN_MS = 1200;
 const SAVED_VIEW_MS = 600;
-// shares of height in the direction to the camera: lower views are raised
+// height of the unit vector towards the camera: 0 is level, 1 vertical; lower views are raised
 const LOW_VIEW_HEIGHT = { below: 0.3, raisedTo: 0.55 };
-const LIMIT_FACTORS = { maxDistance: 1.8, far: 2.5, minMaxDistanceM: 12_000 }; // multiples of a view's distance
+const LIMIT_FACTORS = { maxDistance: 1.8, far: 2.5 }; // multiples of a view's distance
+const MIN_MAX_DISTANCE_M = 12_000;
 const SKY_HEIGHT_M = 500; // above this height there are only aircraft
 const MIN_DISTANCE_M = { usual: 90, closest: 12 };
 
@@ -207,17 +211,17 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     setFarPlane(Math.max(camera.far, distanceM * LIMIT_FACTORS.far));
     startTween(to, targetTo, SAVED_VIEW_MS);
     const current = camera.position.distanceTo(controls.target);
-    controls.maxDistance = Math.max(LIMIT_FACTORS.minMaxDistanceM, current, distanceM * LIMIT_FACTORS.maxDistance);
+    controls.maxDistance = Math.max(MIN_MAX_DISTANCE_M, current, distanceM * LIMIT_FACTORS.maxDistance);
   }
 
   /** Moves the camera around the followed aircraft to the angle that the user has chosen. */
   function applyAircraftView(): void {
-    const place = followTargetPosition();
-    if (!place) return;
-    const before = session.cameraTween;
-    moveCamera(place.toArray(), AIRCRAFT_DISTANCE_M, true);
+    const aircraftPosition = followTargetPosition();
+    if (!aircraftPosition) return;
+    const previousTween = session.cameraTween;
+    moveCamera(aircraftPosition.toArray(), AIRCRAFT_DISTANCE_M, true);
     const tween = session.cameraTween;
-    if (!tween || tween === before || tween.airportView) return;
+    if (!tween || tween === previousTween || tween.airportView) return;
     const from = new Spherical().setFromVector3(tween.from.clone().sub(tween.targetFrom));
     const to = new Spherical().setFromVector3(tween.to.clone().sub(tween.targetTo));
     const turn = to.theta - from.theta;
@@ -268,27 +272,27 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
       return true;
     }
     const entity = findEntity(entitySources, { kind: kind as EntityKind, id });
-    const place = entity?.position()?.toArray();
-    if (!place) return false;
-    const position = camera.position.clone();
-    const target = controls.target.clone();
+    const entityPosition = entity?.position()?.toArray();
+    if (!entityPosition) return false;
+    const startPosition = camera.position.clone();
+    const startTarget = controls.target.clone();
     beginFollow(entity);
     getSelectionParts().entitySelection.clearSelection();
     closeDetail();
-    camera.position.copy(position); // `beginFollow` has moved the camera to the aircraft, but it should travel there
-    controls.target.copy(target);
-    moveCamera(place, AIRCRAFT_DISTANCE_M, true);
+    camera.position.copy(startPosition); // `beginFollow` has moved the camera to the aircraft, but it should travel there
+    controls.target.copy(startTarget);
+    moveCamera(entityPosition, AIRCRAFT_DISTANCE_M, true);
     updateFollowStatus();
     return true;
   }
 
   function asRuntimeChange<Result>(action: () => Result): Result {
-    const before = session.runtimeChange;
+    const wasRuntimeChange = session.runtimeChange;
     session.runtimeChange = true;
     try {
       return action();
     } finally {
-      session.runtimeChange = before;
+      session.runtimeChange = wasRuntimeChange;
     }
   }
 

@@ -90,7 +90,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
       offset.radius = MathUtils.clamp(offset.radius * Math.exp(this.#zoom * share), this.minDistance, this.maxDistance);
       this.target.addScaledVector(this.#pan, share);
       position.setFromSpherical(offset.makeSafe()).add(this.target);
-      this.#keep(1 - share);
+      this.#scalePendingMovement(1 - share);
     }
     this.#camera.lookAt(this.target);
   }
@@ -108,7 +108,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
 
   /** Removes the movement that would follow the last gesture. */
   clearMotion(): void {
-    this.#keep(0);
+    this.#scalePendingMovement(0);
   }
 
   /** Updates a finger's stored position without moving the view. */
@@ -223,7 +223,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     );
   }
 
-  #keep(share: number): void {
+  #scalePendingMovement(share: number): void {
     this.#turn *= share;
     this.#tilt *= share;
     this.#zoom *= share;

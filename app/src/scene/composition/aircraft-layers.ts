@@ -39,7 +39,7 @@ export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): 
   preview?.addApronContext();
 }
 
-/** Functions by which a layer asks whether it is night and whether the user wants lights. */
+/** Options with which a layer finds out whether it is night, and whether the user wants lights. */
 export const lightingOptions = ({ layers }: SceneContext) => ({
   isNight: () => layers.environment?.isNight() ?? false,
   isLightingEnabled: () => layers.environment?.isLightingEnabled() ?? true,

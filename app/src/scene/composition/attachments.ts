@@ -35,7 +35,7 @@ export async function addLandside(scene: AttachmentInputs): Promise<void> {
   await traits.addLamps?.(model, scene);
   await yieldToMain();
   const roads = { centers: roadCenters(busStops) };
-  if (traits.hasLateSurroundings) model.roadSurface = createRoadSurfaceSampler(model, data, roads);
+  if (traits.buildsSurroundingsLast) model.roadSurface = createRoadSurfaceSampler(model, data, roads);
   else await finishInSlices(addMotorwayLightingInSlices(model, data, roads));
   addBusWaitingAreas(model, busStops);
   data.features.push(...busStops);

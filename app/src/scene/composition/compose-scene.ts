@@ -175,14 +175,14 @@ export async function composeScene({
     invalidateLabels: context.cameraChange.invalidate,
     layoutMapLabels: createMapLabelPass(context),
     renderScene: drawScene,
-    isShownLater: offscreenFrame !== undefined,
+    areFramesShownLater: offscreenFrame !== undefined,
     canvas: renderer.domElement,
     showToast,
   });
   const scheduler = createFrameScheduler({
     render: frameLoop.renderFrame,
     fps: governor.profile.fps,
-    beside: offscreenFrame && {
+    offscreenFrame: offscreenFrame && {
       waitUntilDrawn: offscreenFrame.waitUntilDrawn,
       show() {
         offscreenFrame.show();
@@ -199,7 +199,7 @@ export async function composeScene({
       ?.waitForATCPreparation(towerPrepared)
       .catch((cause) => console.warn('No live tower sound', cause));
   }
-  if (inputs.traits.hasLateSurroundings) {
+  if (inputs.traits.buildsSurroundingsLast) {
     const loadedSurroundings = taoyuanSurroundings && terrainPair && { inputs: taoyuanSurroundings, terrainPair };
     await buildTaoyuanSurroundings(context, arriving.contextView, loadedSurroundings, status);
   }

@@ -40,7 +40,7 @@ export function createSceneContext(foundation: Foundation): SceneContext {
 
   const nightLights = new Group();
   nightLights.name = 'Real lights that are lent at night';
-  // so that shader programs for the lamps' number are compiled in advance
+  // marks the lamps, so that shader programs for their number are compiled in advance
   nightLights.userData['runtimeLighting'] = true;
   scene.add(nightLights);
 

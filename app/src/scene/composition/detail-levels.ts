@@ -33,7 +33,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
   const profile = () => governor.profile;
   const viewportHeight = () => viewport.height;
   const focus = controls.target;
-  const hasLateSurroundings = traits.hasLateSurroundings ?? false;
+  const isInLargeCity = traits.buildsSurroundingsLast ?? false;
   const isFocused = (id: unknown) => isSelectedOrFollowed(context, id);
 
   layers.culling = createDistanceCulling({
@@ -41,8 +41,8 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     camera,
     focus,
     profile,
-    surroundings: hasLateSurroundings,
-    trimCloseContext: () => hasLateSurroundings,
+    surroundings: isInLargeCity,
+    trimCloseContext: () => isInLargeCity,
     terrainHeight: (x, z) => model.surroundings?.terrain?.height(x, z) ?? 0,
   });
   layers.distantBlocks = createDistantBlockLod({

@@ -4,7 +4,7 @@ import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { DockableAircraft } from '../blocks/airfield/boarding-bridges';
 import type { SceneLayers } from '../start/scene-context';
 
-/** Returns the ground that live and parked aircraft cover, so that no simulated one is put there. */
+/** Returns the footprints of live and parked aircraft, so that no simulated one is put there. */
 export function trafficFootprints({ traffic }: SceneLayers): Footprint[] {
   const footprints: Footprint[] = [];
   for (const { object, renderState, on_ground } of traffic?.flights.values() ?? []) {
@@ -43,8 +43,8 @@ export function dockableAircraft({ traffic, apronEstimates }: SceneLayers): Dock
       object,
       model: object.userData['model'],
       ground: renderState?.ground ?? on_ground ?? false,
-      // Reports are 30 s ahead of the drawn aircraft. By the higher of both speeds, the bridge retracts before the
-      // aircraft moves.
+      // The drawn aircraft is 30 s behind its reports. With the higher of both speeds, the bridge retracts before the
+      // drawn aircraft moves.
       speed: Math.max(renderState?.speed ?? 0, speed_kmh ?? 0),
     }),
   );

@@ -51,7 +51,10 @@ export async function buildTaoyuanSurroundings(
 
 type BuildCallbacks = ReturnType<typeof createBuildCallbacks>;
 
-/** Callbacks for a build that reports after every step and offers to pause there. */
+/**
+ * Creates the callbacks of a build that reports its progress and offers a pause after every step. Most calls do
+ * nothing.
+ */
 function createBuildCallbacks({ progress }: Pick<SceneLoadStatus, 'progress'>) {
   let nextReportAt = 0;
   let nextPauseAt = 0;

@@ -10,7 +10,7 @@ import { lightingOptions } from './aircraft-layers';
  */
 const SCHEDULE_RETRY_MS = 15_000;
 
-/** Adds Taichung's aircraft: observed ones and, around them, a day simulated by the timetable. */
+/** Adds Taichung's aircraft: observed ones, and simulated ones that follow the timetable. */
 export async function addTaichungActivity(context: SceneContext): Promise<void> {
   const {
     capabilities,

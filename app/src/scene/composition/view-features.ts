@@ -14,7 +14,7 @@ import { followTargetAircraft } from './detail-levels';
 
 const AIRPORT_VIEW_MS = 1200;
 
-/** Ends all automatic camera movements once the user moves the camera. Only following goes on. */
+/** Ends all automatic camera movements once the user moves the camera, except for following an entity. */
 export function stopCameraOnUserInput({ controls, layers, intro, overview, session }: SceneContext): void {
   controls.addEventListener('start', () => {
     layers.deviceLocation?.pauseFollow();

@@ -35,7 +35,7 @@ export type Airport<Own = object> = {
    * True for an airport in a large city. The page builds that city last, with the motorways, and hides more of it from
    * a distance.
    */
-  hasLateSurroundings?: true;
+  buildsSurroundingsLast?: true;
   /** Whether each saved view sets how close the camera may come. A view without that limit restores the default one. */
   viewsSetMinDistance?: true;
   /** Scene points beyond the airport that the first view should show as well. */
@@ -68,7 +68,7 @@ export type ModelTexts<Inputs> = {
 export type LabelRules = {
   /** Ids of the buildings that get a label. On a crowded screen, the first ones keep theirs. */
   labelledBuildings(features: readonly SceneFeature[]): readonly string[];
-  /** What differs from the usual label, which shows a short code and the building's name. */
+  /** Returns what differs from the usual label, which shows a short code and the building's name. */
   customLabel?(feature: SceneFeature): Partial<FeatureLabel> | undefined;
   /**
    * Maximum distance from the camera at which facilities have labels, metres. For airports where many share one name.

@@ -86,7 +86,7 @@ export function findEntity(sources: readonly EntitySource[], { kind, id }: Follo
 export const isSameEntity = (one: FollowTarget | null, other: FollowTarget | null): boolean =>
   one !== null && one.kind === other?.kind && one.id === other.id;
 
-/** Makes an `idOf` for meshes that have the entity's id in their user data under `key`. */
+/** Returns an `idOf` function for meshes that have the entity's id in their userData under `key`. */
 export const readUserData =
   (key: string) =>
   ({ userData }: Object3D): string | undefined =>

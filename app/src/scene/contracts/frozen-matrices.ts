@@ -20,10 +20,10 @@ export const isMovingPart = (object: Object3D): boolean => movingParts.has(objec
  * added later get their matrices in the next frame and are then static as well.
  */
 export function freezeMatrices(root: Object3D): void {
-  let isComplete = false;
+  let areAllPartsFrozen = false;
   const countPartChange = () => void partChanges.set(root, (partChanges.get(root) ?? 0) + 1);
   const onPartAdded = () => {
-    isComplete = false;
+    areAllPartsFrozen = false;
     countPartChange();
   };
   countPartChange();
@@ -36,31 +36,33 @@ export function freezeMatrices(root: Object3D): void {
     part.addEventListener('childremoved', countPartChange);
   };
   /**
-   * If a parent computes its matrices in every frame, it forces this root to do the same. Then only a real movement
-   * counts.
+   * A parent that computes its matrices in every frame passes `force` to this root. The root then recomputes its own
+   * only if it has really moved.
    */
   const hasMoved = watchMatrices(root);
   root.updateMatrixWorld = (force) => {
-    if (isComplete && !(force && hasMoved())) return;
+    if (areAllPartsFrozen && !(force && hasMoved())) return;
     Object3D.prototype.updateMatrixWorld.call(root, true);
     root.traverse(freezePart);
     hasMoved(); // stores the present position for the next comparison
-    isComplete = true;
+    areAllPartsFrozen = true;
   };
   root.updateMatrixWorld(true);
 }
 
 /** Updates the matrices of a part that has moved under a frozen root, and of its children. */
 export function updatePartMatrices(part: Object3D): void {
-  if (!movingParts.has(part)) {
-    movingParts.add(part);
-    for (let root: Object3D | null = part; root; root = root.parent) {
-      const changes = partChanges.get(root);
-      if (changes !== undefined) partChanges.set(root, changes + 1);
-    }
-  }
+  if (!movingParts.has(part)) markAsMoving(part);
   part.updateMatrix();
   part.updateMatrixWorld(true);
+}
+
+function markAsMoving(part: Object3D): void {
+  movingParts.add(part);
+  for (let parent: Object3D | null = part; parent; parent = parent.parent) {
+    const changes = partChanges.get(parent);
+    if (changes !== undefined) partChanges.set(parent, changes + 1);
+  }
 }
 
 /**

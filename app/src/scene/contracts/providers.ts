@@ -27,7 +27,9 @@ export function selectMetroLayer(
   return requireProvider(capabilities.metro_provider, providers, '捷運模型')(options);
 }
 
-/** A metro layer without trains, for airports without a metro. It spares callers the question whether there is one. */
+/**
+ * Creates a metro layer without trains, for airports without a metro. Callers then need not check whether there is one.
+ */
 export function createNullMetroLayer(): MetroLayer {
   return {
     network: { visible: false, xray: false, render() {} },

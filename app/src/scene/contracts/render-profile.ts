@@ -56,7 +56,10 @@ export type RenderProfileOptions = {
 const TARGET_FPS = 60;
 /** Below this share of the device's pixels, labels and markings are illegible. */
 const MIN_PIXEL_RATIO = 0.75;
-/** Allows for phones: to fit the airport into a narrow screen, the first view is taken from three times as far away. */
+/**
+ * Maximum distance of the surroundings. It is this large for phones: on a narrow screen, the first view must be taken
+ * from three times as far away to show the whole airport.
+ */
 const SURROUNDINGS_M = 18_000;
 
 type PointerChoice<Value> = { fine: Value; coarse: Value };

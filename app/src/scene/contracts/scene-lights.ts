@@ -7,7 +7,7 @@ export type SceneLight = CityLightingState & {
 };
 export type SceneLightInput = CityLightingInput & Partial<Pick<SceneLight, 'night'>>;
 
-/** Passes the light on to everything that reacts to it. */
+/** Calls functions whenever the light changes. Lamps, windows and materials follow it in this way. */
 export type SceneLights = {
   /** Calls the function at once with the present light, and again whenever it changes. */
   add(onChange: (light: SceneLight) => void): void;
@@ -36,7 +36,7 @@ export function createSceneLights(): SceneLighting {
   };
   function setCityLightingState(input: SceneLightInput): void {
     currentLight = computeLight(input);
-    for (const follow of listeners) follow(currentLight);
+    for (const onChange of listeners) onChange(currentLight);
   }
   return { lights, setCityLightingState, night: (on) => setCityLightingState(previewInput(on)) };
 }

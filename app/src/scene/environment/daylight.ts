@@ -18,7 +18,8 @@ import { createSky } from './sky';
 import { applyToneMapping } from './tone-mapping';
 import type { WindVector } from './weather';
 
-const CLOUD_DRIFT = 25e-6; // by how much of the clouds' pattern they move per second and km/h of wind, chosen by eye
+// part of their pattern by which the clouds move in a second, for each km/h of wind; chosen by eye
+const CLOUD_DRIFT = 25e-6;
 const SKY = {
   night: { top: new Color(0x080e20), horizon: new Color(0x162438) },
   clear: { top: new Color(0x4d87c0), horizon: new Color(0xc2d5e4) },
@@ -165,7 +166,10 @@ function highestVisibleElevation(camera: PerspectiveCamera): number {
   camera.updateMatrixWorld();
   const world = camera.matrixWorld.elements;
   const projection = camera.projectionMatrix.elements; // an open card shifts the view sideways
-  const right = (1 + Math.abs(projection[8]!)) / projection[0]!;
-  const up = (1 + projection[9]!) / projection[5]!;
-  return (right * Math.abs(world[1]!) + up * world[5]! - world[9]!) / Math.hypot(right, up, 1);
+  const cornerX = (1 + Math.abs(projection[8]!)) / projection[0]!;
+  const cornerY = (1 + projection[9]!) / projection[5]!;
+  // the ray from the camera through that corner is (±cornerX, cornerY, −1) in the camera's coordinates
+  const rayRise = cornerX * Math.abs(world[1]!) + cornerY * world[5]! - world[9]!;
+  const rayLength = Math.hypot(cornerX, cornerY, 1);
+  return rayRise / rayLength;
 }

@@ -195,7 +195,7 @@ export function createEnvironmentController({
       onOpen();
       showWeather();
       previewPreparation ??= prepareForPreview(isNightNow ? 'day' : 'night')
-        .catch((cause) => console.warn('The preview comes with a halt', cause))
+        .catch((cause) => console.warn('The preview will block the page for a moment', cause))
         .finally(() => {
           previewPreparation = undefined;
         });

@@ -48,9 +48,10 @@ export function lightingState(altitude: number, weather: LightWeather = {}): Lig
   const cloud = isReported ? toShare(cloud_cover) : 0;
   const rain = isReported ? toShare(rainfall) : 0;
   const isPoorVisibility = isReported && Number(visibility) > 0 && Number(visibility) < POOR_VISIBILITY_M;
+  const overcast = toShare((cloud - MIN_CLOUD_SHARE) / (1 - MIN_CLOUD_SHARE));
   const switchAltitude =
     SWITCH_ALTITUDE_DEG +
-    toShare((cloud - MIN_CLOUD_SHARE) / (1 - MIN_CLOUD_SHARE)) * EARLIER_SWITCH_DEG.overcast +
+    overcast * EARLIER_SWITCH_DEG.overcast +
     rain * EARLIER_SWITCH_DEG.rain +
     (isPoorVisibility ? EARLIER_SWITCH_DEG.poorVisibility : 0);
   return {

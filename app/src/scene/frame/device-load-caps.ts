@@ -2,7 +2,7 @@ import type { DeviceLoadState } from '../../runtime/native/device-load';
 import type { DisplayMode } from '../../runtime/settings/display-settings';
 import { clampLevel, type RenderProfile } from '../contracts/render-profile';
 
-/** Limits by the device's load, from none to the highest. */
+/** Maximum frame rates and pixel ratios for the four levels of the device's load, from none to the highest. */
 const FPS_CAPS = { auto: [null, null, 30, 15], quality: [null, 30, 30, 15] } as const;
 const PIXEL_RATIOS = { auto: [1.5, 1, 0.75, 0.75], quality: [2, 2, 2, 2] } as const;
 

@@ -17,7 +17,7 @@ export type QualityStatus = RenderProfile & {
    * Level of the resolution, 0 (highest) to 3. It only goes down if a trial shows that fewer pixels make frames faster.
    */
   resolutionLevel: number;
-  /** Share by which the last trial with fewer pixels shortened the frames. */
+  /** How much less time a frame took when fewer pixels were last tried, as a share (0.2 = 20 % less). */
   resolutionGain: number | null;
 };
 

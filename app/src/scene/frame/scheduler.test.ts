@@ -93,7 +93,7 @@ test('where drawing takes long, each frame is shown when it is complete, and the
   const { scheduler, display } = setUp({
     fps: null,
     render: (now) => done.push(now),
-    beside: {
+    offscreenFrame: {
       waitUntilDrawn: () => new Promise<void>((resolve) => drawn.push(resolve)),
       show: () => done.push('shown'),
     },

@@ -14,7 +14,7 @@ export type FrameSchedulerOptions = {
    * For devices without a graphics card, where drawing takes long and happens outside the canvas. A frame is shown when
    * it is complete, and the next one is drawn only after that, because waiting frames would block the page.
    */
-  beside?: OffscreenFrame | undefined;
+  offscreenFrame?: OffscreenFrame | undefined;
   document?: Document;
   events?: EventTarget;
   request?: (callback: FrameRequestCallback) => number;
@@ -27,7 +27,7 @@ export type FrameScheduler = ReturnType<typeof createFrameScheduler>;
 export function createFrameScheduler({
   render,
   fps = 60,
-  beside,
+  offscreenFrame,
   document = globalThis.document,
   events = window,
   request = (callback) => requestAnimationFrame(callback),
@@ -61,10 +61,11 @@ export function createFrameScheduler({
   function onFrame(now: number): void {
     requestId = undefined;
     if (!running || suspended || isHidden()) return;
+    const isDue = maxFps === null || nextFrameAt === undefined || now + EARLY_MS >= nextFrameAt;
     if (drawnFrame?.isDone) {
       drawnFrame = undefined;
-      beside?.show();
-    } else if (!drawnFrame && (maxFps === null || nextFrameAt === undefined || now + EARLY_MS >= nextFrameAt)) {
+      offscreenFrame?.show();
+    } else if (!drawnFrame && isDue) {
       nextFrameAt = findNextFrameTime(now, nextFrameAt, maxFps);
       try {
         render(now);
@@ -73,9 +74,10 @@ export function createFrameScheduler({
         if (!isErrorReported) onError(error);
         isErrorReported = true;
       }
-      if (beside) waitUntilDrawn(beside);
+      if (offscreenFrame) waitUntilDrawn(offscreenFrame);
     }
-    requestNextFrame(); // requested for every display frame, so that code that copies the canvas can run directly after it
+    // requested for every display frame, because other code copies the canvas directly after this callback
+    requestNextFrame();
   }
 
   function waitUntilDrawn({ show, waitUntilDrawn }: OffscreenFrame): void {
@@ -146,7 +148,8 @@ function findNextFrameTime(now: number, nextFrameAt: number | undefined, maxFps:
   if (maxFps === null) return undefined;
   const periodMs = 1000 / maxFps;
   if (nextFrameAt === undefined) return now + periodMs;
-  return nextFrameAt + Math.max(1, Math.floor((now - nextFrameAt) / periodMs) + 1) * periodMs;
+  const missedFrames = Math.max(0, Math.floor((now - nextFrameAt) / periodMs));
+  return nextFrameAt + (missedFrames + 1) * periodMs;
 }
 
 const isValidMaxFps = (fps: unknown): fps is number | null =>

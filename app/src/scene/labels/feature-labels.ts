@@ -5,7 +5,7 @@ import type { SceneFeature } from '../contracts/scene-data';
 import { featureDisplayName } from '../contracts/scene-model';
 import type { SceneContext } from '../start/scene-context';
 
-/** Replace the ids of these buildings in labels, because they are shorter or better known. */
+/** Codes that labels show instead of the ids of these buildings, because they are shorter or better known. */
 const LABEL_CODES: Partial<Record<string, string>> = {
   T3N: 'D11–18',
   T3S: 'S01–08',

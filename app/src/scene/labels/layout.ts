@@ -12,7 +12,10 @@ const PANELS = [
   '#boarding-announcement',
   '.map-footer',
 ];
-/** These elements hide labels as well, but the view is not shifted to make room for them. */
+/**
+ * Further elements that hide the labels under them. Unlike for the panels, the view is not shifted to make room for
+ * them.
+ */
 const LABEL_COVERS = '.tool-panel, .scene-corner, #follow-status';
 const EDGE_PX = 8;
 const LABEL_CHECK_INTERVAL_MS = 150;
@@ -21,7 +24,10 @@ const PRIORITIES: readonly [classNames: string[], priority: number][] = [
   [['building', 'runway'], 3],
   [['metro-station', 'apm-station', 'TRA', 'THSR'], 2],
 ];
-/** Maximum camera distances, metres. Labels of these kinds are too many from farther away. Selected ones stay. */
+/**
+ * Maximum camera distances, metres. From farther away, there would be too many labels of these kinds. Selected ones
+ * stay.
+ */
 const MAX_DISTANCES_M: readonly [classNames: string[], distance: number][] = [
   [['metro-train', 'wenhu-train', 'apm-train'], 4500],
   [['metro-station', 'wenhu-station'], 7000],
@@ -159,7 +165,7 @@ export function createLabelLayout({
     shiftView(measurement);
   }
 
-  function hideCollidingLabels(now: number): void {
+  function requestLabelCheck(now: number): void {
     if (isDisposed || !measurement) return;
     isLabelCheckDue = now - lastLabelCheckAt >= LABEL_CHECK_INTERVAL_MS;
     if (!isLabelCheckDue && !arePanelsStale) return;
@@ -199,7 +205,7 @@ export function createLabelLayout({
 
   return {
     prepare: makeRoomForDetail,
-    labels: hideCollidingLabels,
+    labels: requestLabelCheck,
     invalidate,
     dispose() {
       isDisposed = true;

@@ -54,12 +54,12 @@ export function createMapLabelPass(context: SceneContext): () => void {
     }
   }
 
-  function haveSettingsChanged(): boolean {
+  function checkForChangedSettings(): boolean {
     const { labelCategories, labelsShown, scenario, selection } = session;
-    let bits = labelsShown ? 1 : 0;
-    for (const name of LABEL_CATEGORIES) bits = bits * 2 + (labelCategories[name] === false ? 0 : 1);
-    for (const name of LABEL_GROUPS) bits = bits * 2 + (model.groups[name]?.visible ? 1 : 0);
-    settings.note(bits);
+    let switchBits = labelsShown ? 1 : 0;
+    for (const name of LABEL_CATEGORIES) switchBits = switchBits * 2 + (labelCategories[name] === false ? 0 : 1);
+    for (const name of LABEL_GROUPS) switchBits = switchBits * 2 + (model.groups[name]?.visible ? 1 : 0);
+    settings.note(switchBits);
     settings.note(labelCategories['TRA'] === false ? 0 : 1);
     settings.note(labelCategories['THSR'] === false ? 0 : 1);
     settings.note(layers.nationalRail?.root.visible ? 1 : 0);
@@ -75,7 +75,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
   }
 
   /** Writes the label's place on the screen into `box`. Returns false if there is no free place. */
-  function findPlace(label: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
+  function placeBox(label: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
     const isFacility = feature?.kind === 'facility' && label.id !== view.selectedId;
     if (isFacility && label.position.distanceTo(camera.position) > maxFacilityDistanceM) return false;
     projected.copy(label.position);
@@ -116,7 +116,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
     if (session.selection?.kind === 'feature') element.classList.toggle('selected', id === view.selectedId);
     if (label.train) setPressed(element, id !== '' && id === lastFollowed);
 
-    const isShown = isLabelAllowed(context, view, label, feature) && findPlace(label, feature, last.box);
+    const isShown = isLabelAllowed(context, view, label, feature) && placeBox(label, feature, last.box);
     if (isShown !== last.isShown) {
       last.isShown = isShown;
       element.style.display = isShown ? 'flex' : 'none';
@@ -133,7 +133,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
   return function layoutMapLabels() {
     addNewLabels();
     const hasCameraMoved = context.cameraChange.changed();
-    if (!haveSettingsChanged() && !hasCameraMoved && !hasFlights) return;
+    if (!checkForChangedSettings() && !hasCameraMoved && !hasFlights) return;
     view.distanceM = camera.position.distanceTo(controls.target);
     view.selectedId = session.selection?.id;
     placedBoxes.length = 0;

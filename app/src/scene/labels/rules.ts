@@ -1,10 +1,9 @@
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';
 
-/**
- * Label categories that the user can switch, without those of the railways, and the model's groups that can be hidden.
- */
+/** Label categories that the user can switch on and off, except those of the railways. */
 export const LABEL_CATEGORIES = ['bus', 'parking', 'gate', 'flight', 'runway', 'road', 'building', 'river'] as const;
+/** Groups of the model that can be hidden, together with their labels. */
 export const LABEL_GROUPS = ['bus', 'roads', 'gates', 'aircraft', 'airfield', 'buildings', 'terrain'] as const;
 
 /** Limits for the distance between the camera and its target, metres. Selected labels ignore `maxDistanceM`. */

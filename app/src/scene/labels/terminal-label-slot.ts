@@ -18,10 +18,13 @@ export function terminalLabelSlot(
   view: { width: number; height: number },
 ): LabelBox | undefined {
   if (x - width / 2 < EDGE_PX.side || x + width / 2 > view.width - EDGE_PX.side) return undefined;
-  const isFree = (top: number) =>
-    top >= EDGE_PX.vertical &&
-    top <= view.height - EDGE_PX.vertical &&
-    !placed.some((box) => Math.abs(box.x - x) < (box.w + width) / 2 + GAP_PX.x && Math.abs(box.y - top) < GAP_PX.y);
+  const isFree = (centreY: number) =>
+    centreY >= EDGE_PX.vertical &&
+    centreY <= view.height - EDGE_PX.vertical &&
+    !placed.some((box) => {
+      const minDistanceX = (box.w + width) / 2 + GAP_PX.x;
+      return Math.abs(box.x - x) < minDistanceX && Math.abs(box.y - centreY) < GAP_PX.y;
+    });
   const shift = SHIFTS_PX.find((pixels) => isFree(y + pixels));
   return shift === undefined ? undefined : { x, y: y + shift, w: width, h: HEIGHT_PX };
 }

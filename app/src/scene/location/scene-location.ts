@@ -56,7 +56,7 @@ const ABOVE_GROUND_M = 1;
 const FOCUS_DISTANCE_M = { min: 240, max: 3000, ofAccuracy: 3 };
 const CAMERA_SMOOTHING = { perS: 6, maxStepS: 0.1 };
 const FINAL_STATUSES: ReadonlySet<LocationStatus> = new Set(['denied', 'insecure', 'unsupported']);
-/** States in which the marker is hidden although the user has switched it on. A message tells the reason. */
+/** States in which the marker is hidden although tracking is switched on. A message then tells the user why. */
 const HIDDEN_STATUSES: ReadonlySet<LocationStatus> = new Set(['outside', 'stale', 'timeout', 'unavailable']);
 
 /** Shows where the user is, and lets the camera follow if the user wants it. */
@@ -70,7 +70,7 @@ export function createDeviceLocationLayer({
   height,
   viewport,
   toast,
-  onOpen,
+  onOpen: closeDetail,
   onFocus,
   secure = isSecureContext,
   document = globalThis.document,
@@ -98,17 +98,17 @@ export function createDeviceLocationLayer({
   const settings = document.getElementById('display-settings') as HTMLDialogElement | null;
   const listeners = new AbortController();
   let isDisposed = false;
-  let hasShownFix = false; // since the last start
+  let hasShownFix = false; // since tracking was last started
   let isLocating = false;
   let lastStatus: LocationStatus = 'idle';
-  let wantsTracking = service ? service.state.enabled : readStored(TRACKING_KEY, session) === 'true';
+  let startsWhenVisible = service ? service.state.enabled : readStored(TRACKING_KEY, session) === 'true';
 
   const rememberTracking = (on: boolean) => writeStored(TRACKING_KEY, String(on), session);
   const isInside = () => tracker.state.status === 'inside';
   const isTracking = ({ active, fix, status }: LocationState) => active || fix !== undefined || status === 'paused';
 
   function forgetTracking(): void {
-    wantsTracking = false;
+    startsWhenVisible = false;
     rememberTracking(false);
   }
 
@@ -155,8 +155,8 @@ export function createDeviceLocationLayer({
       }
       if (tracker.state.active) return;
     }
-    wantsTracking = !isPageVisible();
-    if (wantsTracking) return;
+    startsWhenVisible = !isPageVisible();
+    if (startsWhenVisible) return; // `onVisibilityChanged` starts it then
     rememberTracking(true);
     hasShownFix = false;
     tracker.start();
@@ -172,7 +172,7 @@ export function createDeviceLocationLayer({
   }
 
   function closeAllPanels(): void {
-    onOpen();
+    closeDetail();
     hidePanels();
     const detail = document.getElementById('detail');
     if (detail) detail.hidden = true;
@@ -223,7 +223,7 @@ export function createDeviceLocationLayer({
 
   function onAppSettingChange({ enabled, busy }: { enabled: boolean; busy: boolean }): void {
     if (enabled) {
-      if (!isPageVisible()) wantsTracking = true;
+      if (!isPageVisible()) startsWhenVisible = true;
       if (isPageVisible() && !tracker.state.active) void startTracking();
       else render();
       return;
@@ -236,7 +236,7 @@ export function createDeviceLocationLayer({
 
   function onVisibilityChanged(): void {
     if (!isPageVisible()) tracker.pause();
-    else if (wantsTracking) void startTracking();
+    else if (startsWhenVisible) void startTracking();
     else tracker.resume();
   }
 
@@ -264,7 +264,7 @@ export function createDeviceLocationLayer({
   if (service) followSwitch.checked = false;
   render();
   const unsubscribe = service?.subscribe(onAppSettingChange);
-  if (wantsTracking && isPageVisible() && !tracker.state.active) void startTracking();
+  if (startsWhenVisible && isPageVisible() && !tracker.state.active) void startTracking();
 
   return {
     controller: tracker,

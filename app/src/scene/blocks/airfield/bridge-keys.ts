@@ -1,4 +1,5 @@
-// Keys in the userData of the parts of fixed bridges. Moving bridges use them to find the parts that they replace.
+// Keys that mark the parts of a fixed bridge, in their userData. A moving bridge finds by them the parts that it
+// replaces.
 
 import type { PlanPoint } from '../../../core/plan';
 /** Points that agree to the centimetre have the same key. */

@@ -21,7 +21,7 @@ export type BridgeTipMotion = {
 const DURATION_S = 3.5;
 const POSE_TOLERANCE = { distance: 0.01, turn: 0.001 };
 
-/** Writes into `into` the pose between two others, where `share` runs from 0 to 1. */
+/** Writes a pose between `from` (share 0) and `to` (share 1) into `into`, and returns it. */
 export function interpolatePose(
   into: BridgePose,
   from: Readonly<BridgePose>,

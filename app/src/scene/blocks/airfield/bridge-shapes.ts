@@ -19,7 +19,10 @@ export const BRIDGE_COLORS = {
 export const ROUND_CABIN = { radius: 2.25, z: 0.35 };
 const ROUND_WALL = { panels: 28, opening: 0.82, overlap: 0.025, height: 2.7, thickness: 0.17 };
 const CABIN = { width: 3.8, depth: 3.2, floorY: 0.11, roofY: 2.79, plate: 0.22 };
-/** The folds reach slightly into the aircraft's curved hull, and on a round cabin back to its wall. */
+/**
+ * The folded canopy between the cabin and the aircraft. It reaches slightly into the aircraft's curved hull. A round
+ * cabin needs `behindRound` more folds, back to its wall.
+ */
 const CANOPY = { frames: 8, behindRound: 4, firstZ: -1.6, pitch: 0.11, thickness: 0.075 };
 
 export type CabinShape = 'round' | 'rectangular';

@@ -20,7 +20,7 @@ export function mergeFixedBridges({
   for (const owner of gates.children) {
     owner.traverseVisible((mesh) => {
       if (!(mesh instanceof Mesh) || mesh === owner) return;
-      // At Songshan each bridge is a group, with a group for each segment.
+      // Songshan's bridges have no keys on their parts. They are groups with a `bridgeId`, and fixed as a whole.
       if (isFixedPart(mesh) || owner.userData.bridgeId) parts.push({ mesh, owner, planned: planned.includes(owner) });
     });
   }
@@ -44,7 +44,7 @@ function getMergeKey({ mesh, planned }: Part): string {
 
 function mergeParts(parts: readonly Part[]): Mesh {
   let triangleCount = 0;
-  const ranges: { owner: Object3D; end: number }[] = [];
+  const triangleRanges: { owner: Object3D; end: number }[] = [];
   const geometries = parts.map(({ mesh, owner }) => {
     const geometry = copyGeometry(mesh.geometry);
     for (let part: Object3D = mesh; part !== owner.parent; part = part.parent!) {
@@ -52,7 +52,7 @@ function mergeParts(parts: readonly Part[]): Mesh {
       geometry.applyMatrix4(part.matrix);
     }
     triangleCount += (geometry.index ?? geometry.getAttribute('position')).count / 3;
-    ranges.push({ owner, end: triangleCount });
+    triangleRanges.push({ owner, end: triangleCount });
     mesh.removeFromParent();
     return geometry;
   });
@@ -62,9 +62,10 @@ function mergeParts(parts: readonly Part[]): Mesh {
   merged.castShadow = parts[0].mesh.castShadow;
   merged.receiveShadow = parts[0].mesh.receiveShadow;
   merged.raycast = (raycaster, hits) => {
-    const first = hits.length;
+    const earlierHits = hits.length;
     Mesh.prototype.raycast.call(merged, raycaster, hits);
-    for (const hit of hits.slice(first)) hit.object = ranges.find(({ end }) => hit.faceIndex! < end)!.owner;
+    for (const hit of hits.slice(earlierHits))
+      hit.object = triangleRanges.find(({ end }) => hit.faceIndex! < end)!.owner;
   };
   return merged;
 }

@@ -70,8 +70,8 @@ function checkPlan(given: unknown): PerimeterPlan {
 }
 
 /**
- * Adds both sides and the top of a segment, in short pieces that follow the ground. The ends stay open, because nobody
- * can see them.
+ * Adds both sides and the top of a segment, in short pieces that follow the ground. The ends stay open, because they
+ * are never visible.
  */
 function addSegment(
   positions: number[],
@@ -120,7 +120,7 @@ function addSegment(
 
 type Corner = readonly [x: number, y: number, z: number];
 
-/** Called thousands of times; spreading the corners would take ten times as long. */
+/** Called thousands of times. Spreading the corners into one `push` would take ten times as long. */
 function addQuad(positions: number[], a: Corner, b: Corner, c: Corner, d: Corner): void {
   positions.push(a[0], a[1], a[2], b[0], b[1], b[2], c[0], c[1], c[2]);
   positions.push(a[0], a[1], a[2], c[0], c[1], c[2], d[0], d[1], d[2]);

@@ -10,14 +10,14 @@ export type RunwayEndPaving = {
 const DARK = 0x5d5c53;
 const LIGHT = 0x8b8a7d;
 
-const chevron = (apex: number, arm: number, side: number, lateral = 0): Polyline => [
-  [apex + arm, lateral - side],
-  [apex, lateral],
-  [apex + arm, lateral + side],
+const chevron = (tipOutward: number, length: number, halfWidth: number, middleRight = 0): Polyline => [
+  [tipOutward + length, middleRight - halfWidth],
+  [tipOutward, middleRight],
+  [tipOutward + length, middleRight + halfWidth],
 ];
 const line = (from: PlanPoint, to: PlanPoint): Polyline => [from, to];
-const row = (count: number, from: number, arm: number, side: number, lateral = 0) =>
-  Array.from({ length: count }, (_, k) => chevron(from + 30 * k, arm, side, lateral));
+const chevronRow = (count: number, firstTip: number, length: number, halfWidth: number, middleRight = 0) =>
+  Array.from({ length: count }, (_, k) => chevron(firstTip + 30 * k, length, halfWidth, middleRight));
 
 /** The paving by the runway's id, then by the designator of the end. Estimated from aerial pictures. */
 // biome-ignore format: outlines read best on one line
@@ -32,7 +32,7 @@ export const runwayEndPavingTable: Readonly<Record<string, Readonly<Record<strin
         [DARK, [[0, -31], [111, -30], [112, 38], [30, 57], [0, 60]]],
         [LIGHT, [[112, -34], [236, -35], [236, 34], [112, 35]]],
       ],
-      paths: [line([17, -23], [3.5, -10]), line([3.5, 10], [17, 23]), ...row(7, 23, 24, 24)],
+      paths: [line([17, -23], [3.5, -10]), line([3.5, 10], [17, 23]), ...chevronRow(7, 23, 24, 24)],
     },
   },
   'RWY-09-27': {
@@ -48,12 +48,12 @@ export const runwayEndPavingTable: Readonly<Record<string, Readonly<Record<strin
   'RCMQ-RWY': {
     18: {
       pavements: [[LIGHT, [[0, -31], [303, -30], [303, 31], [0, 31]]]],
-      paths: [line([18, -25], [0.6, -6]), line([0.6, 7], [22, 26]), ...row(9, 23, 27, 26, 1.5), chevron(294, 8, 10, 1.5)],
+      paths: [line([18, -25], [0.6, -6]), line([0.6, 7], [22, 26]), ...chevronRow(9, 23, 27, 26, 1.5), chevron(294, 8, 10, 1.5)],
       width: 1.15,
     },
     36: {
       pavements: [[LIGHT, [[0, -34], [301, -30], [301, 28], [0, 28]]]],
-      paths: [line([18, -28], [0.6, -10]), line([0.6, 4], [18, 22]), ...row(9, 23, 26, 25, -3), chevron(291, 9, 10, -3)],
+      paths: [line([18, -28], [0.6, -10]), line([0.6, 4], [18, 22]), ...chevronRow(9, 23, 26, 25, -3), chevron(291, 9, 10, -3)],
       width: 1.15,
     },
   },

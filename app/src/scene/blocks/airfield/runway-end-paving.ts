@@ -24,9 +24,9 @@ export function buildRunwayEndPaving(group: Object3D, runway: SceneFeature, heig
   (runway.name ?? '').split('/').forEach((designator, index) => {
     const entry = ends[designator];
     if (!entry) return;
-    const [end, other] = index === 0 ? [points[0], last] : [last, points[0]];
-    const length = distance(end, other);
-    const outwardDirection: PlanPoint = [(end[0] - other[0]) / length, (end[1] - other[1]) / length];
+    const [end, oppositeEnd] = index === 0 ? [points[0], last] : [last, points[0]];
+    const length = distance(end, oppositeEnd);
+    const outwardDirection: PlanPoint = [(end[0] - oppositeEnd[0]) / length, (end[1] - oppositeEnd[1]) / length];
     const toScene = ([outward, right]: PlanPoint) => offsetPoint(end, outwardDirection, outward, right);
     const add = (mesh: Mesh, name: string) => {
       mesh.name = `RWY ${designator} ${name}`;

@@ -38,13 +38,15 @@ const MIN_RUNWAY_M = 300;
 const LINE_M = 0.9;
 const DASH_M = { length: 30, every: 60 };
 const STRIPES_M = { from: 6, to: 36, maxWidth: 1.8 };
-const STRIPES_FROM_WIDTH_M = [
+const STRIPE_COUNTS: readonly (readonly [minRunwayWidth: number, stripeCount: number])[] = [
   [60, 16],
   [45, 12],
   [30, 8],
   [23, 6],
-] as const;
-const DIGITS_M = { width: 7, length: 12, pitch: 11, station: 75, letterLength: 9, letterStation: 49, stroke: 1.6 };
+];
+/** Arrows that lead to a displaced threshold: distances along the runway. */
+const ARROWS_M = { first: 20, spacing: 60, maxLength: 28, minLength: 15, toThreshold: 35 };
+const DIGITS_M = { width: 7, length: 12, pitch: 11, along: 75, letterLength: 9, letterAlong: 49, stroke: 1.6 };
 const TOUCHDOWN_M = { length: 22.5, width: 1.8, nearest: 9.9, pitch: 3.3 };
 const TOUCHDOWN_ROWS = [
   [150, 3],
@@ -56,8 +58,8 @@ const TOUCHDOWN_ROWS = [
 ] as const;
 
 /** A point relative to a threshold: metres along the runway, and metres to the right of a landing aircraft. */
-type ThresholdPoint = readonly [station: number, lateral: number];
-type Threshold = { ref: string; station: number };
+type ThresholdPoint = readonly [along: number, across: number];
+type Threshold = { ref: string; along: number };
 
 /** Returns the markings of a runway, computed from its ends, width, thresholds and name. Empty if these are invalid. */
 export function planRunwayPaintStrokes(
@@ -76,27 +78,27 @@ export function planRunwayPaintStrokes(
   if (!thresholds) return [];
 
   const strokes: RunwayPaintStroke[] = [];
-  const pointAt = (along: number, lateral: number): PlanPoint => [
-    start[0] + dx * along - dz * lateral,
-    start[1] + dz * along + dx * lateral,
+  const pointAt = (along: number, across: number): PlanPoint => [
+    start[0] + dx * along - dz * across,
+    start[1] + dz * along + dx * across,
   ];
 
   for (const side of [-1, 1]) {
-    const lateral = side * (width / 2 - 0.5);
-    strokes.push({ kind: 'edge', points: [pointAt(0, lateral), pointAt(length, lateral)], width: LINE_M });
+    const across = side * (width / 2 - 0.5);
+    strokes.push({ kind: 'edge', points: [pointAt(0, across), pointAt(length, across)], width: LINE_M });
   }
   const [first, second] = thresholds;
-  const lastDash = second.station - centerlineStart;
-  for (let from = first.station + centerlineStart; from < lastDash; from += DASH_M.every) {
+  const lastDash = second.along - centerlineStart;
+  for (let from = first.along + centerlineStart; from < lastDash; from += DASH_M.every) {
     const to = Math.min(from + DASH_M.length, lastDash);
     strokes.push({ kind: 'centerline', points: [pointAt(from, 0), pointAt(to, 0)], width: LINE_M });
   }
 
-  const thresholdDistance = second.station - first.station;
+  const thresholdDistance = second.along - first.along;
   thresholds.forEach((threshold, index) => {
     const paint = (kind: RunwayPaintKind, from: ThresholdPoint, to: ThresholdPoint, strokeWidth: number) => {
-      const toPoint = ([station, lateral]: ThresholdPoint) =>
-        index === 0 ? pointAt(threshold.station + station, lateral) : pointAt(threshold.station - station, -lateral);
+      const toPoint = ([along, across]: ThresholdPoint) =>
+        index === 0 ? pointAt(threshold.along + along, across) : pointAt(threshold.along - along, -across);
       strokes.push({
         kind,
         points: [toPoint(from), toPoint(to)],
@@ -105,9 +107,9 @@ export function planRunwayPaintStrokes(
       });
     };
     paintStripes(paint, width);
-    paintDisplacement(paint, width, index === 0 ? threshold.station : length - threshold.station);
+    paintDisplacedThreshold(paint, width, index === 0 ? threshold.along : length - threshold.along);
     paintDesignation(paint, threshold.ref);
-    for (const lateral of [-12, 12]) paint('aiming-point', [aiming, lateral], [aiming + 45, lateral], 6);
+    for (const across of [-12, 12]) paint('aiming-point', [aiming, across], [aiming + 45, across], 6);
     if (touchdown) paintTouchdownZone(paint, thresholdDistance, aiming);
   });
   return strokes;
@@ -124,72 +126,77 @@ function findThresholds(
   const [firstName = '', secondName = ''] = (runway.name ?? '').split('/');
   const found: Threshold[] = runway.thresholds
     ? runway.thresholds
-        .map(({ ref, point }) => ({ ref, station: (point[0] - start[0]) * dx + (point[1] - start[1]) * dz }))
-        .sort((a, b) => a.station - b.station)
+        .map(({ ref, point }) => ({ ref, along: (point[0] - start[0]) * dx + (point[1] - start[1]) * dz }))
+        .sort((a, b) => a.along - b.along)
     : [
-        { ref: firstName, station: runway.displaced?.[0] ?? 0 },
-        { ref: secondName, station: length - (runway.displaced?.[1] ?? 0) },
+        { ref: firstName, along: runway.displaced?.[0] ?? 0 },
+        { ref: secondName, along: length - (runway.displaced?.[1] ?? 0) },
       ];
   const [first, second] = found;
   const isValid =
     found.length === 2 &&
-    Number.isFinite(first.station) &&
-    Number.isFinite(second.station) &&
-    first.station >= -0.1 &&
-    second.station <= length + 0.1;
+    Number.isFinite(first.along) &&
+    Number.isFinite(second.along) &&
+    first.along >= -0.1 &&
+    second.along <= length + 0.1;
   return isValid ? [first, second] : undefined;
 }
 
 function paintStripes(paint: Paint, runwayWidth: number): void {
-  const count = STRIPES_FROM_WIDTH_M.find(([from]) => runwayWidth >= from)?.[1] ?? 4;
-  const stripe = Math.min(STRIPES_M.maxWidth, Math.min(runwayWidth - 6, 54) / (2 * count));
+  const [, stripeCount] = STRIPE_COUNTS.find(([minRunwayWidth]) => runwayWidth >= minRunwayWidth) ?? [0, 4];
+  const markedWidth = Math.min(runwayWidth - 6, 54);
+  const stripeWidth = Math.min(STRIPES_M.maxWidth, markedWidth / (2 * stripeCount)); // the gaps are as wide
   for (const side of [-1, 1]) {
-    for (let k = 0; k < count / 2; k++) {
-      const lateral = side * stripe * (1.5 + 2 * k);
-      paint('threshold', [STRIPES_M.from, lateral], [STRIPES_M.to, lateral], stripe);
+    for (let k = 0; k < stripeCount / 2; k++) {
+      const across = side * stripeWidth * (1.5 + 2 * k);
+      paint('threshold', [STRIPES_M.from, across], [STRIPES_M.to, across], stripeWidth);
     }
   }
 }
 
-function paintDisplacement(paint: Paint, runwayWidth: number, displacement: number): void {
-  if (displacement <= 1) return;
+function paintDisplacedThreshold(paint: Paint, runwayWidth: number, metresFromRunwayEnd: number): void {
+  if (metresFromRunwayEnd <= 1) return;
   paint('threshold-bar', [0, -runwayWidth / 2], [0, runwayWidth / 2], 1.8);
-  for (let tail = 20 - displacement; tail < -40; tail += 60) {
-    const tip = Math.min(tail + 28, -35);
-    if (tip - tail < 15) continue;
+  const paintHead = (kind: RunwayPaintKind, tip: number, headLength: number, halfWidth: number) => {
+    paint(kind, [tip - headLength, -halfWidth], [tip, 0], 1);
+    paint(kind, [tip, 0], [tip - headLength, halfWidth], 1);
+  };
+  const { first, spacing, maxLength, minLength, toThreshold } = ARROWS_M;
+  for (let tail = first - metresFromRunwayEnd; tail < -40; tail += spacing) {
+    const tip = Math.min(tail + maxLength, -toThreshold);
+    if (tip - tail < minLength) continue;
     paint('displaced-arrow', [tail, 0], [tip - 7, 0], 1);
-    paint('displaced-arrow', [tip - 10, -3], [tip, 0], 1);
-    paint('displaced-arrow', [tip, 0], [tip - 10, 3], 1);
+    paintHead('displaced-arrow', tip, 10, 3);
   }
-  paint('displaced-arrowhead', [-23, -6], [-7, 0], 1);
-  paint('displaced-arrowhead', [-7, 0], [-23, 6], 1);
+  paintHead('displaced-arrowhead', -7, 16, 6);
 }
 
-function paintDesignation(paint: Paint, ref: string): void {
-  const [, digits, letter] = /^(.*?)([LRC]?)$/.exec(ref) ?? ['', ref, ''];
-  const paintGlyph = (character: string, lateral: number, station: number, length: number) => {
+function paintDesignation(paint: Paint, designator: string): void {
+  const [, digits, letter] = /^(.*?)([LRC]?)$/.exec(designator) ?? ['', designator, ''];
+  const paintGlyph = (character: string, across: number, along: number, length: number) => {
     for (const [x1, y1, x2, y2] of runwayStrokeFont[character] ?? []) {
-      const toPoint = (x: number, y: number): ThresholdPoint => [station + length * y, lateral + DIGITS_M.width * x];
+      const toPoint = (x: number, y: number): ThresholdPoint => [along + length * y, across + DIGITS_M.width * x];
       paint('designation', toPoint(x1, y1), toPoint(x2, y2), DIGITS_M.stroke);
     }
   };
-  const leftOffset = (DIGITS_M.pitch * digits.length - 4) / 2;
+  const gap = DIGITS_M.pitch - DIGITS_M.width;
+  const totalWidth = DIGITS_M.pitch * digits.length - gap;
   [...digits].forEach((digit, i) => {
-    paintGlyph(digit, i * DIGITS_M.pitch - leftOffset, DIGITS_M.station, DIGITS_M.length);
+    paintGlyph(digit, i * DIGITS_M.pitch - totalWidth / 2, DIGITS_M.along, DIGITS_M.length);
   });
-  if (letter) paintGlyph(letter, -DIGITS_M.width / 2, DIGITS_M.letterStation, DIGITS_M.letterLength);
+  if (letter) paintGlyph(letter, -DIGITS_M.width / 2, DIGITS_M.letterAlong, DIGITS_M.letterLength);
 }
 
 function paintTouchdownZone(paint: Paint, thresholdDistance: number, aiming: number): void {
   const { length, width, nearest, pitch } = TOUCHDOWN_M;
   for (const [from, barsPerSide] of TOUCHDOWN_ROWS) {
     const to = from + length;
-    const atAimingPoint = from <= aiming + 95 && to >= aiming - 50;
-    if (to > thresholdDistance / 2 || atAimingPoint) continue;
+    const isNearAimingPoint = from <= aiming + 95 && to >= aiming - 50;
+    if (to > thresholdDistance / 2 || isNearAimingPoint) continue;
     for (const side of [-1, 1]) {
       for (let k = 0; k < barsPerSide; k++) {
-        const lateral = side * (nearest + pitch * k);
-        paint('touchdown-zone', [from, lateral], [to, lateral], width);
+        const across = side * (nearest + pitch * k);
+        paint('touchdown-zone', [from, across], [to, across], width);
       }
     }
   }

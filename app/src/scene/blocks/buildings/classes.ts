@@ -25,6 +25,7 @@ export type ContextBuilding = {
 
 /** Types of facades. A type's index is its `kind`. */
 const facadeTypes = ['residential', 'office', 'industrial', 'infrastructure', 'reserved-landmark'] as const;
+const KIND = { residential: 0, office: 1, industrial: 2, infrastructure: 3, landmark: 4 } as const;
 export type FacadeKind = 0 | 1 | 2 | 3 | 4;
 export type BuildingClass = { kind: FacadeKind; type: (typeof facadeTypes)[number]; basis: ClassBasis };
 export type ClassBasis =
@@ -38,7 +39,7 @@ export type ClassBasis =
   | 'source-tag'
   | 'illustrative-inference';
 export type WindowStyle = 'none' | 'full-height' | 'grille' | 'standard';
-/** The shader uses the indices of this list. */
+/** Roof materials. The shader knows them by their index in this list. */
 export const roofMaterials = ['concrete', 'metal', 'tile'] as const;
 export type RoofMaterial = (typeof roofMaterials)[number];
 
@@ -55,18 +56,18 @@ const WITH_WINDOWS =
   police restaurant library supermarket sports_centre sports_hall industrial warehouse factory manufacture
   manufacturing hangar depot bungalow cabin`);
 const KIND_OF_TYPE = new Map<string, FacadeKind>([
-  ...createEntries(0, 'apartments residential house detached terrace dormitory hotel'),
-  ...createEntries(
-    1,
+  ...createKindEntries(KIND.residential, 'apartments residential house detached terrace dormitory hotel'),
+  ...createKindEntries(
+    KIND.office,
     `office commercial retail government civic public school university college kindergarten hospital clinic police
     fire_station library`,
   ),
-  ...createEntries(2, 'industrial warehouse factory manufacture manufacturing storage hangar depot'),
+  ...createKindEntries(KIND.industrial, 'industrial warehouse factory manufacture manufacturing storage hangar depot'),
 ]);
 
-/** Limits for guesses from a building's shape: round ones are tanks or towers, large low ones are halls. */
-const ROUND = { points: 8, roundness: 0.86 };
-const HALL = { areaM2: 900, belowM: 18 };
+/** Guesses from a building's shape: round ones are taken for tanks or towers, large low ones for halls. */
+const ROUND = { minPoints: 8, minRoundness: 0.86 };
+const HALL = { minAreaM2: 900, maxHeightM: 18 };
 const TILED = { maxHeightM: 12, minRandom: 0.8 };
 const GRILLES = { maxHeightM: 22, minRandom: 0.4 };
 
@@ -89,36 +90,39 @@ export function classifyWindowFacade(building: ContextBuilding): { windows: bool
 }
 
 /**
- * Classifies a building by its use, its shape and its size. Looks at the tags in another order than
- * `classifyWindowFacade`, because here the building's use comes first.
+ * Classifies a building by its use, its shape and its size. `building_type` takes precedence over the mapped tag here,
+ * but not in `classifyWindowFacade`.
  */
 export function classifyBuilding(building: ContextBuilding): BuildingClass {
   const { landmarkReview, tags = {}, building_type, building: buildingTag, use, lighting_use, points } = building;
-  if (landmarkReview) return createClass(4, 'reserved-landmark');
+  if (landmarkReview) return createClass(KIND.landmark, 'reserved-landmark');
   const { windows, basis } = classifyWindowFacade(building);
-  if (!windows) return createClass(3, basis);
+  if (!windows) return createClass(KIND.infrastructure, basis);
   const knownKind = KIND_OF_TYPE.get(
     toLowerCase(building_type || buildingTag || tags['building'] || use || tags['building:use']),
   );
   if (knownKind !== undefined) return createClass(knownKind, 'source-tag');
-  if (lighting_use === 1 || lighting_use === 2) return createClass(1, 'illustrative-inference');
-  const isHall = getBuildingHeight(building) < HALL.belowM && footprintArea(points) > HALL.areaM2;
-  return createClass(isHall ? 2 : 0, 'illustrative-inference');
+  const isOfficeOrShop = lighting_use === 1 || lighting_use === 2;
+  if (isOfficeOrShop) return createClass(KIND.office, 'illustrative-inference');
+  const isHall = getBuildingHeight(building) < HALL.maxHeightM && footprintArea(points) > HALL.minAreaM2;
+  return createClass(isHall ? KIND.industrial : KIND.residential, 'illustrative-inference');
 }
 
 const createClass = (kind: FacadeKind, basis: ClassBasis): BuildingClass => ({ kind, type: facadeTypes[kind], basis });
 
-// Callers with thousands of buildings pass in the class that they already have, so that it is not computed again.
+const hasPlainWalls = (kind: FacadeKind): boolean => kind === KIND.infrastructure || kind === KIND.landmark;
+
+// Callers with thousands of buildings pass in the class that they already know, which saves computing it again.
 
 export function resolveRoofMaterial(building: ContextBuilding, { kind } = classifyBuilding(building)): RoofMaterial {
-  if (kind >= 3) return 'concrete';
+  if (hasPlainWalls(kind)) return 'concrete';
   const source = toLowerCase(building.roof_material || building.tags?.['roof:material']);
   if (/metal|steel|zinc|sheet|aluminium/.test(source)) return 'metal';
   if (/tile|slate|terracotta/.test(source)) return 'tile';
   if (/concrete|asphalt|bitumen/.test(source)) return 'concrete';
-  if (kind === 2) return 'metal';
+  if (kind === KIND.industrial) return 'metal';
   const isTiled =
-    kind === 0 &&
+    kind === KIND.residential &&
     getBuildingHeight(building) <= TILED.maxHeightM &&
     deriveRandom(Math.fround(hashUnit(building.id)), 211) > TILED.minRandom;
   return isTiled ? 'tile' : 'concrete';
@@ -129,10 +133,12 @@ export function chooseWindowStyle(
   { kind } = classifyBuilding(building),
   seed = facadeSeed(building),
 ): WindowStyle {
-  if (kind >= 3) return 'none';
-  if (kind === 1) return 'full-height';
+  if (hasPlainWalls(kind)) return 'none';
+  if (kind === KIND.office) return 'full-height';
   const hasGrilles =
-    kind === 0 && getBuildingHeight(building) <= GRILLES.maxHeightM && deriveRandom(seed, 73) > GRILLES.minRandom;
+    kind === KIND.residential &&
+    getBuildingHeight(building) <= GRILLES.maxHeightM &&
+    deriveRandom(seed, 73) > GRILLES.minRandom;
   return hasGrilles ? 'grille' : 'standard';
 }
 
@@ -143,7 +149,7 @@ export function hashUnit(value: unknown): number {
   return (hash >>> 0) / 2 ** 32;
 }
 
-/** Returns the building's hash and its roof material in one number, for the shader. */
+/** Returns one number for the shader: the building's hash in the fraction, and twice the index of its roof material. */
 export const facadeSeedCode = (building: ContextBuilding, roof = resolveRoofMaterial(building)): number =>
   hashUnit(building.id) + 2 * roofMaterials.indexOf(roof);
 
@@ -163,7 +169,7 @@ export function deriveRandom(seed: number, factor: number): number {
 }
 
 function isRound(ring: FootprintRing): boolean {
-  if (ring.length < ROUND.points) return false;
+  if (ring.length < ROUND.minPoints) return false;
   let perimeter = 0;
   let [beforeX, beforeZ] = ring.at(-1)!;
   for (const [x, z] of ring) {
@@ -171,7 +177,8 @@ function isRound(ring: FootprintRing): boolean {
     beforeX = x;
     beforeZ = z;
   }
-  return (4 * Math.PI * footprintArea(ring)) / perimeter ** 2 > ROUND.roundness;
+  const roundness = (4 * Math.PI * footprintArea(ring)) / perimeter ** 2; // 1 for a circle
+  return roundness > ROUND.minRoundness;
 }
 
 function toLowerCase(text: unknown): string {
@@ -182,6 +189,6 @@ function splitWords(list: string): Set<string> {
   return new Set(list.split(/\s+/));
 }
 
-function createEntries(kind: FacadeKind, types: string): [string, FacadeKind][] {
+function createKindEntries(kind: FacadeKind, types: string): [string, FacadeKind][] {
   return [...splitWords(types)].map((type) => [type, kind]);
 }

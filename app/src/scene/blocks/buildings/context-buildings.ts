@@ -1,5 +1,4 @@
 import {
-  BufferAttribute,
   BufferGeometry,
   Group,
   type Material,
@@ -24,6 +23,7 @@ import type { GroundHeight } from '../../contracts/scene-model';
 
 import { addShaderPatch, cloneWithShaderPatch } from '../geometry/shader-patch';
 import { finishNow, type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
+import { getOrAddAttribute } from '../geometry/vertex-attributes';
 import { addVertexHaze } from '../geometry/vertex-haze';
 import {
   applyContextFacadeShader,
@@ -85,7 +85,7 @@ const NEVER_LIT = 4;
 const MAX_RISE_OF_LEVEL_GROUND_M = 0.5;
 const SLOPE_SAMPLE_SPACING_M = 10;
 const CITY_CENTER: PlanPoint = [0, 260];
-const HAZE = { fromM: 2200, toM: 6500, min: 0.12 };
+const HAZE = { fromM: 2200, toM: 6500, minOpacity: 0.12 };
 const BUILDINGS_PER_STEP = 64;
 const TILES_PER_STEP = 8;
 
@@ -147,10 +147,10 @@ export function* buildContextBuildingSteps(
   function addBlock({ geometry, add }: BlockBuilder, { building, base, top, opacity, windowUse }: FarBuilding): void {
     const { first, end } = add(building.points, base, top);
     if (facadeArea) applyFacadeAttributes(geometry, building, facadeSelected(building), first);
-    if (isLit) getByteAttribute(geometry, 'cityUse', 1, false).fill(windowUse!, first, end);
+    if (isLit) getOrAddAttribute(geometry, 'cityUse', Uint8Array, 1).fill(windowUse!, first, end);
     if (!softEdges) return;
-    const colours = getByteAttribute(geometry, 'color', 4, true).fill(255, first * 4, end * 4);
-    for (let vertex = first; vertex < end; vertex++) colours[vertex * 4 + 3] = Math.round(255 * opacity!);
+    const rgba = getOrAddAttribute(geometry, 'color', Uint8Array, 4, true).fill(255, first * 4, end * 4);
+    for (let vertex = first; vertex < end; vertex++) rgba[vertex * 4 + 3] = Math.round(255 * opacity!);
   }
 
   const facadeBuildings: FarBuilding[] = [];
@@ -191,7 +191,7 @@ export function* buildContextBuildingSteps(
       paletteOf: (building) => (facadeSelected(building) ? pickFacadePalette(building) : WHITE),
       enabled: () => facade?.enabled ?? true,
     });
-    getTileParent(tile, group).add(tileMesh.mesh);
+    getOrAddTileParent(tile, group).add(tileMesh.mesh);
     meshes.push(tileMesh);
     if (meshes.length % TILES_PER_STEP === 0) {
       yield { kind: 'building-meshes', done: meshes.length, total: tiles.size };
@@ -259,7 +259,7 @@ function createLook(
   return { plainMaterial, farMaterial: distantLook.material, facadeMaterial, facade, lighting };
 }
 
-/** Returns the lowest ground along the walls, because a slope can be lower between two corners than at both. */
+/** Returns the height of the lowest ground along the walls. Between two corners, a slope can be lower than at both. */
 const findLowestGround = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
   resample([...points, points[0]], SLOPE_SAMPLE_SPACING_M).reduce(
     (low, [x, z]) => Math.min(low, heightAt(x, z)),
@@ -291,13 +291,16 @@ export async function buildContextBuildingsAsync(
 
 const waitForNextTask = () => new Promise((done) => setTimeout(done, 0));
 
-/** Returns a function that tells whether a building touches one of the outlines: a corner of one lies in the other. */
+/**
+ * Returns a function that answers whether a building touches one of the outlines: whether a corner of one lies in the
+ * other.
+ */
 function createExclusionTest(outlines: readonly FootprintRing[]): (building: ContextBuilding) => boolean {
   const areas = outlines.filter((ring) => ring.length >= 3).map((ring) => ({ ring, box: boundsOf(ring) }));
   return ({ points }) => {
-    const own = boundsOf(points);
+    const buildingBox = boundsOf(points);
     return areas.some(({ ring, box }) => {
-      if (!boundsOverlap(own, box)) return false;
+      if (!boundsOverlap(buildingBox, box)) return false;
       return points.some(([x, z]) => pointInPolygon(ring, x, z)) || ring.some(([x, z]) => pointInPolygon(points, x, z));
     });
   };
@@ -305,20 +308,11 @@ function createExclusionTest(outlines: readonly FootprintRing[]): (building: Con
 
 function getHazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: ContextBuildingOptions['edgeOpacity']) {
   if (edgeOpacity) return opacity * MathUtils.clamp(edgeOpacity(center), 0, 1);
-  const away = distance(center, CITY_CENTER);
-  return opacity * MathUtils.lerp(1, HAZE.min, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));
+  const haze = MathUtils.smoothstep(distance(center, CITY_CENTER), HAZE.fromM, HAZE.toM);
+  return opacity * MathUtils.lerp(1, HAZE.minOpacity, haze);
 }
 
-/** Returns the array of a byte attribute. Adds the attribute, filled with zeros, if there is none. */
-function getByteAttribute(geometry: BufferGeometry, name: string, itemSize: number, normalized: boolean): Uint8Array {
-  const known = geometry.getAttribute(name);
-  if (known) return known.array as Uint8Array;
-  const bytes = new Uint8Array(geometry.getAttribute('position').count * itemSize);
-  geometry.setAttribute(name, new BufferAttribute(bytes, itemSize, normalized));
-  return bytes;
-}
-
-function getTileParent({ selectionId }: Tile, group: ContextBuildingGroup): Object3D {
+function getOrAddTileParent({ selectionId }: Tile, group: ContextBuildingGroup): Object3D {
   if (!selectionId) return group;
   let selectable = group.selectionGroups.get(selectionId);
   if (!selectable) {
@@ -397,7 +391,8 @@ function buildTileMesh(
     if (landmarks) landmarks.material = material;
   }
 
-  function showLandmarks(shape: BufferGeometry): void {
+  /** While the rest of the tile is simplified, a mesh of their own shows its landmarks in detail. */
+  function updateFarLandmarks(shape: BufferGeometry): void {
     if (!landmarks && isFar) {
       landmarks = new Mesh(shape, detailMaterial);
       landmarks.name = 'Protected context buildings';
@@ -425,7 +420,7 @@ function buildTileMesh(
         mesh.geometry = geometry ?? detail;
         mesh.material = geometry ? farMaterial : detailMaterial;
         mesh.receiveShadow = !isFar;
-        if (landmarkGeometry) showLandmarks(landmarkGeometry);
+        if (landmarkGeometry) updateFarLandmarks(landmarkGeometry);
       },
       ...(selectionId || landmarkGeometry ? {} : { batchMaterial: farMaterial }),
     });

@@ -145,7 +145,7 @@ function buildRoadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight
   return tiles;
 }
 
-/** Adds the runway of a neighbouring airfield, above the ground over its whole width. */
+/** Adds the runway of a neighbouring airfield, high enough to clear the ground over its whole width. */
 function buildRunway(
   shapes: MergedShapes,
   { asphalt, silver }: LandmarkMaterials,
@@ -167,11 +167,11 @@ function buildBlock(
   ground: number,
 ): void {
   shapes.slab(points, ground, ground + height, stone);
-  const bands = Math.max(1, Math.floor(height / 4.4));
+  const storeyCount = Math.max(1, Math.floor(height / 4.4));
   const middle = boundsCentre(points);
   const windows = scaleAbout(points, middle, 1.002);
-  for (let band = 0; band < bands; band += 1) {
-    const bottom = ground + ((band + 0.55) * height) / bands;
+  for (let storey = 0; storey < storeyCount; storey += 1) {
+    const bottom = ground + ((storey + 0.55) * height) / storeyCount;
     shapes.slab(windows, bottom, bottom + 1.4, glass);
   }
   if (kind !== 'gangshan-station') return;

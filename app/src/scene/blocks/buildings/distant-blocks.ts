@@ -19,7 +19,7 @@ import type { SlicedBuild } from '../geometry/sliced-build';
 
 /** How an object is replaced with a simplified geometry when it is far away. */
 export type DistantBlockDefinition = {
-  /** Relative to the object. */
+  /** Returns the bounding sphere in the object's own coordinates. */
   bounds(): Sphere;
   /** Builds the simplified geometry. Called once, when it is first needed. */
   build(): BufferGeometry;
@@ -28,8 +28,8 @@ export type DistantBlockDefinition = {
   /** Returns false to keep the object detailed at any distance. */
   enabled?(): boolean;
   /**
-   * For an object that has no geometry at first: builds either one, with pauses so short that one step fits into a
-   * frame.
+   * For an object without any geometry at first: sliced builds of its simplified and its detailed geometry. Each slice
+   * must fit into a frame.
    */
   onDemand?: { far: SlicedBuild<BufferGeometry>; detail: SlicedBuild<void> };
   /**
@@ -97,8 +97,8 @@ const FAR_DISTANCE_M = { enter: 1200, leave: 900 };
 const LOW_FLIGHT_FAR_DISTANCE_M = { enter: 950, leave: 680 };
 const MAX_LOW_FLIGHT_M = 400;
 /**
- * While the camera follows an aircraft at a greater height, a block stays detailed as long as something of this size is
- * visible.
+ * While the camera follows an aircraft above `MAX_LOW_FLIGHT_M`, a block stays detailed as long as parts of this size
+ * can be seen.
  */
 const DETAIL_M = 3;
 const MAX_UNSEEN_PX = { enter: 1.8, leave: 2.3 };
@@ -149,6 +149,10 @@ export function createDistantBlockLod({
       if (definition.batchMaterial && target.parent) addToRegion(block, target.parent, definition.batchMaterial);
     });
     stats.registered = blocks.length;
+    makeUpdateDue();
+  }
+
+  function makeUpdateDue(): void {
     lastUpdate = -Infinity;
   }
 
@@ -170,7 +174,7 @@ export function createDistantBlockLod({
   }
 
   function update(now: number): void {
-    continueDetail();
+    buildNextDetailSlice();
     const isOn = enabled() && profile().detailCulling !== false;
     const isFollowing = isOn && followingAircraft();
     if (isOn === wasOn && isFollowing === wasFollowing && now - lastUpdate < UPDATE_INTERVAL_MS) return;
@@ -230,9 +234,10 @@ export function createDistantBlockLod({
   }
 
   /** Continues to build detail by one step. Returns false if there is nothing to build. */
-  function continueDetail(): boolean {
+  function buildNextDetailSlice(): boolean {
     if (!unfinishedBlock) return false;
-    if (unfinishedBlock.definition.onDemand!.detail.next().done) {
+    const { done: isFinished } = unfinishedBlock.definition.onDemand!.detail.next();
+    if (isFinished) {
       unfinishedBlock.isDetailed = true;
       unfinishedBlock = undefined;
     }
@@ -241,13 +246,13 @@ export function createDistantBlockLod({
 
   /** Builds some of the geometries that the first frame needs. Returns true when they are complete. */
   function settle(): boolean {
-    const before = stats.built;
-    lastUpdate = -Infinity;
+    const builtBefore = stats.built;
+    makeUpdateDue();
     update(0);
-    lastUpdate = -Infinity;
-    let isDetailed = true;
-    while (continueDetail()) isDetailed = false;
-    return isDetailed && stats.built === before;
+    makeUpdateDue();
+    let hasBuiltDetail = false;
+    while (buildNextDetailSlice()) hasBuiltDetail = true;
+    return !hasBuiltDetail && stats.built === builtBefore;
   }
 
   function isDetailTooSmall({ sphere, isFar }: Block, pixelsAtOneMetre: number): boolean {

@@ -1,5 +1,6 @@
-import { BufferAttribute, type BufferGeometry } from 'three';
+import type { BufferGeometry } from 'three';
 import type { PlanBounds } from '../../../core/plan';
+import { getOrAddAttribute } from '../geometry/vertex-attributes';
 import {
   type ContextBuilding,
   classifyBuilding,
@@ -12,7 +13,8 @@ import { findBuildingFrontEdge, MIN_WALL_M } from './footprints';
 import { roofReviewProfiles } from './palettes';
 
 /**
- * Data of a building for the facade shader. `seed` includes the roof material. Only selected buildings show a facade.
+ * Data of a building for the facade shader. `seed` also contains the roof material. Without `selected`, the building
+ * gets no facade.
  */
 export type FacadeMeta = [height: number, seed: number, kind: FacadeKind, selected: 0 | 1];
 
@@ -34,8 +36,9 @@ export function insideFacadeBounds(
 }
 
 /**
- * For a building with a reviewed roof, writes the position of each vertex on the roof (0 to 1 along the front and away
- * from it) and the roof's profile. The building has the vertices from `first` up to, but not including, `end`.
+ * For a building whose roof was compared with the real one: writes each vertex's position on the roof, as shares of its
+ * width and depth, and the roof's profile. The building's vertices are those from `first` up to, but not including,
+ * `end`.
  */
 export function applyRoofReview(
   geometry: BufferGeometry,
@@ -43,16 +46,19 @@ export function applyRoofReview(
   first = 0,
   end = geometry.getAttribute('position').count,
 ): BufferGeometry {
-  const review = getFloatAttribute(geometry, 'contextRoofReview', 3);
+  const review = getOrAddAttribute(geometry, 'contextRoofReview', Float32Array, 3);
   const profile = roofReviewProfiles[building.id];
   const toFrontFrame = profile && createFrontFrame(building);
   if (!toFrontFrame) return geometry;
   const position = geometry.getAttribute('position');
   const corners = building.points.map(([x, z]) => toFrontFrame(x, z));
-  const [along, across] = [0, 1].map((axis) => getRange(corners.map((corner) => corner[axis]!))) as [Range, Range];
+  const widthRange = getRange(corners.map(([along]) => along));
+  const depthRange = getRange(corners.map(([, out]) => out));
   for (let vertex = first; vertex < end; vertex += 1) {
-    const [u, v] = toFrontFrame(position.getX(vertex), position.getZ(vertex));
-    review.set([(u - along.min) / along.extent, (v - across.min) / across.extent, profile], vertex * 3);
+    const [along, out] = toFrontFrame(position.getX(vertex), position.getZ(vertex));
+    const widthShare = (along - widthRange.min) / widthRange.extent;
+    const depthShare = (out - depthRange.min) / depthRange.extent;
+    review.set([widthShare, depthShare, profile], vertex * 3);
   }
   return geometry;
 }
@@ -66,8 +72,8 @@ export function applyFacadeAttributes(
 ): BufferGeometry {
   const { points } = building;
   const position = geometry.getAttribute('position');
-  const meta = getFloatAttribute(geometry, 'contextFacadeMeta', 4);
-  const local = getFloatAttribute(geometry, 'contextFacadeLocal', 3);
+  const meta = getOrAddAttribute(geometry, 'contextFacadeMeta', Float32Array, 4);
+  const local = getOrAddAttribute(geometry, 'contextFacadeLocal', Float32Array, 3);
 
   const toFrontFrame = createFrontFrame(building);
   let end = first;
@@ -95,15 +101,6 @@ export function applyFacadeAttributes(
   return applyRoofReview(geometry, building, first, end);
 }
 
-/** Returns the array of a float attribute. Adds the attribute, filled with zeros, if there is none. */
-function getFloatAttribute(geometry: BufferGeometry, name: string, itemSize: number): Float32Array {
-  const known = geometry.getAttribute(name);
-  if (known) return known.array as Float32Array;
-  const numbers = new Float32Array(geometry.getAttribute('position').count * itemSize);
-  geometry.setAttribute(name, new BufferAttribute(numbers, itemSize));
-  return numbers;
-}
-
 /**
  * Returns a function that converts a point to metres along the building's front and metres out from it, starting at the
  * middle of the front.
@@ -112,12 +109,15 @@ function createFrontFrame(building: ContextBuilding): ((x: number, z: number) =>
   const front = findBuildingFrontEdge(building);
   if (!front) return null;
   const [[middleX, middleZ], [outX, outZ]] = [front.point, front.normal];
-  return (x, z) => [(z - middleZ) * outX - (x - middleX) * outZ, (x - middleX) * outX + (z - middleZ) * outZ];
+  return (x, z) => {
+    const [dx, dz] = [x - middleX, z - middleZ];
+    const along = dz * outX - dx * outZ;
+    const out = dx * outX + dz * outZ;
+    return [along, out];
+  };
 }
 
-type Range = { min: number; extent: number };
-
-function getRange(values: readonly number[]): Range {
+function getRange(values: readonly number[]): { min: number; extent: number } {
   const min = Math.min(...values);
   return { min, extent: Math.max(...values) - min || 1 };
 }

@@ -2,11 +2,15 @@ import { Color } from 'three';
 import { roofMaterials } from './classes';
 import { facadePalettes, roofPalettes } from './palettes';
 
-// The shader of the facades. The vertex shader computes everything that depends on the building alone, which is faster.
-// It is also necessary: interpolation changes such a value slightly in each pixel, and a pseudo-random choice based on
-// it would become noise. Integers survive, because the fragment shader rounds them.
+// Shader code of the facades. Values that belong to a whole building are computed in the vertex shader. That is faster,
+// and also necessary: interpolated values differ slightly from pixel to pixel, so a pseudo-random choice that the
+// fragment shader makes from them would become noise. Integers can be passed on, because the fragment shader rounds
+// them.
 
-/** The kinds of surfaces, in this order: roofs up to TILE_ROOF, walls with windows from STANDARD_WINDOWS on. */
+/**
+ * Kinds of surfaces. The order matters: roofs come first, up to TILE_ROOF, and walls with windows last, from
+ * STANDARD_WINDOWS on.
+ */
 const LOOKS = [
   'PLAIN_ROOF',
   'CONCRETE_ROOF',
@@ -22,19 +26,20 @@ const LOOKS = [
 const SEED_STEPS = '65536.0';
 
 const VARYINGS = /* glsl */ `
-varying vec4 vFacade; // amount, look, rows of windows, seed
-varying vec2 vFacadePlace; // on walls: windows along and rows up; on roofs: metres
+varying vec4 vFacade; // whether there is a facade (0 or 1), kind of surface, rows of windows, seed
+varying vec2 vFacadePlace; // position: on walls counted in windows and rows, on roofs in metres
 varying vec3 vFacadeSurface;
 varying vec3 vFacadeTrim;
 varying vec4 vFacadeGlass; // rgb, and the share of lit windows
-varying vec3 vFacadeReview; // place on a reviewed roof, profile
+varying vec3 vFacadeReview; // position on a reviewed roof (0 to 1), and the roof's profile
 ${LOOKS}`;
 
 /** Code for the vertex shader, by the line of the three.js shader that it replaces. */
 export const FACADE_VERTEX: Readonly<Record<string, string>> = {
   '#include <common>': /* glsl */ `#include <common>
-attribute vec4 contextFacadeMeta; // height, seed code, kind, selected
-attribute vec3 contextFacadeLocal; // metres along, metres up or across, 1 on walls
+attribute vec4 contextFacadeMeta; // height, seed code, kind of facade, whether there is a facade
+// x and y: metres along and up a wall, or on roofs along and out from the building's front; z: 1 on walls
+attribute vec3 contextFacadeLocal;
 attribute vec3 contextRoofReview;
 uniform float cfEnabled;
 uniform float cfDarkness;
@@ -88,7 +93,7 @@ ${facadePaletteShaderSource()}
   '#include <project_vertex>': /* glsl */ `#include <project_vertex>
   describeFacade();
   #ifdef USE_COLOR_ALPHA
-    // selected buildings are clear of the haze when they are near, and almost clear at night
+    // buildings with a facade are clear of the haze when they are near, and almost clear at night
     float facadeClear = max(1.0 - smoothstep(1500.0, 3500.0, length(mvPosition.xyz)), 0.82 * cfDarkness);
     vColor.a = mix(vColor.a, 1.0, contextFacadeMeta.w * facadeClear);
   #endif`,
@@ -143,7 +148,7 @@ vec3 reviewedRoof(vec3 surface, vec3 review) {
 }`;
 
 const WINDOWS = /* glsl */ `
-// The corners of a pane within its cell: left, bottom, right, top.
+// Edges of a pane within its cell, 0 to 1: left, bottom, right, top.
 const vec4 TALL_PANE = vec4(0.06, 0.07, 0.94, 0.93);
 const vec4 USUAL_PANE = vec4(0.18, 0.29, 0.82, 0.78);
 
@@ -229,7 +234,7 @@ ${WINDOWS}`,
       #endif
       vec4 box = facadeLook == TALL_WINDOWS ? TALL_PANE : USUAL_PANE;
       vec2 cell = floor(facadeGrid) + 31.0 * facadeSeed;
-      // strictly less, because the random number can be 0
+      // not <=, because the random number can be 0: then some windows would be lit at a density of 0
       float lit = fract(sin(dot(cell, vec2(12.9898, 78.233))) * 43758.5453) < density ? 1.0 : 0.0;
       float mean = (box.z - box.x) * (box.w - box.y) * density;
       float resolve = 1.0 - smoothstep(0.18, 0.75, max(facadeBlur.x, facadeBlur.y));
@@ -263,9 +268,10 @@ ${createChoiceCode('roof', 'seeds.y', roofPalettes[material])}
 
 function createChoiceCode(target: string, seed: string, colours: readonly number[]): string {
   return colours
-    .map((colour, entry) => {
-      const threshold = (entry / colours.length).toFixed(6);
-      return `    ${entry > 0 ? `if (${seed} >= ${threshold}) ` : ''}${target} = ${toLinearVec3(colour)};`;
+    .map((colour, index) => {
+      const minSeed = (index / colours.length).toFixed(6);
+      const condition = index > 0 ? `if (${seed} >= ${minSeed}) ` : '';
+      return `    ${condition}${target} = ${toLinearVec3(colour)};`;
     })
     .join('\n');
 }

@@ -33,23 +33,23 @@ export function* buildFarBuildingsInSlices(
   const packedColours = new Uint32Array(colours.buffer);
   const windowUses = new Uint8Array(vertexCount);
   const color = new Color();
-  const pixel = new Uint8Array(4);
-  const packedPixel = new Uint32Array(pixel.buffer);
+  const rgba = new Uint8Array(4);
+  const sameBytesAsInteger = new Uint32Array(rgba.buffer);
   const packColour = (hex: number, opacity: number): number => {
     const { r, g, b } = color.set(hex);
-    pixel.set([r * 255, g * 255, b * 255, opacity * 255].map(Math.round));
-    return packedPixel[0]!;
+    rgba.set([r * 255, g * 255, b * 255, opacity * 255].map(Math.round));
+    return sameBytesAsInteger[0]!;
   };
   for (const [index, { building, base, top, opacity = 1, windowUse = 0 }] of entries.entries()) {
     if (index % BUILDINGS_PER_STEP === BUILDINGS_PER_STEP - 1) yield;
     const { wall, roof, window } = paletteOf(building);
     const ring = rings[index]!;
     const { first, end } = blocks.add(ring, base, top);
-    const walls = first + ring.length;
-    packedColours.fill(packColour(roof, opacity), first, walls);
-    packedColours.fill(packColour(wall, opacity), walls, end);
-    windowUses.fill(UNLIT, first, walls);
-    windowUses.fill(window === 'none' ? UNLIT : windowUse, walls, end);
+    const firstWallVertex = first + ring.length;
+    packedColours.fill(packColour(roof, opacity), first, firstWallVertex);
+    packedColours.fill(packColour(wall, opacity), firstWallVertex, end);
+    windowUses.fill(UNLIT, first, firstWallVertex);
+    windowUses.fill(window === 'none' ? UNLIT : windowUse, firstWallVertex, end);
   }
   const geometry = blocks.finish();
   const floatNormals = geometry.getAttribute('normal').array;
@@ -64,7 +64,8 @@ export function* buildFarBuildingsInSlices(
 export const buildFarBuildingGeometry = withoutPauses(buildFarBuildingsInSlices);
 
 /**
- * Creates the material of distant buildings. At night their walls glow evenly, as bright as the lit windows would be.
+ * Creates the material of distant buildings. At night their walls glow evenly, with the average brightness of lit and
+ * dark windows.
  */
 export function createFarBuildingMaterial(color = 0xffffff): {
   material: MeshStandardMaterial;
@@ -95,7 +96,8 @@ export function createFarBuildingMaterial(color = 0xffffff): {
 
 const NO_WINDOWS = [0, 0, 0, 0];
 /**
- * Distant buildings receive no shadows. Without this, each vertex would still compute its position in the shadow map.
+ * Distant buildings receive no shadows. Without this line, each vertex would still compute its position in the shadow
+ * map.
  */
 const NO_SHADOWS = '#undef USE_SHADOWMAP';
 const GLOW_DECLARATIONS = /* glsl */ `

@@ -35,8 +35,8 @@ export function findBuildingFrontEdge<Id extends string | number>({
     const [dx, dz] = [nextX - x, nextZ - z];
     const length = Math.hypot(dx, dz);
     if (front && length <= front.length) return;
-    const unit = length || 1;
-    const normal: PlanPoint = [(outward * dz) / unit, (-outward * dx) / unit];
+    const divisor = length || 1;
+    const normal: PlanPoint = [(outward * dz) / divisor, (-outward * dx) / divisor];
     front = { length, point: [(x + nextX) / 2, (z + nextZ) / 2], normal, height, id };
   });
   return front;
@@ -50,19 +50,10 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
   const tolerance = MathUtils.clamp(0.035 * Math.sqrt(Math.abs(area)), 0.45, 2);
   const winding = Math.sign(area) || 1;
 
-  const simple = open.filter(([x, z], index) => {
-    const [beforeX, beforeZ] = open.at(index - 1)!;
-    const [afterX, afterZ] = open[(index + 1) % open.length]!;
-    const [inX, inZ, outX, outZ] = [x - beforeX, z - beforeZ, afterX - x, afterZ - z];
-    const chord = Math.hypot(afterX - beforeX, afterZ - beforeZ);
-    const bend = inX * outZ - inZ * outX;
-    return (
-      chord === 0 ||
-      bend * winding < 0 || // keeps notches
-      inX * outX + inZ * outZ <= 0 ||
-      Math.abs(bend) > tolerance * chord ||
-      Math.abs(bend) > 0.3 * Math.hypot(inX, inZ) * Math.hypot(outX, outZ)
-    );
+  const simple = open.filter((corner, index) => {
+    const previous = open.at(index - 1)!;
+    const next = open[(index + 1) % open.length]!;
+    return isVisibleCorner(previous, corner, next, winding, tolerance);
   });
   const simpleArea = signedArea(simple);
   const keepsShape =
@@ -70,6 +61,24 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
     Math.sign(simpleArea) === Math.sign(area) &&
     Math.abs(simpleArea - area) <= 0.04 * Math.abs(area);
   return keepsShape ? simple : open;
+}
+
+function isVisibleCorner(
+  [previousX, previousZ]: Readonly<PlanPoint>,
+  [x, z]: Readonly<PlanPoint>,
+  [nextX, nextZ]: Readonly<PlanPoint>,
+  winding: number,
+  toleranceM: number,
+): boolean {
+  const [inX, inZ, outX, outZ] = [x - previousX, z - previousZ, nextX - x, nextZ - z];
+  const chord = Math.hypot(nextX - previousX, nextZ - previousZ);
+  const cross = inX * outZ - inZ * outX;
+  const isNotch = cross * winding < 0;
+  const turnsBack = inX * outX + inZ * outZ <= 0; // by 90 degrees or more
+  if (chord === 0 || isNotch || turnsBack) return true;
+  const distanceFromChord = Math.abs(cross) / chord;
+  const sineOfTurn = Math.abs(cross) / (Math.hypot(inX, inZ) * Math.hypot(outX, outZ));
+  return distanceFromChord > toleranceM || sineOfTurn > 0.3;
 }
 
 /** Returns the number of vertices that `BlockBuilder.add` needs for a ring. */
@@ -86,8 +95,8 @@ function getWallLength(ring: FootprintRing, corner: number): number {
 }
 
 /**
- * Collects buildings as blocks in one geometry with room for `vertexCount` vertices. A city has tens of thousands, and
- * a geometry for each would take five times as long.
+ * Collects buildings as blocks in one geometry with room for `vertexCount` vertices. A city has tens of thousands of
+ * buildings, and a geometry for each would take five times as long.
  */
 export function createBlockBuilder(vertexCount: number) {
   const positions = new Float32Array(vertexCount * 3);
@@ -144,7 +153,7 @@ export function createBlockBuilder(vertexCount: number) {
 
   function finish(): BufferGeometry {
     geometry.setIndex(compactIndex(index, vertexCount));
-    index.length = 0; // was copied; empty it in case the caller keeps this builder
+    index.length = 0; // the geometry has a copy; this frees the memory if the caller keeps the builder
     return geometry;
   }
 

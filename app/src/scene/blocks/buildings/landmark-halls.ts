@@ -10,8 +10,8 @@ import type { LandmarkMaterials } from './landmark-materials';
 const STOREY_M = 3.8;
 const PODIUM_M = 6;
 const TOWERS = {
-  'station-hotel': { scale: 0.93, finEveryM: 3.2, finM: 0.48, fin: 'stone' },
-  'station-office': { scale: 0.96, finEveryM: 5.4, finM: 0.29, fin: 'silver' },
+  'station-hotel': { scale: 0.93, finSpacingM: 3.2, finWidthM: 0.48, finMaterial: 'stone' },
+  'station-office': { scale: 0.96, finSpacingM: 5.4, finWidthM: 0.29, finMaterial: 'silver' },
 } as const;
 
 /** Builds a glass tower on a podium, with floor slabs and vertical fins. */
@@ -22,31 +22,31 @@ export function buildStationTower(
   ground: number,
 ): void {
   const { points, levels = 1 } = feature;
-  const { scale, finEveryM, finM, fin } = TOWERS[feature.kind as keyof typeof TOWERS];
+  const { scale, finSpacingM, finWidthM, finMaterial } = TOWERS[feature.kind as keyof typeof TOWERS];
   const { glass, silver } = materials;
   const middle = boundsCentre(points);
   const tower = scaleAbout(points, middle, scale);
-  const height = levels * STOREY_M;
-  const foot = ground + PODIUM_M;
-  shapes.slab(points, ground, foot, glass);
-  shapes.slab(tower, foot, foot + height, glass);
-  const floor = scaleAbout(tower, middle, 1.013);
+  const towerHeight = levels * STOREY_M;
+  const towerBottom = ground + PODIUM_M;
+  shapes.slab(points, ground, towerBottom, glass);
+  shapes.slab(tower, towerBottom, towerBottom + towerHeight, glass);
+  const floorSlab = scaleAbout(tower, middle, 1.013);
   for (let level = 0; level <= levels; level += 1) {
-    const bottom = foot + STOREY_M * level - 0.22;
-    shapes.slab(floor, bottom, bottom + (level === levels ? 0.85 : 0.36), silver);
+    const bottom = towerBottom + STOREY_M * level - 0.22;
+    shapes.slab(floorSlab, bottom, bottom + (level === levels ? 0.85 : 0.36), silver);
   }
   for (const [from, to] of edgesOf(tower)) {
-    const fins = Math.ceil(distance(from, to) / finEveryM);
-    for (let i = 0; i < fins; i += 1) {
-      const [x, z] = lerpPlanPoint(from, to, i / fins);
-      shapes.box(finM, height, 0.38, x, foot + height / 2, z, materials[fin]);
+    const finCount = Math.ceil(distance(from, to) / finSpacingM);
+    for (let i = 0; i < finCount; i += 1) {
+      const [x, z] = lerpPlanPoint(from, to, i / finCount);
+      shapes.box(finWidthM, towerHeight, 0.38, x, towerBottom + towerHeight / 2, z, materials[finMaterial]);
     }
   }
 }
 
 const EXHIBITIONS = {
-  gallery: { bandM: 2.3, bandAt: 0.61, ridge: 0.7, roof: 'green' },
-  museum: { bandM: 3.2, bandAt: 0.24, ridge: 0.44, roof: 'redTile' },
+  gallery: { windowHeightM: 2.3, sillShare: 0.61, roofTopScale: 0.7, roof: 'green' },
+  museum: { windowHeightM: 3.2, sillShare: 0.24, roofTopScale: 0.44, roof: 'redTile' },
 } as const;
 
 /** Builds a pale hall with a band of windows and a hipped roof. */
@@ -57,20 +57,28 @@ export function buildExhibitionHall(
   ground: number,
 ): void {
   const { points, height = 10 } = feature;
-  const { bandM, bandAt, ridge, roof } = EXHIBITIONS[feature.kind as keyof typeof EXHIBITIONS];
+  const { windowHeightM, sillShare, roofTopScale, roof } = EXHIBITIONS[feature.kind as keyof typeof EXHIBITIONS];
   const middle = boundsCentre(points);
-  const band = ground + bandAt * height;
+  const sillY = ground + sillShare * height;
   shapes.slab(points, ground, ground + height - 0.16, materials.exhibitWall);
-  shapes.slab(scaleAbout(points, middle, 1.012), band, band + bandM, materials.glass);
+  shapes.slab(scaleAbout(points, middle, 1.012), sillY, sillY + windowHeightM, materials.glass);
 
-  const [eaves, top] = [scaleAbout(points, middle, 1.03), scaleAbout(points, middle, ridge)];
-  const [low, high] = [ground + height, ground + height + 3.4];
+  const eaves = scaleAbout(points, middle, 1.03);
+  const roofTop = scaleAbout(points, middle, roofTopScale);
+  const eavesY = ground + height;
+  const topY = eavesY + 3.4;
   eaves.forEach(([x, z], corner) => {
     const next = (corner + 1) % eaves.length;
-    const [[endX, endZ], [topX, topZ], [topEndX, topEndZ]] = [eaves[next]!, top[corner]!, top[next]!];
-    shapes.quad([x, low, z], [endX, low, endZ], [topEndX, high, topEndZ], [topX, high, topZ], materials[roof]);
+    const [[nextX, nextZ], [topX, topZ], [nextTopX, nextTopZ]] = [eaves[next]!, roofTop[corner]!, roofTop[next]!];
+    shapes.quad(
+      [x, eavesY, z],
+      [nextX, eavesY, nextZ],
+      [nextTopX, topY, nextTopZ],
+      [topX, topY, topZ],
+      materials[roof],
+    );
   });
-  shapes.surface(top, high, materials[roof]);
+  shapes.surface(roofTop, topY, materials[roof]);
 }
 
 const PLATFORM_M = 6.4;
@@ -103,7 +111,9 @@ export function buildStationHall(
   const getShareAcross = (x: number, z: number) => (getDistanceAcross(x, z) - first) / span;
   const roofAt: GroundHeight = (x, z) => {
     const share = getShareAcross(x, z);
-    return ground + height - 6 + 5 * Math.sin(Math.PI * share) + 1.8 * (share - 0.5) * (isHighSpeed ? 1 : -1);
+    const arch = 5 * Math.sin(Math.PI * share);
+    const tilt = 1.8 * (share - 0.5) * (isHighSpeed ? 1 : -1);
+    return ground + height - 6 + arch + tilt;
   };
   const footAt = (...places: Polyline) => Math.min(ground, ...places.map(([x, z]) => heightAt(x, z))) - 0.15;
 
@@ -153,17 +163,17 @@ type Stretch = { start: number; end: number };
 
 /** Returns the sections of a wall between its openings, as shares of the wall's length. */
 function findWallSections(openings: readonly Stretch[]): Stretch[] {
-  const gaps: Stretch[] = [];
-  let coveredEnd = 0;
+  const sections: Stretch[] = [];
+  let lastOpeningEnd = 0;
   for (const { start, end } of openings) {
-    gaps.push({ start: coveredEnd, end: start });
-    coveredEnd = Math.max(coveredEnd, end);
+    sections.push({ start: lastOpeningEnd, end: start });
+    lastOpeningEnd = Math.max(lastOpeningEnd, end);
   }
-  return [...gaps, { start: coveredEnd, end: 1 }];
+  return [...sections, { start: lastOpeningEnd, end: 1 }];
 }
 
-function createRoofSheet(ring: Polyline, heightAt: GroundHeight): BufferGeometry {
-  const sheet = new TessellateModifier(ROOF_STEP_M, 12).modify(buildPolygonGeometry([[ring]], 0));
+function createRoofSheet(outline: Polyline, heightAt: GroundHeight): BufferGeometry {
+  const sheet = new TessellateModifier(ROOF_STEP_M, 12).modify(buildPolygonGeometry([[outline]], 0));
   const position = sheet.getAttribute('position');
   for (let vertex = 0; vertex < position.count; vertex += 1) {
     position.setY(vertex, heightAt(position.getX(vertex), position.getZ(vertex)));

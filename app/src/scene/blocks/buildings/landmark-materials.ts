@@ -35,7 +35,7 @@ export function createLandmarkMaterials(): LandmarkMaterials {
   return materials;
 }
 
-// Solar panels of 3.0 × 4.2 m
+// Draws pale seams between solar panels of 3.0 × 4.2 m.
 const SOLAR_SEAMS = /* glsl */ `
 vec2 solarPanel = abs(fract(vSolarPlace / vec2(3.0, 4.2)) - 0.5);
 vec2 solarBlur = clamp(fwidth(vSolarPlace), 0.02, 2.0);

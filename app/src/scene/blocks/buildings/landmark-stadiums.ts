@@ -27,7 +27,8 @@ export function buildAthleticsStadium(
   const createTrackOutline = (radius: number): PlanPoint[] =>
     Array.from({ length: 64 }, (_, i) => {
       const angle = (i * Math.PI) / 32;
-      const along = radius * Math.cos(angle) + (Math.cos(angle) >= 0 ? TRACK.halfStraight : -TRACK.halfStraight);
+      const bendCentre = Math.cos(angle) >= 0 ? TRACK.halfStraight : -TRACK.halfStraight;
+      const along = bendCentre + radius * Math.cos(angle);
       const across = radius * Math.sin(angle);
       return [middleX + along * cos - across * sin, middleZ + along * sin + across * cos];
     });
@@ -60,7 +61,8 @@ export function buildAthleticsStadium(
 /** Position of the home plate in Taoyuan's baseball stadium, and the direction from there to centre field. */
 const HOME_PLATE: PlanPoint = [-7635, 4909];
 const TO_CENTRE: PlanPoint = [7 / Math.hypot(7, 127), -127 / Math.hypot(7, 127)];
-const BASE_M = 27.43 / Math.SQRT2; // from home plate to first base, along each axis of the diamond
+// first base lies this far to the right of the home plate, and as far towards centre field
+const BASE_M = 27.43 / Math.SQRT2;
 const SECTORS = 72;
 const STANDS = { rows: 12, lowRows: 6, wallM: 2.5, stepM: 0.91 };
 
@@ -144,37 +146,39 @@ function buildStands(
   for (let k = 0; k < SECTORS; k += 1) {
     const [start, end] = [edges[k]!, edges[k + 1]!];
     if (!start.inner || !start.outer || !end.inner || !end.outer) continue;
-    const startAt = (share: number) => lerpPlanPoint(start.inner!, start.outer!, share);
-    const endAt = (share: number) => lerpPlanPoint(end.inner!, end.outer!, share);
+    const { inner: startInner, outer: startOuter } = start;
+    const { inner: endInner, outer: endOuter } = end;
     /**
      * Adds a surface across the sector, from one distance and height to another. Distances run from 0 at the field to 1
      * at the outer wall.
      */
-    const addSheet = (material: LandmarkMaterial, from: number, fromY: number, to: number, toY: number) =>
+    function addSurface(material: LandmarkMaterial, from: number, fromY: number, to: number, toY: number): void {
       shapes.quad(
-        toPoint(startAt(from), fromY),
-        toPoint(endAt(from), fromY),
-        toPoint(endAt(to), toY),
-        toPoint(startAt(to), toY),
+        toPoint(lerpPlanPoint(startInner, startOuter, from), fromY),
+        toPoint(lerpPlanPoint(endInner, endOuter, from), fromY),
+        toPoint(lerpPlanPoint(endInner, endOuter, to), toY),
+        toPoint(lerpPlanPoint(startInner, startOuter, to), toY),
         materials[material],
       );
-
-    const isMain = Math.sin(((k + 0.5) * 2 * Math.PI) / SECTORS) > 0.05;
-    const rows = isMain ? STANDS.rows : STANDS.lowRows;
-    const seats = k % 6 === 0 ? 'stone' : isMain || k % 14 < 7 ? 'track' : 'redTile';
-    const top = level + STANDS.wallM + STANDS.stepM * rows;
-    addSheet('green', 0, level, 0, level + STANDS.wallM);
-    for (let row = 0; row < rows; row += 1) {
-      const height = level + STANDS.wallM + STANDS.stepM * row;
-      const [from, to] = [row / rows, (row + 1) / rows];
-      addSheet(seats, from, height, to, height);
-      addSheet('stone', to, height, to, height + STANDS.stepM);
     }
-    addSheet('stone', 1, level, 1, top);
-    if (!isMain) continue;
-    addSheet('silver', 0.53, top + 5.7, 1, top + 4.5);
+
+    const isMainStand = Math.sin(((k + 0.5) * 2 * Math.PI) / SECTORS) > 0.05;
+    const rowCount = isMainStand ? STANDS.rows : STANDS.lowRows;
+    const isStairs = k % 6 === 0;
+    const seatMaterial = isMainStand || k % 14 < 7 ? 'track' : 'redTile';
+    const top = level + STANDS.wallM + STANDS.stepM * rowCount;
+    addSurface('green', 0, level, 0, level + STANDS.wallM);
+    for (let row = 0; row < rowCount; row += 1) {
+      const rowY = level + STANDS.wallM + STANDS.stepM * row;
+      const [front, back] = [row / rowCount, (row + 1) / rowCount];
+      addSurface(isStairs ? 'stone' : seatMaterial, front, rowY, back, rowY);
+      addSurface('stone', back, rowY, back, rowY + STANDS.stepM);
+    }
+    addSurface('stone', 1, level, 1, top);
+    if (!isMainStand) continue;
+    addSurface('silver', 0.53, top + 5.7, 1, top + 4.5);
     if (k % 4 === 0) {
-      const [x, z] = startAt(0.94);
+      const [x, z] = lerpPlanPoint(startInner, startOuter, 0.94);
       shapes.column(x, top - 0.8, z, 5.8, 0.32, 0.42, 6, materials.silver);
     }
   }

@@ -85,29 +85,32 @@ export function computeFacadePalette(subject: ContextBuilding | string | number)
   const building =
     typeof subject === 'object' ? subject : { id: subject, points: [], center: [0, 0] as [number, number] };
   const facade = classifyBuilding(building);
-  if (facade.kind === 4) {
+  if (facade.type === 'reserved-landmark') {
     const colours = { wall: LANDMARK_COLOUR, roof: LANDMARK_COLOUR, trim: LANDMARK_COLOUR, glass: LANDMARK_COLOUR };
     return { ...facade, window: 'none', roof_material: 'reserved', ...colours };
   }
   const roofMaterial = resolveRoofMaterial(building, facade);
   const seed = facadeSeed(building, roofMaterial);
-  const [forWall, forRoof, forTrim, forGlass] = [17, 31, 47, 73].map((factor) => deriveRandom(seed, factor)) as Seeds;
+  const wallSeed = deriveRandom(seed, 17);
+  const roofSeed = deriveRandom(seed, 31);
+  const trimSeed = deriveRandom(seed, 47);
+  const glassSeed = deriveRandom(seed, 73);
   const { walls, trim, glass } = facadePalettes[facade.kind]!;
 
-  const wall = pickColour(walls, forWall).multiplyScalar(0.9 + 0.18 * forTrim);
-  wall.r += (forGlass - 0.5) * 0.012;
-  wall.g += (forGlass - 0.5) * 0.008;
-  wall.b -= (forGlass - 0.5) * 0.008;
-  const shadeColour = (colour: Color, from: number, range: number, factor: number) =>
-    colour.multiplyScalar(from + range * deriveRandom(seed, factor)).getHex();
+  const wall = pickColour(walls, wallSeed).multiplyScalar(0.9 + 0.18 * trimSeed);
+  wall.r += (glassSeed - 0.5) * 0.012;
+  wall.g += (glassSeed - 0.5) * 0.008;
+  wall.b -= (glassSeed - 0.5) * 0.008;
+  const shadeColour = (colour: Color, minBrightness: number, brightnessRange: number, seedFactor: number) =>
+    colour.multiplyScalar(minBrightness + brightnessRange * deriveRandom(seed, seedFactor)).getHex();
   return {
     ...facade,
     window: chooseWindowStyle(building, facade, seed),
     roof_material: roofMaterial,
     wall: wall.getHex(),
-    roof: shadeColour(pickColour(roofPalettes[roofMaterial], forRoof), 0.88, 0.2, 109),
-    trim: shadeColour(pickColour(trim, forTrim), 0.93, 0.14, 151),
-    glass: shadeColour(pickColour(glass, forGlass), 0.94, 0.12, 193),
+    roof: shadeColour(pickColour(roofPalettes[roofMaterial], roofSeed), 0.88, 0.2, 109),
+    trim: shadeColour(pickColour(trim, trimSeed), 0.93, 0.14, 151),
+    glass: shadeColour(pickColour(glass, glassSeed), 0.94, 0.12, 193),
   };
 }
 
@@ -117,8 +120,6 @@ export function pickFacadePalette(subject: ContextBuilding | string | number): F
   const profile = roofReviewProfiles[typeof subject === 'object' ? subject.id : subject];
   return profile ? { ...palette, roof: REVIEWED_ROOF[profile] } : palette;
 }
-
-type Seeds = [wall: number, roof: number, trim: number, glass: number];
 
 const pickColour = (colours: readonly number[], seed: number): Color =>
   new Color(colours[Math.min(colours.length - 1, Math.floor(seed * colours.length))]);

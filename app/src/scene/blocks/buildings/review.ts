@@ -52,8 +52,9 @@ export const reviewedBuildings = (buildings: readonly ContextBuilding[]): Contex
   );
 
 function getReviewKey({ osm_id, source_way, source, id }: Reviewable): string {
-  const name = String(osm_id || source_way || source?.way || id).replace(/^OSM-(WAY-|RELATION-)?/, '');
-  return /^[wr]\d+$/.test(name) ? name : `w${name}`;
+  const osmId = String(osm_id || source_way || source?.way || id).replace(/^OSM-(WAY-|RELATION-)?/, '');
+  const hasTypePrefix = /^[wr]\d+$/.test(osmId);
+  return hasTypePrefix ? osmId : `w${osmId}`;
 }
 
 const getOwnEntry = (entries: Record<string, object> = {}, key: string) =>

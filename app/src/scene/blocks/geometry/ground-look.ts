@@ -86,8 +86,8 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
 }
 
 /**
- * Moves fragments away from the camera. Depth is logarithmic, so a step is the same share of the distance
- * everywhere: 8 cm at 8 km.
+ * Returns shader code that moves fragments away from the camera. Depth is logarithmic, so a step grows with the
+ * distance: it is 8 cm at 8 km.
  */
 const createDepthOffset = (steps: number) => /* glsl */ `
 #if defined( USE_LOGARITHMIC_DEPTH_BUFFER )
@@ -140,7 +140,7 @@ function addNoise(values: Float32Array, cells: number, amplitude: number, seed: 
     const wave = Math.sin(i * 12.9898 + seed * 78.233) * 43_758.5453;
     return wave - Math.floor(wave);
   });
-  // The cell of each texel and the weight of the next corner, which are the same on both axes.
+  // For each column and row of texels: the noise cell that contains it, and the weight of the following cell's value.
   const cellBefore = new Uint8Array(NOISE_SIZE);
   const weight = new Float64Array(NOISE_SIZE);
   for (let i = 0; i < NOISE_SIZE; i++) {

@@ -4,11 +4,11 @@ import type { AirportSceneData } from '../../contracts/scene-data';
 import type { GroundTexture } from './ground-look';
 import {
   addInterpolated,
+  blurInSlices,
   createPlanGrid,
   createPlanTexture,
   markInsidePolygons,
   type PlanGrid,
-  spreadInSlices,
 } from './plan-map';
 import type { SlicedBuild } from './sliced-build';
 
@@ -36,7 +36,8 @@ export function* drawWearTextureInSlices(
     visitAlong(line, WEAR.cellM, (x, z) => addInterpolated(wear, grid, x, z, 1));
   }
   yield;
-  for (let i = 0; i < wear.length; i++) wear[i] = Math.min(wear[i]!, 1.2); // no darker where lines meet
+  // limits how dark it gets where taxi lines meet
+  for (let i = 0; i < wear.length; i++) wear[i] = Math.min(wear[i]!, 1.2);
   for (const points of runways) {
     const [start, end] = [points[0]!, points.at(-1)!];
     const length = distance(start, end);
@@ -46,7 +47,7 @@ export function* drawWearTextureInSlices(
       if (share > 0 && share < 1) addInterpolated(wear, grid, x, z, RUBBER.amount * Math.sin(Math.PI * share ** 0.6));
     });
   }
-  yield* spreadInSlices(wear, grid, WEAR.reachM);
+  yield* blurInSlices(wear, grid, WEAR.reachM);
   for (let i = 0; i < wear.length; i++) if (wear[i]! > 0) wear[i] = 1 - Math.exp(-wear[i]! * 4 * WEAR.tyres);
   yield;
   return { texture: createPlanTexture(grid, [wear]), grid };
@@ -69,7 +70,8 @@ export function* drawSurroundingsTextureInSlices(
   { bounds, water, lamps, yards = [], cellM = SURROUNDINGS.cellM }: SurroundingsOptions,
 ): SlicedBuild<GroundTexture> {
   const grid = createPlanGrid(bounds, cellM);
-  const lampWeight = (SURROUNDINGS.cellM / cellM) ** 2; // the light of a lamp is spread over its whole texel
+  // in larger texels, the light of a lamp is spread over a larger area
+  const lampWeight = (SURROUNDINGS.cellM / cellM) ** 2;
   const createLayer = () => new Float32Array(grid.columns * grid.rows);
 
   const streets = createLayer();
@@ -82,20 +84,20 @@ export function* drawSurroundingsTextureInSlices(
       addInterpolated(streets, grid, x, z, AIRPORT_ROAD.glow * lampWeight),
     );
   }
-  yield* spreadInSlices(streets, grid, SURROUNDINGS.streetM);
+  yield* blurInSlices(streets, grid, SURROUNDINGS.streetM);
   for (let i = 0; i < streets.length; i++) if (streets[i]! > 0) streets[i] = 1 - Math.exp(-streets[i]!);
   yield;
 
   const floodlit = createLayer();
   markInsidePolygons(floodlit, grid, surfaceLayout?.aprons ?? aprons.map(({ points }) => [points]));
-  yield* spreadInSlices(floodlit, grid, SURROUNDINGS.apronM);
+  yield* blurInSlices(floodlit, grid, SURROUNDINGS.apronM);
   yield;
 
   const airfield = createLayer();
   const boundary = meta.airport_boundary?.points;
   if (boundary) markInsidePolygons(airfield, grid, [[boundary]]);
   else airfield.fill(1);
-  yield* spreadInSlices(airfield, grid, SURROUNDINGS.airfieldM);
+  yield* blurInSlices(airfield, grid, SURROUNDINGS.airfieldM);
   yield;
 
   const openWater = createLayer();
@@ -103,7 +105,7 @@ export function* drawSurroundingsTextureInSlices(
     markInsidePolygons(openWater, grid, polygons);
     yield;
   }
-  yield* spreadInSlices(openWater, grid, SURROUNDINGS.shoreM);
+  yield* blurInSlices(openWater, grid, SURROUNDINGS.shoreM);
   yield;
 
   for (const values of [streets, floodlit]) clearEdge(values, grid); // the texels at the edge repeat up to the horizon
@@ -112,16 +114,16 @@ export function* drawSurroundingsTextureInSlices(
 
 /** Visits points at equal distances along a line. Allocates nothing. */
 function visitAlong(line: Polyline, everyM: number, visit: (x: number, z: number, along: number) => void): void {
-  let next = 0;
-  let passed = 0;
+  let nextVisitM = 0;
+  let segmentStartM = 0;
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1]!, line[i]!];
     const length = distance(from, to);
-    for (; next < passed + length; next += everyM) {
-      const t = (next - passed) / length;
-      visit(from[0] + (to[0] - from[0]) * t, from[1] + (to[1] - from[1]) * t, next);
+    for (; nextVisitM < segmentStartM + length; nextVisitM += everyM) {
+      const share = (nextVisitM - segmentStartM) / length;
+      visit(from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share, nextVisitM);
     }
-    passed += length;
+    segmentStartM += length;
   }
 }
 

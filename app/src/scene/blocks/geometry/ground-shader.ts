@@ -118,10 +118,11 @@ const SLABS = {
       }`,
 };
 
-/** Changes `groundColour` on the airfield. */
+/** Draws mowing stripes and dry patches: changes `groundColour` on the airfield. */
 const MOWN_AIRFIELD = /* glsl */ `
       if (groundHere.b > 0.0) {
-        float stripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel)); // 36 m for two stripes
+        // two stripes are 36 m wide
+        float stripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel));
         groundColour *= (1.0 + 0.045 * stripe) * (0.86 + 0.28 * groundFine.r);
         groundColour *= mix(vec3(1.0), vec3(1.24, 1.08, 0.94), smoothstep(0.55, 0.85, groundBroad.r));
         groundColour *= mix(vec3(1.0), vec3(0.86, 0.94, 1.0), smoothstep(0.50, 0.84, groundBroad.b));

@@ -22,17 +22,18 @@ export type ElevationGrid = {
  */
 export function heightOnTriangles(values: ArrayLike<number>, grid: PlanGrid, x: number, z: number): number {
   const { columns, rows, step } = grid;
-  const u = (x - grid.left) / step;
-  const v = (z - grid.top) / step;
-  if (!(u >= 0 && u <= columns - 1 && v >= 0 && v <= rows - 1)) return Number.NaN;
-  const column = Math.min(columns - 2, Math.floor(u));
-  const row = Math.min(rows - 2, Math.floor(v));
-  const fu = u - column;
-  const fv = v - row;
-  const at = row * columns + column;
-  const right = values[at + 1];
-  const below = values[at + columns];
-  return fu + fv <= 1
-    ? values[at] * (1 - fu - fv) + right * fu + below * fv
-    : right * (1 - fv) + below * (1 - fu) + values[at + columns + 1] * (fu + fv - 1);
+  const gridX = (x - grid.left) / step;
+  const gridZ = (z - grid.top) / step;
+  if (!(gridX >= 0 && gridX <= columns - 1 && gridZ >= 0 && gridZ <= rows - 1)) return Number.NaN;
+  const column = Math.min(columns - 2, Math.floor(gridX));
+  const row = Math.min(rows - 2, Math.floor(gridZ));
+  const shareX = gridX - column;
+  const shareZ = gridZ - row;
+  const corner = row * columns + column;
+  const right = values[corner + 1];
+  const below = values[corner + columns];
+  const isInFirstTriangle = shareX + shareZ <= 1;
+  return isInFirstTriangle
+    ? values[corner] * (1 - shareX - shareZ) + right * shareX + below * shareZ
+    : right * (1 - shareZ) + below * (1 - shareX) + values[corner + columns + 1] * (shareX + shareZ - 1);
 }

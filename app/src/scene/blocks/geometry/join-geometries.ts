@@ -26,7 +26,7 @@ export function keepPositionAndNormal(geometry: BufferGeometry): BufferGeometry 
   return plain;
 }
 
-/** The result has the array type of the first. */
+/** Returns one array with the numbers of all arrays. It has the type of the first. */
 export function concatenateArrays(arrays: readonly Float32Array[]): Float32Array {
   const ArrayType = arrays[0].constructor as Float32ArrayConstructor;
   const merged = new ArrayType(arrays.reduce((sum, array) => sum + array.length, 0));

@@ -5,16 +5,19 @@ import { concatenateArrays } from './join-geometries';
 import { buildPolygonGeometry, compactIndex } from './surface-geometry';
 
 export type Point = readonly [x: number, y: number, z: number];
-/** Returns the point between a and b, where `share` runs from 0 to 1. */
+/** Returns the point at this share of the way from a to b. */
 export const lerpPoint = (a: Point, b: Point, share: number): Point => [
   a[0] + (b[0] - a[0]) * share,
   a[1] + (b[1] - a[1]) * share,
   a[2] + (b[2] - a[2]) * share,
 ];
 
-/** An outline in the plane of a face, whose two axes the caller chooses. */
+/**
+ * An outline on a surface of a building. The caller chooses what u and v mean, and a `FaceMapping` converts them to
+ * positions.
+ */
 export type FaceOutline = readonly (readonly [u: number, v: number])[];
-/** Maps a point of an outline onto a wall, a slope or a curved face. */
+/** Converts a point of an outline to its position on a wall, a slope or a curved surface. */
 export type FaceMapping = (u: number, v: number) => Point;
 
 /**
@@ -56,7 +59,7 @@ export type MergedShapes = {
   /** Adds a quad. `uv` is the part of the texture that it shows. */
   quad(a: Point, b: Point, c: Point, d: Point, material: Material, uv?: TextureRectangle): void;
   triangle(a: Point, b: Point, c: Point, material: Material): void;
-  /** Adds the quad onto which `mapping` puts the rectangle a0..a1 × b0..b1. */
+  /** Converts the rectangle from (a0, b0) to (a1, b1) by `mapping`, and adds it as a quad. */
   mappedQuad(mapping: FaceMapping, a0: number, a1: number, b0: number, b1: number, material: Material): void;
   mappedPolygon(outline: FaceOutline, mapping: FaceMapping, material: Material): void;
   /** Adds a level surface that faces up. */
@@ -73,9 +76,11 @@ export type TextureRectangle = readonly [left: number, bottom: number, right: nu
 const CHUNK = { initial: 96, max: 8192 }; // vertices
 const STRUT_SIDES = 6;
 const MAX_OPEN_STRUT_RADIUS_M = 0.1; // thinner bars have no end caps, which would be too small to see
-const MIN_FLAT_COSINE = 0.99999; // cosine of the largest angle between two triangles that are shaded as one flat quad
+// two triangles are shaded as one flat quad if the cosine of the angle between their normals is greater
+const MIN_FLAT_COSINE = 0.99999;
 const WHOLE_TEXTURE: TextureRectangle = [0, 0, 1, 1];
-// Corners of the unit cube by number (1: x, 2: y, 4: z). Each face runs counter-clockwise, seen from outside.
+// Corners of the unit cube by number: add 1 for x = 1, 2 for y = 1 and 4 for z = 1. Each face runs counter-clockwise,
+// seen from outside.
 const CUBE_FACES = [
   [5, 1, 3, 7],
   [0, 4, 6, 2],
@@ -328,7 +333,8 @@ function createVertexStore() {
     const alongX = (bx - ax) / length;
     const alongY = (by - ay) / length;
     const alongZ = (bz - az) / length;
-    // the first axis across the tube is as upright as possible, and the x axis for an upright tube
+    // Two axes across the tube. The first is as upright as possible, or close to the x axis if the tube itself is
+    // upright.
     const isUpright = Math.abs(alongY) > 0.9;
     const lean = isUpright ? alongX : alongY;
     let acrossX = (isUpright ? 1 : 0) - alongX * lean;

@@ -49,7 +49,7 @@ export function createMeshBatch(parent: Object3D, name: string) {
             new BufferAttribute(mergedAttribute.array.subarray(start, end), 3, mergedAttribute.normalized),
           );
       }
-      // memberGeometry shares its arrays with the merged geometry
+      // This also moves the merged geometry, because both share their arrays.
       memberGeometry.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld));
       start = end;
     }
@@ -85,7 +85,10 @@ export function createMeshBatch(parent: Object3D, name: string) {
   }
 
   let isQueued = false;
-  /** Refreshes once for all changes of the current task: zooming out can turn a hundred houses at a time. */
+  /**
+   * Refreshes once for all changes of the current task, because zooming can replace the facades of a hundred houses at
+   * a time.
+   */
   function scheduleRefresh(): void {
     if (isQueued) return;
     isQueued = true;

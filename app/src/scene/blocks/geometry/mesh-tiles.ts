@@ -31,25 +31,29 @@ export function splitIntoTiles(mesh: Mesh): Mesh[] {
   return tiles;
 }
 
-function splitGeometry({ attributes, index }: BufferGeometry, { x, z }: Vector3, tileM: number): BufferGeometry[] {
+/** Returns the vertices of the triangles in each tile. A triangle belongs to the tile that contains its middle. */
+function groupTrianglesByTile({ attributes, index }: BufferGeometry, min: Vector3, tileM: number): number[][] {
   const { array: positions, count } = attributes['position'] as BufferAttribute;
   const vertices = index?.array ?? Uint32Array.from({ length: count }, (_, vertex) => vertex);
-
   const tiles = new Map<number, number[]>();
   for (let at = 0; at < vertices.length; at += 3) {
-    const getMiddle = (axis: number) =>
-      (positions[3 * vertices[at] + axis] +
-        positions[3 * vertices[at + 1] + axis] +
-        positions[3 * vertices[at + 2] + axis]) /
-      3;
-    const key = Math.floor((getMiddle(0) - x) / tileM) * (TILES_ACROSS + 1) + Math.floor((getMiddle(2) - z) / tileM);
+    const a = vertices[at];
+    const b = vertices[at + 1];
+    const c = vertices[at + 2];
+    const middleX = (positions[3 * a] + positions[3 * b] + positions[3 * c]) / 3;
+    const middleZ = (positions[3 * a + 2] + positions[3 * b + 2] + positions[3 * c + 2]) / 3;
+    const key = Math.floor((middleX - min.x) / tileM) * (TILES_ACROSS + 1) + Math.floor((middleZ - min.z) / tileM);
     const tile = tiles.get(key);
-    if (tile) tile.push(vertices[at], vertices[at + 1], vertices[at + 2]);
-    else tiles.set(key, [vertices[at], vertices[at + 1], vertices[at + 2]]);
+    if (tile) tile.push(a, b, c);
+    else tiles.set(key, [a, b, c]);
   }
+  return [...tiles.values()];
+}
 
-  const tileVertexNumbers = new Int32Array(count); // from 1 on; 0 means that the tile does not have the vertex yet
-  return [...tiles.values()].map((tileIndex) => {
+function splitGeometry(geometry: BufferGeometry, min: Vector3, tileM: number): BufferGeometry[] {
+  const { attributes } = geometry;
+  const tileVertexNumbers = new Int32Array(attributes['position'].count); // from 1 on; 0 if the tile lacks the vertex
+  return groupTrianglesByTile(geometry, min, tileM).map((tileIndex) => {
     const usedVertices: number[] = [];
     for (let at = 0; at < tileIndex.length; at++) {
       const vertex = tileIndex[at];

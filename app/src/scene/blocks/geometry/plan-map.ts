@@ -19,8 +19,9 @@ export function markInsidePolygons(marks: Uint8Array | Float32Array, grid: PlanG
   const { left, top: firstZ, step, columns, rows } = grid;
   const inside = new Uint8Array(columns);
   const crossings: number[] = [];
-  let from = 0; // the columns of the row that the polygon covers
-  let to = 0;
+  // The polygon covers the current row from column `coveredStart` up to, but not including, `coveredEnd`.
+  let coveredStart = 0;
+  let coveredEnd = 0;
   for (const [outline, ...holes] of polygons) {
     if (!outline) continue;
     let top = Infinity;
@@ -31,66 +32,74 @@ export function markInsidePolygons(marks: Uint8Array | Float32Array, grid: PlanG
     }
     const lastRow = Math.min(rows - 1, Math.floor((bottom - firstZ) / step));
     for (let row = Math.max(0, Math.ceil((top - firstZ) / step)); row <= lastRow; row++) {
-      from = columns;
-      to = 0;
+      coveredStart = columns;
+      coveredEnd = 0;
       fillRow(outline, row, 1);
       for (const hole of holes) fillRow(hole, row, 0);
-      for (let column = from; column < to; column++) if (inside[column]) marks[row * columns + column] = 1;
-      inside.fill(0, from, Math.max(from, to));
+      for (let column = coveredStart; column < coveredEnd; column++) {
+        if (inside[column]) marks[row * columns + column] = 1;
+      }
+      inside.fill(0, coveredStart, Math.max(coveredStart, coveredEnd));
     }
   }
 
   function fillRow(ring: Polyline, row: number, mark: 0 | 1): void {
     const z = firstZ + row * step;
     crossings.length = 0;
-    for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-      const zi = ring[i][1]; // destructuring would take most of the time
-      const zj = ring[j][1];
-      if (zi > z !== zj > z) crossings.push(((ring[j][0] - ring[i][0]) * (z - zi)) / (zj - zi) + ring[i][0]);
+    let previous = ring[ring.length - 1];
+    for (let i = 0; i < ring.length; i++) {
+      const point = ring[i];
+      const pointZ = point[1]; // destructuring would take most of the time
+      const previousZ = previous[1];
+      const crossesRow = pointZ > z !== previousZ > z;
+      if (crossesRow) {
+        crossings.push(((previous[0] - point[0]) * (z - pointZ)) / (previousZ - pointZ) + point[0]);
+      }
+      previous = point;
     }
     crossings.sort((a, b) => a - b);
     for (let pair = 0; pair + 1 < crossings.length; pair += 2) {
-      const first = Math.max(0, Math.ceil((crossings[pair]! - left) / step));
+      const start = Math.max(0, Math.ceil((crossings[pair]! - left) / step));
       const end = Math.min(columns, Math.ceil((crossings[pair + 1]! - left) / step));
-      if (first >= end) continue;
-      inside.fill(mark, first, end);
-      from = Math.min(from, first);
-      to = Math.max(to, end);
+      if (start >= end) continue;
+      inside.fill(mark, start, end);
+      coveredStart = Math.min(coveredStart, start);
+      coveredEnd = Math.max(coveredEnd, end);
     }
   }
 }
 
 /** Adds `amount` at a position, distributed among the four grid points around it. */
 export function addInterpolated(values: Float32Array, grid: PlanGrid, x: number, z: number, amount: number): void {
-  const u = (x - grid.left) / grid.step;
-  const v = (z - grid.top) / grid.step;
-  const column = Math.floor(u);
-  const row = Math.floor(v);
+  const gridX = (x - grid.left) / grid.step;
+  const gridZ = (z - grid.top) / grid.step;
+  const column = Math.floor(gridX);
+  const row = Math.floor(gridZ);
   if (column < 0 || row < 0 || column > grid.columns - 2 || row > grid.rows - 2) return;
-  const at = row * grid.columns + column;
-  const [right, below] = [u - column, v - row];
-  values[at]! += amount * (1 - right) * (1 - below);
-  values[at + 1]! += amount * right * (1 - below);
-  values[at + grid.columns]! += amount * (1 - right) * below;
-  values[at + grid.columns + 1]! += amount * right * below;
+  const corner = row * grid.columns + column;
+  const shareX = gridX - column;
+  const shareZ = gridZ - row;
+  values[corner]! += amount * (1 - shareX) * (1 - shareZ);
+  values[corner + 1]! += amount * shareX * (1 - shareZ);
+  values[corner + grid.columns]! += amount * (1 - shareX) * shareZ;
+  values[corner + grid.columns + 1]! += amount * shareX * shareZ;
 }
 
 /** Blurs the values, similar to a Gaussian blur. */
-export function* spreadInSlices(
+export function* blurInSlices(
   values: Float32Array,
   { columns, rows, step }: PlanGrid,
   reachM: number,
 ): SlicedBuild<void> {
-  const reach = Math.max(1, Math.round(reachM / step / 2));
-  const area = findAffectedArea(values, columns, rows, 2 * reach);
+  const radius = Math.max(1, Math.round(reachM / step / 2));
+  const area = findAffectedArea(values, columns, rows, 2 * radius);
   if (!area) return;
   const source = new Float32Array(values.length);
-  const passes = [blurRows, blurColumns];
-  for (const blur of [...passes, ...passes]) {
+  const [areaStart, areaEnd] = [area.top * columns, (area.bottom + 1) * columns];
+  for (const blur of [blurRows, blurColumns, blurRows, blurColumns]) {
     yield;
-    const [from, to] = [area.top * columns, (area.bottom + 1) * columns];
-    source.set(values.subarray(from, to), from);
-    blur(source, values, columns, area, reach);
+    source.set(values.subarray(areaStart, areaEnd), areaStart);
+    blur(source, values, columns, area, radius);
   }
 }
 
@@ -118,47 +127,50 @@ function findAffectedArea(values: Float32Array, columns: number, rows: number, r
   };
 }
 
+/** Replaces each value with the mean of those up to `radius` to its left and right. Beyond the area its edge repeats. */
 function blurRows(
-  from: Float32Array,
-  into: Float32Array,
+  source: Float32Array,
+  target: Float32Array,
   columns: number,
   { left, right, top, bottom }: GridArea,
-  reach: number,
+  radius: number,
 ): void {
-  const sampleWeight = 1 / (2 * reach + 1);
+  const meanFactor = 1 / (2 * radius + 1);
   for (let row = top; row <= bottom; row++) {
     const first = row * columns + left;
     const last = row * columns + right;
-    let sum = from[first]! * reach;
-    for (let i = 0; i <= reach; i++) sum += from[Math.min(first + i, last)]!;
+    let sum = source[first]! * radius;
+    for (let i = 0; i <= radius; i++) sum += source[Math.min(first + i, last)]!;
     for (let at = first; at <= last; at++) {
-      into[at] = sum * sampleWeight;
-      sum += from[Math.min(at + reach + 1, last)]! - from[Math.max(at - reach, first)]!;
+      target[at] = sum * meanFactor;
+      sum += source[Math.min(at + radius + 1, last)]! - source[Math.max(at - radius, first)]!;
     }
   }
 }
 
-/** Processes whole rows, too: going down the columns one by one would miss the processor's cache at each step. */
+/** Processes the grid row by row, too. Going down column by column would miss the processor's cache at each step. */
 function blurColumns(
-  from: Float32Array,
-  into: Float32Array,
+  source: Float32Array,
+  target: Float32Array,
   columns: number,
   { left, right, top, bottom }: GridArea,
-  reach: number,
+  radius: number,
 ): void {
-  const sampleWeight = 1 / (2 * reach + 1);
-  const sums = new Float64Array(columns);
+  const meanFactor = 1 / (2 * radius + 1);
+  const columnSums = new Float64Array(columns);
   const addRow = (row: number, weight: number) => {
-    const first = Math.min(Math.max(row, top), bottom) * columns;
-    for (let column = left; column <= right; column++) sums[column]! += weight * from[first + column]!;
+    const rowStart = Math.min(Math.max(row, top), bottom) * columns;
+    for (let column = left; column <= right; column++) columnSums[column]! += weight * source[rowStart + column]!;
   };
-  addRow(top, reach);
-  for (let row = top; row <= top + reach; row++) addRow(row, 1);
+  addRow(top, radius);
+  for (let row = top; row <= top + radius; row++) addRow(row, 1);
   for (let row = top; row <= bottom; row++) {
-    const first = row * columns;
-    for (let column = left; column <= right; column++) into[first + column] = sums[column]! * sampleWeight;
-    addRow(row + reach + 1, 1);
-    addRow(row - reach, -1);
+    const rowStart = row * columns;
+    for (let column = left; column <= right; column++) {
+      target[rowStart + column] = columnSums[column]! * meanFactor;
+    }
+    addRow(row + radius + 1, 1);
+    addRow(row - radius, -1);
   }
 }
 

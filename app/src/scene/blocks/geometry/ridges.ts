@@ -6,7 +6,8 @@ const MIN_SECTION_M = 2;
 
 /**
  * Finds the ridges between two points: where the ground rises more than `riseM` above the straight line from one to the
- * other. Appends each position as a share of the line. A surface that follows the ground needs a vertex at each.
+ * other. Appends their positions to `shares`, from 0 at `a` to 1 at `b`. A surface that follows the ground needs a
+ * vertex at each.
  */
 export function addRidges(
   shares: number[],

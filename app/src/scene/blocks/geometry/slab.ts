@@ -1,30 +1,41 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 import { compactIndex, computeSmoothNormals, createRibbonIndex } from './surface-geometry';
 
+// The positions of a ribbon are those of a right and a left point by turns, three numbers each.
+const RIGHT = 0;
+const LEFT = 3;
+const PAIR = 6;
+
 /** Builds a closed solid below a ribbon, from `top` to `bottom` metres under its surface. */
 export function buildSlabUnderRibbon(ribbon: BufferGeometry, top: number, bottom: number): BufferGeometry {
   const { array } = ribbon.getAttribute('position');
   const positions: number[] = [];
   const index: number[] = [];
-  const section = [[0, top], [0, bottom], [3, bottom], [3, top]]; // biome-ignore format: down on the right, up on the left
-  const addVertex = (at: number, depth: number) => positions.push(array[at], array[at + 1] - depth, array[at + 2]);
+  const crossSection = [
+    { side: RIGHT, depth: top },
+    { side: RIGHT, depth: bottom },
+    { side: LEFT, depth: bottom },
+    { side: LEFT, depth: top },
+  ];
+  const addVertex = (pair: number, { side, depth }: { side: number; depth: number }) =>
+    positions.push(array[pair + side], array[pair + side + 1] - depth, array[pair + side + 2]);
 
-  section.forEach(([side, depth], i) => {
-    const [nextSide, nextDepth] = section[(i + 1) % section.length];
-    const first = positions.length / 3;
-    for (let at = 0; at < array.length; at += 6) {
-      addVertex(at + nextSide, nextDepth);
-      addVertex(at + side, depth);
+  crossSection.forEach((corner, i) => {
+    const nextCorner = crossSection[(i + 1) % crossSection.length];
+    const firstVertex = positions.length / 3;
+    for (let pair = 0; pair < array.length; pair += PAIR) {
+      addVertex(pair, nextCorner);
+      addVertex(pair, corner);
     }
-    for (const corner of createRibbonIndex(array.length / 6)) index.push(first + corner);
+    for (const vertex of createRibbonIndex(array.length / PAIR)) index.push(firstVertex + vertex);
   });
-  for (const [end, order] of [
-    [0, [0, 2, 1, 0, 3, 2]],
-    [array.length - 6, [0, 1, 2, 0, 2, 3]],
-  ] as const) {
-    index.push(...order.map((corner) => positions.length / 3 + corner));
-    for (const [side, depth] of section) addVertex(end + side, depth);
-  }
+  const closeEnd = (pair: number, triangles: readonly number[]) => {
+    const firstVertex = positions.length / 3;
+    index.push(...triangles.map((vertex) => firstVertex + vertex));
+    for (const corner of crossSection) addVertex(pair, corner);
+  };
+  closeEnd(0, [0, 2, 1, 0, 3, 2]);
+  closeEnd(array.length - PAIR, [0, 1, 2, 0, 2, 3]);
   return new BufferGeometry()
     .setAttribute('position', new BufferAttribute(new Float32Array(positions), 3))
     .setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, index), 3))

@@ -40,8 +40,8 @@ export function withoutPauses<Args extends unknown[], Result>(
 export type SliceOptions = { yieldControl?(): Promise<unknown>; clock?(): number };
 
 /**
- * Runs a build in time slices of 4 ms. Each slice is a task of its own, apart from what the caller does before and
- * after.
+ * Runs a build in time slices of 4 ms. Each slice is a task of its own, separate from what the caller does before and
+ * after the build.
  */
 export async function finishInSlices<Result>(
   build: SlicedBuild<Result>,

@@ -12,7 +12,7 @@ import {
 /** Heights of flat surfaces above the ground, metres. Surfaces that can overlap have different heights. */
 export const surfaceLayerHeights = {
   apron: 0.02,
-  plannedApron: 0.045, // planned aprons
+  plannedApron: 0.045,
   road: 0.07,
   roadPaint: 0.09,
   taxiway: 0.12,
@@ -56,11 +56,16 @@ export function buildRibbonsGeometry(lines: readonly Polyline[], width: number, 
 /** Returns the index of the triangles that connect `pairs` pairs of vertices. */
 export function createRibbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
   const index = new Uint32Array(Math.max(0, pairs - 1) * 6);
-  for (let at = 0, k = 0; at < index.length; at += 6, k += 2) {
-    index[at] = k;
-    index[at + 1] = index[at + 4] = k + 2;
-    index[at + 2] = index[at + 3] = k + 1;
-    index[at + 5] = k + 3;
+  for (let at = 0, right = 0; at < index.length; at += 6, right += 2) {
+    const left = right + 1;
+    const nextRight = right + 2;
+    const nextLeft = right + 3;
+    index[at] = right;
+    index[at + 1] = nextRight;
+    index[at + 2] = left;
+    index[at + 3] = left;
+    index[at + 4] = nextRight;
+    index[at + 5] = nextLeft;
   }
   return index;
 }
@@ -115,24 +120,25 @@ export function buildPolygonGeometry(polygons: PolygonSet, height: number): Buff
 
 const HORIZON_M = 100_000;
 const EDGE_STEP_M = 320;
-// Finer near the model: steps double towards the horizon.
+// Positions of the rings of vertices between the model's edge (0) and the horizon (1). They are denser near the model.
 const RING_SHARES = [0, 0.0025, 0.005, 0.01, 0.02, 0.04, 0.08, 0.16, 0.32, 0.64, 1];
 
 /** Adds the ground from the edge of the model to the horizon. The scene's origin must lie inside `bounds`. */
 export function addOuterGround(group: Object3D, material: Material, bounds: PlanBounds, height: number): Mesh {
-  const edge = subdivideBounds(bounds);
-  const count = edge.length;
+  const modelEdge = subdivideBounds(bounds);
+  const pointsPerRing = modelEdge.length;
   const positions: number[] = [];
   const index: number[] = [];
   RING_SHARES.forEach((share, ring) => {
-    edge.forEach(([x, z], j) => {
-      const stretch = 1 + share * (HORIZON_M / Math.hypot(x, z) - 1);
-      positions.push(x * stretch, height, z * stretch);
+    modelEdge.forEach(([x, z], i) => {
+      const scale = 1 + share * (HORIZON_M / Math.hypot(x, z) - 1);
+      positions.push(x * scale, height, z * scale);
       if (ring === 0) return;
-      const next = (j + 1) % count;
-      const inner = (ring - 1) * count;
-      const outer = ring * count;
-      index.push(inner + j, inner + next, outer + j, inner + next, outer + next, outer + j);
+      const next = (i + 1) % pointsPerRing;
+      const innerRing = (ring - 1) * pointsPerRing;
+      const outerRing = ring * pointsPerRing;
+      index.push(innerRing + i, innerRing + next, outerRing + i);
+      index.push(innerRing + next, outerRing + next, outerRing + i);
     });
   });
   const mesh = new Mesh(createSmoothGeometry(new Float32Array(positions), index), material);

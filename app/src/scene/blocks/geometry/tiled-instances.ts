@@ -1,4 +1,4 @@
-import { InstancedMesh, type Matrix4, type Mesh, type Object3D } from 'three';
+import { InstancedMesh, type Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
 import { groupBy } from '../../../core/group-by';
 
 const TILE_M = 1500;
@@ -13,7 +13,10 @@ export function addTiledInstances(
   matrices: readonly Matrix4[],
   tileM = TILE_M,
 ): InstancedMesh[] {
-  const getTileKey = ({ elements }: Matrix4) => [12, 14].map((axis) => Math.floor(elements[axis] / tileM)).join();
+  const getTileKey = (matrix: Matrix4) => {
+    const { x, z } = new Vector3().setFromMatrixPosition(matrix);
+    return `${Math.floor(x / tileM)},${Math.floor(z / tileM)}`;
+  };
   return [...groupBy(matrices, getTileKey).values()].map((tileMatrices) => {
     const mesh = new InstancedMesh(geometry, material, tileMatrices.length);
     for (const [i, matrix] of tileMatrices.entries()) mesh.setMatrixAt(i, matrix);

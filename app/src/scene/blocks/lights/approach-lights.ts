@@ -91,12 +91,12 @@ function createThresholdFrame({ points = [], name = '', thresholds = [] }: LitRu
   const span = distance(second, first);
   if (!Number.isFinite(span) || span < 1) return null;
   const [axisX, axisZ] = [(second[0] - first[0]) / span, (second[1] - first[1]) / span];
-  const listed = thresholds.findIndex((threshold) => threshold.ref === ref);
-  const indexByName = name.split('/')[0] === ref ? 0 : 1;
-  const index = listed >= 0 ? listed : indexByName;
-  const mapped = thresholds[listed]?.point;
-  const [x, z] = mapped?.every(Number.isFinite) ? mapped : points[index];
-  const outward = index === 0 ? -1 : 1;
+  const mappedIndex = thresholds.findIndex((threshold) => threshold.ref === ref);
+  const indexInName = name.split('/')[0] === ref ? 0 : 1;
+  const endIndex = mappedIndex >= 0 ? mappedIndex : indexInName;
+  const mappedPoint = thresholds[mappedIndex]?.point;
+  const [x, z] = mappedPoint?.every(Number.isFinite) ? mappedPoint : points[endIndex];
+  const outward = endIndex === 0 ? -1 : 1;
 
   const positionAt = (out: number, across: number): [x: number, z: number] => [
     x + axisX * outward * out - axisZ * across,

@@ -58,7 +58,8 @@ export function applyApronIllumination(
 ): (on: boolean) => void {
   const night = { value: 0 };
   const poolVectors = { value: pools.map(({ x, z, dx, dz }) => new Vector4(x, z, dx, dz)) };
-  if (pools.length === 0) poolVectors.value.push(new Vector4(0, 0, 1, 0)); // GLSL has no empty arrays; never read
+  // GLSL has no empty arrays; this entry is never read
+  if (pools.length === 0) poolVectors.value.push(new Vector4(0, 0, 1, 0));
   material.userData.apronLightPools = pools;
 
   // Meshes whose materials have the same key may be merged, so the key also tells different lists of pools apart.
@@ -129,7 +130,7 @@ export function findApronMastSpot(
   throw new Error(`No clear apron mast position near ${edgePoint.join()}`);
 }
 
-// The concourse behind a gate, by the gate's terminal: [where its `side` is below 0, otherwise].
+// The concourses of each terminal: first that of gates whose `side` is negative, then that of the other gates.
 const CONCOURSES: Readonly<Record<string, readonly [string, string]>> = {
   T1: ['A', 'B'],
   T2: ['D', 'C'],

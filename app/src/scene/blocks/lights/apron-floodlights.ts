@@ -27,16 +27,15 @@ const MAX_STEP_S = 0.1;
 const FADE_RATE = 7;
 const MAX_DISTANCE_M = { fromFocus: 850, fromCamera: 2400 };
 /**
- * Lights of masts farther away from their pool shine from this distance instead. Otherwise the aircraft in the pool
- * would stay dark.
+ * If a mast stands farther away from its pool, its light is moved closer, to this distance. Otherwise the aircraft in
+ * the pool would stay dark.
  */
 const MAX_LAMP_DISTANCE_M = 60;
 /** Factor for the squared distance of pools that are already lit, so that no light flickers between two gates. */
 const LIT_POOL_FACTOR = 0.8;
 
 /**
- * A pool with the present positions of its lamp and its centre in the scene. `rank` is lowest for the pool to light
- * first.
+ * A pool with the present positions of its lamp and its centre in the scene. The pools with the lowest `rank` are lit.
  */
 type Candidate = { source: FloodlightSource; lamp: Vector3; aim: Vector3; rank: number };
 
@@ -74,7 +73,7 @@ export function createApronFloodlights({
   let sinceReassignS = REASSIGN_INTERVAL_S;
   let disposed = false;
 
-  function updateRank(candidate: Candidate): boolean {
+  function rankIfNearView(candidate: Candidate): boolean {
     const { source, lamp, aim } = candidate;
     if (!isVisibleWithParents(source.node)) return false;
     updatePositions(candidate);
@@ -90,16 +89,17 @@ export function createApronFloodlights({
     return undefined;
   }
 
-  function reassign(): void {
+  const findFreeSlot = () => findSlot(null)!;
+
+  function reassignLights(): void {
     chosenCandidates.length = 0;
-    for (const candidate of candidates) if (updateRank(candidate)) chosenCandidates.push(candidate);
+    for (const candidate of candidates) if (rankIfNearView(candidate)) chosenCandidates.push(candidate);
     chosenCandidates.sort(compareRanks);
     chosenCandidates.length = Math.min(chosenCandidates.length, slots.length);
     for (const slot of slots) if (slot.source && !isChosen(slot.source)) slot.source = null;
     for (const { source, lamp, aim } of chosenCandidates) {
-      let slot = findSlot(source);
-      if (!slot) {
-        slot = findSlot(null)!;
+      const slot = findSlot(source) ?? findFreeSlot();
+      if (slot.source !== source) {
         slot.source = source;
         slot.light.intensity = 0;
       }
@@ -124,7 +124,7 @@ export function createApronFloodlights({
     sinceReassignS += step;
     if (sinceReassignS >= REASSIGN_INTERVAL_S) {
       sinceReassignS = 0;
-      reassign();
+      reassignLights();
     }
     const fade = 1 - Math.exp(-FADE_RATE * step);
     for (const slot of slots) {

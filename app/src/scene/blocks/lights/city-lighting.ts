@@ -27,8 +27,11 @@ export type CityLightingState = {
   darkness: number;
   /** Share of lit windows in homes, offices, shops and hotels. */
   windows: [number, number, number, number];
+  /** Brightness of the street lamps, 0 to 1. */
   street: number;
+  /** Brightness of lamps that only decorate, 0 to 1. They are switched off at 23:00. */
   decorative: number;
+  /** Brightness of the red warning lights on high buildings, 0 to 1. */
   obstruction: number;
 };
 

@@ -40,20 +40,21 @@ export type LampSurroundings = {
 
 const LANE_INSET_M = 0.5; // from the edge of a road to its first lane
 const MAX_CENTER_OFFSET_M = 0.5; // tolerance between the mapped centre line and the drawn one
-const MEDIAN_HALF_WIDTH_M = 1; // from a road's centre line, or from the middle of the overlap of two carriageways
+// a lamp on a median stands this close to the middle of its road, or of the overlap of two carriageways
+const MEDIAN_HALF_WIDTH_M = 1;
 const DECK_THICKNESS_M = 0.8; // from the surface of a bridge to its underside
 const MAX_BRACKET_M = 1.2;
 const MAX_FOOTING_GAP_M = 0.5; // maximum height difference to the ground or a bridge
 const MIN_LEVEL_GAP_M = 1; // a road with a smaller height difference is on the lamp's level
 const CELL_M = 32;
-const CELL_KEY_FACTOR = 2 ** 20; // more than any map has cells in a row
+const CELL_KEY_FACTOR = 2 ** 20; // more than the number of cells in a row of any map
 const LAMPS_PER_STEP = 1000;
 const ROADS_PER_STEP = 500;
 const HOUSES_PER_STEP = 2000;
 
 /**
- * A road near a spot: its height, its slope, how far the spot lies within its edge, and the vector from the spot to its
- * centre line.
+ * A road that passes close to a spot. The spot lies `depth` metres inside the road's edge, and (dx, dz) leads from
+ * there to the centre line.
  */
 type PassingRoad = {
   y: number;
@@ -132,41 +133,48 @@ export function* placeLampsInSlices(
   return positions;
 }
 
-const isSupported = (passingRoads: readonly PassingRoad[], foot: number): boolean =>
-  passingRoads.some(({ y, depth }) => Math.abs(y - foot) < MAX_FOOTING_GAP_M && depth > -MAX_BRACKET_M);
+const isSupported = (passingRoads: readonly PassingRoad[], footY: number): boolean =>
+  passingRoads.some(({ y, depth }) => Math.abs(y - footY) < MAX_FOOTING_GAP_M && depth > -MAX_BRACKET_M);
 
-function isBlocked(passingRoads: readonly PassingRoad[], foot: number, height: number, onMedian = false): boolean {
-  const top = foot + height + DECK_THICKNESS_M; // all of these roads are within reach of the lamp's arms
-  if (passingRoads.some(({ y }) => y >= foot + MIN_LEVEL_GAP_M && y <= top)) return true;
-  const lanes = passingRoads.filter(({ y, depth }) => Math.abs(y - foot) < MIN_LEVEL_GAP_M && depth > LANE_INSET_M);
-  if (!onMedian) return lanes.length > 0;
-  // A median is the middle of a two-way road, or of the overlap of two carriageways.
-  return lanes.some(({ depth, dx, dz, isOneWay }) => {
-    if (!isOneWay && Math.hypot(dx, dz) < MEDIAN_HALF_WIDTH_M) return false;
-    return lanes.every(
-      (other) => other.dx * dx + other.dz * dz >= 0 || Math.abs(other.depth - depth) > MEDIAN_HALF_WIDTH_M,
-    );
-  });
+function isBlocked(passingRoads: readonly PassingRoad[], footY: number, height: number, onMedian = false): boolean {
+  const topY = footY + height + DECK_THICKNESS_M; // `passingRoads` only has roads within reach of the lamp's arms
+  const hasRoadAbove = passingRoads.some(({ y }) => y >= footY + MIN_LEVEL_GAP_M && y <= topY);
+  if (hasRoadAbove) return true;
+  const roadsUnderLamp = passingRoads.filter(
+    ({ y, depth }) => Math.abs(y - footY) < MIN_LEVEL_GAP_M && depth > LANE_INSET_M,
+  );
+  if (!onMedian) return roadsUnderLamp.length > 0;
+  const isOnMedianOf = (road: PassingRoad) =>
+    isInMiddle(road) || roadsUnderLamp.some((otherRoad) => isBetweenCarriageways(road, otherRoad));
+  return !roadsUnderLamp.every(isOnMedianOf);
+}
+
+const isInMiddle = ({ dx, dz, isOneWay }: PassingRoad): boolean =>
+  !isOneWay && Math.hypot(dx, dz) < MEDIAN_HALF_WIDTH_M;
+
+function isBetweenCarriageways(one: PassingRoad, other: PassingRoad): boolean {
+  const areOnOppositeSides = one.dx * other.dx + one.dz * other.dz < 0;
+  return areOnOppositeSides && Math.abs(one.depth - other.depth) <= MEDIAN_HALF_WIDTH_M;
 }
 
 /** Returns the road with the lamp's `roadId`, or else the road whose height is nearest to the known one. */
 function findOwnRoad(passingRoads: readonly PassingRoad[], knownY: number): PassingRoad | undefined {
-  const here = passingRoads.filter(({ dx, dz }) => Math.hypot(dx, dz) < MAX_CENTER_OFFSET_M);
-  const named = here.filter(({ isOwn }) => isOwn);
-  const getHeightGap = ({ y }: PassingRoad) => Math.abs(y - knownY);
-  return (named.length > 0 ? named : here).reduce<PassingRoad | undefined>(
-    (best, road) => (best && getHeightGap(best) <= getHeightGap(road) ? best : road),
-    undefined,
-  );
+  const roadsHere = passingRoads.filter(({ dx, dz }) => Math.hypot(dx, dz) < MAX_CENTER_OFFSET_M);
+  const roadsWithId = roadsHere.filter(({ isOwn }) => isOwn);
+  let ownRoad: PassingRoad | undefined;
+  for (const road of roadsWithId.length > 0 ? roadsWithId : roadsHere) {
+    if (!ownRoad || Math.abs(road.y - knownY) < Math.abs(ownRoad.y - knownY)) ownRoad = road;
+  }
+  return ownRoad;
 }
 
 const getReach = ({ width }: RoadProfile): number => width / 2 + ARM_LENGTH_M;
 
-function indexSegments(profile: RoadProfile, surface: number, nearby: NearbyRoads): void {
+function indexSegments(profile: RoadProfile, surfaceIndex: number, nearby: NearbyRoads): void {
   const { points } = profile;
   const reach = getReach(profile);
   for (let i = 1; i < points.length; i++)
-    visitCells(boundsOf([points[i - 1], points[i]], reach), (key) => nearby.get(key)?.push(surface, i));
+    visitCells(boundsOf([points[i - 1], points[i]], reach), (key) => nearby.get(key)?.push(surfaceIndex, i));
 }
 
 /** Returns the roads near a spot. Called when they are needed, because the roads of all spots would fill the memory. */

@@ -42,17 +42,17 @@ type LampFoot = Pick<LampPost, 'x' | 'y' | 'z'>;
 const MOTORWAY_CLASS = /^motorway(_link)?$/;
 const MOTORWAY_NAME = /高速公路|高架道路|國道/;
 
-// The real positions are not mapped. Spacing and height are typical of such roads.
+// The positions of the real lamps are not mapped. Spacing and height are typical of motorways.
 const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7 };
 /**
- * Further candidates, outwards from the kerb: where slip roads run directly beside a carriageway, lamps stand at the
- * outermost kerb.
+ * More positions to try, metres outwards from the kerb. Where slip roads run directly beside a carriageway, lamps stand
+ * at the outermost kerb.
  */
 const OUTWARD_OFFSETS_M = rangeInclusive(1, 10);
 const MIN_SEGMENT_M = 0.01;
 const MAX_CENTER_DISTANCE_M = 6500; // from one of the `centers`
 const OTHER_LAMP_RANGE_M = { distance: 35, height: 2 };
-/** Of all lamps in one cell only one is kept, so that two carriageways share theirs. */
+/** Only one lamp is kept in each cell of this size, because the two carriageways of a motorway share their lamps. */
 const SHARED_LAMP_CELL_M = { plan: 30, height: 4 };
 
 const STYLE: LampPostStyle = {
@@ -142,7 +142,9 @@ function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, centers
   return lamps;
 }
 
-/** Moves lamps to the height of their roads as these are drawn, and out of lanes. */
+/**
+ * Moves lamps out of lanes, and to the height at which their roads are drawn. Leaves out lamps without a free position.
+ */
 function* placeLampsOnRoadsInSlices(lamps: readonly MotorwayLamp[], model: SceneModel): SlicedBuild<MotorwayLamp[]> {
   const lampsToPlace = lamps.map(({ x, y, z, dx, dz, cx, cz, height, road_id: road }): LampToPlace => {
     const middle: PlanPoint = [cx, cz];
@@ -161,7 +163,8 @@ function* placeLampsOnRoadsInSlices(lamps: readonly MotorwayLamp[], model: Scene
     const placed = placedLamps[i];
     if (!placed) return [];
     const { foot, y } = placed;
-    const side = foot === lampsToPlace[i].candidates[1] ? -1 : 1;
+    const [, oppositeKerb] = lampsToPlace[i].candidates;
+    const side = foot === oppositeKerb ? -1 : 1;
     return { ...lamp, x: foot[0], y, z: foot[1], dx: side * lamp.dx, dz: side * lamp.dz };
   });
 }

@@ -87,14 +87,15 @@ function* placeAlongRoads(
   { meta, roads = [] }: RegionalRoads,
   heightAt: GroundHeight,
   exclude: readonly Polyline[],
-  earlier: readonly Pick<RoadLampNetwork, 'lamps'>[],
+  earlierNetworks: readonly Pick<RoadLampNetwork, 'lamps'>[],
 ): SlicedBuild<RoadLampSite[]> {
-  const taken = new Set(earlier.flatMap(({ lamps }) => lamps.map(({ center }) => lampCellKey(center[0], center[2]))));
+  const earlierLamps = earlierNetworks.flatMap((network) => network.lamps);
+  const takenCells = new Set(earlierLamps.map(({ center }) => lampCellKey(center[0], center[2])));
   const lamps: RoadLampSite[] = [];
   for (const [i, road] of roads.entries()) {
     if (road.tunnel || Number(road.layer) < 0) continue;
     const heights = road.points.map(([x, z]) => heightAt(x, z));
-    lamps.push(...placeRoadLamps(road, road.points, heights, meta?.bounds ?? EVERYWHERE, taken, { exclude }));
+    lamps.push(...placeRoadLamps(road, road.points, heights, meta?.bounds ?? EVERYWHERE, takenCells, { exclude }));
     if (i % ROADS_PER_STEP === 0) yield;
   }
   for (const { center } of lamps) center[1] += POOL_LIFT_M;

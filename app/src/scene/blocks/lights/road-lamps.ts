@@ -103,7 +103,7 @@ const LIT_ROADS = new Set([
 const MIN_LIT_WIDTH_M = 4;
 const WIDE_ROAD = { minWidthM: 12, spacingM: 42, heightM: 9, reachM: ARM_LENGTH_M, headScale: 1 };
 const NARROW_ROAD = { spacingM: 34, heightM: 7, reachM: 1.5, headScale: 0.85 };
-const FIRST_LAMP_SHARE = 0.45; // share of the spacing
+const FIRST_LAMP_SHARE = 0.45; // distance from the road's start to its first lamp, as a share of the spacing
 const MIN_SEGMENT_M = 0.001;
 const LAMP_CELL_M = 14;
 const KERB_OFFSET_M = 0.65;
@@ -419,7 +419,10 @@ function createPoolBuilder(count: number) {
   return { add, finish };
 }
 
-/** Shows the content only while the camera is within `range` of `middle`. The content stays at its position. */
+/**
+ * Shows the content only while the camera is within `range` of `middle`. An LOD measures the distance from its own
+ * position, so it is placed in the middle, and the content is shifted back.
+ */
 function createDistanceSwitch(content: Object3D, middle: Vector3, range: number): LOD {
   const byDistance = new LOD();
   byDistance.position.copy(middle);

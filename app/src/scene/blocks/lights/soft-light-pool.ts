@@ -2,7 +2,7 @@ import { DynamicDrawUsage, InterleavedBuffer, InterleavedBufferAttribute, type O
 import { createSoftLights, isPlainSoftLights } from './soft-lights';
 
 const MAX_LIGHTS = 2048;
-/** Larger sets keep their own draw call. They are usually static. */
+/** Objects with more lights keep a draw call of their own. They are usually static. */
 const MAX_SET_SIZE = 8;
 /** Attributes with three numbers each. They are interleaved, so that the graphics card gets them in one upload. */
 const ATTRIBUTES = ['position', 'lightColor', 'lightDirection', 'lightLook'];

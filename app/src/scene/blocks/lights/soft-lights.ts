@@ -36,8 +36,8 @@ export type SoftLightOptions = {
 
 export type SoftLights = Points<BufferGeometry, ShaderMaterial>;
 
-// Metres for each unit of `size`. Its product with the projection's vertical scale is 4 at the scene camera's field of
-// view, 38 degrees.
+// Metres for each unit of `size`. At the scene camera's field of view of 38 degrees, a light d metres away covers 2 ×
+// size / d of the screen's height.
 const WORLD_PER_SIZE = 4 * Math.tan(MathUtils.degToRad(19));
 
 const VERTEX_SHADER = /* glsl */ `
@@ -156,7 +156,7 @@ export function createSoftLights(
   return lights;
 }
 
-/** Whether the object is soft lights that nothing has changed since `createSoftLights`. */
+/** Whether the object was created by `createSoftLights` and still has its original shader and settings. */
 export function isPlainSoftLights(object: Object3D): object is SoftLights {
   const { onBeforeRender, material, renderOrder } = object as SoftLights;
   const isUnpatched =
@@ -167,8 +167,8 @@ export function isPlainSoftLights(object: Object3D): object is SoftLights {
 const viewport = new Vector4();
 
 /**
- * Sets the uniforms that depend on the viewport. Reads the present material, because clones and fading lights have
- * another one than at first.
+ * Sets the uniforms that depend on the viewport. Reads the material from the object, because a clone or a fading light
+ * has another one than the original.
  */
 function updateViewUniforms(this: SoftLights, renderer: WebGLRenderer): void {
   const { pixelRatio, viewportHeight, worldScale } = this.material.uniforms;

@@ -147,7 +147,8 @@ function addWindowGrid(shader: WebGLProgramParametersWithUniforms): void {
   passScenePosition(shader);
 }
 
-// The city's centre is the scene's point (0, 260). Facades that draw their own windows are skipped.
+// Lights some windows of each building, depending on its use. The city's centre is the scene's point (0, 260). Facades
+// that draw their own windows are skipped.
 const OCCUPIED_WINDOWS = /* glsl */ `
 {
   vec3 normal = normalize(vSceneNormal);

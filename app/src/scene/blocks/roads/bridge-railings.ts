@@ -16,8 +16,8 @@ import type { RoadIndex } from './road-index';
 import { DEFAULT_ROAD_WIDTH_M } from './surfaces';
 
 /**
- * The railings of a map tile, as geometries that are not merged yet. A record with other parts of the tile can hold
- * them, too.
+ * The railings of a map tile, as geometries that are not merged yet. The same object may hold other parts of the tile,
+ * too.
  */
 export type BridgeRailingBatch = {
   parapets?: BufferGeometry[];
@@ -29,8 +29,8 @@ export type BridgeRailingBatch = {
 export type LaneTest = (x: number, z: number, y: number) => boolean;
 
 /**
- * Returns a function that tells whether a point lies in the lanes of a road. Barriers stand on each edge of a bridge
- * except there. The road can be the bridge's own, where it loops back beside itself.
+ * Returns a function that answers whether a point lies in the lanes of any road, because there the edge of a bridge has
+ * no barrier. That road can be the bridge's own, where it loops back beside itself.
  */
 export const createLaneTest =
   <Road extends { points: Polyline }>(index: RoadIndex<Road>): LaneTest =>
@@ -63,7 +63,8 @@ const RAIL_INSIDE_M = 0.11;
 const RAIL_HALF_WIDTH_M = 0.026;
 const POST_WIDTH_M = 0.065;
 const LANE_INSET_M = 0.5; // from the edge of a road to its first lane
-const MAX_LEVEL_GAP_M = 1.3; // above or below: the height of a barrier and the bridge's side together
+// a road interrupts a barrier only if their heights differ by less than this
+const MAX_LEVEL_GAP_M = 1.3;
 const CHECK_STEP_M = 3; // length of the pieces of an edge that are checked one by one
 const DRAW_DISTANCE_M = { barriers: 3000, rails: 1200, posts: 250 };
 
@@ -92,13 +93,16 @@ export function addBridgeRailings(
     : FOOT_ROADS.has(kind)
       ? RAILINGS.foot
       : RAILINGS.other;
-  const ribbons = new Map<number, Float32Array>();
+  const linesByOffset = new Map<number, Record<Side, Line>>();
   /** Returns the line `out` metres beside the road's edge, on one side. */
   const getEdgeLine = (side: Side, out: number): Line => {
-    const offsetWidth = typeof width === 'number' ? width + 2 * out : width.map((metres) => metres + 2 * out);
-    const ribbon = ribbons.get(out) ?? ribbonCorners(points, offsetWidth, heights);
-    ribbons.set(out, ribbon);
-    return { ribbon, first: side === 1 ? 0 : 3 };
+    let lines = linesByOffset.get(out);
+    if (!lines) {
+      const offsetWidth = typeof width === 'number' ? width + 2 * out : width.map((metres) => metres + 2 * out);
+      lines = splitRibbon(ribbonCorners(points, offsetWidth, heights));
+      linesByOffset.set(out, lines);
+    }
+    return lines[side];
   };
 
   for (const side of [-1, 1] as const) {
@@ -114,57 +118,67 @@ export function addBridgeRailings(
 }
 
 type Side = -1 | 1;
-/** One edge of a ribbon, whose vertices come in pairs across the road. */
-type Line = { ribbon: Float32Array; first: 0 | 3 };
+/** Positions along a line: x, y, z, x, y, z, … */
+type Line = readonly number[];
 /** Section of a line, from one vertex to another. Fractions are positions between two vertices. */
 type Stretch = readonly [from: number, to: number];
 
-function findBarrierStretches({ ribbon, first }: Line, isLane: LaneTest | undefined): Stretch[] {
-  const last = ribbon.length / 6 - 1;
+/** Returns the right edge of a ribbon as 1, and the left one as -1. The ribbon alternates between the two. */
+function splitRibbon(corners: Float32Array): Record<Side, Line> {
+  const right: number[] = [];
+  const left: number[] = [];
+  for (let at = 0; at < corners.length; at += 6) {
+    right.push(corners[at], corners[at + 1], corners[at + 2]);
+    left.push(corners[at + 3], corners[at + 4], corners[at + 5]);
+  }
+  return { 1: right, [-1]: left };
+}
+
+function findBarrierStretches(line: Line, isLane: LaneTest | undefined): Stretch[] {
+  const last = line.length / 3 - 1;
   if (!isLane) return [[0, last]];
   const stretches: Stretch[] = [];
-  let from = -1;
-  for (let corner = 0; corner < last; corner++) {
-    const at = first + 6 * corner;
-    const [x, y, z] = [ribbon[at], ribbon[at + 1], ribbon[at + 2]];
-    const [dx, dy, dz] = [ribbon[at + 6] - x, ribbon[at + 7] - y, ribbon[at + 8] - z];
+  let barrierStart: number | undefined;
+  for (let vertex = 0; vertex < last; vertex++) {
+    const at = 3 * vertex;
+    const [x, y, z] = [line[at], line[at + 1], line[at + 2]];
+    const [dx, dy, dz] = [line[at + 3] - x, line[at + 4] - y, line[at + 5] - z];
     const pieces = Math.max(1, Math.ceil(Math.hypot(dx, dz) / CHECK_STEP_M));
     for (let piece = 0; piece < pieces; piece++) {
       const t = (piece + 0.5) / pieces;
-      const isOpen = isLane(x + dx * t, z + dz * t, y + dy * t);
-      if (isOpen === from < 0) continue;
-      const position = corner + piece / pieces;
-      if (isOpen) stretches.push([from, position]);
-      from = isOpen ? -1 : position;
+      const pieceStart = vertex + piece / pieces;
+      if (!isLane(x + dx * t, z + dz * t, y + dy * t)) {
+        barrierStart ??= pieceStart;
+      } else if (barrierStart !== undefined) {
+        stretches.push([barrierStart, pieceStart]);
+        barrierStart = undefined;
+      }
     }
   }
-  if (from >= 0) stretches.push([from, last]);
+  if (barrierStart !== undefined) stretches.push([barrierStart, last]);
   return stretches;
 }
 
-/** Returns the positions along a stretch as x, y, z, x, y, z, … */
-function extractStretch({ ribbon, first }: Line, [from, to]: Stretch): number[] {
+function extractStretch(line: Line, [from, to]: Stretch): Line {
   const positions: number[] = [];
-  const add = (corner: number) => {
-    const at = first + 6 * Math.floor(corner);
-    const t = corner % 1;
-    for (let axis = at; axis < at + 3; axis++)
-      positions.push(t === 0 ? ribbon[axis] : ribbon[axis] + (ribbon[axis + 6] - ribbon[axis]) * t);
+  const addPoint = (vertex: number) => {
+    const at = 3 * Math.floor(vertex);
+    const shareToNext = vertex % 1;
+    for (let axis = at; axis < at + 3; axis++) {
+      const change = shareToNext === 0 ? 0 : (line[axis + 3] - line[axis]) * shareToNext;
+      positions.push(line[axis] + change);
+    }
   };
-  add(from);
-  for (let corner = Math.floor(from) + 1; corner < to; corner++) add(corner);
-  add(to);
+  addPoint(from);
+  for (let vertex = Math.floor(from) + 1; vertex < to; vertex++) addPoint(vertex);
+  addPoint(to);
   return positions;
 }
 
 /**
  * Moves a cross-section along a line and returns the surface. Each face has its own vertices, so that edges stay sharp.
  */
-function sweepSection(
-  section: readonly SectionPoint[],
-  side: Side,
-  lineAt: (out: number) => readonly number[],
-): BufferGeometry {
+function sweepSection(section: readonly SectionPoint[], side: Side, lineAt: (out: number) => Line): BufferGeometry {
   const lines = section.map(([out]) => lineAt(out));
   const length = lines[0].length;
   const count = length / 3;
@@ -195,20 +209,20 @@ function sweepSection(
 
 function addPosts(
   posts: NonNullable<BridgeRailingBatch['posts']>,
-  line: readonly number[],
+  line: Line,
   { wallTop, rails, postEvery }: RailingKind,
 ): void {
   const height = Math.max(...rails) - wallTop;
-  let ahead = postEvery / 2; // metres from the line's vertex to the next post
+  let nextPostM = postEvery / 2; // from the segment's start
   for (let at = 0; at + 3 < line.length; at += 3) {
     const [x, y, z] = [line[at], line[at + 1], line[at + 2]];
     const [dx, dy, dz] = [line[at + 3] - x, line[at + 4] - y, line[at + 5] - z];
     const length = Math.hypot(dx, dz);
-    for (; ahead <= length; ahead += postEvery) {
-      const t = length > 0 ? ahead / length : 0;
+    for (; nextPostM <= length; nextPostM += postEvery) {
+      const t = length > 0 ? nextPostM / length : 0;
       posts.push([x + dx * t, y + dy * t + wallTop + height / 2, z + dz * t, height]);
     }
-    ahead -= length;
+    nextPostM -= length;
   }
 }
 

@@ -76,7 +76,10 @@ function modelCar(type: CarType): BufferGeometry[] {
   return CAR_PARTS.map((part) => mergeAndDispose(pieces[part].map(keepPositionAndNormal)));
 }
 
-/** Returns the car's dimensions, with the height of the belt line and half the cabin's width there and at the roof. */
+/**
+ * Returns the car's dimensions, the height of the belt line (the lower edge of the side windows), and half the cabin's
+ * width at the belt line and at the roof.
+ */
 function getCabinSize(type: CarType) {
   const size = CAR_SIZES[type];
   const beltHalf = size.width / 2 - 0.08;
@@ -134,20 +137,20 @@ function createRoundedSection(
 
 function addWindows({ glass }: Pieces, type: CarType): void {
   const { belt, roof, screenFoot, roofFront, roofRear, rearFoot, beltHalf, roofHalf } = getCabinSize(type);
-  const [low, high] = [beltHalf - 0.1, roofHalf - 0.07];
+  const [bottomHalf, topHalf] = [beltHalf - 0.1, roofHalf - 0.07];
   /** Returns both ends of a horizontal line on a slanted window, just above the body. */
-  const createWindowEdge = (y: number, half: number, footZ: number, topZ: number): [left: Point, right: Point] => {
+  const createWindowEdge = (y: number, halfWidth: number, footZ: number, topZ: number): [left: Point, right: Point] => {
     const share = (y - belt - 0.02) / (roof - belt - 0.02);
     const z = footZ + (topZ - footZ) * share + Math.sign(footZ) * GLASS_OFFSET_M;
     return [
-      [-half, y, z],
-      [half, y, z],
+      [-halfWidth, y, z],
+      [halfWidth, y, z],
     ];
   };
-  const [screenLeft, screenRight] = createWindowEdge(belt + 0.07, low, screenFoot, roofFront);
-  const [screenTopLeft, screenTopRight] = createWindowEdge(roof - 0.07, high, screenFoot, roofFront);
-  const [rearLeft, rearRight] = createWindowEdge(belt + 0.07, low, rearFoot, roofRear);
-  const [rearTopLeft, rearTopRight] = createWindowEdge(roof - 0.08, high, rearFoot, roofRear);
+  const [screenLeft, screenRight] = createWindowEdge(belt + 0.07, bottomHalf, screenFoot, roofFront);
+  const [screenTopLeft, screenTopRight] = createWindowEdge(roof - 0.07, topHalf, screenFoot, roofFront);
+  const [rearLeft, rearRight] = createWindowEdge(belt + 0.07, bottomHalf, rearFoot, roofRear);
+  const [rearTopLeft, rearTopRight] = createWindowEdge(roof - 0.08, topHalf, rearFoot, roofRear);
   glass.push(
     createQuad(screenTopLeft, screenTopRight, screenRight, screenLeft),
     createQuad(rearTopRight, rearTopLeft, rearLeft, rearRight),
@@ -162,13 +165,13 @@ function addSide({ paint, glass, trim, metal }: Pieces, type: CarType, side: 1 |
     const inward = ((y - belt) / (roof - belt)) * (beltHalf - roofHalf);
     return [side * (beltHalf - inward + 0.012), y, z];
   };
-  const createPane = (lowFront: number, lowRear: number, highFront: number, highRear: number) => {
-    const [low, high] = [belt + 0.07, roof - 0.08];
+  const createPane = (bottomFrontZ: number, bottomRearZ: number, topFrontZ: number, topRearZ: number) => {
+    const [bottomY, topY] = [belt + 0.07, roof - 0.08];
     const corners = [
-      pointOnSide(low, lowFront),
-      pointOnSide(low, lowRear),
-      pointOnSide(high, highRear),
-      pointOnSide(high, highFront),
+      pointOnSide(bottomY, bottomFrontZ),
+      pointOnSide(bottomY, bottomRearZ),
+      pointOnSide(topY, topRearZ),
+      pointOnSide(topY, topFrontZ),
     ];
     if (side > 0) corners.reverse();
     return createQuad(corners[0], corners[1], corners[2], corners[3]);
@@ -219,12 +222,12 @@ function addWheel({ rubber, metal, trim }: Pieces, type: CarType, side: 1 | -1, 
   trim.push(createDisc(0.07, 0.035, 8, 0.1));
   for (let k = 0; k < SPOKES; k++) {
     const angle = (k / SPOKES) * 2 * Math.PI;
-    const at = (radius: number): Point => [
+    const pointOnSpoke = (radius: number): Point => [
       side * (width / 2 + 0.105),
       y + radius * Math.cos(angle),
       z + radius * Math.sin(angle),
     ];
-    trim.push(createRod(at(0.07), at(0.55 * tyre), 0.018));
+    trim.push(createRod(pointOnSpoke(0.07), pointOnSpoke(0.55 * tyre), 0.018));
   }
 }
 

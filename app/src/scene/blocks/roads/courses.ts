@@ -119,7 +119,7 @@ export function markBends(
 export function simplifyRoadPath(path: RoadPath, width: number, maxDeviationM = MAX_DEVIATION_M): RoadPath {
   const { points, heights } = path;
   const edges = [-width / 2, width / 2].map((aside) => offsetPolyline(points, aside));
-  if (edges[0].length < points.length) return path; // the path has duplicate points
+  if (edges[0].length < points.length) return path; // `offsetPolyline` has left out duplicate points
   const isKept = new Uint8Array(points.length);
   isKept[0] = isKept[points.length - 1] = 1;
   markBends([points, ...edges], heights, isKept, maxDeviationM);
@@ -135,14 +135,10 @@ export function addCentreLineDashes(
     const [from, to] = [points[i - 1], points[i]];
     const length = distance(from, to);
     if (length < minSegmentM) continue;
-    const ends = [startM / length, (startM + DASH.length) / length];
-    paint.push(
-      buildRibbonGeometry(
-        ends.map((share) => lerpPlanPoint(from, to, share)),
-        DASH.width,
-        ends.map((share) => heights[i - 1] + (heights[i] - heights[i - 1]) * share + DASH.raise),
-      ),
-    );
+    const endShares = [startM / length, (startM + DASH.length) / length];
+    const ends = endShares.map((share) => lerpPlanPoint(from, to, share));
+    const endHeights = endShares.map((share) => heights[i - 1] + (heights[i] - heights[i - 1]) * share + DASH.raise);
+    paint.push(buildRibbonGeometry(ends, DASH.width, endHeights));
   }
 }
 
@@ -163,7 +159,7 @@ export function buildJointDisc({ point: [x, z], height, width }: RoadEnd): Buffe
     positions[at + 1] = height;
     positions[at + 2] = z + (unitPositions[at + 2] * width) / 2;
   }
-  return new BufferGeometry() // without uv, like ribbons
+  return new BufferGeometry() // without uv, so that it can be merged with ribbons
     .setAttribute('position', new BufferAttribute(positions, 3))
     .setAttribute('normal', unitDisc.attributes.normal)
     .setIndex(unitDisc.index);

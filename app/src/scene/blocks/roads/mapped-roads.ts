@@ -32,18 +32,19 @@ export type MappedRoadLook = {
   ramp: RampRule;
   dashes: DashStyle;
   /**
-   * Whether bridges are closed slabs. Otherwise they are only a surface, with the bridge's sides below the railings.
+   * Whether bridges are closed slabs. Otherwise they consist of the road surface and of sides that hang down from the
+   * railings.
    */
   isSolid: boolean;
   piers: { name: string; color: number; widthM: number; firstM: number; everyM: number };
 };
 
 export type MappedRoadOptions = {
-  /** The roads, to which `applyRoadPatch` has been applied. */
+  /** The roads, already corrected by `applyRoadPatch`. */
   roads: readonly RoadSegment[];
   /** The `source_way` of each bridge with railings. */
   railings: readonly number[];
-  /** Ids of roads that other code draws. They still count for the ramps of the roads that join them. */
+  /** Ids of roads that other code draws. They are only used to compute the ramps of the roads that join them. */
   drawnElsewhere?: ReadonlySet<RoadSegment['id']>;
   /** Further roads on the ground. No bridge pier may stand in their lanes. */
   roadsBelow?: readonly RoadSegment[];
@@ -72,7 +73,7 @@ const PIER_DRAW_DISTANCE_M = 2500;
  */
 const FAR = { fromM: 6000, maxDeviationM: { plan: 1, height: 0.3 } };
 const CELL_M = 40; // more than half of the widest road, and more than the distance between two points of a road
-const CELL_KEY_FACTOR = 2 ** 16; // more than any map has cells in a row
+const CELL_KEY_FACTOR = 2 ** 16; // more than the number of cells in a row of any map
 const ROADS_PER_STEP = 16;
 const JOINTS_PER_STEP = 64;
 const TILES_PER_STEP = 4;
@@ -96,7 +97,7 @@ export function* buildMappedRoadsInSlices(
     const path = cityRoadProfile(road.points, road.points.map(getRampHeight), width, heightAt, look.maxSegmentM);
     const { points, heights } = path;
     lines.push({ road, points, heights, width });
-    const tile = getTile(tiles, points, look.tileM);
+    const tile = getOrAddTile(tiles, points, look.tileM);
     const pavement = buildRibbonGeometry(points, width, heights);
     registerDrivingSurface(drivingGroup, pavement, { ...road, width });
     const simplified = simplifyRoadPath(path, width);
@@ -126,7 +127,7 @@ export function* buildMappedRoadsInSlices(
     if (!road.bridge) continue;
     placePiers(piers, line, heightAt, index, look.piers);
     if (!railedWays.has(road.source_way)) continue;
-    addBridgeRailings(getTile(tiles, points, look.tileM), points, heights, road, !look.isSolid, isLane);
+    addBridgeRailings(getOrAddTile(tiles, points, look.tileM), points, heights, road, !look.isSolid, isLane);
   }
 
   let jointCount = 0;
@@ -153,8 +154,9 @@ const createProgress = (what: string, done: number, total: number): SceneProgres
 });
 
 /** Returns the tile that contains the middle point of a road. */
-function getTile(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: number): Tile {
-  const key = points[points.length >> 1].map((metres) => Math.floor(metres / tileM)).join();
+function getOrAddTile(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: number): Tile {
+  const [middleX, middleZ] = points[Math.floor(points.length / 2)];
+  const key = `${Math.floor(middleX / tileM)},${Math.floor(middleZ / tileM)}`;
   const tile = tiles.get(key) ?? { pavement: [], far: [], paint: [] };
   tiles.set(key, tile);
   return tile;
@@ -170,7 +172,8 @@ function addFarPavement(near: Mesh, strips: readonly BufferGeometry[]): void {
   far.name = `${near.name} from afar`;
   far.geometry = mergeAndDispose(strips).translate(-x, -y, -z);
   near.geometry.computeBoundingBox();
-  far.geometry.boundingBox = near.geometry.boundingBox!.clone(); // their distance decides which of the two is drawn
+  // the distance to this box decides which mesh is drawn, so both need the same
+  far.geometry.boundingBox = near.geometry.boundingBox!.clone();
   Object.assign(far.userData, { minCameraDistance: FAR.fromM } satisfies DistanceFlags);
   far.visible = false;
   near.parent!.add(far);

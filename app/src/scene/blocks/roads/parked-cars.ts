@@ -38,7 +38,7 @@ const DRAW_DISTANCE_M: Record<CarPart, number> = {
   glass: 1800,
   paint: 1800,
 };
-/** The box that replaces a car beyond that distance: width, height and length. */
+/** The box that is drawn instead of a car from even farther away: width, height and length. */
 const FAR_CAR = { size: [1.9, 1, 4.5], middleY: 0.8 } as const;
 
 type Car = { type: CarType; paint: number; matrix: Matrix4 };

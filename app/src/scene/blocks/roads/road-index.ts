@@ -20,7 +20,10 @@ export type RoadSpan<Kind extends Road = RoadSegment> = {
   ya: number;
   yb: number;
   width: number;
-  /** Whether the road continues at this end, as another mapped road. */
+  /**
+   * Whether another mapped road continues this one at end `a`. If not, the space just beyond the end counts as part of
+   * the road, too.
+   */
   continuesAtA?: boolean;
   continuesAtB?: boolean;
 };
@@ -134,9 +137,8 @@ export const isEndOfRoad = ({ points }: Road, place: PlanPoint): boolean =>
 const isSamePoint = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];
 
 /**
- * Whether a road continues at an end of its points (`t` is 0 or 1): on another road that passes there, or on its own
- * next part, because the map splits roads. Lane lines, parapets and walls then continue, too. A road that really ends
- * keeps some space around its end.
+ * Whether a road continues at an end of a span (`t` is 0 or 1): on another road that passes there, or on the next part
+ * of the same street, because the map splits streets.
  */
 function isContinued<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: readonly RoadSpan<Kind>[]): boolean {
   const [x, z] = t === 0 ? span.a : span.b;
@@ -146,12 +148,14 @@ function isContinued<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: re
     const otherT = projectOntoSegment(other.a, other.b, x, z);
     if (!isWithinSpan(other, otherT, x, z, MAX_JOIN_GAP_M - other.width / 2)) continue;
     if (Math.abs(heightOnSpan(other, otherT) - y) >= MAX_LEVEL_GAP_M) continue;
-    const endsHere =
+    const otherRoadEndsHere =
       (otherT === 0 && isEndOfRoad(other.road, other.a)) || (otherT === 1 && isEndOfRoad(other.road, other.b));
-    if (!endsHere) return true;
+    if (!otherRoadEndsHere) return true;
     const direction = getDirectionFrom(span, t);
     const otherDirection = getDirectionFrom(other, otherT);
-    if (direction[0] * otherDirection[0] + direction[1] * otherDirection[1] < -MIN_STRAIGHT_COSINE) return true;
+    const cosine = direction[0] * otherDirection[0] + direction[1] * otherDirection[1];
+    const isNearlyStraight = cosine < -MIN_STRAIGHT_COSINE; // both directions start at the join
+    if (isNearlyStraight) return true;
   }
   return false;
 }

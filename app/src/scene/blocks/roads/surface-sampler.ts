@@ -14,7 +14,7 @@ import { heightOnRamp, measureFromBridges } from './ramps';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from './surfaces';
 
 const CELL_M = 80;
-const CELL_KEY_FACTOR = 2 ** 20; // more than any map has cells in a row
+const CELL_KEY_FACTOR = 2 ** 20; // more than the number of cells in a row of any map
 const MAX_CENTER_DISTANCE_M = 1500;
 const MAX_ROADSIDE_M = 12;
 const INDEX_MARGIN_M = 15; // slightly more than `MAX_ROADSIDE_M`
@@ -23,19 +23,20 @@ type IndexedSegment = { road: RoadSegment; i: number; a: PlanPoint; b: PlanPoint
 
 /** Returns the roads of the city or the surroundings, or the airport's own where there are none. */
 function getSurroundingRoads({ city, surroundings }: SceneModel, { meta, roads }: AirportSceneData): RoadSegment[] {
-  const around = (city?.data ?? surroundings?.data) as { roads?: RoadSegment[] } | undefined;
-  return (AIRPORT_FACTS[meta.icao].roads.ownRoads === 'only' ? undefined : around?.roads) ?? roads;
+  if (AIRPORT_FACTS[meta.icao].roads.ownRoads === 'only') return roads;
+  const surroundingData = (city?.data ?? surroundings?.data) as { roads?: RoadSegment[] } | undefined;
+  return surroundingData?.roads ?? roads;
 }
 
 export function getMappedRoads(model: SceneModel, data: AirportSceneData): RoadSegment[] {
   const roads = getSurroundingRoads(model, data);
-  const isBeside = AIRPORT_FACTS[data.meta.icao].roads.ownRoads === 'beside' && roads !== data.roads;
-  return isBeside ? [...roads, ...data.roads] : roads;
+  const addsOwnRoads = AIRPORT_FACTS[data.meta.icao].roads.ownRoads === 'beside' && roads !== data.roads;
+  return addsOwnRoads ? [...roads, ...data.roads] : roads;
 }
 
 export const isInTunnel = ({ tunnel }: RoadSegment): boolean => tunnel === true || tunnel === 'yes';
 
-/** Returns functions for the height of mapped roads, most of which have none in the data. */
+/** Returns functions that compute the heights of mapped roads. The data have a height for only a few of them. */
 export function createRoadSurfaceSampler(
   model: SceneModel,
   data: AirportSceneData,
@@ -48,28 +49,28 @@ export function createRoadSurfaceSampler(
   const ownRoads = new Set(ramp.ownRoads === 'beside' ? data.roads : []);
   const getTerrainHeight = (x: number, z: number) => terrainHeightAt(model, x, z);
 
-  function at(road: RoadSegment, i: number, t: number): number {
+  function heightOnRoad(road: RoadSegment, i: number, t: number): number {
     const { points, elevations, height, bridge, width = DEFAULT_ROAD_WIDTH_M } = road;
-    if (elevations || Number.isFinite(height) || ownRoads.has(road)) {
-      const from = elevations?.[i - 1] ?? height ?? 0;
-      return from + ((elevations?.[i] ?? height ?? 0) - from) * t;
+    const hasMappedHeight = elevations || Number.isFinite(height) || ownRoads.has(road);
+    if (hasMappedHeight) {
+      const startHeight = elevations?.[i - 1] ?? height ?? 0;
+      return startHeight + ((elevations?.[i] ?? height ?? 0) - startHeight) * t;
     }
     const [a, b] = [points[i - 1], points[i]];
-    const base = highestGroundUnderRoad(getTerrainHeight, a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t, width);
-    if (bridge) return base + ramp.bridge;
+    const ground = highestGroundUnderRoad(getTerrainHeight, a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t, width);
+    if (bridge) return ground + ramp.bridge;
     if (ramp.rampsFallEvenly) {
       const length = distance(a, b);
-      return (
-        base + heightOnRamp(Math.min(getBridgeDistance(a) + length * t, getBridgeDistance(b) + length * (1 - t)), ramp)
-      );
+      const bridgeDistance = Math.min(getBridgeDistance(a) + length * t, getBridgeDistance(b) + length * (1 - t));
+      return ground + heightOnRamp(bridgeDistance, ramp);
     }
-    const from = getRampHeight(a);
-    return base + from + (getRampHeight(b) - from) * t;
+    const startRampHeight = getRampHeight(a);
+    return ground + startRampHeight + (getRampHeight(b) - startRampHeight) * t;
   }
 
   const cells = indexSegments(getMappedRoads(model, data), centers);
 
-  function near(x: number, z: number): number {
+  function heightNear(x: number, z: number): number {
     let nearest: IndexedSegment | undefined;
     let minDistance = Infinity;
     for (const segment of cells.get(getCellKey(x, z)) ?? NONE) {
@@ -79,10 +80,10 @@ export function createRoadSurfaceSampler(
       nearest = segment;
     }
     if (!nearest) return getTerrainHeight(x, z);
-    return at(nearest.road, nearest.i, projectOntoSegment(nearest.a, nearest.b, x, z));
+    return heightOnRoad(nearest.road, nearest.i, projectOntoSegment(nearest.a, nearest.b, x, z));
   }
 
-  return { roads, at, near };
+  return { roads, at: heightOnRoad, near: heightNear };
 }
 
 function indexSegments(

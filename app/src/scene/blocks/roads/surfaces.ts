@@ -54,12 +54,15 @@ export type RoadProfile = {
 export type DrivingSurface = {
   /** x, y, z of each vertex in scene metres. Shares the array of the drawn geometry. */
   positions: TypedArray;
-  /** Undefined if each three vertices in a row are a triangle. */
+  /** Numbers of the triangles' vertices. Undefined if every three successive vertices form a triangle. */
   index?: TypedArray;
   profile: RoadProfile | null;
 };
 
-/** The road of a surface. `profilePoints` replace the centre line that is otherwise read from the ribbon. */
+/**
+ * The road to which a surface belongs. Without `profilePoints`, its centre line is computed from the geometry, which
+ * must then be a ribbon.
+ */
 export type DrivingSurfaceRoad = Pick<RoadSegment, 'width' | 'oneway' | 'id'> & {
   profilePoints?: readonly Readonly<PlanPoint>[];
   profileElevations?: readonly number[];
@@ -68,7 +71,7 @@ export type DrivingSurfaceRoad = Pick<RoadSegment, 'width' | 'oneway' | 'id'> & 
 /** Corrections of the map around an airport. Roads are identified by `source_way`. */
 export type RoadPatch = {
   add: RoadSegment[];
-  /** Bridges that are ordinary roads in the map. */
+  /** Roads that are bridges, but not marked as such in the map. */
   promote: number[];
   /** Bridges that have railings. */
   railings: number[];
@@ -78,8 +81,8 @@ export const DEFAULT_ROAD_WIDTH_M = 8;
 const MIN_DRIVABLE_WIDTH_M = 3.5;
 
 /**
- * Records in the road group's userData a surface on which coaches can drive. The geometry must have no transform.
- * `road` adds the centre line, which is read from a ribbon unless it is given.
+ * Records a surface on which coaches can drive in the road group's userData, and with `road` also the road's centre
+ * line. The geometry must have no transform.
  */
 export function registerDrivingSurface(group: Object3D, geometry: BufferGeometry, road?: DrivingSurfaceRoad): void {
   const position = geometry.getAttribute('position');
@@ -102,9 +105,11 @@ function createProfile(road: DrivingSurfaceRoad, ribbon: TypedArray): RoadProfil
     for (const [x, z] of profilePoints) points.push([x, z]);
     elevations.push(...profileElevations);
   } else {
-    for (let left = 0; left + 5 < ribbon.length; left += 6) {
-      points.push([(ribbon[left] + ribbon[left + 3]) / 2, (ribbon[left + 2] + ribbon[left + 5]) / 2]);
-      elevations.push((ribbon[left + 1] + ribbon[left + 4]) / 2);
+    // the ribbon's vertices alternate between the road's two edges
+    for (let i = 0; i + 5 < ribbon.length; i += 6) {
+      const [x1, y1, z1, x2, y2, z2] = ribbon.subarray(i, i + 6);
+      points.push([(x1 + x2) / 2, (z1 + z2) / 2]);
+      elevations.push((y1 + y2) / 2);
     }
   }
   return points.length < 2 ? null : { points, elevations, width, oneway, id };
