@@ -1,7 +1,7 @@
 import { isClockText, parseTaipeiTime, taipeiDate } from '../core/taipei-time';
 import { flightKind } from './flight-codes';
 import { isFlightOver } from './flight-status-text';
-import { remarkSaysAwaited } from './remarks';
+import { remarkSaysUpcoming } from './remarks';
 import type { ScheduleRow } from './schedule-payload';
 
 // The date and time of flights, and which of them belong to today. Boards reach beyond midnight, and Taichung's has
@@ -87,7 +87,7 @@ export const sortByExpectedTime = <Row extends ScheduleRow>(rows: readonly Row[]
 export function isOverdue(row: ScheduleRow, msUntilFlight: number): boolean {
   const hasRecentlyPassed = msUntilFlight < 0 && msUntilFlight >= -MAX_OVERDUE_MS;
   if (!hasRecentlyPassed || row.completed || row.cancelled) return false;
-  return remarkSaysAwaited(row.remark, flightKind(row) ?? 'departure');
+  return remarkSaysUpcoming(row.remark, flightKind(row) ?? 'departure');
 }
 
 /**
@@ -105,7 +105,7 @@ export function belongsToToday(row: ScheduleRow, now: number): boolean {
  * Whether a flight is on today's list. Of other dates the list only has flights within the next hour, and late ones
  * that have yet to depart or land.
  */
-export function isOnTodaysList(row: ScheduleRow, now: number): boolean {
+export function isShownInTodaysLists(row: ScheduleRow, now: number): boolean {
   if (isOnCurrentDay(row, now)) return true;
   const msUntilFlight = expectedTimeMs(row) - now;
   if (msUntilFlight >= 0) return msUntilFlight <= SOON_MS;

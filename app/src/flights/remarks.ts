@@ -57,7 +57,7 @@ const DONE_PATTERNS = { departure: ['leftGate', 'airborne', 'landed'], arrival: 
 export const remarkSaysDone = (remark: string | undefined, kind: ScheduleKind): boolean =>
   !remarkSays(remark, 'notYet') && DONE_PATTERNS[kind].some((pattern) => remarkSays(remark, pattern));
 
-const AWAITED_PATTERNS = [
+const UPCOMING_PATTERNS = [
   'checkIn',
   'delayed',
   'rescheduled',
@@ -70,8 +70,8 @@ const AWAITED_PATTERNS = [
 ] as const;
 
 /** Whether the airport still expects the flight to depart or land. */
-export const remarkSaysAwaited = (remark: string | undefined, kind: ScheduleKind): boolean =>
-  !remarkSaysDone(remark, kind) && AWAITED_PATTERNS.some((pattern) => remarkSays(remark, pattern));
+export const remarkSaysUpcoming = (remark: string | undefined, kind: ScheduleKind): boolean =>
+  !remarkSaysDone(remark, kind) && UPCOMING_PATTERNS.some((pattern) => remarkSays(remark, pattern));
 
 // ── Boarding ──
 

@@ -275,7 +275,7 @@ export const isLookupOnlySchedule = (payload: unknown): boolean => {
   return lookup_only === true || contract === 'flight-code-date-lookup-v1' || schedule_scope === 'flight-code-date';
 };
 
-export const isOfficialDisplaySchedule = (payload: SchedulePayload | undefined): payload is OfficialDisplaySchedule =>
+export const isTaichungBoard = (payload: SchedulePayload | undefined): payload is OfficialDisplaySchedule =>
   payload?.contract === 'official-display-schedule-v1';
 
 /**
@@ -421,7 +421,7 @@ export function boardRows(
   rows: readonly ScheduleRow[],
   clockOnly: boolean,
 ): BoardRow[] {
-  const usesPayloadRows = clockOnly && !isOfficialDisplaySchedule(payload);
+  const usesPayloadRows = clockOnly && !isTaichungBoard(payload);
   const allRows: readonly BoardRow[] = usesPayloadRows ? (payload?.flights ?? payload?.services ?? []) : rows;
   const rowsOfKind = allRows.filter((row) => flightKind(row) === kind);
   return clockOnly ? sortByScheduledClock(rowsOfKind) : sortByExpectedTime(rowsOfKind as ScheduleRow[]);

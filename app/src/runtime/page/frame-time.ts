@@ -4,18 +4,18 @@ import { deviceClock } from './device-clock';
 export const MAX_STEP_S = 0.1;
 
 /** How long ago the moment was that is being simulated. */
-let simulatedAgeMs = 0;
+let currentStepAgeMs = 0;
 
 /** The moment that the current frame shows, in Unix seconds by the device's clock. */
-export const frameNowS = (): number => (deviceClock.now() - simulatedAgeMs) / 1000;
+export const frameNowS = (): number => (deviceClock.now() - currentStepAgeMs) / 1000;
 /** The moment that the current frame shows, in milliseconds of the monotonic clock `performance.now()`. */
-export const frameSteadyMs = (): number => performance.now() - simulatedAgeMs;
+export const frameMonotonicMs = (): number => performance.now() - currentStepAgeMs;
 
 const noDelay = () => 0;
 
 /**
  * Simulates the time since the last frame, in several steps if it was long. Everything then moves as on a fast page,
- * and is only drawn less often. During each step, `frameNowS` and `frameSteadyMs` return the moment of that step.
+ * and is only drawn less often. During each step, `frameNowS` and `frameMonotonicMs` return the moment of that step.
  *
  * `frameAgeMs` returns the age of the moment that the frame shows. It is not zero if the frame had to wait for a long
  * task.
@@ -25,10 +25,10 @@ export function advanceInSteps(elapsedS: number, move: (dt: number) => void, fra
   const dt = elapsedS / steps;
   try {
     for (let remainingSteps = steps - 1; remainingSteps >= 0; remainingSteps--) {
-      simulatedAgeMs = frameAgeMs() + remainingSteps * dt * 1000;
+      currentStepAgeMs = frameAgeMs() + remainingSteps * dt * 1000;
       move(dt);
     }
   } finally {
-    simulatedAgeMs = 0;
+    currentStepAgeMs = 0;
   }
 }

@@ -11,33 +11,33 @@ const KEY_ATTRIBUTES = [
 ] as const;
 
 type Patch = { markup: string; content: ContentWatch };
-const lastPatches = new WeakMap<Element, Patch>();
+const lastRenders = new WeakMap<Element, Patch>();
 
 /**
  * Elements that update themselves and must not be replaced, by the attribute of the `<slot>` that marks their position
  * in the markup.
  */
-export type Guests = Readonly<Record<string, Element | undefined>>;
-const NO_GUESTS: Guests = {};
+export type PreservedElements = Readonly<Record<string, Element | undefined>>;
+const NOTHING_PRESERVED: PreservedElements = {};
 
 /**
  * Changes the children of an element to match new markup. Nodes with the same key are kept, and with them focus, scroll
  * positions, transitions and loaded images. Does nothing if neither the markup nor the element has changed. Slots are
- * replaced by their `guests`, which stay unchanged.
+ * replaced by their `preserved`, which stay unchanged.
  */
-export function morphHTML(element: Element, markup: string, guests: Guests = NO_GUESTS): void {
-  const last = lastPatches.get(element);
+export function morphHTML(element: Element, markup: string, preserved: PreservedElements = NOTHING_PRESERVED): void {
+  const last = lastRenders.get(element);
   if (last?.markup === markup && !last.content.hasChanged()) return;
   const template = element.ownerDocument.createElement('template');
   template.innerHTML = markup;
   const focused = element.ownerDocument.activeElement as HTMLElement | null;
-  patchChildren(element, template.content, guests);
+  patchChildren(element, template.content, preserved);
   // Moving an element in the document removes the focus from it.
   if (focused && focused !== element.ownerDocument.activeElement && element.contains(focused))
     focused.focus({ preventScroll: true });
   const content = last?.content ?? watchContent(element);
   content.reset();
-  lastPatches.set(element, { markup, content });
+  lastRenders.set(element, { markup, content });
 }
 
 type ContentWatch = ReturnType<typeof watchContent>;
@@ -65,27 +65,27 @@ function watchContent(element: Element) {
   };
 }
 
-const guestFor = (node: Node, guests: Guests): Element | undefined =>
-  node.nodeName === 'SLOT' ? guests[(node as Element).getAttributeNames()[0]!] : undefined;
+const preservedElementFor = (node: Node, preserved: PreservedElements): Element | undefined =>
+  node.nodeName === 'SLOT' ? preserved[(node as Element).getAttributeNames()[0]!] : undefined;
 
-const isGuest = (node: Node | null, guests: Guests): boolean =>
-  guests !== NO_GUESTS && Object.values(guests).includes(node as Element);
+const isPreserved = (node: Node | null, preserved: PreservedElements): boolean =>
+  preserved !== NOTHING_PRESERVED && Object.values(preserved).includes(node as Element);
 
-function patchChildren(existing: Node, wanted: Node, guests: Guests): void {
-  const keptByKey = keepWantedChildren(existing, wanted, guests);
+function patchChildren(existing: Node, wanted: Node, preserved: PreservedElements): void {
+  const keptByKey = keepWantedChildren(existing, wanted, preserved);
   let cursor = existing.firstChild;
   for (const wantedChild of wanted.childNodes) {
     const key = keyOf(wantedChild);
-    const guest = guestFor(wantedChild, guests);
+    const guest = preservedElementFor(wantedChild, preserved);
     const reusedChild = guest ?? findReusableChild(wantedChild, key);
     if (!reusedChild) {
-      existing.insertBefore(createNode(wantedChild, guests), cursor);
+      existing.insertBefore(createNode(wantedChild, preserved), cursor);
       continue;
     }
     keptByKey.delete(key); // So that a second item with the same key gets an element of its own.
     if (reusedChild === cursor) cursor = cursor.nextSibling;
     else existing.insertBefore(reusedChild, cursor);
-    if (!guest) patchNode(reusedChild, wantedChild, guests);
+    if (!guest) patchNode(reusedChild, wantedChild, preserved);
   }
   while (cursor) {
     const removed = cursor;
@@ -94,16 +94,17 @@ function patchChildren(existing: Node, wanted: Node, guests: Guests): void {
   }
 
   function findReusableChild(wantedChild: Node, key: string): Node | undefined {
-    const childAtCursor = isGuest(cursor, guests) ? null : cursor;
+    const childAtCursor = isPreserved(cursor, preserved) ? null : cursor;
     const candidate = key ? keptByKey.get(key) : childAtCursor;
     return candidate && isSameKind(candidate, wantedChild, key) ? candidate : undefined;
   }
 }
 
-function createNode(wanted: Node, guests: Guests): Node {
+function createNode(wanted: Node, preserved: PreservedElements): Node {
   const node = wanted.cloneNode(true);
-  if (guests !== NO_GUESTS && node.nodeType === 1)
-    for (const slot of (node as Element).querySelectorAll('slot')) slot.replaceWith(guestFor(slot, guests) ?? slot);
+  if (preserved !== NOTHING_PRESERVED && node.nodeType === 1)
+    for (const slot of (node as Element).querySelectorAll('slot'))
+      slot.replaceWith(preservedElementFor(slot, preserved) ?? slot);
   return node;
 }
 
@@ -111,19 +112,19 @@ function createNode(wanted: Node, guests: Guests): Node {
  * Returns the children with keys that the new markup still contains, and removes the others. Removed first, they do not
  * make the remaining ones move.
  */
-function keepWantedChildren(existing: Node, wanted: Node, guests: Guests): Map<string, Node> {
+function keepWantedChildren(existing: Node, wanted: Node, preserved: PreservedElements): Map<string, Node> {
   const keptByKey = new Map<string, Node>();
   if (!existing.firstChild) return keptByKey;
   const wantedKeys = new Set<string>();
   const wantedGuests = new Set<Node | undefined>();
   for (const wantedChild of wanted.childNodes) {
     wantedKeys.add(keyOf(wantedChild));
-    wantedGuests.add(guestFor(wantedChild, guests));
+    wantedGuests.add(preservedElementFor(wantedChild, preserved));
   }
   for (let child = existing.firstChild as Node | null; child; ) {
     const key = keyOf(child);
     const nextChild: Node | null = child.nextSibling;
-    if (isGuest(child, guests)) {
+    if (isPreserved(child, preserved)) {
       if (!wantedGuests.has(child)) existing.removeChild(child);
     } else if (key && !wantedKeys.has(key)) existing.removeChild(child);
     else if (key && !keptByKey.has(key)) keptByKey.set(key, child);
@@ -147,13 +148,13 @@ function isSameKind(candidate: Node, wanted: Node, key: string): boolean {
   return candidate.nodeType === wanted.nodeType && candidate.nodeName === wanted.nodeName && keyOf(candidate) === key;
 }
 
-function patchNode(existing: Node, wanted: Node, guests: Guests): void {
+function patchNode(existing: Node, wanted: Node, preserved: PreservedElements): void {
   if (existing.nodeType !== 1) {
     if (existing.nodeValue !== wanted.nodeValue) existing.nodeValue = wanted.nodeValue;
     return;
   }
   patchAttributes(existing as Element, wanted as Element);
-  patchChildren(existing, wanted, guests);
+  patchChildren(existing, wanted, preserved);
 }
 
 function patchAttributes(existing: Element, wanted: Element): void {

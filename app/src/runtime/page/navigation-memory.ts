@@ -34,8 +34,8 @@ export type SceneReturnRecord = { airport: string; state: NavigationState; at: n
 
 export type ViewBox = { x: number; y: number; width: number; height: number };
 /** The part of the island map that was visible when the user opened an airport. */
-export type HomeDeparture = { airport: string; box: ViewBox; width: number; height: number };
-export type HomeReturn = Omit<HomeDeparture, 'box'> & { box: ViewBox | null };
+export type LastMapView = { airport: string; box: ViewBox; width: number; height: number };
+export type HomeReturn = Omit<LastMapView, 'box'> & { box: ViewBox | null };
 type WithTimestamp = { at?: unknown };
 
 type SessionSource = Storage | (() => Storage);
@@ -133,7 +133,7 @@ export const openAirportScene: ReturnType<typeof createNavigationMemory>['openAi
 export const takeSceneReturnState = (): NavigationState | null => createNavigationMemory().takeSceneReturnState();
 export const returnToHome = (): void => createNavigationMemory().returnToHome();
 
-export function rememberHomeDeparture(storage: SessionSource, departure: HomeDeparture, now = Date.now()): void {
+export function rememberHomeDeparture(storage: SessionSource, departure: LastMapView, now = Date.now()): void {
   writeStored(DEPARTURE_KEY, JSON.stringify({ ...departure, version: 1, at: now }), storage);
 }
 
@@ -146,8 +146,8 @@ export function rememberAirportReturn(
   writeStored(RETURN_INTENT_KEY, JSON.stringify({ airport, reason, at: now }), storage);
 }
 
-function isDeparture(record: unknown, airports: readonly string[], now: number): record is HomeDeparture {
-  const { version, box, airport, at } = (record ?? {}) as Partial<HomeDeparture> & {
+function isRecentMapView(record: unknown, airports: readonly string[], now: number): record is LastMapView {
+  const { version, box, airport, at } = (record ?? {}) as Partial<LastMapView> & {
     version?: unknown;
   } & WithTimestamp;
   return (
@@ -180,7 +180,7 @@ export function takeHomeReturn(
     return null; // The map then opens with its normal view.
   }
   removeStored(RETURN_INTENT_KEY, storage);
-  const departure = isDeparture(storedDeparture, airports, now) ? storedDeparture : null;
+  const departure = isRecentMapView(storedDeparture, airports, now) ? storedDeparture : null;
   const isReturning =
     returnRequest !== null &&
     airports.includes(returnRequest.airport) &&
