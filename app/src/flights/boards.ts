@@ -72,8 +72,10 @@ export function isBoardUsableFor(board: SchedulePayload | null | undefined, use:
     mustIdentifyAircraft,
   }: BoardRequirements = REQUIREMENTS[use];
   if (statuses && !statuses.includes(board.status)) return false;
-  if (mustAnnounceBoarding && (board.boarding_eligible === false || !hasKnownDate(board))) return false;
-  if (mustIdentifyAircraft && board.identity_eligible === false) return false;
+  const canAnnounceBoarding = board.boarding_eligible !== false && hasKnownDate(board);
+  const canIdentifyAircraft = board.identity_eligible !== false;
+  if (mustAnnounceBoarding && !canAnnounceBoarding) return false;
+  if (mustIdentifyAircraft && !canIdentifyAircraft) return false;
   const ageS = nowS - parseTaipeiTime(board.fetched_at);
   // If the age is NaN, both comparisons are false.
   return ageS >= -maxAheadS && ageS < (isFromTransportDataExchange(board) ? maxExchangeAgeS : maxAgeS);
@@ -191,13 +193,17 @@ export function acceptSchedulePayload(
 ): ScheduleState {
   const board = readSchedulePayload(payload);
   const { rows, services, flights } = asRecord(payload);
-  if (isLookupOnlySchedule(board) || board?.airport !== airport || !Array.isArray(rows ?? services ?? flights))
-    throw new Error('Invalid schedule');
+  const hasFlightList = Array.isArray(rows ?? services ?? flights); // Each source uses one of these names for it.
+  const isSearchResult = isLookupOnlySchedule(board);
+  if (isSearchResult || board?.airport !== airport || !hasFlightList) throw new Error('Invalid schedule');
 
-  const previous = state?.payload;
-  const isPreviousUsable = previous?.airport === airport && scheduleFreshness(previous, true, now) !== 'unavailable';
-  if (board.status === 'unavailable' && isPreviousUsable)
-    return { ...markScheduleFailed(state, now), sourceUnavailable: true };
+  const previousBoard = state?.payload;
+  const isPreviousBoardUsable =
+    previousBoard?.airport === airport && scheduleFreshness(previousBoard, true, now) !== 'unavailable';
+  if (board.status === 'unavailable' && isPreviousBoardUsable) {
+    const stateWithPreviousBoard = markScheduleFailed(state, now);
+    return { ...stateWithPreviousBoard, sourceUnavailable: true };
+  }
   return { payload: board, failed: false, loading: false };
 }
 

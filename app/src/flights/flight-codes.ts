@@ -22,7 +22,10 @@ const CODE_PATTERN = '[A-Z\\d]{2}\\s*\\d{1,4}[A-Z]?';
 const ONLY_CODES = new RegExp(`^${CODE_PATTERN}(?:\\s+${CODE_PATTERN})*$`);
 const EACH_CODE = new RegExp(CODE_PATTERN, 'g');
 
-/** A flight that boards list with both of its codes, in either order. UO192 is the operating airline's code. */
+/**
+ * Boards print the two codes of this codeshare in either order. For all other flights, the first code is taken for that
+ * of the operating airline.
+ */
 export const UO192_CODESHARE = { codes: ['UO192', 'CX5192'], operatingCode: 'UO192', airline: '香港快運' };
 
 /**
@@ -44,8 +47,9 @@ export function parseDisplayedCodes(
 type PublishedRow = ScheduleRow & Partial<Omit<OfficialDisplayRow, keyof ScheduleRow>>;
 
 /**
- * Fills in the usual fields of a row from an official display board. Such a board prints all codes of a flight as one
- * text, and has other fields for direction, gate, date, expected time and status. Returns other rows unchanged.
+ * Copies a row of Taichung's official board and fills in the fields that other boards have. That board prints all codes
+ * of a flight as one text, and has fields of its own for direction, gate, date, expected time and status. Returns rows of
+ * other boards unchanged.
  */
 export function fillInFromDisplayFields<Row extends PublishedRow>(row: Row): Row {
   if (row.operating_code || row.code || !row.flight_display) return row;
