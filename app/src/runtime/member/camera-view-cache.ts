@@ -12,8 +12,8 @@ const CACHE_KEY_PREFIX = 'airport-app-camera-cache-v1:';
 const cacheKey = (owner: string | undefined) => CACHE_KEY_PREFIX + encodeURIComponent(owner ?? 'guest');
 
 /** `version` is the account's settings version at the last sync. `dirty` means changes since then are not uploaded. */
-type Ownership = { owner: string | undefined; version: number; dirty: boolean };
-type Entry = Ownership & Choices;
+type SyncState = { owner: string | undefined; version: number; dirty: boolean };
+type OwnedChoices = SyncState & Choices;
 
 /**
  * The saved views on this device belong to one owner at a time: a member, or the guest. Each owner's choices are also
@@ -22,7 +22,7 @@ type Entry = Ownership & Choices;
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
   const sentChoices = createSentChoices(storage);
-  const currentOwnership = (): Ownership => parseOwnership(readStoredJson(OWNER_KEY, storage));
+  const readSyncState = (): SyncState => parseSyncState(readStoredJson(OWNER_KEY, storage));
 
   /** Returns the active views of all airports. */
   function read(): CameraViews {
@@ -31,10 +31,10 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   }
 
   /** Reads an owner's entry. If the storage was too full for it, the active views take its place. */
-  function readEntry(owner: string | undefined): Entry | undefined {
+  function readChoicesOf(owner: string | undefined): OwnedChoices | undefined {
     const storedEntry = readStoredJson(cacheKey(owner), storage);
-    if (isRecord(storedEntry)) return { ...parseOwnership(storedEntry), owner, ...normalizeChoices(storedEntry) };
-    const activeOwnership = currentOwnership();
+    if (isRecord(storedEntry)) return { ...parseSyncState(storedEntry), owner, ...normalizeChoices(storedEntry) };
+    const activeOwnership = readSyncState();
     return activeOwnership.owner === owner ? { ...activeOwnership, views: read() } : undefined;
   }
 
@@ -62,32 +62,32 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   }
 
   /** Returns the storage key and text of an entry. */
-  const entryRecord = ({ owner, version, dirty, ...choices }: Entry) =>
+  const choicesRecord = ({ owner, version, dirty, ...choices }: OwnedChoices) =>
     [cacheKey(owner), JSON.stringify({ owner, version, dirty, ...normalizeChoices(choices) })] as const;
   /** Returns the storage key and text of the current owner. */
-  const ownershipRecord = ({ owner, version, dirty }: Ownership) =>
+  const syncStateRecord = ({ owner, version, dirty }: SyncState) =>
     [OWNER_KEY, JSON.stringify({ owner, version, dirty })] as const;
 
   /** Writes the owner first, so that no other window attributes the new views to the previous owner. */
-  const activateEntry = (entry: Entry) =>
+  const writeAsActive = (entry: OwnedChoices) =>
     writeAll([
-      ownershipRecord(entry),
+      syncStateRecord(entry),
       ...AIRPORT_CODES.map((code) => [cameraPresetsKey(code), JSON.stringify(entry.views[code] ?? [])] as const),
-      entryRecord(entry),
+      choicesRecord(entry),
     ]);
 
   /**
    * Stores an entry. Also makes its views the active ones: for the current owner if they have changed, for another
    * owner only with `shouldActivate`. Returns whether the entry has changed.
    */
-  function storeEntry(entry: Entry, shouldActivate: boolean): boolean {
-    const before = readEntry(entry.owner);
+  function storeEntry(entry: OwnedChoices, shouldActivate: boolean): boolean {
+    const before = readChoicesOf(entry.owner);
     const isChanged = before === undefined || serializeChoices(before) !== serializeChoices(entry);
-    const isCurrentOwner = currentOwnership().owner === entry.owner;
+    const isCurrentOwner = readSyncState().owner === entry.owner;
     const mustActivate = isCurrentOwner ? isChanged : shouldActivate;
-    if (mustActivate) activateEntry(entry);
-    else if (isCurrentOwner) writeAll([ownershipRecord(entry), entryRecord(entry)]);
-    else writeAll([entryRecord(entry)]);
+    if (mustActivate) writeAsActive(entry);
+    else if (isCurrentOwner) writeAll([syncStateRecord(entry), choicesRecord(entry)]);
+    else writeAll([choicesRecord(entry)]);
     return isChanged;
   }
 
@@ -95,18 +95,23 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
    * Merges the account's settings from a response into a member's entry. Keeps the device's choices if the response is
    * outdated, or if only the device has changes that the account lacks.
    *
-   * After an upload, `knownVersion` is the version that the device knew when it sent the settings. A lower version in
+   * After an upload, `versionAtUpload` is the version that the device knew when it sent the settings. A lower version in
    * the response then means that the account was reset, not that the response is outdated.
    */
-  function mergeEntry(owner: string, settings: MemberSettings, version: number, knownVersion?: number): Entry {
-    const deviceEntry = readEntry(owner);
+  function mergeEntry(
+    owner: string,
+    settings: MemberSettings,
+    version: number,
+    versionAtUpload?: number,
+  ): OwnedChoices {
+    const deviceEntry = readChoicesOf(owner);
     const accountChoices = normalizeChoices(settings);
     const hasAccountViews = isRecord(settings['views']);
-    if (!hasAccountViews) accountChoices.views = (deviceEntry ?? readEntry(undefined))?.views ?? {};
+    if (!hasAccountViews) accountChoices.views = (deviceEntry ?? readChoicesOf(undefined))?.views ?? {};
     const accountEntry = { ...accountChoices, owner, version, dirty: !hasAccountViews };
     if (!deviceEntry) return accountEntry;
 
-    const isOutdated = version < deviceEntry.version && knownVersion !== deviceEntry.version;
+    const isOutdated = version < deviceEntry.version && versionAtUpload !== deviceEntry.version;
     const uploadedTexts = sentChoices.since(owner, deviceEntry.version);
     const accountText = serializeChoices(settings);
     const isAccountUnchanged = version === deviceEntry.version || uploadedTexts.includes(accountText);
@@ -124,44 +129,44 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     return { ...mergedChoices, owner, version: isOutdated ? deviceEntry.version : version, dirty: !isSameAsAccount };
   }
 
-  const versionOf = (owner: string | undefined): number => readEntry(owner)?.version ?? 0;
+  const versionOf = (owner: string | undefined): number => readChoicesOf(owner)?.version ?? 0;
 
   return {
     /** Email of the member to whom the active views belong, or undefined for the guest. */
     get owner() {
-      return currentOwnership().owner;
+      return readSyncState().owner;
     },
     /** Whether the current owner has changes that are not uploaded yet. */
     get dirty() {
-      return readEntry(currentOwnership().owner)?.dirty === true;
+      return readChoicesOf(readSyncState().owner)?.dirty === true;
     },
     /** Returns the account's settings version at an owner's last sync. */
     versionOf,
     read,
-    readEntry,
+    readChoicesOf,
     /** Call after the active views or other choices have changed. Marks them for upload. */
     changed(changes: Partial<Choices> = { views: read() }): void {
-      const { owner } = currentOwnership();
-      const entry = { ...readEntry(owner)!, ...changes, dirty: owner !== undefined };
+      const { owner } = readSyncState();
+      const entry = { ...readChoicesOf(owner)!, ...changes, dirty: owner !== undefined };
       // Fits even if the storage is full, because it is not longer than before.
-      storage().setItem(...ownershipRecord(entry));
+      storage().setItem(...syncStateRecord(entry));
       try {
-        storage().setItem(...entryRecord(entry));
+        storage().setItem(...choicesRecord(entry));
       } catch (error) {
-        storage().removeItem(cacheKey(owner)); // so that readEntry() returns the active views, not the old copy
+        storage().removeItem(cacheKey(owner)); // so that readChoicesOf() returns the active views, not the old copy
         throw error;
       }
     },
     /** Activates the views of the member or guest who is now signed in. Returns whether they must be uploaded. */
     reconcile(nextOwner: string | undefined, settings: MemberSettings, version: number): boolean {
-      const previousOwner = currentOwnership().owner;
+      const previousOwner = readSyncState().owner;
       if (previousOwner === undefined && nextOwner === undefined) return false;
       const entry =
         nextOwner === undefined
-          ? { ...parseOwnership(undefined), views: readEntry(undefined)?.views ?? {} }
+          ? { ...parseSyncState(undefined), views: readChoicesOf(undefined)?.views ?? {} }
           : mergeEntry(nextOwner, settings, version);
       // Stores the previous owner's entry again, because it is missing if the storage was full before.
-      writeAll([entryRecord(readEntry(previousOwner)!)]);
+      writeAll([choicesRecord(readChoicesOf(previousOwner)!)]);
       storeEntry(entry, true);
       return entry.dirty;
     },
@@ -175,12 +180,12 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
      * Merges the settings from the response to an upload. Their owner may no longer be the current one. Returns whether
      * the owner's entry has changed.
      */
-    accepted: (owner: string, settings: MemberSettings, version: number, knownVersion: number): boolean =>
-      storeEntry(mergeEntry(owner, settings, version, knownVersion), false),
+    accepted: (owner: string, settings: MemberSettings, version: number, versionAtUpload: number): boolean =>
+      storeEntry(mergeEntry(owner, settings, version, versionAtUpload), false),
   };
 }
 
-function parseOwnership(stored: unknown): Ownership {
+function parseSyncState(stored: unknown): SyncState {
   const { owner, version, dirty } = asRecord(stored);
   return {
     owner: typeof owner === 'string' ? owner : undefined,

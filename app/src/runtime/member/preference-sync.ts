@@ -70,28 +70,29 @@ export function startMemberPreferenceSync({
   let lastChoices = currentChoices();
 
   /** Marks the user's changes. Values from the account or another window are already in the owner's entry. */
-  function onChoiceChange(): void {
+  function onSettingChange(): void {
     const previousChoices = flattenChoices(lastChoices);
     lastChoices = currentChoices();
     const choices = Object.entries(flattenChoices(lastChoices));
     const changedChoices = choices.filter(([key, value]) => value !== previousChoices[key]);
     if (!changedChoices.length || !cache.owner) return;
-    const storedChoices = flattenChoices(cache.readEntry(cache.owner)!);
+    const storedChoices = flattenChoices(cache.readChoicesOf(cache.owner)!);
     const areStored = changedChoices.every(([key, value]) => value === storedChoices[key]);
     if (areStored) return;
     requestUpload();
-    markChange(currentChoices);
+    markForUpload(currentChoices);
   }
 
   function onViewsChange(): void {
     requestUpload();
-    if (!markChange(() => ({ views: cache.read() }))) publishStatus('無法保存視角同步狀態，請確認裝置儲存空間。', true);
+    if (!markForUpload(() => ({ views: cache.read() })))
+      publishStatus('無法保存視角同步狀態，請確認裝置儲存空間。', true);
     else if (!account) publishStatus(localViewsNote(), true);
   }
 
   const localViewsNote = () => (cache.owner ? '帳號視角已暫存，連線後同步。' : '訪客視角保存在此裝置。');
 
-  function markChange(read: () => Partial<Choices>): boolean {
+  function markForUpload(read: () => Partial<Choices>): boolean {
     lastChange = { owner: cache.owner, read };
     try {
       cache.changed(read());
@@ -103,12 +104,12 @@ export function startMemberPreferenceSync({
   }
 
   /** Marks the latest change again if another window has overwritten the entry at the same moment. */
-  function markLostChangeAgain(): void {
+  function restoreOverwrittenChange(): void {
     const change = lastChange;
-    const entry = cache.readEntry(cache.owner);
+    const entry = cache.readChoicesOf(cache.owner);
     if (change && entry && change.owner === entry.owner) {
       const isInEntry = serializeChoices({ ...entry, ...change.read() }) === serializeChoices(entry);
-      if (!isInEntry) markChange(change.read);
+      if (!isInEntry) markForUpload(change.read);
     }
     lastChange = undefined;
   }
@@ -136,7 +137,7 @@ export function startMemberPreferenceSync({
     clearTimeout(timer);
     timer = setTimeout(() => {
       timer = undefined;
-      markLostChangeAgain();
+      restoreOverwrittenChange();
       void upload();
     }, delayMs);
   }
@@ -148,11 +149,11 @@ export function startMemberPreferenceSync({
     publishStatus('正在同步會員視角、畫面與音效設定…');
     try {
       const settings = mergeSettings();
-      const knownVersion = cache.recordUpload(owner, settings);
+      const versionAtUpload = cache.recordUpload(owner, settings);
       // The lower version, so that the service rejects the settings if either source is outdated
-      const version = Math.min(latestSettings.version, knownVersion);
+      const version = Math.min(latestSettings.version, versionAtUpload);
       const response = await client.request('/preferences', { settings, version }, 'PUT');
-      acceptResponse(owner, response, settings, knownVersion);
+      acceptResponse(owner, response, settings, versionAtUpload);
     } catch (cause) {
       console.warn('Cannot upload the settings', cause);
       if (account === owner) {
@@ -169,7 +170,7 @@ export function startMemberPreferenceSync({
   function mergeSettings(): MemberSettings {
     const { settings } = latestSettings;
     const choicesOnPage = currentChoices();
-    const { views, mode = choicesOnPage.mode, sounds } = cache.readEntry(account)!;
+    const { views, mode = choicesOnPage.mode, sounds } = cache.readChoicesOf(account)!;
     return {
       ...settings,
       views: { ...asRecord(settings['views']), ...views }, // keeps airports that only newer apps know
@@ -179,7 +180,12 @@ export function startMemberPreferenceSync({
   }
 
   /** Stores the response for the owner of the upload. Applies it if that member is still signed in. */
-  function acceptResponse(owner: string, response: unknown, sentSettings: MemberSettings, knownVersion: number): void {
+  function acceptResponse(
+    owner: string,
+    response: unknown,
+    sentSettings: MemberSettings,
+    versionAtUpload: number,
+  ): void {
     if (!isRecord(response) || !isRecord(response['settings']) || !Number.isInteger(response['settings_version']))
       throw new Error('The response has no settings');
     const received = readSettings(response);
@@ -188,7 +194,7 @@ export function startMemberPreferenceSync({
       owner,
       isConflict ? received.settings : sentSettings,
       received.version,
-      knownVersion,
+      versionAtUpload,
     );
     if (account !== owner) return;
     latestSettings = received;
@@ -207,7 +213,7 @@ export function startMemberPreferenceSync({
   /** Applies a member's display mode and sounds. Guests keep the current ones. */
   function applyChoices(): void {
     if (!cache.owner) return;
-    const { mode, sounds = {} } = cache.readEntry(cache.owner)!;
+    const { mode, sounds = {} } = cache.readChoicesOf(cache.owner)!;
     if (mode && mode !== display.mode) display.setMode(mode);
     for (const [key, wanted] of Object.entries(sounds))
       if (wanted !== sound.state[key as SoundKey]) sound.set(key, wanted);
@@ -216,7 +222,7 @@ export function startMemberPreferenceSync({
   const storeProfile = ({ profile }: MemberSettings) => writeMemberProfile(asRecord(profile), storage, events);
 
   function switchAccount(email: string | undefined): void {
-    publishScope(email ?? GUEST_SCOPE, !isAccountKnown);
+    publishOwner(email ?? GUEST_SCOPE, !isAccountKnown);
     isAccountKnown = true;
     account = email;
     latestSettings = readSettings(undefined);
@@ -269,7 +275,7 @@ export function startMemberPreferenceSync({
   }
 
   /** Publishes the owner for whom trips, reminders and guidance store their records. */
-  function publishScope(scope: string, initial: boolean): void {
+  function publishOwner(scope: string, initial: boolean): void {
     writeStored(SCOPE_KEY, scope, session);
     runtime!.guidanceOwner = scope;
     runtime!.memberScope = scope;
@@ -289,8 +295,8 @@ export function startMemberPreferenceSync({
   publishStatus('正在讀取會員視角…', false);
 
   const unsubscribes = [
-    display.subscribe(onChoiceChange),
-    sound.subscribe(onChoiceChange),
+    display.subscribe(onSettingChange),
+    sound.subscribe(onSettingChange),
     client.subscribe(onMemberState),
   ];
   events.addEventListener('airport-camera-presets-changed', onViewsChange, { signal });

@@ -3,7 +3,7 @@ import {
   CONCOURSE_A,
   OLD_CONCOURSE_A,
   OUTDATED_METRO_NETWORKS,
-  WRONG_SONGSHAN_BUILDING,
+  SONGSHAN_FILL_BUILDING,
 } from './packaged-corrections-data';
 
 // This module corrects known faults in older map packages, which stay installed on devices. Each correction applies to
@@ -50,7 +50,7 @@ function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Da
   const { meta, context: buildings, context_meta: counts } = asRecord(data);
   if (!isPackageOf(meta, context, 'RCSS', 'airport-scene-v2') || !Array.isArray(buildings)) return data;
   const wrongBuilding = buildings.find((building) =>
-    Object.entries(WRONG_SONGSHAN_BUILDING).every(([key, value]) => isDeepEqual(asRecord(building)[key], value)),
+    Object.entries(SONGSHAN_FILL_BUILDING).every(([key, value]) => isDeepEqual(asRecord(building)[key], value)),
   );
   if (!wrongBuilding) return data;
   const remaining = buildings.filter((building) => building !== wrongBuilding);

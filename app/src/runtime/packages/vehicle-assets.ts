@@ -3,7 +3,7 @@ import type { AppConfig } from '../app-config';
 import { convertFileSrc } from '../native/native-bridge';
 import type { MapPackagesPlugin } from './map-packages';
 import { type RegisteredBundle, readBundle, type VehicleGeometryIndex } from './vehicle-bundle';
-import { BAGGAGE_TRAIN_SET, VEHICLE_SET, type VehicleSet } from './vehicle-sets';
+import { BAGGAGE_TRAIN_BUNDLE, type EncodedBundle, VEHICLE_BUNDLE } from './vehicle-sets';
 
 declare global {
   /** Geometries of the installed vehicle package. */
@@ -66,11 +66,11 @@ export async function installVehicleAssets(
   const index = await (await fetchFile(INDEX_PATH)).json();
   const geometryBlob = await (await fetchFile(GEOMETRY_PATH)).blob(); // blob() reads off the main thread
   installVehicleGeometry(index, await geometryBlob.arrayBuffer(), expected.engineRevision);
-  installBundledSets(VEHICLE_SET, BAGGAGE_TRAIN_SET);
+  registerAppBundles(VEHICLE_BUNDLE, BAGGAGE_TRAIN_BUNDLE);
 }
 
 /** Registers the app's own bundles, but without the tug, whose geometries always come from the package. */
-export function installBundledSets(vehicles: VehicleSet, baggageTrain: VehicleSet): void {
+export function registerAppBundles(vehicles: EncodedBundle, baggageTrain: EncodedBundle): void {
   const { [TUG_KEY]: _tug, ...models } = vehicles.index.models;
   registerBundledVehicleGeometry({ ...vehicles.index, models }, decodeBase64(vehicles.data).buffer);
   if (Object.keys(baggageTrain.index.models).join() !== BAGGAGE_TRAIN_KEY) throw new Error('行李車素材來源不正確。');

@@ -36,7 +36,7 @@ export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(mo
  * Returns the stored geometries of a model's named surfaces, so that its builder need not construct them. The list is
  * empty if none are stored, and outside the app. Can be paused after each, because all may take longer than a frame.
  */
-export function* unpackStoredSurfaces(key: string): Generator<void, [name: string, shape: BufferGeometry][], void> {
+export function* loadNamedGeometries(key: string): Generator<void, [name: string, shape: BufferGeometry][], void> {
   if (currentRuntime()?.native !== true || !globalThis.airportVehicleGeometry) return [];
   const bundle = findBundle(key, globalThis.airportVehicleGeometry);
   const { models, geometries, surfaces = {} } = bundle.index;
