@@ -26,20 +26,25 @@ export function installVehicleGeometry(index: unknown, blob: ArrayBuffer, expect
   globalThis.airportVehicleGeometry = readBundle(index, blob, expectedRevision);
 }
 
+/**
+ * Registers geometries that come with the app. With `additional`, they win over those that were registered without it for
+ * the same models.
+ */
 export function registerBundledVehicleGeometry(
   index: VehicleGeometryIndex,
   blob: ArrayBuffer,
-  { additional = false }: { additional?: boolean } = {},
+  { additional: hasPriorityForItsModels = false }: { additional?: boolean } = {},
 ): void {
   const bundle = readBundle(index, blob, index.engineRevision);
-  if (!additional) {
-    globalThis.airportBundledVehicleGeometry = bundle;
-    return;
-  }
-  const entries = Object.keys(index.models).map((key) => [key, bundle]);
+  if (hasPriorityForItsModels) registerForEachModel(bundle);
+  else globalThis.airportBundledVehicleGeometry = bundle;
+}
+
+function registerForEachModel(bundle: RegisteredBundle): void {
+  const modelKeys = Object.keys(bundle.index.models);
   globalThis.airportAdditionalBundledVehicleGeometry = {
     ...globalThis.airportAdditionalBundledVehicleGeometry,
-    ...Object.fromEntries(entries),
+    ...Object.fromEntries(modelKeys.map((key) => [key, bundle])),
   };
 }
 
@@ -69,10 +74,11 @@ export async function installVehicleAssets(
   registerAppBundles(VEHICLE_BUNDLE, BAGGAGE_TRAIN_BUNDLE);
 }
 
-/** Registers the app's own bundles, but without the tug, whose geometries always come from the package. */
+/** Registers the geometries that come with the app. Leaves out the tug, which always uses those of the package. */
 export function registerAppBundles(vehicles: EncodedBundle, baggageTrain: EncodedBundle): void {
-  const { [TUG_KEY]: _tug, ...models } = vehicles.index.models;
-  registerBundledVehicleGeometry({ ...vehicles.index, models }, decodeBase64(vehicles.data).buffer);
+  const { [TUG_KEY]: _alwaysFromPackage, ...modelsWithoutTug } = vehicles.index.models;
+  const index = { ...vehicles.index, models: modelsWithoutTug };
+  registerBundledVehicleGeometry(index, decodeBase64(vehicles.data).buffer);
   if (Object.keys(baggageTrain.index.models).join() !== BAGGAGE_TRAIN_KEY) throw new Error('行李車素材來源不正確。');
   registerBundledVehicleGeometry(baggageTrain.index, decodeBase64(baggageTrain.data).buffer, { additional: true });
 }
