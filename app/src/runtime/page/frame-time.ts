@@ -3,13 +3,17 @@ import { deviceClock } from './device-clock';
 /** Longest time step that motion is designed for. */
 export const MAX_STEP_S = 0.1;
 
-/** How long ago the moment was that is being simulated. */
+/** A step may exceed `MAX_STEP_S` by this share of it, so that rounding errors do not cause one more step. */
+const STEP_TOLERANCE = 0.001;
+
+/** How long ago the moment was that `advanceInSteps` is simulating. Otherwise 0. */
 let currentStepAgeMs = 0;
+const timeOfCurrentStep = (nowMs: number): number => nowMs - currentStepAgeMs;
 
 /** The moment that the current frame shows, in Unix seconds by the device's clock. */
-export const frameNowS = (): number => (deviceClock.now() - currentStepAgeMs) / 1000;
+export const frameNowS = (): number => timeOfCurrentStep(deviceClock.now()) / 1000;
 /** The moment that the current frame shows, in milliseconds of the monotonic clock `performance.now()`. */
-export const frameMonotonicMs = (): number => performance.now() - currentStepAgeMs;
+export const frameMonotonicMs = (): number => timeOfCurrentStep(performance.now());
 
 const noDelay = () => 0;
 
@@ -21,10 +25,10 @@ const noDelay = () => 0;
  * task.
  */
 export function advanceInSteps(elapsedS: number, move: (dt: number) => void, frameAgeMs = noDelay): void {
-  const steps = Math.max(1, Math.ceil(elapsedS / MAX_STEP_S - 0.001));
-  const dt = elapsedS / steps;
+  const stepCount = Math.max(1, Math.ceil(elapsedS / MAX_STEP_S - STEP_TOLERANCE));
+  const dt = elapsedS / stepCount;
   try {
-    for (let remainingSteps = steps - 1; remainingSteps >= 0; remainingSteps--) {
+    for (let remainingSteps = stepCount - 1; remainingSteps >= 0; remainingSteps--) {
       currentStepAgeMs = frameAgeMs() + remainingSteps * dt * 1000;
       move(dt);
     }

@@ -40,9 +40,9 @@ export function renderOptions(sheet: SelectSheetEntry): void {
 function isListed(option: HTMLOptionElement, query: string, showsSuggestionsOnly: boolean): boolean {
   if (option.hidden || groupOf(option)?.hidden) return false;
   if (query) return (option.dataset['searchText'] ?? optionLabel(option)).toLocaleLowerCase().includes(query);
-  return (
-    !showsSuggestionsOnly || option.value === '' || option.dataset['stationSuggested'] === 'true' || option.selected
-  );
+  const isPlaceholder = option.value === '';
+  const isSuggested = option.dataset['stationSuggested'] === 'true';
+  return !showsSuggestionsOnly || isSuggested || isPlaceholder || option.selected;
 }
 
 function createRow(page: Document, label: string): HTMLButtonElement {
