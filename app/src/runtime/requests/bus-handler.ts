@@ -60,8 +60,8 @@ export function createBusHandler({
     const request = (pendingRequest ??= requestLiveData());
     try {
       const payload = await request;
-      const isOutdated = pendingRequest !== request; // The page was hidden, or another caller has stored the response.
-      if (!isOutdated && isLiveAllowed()) cached = { payload, at: now() };
+      // The first caller stores the payload for all, unless the page was hidden in the meantime.
+      if (pendingRequest === request && isLiveAllowed()) cached = { payload, at: now() };
       const isStillLive = cached?.payload === payload;
       return isStillLive ? payload : undefined;
     } catch {
