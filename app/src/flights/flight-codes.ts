@@ -48,8 +48,8 @@ type PublishedRow = ScheduleRow & Partial<Omit<OfficialDisplayRow, keyof Schedul
 
 /**
  * Copies a row of Taichung's official board and fills in the fields that other boards have. That board prints all codes
- * of a flight as one text, and has fields of its own for direction, gate, date, expected time and status. Returns rows of
- * other boards unchanged.
+ * of a flight as one text, and has fields of its own for direction, gate, date, expected time and status. Returns rows
+ * of other boards unchanged.
  */
 export function fillInFromDisplayFields<Row extends PublishedRow>(row: Row): Row {
   if (row.operating_code || row.code || !row.flight_display) return row;

@@ -105,7 +105,8 @@ export function belongsToToday(row: ScheduleRow, now: number): boolean {
 
 /**
  * Whether a flight appears in the lists of today's flights. This is stricter than `belongsToToday`: a flight of another
- * date appears only if it is due within an hour, is late, or was due in the past half hour and has not departed or landed.
+ * date appears only if it is due within an hour, is late, or was due in the past half hour and has not departed or
+ * landed.
  */
 export function isShownInTodaysLists(row: ScheduleRow, now: number): boolean {
   if (isOnCurrentDay(row, now)) return true;

@@ -44,8 +44,8 @@ type BoardRow = ScheduleRow | OfficialDisplayRow;
 // ── Schedule rows of an observed aircraft ──
 
 /**
- * If two flights on the schedule have an aircraft's code, the aircraft is matched with the one that is due closer to now.
- * The other one must be at least this much further away in time. Otherwise the aircraft is matched with neither.
+ * If two flights on the schedule have an aircraft's code, the aircraft is matched with the one that is due closer to
+ * now. The other one must be at least this much further away in time. Otherwise the aircraft is matched with neither.
  */
 const MIN_TIME_DIFFERENCE_S = 1200;
 

@@ -24,8 +24,8 @@ export type LocationSettings = {
   /** Switches tracking on. Asks the user for confirmation unless it is on already. */
   requestTracking(): Promise<{ confirmed: boolean; enabled: boolean }>;
   /**
-   * Switches tracking on for station recognition. Resolves with false if the user refuses, or allows only an approximate
-   * location.
+   * Switches tracking on for station recognition. Resolves with false if the user refuses, or allows only an
+   * approximate location.
    */
   requestGuidanceTracking(): Promise<boolean>;
   /** Resolves with whether tracking is on afterwards. */

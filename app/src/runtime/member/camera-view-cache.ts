@@ -19,10 +19,10 @@ type SyncState = { owner: string | undefined; version: number; dirty: boolean };
 type OwnedChoices = SyncState & Choices;
 
 /**
- * The saved views on this device belong to one owner at a time: a member, or the guest. These are the active views, which
- * the pages show. The choices of every owner are also stored as a copy, which becomes active when that owner signs in
- * again. Operations that write throw the storage's errors. Nothing is cached in memory, because any window of the app may
- * switch the owner.
+ * The saved views on this device belong to one owner at a time: a member, or the guest. These are the active views,
+ * which the pages show. The choices of every owner are also stored as a copy, which becomes active when that owner
+ * signs in again. Operations that write throw the storage's errors. Nothing is cached in memory, because any window of
+ * the app may switch the owner.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
   const sentChoices = createSentChoices(storage);
@@ -74,8 +74,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     [OWNER_KEY, JSON.stringify({ owner, version, dirty })] as const;
 
   /**
-   * Stores choices and makes their views the active ones. Writes the owner first, so that no other window attributes the
-   * new views to the previous owner.
+   * Stores choices and makes their views the active ones. Writes the owner first, so that no other window attributes
+   * the new views to the previous owner.
    */
   const writeAsActive = (choices: OwnedChoices) =>
     writeAll([
@@ -97,7 +97,9 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     else writeAll([syncStateRecord(choices), choicesRecord(choices)]);
   }
 
-  /** Returns the account's choices. If it has no views yet, it gets those of the member on this device, or the guest's. */
+  /**
+   * Returns the account's choices. If it has no views yet, it gets those of the member on this device, or the guest's.
+   */
   function readAccountChoices(settings: MemberSettings, onDevice: OwnedChoices | undefined): Choices {
     const choices = normalizeChoices(settings);
     const hasViews = isRecord(settings['views']);
@@ -109,8 +111,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
    * - if the response is older than the last sync, or
    * - if the device has changes to upload and no other device has changed the account since the last sync.
    *
-   * After an upload, `versionAtUpload` is the version that the device knew when it sent the settings. If the response has
-   * a lower version, it is not old: the account was reset.
+   * After an upload, `versionAtUpload` is the version that the device knew when it sent the settings. If the response
+   * has a lower version, it is not old: the account was reset.
    */
   function mergeWithAccount(
     owner: string,

@@ -56,8 +56,8 @@ export function createPackageData({ airport, status, maps, platformFetch }: Pack
 
   /**
    * Returns the airport's scene data, the largest file of the package. A page may request the view "core" first, which
-   * lacks the surrounding buildings, and the full data next. The file is read once for both, and kept in memory only until
-   * the full response.
+   * lacks the surrounding buildings, and the full data next. The file is read once for both, and kept in memory only
+   * until the full response.
    */
   async function respondWithAirport(view: string | null, signal?: AbortSignal | null): Promise<Response> {
     const request = (airportRequest ??= readAirport());

@@ -5,8 +5,9 @@
  */
 export type Packing = {
   /**
-   * Bytes per difference: 2 for differences of up to 32767 steps, 3 for up to 8388607. For 16-bit integers, 2 are always
-   * enough: a larger difference overflows when it is packed and again when it is added, which gives the right value.
+   * Bytes per difference: 2 for differences of up to 32767 steps, 3 for up to 8388607. For 16-bit integers, 2 are
+   * always enough: a larger difference overflows when it is packed and again when it is added, which gives the right
+   * value.
    */
   width: 2 | 3;
   stepsPerUnit: number;

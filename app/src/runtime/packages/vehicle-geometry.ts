@@ -38,8 +38,8 @@ function replaceByStoredGeometries(meshes: readonly GeometryHolder[], key: strin
 }
 
 /**
- * Returns the stored geometries that a model's builder requests by name, so that it need not construct them. The list is
- * empty if none are stored, and outside the app. Can be paused after each, because all may take longer than a frame.
+ * Returns the stored geometries that a model's builder requests by name, so that it need not construct them. The list
+ * is empty if none are stored, and outside the app. Can be paused after each, because all may take longer than a frame.
  */
 export function* loadNamedGeometries(key: string): Generator<void, [name: string, geometry: BufferGeometry][], void> {
   const downloadedBundle = globalThis.airportVehicleGeometry;

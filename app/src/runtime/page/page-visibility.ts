@@ -2,7 +2,8 @@ import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { deviceClock } from './device-clock';
 
 /**
- * Events of the browser and of the native app. When the page is hidden or shown, one or both of them arrive, in any order.
+ * Events of the browser and of the native app. When the page is hidden or shown, one or both of them arrive, in any
+ * order.
  */
 const VISIBILITY_EVENTS = ['visibilitychange', 'airport-app-visibility'] as const;
 
