@@ -1,5 +1,5 @@
 import { type BufferGeometry, Group, Mesh, Vector3 } from 'three';
-import { unpackStoredSurfaces, useBundledGeometry } from '../runtime/packages/vehicle-geometry';
+import { loadNamedGeometries, useBundledGeometry } from '../runtime/packages/vehicle-geometry';
 import { type SlicedBuild, withoutPauses } from '../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../scene/blocks/geometry/surface-geometry';
 import { updatePartsWhenMoved } from '../scene/contracts/frozen-matrices';
@@ -159,7 +159,7 @@ function hasStoredGeometry(designator: string, family: AircraftFamily): boolean 
 function* loadPackagedShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
   const profile = aircraftProfiles[family];
   if (profile.cargo || !hasStoredGeometry(designator, family)) return undefined;
-  const surfaces = (yield* unpackStoredSurfaces(`aircraft:${family}`)) as [MaterialRole, BufferGeometry][];
+  const surfaces = (yield* loadNamedGeometries(`aircraft:${family}`)) as [MaterialRole, BufferGeometry][];
   return surfaces.length ? { stations: fuselageRings(profile, family), surfaces } : undefined;
 }
 

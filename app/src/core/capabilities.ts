@@ -67,10 +67,10 @@ const SCENARIO_NAMES: readonly unknown[] = ['current', 'planned'];
  */
 export function validateSceneCapabilities(record: unknown, airport: string): SceneCapabilities {
   const fields = (record ?? {}) as Partial<Record<keyof SceneCapabilities, unknown>>;
-  const { ready, scenarios } = fields;
+  const { ready: readyParts, scenarios } = fields;
   const isComplete =
     fields.airport === airport &&
-    Array.isArray(ready) &&
+    Array.isArray(readyParts) &&
     Array.isArray(scenarios) &&
     scenarios.length > 0 &&
     scenarios.every((name) => SCENARIO_NAMES.includes(name)) &&
@@ -80,11 +80,12 @@ export function validateSceneCapabilities(record: unknown, airport: string): Sce
 
   const timeBasis = fields.schedule_time_basis ?? 'dated';
   if (timeBasis !== 'dated' && timeBasis !== 'clock-only') throw new Error('班表時間語意設定不完整');
+  const hasPeopleMover = fields.apm === true && readyParts.includes('apm');
   return {
     ...(fields as SceneCapabilities),
-    ready: [...ready],
+    ready: [...readyParts],
     scenarios: [...scenarios],
     schedule_time_basis: timeBasis,
-    apm: fields.apm === true && ready.includes('apm'),
+    apm: hasPeopleMover,
   };
 }

@@ -27,17 +27,20 @@ export type GeoPositionFix = {
   timestamp: number;
 };
 
-/** Allowed age of a position from the phone's location service. It can be negative, because clocks differ a little. */
-export const FIX_AGE_MS = { min: -2000, max: 15_000 };
+/** A phone's sensors may date their values this far in the future, because clocks differ a little. */
+const MAX_CLOCK_DIFFERENCE_MS = 2000;
 
-const COMPASS_AGE_MS = { min: -2000, max: 2500 };
+/** Allowed age of a position from the phone's location service. */
+export const FIX_AGE_MS = { min: -MAX_CLOCK_DIFFERENCE_MS, max: 15_000 };
+
+const COMPASS_AGE_MS = { min: -MAX_CLOCK_DIFFERENCE_MS, max: 2500 };
 const MAX_FIX_ERROR_M = 80;
 
 /**
  * Whether a fix is dated in the future. That happens when the device's clock is set back, and newer fixes would then
  * seem older than this one.
  */
-export const isFixInFuture = (timestamp: number, now: number): boolean => now - timestamp < FIX_AGE_MS.min;
+export const isFixInFuture = (timestamp: number, now: number): boolean => timestamp > now + MAX_CLOCK_DIFFERENCE_MS;
 
 const EQUIRECTANGULAR = 'legacy-equirectangular-v1';
 const EAST_NORTH_UP = 'wgs84-enu-surface-v1';
@@ -48,7 +51,7 @@ const TAIWAN_BOUNDS = { south: 21.8, north: 26.45, west: 118.05, east: 122.15 };
 
 /** Converts coordinates to scene metres, [x, z]. Throws if the coordinates or the frame are invalid. */
 export function geoToScene(point: GeoPoint, frame: SceneGeoFrame): [number, number] {
-  assertCoordinate(point.latitude, point.longitude);
+  assertCoordinate(point);
   const { origin, bearing, projection } = readFrame(frame);
   const [east, north] = projection === EAST_NORTH_UP ? surfaceOffset(point, origin) : flatOffset(point, origin);
   const angle = toRadians(bearing);
@@ -104,22 +107,26 @@ export function isPositionFixUsable(fix: GeoPositionFix | null | undefined, now 
   );
 }
 
+/** Returns a frame's values after checking them. The coordinates stand in its `origin`, or else in the frame itself. */
 function readFrame(frame: SceneGeoFrame) {
-  const origin = frame.origin ?? (frame as FrameOrigin);
-  const bearing = frame.bearing ?? origin.bearing;
-  const projection = frame.coordinate_frame ?? EQUIRECTANGULAR;
-  assertCoordinate(origin.lat, origin.lon);
-  if (typeof bearing !== 'number' || !Number.isFinite(bearing) || Math.abs(origin.lat) >= POLAR_LIMIT_DEG) {
+  const { lat: latitude, lon: longitude } = frame.origin ?? frame;
+  const origin = { latitude, longitude };
+  assertCoordinate(origin);
+  const bearing = frame.bearing ?? frame.origin?.bearing;
+  if (typeof bearing !== 'number' || !Number.isFinite(bearing) || Math.abs(origin.latitude) >= POLAR_LIMIT_DEG) {
     throw new Error('Invalid local frame');
   }
-  const isSupported = projection === EAST_NORTH_UP || (projection === EQUIRECTANGULAR && frame.icao !== 'RCMQ');
+  const projection = frame.coordinate_frame ?? EQUIRECTANGULAR;
+  const isMappedOnEllipsoidOnly = frame.icao === 'RCMQ';
+  const isSupported = projection === EAST_NORTH_UP || (projection === EQUIRECTANGULAR && !isMappedOnEllipsoidOnly);
   if (!isSupported) throw new Error('Unsupported scene projection');
-  return { origin: { latitude: origin.lat, longitude: origin.lon }, bearing, projection };
+  return { origin, bearing, projection };
 }
 
-function assertCoordinate(latitude: number, longitude: number): void {
+function assertCoordinate(point: Partial<GeoPoint>): asserts point is GeoPoint {
+  const { latitude, longitude } = point;
   const isValid =
-    Number.isFinite(latitude) && Number.isFinite(longitude) && Math.abs(latitude) <= 90 && Math.abs(longitude) <= 180;
+    Number.isFinite(latitude) && Number.isFinite(longitude) && Math.abs(latitude!) <= 90 && Math.abs(longitude!) <= 180;
   if (!isValid) throw new Error('Invalid geographic coordinate');
 }
 

@@ -152,7 +152,7 @@ export function resample(line: Polyline, stepM: number): PlanPoint[] {
   return samples;
 }
 
-/** Where `ribbonCorners` puts the numbers of a point: x, y and z of its right corner, and of its left one. */
+/** Indexes in the result of `ribbonCorners`: for each point, x, y and z of its right corner, and of its left one. */
 const RIBBON = { right: 0, left: 3, stride: 6 };
 
 const SAME_POINT_M = 0.001;
@@ -160,16 +160,23 @@ const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half
 
 /**
  * Returns a parallel line, to the right of the line's direction if `metres` is positive. `metres` is one offset for the
- * whole line, or one for each point. Repeated points are left out.
+ * whole line, or one for each point, all with the same sign. Repeated points are left out.
  */
 export function offsetPolyline(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
   // The parallel line is one edge of a strip that is twice as wide as the offset.
   const stripWidth = typeof metres === 'number' ? 2 * Math.abs(metres) : metres.map((offset) => 2 * Math.abs(offset));
-  const corners = ribbonCorners(line, stripWidth, 0);
-  const isToTheRight = (typeof metres === 'number' ? metres : metres[0]) >= 0;
+  const firstOffset = typeof metres === 'number' ? metres : metres[0];
+  return ribbonEdge(line, stripWidth, firstOffset >= 0 ? 'right' : 'left');
+}
+
+/** Returns one edge of a flat strip along a line. */
+function ribbonEdge(line: Polyline, width: number | readonly number[], side: 'left' | 'right'): PlanPoint[] {
+  const corners = ribbonCorners(line, width, 0);
   const edge: PlanPoint[] = [];
-  for (let i = isToTheRight ? RIBBON.right : RIBBON.left; i < corners.length; i += RIBBON.stride)
-    edge.push([corners[i], corners[i + 2]]);
+  for (let xIndex = RIBBON[side]; xIndex < corners.length; xIndex += RIBBON.stride) {
+    const zIndex = xIndex + 2;
+    edge.push([corners[xIndex], corners[zIndex]]);
+  }
   return edge;
 }
 

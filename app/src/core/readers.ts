@@ -9,7 +9,10 @@ export type FieldReaders<Fields> = { [Name in keyof Fields]-?: Reader<Fields[Nam
 /** Maximum length of a text. A longer one would push everything else off the screen. */
 const MAX_CHARACTERS = 500;
 
-/** Accepts any text. Where `Text` is a union such as 'live' | 'stale', the value can still be another one. */
+/**
+ * Accepts texts of up to `MAX_CHARACTERS`. Where `Text` is a union such as 'live' | 'stale', the value can still be
+ * another text.
+ */
 export const text = <Text extends string>(value: unknown) =>
   typeof value === 'string' && value.length <= MAX_CHARACTERS ? (value as Text) : undefined;
 /** Accepts numbers up to the largest safe integer. */

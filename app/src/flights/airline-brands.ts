@@ -28,7 +28,7 @@ export type AirlineBrand = {
   /** Main colour of the tail, as #rrggbb. */
   tail_colour?: string;
   colour?: string;
-  /** With "image", the 3D fin may show pictures. */
+  /** With "image", the 3D fin shows a picture if `actual_tail` is true. Otherwise it is painted in `tail_colour`. */
   livery_mode?: string;
 };
 
@@ -156,13 +156,14 @@ export function airlineBrandFor(
 const HEX_COLOUR = /^#[\da-f]{6}$/i;
 
 /** The shape of a fin in the airline's colour, with the picture of the tail over it once that is loaded. */
-function finMarkup({ name, tail, tail_prepared, tail_colour = '' }: AirlineBrand, altText?: string): string {
-  const colour = HEX_COLOUR.test(tail_colour) ? ` style="--tail-colour:${tail_colour}"` : '';
-  const text = escapeHtml(altText ?? `${name ?? ''} 機尾標誌`);
-  return `<span class="tail-artwork-frame"${colour}><img class="tail-artwork" data-tail-prepared="${tail_prepared === true}" src="${escapeHtml(tail)}" alt="${text}" width="44" height="44"></span>`;
+function tailPictureMarkup(brand: AirlineBrand, altText = `${brand.name ?? ''} 機尾標誌`): string {
+  const { tail: pictureUrl, tail_prepared: isCutToFinShape, tail_colour: colour = '' } = brand;
+  const colourStyle = HEX_COLOUR.test(colour) ? ` style="--tail-colour:${colour}"` : '';
+  return `<span class="tail-artwork-frame"${colourStyle}><img class="tail-artwork" data-tail-prepared="${isCutToFinShape === true}" src="${escapeHtml(pictureUrl)}" alt="${escapeHtml(altText)}" width="44" height="44"></span>`;
 }
 
 type TailBadgeOptions = {
+  /** Shows the neutral icon unless the record says who operates the flight. */
   operator?: boolean;
   className?: string;
   /** Replaces both the tooltip and the text for screen readers. */
@@ -175,12 +176,15 @@ type TailBadgeOptions = {
  */
 export function tailBadgeMarkup(
   record: object | null | undefined,
-  { operator, className = '', label }: TailBadgeOptions = {},
+  { operator: requiresOperator, className = '', label }: TailBadgeOptions = {},
 ): string {
-  const brand = airlineBrandFor(record, { operator });
+  const brand = airlineBrandFor(record, { operator: requiresOperator });
   const classNames = (...names: string[]) =>
     escapeHtml(['airline-tail-badge', ...names, className].filter(Boolean).join(' '));
-  if (!brand?.tail) return `<span class="${classNames('neutral')}" aria-hidden="true">${ctaIcon('plane')}</span>`;
+  if (!brand?.tail) {
+    const aircraftIcon = ctaIcon('plane');
+    return `<span class="${classNames('neutral')}" aria-hidden="true">${aircraftIcon}</span>`;
+  }
   const title = escapeHtml(label ?? `${brand.name ?? ''} · 機尾標誌`);
-  return `<span class="${classNames()}" title="${title}">${finMarkup(brand, label)}</span>`;
+  return `<span class="${classNames()}" title="${title}">${tailPictureMarkup(brand, label)}</span>`;
 }

@@ -1,4 +1,7 @@
-/** Chinese names by IATA code that replace the authority's abbreviations, or that its list lacks. */
+/**
+ * Chinese names by IATA code that take precedence over those of `airlineNameDataset`, where names are sometimes
+ * abbreviated or missing.
+ */
 export const airlineNameOverrides: Readonly<Record<string, string>> = {
   '5X': 'UPS 優比速航空',
   '9G': '富國太陽航空',

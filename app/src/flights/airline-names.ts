@@ -21,13 +21,13 @@ type NamedFlight = Partial<
 >;
 
 /** Returns the trimmed text if it contains a Chinese character. Japanese kana and Korean Hangul alone do not count. */
-const cjkText = (value: unknown): string | null =>
+const chineseTextOrNull = (value: unknown): string | null =>
   typeof value === 'string' && /[\u3400-\u9fff]/.test(value) ? value.trim() : null;
 
 const lookUp = <Entry>(table: Readonly<Record<string, Entry>>, code: string): Entry | undefined =>
   Object.hasOwn(table, code) ? table[code] : undefined;
 
-/** Returns the Chinese name of a flight's airline. The sources are tried in the order of their reliability. */
+/** Returns the Chinese name of a flight's airline, from the most reliable source that has one. */
 export function chineseAirlineName(record: object | null | undefined): string {
   const flight: NamedFlight = record ?? {};
   if (flight.operator_status === 'unresolved') return UNKNOWN_AIRLINE;
@@ -37,20 +37,19 @@ export function chineseAirlineName(record: object | null | undefined): string {
   const code =
     brand?.iata || flight.operator_iata || flight.airline_code || /^([A-Z\d]{2})\s*\d/.exec(flightCode)?.[1] || '';
   const datasetEntry = lookUp(airlineNameDataset, code);
-  const isSameAirline = !brand?.icao || brand.icao === datasetEntry?.icao;
+  const isDatasetAboutOtherAirline = Boolean(brand?.icao) && brand?.icao !== datasetEntry?.icao;
 
-  return (
-    cjkText(brand?.name_zh) ??
-    cjkText(flight.operating_airline_zh) ??
-    cjkText(flight.airline_zh) ??
-    lookUp(airlineNameOverrides, code) ??
-    cjkText(flight.operating_airline) ??
-    cjkText(flight.airline) ??
-    cjkText(flight.airline_display) ??
-    (isSameAirline ? datasetEntry?.name : undefined) ??
-    cjkText(brand?.name) ??
-    UNKNOWN_AIRLINE
-  );
+  const chineseNamesOnBoard = [flight.operating_airline_zh, flight.airline_zh];
+  const namesOnBoardInAnyLanguage = [flight.operating_airline, flight.airline, flight.airline_display];
+  const namesMostReliableFirst = [
+    brand?.name_zh,
+    ...chineseNamesOnBoard,
+    lookUp(airlineNameOverrides, code),
+    ...namesOnBoardInAnyLanguage,
+    isDatasetAboutOtherAirline ? undefined : datasetEntry?.name,
+    brand?.name,
+  ];
+  return namesMostReliableFirst.map(chineseTextOrNull).find(Boolean) ?? UNKNOWN_AIRLINE;
 }
 
 /** The airline's tail badge with a Chinese label. */

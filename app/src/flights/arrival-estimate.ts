@@ -19,6 +19,7 @@ export type FreshnessOptions = {
   state?: string;
 };
 
+/** `age` in milliseconds. `source` is the state that the source reports, such as "stale". */
 type DataFreshness = { age: number; source: string | undefined; fresh: boolean };
 
 /** Converts a time to Unix milliseconds. Accepts Unix seconds, Unix milliseconds or a text. NaN if it is invalid. */
@@ -33,10 +34,11 @@ const OUTDATED_STATES: readonly (string | undefined)[] = ['stale', 'unavailable'
 
 export function dataFreshness(options: FreshnessOptions, now = pageNow()): DataFreshness {
   const age = now - fetchedAtMs(options);
-  const state = options.state || options.payload?.status;
+  const stateFromSource = options.state || options.payload?.status;
   // If the age is NaN, both comparisons are false.
   const isRecent = age >= -CLOCK_TOLERANCE_MS && age < MAX_FRESH_AGE_MS;
-  return { age, source: state, fresh: isRecent && options.fresh !== false && !OUTDATED_STATES.includes(state) };
+  const isFresh = isRecent && options.fresh !== false && !OUTDATED_STATES.includes(stateFromSource);
+  return { age, source: stateFromSource, fresh: isFresh };
 }
 
 /** The Taipei time of an update, with the date unless it is today. Empty if there is no valid time. */

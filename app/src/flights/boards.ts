@@ -18,9 +18,9 @@ type BoardRequirements = {
   /** Accepted statuses. Without this field, all except "unavailable". */
   statuses?: readonly SchedulePayload['status'][];
   /** Whether the board must know its date and be approved for boarding announcements. */
-  requiresBoarding?: boolean;
+  mustAnnounceBoarding?: boolean;
   /** Whether the board must be approved for identifying aircraft. */
-  requiresIdentity?: boolean;
+  mustIdentifyAircraft?: boolean;
 };
 
 const LIVE_ONLY = ['live'] as const;
@@ -31,24 +31,30 @@ const REQUIREMENTS = {
   /** To be shown without a warning about its age. */
   current: { maxAheadS: 60, maxAgeS: 300, maxExchangeAgeS: 600, statuses: ['live', 'empty'] },
   /** To list the flights that are boarding. */
-  boarding: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 600, statuses: LIVE_ONLY, requiresBoarding: true },
+  boarding: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 600, statuses: LIVE_ONLY, mustAnnounceBoarding: true },
   /** To announce flights by loudspeaker. */
-  calls: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 300, statuses: LIVE_ONLY, requiresBoarding: true },
+  calls: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 300, statuses: LIVE_ONLY, mustAnnounceBoarding: true },
   /** To place aircraft at their gates before departure. */
   gates: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 300, statuses: LIVE_ONLY },
   /** To fill the apron with parked aircraft. */
   apron: { maxAheadS: 30, maxAgeS: 300, maxExchangeAgeS: 600, statuses: LIVE_ONLY },
   /** To find the gate of an aircraft that is landing. */
-  landing: { maxAheadS: 15, maxAgeS: 600, maxExchangeAgeS: 600, statuses: ['live', 'stale'], requiresIdentity: true },
+  landing: {
+    maxAheadS: 15,
+    maxAgeS: 600,
+    maxExchangeAgeS: 600,
+    statuses: ['live', 'stale'],
+    mustIdentifyAircraft: true,
+  },
 } satisfies Record<string, BoardRequirements>;
 
 export type BoardUse = keyof typeof REQUIREMENTS;
 
 /** Value of `normalization_status` for boards from the national data exchange. */
-export const EXCHANGE_BOARD = 'dated-tdx-FIDS';
+export const TDX_NORMALIZATION_STATUS = 'dated-tdx-FIDS';
 
-export const isExchangeBoard = (board: SchedulePayload | undefined): boolean =>
-  board?.normalization_status === EXCHANGE_BOARD;
+export const isFromTransportDataExchange = (board: SchedulePayload | undefined): boolean =>
+  board?.normalization_status === TDX_NORMALIZATION_STATUS;
 
 /** Whether the board says for which date it is. */
 export const hasKnownDate = (board: SchedulePayload | undefined): boolean =>
@@ -57,14 +63,22 @@ export const hasKnownDate = (board: SchedulePayload | undefined): boolean =>
 /** Whether a board is recent and complete enough for a use. `nowS` in Unix seconds. */
 export function isBoardUsableFor(board: SchedulePayload | null | undefined, use: BoardUse, nowS: number): boolean {
   if (!board || board.status === 'unavailable') return false;
-  const { maxAheadS, maxAgeS, maxExchangeAgeS, statuses, requiresBoarding, requiresIdentity }: BoardRequirements =
-    REQUIREMENTS[use];
+  const {
+    maxAheadS,
+    maxAgeS,
+    maxExchangeAgeS,
+    statuses,
+    mustAnnounceBoarding,
+    mustIdentifyAircraft,
+  }: BoardRequirements = REQUIREMENTS[use];
   if (statuses && !statuses.includes(board.status)) return false;
-  if (requiresBoarding && (board.boarding_eligible === false || !hasKnownDate(board))) return false;
-  if (requiresIdentity && board.identity_eligible === false) return false;
+  const canAnnounceBoarding = board.boarding_eligible !== false && hasKnownDate(board);
+  const canIdentifyAircraft = board.identity_eligible !== false;
+  if (mustAnnounceBoarding && !canAnnounceBoarding) return false;
+  if (mustIdentifyAircraft && !canIdentifyAircraft) return false;
   const ageS = nowS - parseTaipeiTime(board.fetched_at);
   // If the age is NaN, both comparisons are false.
-  return ageS >= -maxAheadS && ageS < (isExchangeBoard(board) ? maxExchangeAgeS : maxAgeS);
+  return ageS >= -maxAheadS && ageS < (isFromTransportDataExchange(board) ? maxExchangeAgeS : maxAgeS);
 }
 
 export type ScheduleFreshness = 'live' | 'stale' | 'unavailable';
@@ -179,13 +193,17 @@ export function acceptSchedulePayload(
 ): ScheduleState {
   const board = readSchedulePayload(payload);
   const { rows, services, flights } = asRecord(payload);
-  if (isLookupOnlySchedule(board) || board?.airport !== airport || !Array.isArray(rows ?? services ?? flights))
-    throw new Error('Invalid schedule');
+  const hasFlightList = Array.isArray(rows ?? services ?? flights); // Each source uses one of these names for it.
+  const isSearchResult = isLookupOnlySchedule(board);
+  if (isSearchResult || board?.airport !== airport || !hasFlightList) throw new Error('Invalid schedule');
 
-  const previous = state?.payload;
-  const isPreviousUsable = previous?.airport === airport && scheduleFreshness(previous, true, now) !== 'unavailable';
-  if (board.status === 'unavailable' && isPreviousUsable)
-    return { ...markScheduleFailed(state, now), sourceUnavailable: true };
+  const previousBoard = state?.payload;
+  const isPreviousBoardUsable =
+    previousBoard?.airport === airport && scheduleFreshness(previousBoard, true, now) !== 'unavailable';
+  if (board.status === 'unavailable' && isPreviousBoardUsable) {
+    const stateWithPreviousBoard = markScheduleFailed(state, now);
+    return { ...stateWithPreviousBoard, sourceUnavailable: true };
+  }
   return { payload: board, failed: false, loading: false };
 }
 

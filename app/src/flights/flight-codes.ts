@@ -22,8 +22,11 @@ const CODE_PATTERN = '[A-Z\\d]{2}\\s*\\d{1,4}[A-Z]?';
 const ONLY_CODES = new RegExp(`^${CODE_PATTERN}(?:\\s+${CODE_PATTERN})*$`);
 const EACH_CODE = new RegExp(CODE_PATTERN, 'g');
 
-/** A flight that boards list with both of its codes, in either order. UO192 is the operating airline's code. */
-export const KNOWN_CODESHARE = { codes: ['UO192', 'CX5192'], operatingCode: 'UO192', airline: '香港快運' };
+/**
+ * Boards print the two codes of this codeshare in either order. For all other flights, the first code is taken for that
+ * of the operating airline.
+ */
+export const UO192_CODESHARE = { codes: ['UO192', 'CX5192'], operatingCode: 'UO192', airline: '香港快運' };
 
 /**
  * Splits a text that consists of flight codes only, such as "UO192 CX5192", and chooses the main code. Any other text
@@ -32,22 +35,23 @@ export const KNOWN_CODESHARE = { codes: ['UO192', 'CX5192'], operatingCode: 'UO1
 export function parseDisplayedCodes(
   text: unknown,
   preferredCode?: string,
-): { codes: string[]; code?: string; isKnownCodeshare: boolean } {
+): { codes: string[]; code?: string; isUo192Codeshare: boolean } {
   const isList = typeof text === 'string' && text.length <= MAX_DISPLAY_LENGTH && ONLY_CODES.test(text);
   const codes = isList ? [...new Set(text.match(EACH_CODE)?.map((code) => code.replace(/\s+/g, '')))] : [];
-  const isKnownCodeshare = codes.length === 2 && KNOWN_CODESHARE.codes.every((code) => codes.includes(code));
-  const operatingCode = isKnownCodeshare ? KNOWN_CODESHARE.operatingCode : codes[0];
+  const isUo192Codeshare = codes.length === 2 && UO192_CODESHARE.codes.every((code) => codes.includes(code));
+  const operatingCode = isUo192Codeshare ? UO192_CODESHARE.operatingCode : codes[0];
   const code = preferredCode && codes.includes(preferredCode) ? preferredCode : operatingCode;
-  return { codes, isKnownCodeshare, ...(code && { code }) };
+  return { codes, isUo192Codeshare, ...(code && { code }) };
 }
 
 type PublishedRow = ScheduleRow & Partial<Omit<OfficialDisplayRow, keyof ScheduleRow>>;
 
 /**
- * Fills in the usual fields of a row from an official display board. Such a board prints all codes of a flight as one
- * text, and has other fields for direction, gate, date, expected time and status. Returns other rows unchanged.
+ * Copies a row of Taichung's official board and fills in the fields that other boards have. That board prints all codes
+ * of a flight as one text, and has fields of its own for direction, gate, date, expected time and status. Returns rows
+ * of other boards unchanged.
  */
-export function fillInDisplayFields<Row extends PublishedRow>(row: Row): Row {
+export function fillInFromDisplayFields<Row extends PublishedRow>(row: Row): Row {
   if (row.operating_code || row.code || !row.flight_display) return row;
   const { code, codes } = parseDisplayedCodes(row.flight_display);
   const kind = flightKind(row);

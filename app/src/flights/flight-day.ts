@@ -1,7 +1,7 @@
 import { isClockText, parseTaipeiTime, taipeiDate } from '../core/taipei-time';
 import { flightKind } from './flight-codes';
 import { isFlightOver } from './flight-status-text';
-import { remarkSaysAwaited } from './remarks';
+import { remarkSaysUpcoming } from './remarks';
 import type { ScheduleRow } from './schedule-payload';
 
 // The date and time of flights, and which of them belong to today. Boards reach beyond midnight, and Taichung's has
@@ -21,10 +21,12 @@ const SOON_MS = HOUR_MS;
 const MAX_OVERDUE_MS = 6 * HOUR_MS;
 const MIN_RESCHEDULED_MS = HOUR_MS / 4;
 
-/** The flight's date in Taipei as on the ticket, even if it departs after midnight. */
+/** The date on the ticket (Taipei time). It stays the same if a delay moves the flight past midnight. */
 export const serviceDate = (row: ScheduleRow): string | undefined => row.date || row.scheduled?.slice(0, 10);
 
-export const serviceEventTime = (row: ScheduleRow): string | undefined => row.actual || row.estimated || row.scheduled;
+/** When a flight departs or lands by the latest information, as the board writes it. */
+export const serviceEventTime = (flight: ScheduleRow): string | undefined =>
+  flight.actual || flight.estimated || flight.scheduled;
 
 /**
  * Returns the date on the ticket if the flight departs or lands on another date, otherwise an empty text. Pages show
@@ -87,7 +89,7 @@ export const sortByExpectedTime = <Row extends ScheduleRow>(rows: readonly Row[]
 export function isOverdue(row: ScheduleRow, msUntilFlight: number): boolean {
   const hasRecentlyPassed = msUntilFlight < 0 && msUntilFlight >= -MAX_OVERDUE_MS;
   if (!hasRecentlyPassed || row.completed || row.cancelled) return false;
-  return remarkSaysAwaited(row.remark, flightKind(row) ?? 'departure');
+  return remarkSaysUpcoming(row.remark, flightKind(row) ?? 'departure');
 }
 
 /**
@@ -102,10 +104,11 @@ export function belongsToToday(row: ScheduleRow, now: number): boolean {
 }
 
 /**
- * Whether a flight is on today's list. Of other dates the list only has flights within the next hour, and late ones
- * that have yet to depart or land.
+ * Whether a flight appears in the lists of today's flights. This is stricter than `belongsToToday`: a flight of another
+ * date appears only if it is due within an hour, is late, or was due in the past half hour and has not departed or
+ * landed.
  */
-export function isOnTodaysList(row: ScheduleRow, now: number): boolean {
+export function isShownInTodaysLists(row: ScheduleRow, now: number): boolean {
   if (isOnCurrentDay(row, now)) return true;
   const msUntilFlight = expectedTimeMs(row) - now;
   if (msUntilFlight >= 0) return msUntilFlight <= SOON_MS;

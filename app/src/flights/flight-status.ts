@@ -26,6 +26,7 @@ import { boardingStage } from './remarks';
 import type { ScheduleRow } from './schedule-payload';
 
 type FlightStatusOptions = FreshnessOptions & {
+  /** Warns if the data are old. By default not on boards (with `payload`), which show their age themselves. */
   showFreshness?: boolean;
   showArrivalEstimate?: boolean;
 };
@@ -51,10 +52,10 @@ const NO_TIME = '資料時間未提供 · ';
 const STILL_UPDATING = '航班資訊持續更新中';
 
 function ageWarning(options: FlightStatusOptions, now: number): string {
-  const { age, source: state } = dataFreshness(options, now);
+  const { age, source: stateFromSource } = dataFreshness(options, now);
   if (!(age >= -CLOCK_TOLERANCE_MS)) return NO_TIME;
-  if (age >= EXPIRED_MS || state === 'unavailable') return '資料已過期 · ';
-  if (age >= MAX_FRESH_AGE_MS || state === 'stale' || options.fresh === false) return '資料更新延遲 · ';
+  if (age >= EXPIRED_MS || stateFromSource === 'unavailable') return '資料已過期 · ';
+  if (age >= MAX_FRESH_AGE_MS || stateFromSource === 'stale' || options.fresh === false) return '資料更新延遲 · ';
   return '';
 }
 
@@ -83,17 +84,19 @@ const estimateAttributes = ({ at, validUntil, label }: ArrivalEstimate, shownAt:
  * departure shows its estimated arrival. `startArrivalEstimateTicker` keeps that up to date between two requests.
  */
 export function flightStatusMarkup(row: ScheduleRow, options: FlightStatusOptions = {}, now = pageNow()): string {
-  const { payload, showFreshness = !payload } = options;
+  const isBoardAgeShownElsewhere = Boolean(options.payload);
+  const { showFreshness: warnsAboutOldData = !isBoardAgeShownElsewhere } = options;
   const isArrived = hasArrived(row);
   const label = isArrived ? '已抵達' : flightStatusLabel(row);
-  const hasTakenOff = flightKind(row) === 'departure' && flightStatusOf(row, label).state === 'completed';
-  if (hasTakenOff) return departedPillMarkup(row, options, now);
+  const { state } = flightStatusOf({ ...row, completed: row.completed || isArrived }, label);
+  if (state === 'completed' && flightKind(row) === 'departure') return departedPillMarkup(row, options, now);
 
-  const showsAge = showFreshness && !isArrived && !hasDeparted(row);
-  const text = showsAge ? ageWarning(options, now) + label : label;
-  const { state } = flightStatusOf({ ...row, completed: row.completed || isArrived }, text);
-  const phase = phaseOf(state, text, row);
-  return pillMarkup(state, replaceUnknownStatus(text), phase ? { 'data-app-flight-phase': phase } : {});
+  const canStatusChange = !isArrived && !hasDeparted(row);
+  const warning = warnsAboutOldData && canStatusChange ? ageWarning(options, now) : '';
+  const isStatusOutdated = warning !== '' && !row.cancelled && !row.completed;
+  const shownState = isStatusOutdated ? 'unknown' : state;
+  const phase = phaseOf(shownState, label, row);
+  return pillMarkup(shownState, replaceUnknownStatus(warning + label), phase ? { 'data-app-flight-phase': phase } : {});
 }
 
 function departedPillMarkup(row: ScheduleRow, options: FlightStatusOptions, now: number): string {

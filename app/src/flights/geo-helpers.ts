@@ -21,9 +21,11 @@ export const isWgs84Coordinate = (point: Partial<GeoPoint> | null | undefined): 
   Math.abs(point!.latitude!) <= 90 &&
   Math.abs(point!.longitude!) <= 180;
 
-/** Whether a web map can show the position. */
+const isOnWebMap = ({ latitude }: GeoPoint): boolean => Math.abs(latitude) < MAX_WEB_MAP_LATITUDE;
+
+/** Whether the position is valid and a web map can show it. Web maps leave out the poles. */
 export const isValidCoordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
-  isWgs84Coordinate(point) && Math.abs(point.latitude) < MAX_WEB_MAP_LATITUDE;
+  isWgs84Coordinate(point) && isOnWebMap(point);
 
 /** Whether a route by road may start or end at the position. */
 export const isRouteEndpoint = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>

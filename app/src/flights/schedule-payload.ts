@@ -275,7 +275,7 @@ export const isLookupOnlySchedule = (payload: unknown): boolean => {
   return lookup_only === true || contract === 'flight-code-date-lookup-v1' || schedule_scope === 'flight-code-date';
 };
 
-export const isOfficialDisplaySchedule = (payload: SchedulePayload | undefined): payload is OfficialDisplaySchedule =>
+export const isTaichungBoard = (payload: SchedulePayload | undefined): payload is OfficialDisplaySchedule =>
   payload?.contract === 'official-display-schedule-v1';
 
 /**
@@ -412,24 +412,27 @@ export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
 type BoardRow = ScheduleRow | OfficialDisplayRow;
 
 /**
- * Returns the departures or the arrivals among `rows`, in the order of the board. If a board has times of day but no
- * dates (`clockOnly`), all of its rows are used instead of `rows`. Taichung's official board is an exception.
+ * Returns today's departures or arrivals in the order of the board. Most boards with times of day but no dates
+ * (`clockOnly`) do not say which rows are today's, so all rows of `payload` are used instead. Taichung's official board
+ * does say it.
  */
 export function boardRows(
   payload: SchedulePayload | undefined,
   kind: ScheduleKind,
-  rows: readonly ScheduleRow[],
+  todaysRows: readonly ScheduleRow[],
   clockOnly: boolean,
 ): BoardRow[] {
-  const usesPayloadRows = clockOnly && !isOfficialDisplaySchedule(payload);
-  const allRows: readonly BoardRow[] = usesPayloadRows ? (payload?.flights ?? payload?.services ?? []) : rows;
-  const rowsOfKind = allRows.filter((row) => flightKind(row) === kind);
-  return clockOnly ? sortByScheduledClock(rowsOfKind) : sortByExpectedTime(rowsOfKind as ScheduleRow[]);
+  const isOfKind = (row: BoardRow) => flightKind(row) === kind;
+  if (!clockOnly) return sortByExpectedTime(todaysRows.filter(isOfKind));
+  const allRows = payload?.flights ?? payload?.services ?? [];
+  return sortByScheduledClock((isTaichungBoard(payload) ? todaysRows : allRows).filter(isOfKind));
 }
 
-/** Sorts by scheduled time of day, as boards without dates do. */
+const AFTER_ALL_CLOCK_TIMES = '99:99';
+
+/** Sorts by scheduled time of day, as boards without dates do. Rows without a time come last. */
 export const sortByScheduledClock = <Row extends ScheduleRow>(rows: readonly Row[]): Row[] => {
-  const sortKey = (row: Row) => `${row.date ?? ''} ${row.scheduled_clock || '99:99'}`;
+  const sortKey = (row: Row) => `${row.date ?? ''} ${row.scheduled_clock || AFTER_ALL_CLOCK_TIMES}`;
   return [...rows].sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : Number(sortKey(a) > sortKey(b))));
 };
 

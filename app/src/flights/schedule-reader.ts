@@ -2,8 +2,8 @@ import { either, type FieldReaders, flag, listOf, number, type Reader, recordOf,
 import { parseTaipeiTime } from '../core/taipei-time';
 import { pageNow } from '../runtime/requests/page-clock';
 import { CLOCK_TOLERANCE_MS } from './arrival-estimate';
-import { fillInDisplayFields, flightKind } from './flight-codes';
-import { remarkSaysAwaited } from './remarks';
+import { fillInFromDisplayFields, flightKind } from './flight-codes';
+import { remarkSaysUpcoming } from './remarks';
 import type { OfficialDisplayRow, ScheduleKind, SchedulePayload, ScheduleRow } from './schedule-payload';
 
 // Checks a board once, when it arrives. Invalid records are left out, and fields of the wrong type are removed. Codes,
@@ -133,13 +133,13 @@ function treatPrematureActualTimeAsEstimate<Row extends ScheduleRow>(row: Row): 
   const { actual, ...rest } = row;
   if (!actual || row.completed) return row;
   const isInFuture = parseTaipeiTime(actual) * 1000 > pageNow() + CLOCK_TOLERANCE_MS;
-  if (!isInFuture && !remarkSaysAwaited(row.remark, flightKind(row) ?? 'departure')) return row;
+  if (!isInFuture && !remarkSaysUpcoming(row.remark, flightKind(row) ?? 'departure')) return row;
   return { ...rest, estimated: row.estimated || actual } as Row;
 }
 
 export const readScheduleRow: Reader<ScheduleRow> = (value) => {
   const row = readRowFields(value);
-  return row && treatPrematureActualTimeAsEstimate(fillInDisplayFields(row as ScheduleRow));
+  return row && treatPrematureActualTimeAsEstimate(fillInFromDisplayFields(row as ScheduleRow));
 };
 
 /**
@@ -149,7 +149,7 @@ export const readScheduleRow: Reader<ScheduleRow> = (value) => {
 export const readOfficialDisplayRow: Reader<OfficialDisplayRow> = (value) => {
   const row = readRowFields(value);
   return row?.flight_display && row.direction
-    ? treatPrematureActualTimeAsEstimate(fillInDisplayFields(row as OfficialDisplayRow))
+    ? treatPrematureActualTimeAsEstimate(fillInFromDisplayFields(row as OfficialDisplayRow))
     : undefined;
 };
 

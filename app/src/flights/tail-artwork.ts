@@ -144,47 +144,47 @@ const observedDocuments = new WeakSet<Document>();
  */
 export function observeTailArtwork({
   document = globalThis.document,
-  prepare = prepareTailArtwork,
+  prepare: createFin = prepareTailArtwork,
 }: TailObserverOptions = {}): () => void {
   if (observedDocuments.has(document)) return () => undefined;
   observedDocuments.add(document);
-  /** For each image, the address that it shows or will show. */
-  const handledSources = new WeakMap<Element, string>();
+  /** For each image, the latest `src` that needs no more work: a fin, or a picture whose fin is being created. */
+  const handledSrc = new WeakMap<Element, string>();
+  const isAlreadyFin = (image: Element) => image.getAttribute('data-tail-prepared') === 'true';
 
-  function updateImage(image: Element): void {
-    const source = image.getAttribute('src');
-    if (!source) return;
-    if (image.getAttribute('data-tail-prepared') === 'true') {
-      handledSources.set(image, `prepared:${source}`);
+  function replaceByFin(image: Element): void {
+    const src = image.getAttribute('src');
+    if (!src) return;
+    if (isAlreadyFin(image)) {
+      handledSrc.delete(image);
       return;
     }
-    if (handledSources.get(image) === source) return;
-    handledSources.set(image, source);
-    image.setAttribute('data-tail-source', source);
-    prepare(source).then(
-      (fin) => {
-        const isStillWanted =
-          image.getAttribute('src') === source && image.getAttribute('data-tail-prepared') !== 'true';
+    if (handledSrc.get(image) === src) return;
+    handledSrc.set(image, src);
+    image.setAttribute('data-tail-source', src);
+    createFin(src).then(
+      (finSrc) => {
+        const isStillWanted = image.getAttribute('src') === src && !isAlreadyFin(image);
         if (!isStillWanted) return;
-        handledSources.set(image, fin); // Set first, because the observer also reports this change.
-        image.setAttribute('src', fin);
+        handledSrc.set(image, finSrc); // Set first, because the observer also reports this change.
+        image.setAttribute('src', finSrc);
       },
       () => undefined, // The image keeps its original picture.
     );
   }
 
-  function updateImagesIn(node: Node): void {
+  function replaceImagesIn(node: Node): void {
     if (node.nodeType !== 1) return;
     const element = node as Element;
-    if (element.matches('img.tail-artwork')) updateImage(element);
-    for (const image of element.getElementsByClassName('tail-artwork')) if (image.matches('img')) updateImage(image);
+    if (element.matches('img.tail-artwork')) replaceByFin(element);
+    for (const image of element.getElementsByClassName('tail-artwork')) if (image.matches('img')) replaceByFin(image);
   }
 
-  updateImagesIn(document.documentElement);
+  replaceImagesIn(document.documentElement);
   const observer = new MutationObserver((changes) => {
     for (const { type, target, addedNodes } of changes) {
-      if (type === 'childList') addedNodes.forEach(updateImagesIn);
-      else if ((target as Element).matches('img.tail-artwork')) updateImage(target as Element);
+      if (type === 'childList') addedNodes.forEach(replaceImagesIn);
+      else if ((target as Element).matches('img.tail-artwork')) replaceByFin(target as Element);
     }
   });
   observer.observe(document, {

@@ -27,11 +27,11 @@ let appInfoRequest: Promise<AppInfo> | undefined;
 const getAppInfo = (): Promise<AppInfo> => (appInfoRequest ??= readAppInfo());
 
 /**
- * Writes the app's version into all elements with `data-app-version`. On airport pages, `scene` moves the version from
- * the frame rate to the settings.
+ * Writes the app's version into all elements with `data-app-version`. On airport pages, use `scene`: the version then
+ * stands in the settings instead of beside the frame rate.
  */
 export async function applyAppVersion({
-  scene = false,
+  scene: isAirportPage = false,
   info = getAppInfo,
 }: {
   scene?: boolean;
@@ -41,15 +41,19 @@ export async function applyAppVersion({
   const fullVersion = `App v${app.version}（${app.build}）`;
   for (const element of document.querySelectorAll<HTMLElement>('[data-app-version]'))
     element.textContent = element.dataset['appVersion'] === 'full' ? fullVersion : `v${app.version}`;
-  if (scene) {
-    const frameRate = document.getElementById('fps');
-    if (frameRate) document.querySelector('.scene-version')?.replaceChildren(frameRate);
-    addAboutBlock(fullVersion);
+  if (isAirportPage) {
+    removeVersionBesideFrameRate();
+    addVersionToSettings(fullVersion);
   }
   return app;
 }
 
-function addAboutBlock(version: string): void {
+function removeVersionBesideFrameRate(): void {
+  const frameRate = document.getElementById('fps');
+  if (frameRate) document.querySelector('.scene-version')?.replaceChildren(frameRate);
+}
+
+function addVersionToSettings(version: string): void {
   const settings = document.querySelector('#display-settings .settings-scroll');
   if (!settings || settings.querySelector('.app-version-settings')) return;
   const block = document.createElement('fieldset');

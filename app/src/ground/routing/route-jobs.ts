@@ -1,4 +1,4 @@
-import { frameSteadyMs } from '../../runtime/page/frame-time';
+import { frameMonotonicMs } from '../../runtime/page/frame-time';
 import { framesIn } from './search';
 
 export type RouteJob<Route> = {
@@ -29,7 +29,7 @@ type RouteJobSchedulerOptions = {
 
 /** Plans routes that take longer than a frame: a few steps a frame, the pending jobs in turn. */
 export function createRouteJobScheduler<Route>({
-  clock = frameSteadyMs,
+  clock = frameMonotonicMs,
   maxMillis = 2,
   maxSteps = 128,
 }: RouteJobSchedulerOptions = {}): RouteJobScheduler<Route> {

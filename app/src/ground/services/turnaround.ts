@@ -3,7 +3,7 @@ import type { StandFit } from '../../aircraft/placement/stand-placement';
 import { parseTaipeiTime } from '../../core/taipei-time';
 import { isBoardUsableFor } from '../../flights/boards';
 import { expectedTimeMs, isOverdue } from '../../flights/flight-day';
-import { isBoardingClosed, remarkSays, remarkSaysAwaited, remarkSaysDone } from '../../flights/remarks';
+import { isBoardingClosed, remarkSays, remarkSaysDone, remarkSaysUpcoming } from '../../flights/remarks';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 
 /** What happens around an aircraft at its stand, as the schedule lets one expect. */
@@ -139,7 +139,7 @@ export function parkedDepartureRows(
       if (isOld && !flight && !isOverdue(rows[0], seconds * 1000)) continue;
       parked.push({
         ...parkedRow(rows[0], key, seconds, isOld ? '班表時序待更新' : '地勤準備推估'),
-        isAwaited: remarkSaysAwaited(rows[0].remark, 'departure'),
+        isAwaited: remarkSaysUpcoming(rows[0].remark, 'departure'),
       });
     }
   }

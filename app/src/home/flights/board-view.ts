@@ -1,12 +1,7 @@
 import { EXTERNAL_PAGES, OFFICIAL_PAGES } from '../../core/sources';
 import { taipeiTimeFormat } from '../../core/taipei-time';
-import { isExchangeBoard, type ScheduleState } from '../../flights/boards';
-import {
-  boardRows,
-  isOfficialDisplaySchedule,
-  type ScheduleKind,
-  type ScheduleRow,
-} from '../../flights/schedule-payload';
+import { isFromTransportDataExchange, type ScheduleState } from '../../flights/boards';
+import { boardRows, isTaichungBoard, type ScheduleKind, type ScheduleRow } from '../../flights/schedule-payload';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
 import { createLongList } from '../../runtime/page/long-list';
 import { morphHTML } from '../../runtime/page/morph-html';
@@ -20,7 +15,7 @@ const officialPageUrl = (icao: string): string =>
   (OFFICIAL_PAGES as Record<string, string>)[icao] ?? OFFICIAL_PAGES.RCTP;
 
 /** Whether a board has times without dates, and nothing else says for which day they are. */
-const isUndated = ({ payload, clockOnly }: BoardSummary) => clockOnly && !isOfficialDisplaySchedule(payload);
+const isUndated = ({ payload, clockOnly }: BoardSummary) => clockOnly && !isTaichungBoard(payload);
 
 type EmptyList = { board: BoardSummary; kind: ScheduleKind; full: boolean; native: boolean };
 
@@ -34,7 +29,7 @@ function emptyListLines({ board, kind, full, native }: EmptyList): string[] {
     return [board.clockOnly ? `暫無${word}航班資料。` : `當日沒有${word}的航班。`];
   }
   if (!native) return ['班表更新失敗。', full ? '請按更新重試。' : '請按更新重試，或進入機場查看。'];
-  return isExchangeBoard(board.payload)
+  return isFromTransportDataExchange(board.payload)
     ? ['TDX 暫無可用的當日班表。', '超過 30 分鐘的資料不再顯示，稍後會自動重試。']
     : ['班表暫時無法取得。', '請確認連線後下拉更新。'];
 }
@@ -56,7 +51,7 @@ function updateStatusText(board: BoardSummary, loading: boolean): string {
   else if (loading) text = '正在連接機場官方班表';
   else {
     const lastUpdate = payload?.fetched_at ? `上次更新 ${fetchedAt} · ` : '';
-    text = `${lastUpdate}${isExchangeBoard(board.payload) ? 'TDX 來源暫無可用班表' : '班表暫時無法取得'}；每 2 分鐘自動重試`;
+    text = `${lastUpdate}${isFromTransportDataExchange(board.payload) ? 'TDX 來源暫無可用班表' : '班表暫時無法取得'}；每 2 分鐘自動重試`;
   }
   return `${text}${isUndated(board) ? '；日期未提供' : ''}${payload ? ` · 來源：${board.source.label}` : ''}`;
 }

@@ -1,7 +1,7 @@
 import { taipeiDate } from '../../core/taipei-time';
 import { expectedTimeMs } from '../../flights/flight-day';
 import {
-  isOfficialDisplaySchedule,
+  isTaichungBoard,
   nextFlights,
   type ScheduleKind,
   type SchedulePayload,
@@ -20,7 +20,7 @@ export function currentHomeScheduleRows(
   kind: ScheduleKind,
   now = pageNow(),
 ): ScheduleRow[] {
-  const rows: ScheduleRow[] = isOfficialDisplaySchedule(payload) ? payload.rows : uniqueServices(payload);
+  const rows: ScheduleRow[] = isTaichungBoard(payload) ? payload.rows : uniqueServices(payload);
   const day = payload?.service_date || taipeiDate(now); // The date for rows that only have a time of day.
   const next = nextFlights(rows, kind, (row) => expectedTimeMs(row, row.date || day) - now, LOOKAHEAD_MS);
   return isClockOnly(payload) ? sortByScheduledClock(next) : next;

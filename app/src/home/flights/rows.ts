@@ -6,7 +6,7 @@ import { flightKind } from '../../flights/flight-codes';
 import {
   belongsToToday,
   expectedTimeMs,
-  isOnTodaysList,
+  isShownInTodaysLists,
   scheduledTimeMs,
   scheduledTimeText,
   serviceEventTime,
@@ -18,7 +18,7 @@ import { isCancelled, isFlightOver } from '../../flights/flight-status-text';
 import {
   airlineNameMarkup,
   flightCodes,
-  isOfficialDisplaySchedule,
+  isTaichungBoard,
   type OfficialDisplayRow,
   type ScheduleKind,
   type SchedulePayload,
@@ -49,12 +49,10 @@ export const formatClock = (time: string | undefined): string => formatPublished
 
 /** Whether the rows of a board have times without dates. */
 export const isClockOnly = (payload: SchedulePayload | undefined): boolean =>
-  isOfficialDisplaySchedule(payload) || payload?.service_date_verified === false;
+  isTaichungBoard(payload) || payload?.service_date_verified === false;
 
 export const selectTodaysRows = (payload: SchedulePayload | undefined, now: number): ScheduleRow[] =>
-  isOfficialDisplaySchedule(payload)
-    ? payload.rows.filter((row) => belongsToToday(row, now))
-    : todaysServices(payload, now);
+  isTaichungBoard(payload) ? payload.rows.filter((row) => belongsToToday(row, now)) : todaysServices(payload, now);
 
 export type BoardSummary = {
   payload: SchedulePayload | undefined;
@@ -90,12 +88,12 @@ export function summarizeBoard(
   const clockOnly = isClockOnly(payload) || timeBasis === 'clock-only';
   const named = scheduleSourceLink(payload, fallback);
   const source = { label: named.label, url: named.url || fallback.url };
-  const isDated = !clockOnly || isOfficialDisplaySchedule(payload);
+  const isDated = !clockOnly || isTaichungBoard(payload);
   const todaysRows = (isUsable ? selectTodaysRows(payload, now) : []).filter(
-    (row) => !isDated || isOnTodaysList(row, now),
+    (row) => !isDated || isShownInTodaysLists(row, now),
   );
 
-  const isCountable = isUsable && (!clockOnly || (isOfficialDisplaySchedule(payload) && payload.complete === true));
+  const isCountable = isUsable && (!clockOnly || (isTaichungBoard(payload) && payload.complete === true));
   const count = (kind: ScheduleKind) =>
     isCountable ? String(todaysRows.filter((row) => flightKind(row) === kind).length) : '—';
 

@@ -1,6 +1,6 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { asRecord } from '../../core/readers';
-import { abortError, isOnline, postJson } from '../../runtime/requests/app-fetch';
+import { abortError, isOnline, jsonPostOptions } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { defaultWaitSeconds, isInTaiwanBounds, parseRetryAfter } from '../../runtime/requests/request-rules';
 import {
@@ -92,7 +92,7 @@ export function createJourneyClient({ fetcher, online = isOnline, now = pageNow 
     if (inFlight) throw createError(TOO_MANY, 'busy', defaultWaitSeconds('busy'));
     inFlight = true;
     try {
-      const response = await fetcher('/api/transit/journeys/preview', postJson(request, signal));
+      const response = await fetcher('/api/transit/journeys/preview', jsonPostOptions(request, signal));
       if (signal?.aborted) throw abortError();
       if (!response.ok) throw await readError(response);
       return validateJourneyPreview(await response.json().catch(() => null), request, now() / 1000);

@@ -23,7 +23,10 @@ export type LocationSettings = {
   subscribe(listener: (state: LocationSwitchState) => void): () => void;
   /** Switches tracking on. Asks the user for confirmation unless it is on already. */
   requestTracking(): Promise<{ confirmed: boolean; enabled: boolean }>;
-  /** Switches tracking on for station recognition. Resolves with false without the precise position. */
+  /**
+   * Switches tracking on for station recognition. Resolves with false if the user refuses, or allows only an
+   * approximate location.
+   */
   requestGuidanceTracking(): Promise<boolean>;
   /** Resolves with whether tracking is on afterwards. */
   setEnabled(on: boolean): Promise<boolean>;
@@ -212,16 +215,23 @@ export function createLocationSettings({
     void syncPlugin();
   }
 
-  /** Updates the switch or the session if they differ, because the session may have ended while no page was open. */
+  /**
+   * Switches tracking off if its session has ended, which can happen while no page is open. Otherwise switches the
+   * session on or off again where needed.
+   */
   async function syncWithSession(isFirstCheck: boolean): Promise<void> {
     const generationBefore = generation;
     const session = await plugin
       .status()
       .catch((cause) => console.warn('Cannot read the state of the location session', cause));
     if (generationBefore !== generation) return;
-    const hasEnded = session?.initialized === true && !session.enabled;
-    if (hasEnded && state.enabled) switchOff();
-    else if (!hasEnded && (isFirstCheck || (state.enabled && session?.background === false))) await syncPlugin();
+    const hasSessionEnded = session?.initialized === true && !session.enabled;
+    if (hasSessionEnded) {
+      if (state.enabled) switchOff();
+      return;
+    }
+    const mustRestartSession = state.enabled && session?.background === false;
+    if (isFirstCheck || mustRestartSession) await syncPlugin();
   }
 
   const disposal = new AbortController();

@@ -211,16 +211,21 @@ type MappedScene = {
   context_meta?: { bounds?: unknown };
 };
 
-/** Returns the bounds within which a position counts as inside the map: the airport and its surroundings. */
-export function locationBoundsOf(scene: unknown, context?: unknown): SceneBounds {
-  const { meta, context_meta: surroundings } = (scene ?? {}) as MappedScene;
-  const contextBounds = (context as MappedScene | null | undefined)?.meta?.bounds;
-  if (isValidBounds(contextBounds)) return contextBounds;
-  const boxes = [meta?.bounds, surroundings?.bounds].filter(isValidBounds);
+/**
+ * Returns the bounds within which a position counts as inside the map: the airport and its surroundings. Some airports
+ * have the surroundings in a file of their own.
+ */
+export function locationBoundsOf(airportScene: unknown, separateSurroundings?: unknown): SceneBounds {
+  const separateBounds = (separateSurroundings as MappedScene | null | undefined)?.meta?.bounds;
+  if (isValidBounds(separateBounds)) return separateBounds;
+
+  const { meta: airport, context_meta: surroundings } = (airportScene ?? {}) as MappedScene;
+  const boxes = [airport?.bounds, surroundings?.bounds].filter(isValidBounds);
   if (boxes.length > 0) return boundsAround(boxes);
-  const boundary = meta?.airport_boundary?.points ?? [];
-  if (boundary.length === 0) throw new Error('目前場景沒有可用的定位範圍');
-  return boundsAround(boundary.map(([x, z]) => [x, x, z, z]));
+
+  const airportBoundary = airport?.airport_boundary?.points ?? [];
+  if (airportBoundary.length === 0) throw new Error('目前場景沒有可用的定位範圍');
+  return boundsAround(airportBoundary.map(([x, z]) => [x, x, z, z]));
 }
 
 const boundsAround = (boxes: readonly SceneBounds[]): SceneBounds => [

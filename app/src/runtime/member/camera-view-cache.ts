@@ -11,31 +11,36 @@ const CACHE_KEY_PREFIX = 'airport-app-camera-cache-v1:';
 
 const cacheKey = (owner: string | undefined) => CACHE_KEY_PREFIX + encodeURIComponent(owner ?? 'guest');
 
-/** `version` is the account's settings version at the last sync. `dirty` means changes since then are not uploaded. */
-type Ownership = { owner: string | undefined; version: number; dirty: boolean };
-type Entry = Ownership & Choices;
+/**
+ * Whose choices these are, and how far they are synced. `version` is the version of the account's settings at the last
+ * sync. `dirty` means that later changes are not uploaded yet.
+ */
+type SyncState = { owner: string | undefined; version: number; dirty: boolean };
+type OwnedChoices = SyncState & Choices;
 
 /**
- * The saved views on this device belong to one owner at a time: a member, or the guest. Each owner's choices are also
- * stored as an entry, which becomes active when that owner signs in again. Operations that write throw the storage's
- * errors. Nothing is cached in memory, because any window of the app may switch the owner.
+ * The saved views on this device belong to one owner at a time: a member, or the guest. These are the active views,
+ * which the pages show. The choices of every owner are also stored as a copy, which becomes active when that owner
+ * signs in again. Operations that write throw the storage's errors. Nothing is cached in memory, because any window of
+ * the app may switch the owner.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
   const sentChoices = createSentChoices(storage);
-  const currentOwnership = (): Ownership => parseOwnership(readStoredJson(OWNER_KEY, storage));
+  /** Reads whose views are active now. */
+  const readSyncState = (): SyncState => parseSyncState(readStoredJson(OWNER_KEY, storage));
 
   /** Returns the active views of all airports. */
-  function read(): CameraViews {
+  function readActiveViews(): CameraViews {
     const stored = AIRPORT_CODES.map((airport) => [airport, readStoredJson(cameraPresetsKey(airport), storage) ?? []]);
     return sanitizeCameraViews(Object.fromEntries(stored));
   }
 
-  /** Reads an owner's entry. If the storage was too full for it, the active views take its place. */
-  function readEntry(owner: string | undefined): Entry | undefined {
-    const storedEntry = readStoredJson(cacheKey(owner), storage);
-    if (isRecord(storedEntry)) return { ...parseOwnership(storedEntry), owner, ...normalizeChoices(storedEntry) };
-    const activeOwnership = currentOwnership();
-    return activeOwnership.owner === owner ? { ...activeOwnership, views: read() } : undefined;
+  /** Reads an owner's choices. If the storage was too full for the current owner's copy, returns the active views. */
+  function readChoicesOf(owner: string | undefined): OwnedChoices | undefined {
+    const storedCopy = readStoredJson(cacheKey(owner), storage);
+    if (isRecord(storedCopy)) return { ...parseSyncState(storedCopy), owner, ...normalizeChoices(storedCopy) };
+    const current = readSyncState();
+    return current.owner === owner ? { ...current, views: readActiveViews() } : undefined;
   }
 
   /** Writes all records, or none if one fails. Skips unchanged ones, because another window may be writing them. */
@@ -61,109 +66,123 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     }
   }
 
-  /** Returns the storage key and text of an entry. */
-  const entryRecord = ({ owner, version, dirty, ...choices }: Entry) =>
+  /** Returns the storage key and text for an owner's copy of the choices. */
+  const choicesRecord = ({ owner, version, dirty, ...choices }: OwnedChoices) =>
     [cacheKey(owner), JSON.stringify({ owner, version, dirty, ...normalizeChoices(choices) })] as const;
-  /** Returns the storage key and text of the current owner. */
-  const ownershipRecord = ({ owner, version, dirty }: Ownership) =>
+  /** Returns the storage key and text for the current owner. */
+  const syncStateRecord = ({ owner, version, dirty }: SyncState) =>
     [OWNER_KEY, JSON.stringify({ owner, version, dirty })] as const;
 
-  /** Writes the owner first, so that no other window attributes the new views to the previous owner. */
-  const activateEntry = (entry: Entry) =>
+  /**
+   * Stores choices and makes their views the active ones. Writes the owner first, so that no other window attributes
+   * the new views to the previous owner.
+   */
+  const writeAsActive = (choices: OwnedChoices) =>
     writeAll([
-      ownershipRecord(entry),
-      ...AIRPORT_CODES.map((code) => [cameraPresetsKey(code), JSON.stringify(entry.views[code] ?? [])] as const),
-      entryRecord(entry),
+      syncStateRecord(choices),
+      ...AIRPORT_CODES.map((code) => [cameraPresetsKey(code), JSON.stringify(choices.views[code] ?? [])] as const),
+      choicesRecord(choices),
     ]);
 
-  /**
-   * Stores an entry. Also makes its views the active ones: for the current owner if they have changed, for another
-   * owner only with `shouldActivate`. Returns whether the entry has changed.
-   */
-  function storeEntry(entry: Entry, shouldActivate: boolean): boolean {
-    const before = readEntry(entry.owner);
-    const isChanged = before === undefined || serializeChoices(before) !== serializeChoices(entry);
-    const isCurrentOwner = currentOwnership().owner === entry.owner;
-    const mustActivate = isCurrentOwner ? isChanged : shouldActivate;
-    if (mustActivate) activateEntry(entry);
-    else if (isCurrentOwner) writeAll([ownershipRecord(entry), entryRecord(entry)]);
-    else writeAll([entryRecord(entry)]);
-    return isChanged;
+  function differFromStored(choices: OwnedChoices): boolean {
+    const stored = readChoicesOf(choices.owner);
+    return stored === undefined || serializeChoices(stored) !== serializeChoices(choices);
+  }
+
+  /** Stores an owner's choices. Changes the active views only if they belong to this owner and differ. */
+  function writeChoices(choices: OwnedChoices): void {
+    const isCurrentOwner = readSyncState().owner === choices.owner;
+    if (!isCurrentOwner) writeAll([choicesRecord(choices)]);
+    else if (differFromStored(choices)) writeAsActive(choices);
+    else writeAll([syncStateRecord(choices), choicesRecord(choices)]);
   }
 
   /**
-   * Merges the account's settings from a response into a member's entry. Keeps the device's choices if the response is
-   * outdated, or if only the device has changes that the account lacks.
+   * Returns the account's choices. If it has no views yet, it gets those of the member on this device, or the guest's.
+   */
+  function readAccountChoices(settings: MemberSettings, onDevice: OwnedChoices | undefined): Choices {
+    const choices = normalizeChoices(settings);
+    const hasViews = isRecord(settings['views']);
+    return hasViews ? choices : { ...choices, views: (onDevice ?? readChoicesOf(undefined))?.views ?? {} };
+  }
+
+  /**
+   * Merges the account's settings from a response with the member's choices on this device. The device's choices win
+   * - if the response is older than the last sync, or
+   * - if the device has changes to upload and no other device has changed the account since the last sync.
    *
-   * After an upload, `knownVersion` is the version that the device knew when it sent the settings. A lower version in
-   * the response then means that the account was reset, not that the response is outdated.
+   * After an upload, `versionAtUpload` is the version that the device knew when it sent the settings. If the response
+   * has a lower version, it is not old: the account was reset.
    */
-  function mergeEntry(owner: string, settings: MemberSettings, version: number, knownVersion?: number): Entry {
-    const deviceEntry = readEntry(owner);
-    const accountChoices = normalizeChoices(settings);
+  function mergeWithAccount(
+    owner: string,
+    settings: MemberSettings,
+    version: number,
+    versionAtUpload?: number,
+  ): OwnedChoices {
+    const onDevice = readChoicesOf(owner);
+    const accountChoices = readAccountChoices(settings, onDevice);
     const hasAccountViews = isRecord(settings['views']);
-    if (!hasAccountViews) accountChoices.views = (deviceEntry ?? readEntry(undefined))?.views ?? {};
-    const accountEntry = { ...accountChoices, owner, version, dirty: !hasAccountViews };
-    if (!deviceEntry) return accountEntry;
+    const resultIfAccountWins: OwnedChoices = { ...accountChoices, owner, version, dirty: !hasAccountViews };
+    if (!onDevice) return resultIfAccountWins;
 
-    const isOutdated = version < deviceEntry.version && knownVersion !== deviceEntry.version;
-    const uploadedTexts = sentChoices.since(owner, deviceEntry.version);
+    const merged = mergeChoices(onDevice, accountChoices);
     const accountText = serializeChoices(settings);
-    const isAccountUnchanged = version === deviceEntry.version || uploadedTexts.includes(accountText);
-    const keepsDeviceChoices = isOutdated || (deviceEntry.dirty && isAccountUnchanged);
-    if (!keepsDeviceChoices) return accountEntry;
+    const isAccountUpToDate = hasAccountViews && serializeChoices(merged) === accountText;
 
-    const mergedChoices = {
-      views: deviceEntry.views,
-      mode: deviceEntry.mode ?? accountChoices.mode,
-      sounds: { ...accountChoices.sounds, ...deviceEntry.sounds },
-    };
-    // False while an earlier upload with other choices may still reach the account.
-    const areUploadsSettled = isOutdated ? !deviceEntry.dirty : uploadedTexts.every((sent) => sent === accountText);
-    const isSameAsAccount = hasAccountViews && areUploadsSettled && serializeChoices(mergedChoices) === accountText;
-    return { ...mergedChoices, owner, version: isOutdated ? deviceEntry.version : version, dirty: !isSameAsAccount };
+    const isResponseOutdated = version < onDevice.version && versionAtUpload !== onDevice.version;
+    if (isResponseOutdated)
+      return { ...merged, owner, version: onDevice.version, dirty: onDevice.dirty || !isAccountUpToDate };
+
+    const uploadsSinceSync = sentChoices.since(owner, onDevice.version);
+    const hasOtherDeviceChangedAccount = version !== onDevice.version && !uploadsSinceSync.includes(accountText);
+    if (!onDevice.dirty || hasOtherDeviceChangedAccount) return resultIfAccountWins;
+
+    const mayOlderUploadStillArrive = uploadsSinceSync.some((upload) => upload !== accountText);
+    return { ...merged, owner, version, dirty: mayOlderUploadStillArrive || !isAccountUpToDate };
   }
 
-  const versionOf = (owner: string | undefined): number => readEntry(owner)?.version ?? 0;
+  const versionOf = (owner: string | undefined): number => readChoicesOf(owner)?.version ?? 0;
 
   return {
     /** Email of the member to whom the active views belong, or undefined for the guest. */
     get owner() {
-      return currentOwnership().owner;
+      return readSyncState().owner;
     },
     /** Whether the current owner has changes that are not uploaded yet. */
     get dirty() {
-      return readEntry(currentOwnership().owner)?.dirty === true;
+      return readChoicesOf(readSyncState().owner)?.dirty === true;
     },
     /** Returns the account's settings version at an owner's last sync. */
     versionOf,
-    read,
-    readEntry,
-    /** Call after the active views or other choices have changed. Marks them for upload. */
-    changed(changes: Partial<Choices> = { views: read() }): void {
-      const { owner } = currentOwnership();
-      const entry = { ...readEntry(owner)!, ...changes, dirty: owner !== undefined };
+    read: readActiveViews,
+    readChoicesOf,
+    /** Call after the active views or other choices have changed. Stores the changes and marks them for upload. */
+    changed(changes: Partial<Choices> = { views: readActiveViews() }): void {
+      const { owner } = readSyncState();
+      const choices = { ...readChoicesOf(owner)!, ...changes, dirty: owner !== undefined };
       // Fits even if the storage is full, because it is not longer than before.
-      storage().setItem(...ownershipRecord(entry));
+      storage().setItem(...syncStateRecord(choices));
       try {
-        storage().setItem(...entryRecord(entry));
+        storage().setItem(...choicesRecord(choices));
       } catch (error) {
-        storage().removeItem(cacheKey(owner)); // so that readEntry() returns the active views, not the old copy
+        storage().removeItem(cacheKey(owner)); // so that readChoicesOf() returns the active views, not the old copy
         throw error;
       }
     },
     /** Activates the views of the member or guest who is now signed in. Returns whether they must be uploaded. */
     reconcile(nextOwner: string | undefined, settings: MemberSettings, version: number): boolean {
-      const previousOwner = currentOwnership().owner;
+      const previousOwner = readSyncState().owner;
       if (previousOwner === undefined && nextOwner === undefined) return false;
-      const entry =
+      const choices =
         nextOwner === undefined
-          ? { ...parseOwnership(undefined), views: readEntry(undefined)?.views ?? {} }
-          : mergeEntry(nextOwner, settings, version);
-      // Stores the previous owner's entry again, because it is missing if the storage was full before.
-      writeAll([entryRecord(readEntry(previousOwner)!)]);
-      storeEntry(entry, true);
-      return entry.dirty;
+          ? { ...parseSyncState(undefined), views: readChoicesOf(undefined)?.views ?? {} }
+          : mergeWithAccount(nextOwner, settings, version);
+      // Stores the previous owner's copy again, because it is missing if the storage was full before.
+      writeAll([choicesRecord(readChoicesOf(previousOwner)!)]);
+      if (nextOwner === previousOwner) writeChoices(choices);
+      else writeAsActive(choices);
+      return choices.dirty;
     },
     /** Call before an upload. Returns the version that the device knows, which `accepted` needs. */
     recordUpload(owner: string, settings: MemberSettings): number {
@@ -172,15 +191,26 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       return version;
     },
     /**
-     * Merges the settings from the response to an upload. Their owner may no longer be the current one. Returns whether
-     * the owner's entry has changed.
+     * Merges the settings that the account has after an upload. Their owner may no longer be the current one. Returns
+     * whether the owner's choices on this device have changed.
      */
-    accepted: (owner: string, settings: MemberSettings, version: number, knownVersion: number): boolean =>
-      storeEntry(mergeEntry(owner, settings, version, knownVersion), false),
+    accepted(owner: string, settings: MemberSettings, version: number, versionAtUpload: number): boolean {
+      const choices = mergeWithAccount(owner, settings, version, versionAtUpload);
+      const haveChanged = differFromStored(choices);
+      writeChoices(choices);
+      return haveChanged;
+    },
   };
 }
 
-function parseOwnership(stored: unknown): Ownership {
+/** Prefers the choices of this device, and takes those that it lacks from the account. */
+const mergeChoices = (onDevice: Choices, accountChoices: Choices): Choices => ({
+  views: onDevice.views,
+  mode: onDevice.mode ?? accountChoices.mode,
+  sounds: { ...accountChoices.sounds, ...onDevice.sounds },
+});
+
+function parseSyncState(stored: unknown): SyncState {
   const { owner, version, dirty } = asRecord(stored);
   return {
     owner: typeof owner === 'string' ? owner : undefined,

@@ -22,9 +22,9 @@ export type PreferenceSyncOptions = {
   session?: () => Storage;
 };
 
-const SCOPE_KEY = 'airport-guidance-member-scope-v1';
-const GUEST_SCOPE = 'guest';
-const MAX_SCOPE_LENGTH = 320;
+const OWNER_ID_KEY = 'airport-guidance-member-scope-v1';
+const GUEST_ID = 'guest';
+const MAX_EMAIL_LENGTH = 320;
 
 const UPLOAD_DELAY_MS = 600; // so that several changes in a row cause one upload
 const RETRY = { firstMs: 1000, maxMs: 60_000, maxFailures: 4 };
@@ -43,6 +43,7 @@ export function startMemberPreferenceSync({
   session = () => sessionStorage,
 }: PreferenceSyncOptions = {}): void {
   const cache = createCameraViewCache(storage);
+  const { changed: storeUnsentChange, accepted: storeUploadedSettings, read: readCameraViews } = cache;
   const listeners = new AbortController();
   const { signal } = listeners;
   let isAccountKnown = false; // set once the service has reported a member or a guest
@@ -50,7 +51,7 @@ export function startMemberPreferenceSync({
   /** Latest account settings that this page has received. Another window may know newer ones. */
   let latestSettings = readSettings(undefined);
   /** Latest change in this window: its owner, and a function that reads the current values. */
-  let lastChange: { owner: string | undefined; read: () => Partial<Choices> } | undefined;
+  let lastChange: { owner: string | undefined; readChoices: () => Partial<Choices> } | undefined;
   let failureCount = 0;
   let isUploading = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -69,32 +70,37 @@ export function startMemberPreferenceSync({
   }
   let lastChoices = currentChoices();
 
-  /** Marks the user's changes. Values from the account or another window are already in the owner's entry. */
-  function onChoiceChange(): void {
-    const previousChoices = flattenChoices(lastChoices);
+  /**
+   * Marks the display mode and sounds for upload if the user has changed them in this window. Ignores changes that came
+   * from the account or another window, which are already stored.
+   */
+  function onSettingChange(): void {
+    const previousSettings = flattenChoices(lastChoices);
     lastChoices = currentChoices();
-    const choices = Object.entries(flattenChoices(lastChoices));
-    const changedChoices = choices.filter(([key, value]) => value !== previousChoices[key]);
-    if (!changedChoices.length || !cache.owner) return;
-    const storedChoices = flattenChoices(cache.readEntry(cache.owner)!);
-    const areStored = changedChoices.every(([key, value]) => value === storedChoices[key]);
-    if (areStored) return;
+    const settings = Object.entries(flattenChoices(lastChoices));
+    const changedSettings = settings.filter(([key, value]) => value !== previousSettings[key]);
+    if (!changedSettings.length || !cache.owner) return;
+    const storedSettings = flattenChoices(cache.readChoicesOf(cache.owner)!);
+    const wereChangedByUser = changedSettings.some(([key, value]) => value !== storedSettings[key]);
+    if (!wereChangedByUser) return;
+    markForUpload(currentChoices);
     requestUpload();
-    markChange(currentChoices);
   }
 
   function onViewsChange(): void {
+    const isMarked = markForUpload(() => ({ views: readCameraViews() }));
     requestUpload();
-    if (!markChange(() => ({ views: cache.read() }))) publishStatus('無法保存視角同步狀態，請確認裝置儲存空間。', true);
+    if (!isMarked) publishStatus('無法保存視角同步狀態，請確認裝置儲存空間。', true);
     else if (!account) publishStatus(localViewsNote(), true);
   }
 
   const localViewsNote = () => (cache.owner ? '帳號視角已暫存，連線後同步。' : '訪客視角保存在此裝置。');
 
-  function markChange(read: () => Partial<Choices>): boolean {
-    lastChange = { owner: cache.owner, read };
+  /** Stores a change as not uploaded yet. Returns false if the storage refuses it. */
+  function markForUpload(readChoices: () => Partial<Choices>): boolean {
+    lastChange = { owner: cache.owner, readChoices };
     try {
-      cache.changed(read());
+      storeUnsentChange(readChoices());
       return true;
     } catch (cause) {
       console.warn('Cannot mark a change for upload', cause);
@@ -102,13 +108,14 @@ export function startMemberPreferenceSync({
     }
   }
 
-  /** Marks the latest change again if another window has overwritten the entry at the same moment. */
-  function markLostChangeAgain(): void {
+  /** Stores the latest change again if another window has written the owner's choices at the same moment. */
+  function restoreOverwrittenChange(): void {
     const change = lastChange;
-    const entry = cache.readEntry(cache.owner);
-    if (change && entry && change.owner === entry.owner) {
-      const isInEntry = serializeChoices({ ...entry, ...change.read() }) === serializeChoices(entry);
-      if (!isInEntry) markChange(change.read);
+    const stored = cache.readChoicesOf(cache.owner);
+    if (change && stored && change.owner === stored.owner) {
+      const storedWithChange = { ...stored, ...change.readChoices() };
+      const hasOtherWindowOverwrittenIt = serializeChoices(stored) !== serializeChoices(storedWithChange);
+      if (hasOtherWindowOverwrittenIt) markForUpload(change.readChoices);
     }
     lastChange = undefined;
   }
@@ -136,7 +143,7 @@ export function startMemberPreferenceSync({
     clearTimeout(timer);
     timer = setTimeout(() => {
       timer = undefined;
-      markLostChangeAgain();
+      restoreOverwrittenChange();
       void upload();
     }, delayMs);
   }
@@ -148,11 +155,11 @@ export function startMemberPreferenceSync({
     publishStatus('正在同步會員視角、畫面與音效設定…');
     try {
       const settings = mergeSettings();
-      const knownVersion = cache.recordUpload(owner, settings);
-      // The lower version, so that the service rejects the settings if either source is outdated
-      const version = Math.min(latestSettings.version, knownVersion);
-      const response = await client.request('/preferences', { settings, version }, 'PUT');
-      acceptResponse(owner, response, settings, knownVersion);
+      const versionAtUpload = cache.recordUpload(owner, settings);
+      // `settings` combines what this page and the device know. The service rejects it if either is outdated.
+      const olderVersion = Math.min(latestSettings.version, versionAtUpload);
+      const response = await client.request('/preferences', { settings, version: olderVersion }, 'PUT');
+      acceptResponse(owner, response, settings, versionAtUpload);
     } catch (cause) {
       console.warn('Cannot upload the settings', cause);
       if (account === owner) {
@@ -169,7 +176,7 @@ export function startMemberPreferenceSync({
   function mergeSettings(): MemberSettings {
     const { settings } = latestSettings;
     const choicesOnPage = currentChoices();
-    const { views, mode = choicesOnPage.mode, sounds } = cache.readEntry(account)!;
+    const { views, mode = choicesOnPage.mode, sounds } = cache.readChoicesOf(account)!;
     return {
       ...settings,
       views: { ...asRecord(settings['views']), ...views }, // keeps airports that only newer apps know
@@ -179,17 +186,18 @@ export function startMemberPreferenceSync({
   }
 
   /** Stores the response for the owner of the upload. Applies it if that member is still signed in. */
-  function acceptResponse(owner: string, response: unknown, sentSettings: MemberSettings, knownVersion: number): void {
+  function acceptResponse(
+    owner: string,
+    response: unknown,
+    sentSettings: MemberSettings,
+    versionAtUpload: number,
+  ): void {
     if (!isRecord(response) || !isRecord(response['settings']) || !Number.isInteger(response['settings_version']))
       throw new Error('The response has no settings');
     const received = readSettings(response);
-    const isConflict = response['conflict'] === true;
-    const isChanged = cache.accepted(
-      owner,
-      isConflict ? received.settings : sentSettings,
-      received.version,
-      knownVersion,
-    );
+    const isConflict = response['conflict'] === true; // Another device was first, and its settings stay in the account.
+    const accountSettings = isConflict ? received.settings : sentSettings;
+    const haveDeviceChoicesChanged = storeUploadedSettings(owner, accountSettings, received.version, versionAtUpload);
     if (account !== owner) return;
     latestSettings = received;
     failureCount = 0;
@@ -198,7 +206,9 @@ export function startMemberPreferenceSync({
     if (hasPendingChanges()) publishStatus('會員視角有新變更，正在等候同步…');
     else
       publishStatus(
-        isConflict && isChanged ? '已套用其他裝置更新的會員視角與設定。' : '視角、畫面與音效設定已同步至會員。',
+        isConflict && haveDeviceChoicesChanged
+          ? '已套用其他裝置更新的會員視角與設定。'
+          : '視角、畫面與音效設定已同步至會員。',
       );
   }
 
@@ -207,7 +217,7 @@ export function startMemberPreferenceSync({
   /** Applies a member's display mode and sounds. Guests keep the current ones. */
   function applyChoices(): void {
     if (!cache.owner) return;
-    const { mode, sounds = {} } = cache.readEntry(cache.owner)!;
+    const { mode, sounds = {} } = cache.readChoicesOf(cache.owner)!;
     if (mode && mode !== display.mode) display.setMode(mode);
     for (const [key, wanted] of Object.entries(sounds))
       if (wanted !== sound.state[key as SoundKey]) sound.set(key, wanted);
@@ -216,7 +226,7 @@ export function startMemberPreferenceSync({
   const storeProfile = ({ profile }: MemberSettings) => writeMemberProfile(asRecord(profile), storage, events);
 
   function switchAccount(email: string | undefined): void {
-    publishScope(email ?? GUEST_SCOPE, !isAccountKnown);
+    publishOwner(email ?? GUEST_ID, !isAccountKnown);
     isAccountKnown = true;
     account = email;
     latestSettings = readSettings(undefined);
@@ -268,29 +278,28 @@ export function startMemberPreferenceSync({
     else if (!isUploading && timer === undefined && hasPendingChanges()) requestUpload();
   }
 
-  /** Publishes the owner for whom trips, reminders and guidance store their records. */
-  function publishScope(scope: string, initial: boolean): void {
-    writeStored(SCOPE_KEY, scope, session);
-    runtime!.guidanceOwner = scope;
-    runtime!.memberScope = scope;
+  /** Publishes the owner for whom trips, reminders and guidance store their records: an email address or "guest". */
+  function publishOwner(ownerId: string, isFirst: boolean): void {
+    writeStored(OWNER_ID_KEY, ownerId, session);
+    runtime!.guidanceOwner = ownerId;
+    runtime!.memberScope = ownerId;
+    const detail = { owner: ownerId, scope: ownerId, initial: isFirst };
     for (const target of [document, events])
-      target.dispatchEvent(
-        new CustomEvent('airport-member-scope-changed', { detail: { owner: scope, scope, initial } }),
-      );
+      target.dispatchEvent(new CustomEvent('airport-member-scope-changed', { detail }));
   }
 
   // ── Start and disposal ──
 
-  const lastScope = readStored(SCOPE_KEY, session);
-  if (lastScope === GUEST_SCOPE || (lastScope?.includes('@') && lastScope.length < MAX_SCOPE_LENGTH)) {
-    runtime.guidanceOwner = lastScope;
-    runtime.memberScope = lastScope;
+  const lastOwnerId = readStored(OWNER_ID_KEY, session);
+  if (lastOwnerId === GUEST_ID || (lastOwnerId?.includes('@') && lastOwnerId.length < MAX_EMAIL_LENGTH)) {
+    runtime.guidanceOwner = lastOwnerId;
+    runtime.memberScope = lastOwnerId;
   }
   publishStatus('正在讀取會員視角…', false);
 
   const unsubscribes = [
-    display.subscribe(onChoiceChange),
-    sound.subscribe(onChoiceChange),
+    display.subscribe(onSettingChange),
+    sound.subscribe(onSettingChange),
     client.subscribe(onMemberState),
   ];
   events.addEventListener('airport-camera-presets-changed', onViewsChange, { signal });

@@ -23,7 +23,7 @@ export function createSentChoices(storage: () => Storage) {
       const others = read(owner).filter((sent) => sent.text !== text);
       writeStored(storageKey(owner), JSON.stringify([...others, { version, text }].slice(-MAX_RECORDS)), storage);
     },
-    /** Returns the uploads, as text, that were sent against this version or a newer one. */
+    /** Returns the uploads, as text, that were sent when the device knew this version or a newer one. */
     since: (owner: string, version: number): string[] =>
       read(owner)
         .filter((sent) => sent.version >= version)

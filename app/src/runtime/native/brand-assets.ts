@@ -68,15 +68,16 @@ const DEVICE_PICTURE_PATH = /^\/media\/airlines\/([\da-f]{64})$/;
 
 const pendingPictures = new Map<string, Promise<string | undefined>>();
 
-function findPictureOnDevice(hash: string, allowNetwork: boolean): Promise<string | undefined> {
-  const pendingLookup = pendingPictures.get(hash);
-  if (pendingLookup) return pendingLookup;
-  const lookup = BrandAssets.resolve({ hash, allowNetwork })
+/** Returns the URL of a picture on the device, or undefined if it is neither there nor downloaded now. */
+function getPictureFile(hash: string, mayDownload: boolean): Promise<string | undefined> {
+  const pendingRequest = pendingPictures.get(hash);
+  if (pendingRequest) return pendingRequest;
+  const request = BrandAssets.resolve({ hash, allowNetwork: mayDownload })
     .then(({ uri }) => convertFileSrc(uri))
-    .catch(() => undefined) // not on the device
+    .catch(() => undefined)
     .finally(() => pendingPictures.delete(hash));
-  pendingPictures.set(hash, lookup);
-  return lookup;
+  pendingPictures.set(hash, request);
+  return request;
 }
 
 /** Returns a picture's local URL, or undefined if the URL is not an allowed one or the picture is not available. */
@@ -87,13 +88,13 @@ export async function resolveBrandAssetUrl(url: unknown, allowNetwork = false): 
   if (!ALLOWED_ORIGINS.includes(origin) || username || password || hash) return undefined;
   if (APP_PICTURE_PATH.test(pathname)) return pathname;
   const digest = DEVICE_PICTURE_PATH.exec(pathname)?.[1];
-  return digest && !search ? findPictureOnDevice(digest, allowNetwork && isLiveAllowed()) : undefined;
+  return digest && !search ? getPictureFile(digest, allowNetwork && isLiveAllowed()) : undefined;
 }
 
 // ── Brands with local pictures ──
 
-/** The record of a brand, and the local URLs of its pictures. */
-type BrandPictures = { record: AirlineBrand; tail?: string; paint?: string };
+/** The record of a brand, and the local URLs of its pictures for tail badges and for the fins of 3D aircraft. */
+type BrandPictures = { record: AirlineBrand; badgePicture?: string; finPicture?: string };
 
 const findBuiltInBrand = (iata: string): AirlineBrand | undefined => airlineBrands.find((brand) => brand.iata === iata);
 
@@ -105,40 +106,56 @@ async function findFallbackPictures(
   brand: AirlineBrand,
   cachedBrand: AirlineBrand | undefined,
 ): Promise<BrandPictures> {
-  const cachedTail = await resolveBrandAssetUrl(cachedBrand?.tail);
-  const brandWithoutTail = { ...brand, tail: null, paint: null, actual_tail: false, tail_prepared: false };
-  const usableCachedBrand = cachedTail ? cachedBrand : undefined;
-  const fallback = usableCachedBrand ?? findBuiltInBrand(brand.iata) ?? brandWithoutTail;
-  // An airline that the server has disabled stays disabled, whatever the older record says.
-  const record = brand.enabled === false ? { ...fallback, enabled: false } : fallback;
-  const tail = cachedTail ?? (await resolveBrandAssetUrl(record.tail));
-  return { record, tail, paint: await resolveBrandAssetUrl(record.paint) };
+  // An airline that the server has disabled stays disabled, whatever an older record says.
+  const withServersState = (older: AirlineBrand) => (brand.enabled === false ? { ...older, enabled: false } : older);
+
+  const cachedBadgePicture = await resolveBrandAssetUrl(cachedBrand?.tail);
+  if (cachedBrand && cachedBadgePicture) {
+    const finPicture = await resolveBrandAssetUrl(cachedBrand.paint);
+    return { record: withServersState(cachedBrand), badgePicture: cachedBadgePicture, finPicture };
+  }
+
+  const builtInBrand = findBuiltInBrand(brand.iata);
+  if (builtInBrand) {
+    const badgePicture = await resolveBrandAssetUrl(builtInBrand.tail);
+    const finPicture = await resolveBrandAssetUrl(builtInBrand.paint);
+    return { record: withServersState(builtInBrand), badgePicture, finPicture };
+  }
+
+  return { record: { ...brand, tail: null, paint: null, actual_tail: false, tail_prepared: false } };
 }
 
 async function resolveBrand(brand: AirlineBrand, cachedBrand: AirlineBrand | undefined, allowNetwork: boolean) {
-  const [tail, paint] = await Promise.all([
+  const [badgePicture, finPicture] = await Promise.all([
     resolveBrandAssetUrl(brand.tail, allowNetwork),
     resolveBrandAssetUrl(brand.paint, allowNetwork),
   ]);
-  const isTailMissing = brand.tail && !tail;
-  const pictures: BrandPictures = isTailMissing
+  const isBadgePictureMissing = brand.tail && !badgePicture;
+  const pictures: BrandPictures = isBadgePictureMissing
     ? await findFallbackPictures(brand, cachedBrand)
-    : { record: brand, tail, paint };
+    : { record: brand, badgePicture, finPicture };
   const { record } = pictures;
-  let rightTail = await resolveBrandAssetUrl(record.tail_right, allowNetwork);
-  let isRightTailPrepared = record.tail_right_prepared;
-  if (record.tail_right && !rightTail) {
-    rightTail = await resolveBrandAssetUrl(cachedBrand?.tail_right);
-    if (rightTail) isRightTailPrepared = cachedBrand?.tail_right_prepared;
-  }
   const withLocalPictures: AirlineBrand = {
     ...record,
-    tail: pictures.tail ?? null,
-    paint: pictures.paint ?? pictures.tail ?? null,
-    tail_right: rightTail,
-    tail_right_prepared: isRightTailPrepared,
+    tail: pictures.badgePicture ?? null,
+    paint: pictures.finPicture ?? pictures.badgePicture ?? null,
+    ...(await resolveRightTail(record, cachedBrand, allowNetwork)),
   };
   return { record, withLocalPictures };
+}
+
+/** Returns the local picture for the right side of the fin. If it is not available, uses that of the cached record. */
+async function resolveRightTail(
+  record: AirlineBrand,
+  cachedBrand: AirlineBrand | undefined,
+  allowNetwork: boolean,
+): Promise<Pick<AirlineBrand, 'tail_right' | 'tail_right_prepared'>> {
+  const picture = await resolveBrandAssetUrl(record.tail_right, allowNetwork);
+  const isMissing = record.tail_right && !picture;
+  const cachedPicture = isMissing ? await resolveBrandAssetUrl(cachedBrand?.tail_right) : undefined;
+  return cachedPicture
+    ? { tail_right: cachedPicture, tail_right_prepared: cachedBrand?.tail_right_prepared }
+    : { tail_right: picture, tail_right_prepared: record.tail_right_prepared };
 }
 
 const WORKER_COUNT = 4;

@@ -21,7 +21,7 @@ export function createAirportEntryArtwork({
   isPortrait = () => matchMedia(PORTRAIT_SCREEN).matches,
 }: EntryArtworkOptions = {}) {
   const templates = new Map<string, DocumentFragment>();
-  /** Airport to the URL of its first loading picture. */
+  /** For each airport, the URL of its first loading picture. */
   const pictureUrls = new Map<string, string>();
   const preloadedImages = new Map<string, HTMLImageElement>();
   let shownArtwork: { dialog: HTMLDialogElement; token: string } | null = null;

@@ -24,7 +24,7 @@ export function createLaunchSignals({
   const root = document.documentElement;
   let launchStateRequest: Promise<LaunchState | null> | undefined;
   let isSignalled = false;
-  let lastBlocked: boolean | undefined;
+  let wasCovered: boolean | undefined;
   let sequence = 0;
 
   /** Requests the launch state once per page. Resolves with null if the shell has none. */
@@ -50,14 +50,15 @@ export function createLaunchSignals({
     }
   }
 
+  /** Reports to the shell whether something covers the page, if that has changed. */
   function reportLaunchContext(): void {
-    const isBlocked =
+    const isPageCovered =
       document.querySelector('dialog[open]') !== null ||
       root.dataset['homeTransition'] === 'leaving' ||
       root.hasAttribute('data-app-tool-panel-open');
-    if (isBlocked === lastBlocked) return;
-    lastBlocked = isBlocked;
-    const context = { blocked: isBlocked, sequence: ++sequence };
+    if (isPageCovered === wasCovered) return;
+    wasCovered = isPageCovered;
+    const context = { blocked: isPageCovered, sequence: ++sequence };
     requestLaunchState()
       .then((current) => current && launch.context({ ...context, generation: current.generation }))
       .catch(() => undefined); // on a failure, the shell keeps the previous context

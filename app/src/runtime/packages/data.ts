@@ -55,18 +55,20 @@ export function createPackageData({ airport, status, maps, platformFetch }: Pack
   }
 
   /**
-   * Returns the airport's scene data, the largest file of the package. A page may request the view "core" first and the
-   * full data next. Both use one read, and the data is released after the full response.
+   * Returns the airport's scene data, the largest file of the package. A page may request the view "core" first, which
+   * lacks the surrounding buildings, and the full data next. The file is read once for both, and kept in memory only
+   * until the full response.
    */
   async function respondWithAirport(view: string | null, signal?: AbortSignal | null): Promise<Response> {
     const request = (airportRequest ??= readAirport());
-    const release = () => {
+    const forgetData = () => {
       if (airportRequest === request) airportRequest = undefined;
     };
-    request.catch(release);
+    request.catch(forgetData);
     const data = await withNativeTimeout(() => request, signal);
-    if (view === 'core') return parsedResponse({ ...data, context: [] });
-    release();
+    const isFullDataRequestedNext = view === 'core';
+    if (isFullDataRequestedNext) return parsedResponse({ ...data, context: [] });
+    forgetData();
     return parsedResponse(data);
   }
 

@@ -4,7 +4,7 @@ import type { PlanPoint, Polyline } from '../../core/plan';
 export const OUTDATED_METRO_NETWORKS: ReadonlySet<string> = new Set();
 
 /** A building in older Songshan packages that does not exist in reality. */
-export const WRONG_SONGSHAN_BUILDING = {
+export const NONEXISTENT_BUILDING = {
   id: '1226373332',
   // biome-ignore format: an outline
   points: [

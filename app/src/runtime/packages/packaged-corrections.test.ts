@@ -5,7 +5,7 @@ import {
   patchKaohsiungGroundCapability,
   patchPackagedAirport,
 } from './packaged-corrections';
-import { CONCOURSE_A, OLD_CONCOURSE_A, WRONG_SONGSHAN_BUILDING } from './packaged-corrections-data';
+import { CONCOURSE_A, NONEXISTENT_BUILDING, OLD_CONCOURSE_A } from './packaged-corrections-data';
 
 const kaohsiung = { airport: 'RCKH', rendererContract: 'airport-scene-v2' };
 const songshan = { airport: 'RCSS', rendererContract: 'airport-scene-v2' };
@@ -50,7 +50,7 @@ test.each([
 
 const buildings = (building: object, counts: object) => ({
   meta: { icao: 'RCSS' },
-  context: [{ id: 'other' }, { ...structuredClone(WRONG_SONGSHAN_BUILDING), ...building }],
+  context: [{ id: 'other' }, { ...structuredClone(NONEXISTENT_BUILDING), ...building }],
   context_meta: counts,
 });
 

@@ -1,9 +1,9 @@
 import { asRecord, type Fields } from '../../core/readers';
 import {
   CONCOURSE_A,
+  NONEXISTENT_BUILDING,
   OLD_CONCOURSE_A,
   OUTDATED_METRO_NETWORKS,
-  WRONG_SONGSHAN_BUILDING,
 } from './packaged-corrections-data';
 
 // This module corrects known faults in older map packages, which stay installed on devices. Each correction applies to
@@ -21,7 +21,10 @@ export async function isKnownOutdatedMetroNetwork(
   return outdatedDigests.has(Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join(''));
 }
 
-/** Enables Kaohsiung's modelled ground traffic. Aircraft stay where they were last observed. */
+/**
+ * Older packages of Kaohsiung wrongly switch off the simulated ground traffic, and remove aircraft whose reports have
+ * ended. Corrects both.
+ */
 export function patchKaohsiungGroundCapability<Data>(data: Data, context: PackageContext): Data {
   const { meta, capabilities } = asRecord(data);
   const packagedCapabilities = asRecord(capabilities);
@@ -46,14 +49,15 @@ export function patchKaohsiungGroundCapability<Data>(data: Data, context: Packag
 export const patchPackagedAirport = <Data>(data: Data, context: PackageContext): Data =>
   correctConcourseA(dropSongshanFillBuilding(data, context), context);
 
+/** Removes a building that was added to fill a gap in the map and does not exist in reality. */
 function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Data {
   const { meta, context: buildings, context_meta: counts } = asRecord(data);
   if (!isPackageOf(meta, context, 'RCSS', 'airport-scene-v2') || !Array.isArray(buildings)) return data;
-  const wrongBuilding = buildings.find((building) =>
-    Object.entries(WRONG_SONGSHAN_BUILDING).every(([key, value]) => isDeepEqual(asRecord(building)[key], value)),
+  const nonexistentBuilding = buildings.find((building) =>
+    Object.entries(NONEXISTENT_BUILDING).every(([key, value]) => isDeepEqual(asRecord(building)[key], value)),
   );
-  if (!wrongBuilding) return data;
-  const remaining = buildings.filter((building) => building !== wrongBuilding);
+  if (!nonexistentBuilding) return data;
+  const remaining = buildings.filter((building) => building !== nonexistentBuilding);
   return {
     ...data,
     context: remaining,

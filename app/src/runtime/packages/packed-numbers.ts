@@ -4,7 +4,11 @@
  * ones, then the third. Most of the higher bytes are zero, so the compressed download is less than half as large.
  */
 export type Packing = {
-  /** Bytes per difference: 2 for at most 32767 steps, 3 for 8388607. 16-bit integers need 2, because overflow wraps. */
+  /**
+   * Bytes per difference: 2 for differences of up to 32767 steps, 3 for up to 8388607. For 16-bit integers, 2 are
+   * always enough: a larger difference overflows when it is packed and again when it is added, which gives the right
+   * value.
+   */
   width: 2 | 3;
   stepsPerUnit: number;
   /** Numbers per vertex. */
@@ -16,21 +20,32 @@ type Numbers = { readonly length: number; [index: number]: number };
 export function packNumbers(numbers: Numbers, { width, stepsPerUnit, itemSize }: Packing): Uint8Array {
   const count = numbers.length;
   const packed = new Uint8Array(count * width);
-  const signShift = 32 - 8 * width;
   let writeIndex = 0;
   for (let component = 0; component < itemSize; component++) {
     let previous = 0;
-    for (let index = component; index < count; index += itemSize, writeIndex++) {
+    for (let index = component; index < count; index += itemSize) {
       const value = Math.round(numbers[index]! * stepsPerUnit);
-      const difference = ((value - previous) << signShift) >> signShift;
-      // Zigzag coding: small differences have zero high bytes, even if they are negative.
-      const zigzag = (difference << 1) ^ (difference >> 31);
-      for (let byte = 0; byte < width; byte++) packed[byte * count + writeIndex] = zigzag >>> (8 * byte);
+      const encoded = encodeZigzag(wrapToBytes(value - previous, width));
+      for (let byte = 0; byte < width; byte++) {
+        const sectionStart = byte * count; // The lowest bytes of all numbers come first, then the second ones.
+        packed[sectionStart + writeIndex] = encoded >>> (8 * byte);
+      }
+      writeIndex++;
       previous = value;
     }
   }
   return packed;
 }
+
+/** Lets a signed integer overflow as if it had only this number of bytes. */
+function wrapToBytes(value: number, byteCount: number): number {
+  const unusedBits = 32 - 8 * byteCount;
+  return (value << unusedBits) >> unusedBits;
+}
+
+/** Maps 0, -1, 1, -2, 2 … to 0, 1, 2, 3, 4 …, so that the high bytes of small numbers are zero even if negative. */
+const encodeZigzag = (value: number): number => (value << 1) ^ (value >> 31);
+const decodeZigzag = (encoded: number): number => (encoded >>> 1) ^ -(encoded & 1);
 
 export function unpackNumbers(packed: Uint8Array, { width, stepsPerUnit, itemSize }: Packing, output: Numbers): void {
   const count = output.length;
@@ -42,9 +57,9 @@ export function unpackNumbers(packed: Uint8Array, { width, stepsPerUnit, itemSiz
   for (let component = 0; component < itemSize; component++) {
     let value = 0;
     for (let index = component; index < count; index += itemSize, readIndex++) {
-      const zigzag =
+      const encoded =
         lowBytes[readIndex]! | (middleBytes[readIndex]! << 8) | (width === 3 ? highBytes[readIndex]! << 16 : 0);
-      value += (zigzag >>> 1) ^ -(zigzag & 1);
+      value += decodeZigzag(encoded);
       output[index] = value * unit;
     }
   }

@@ -3,7 +3,7 @@ import type { AppConfig } from '../app-config';
 import { convertFileSrc } from '../native/native-bridge';
 import type { MapPackagesPlugin } from './map-packages';
 import { type RegisteredBundle, readBundle, type VehicleGeometryIndex } from './vehicle-bundle';
-import { BAGGAGE_TRAIN_SET, VEHICLE_SET, type VehicleSet } from './vehicle-sets';
+import { BAGGAGE_TRAIN_BUNDLE, type EncodedBundle, VEHICLE_BUNDLE } from './vehicle-sets';
 
 declare global {
   /** Geometries of the installed vehicle package. */
@@ -26,20 +26,25 @@ export function installVehicleGeometry(index: unknown, blob: ArrayBuffer, expect
   globalThis.airportVehicleGeometry = readBundle(index, blob, expectedRevision);
 }
 
+/**
+ * Registers geometries that come with the app. With `additional`, they win over those that were registered without it
+ * for the same models.
+ */
 export function registerBundledVehicleGeometry(
   index: VehicleGeometryIndex,
   blob: ArrayBuffer,
-  { additional = false }: { additional?: boolean } = {},
+  { additional: hasPriorityForItsModels = false }: { additional?: boolean } = {},
 ): void {
   const bundle = readBundle(index, blob, index.engineRevision);
-  if (!additional) {
-    globalThis.airportBundledVehicleGeometry = bundle;
-    return;
-  }
-  const entries = Object.keys(index.models).map((key) => [key, bundle]);
+  if (hasPriorityForItsModels) registerForEachModel(bundle);
+  else globalThis.airportBundledVehicleGeometry = bundle;
+}
+
+function registerForEachModel(bundle: RegisteredBundle): void {
+  const modelKeys = Object.keys(bundle.index.models);
   globalThis.airportAdditionalBundledVehicleGeometry = {
     ...globalThis.airportAdditionalBundledVehicleGeometry,
-    ...Object.fromEntries(entries),
+    ...Object.fromEntries(modelKeys.map((key) => [key, bundle])),
   };
 }
 
@@ -66,13 +71,14 @@ export async function installVehicleAssets(
   const index = await (await fetchFile(INDEX_PATH)).json();
   const geometryBlob = await (await fetchFile(GEOMETRY_PATH)).blob(); // blob() reads off the main thread
   installVehicleGeometry(index, await geometryBlob.arrayBuffer(), expected.engineRevision);
-  installBundledSets(VEHICLE_SET, BAGGAGE_TRAIN_SET);
+  registerAppBundles(VEHICLE_BUNDLE, BAGGAGE_TRAIN_BUNDLE);
 }
 
-/** Registers the app's own bundles, but without the tug, whose geometries always come from the package. */
-export function installBundledSets(vehicles: VehicleSet, baggageTrain: VehicleSet): void {
-  const { [TUG_KEY]: _tug, ...models } = vehicles.index.models;
-  registerBundledVehicleGeometry({ ...vehicles.index, models }, decodeBase64(vehicles.data).buffer);
+/** Registers the geometries that come with the app. Leaves out the tug, which always uses those of the package. */
+export function registerAppBundles(vehicles: EncodedBundle, baggageTrain: EncodedBundle): void {
+  const { [TUG_KEY]: _alwaysFromPackage, ...modelsWithoutTug } = vehicles.index.models;
+  const index = { ...vehicles.index, models: modelsWithoutTug };
+  registerBundledVehicleGeometry(index, decodeBase64(vehicles.data).buffer);
   if (Object.keys(baggageTrain.index.models).join() !== BAGGAGE_TRAIN_KEY) throw new Error('行李車素材來源不正確。');
   registerBundledVehicleGeometry(baggageTrain.index, decodeBase64(baggageTrain.data).buffer, { additional: true });
 }

@@ -1,6 +1,6 @@
 import { BufferAttribute, BufferGeometry, type Object3D } from 'three';
 import { currentRuntime } from '../runtime-object';
-import type { RegisteredBundle, StoredGeometry, StoredView } from './vehicle-bundle';
+import type { RegisteredBundle, StoredGeometry, StoredView, VehicleGeometryIndex } from './vehicle-bundle';
 
 /** Something whose geometry can be replaced: a mesh, or an entry in a list of geometries. */
 export type GeometryHolder = { geometry: BufferGeometry };
@@ -12,54 +12,69 @@ declare global {
 
 /** Replaces the geometries of a new model by the stored ones. Throws before any change if they do not match. */
 export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(model: Model, key: string): Model {
-  const meshes = Array.isArray(model) ? model.map((_, i) => createSlotHolder(model, i)) : collectMeshes(model);
-  globalThis.airportVehicleAssetCapture?.(key, meshes);
-  if (currentRuntime()?.native !== true || !globalThis.airportVehicleGeometry) return model;
+  const meshes = Array.isArray(model) ? model.map((_, i) => meshForListEntry(model, i)) : collectMeshes(model);
+  const reportToPackageBuild = globalThis.airportVehicleAssetCapture;
+  reportToPackageBuild?.(key, meshes);
 
-  const bundle = findBundle(key, globalThis.airportVehicleGeometry);
-  const { models, geometries } = bundle.index;
-  const ids = Object.hasOwn(models, key) ? models[key] : undefined;
-  if (ids?.length !== meshes.length) throw new Error(`交通工具資源需要更新：${key}`);
-  const fits = meshes.every(({ geometry }, i) => hasSameAttributes(geometry, geometries[ids[i]!]));
-  if (!fits) throw new Error(`交通工具外型不相容：${key}`);
-
-  const replaced = new Set(meshes.map(({ geometry }) => geometry));
-  meshes.forEach((mesh, i) => {
-    mesh.geometry = getStoredGeometry(ids[i]!, bundle);
-    replaced.delete(mesh.geometry); // Not disposed, because the model was already built with this stored geometry.
-  });
-  for (const geometry of replaced) geometry.dispose();
+  const downloadedBundle = globalThis.airportVehicleGeometry;
+  const isInApp = currentRuntime()?.native === true;
+  if (isInApp && downloadedBundle) replaceByStoredGeometries(meshes, key, findBundle(key, downloadedBundle));
   return model;
 }
 
+function replaceByStoredGeometries(meshes: readonly GeometryHolder[], key: string, bundle: RegisteredBundle): void {
+  const { models, geometries } = bundle.index;
+  const ids = Object.hasOwn(models, key) ? models[key] : undefined;
+  if (ids?.length !== meshes.length) throw new Error(`交通工具資源需要更新：${key}`);
+  const areCompatible = meshes.every(({ geometry }, i) => hasSameAttributes(geometry, geometries[ids[i]!]));
+  if (!areCompatible) throw new Error(`交通工具外型不相容：${key}`);
+
+  const unusedGeometries = new Set(meshes.map(({ geometry }) => geometry));
+  meshes.forEach((mesh, i) => {
+    mesh.geometry = getStoredGeometry(ids[i]!, bundle);
+    unusedGeometries.delete(mesh.geometry); // The model may have been built with this stored geometry.
+  });
+  for (const geometry of unusedGeometries) geometry.dispose();
+}
+
 /**
- * Returns the stored geometries of a model's named surfaces, so that its builder need not construct them. The list is
- * empty if none are stored, and outside the app. Can be paused after each, because all may take longer than a frame.
+ * Returns the stored geometries that a model's builder requests by name, so that it need not construct them. The list
+ * is empty if none are stored, and outside the app. Can be paused after each, because all may take longer than a frame.
  */
-export function* unpackStoredSurfaces(key: string): Generator<void, [name: string, shape: BufferGeometry][], void> {
-  if (currentRuntime()?.native !== true || !globalThis.airportVehicleGeometry) return [];
-  const bundle = findBundle(key, globalThis.airportVehicleGeometry);
-  const { models, geometries, surfaces = {} } = bundle.index;
-  const meshIndexes = Object.hasOwn(surfaces, key) ? Object.entries(surfaces[key]!) : [];
-  const storedSurfaces = meshIndexes.map(([name, index]) => ({ name, geometryId: models[key]?.[index] ?? '' }));
-  const areAllStored = storedSurfaces.every(({ geometryId }) => Object.hasOwn(geometries, geometryId));
+export function* loadNamedGeometries(key: string): Generator<void, [name: string, geometry: BufferGeometry][], void> {
+  const downloadedBundle = globalThis.airportVehicleGeometry;
+  if (currentRuntime()?.native !== true || !downloadedBundle) return [];
+  const bundle = findBundle(key, downloadedBundle);
+  const idsByName = geometryIdsByName(key, bundle.index);
+  const areAllStored = idsByName.every(([, id]) => Object.hasOwn(bundle.index.geometries, id));
   if (!areAllStored) return [];
-  const surfaceGeometries: [string, BufferGeometry][] = [];
-  for (const { name, geometryId } of storedSurfaces) {
-    surfaceGeometries.push([name, getStoredGeometry(geometryId, bundle)]);
+  const loaded: [name: string, geometry: BufferGeometry][] = [];
+  for (const [name, id] of idsByName) {
+    loaded.push([name, getStoredGeometry(id, bundle)]);
     yield;
   }
-  return surfaceGeometries;
+  return loaded;
 }
 
-/** Returns the bundle for a model. The app's own bundles win over the package if they have its geometries. */
-function findBundle(key: string, fromPackage: RegisteredBundle): RegisteredBundle {
-  const { airportAdditionalBundledVehicleGeometry: additional, airportBundledVehicleGeometry: bundled } = globalThis;
-  const hasGeometries = (bundle: RegisteredBundle | undefined) => Boolean(bundle?.index.models[key]?.length);
-  return [additional?.[key], bundled].find(hasGeometries) ?? fromPackage;
+function geometryIdsByName(key: string, { surfaces = {}, models }: VehicleGeometryIndex): [name: string, id: string][] {
+  const meshIndexesByName = Object.hasOwn(surfaces, key) ? surfaces[key]! : {};
+  const idsOfMeshes = models[key] ?? [];
+  return Object.entries(meshIndexesByName).map(([name, meshIndex]) => [name, idsOfMeshes[meshIndex] ?? '']);
 }
 
-function createSlotHolder(list: BufferGeometry[], index: number): GeometryHolder {
+/**
+ * Returns the bundle with a model's geometries: one that comes with the app for this model, or one that comes with the
+ * app for many, or else the downloaded one.
+ */
+function findBundle(key: string, downloadedBundle: RegisteredBundle): RegisteredBundle {
+  const bundleOfThisModel = globalThis.airportAdditionalBundledVehicleGeometry?.[key];
+  const bundleOfApp = globalThis.airportBundledVehicleGeometry;
+  const hasModel = (bundle: RegisteredBundle | undefined) => Boolean(bundle?.index.models[key]?.length);
+  return [bundleOfThisModel, bundleOfApp].find(hasModel) ?? downloadedBundle;
+}
+
+/** Makes an entry in a list of geometries replaceable like the geometry of a mesh. */
+function meshForListEntry(list: BufferGeometry[], index: number): GeometryHolder {
   return {
     get geometry() {
       return list[index]!;

@@ -1,9 +1,9 @@
 import type { VehicleGeometryIndex } from './vehicle-bundle';
 
 /** Geometries that are part of the app: their index, and their numbers as base64 text. */
-export type VehicleSet = { index: VehicleGeometryIndex; data: string };
+export type EncodedBundle = { index: VehicleGeometryIndex; data: string };
 
-const createEmptySet = (engineRevision: string, keys: readonly string[]): VehicleSet => ({
+const createEmptyBundle = (engineRevision: string, keys: readonly string[]): EncodedBundle => ({
   index: {
     contract: 'airport-vehicles-v1',
     engineRevision,
@@ -15,11 +15,11 @@ const createEmptySet = (engineRevision: string, keys: readonly string[]): Vehicl
 });
 
 // Both sets are empty, so these models use the geometries of the vehicle package.
-export const VEHICLE_SET = createEmptySet('android-signed-wheel-177', [
+export const VEHICLE_BUNDLE = createEmptyBundle('android-signed-wheel-177', [
   'coach:road',
   'coach:apron',
   'ground:牽引車',
   'ground:燃油車',
   'ground:行李拖車',
 ]);
-export const BAGGAGE_TRAIN_SET = createEmptySet('0'.repeat(64), ['ground:行李拖車']);
+export const BAGGAGE_TRAIN_BUNDLE = createEmptyBundle('0'.repeat(64), ['ground:行李拖車']);

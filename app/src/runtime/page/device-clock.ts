@@ -5,10 +5,12 @@
 const MIN_JUMP_MS = 30_000;
 
 /**
- * The device's time in Unix milliseconds. When the device's clock is set back, this one runs on, so that waits do not
- * become longer and new data do not seem to be from the future. When the device's clock jumps forward, this one
- * follows, because the jump may be real: jumps are found with a monotonic clock, which stands still while a phone
- * sleeps.
+ * The device's time in Unix milliseconds. Jumps of the device's clock are found by comparison with a monotonic clock.
+ *
+ * - When the device's clock is set back, this one runs on, so that waits do not become longer and new data do not seem
+ *   to be from the future.
+ * - When the device's clock jumps forward, this one follows. The phone may simply have slept: the monotonic clock stops
+ *   meanwhile, so sleep looks like a jump.
  */
 export function createDeviceClock(calendarNow = () => Date.now(), steadyNow = () => performance.now()) {
   let calendarOffsetMs = Number.NaN;

@@ -73,7 +73,8 @@ export function bindJourneyButtons({
       .catch((cause) => console.warn('The trips were not informed', cause));
   };
 
-  function journeySceneButton(row: ScheduleRow, payload: ScheduleSource): string {
+  /** Returns the markup of a button, and remembers the flight that it stands for. */
+  function createTrackFlightButton(row: ScheduleRow, payload: ScheduleSource): string {
     lastButtonId += 1;
     const id = String(lastButtonId);
     flightsByButton.set(id, {
@@ -99,7 +100,7 @@ export function bindJourneyButtons({
     callInOrder(() => journeys.ingest({ payload }));
   };
 
-  if (runtime) runtime.journeySceneButton = journeySceneButton;
+  if (runtime) runtime.journeySceneButton = createTrackFlightButton;
   const unsubscribe = members.subscribe(({ ready, available, member }) => {
     const email = member?.email ?? '';
     if (!ready || !available || email === owner) return;

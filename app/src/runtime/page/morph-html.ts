@@ -10,34 +10,35 @@ const KEY_ATTRIBUTES = [
   'data-schedule',
 ] as const;
 
-type Patch = { markup: string; content: ContentWatch };
-const lastPatches = new WeakMap<Element, Patch>();
+/** The markup that an element was last changed to, and a watch on changes by other code. */
+type Render = { markup: string; content: ContentWatch };
+const lastRenders = new WeakMap<Element, Render>();
 
 /**
  * Elements that update themselves and must not be replaced, by the attribute of the `<slot>` that marks their position
  * in the markup.
  */
-export type Guests = Readonly<Record<string, Element | undefined>>;
-const NO_GUESTS: Guests = {};
+export type PreservedElements = Readonly<Record<string, Element | undefined>>;
+const NOTHING_PRESERVED: PreservedElements = {};
 
 /**
  * Changes the children of an element to match new markup. Nodes with the same key are kept, and with them focus, scroll
- * positions, transitions and loaded images. Does nothing if neither the markup nor the element has changed. Slots are
- * replaced by their `guests`, which stay unchanged.
+ * positions, transitions and loaded images. Does nothing if neither the markup nor the element has changed. Slots in
+ * the markup are replaced by the elements in `preserved`, which stay unchanged.
  */
-export function morphHTML(element: Element, markup: string, guests: Guests = NO_GUESTS): void {
-  const last = lastPatches.get(element);
+export function morphHTML(element: Element, markup: string, preserved: PreservedElements = NOTHING_PRESERVED): void {
+  const last = lastRenders.get(element);
   if (last?.markup === markup && !last.content.hasChanged()) return;
   const template = element.ownerDocument.createElement('template');
   template.innerHTML = markup;
   const focused = element.ownerDocument.activeElement as HTMLElement | null;
-  patchChildren(element, template.content, guests);
+  patchChildren(element, template.content, preserved);
   // Moving an element in the document removes the focus from it.
   if (focused && focused !== element.ownerDocument.activeElement && element.contains(focused))
     focused.focus({ preventScroll: true });
   const content = last?.content ?? watchContent(element);
   content.reset();
-  lastPatches.set(element, { markup, content });
+  lastRenders.set(element, { markup, content });
 }
 
 type ContentWatch = ReturnType<typeof watchContent>;
@@ -65,27 +66,30 @@ function watchContent(element: Element) {
   };
 }
 
-const guestFor = (node: Node, guests: Guests): Element | undefined =>
-  node.nodeName === 'SLOT' ? guests[(node as Element).getAttributeNames()[0]!] : undefined;
+function preservedElementFor(wanted: Node, preserved: PreservedElements): Element | undefined {
+  if (wanted.nodeName !== 'SLOT') return undefined;
+  const [slotName] = (wanted as Element).getAttributeNames();
+  return preserved[slotName!];
+}
 
-const isGuest = (node: Node | null, guests: Guests): boolean =>
-  guests !== NO_GUESTS && Object.values(guests).includes(node as Element);
+const isPreserved = (node: Node | null, preserved: PreservedElements): boolean =>
+  preserved !== NOTHING_PRESERVED && Object.values(preserved).includes(node as Element);
 
-function patchChildren(existing: Node, wanted: Node, guests: Guests): void {
-  const keptByKey = keepWantedChildren(existing, wanted, guests);
+function patchChildren(existing: Node, wanted: Node, preserved: PreservedElements): void {
+  const remainingByKey = removeUnwantedChildren(existing, wanted, preserved);
   let cursor = existing.firstChild;
   for (const wantedChild of wanted.childNodes) {
     const key = keyOf(wantedChild);
-    const guest = guestFor(wantedChild, guests);
-    const reusedChild = guest ?? findReusableChild(wantedChild, key);
+    const preservedElement = preservedElementFor(wantedChild, preserved);
+    const reusedChild = preservedElement ?? findReusableChild(wantedChild, key);
     if (!reusedChild) {
-      existing.insertBefore(createNode(wantedChild, guests), cursor);
+      existing.insertBefore(createNodeWithPreserved(wantedChild, preserved), cursor);
       continue;
     }
-    keptByKey.delete(key); // So that a second item with the same key gets an element of its own.
+    remainingByKey.delete(key); // So that a second item with the same key gets an element of its own.
     if (reusedChild === cursor) cursor = cursor.nextSibling;
     else existing.insertBefore(reusedChild, cursor);
-    if (!guest) patchNode(reusedChild, wantedChild, guests);
+    if (!preservedElement) patchNode(reusedChild, wantedChild, preserved);
   }
   while (cursor) {
     const removed = cursor;
@@ -94,42 +98,44 @@ function patchChildren(existing: Node, wanted: Node, guests: Guests): void {
   }
 
   function findReusableChild(wantedChild: Node, key: string): Node | undefined {
-    const childAtCursor = isGuest(cursor, guests) ? null : cursor;
-    const candidate = key ? keptByKey.get(key) : childAtCursor;
+    const childAtCursor = isPreserved(cursor, preserved) ? null : cursor;
+    const candidate = key ? remainingByKey.get(key) : childAtCursor;
     return candidate && isSameKind(candidate, wantedChild, key) ? candidate : undefined;
   }
 }
 
-function createNode(wanted: Node, guests: Guests): Node {
+/** Copies a new node, and puts the preserved elements in place of the slots in it. */
+function createNodeWithPreserved(wanted: Node, preserved: PreservedElements): Node {
   const node = wanted.cloneNode(true);
-  if (guests !== NO_GUESTS && node.nodeType === 1)
-    for (const slot of (node as Element).querySelectorAll('slot')) slot.replaceWith(guestFor(slot, guests) ?? slot);
+  if (preserved !== NOTHING_PRESERVED && node.nodeType === 1)
+    for (const slot of (node as Element).querySelectorAll('slot'))
+      slot.replaceWith(preservedElementFor(slot, preserved) ?? slot);
   return node;
 }
 
 /**
- * Returns the children with keys that the new markup still contains, and removes the others. Removed first, they do not
- * make the remaining ones move.
+ * Removes the children that the new markup no longer contains, and returns the remaining ones by key. This must come
+ * first. Otherwise all children after a removed one would have to be moved.
  */
-function keepWantedChildren(existing: Node, wanted: Node, guests: Guests): Map<string, Node> {
-  const keptByKey = new Map<string, Node>();
-  if (!existing.firstChild) return keptByKey;
+function removeUnwantedChildren(existing: Node, wanted: Node, preserved: PreservedElements): Map<string, Node> {
+  const remainingByKey = new Map<string, Node>();
+  if (!existing.firstChild) return remainingByKey;
   const wantedKeys = new Set<string>();
-  const wantedGuests = new Set<Node | undefined>();
+  const wantedPreserved = new Set<Node | undefined>();
   for (const wantedChild of wanted.childNodes) {
     wantedKeys.add(keyOf(wantedChild));
-    wantedGuests.add(guestFor(wantedChild, guests));
+    wantedPreserved.add(preservedElementFor(wantedChild, preserved));
   }
   for (let child = existing.firstChild as Node | null; child; ) {
     const key = keyOf(child);
     const nextChild: Node | null = child.nextSibling;
-    if (isGuest(child, guests)) {
-      if (!wantedGuests.has(child)) existing.removeChild(child);
+    if (isPreserved(child, preserved)) {
+      if (!wantedPreserved.has(child)) existing.removeChild(child);
     } else if (key && !wantedKeys.has(key)) existing.removeChild(child);
-    else if (key && !keptByKey.has(key)) keptByKey.set(key, child);
+    else if (key && !remainingByKey.has(key)) remainingByKey.set(key, child);
     child = nextChild;
   }
-  return keptByKey;
+  return remainingByKey;
 }
 
 function keyOf(node: Node): string {
@@ -147,25 +153,31 @@ function isSameKind(candidate: Node, wanted: Node, key: string): boolean {
   return candidate.nodeType === wanted.nodeType && candidate.nodeName === wanted.nodeName && keyOf(candidate) === key;
 }
 
-function patchNode(existing: Node, wanted: Node, guests: Guests): void {
+function patchNode(existing: Node, wanted: Node, preserved: PreservedElements): void {
   if (existing.nodeType !== 1) {
     if (existing.nodeValue !== wanted.nodeValue) existing.nodeValue = wanted.nodeValue;
     return;
   }
   patchAttributes(existing as Element, wanted as Element);
-  patchChildren(existing, wanted, guests);
+  patchChildren(existing, wanted, preserved);
 }
 
 function patchAttributes(existing: Element, wanted: Element): void {
-  // A prepared tail picture has replaced the image's source. It stays until the markup has another source.
-  const preparedFrom = existing.classList.contains('tail-artwork') ? existing.getAttribute('data-tail-source') : null;
+  const originalTailSrc = originalSrcOfTailPicture(existing);
   for (const name of existing.getAttributeNames()) {
-    if (wanted.hasAttribute(name) || (name === 'data-tail-source' && preparedFrom !== null)) continue;
-    existing.removeAttribute(name);
+    const isRecordOfOriginal = name === 'data-tail-source' && originalTailSrc !== null;
+    if (!wanted.hasAttribute(name) && !isRecordOfOriginal) existing.removeAttribute(name);
   }
   for (const name of wanted.getAttributeNames()) {
     const value = wanted.getAttribute(name)!;
-    if (existing.getAttribute(name) === value || (name === 'src' && value === preparedFrom)) continue;
-    existing.setAttribute(name, value);
+    const isReplacedByFin = name === 'src' && value === originalTailSrc;
+    if (existing.getAttribute(name) !== value && !isReplacedByFin) existing.setAttribute(name, value);
   }
 }
+
+/**
+ * `observeTailArtwork` replaces the `src` of airlines' tail pictures by a fin made from them, and records the original
+ * one. The fin stays until the markup has another picture.
+ */
+const originalSrcOfTailPicture = (image: Element): string | null =>
+  image.classList.contains('tail-artwork') ? image.getAttribute('data-tail-source') : null;

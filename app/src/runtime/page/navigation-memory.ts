@@ -3,8 +3,8 @@ import { currentRuntime } from '../runtime-object';
 import { readStored, readStoredJson, removeStored, writeStored } from '../settings/storage';
 
 const SCENE_RETURN_KEY = 'airport-app-scene-return-v1';
-const DEPARTURE_KEY = 'airport-home-departure-v1';
-const RETURN_INTENT_KEY = 'airport-home-return-v1';
+const MAP_VIEW_KEY = 'airport-home-departure-v1';
+const RETURN_REQUEST_KEY = 'airport-home-return-v1';
 const DAY_MS = 86_400_000;
 const MAX_RETURN_AGE_MS = 120_000;
 
@@ -34,8 +34,10 @@ export type SceneReturnRecord = { airport: string; state: NavigationState; at: n
 
 export type ViewBox = { x: number; y: number; width: number; height: number };
 /** The part of the island map that was visible when the user opened an airport. */
-export type HomeDeparture = { airport: string; box: ViewBox; width: number; height: number };
-export type HomeReturn = Omit<HomeDeparture, 'box'> & { box: ViewBox | null };
+export type LastMapView = { airport: string; box: ViewBox; width: number; height: number };
+/** The airport that the user comes back from. `box` is null if the part of the map is unknown. */
+export type HomeReturn = Omit<LastMapView, 'box'> & { box: ViewBox | null };
+type ReturnRequest = { airport: string; reason: string; at: number };
 type WithTimestamp = { at?: unknown };
 
 type SessionSource = Storage | (() => Storage);
@@ -115,14 +117,18 @@ export function createNavigationMemory({
     return record.state;
   }
 
+  /** Makes the home page restore the state that it had before. */
+  const requestStateRestore = (record: SceneReturnRecord) => storeReturnRecord({ ...record, resume: true });
+  /** Makes the home page's map zoom out from the airport. */
+  const requestReturnAnimation = (airport: string) => rememberAirportReturn(storage, airport, 'link', now());
+
   function returnToHome(): void {
     const airport = pageAirport();
     const record = readSceneReturnRecord();
-    const ownRecord = record?.airport === airport ? record : null;
-    if (ownRecord) storeReturnRecord({ ...ownRecord, resume: true });
-    // The home page's map then zooms out from this airport.
-    if (airport) rememberAirportReturn(storage, airport, 'link', now());
-    location.replace(homeUrlFor(ownRecord?.state));
+    const recordOfThisAirport = record?.airport === airport ? record : null;
+    if (recordOfThisAirport) requestStateRestore(recordOfThisAirport);
+    if (airport) requestReturnAnimation(airport);
+    location.replace(homeUrlFor(recordOfThisAirport?.state));
   }
 
   return { readSceneReturnRecord, openAirportScene, takeSceneReturnState, returnToHome };
@@ -133,8 +139,8 @@ export const openAirportScene: ReturnType<typeof createNavigationMemory>['openAi
 export const takeSceneReturnState = (): NavigationState | null => createNavigationMemory().takeSceneReturnState();
 export const returnToHome = (): void => createNavigationMemory().returnToHome();
 
-export function rememberHomeDeparture(storage: SessionSource, departure: HomeDeparture, now = Date.now()): void {
-  writeStored(DEPARTURE_KEY, JSON.stringify({ ...departure, version: 1, at: now }), storage);
+export function rememberHomeDeparture(storage: SessionSource, mapView: LastMapView, now = Date.now()): void {
+  writeStored(MAP_VIEW_KEY, JSON.stringify({ ...mapView, version: 1, at: now }), storage);
 }
 
 export function rememberAirportReturn(
@@ -143,19 +149,18 @@ export function rememberAirportReturn(
   reason: 'link' | 'history' = 'link',
   now = Date.now(),
 ): void {
-  writeStored(RETURN_INTENT_KEY, JSON.stringify({ airport, reason, at: now }), storage);
+  writeStored(RETURN_REQUEST_KEY, JSON.stringify({ airport, reason, at: now }), storage);
 }
 
-function isDeparture(record: unknown, airports: readonly string[], now: number): record is HomeDeparture {
-  const { version, box, airport, at } = (record ?? {}) as Partial<HomeDeparture> & {
-    version?: unknown;
-  } & WithTimestamp;
+function isRecentMapView(record: unknown, airports: readonly string[], now: number): record is LastMapView {
+  type StoredMapView = Partial<LastMapView> & { version?: unknown } & WithTimestamp;
+  const { version, box: visiblePart, airport, at } = (record ?? {}) as StoredMapView;
   return (
     version === 1 &&
-    box != null &&
-    [box.x, box.y, box.width, box.height].every(Number.isFinite) &&
-    box.width > 0 &&
-    box.height > 0 &&
+    visiblePart != null &&
+    [visiblePart.x, visiblePart.y, visiblePart.width, visiblePart.height].every(Number.isFinite) &&
+    visiblePart.width > 0 &&
+    visiblePart.height > 0 &&
     airports.includes(airport!) &&
     isYoungerThan(DAY_MS, { at }, now)
   );
@@ -171,24 +176,29 @@ export function takeHomeReturn(
   now = Date.now(),
   airports: readonly string[] = ['RCTP', 'RCSS'],
 ): HomeReturn | null {
-  let returnRequest: { airport: string; reason: string; at: number } | null;
-  let storedDeparture: unknown;
+  let returnRequest: ReturnRequest | null;
+  let storedMapView: unknown;
   try {
-    returnRequest = JSON.parse(readStored(RETURN_INTENT_KEY, storage) ?? 'null');
-    storedDeparture = JSON.parse(readStored(DEPARTURE_KEY, storage) ?? 'null');
+    returnRequest = JSON.parse(readStored(RETURN_REQUEST_KEY, storage) ?? 'null');
+    storedMapView = JSON.parse(readStored(MAP_VIEW_KEY, storage) ?? 'null');
   } catch {
     return null; // The map then opens with its normal view.
   }
-  removeStored(RETURN_INTENT_KEY, storage);
-  const departure = isDeparture(storedDeparture, airports, now) ? storedDeparture : null;
-  const isReturning =
+  removeStored(RETURN_REQUEST_KEY, storage);
+  const lastMapView = isRecentMapView(storedMapView, airports, now) ? storedMapView : null;
+
+  const isRequested =
     returnRequest !== null &&
     airports.includes(returnRequest.airport) &&
-    isYoungerThan(MAX_RETURN_AGE_MS, returnRequest, now) &&
-    (navigationType !== 'reload' || returnRequest.reason === 'history');
-  if (!isReturning) return navigationType === 'back_forward' ? departure : null;
-  const { airport } = returnRequest!;
-  return departure?.airport === airport ? departure : { airport, box: null, width: 0, height: 0 };
+    isYoungerThan(MAX_RETURN_AGE_MS, returnRequest, now);
+  const isReloadByUser = navigationType === 'reload' && returnRequest?.reason !== 'history';
+  if (isRequested && !isReloadByUser) {
+    const { airport } = returnRequest!;
+    const isMapViewKnown = lastMapView?.airport === airport;
+    return isMapViewKnown ? lastMapView : { airport, box: null, width: 0, height: 0 };
+  }
+  const hasUsedBackButton = navigationType === 'back_forward';
+  return hasUsedBackButton ? lastMapView : null;
 }
 
 /**
@@ -209,6 +219,6 @@ export function reloadWhenRestored({
 
 /** Call before the home page is reloaded. Records that the user comes back from an airport. */
 export function rememberReturnFromHistory(storage: SessionSource): void {
-  const departure = readStoredJson(DEPARTURE_KEY, storage) as { airport?: unknown } | null;
-  if (typeof departure?.airport === 'string') rememberAirportReturn(storage, departure.airport, 'history');
+  const mapView = readStoredJson(MAP_VIEW_KEY, storage) as { airport?: unknown } | null;
+  if (typeof mapView?.airport === 'string') rememberAirportReturn(storage, mapView.airport, 'history');
 }

@@ -64,7 +64,7 @@ export function createPageAppearance({
     page.body?.classList.toggle('night', dark); // The first script runs before the body exists.
     root.dataset['appAppearance'] = mode;
     root.style.colorScheme = scheme;
-    // An airport page matches the browser's frame to its sky.
+    // Airport pages set the theme colour themselves, to match their sky.
     if (!page.body?.hasAttribute('data-airport')) {
       page.querySelector('meta[name="theme-color"]')?.setAttribute('content', THEME_COLOURS[scheme]);
     }

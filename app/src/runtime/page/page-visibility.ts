@@ -1,7 +1,10 @@
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { deviceClock } from './device-clock';
 
-/** Events of the browser and of the native app. For one change, either may come alone or first, or both. */
+/**
+ * Events of the browser and of the native app. When the page is hidden or shown, one or both of them arrive, in any
+ * order.
+ */
 const VISIBILITY_EVENTS = ['visibilitychange', 'airport-app-visibility'] as const;
 
 type VisibilityRuntime = Pick<Partial<AirportAppRuntime>, 'native' | 'foreground'>;
@@ -18,8 +21,8 @@ export function isAppForeground({
   document?: Document;
   runtime?: VisibilityRuntime;
 } = {}): boolean {
-  const isInBrowserTab = runtime?.native !== true;
-  return isInBrowserTab || (!document.hidden && runtime.foreground !== false);
+  const isNativeAppInBackground = runtime?.native === true && (document.hidden || runtime.foreground === false);
+  return !isNativeAppInBackground;
 }
 
 /**

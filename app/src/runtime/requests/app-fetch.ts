@@ -57,7 +57,7 @@ export const withJsonFromBlobs =
   };
 
 /** Options of a POST request with a JSON body. */
-export const postJson = (body: unknown, signal?: AbortSignal): RequestInit => ({
+export const jsonPostOptions = (body: unknown, signal?: AbortSignal): RequestInit => ({
   method: 'POST',
   headers: { 'Content-Type': 'application/json' },
   body: JSON.stringify(body),

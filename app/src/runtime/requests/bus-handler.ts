@@ -27,7 +27,7 @@ export type BusHandlerOptions = {
 export function createBusHandler({
   airport,
   config,
-  fixed,
+  fixed: readPackagedStops,
   http = nativeHttp,
   now = deviceClock.now,
 }: BusHandlerOptions): typeof fetch {
@@ -60,8 +60,10 @@ export function createBusHandler({
     const request = (pendingRequest ??= requestLiveData());
     try {
       const payload = await request;
+      // The first caller stores the payload for all, unless the page was hidden in the meantime.
       if (pendingRequest === request && isLiveAllowed()) cached = { payload, at: now() };
-      return cached?.payload === payload ? payload : undefined;
+      const isStillLive = cached?.payload === payload;
+      return isStillLive ? payload : undefined;
     } catch {
       return undefined; // The caller uses the packaged stops.
     } finally {
@@ -70,7 +72,7 @@ export function createBusHandler({
   }
 
   async function createOfflinePayload(): Promise<unknown> {
-    const stops = await fixed();
+    const stops = await readPackagedStops();
     return {
       ...stops,
       realtime: {

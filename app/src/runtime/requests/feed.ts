@@ -50,9 +50,8 @@ export type Feed<Answer> = {
   /** Whether a request is under way. */
   readonly isRequesting: boolean;
   /**
-   * True from the moment when the page becomes visible again until the first response after that has been handled.
-   * Until then, missing items may still come back. While `onChange` handles it, everything may move to another
-   * position.
+   * True from when the page becomes visible again until `onChange` has handled the result of the next request. The
+   * feed's users then keep items that seem to be missing, and move all items to their new positions at once.
    */
   readonly isResuming: boolean;
   /**
@@ -62,7 +61,7 @@ export type Feed<Answer> = {
   dispose(): void;
 };
 
-type Request = { control: AbortController; mayBeResent: boolean; isDropped: boolean; ended: Promise<void> };
+type Request = { control: AbortController; mayBeSentTwice: boolean; isDropped: boolean; ended: Promise<void> };
 
 /**
  * Requests a URL at once and then regularly, and also when the page becomes visible and when the network is back. Sends
@@ -115,15 +114,24 @@ export function startFeed<Answer>({
   function startRequest(): Promise<void> {
     clearTimeout(nextTimer);
     const control = new AbortController();
-    const request: Request = { control, mayBeResent: !isSlow, isDropped: false, ended: Promise.resolve() };
+    const request: Request = { control, mayBeSentTwice: !isSlow, isDropped: false, ended: Promise.resolve() };
     requests.push(request);
     request.ended = sendRequest(request);
     onRequest?.();
-    if (resendAfterMs === Infinity) return request.ended;
-    lateTimer ??= setTimeout(reportLate, LATE_AFTER_MS);
-    if (!isSlow && requests.length === 1)
-      nextTimer = setTimeout(() => void (isNeeded() && startRequest()), resendAfterMs);
+    const mustStayFresh = resendAfterMs !== Infinity;
+    if (mustStayFresh) {
+      lateTimer ??= setTimeout(reportLate, LATE_AFTER_MS);
+      const isOnlyRequest = requests.length === 1;
+      if (isOnlyRequest && !isSlow) scheduleSecondRequest();
+    }
     return request.ended;
+  }
+
+  /** Sends the request a second time if there is no response after `resendAfterMs`. */
+  function scheduleSecondRequest(): void {
+    nextTimer = setTimeout(() => {
+      if (isNeeded()) void startRequest();
+    }, resendAfterMs);
   }
 
   function reportLate(): void {
@@ -160,9 +168,9 @@ export function startFeed<Answer>({
       console.warn(`Nothing new from ${address}`, cause);
       requests.splice(requests.indexOf(request), 1);
       failures++;
-      // Parallel requests may have slowed each other, so the next one is sent alone. After a single request has failed,
-      // the next one may be sent twice again.
-      isSlow = request.mayBeResent;
+      // If this request could be sent twice, both may have slowed each other, so the next one is sent only once. If it
+      // was sent only once, the next one may be sent twice again.
+      isSlow = request.mayBeSentTwice;
     } finally {
       clearTimeout(timeout);
     }

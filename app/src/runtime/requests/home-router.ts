@@ -107,7 +107,7 @@ export function createHomeRouter({
   };
 }
 
-/** Parses a request's body. Returns undefined if it is not valid JSON, or null. */
+/** Parses a request's body. Returns undefined if the body is invalid JSON or the JSON value null. */
 function parseBody(body: unknown): unknown {
   try {
     return JSON.parse(body as string) ?? undefined;

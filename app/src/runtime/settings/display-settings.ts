@@ -30,18 +30,20 @@ export function createDisplaySettingsStore({
 }: DisplaySettingsOptions = {}): DisplaySettings {
   const listeners = new Set<(state: DisplayState) => void>();
   let mode: DisplayMode = 'auto';
-  let persistent = tryToLoadMode();
+  /** Whether the storage works. Otherwise the settings dialog says that choices are not stored. */
+  let persistent = loadMode().isStorageUsable;
 
-  function tryToLoadMode(): boolean {
-    if (!storage) return false;
+  /** Loads the stored mode. Replaces an invalid record by a valid one. */
+  function loadMode(): { isStorageUsable: boolean } {
+    if (!storage) return { isStorageUsable: false };
     try {
       const text = storage.getItem(STORAGE_KEY);
-      if (text === null) return true;
-      const stored = parseMode(text);
-      mode = stored ?? 'auto';
-      return stored !== undefined || tryToSaveMode();
+      const storedMode = text === null ? undefined : parseMode(text);
+      if (storedMode) mode = storedMode;
+      const isRecordInvalid = text !== null && !storedMode;
+      return { isStorageUsable: isRecordInvalid ? tryToSaveMode() : true };
     } catch {
-      return false; // The settings dialog then says that choices are not stored.
+      return { isStorageUsable: false };
     }
   }
 

@@ -49,11 +49,13 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
   }
 
   function onStorage(event: Event): void {
-    const { storageArea, key: storedKey, newValue } = event as StorageEvent;
+    const { storageArea, key: storageKey, newValue } = event as StorageEvent;
     if (storageArea && storageArea !== storage) return;
-    const changedKeys = storedKey ? SOUND_KEYS.filter((key) => STORAGE_KEYS[key] === storedKey) : SOUND_KEYS;
-    if (changedKeys.length === 0) return;
-    for (const key of changedKeys) current[key] = !storedKey || isSwitchedOn(newValue);
+    const wasStorageCleared = !storageKey;
+    const changedSounds = SOUND_KEYS.filter((key) => wasStorageCleared || STORAGE_KEYS[key] === storageKey);
+    if (changedSounds.length === 0) return;
+    const isOn = wasStorageCleared || isSwitchedOn(newValue); // Sounds without a stored choice are on.
+    for (const key of changedSounds) current[key] = isOn;
     notifyListeners();
   }
 

@@ -14,11 +14,11 @@ export type SelectSheetEntry = SheetMotionState & {
   search: { field: HTMLInputElement; clear: HTMLButtonElement } | undefined;
   /** Set when the user has pressed 查看所有車站. */
   showsAllStations: boolean;
-  /** Button in the list to its option. */
+  /** The option that each button in the list stands for. */
   rows: Map<Element, HTMLOptionElement>;
   /** Functions that restore the original select. */
   restoreSteps: (() => void)[];
-  /** Option to the function that stops watching its `selected` property. */
+  /** For each option, a function that stops watching its `selected` property. */
   optionWatchers: Map<HTMLOptionElement, () => void>;
 };
 

@@ -13,14 +13,14 @@ export function renderOptions(sheet: SelectSheetEntry): void {
   const { select, list, rows, search } = sheet;
   const page = select.ownerDocument;
   const query = search?.field.value.trim().toLocaleLowerCase() ?? '';
-  const isCurated = select.hasAttribute('data-station-curated') && !query && !sheet.showsAllStations;
+  const showsSuggestionsOnly = select.hasAttribute('data-station-curated') && !query && !sheet.showsAllStations;
   const content = page.createDocumentFragment();
   let group: HTMLOptGroupElement | null = null;
   let container: ParentNode = content;
 
   rows.clear();
   for (const option of select.options) {
-    if (!isListed(option, query, isCurated)) continue;
+    if (!isListed(option, query, showsSuggestionsOnly)) continue;
     if (groupOf(option) !== group) {
       group = groupOf(option);
       container = group ? content.appendChild(createGroup(page, group.label)) : content;
@@ -29,7 +29,7 @@ export function renderOptions(sheet: SelectSheetEntry): void {
     rows.set(row, option);
     container.append(row);
   }
-  if (isCurated) {
+  if (showsSuggestionsOnly) {
     // The only button that has no entry in `rows`
     content.append(createRow(page, '查看所有車站'), createNote(page, CURATED_NOTE));
   }
@@ -37,10 +37,12 @@ export function renderOptions(sheet: SelectSheetEntry): void {
   list.replaceChildren(content);
 }
 
-function isListed(option: HTMLOptionElement, query: string, isCurated: boolean): boolean {
+function isListed(option: HTMLOptionElement, query: string, showsSuggestionsOnly: boolean): boolean {
   if (option.hidden || groupOf(option)?.hidden) return false;
   if (query) return (option.dataset['searchText'] ?? optionLabel(option)).toLocaleLowerCase().includes(query);
-  return !isCurated || option.value === '' || option.dataset['stationSuggested'] === 'true' || option.selected;
+  const isPlaceholder = option.value === '';
+  const isSuggested = option.dataset['stationSuggested'] === 'true';
+  return !showsSuggestionsOnly || isSuggested || isPlaceholder || option.selected;
 }
 
 function createRow(page: Document, label: string): HTMLButtonElement {

@@ -104,7 +104,8 @@ export function createSheetDialog(
     { signal },
   );
   dialog.addEventListener('click', (event) => event.target === dialog && close(), { signal });
-  // After a prevented `cancel`, browsers close the dialog on the next back gesture without another event to prevent.
+  // After a `cancel` event was prevented, browsers may close the dialog on the next back gesture without asking again.
+  // This ends the dialog's animation in that case.
   dialog.addEventListener('close', () => !dialog.open && finishClosing(), { signal });
   onVisibilityChange((isVisible) => !isVisible && dialog.open && finishClosing(), signal, page);
   window.addEventListener('resize', refitSheet, { signal });

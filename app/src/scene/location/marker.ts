@@ -11,7 +11,7 @@ import {
   Vector3,
 } from 'three';
 import type { Course } from '../../runtime/location/tracker';
-import { frameSteadyMs } from '../../runtime/page/frame-time';
+import { frameMonotonicMs } from '../../runtime/page/frame-time';
 import { MAX_SHOWN_ERROR_M } from './panel';
 
 const MARKUP =
@@ -41,7 +41,7 @@ export function createLocationMarker({
   camera,
   viewport,
   frameBearingDeg,
-  clock = frameSteadyMs,
+  clock = frameMonotonicMs,
 }: LocationMarkerOptions) {
   const element = createMarkerElement(document);
   const arrow = element.querySelector<HTMLElement>('.user-location-arrow')!;

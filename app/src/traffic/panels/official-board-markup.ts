@@ -1,6 +1,6 @@
 import { isCalendarDate, parseTaipeiTime, taipeiClockFormat, taipeiDayUnlessToday } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
-import { isOnTodaysList, scheduledTimeMs } from '../../flights/flight-day';
+import { isShownInTodaysLists, scheduledTimeMs } from '../../flights/flight-day';
 import {
   codeshareLine,
   flightTailBadge,
@@ -25,7 +25,7 @@ export function boardMarkup(board: Board): string {
   assertTaichungBoard(board);
   const { rows, message, status = '' } = board;
   const now = pageNow();
-  const today = rows.flatMap((row, index) => (isOnTodaysList(row, now) ? [rowMarkup(row, index, now)] : []));
+  const today = rows.flatMap((row, index) => (isShownInTodaysLists(row, now) ? [rowMarkup(row, index, now)] : []));
   const meta = metaLine(board, today.length);
   if (today.length === 0) {
     const text = message || EMPTY_TEXTS[status] || '班表更新失敗，請按更新重試。';

@@ -1,6 +1,6 @@
 import { OFFICIAL_PAGES } from '../../core/sources';
 import { taipeiDate } from '../../core/taipei-time';
-import { EXCHANGE_BOARD, isExchangeBoard } from '../../flights/boards';
+import { isFromTransportDataExchange, TDX_NORMALIZATION_STATUS } from '../../flights/boards';
 import { OFFICIAL_DISPLAY_URL, readTaichungBoard } from '../../flights/official-display';
 import { type OfficialDisplaySchedule, scheduleSourceLink } from '../../flights/schedule-payload';
 import { deviceClock } from '../../runtime/page/device-clock';
@@ -81,7 +81,7 @@ export function bindFlightBoard({
 
   function writeSource(isExchange: boolean, source?: OfficialDisplaySchedule['source']): void {
     const { label, url } = scheduleSourceLink(
-      { airport: 'RCMQ', normalization_status: isExchange ? EXCHANGE_BOARD : '', source },
+      { airport: 'RCMQ', normalization_status: isExchange ? TDX_NORMALIZATION_STATUS : '', source },
       { label: '臺中國際機場官方看板', url: OFFICIAL_PAGES.RCMQ },
     );
     const link = section.querySelector<HTMLAnchorElement>('.board-source')!;
@@ -92,7 +92,7 @@ export function bindFlightBoard({
   function render(board: OfficialDisplaySchedule): void {
     morphHTML(content, boardMarkup(board));
     shownBoard = board;
-    writeSource(isExchangeBoard(board), board.source);
+    writeSource(isFromTransportDataExchange(board), board.source);
     setText(page.getElementById('boarding-feed-status'), FEED_STATES[board.status ?? ''] ?? '班表已更新。');
   }
 

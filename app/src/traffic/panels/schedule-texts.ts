@@ -1,6 +1,6 @@
 import { formatDayAndTime, isClockText, parseTaipeiTime } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
-import { isOnTodaysList, serviceEventTime, sortByExpectedTime } from '../../flights/flight-day';
+import { isShownInTodaysLists, serviceEventTime, sortByExpectedTime } from '../../flights/flight-day';
 import type { ScheduleFeed, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isClockOnlySchedule } from '../feed/scene-schedule';
@@ -37,7 +37,7 @@ export function scheduleRowsForToday(schedule: SchedulePayload | undefined, now:
           compareText(left.code, right.code),
       );
   }
-  return sortByExpectedTime(schedule.services.filter((row) => isOnTodaysList(row, now * 1000)));
+  return sortByExpectedTime(schedule.services.filter((row) => isShownInTodaysLists(row, now * 1000)));
 }
 
 function compareText(left = '', right = ''): number {
