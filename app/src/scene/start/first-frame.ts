@@ -71,7 +71,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   intro.start(performance.now());
   camera.updateMatrixWorld();
   // The intro starts from high up, where more buildings count as far away.
-  while (layers.distantBlocks?.settle() === false) await yieldToMain();
+  while (layers.distantBlocks?.buildForFirstFrame() === false) await yieldToMain();
   await drawWholeScene();
   intro.finish();
   await drawWholeScene();
@@ -91,7 +91,7 @@ async function prepareDetailLevels({ scene, camera, layers }: SceneContext): Pro
   camera.updateMatrixWorld();
   layers.culling?.refresh();
   layers.culling?.update(performance.now());
-  await repeatUntilDone(() => layers.distantBlocks?.settle() ?? true);
+  await repeatUntilDone(() => layers.distantBlocks?.buildForFirstFrame() ?? true);
   await repeatUntilDone(() => layers.visualLod?.settle(PREPARATION.sliceMs) ?? true);
   // Advances the environment by a second, so that new walls get the material that receives shadows.
   layers.environment?.update(1);
