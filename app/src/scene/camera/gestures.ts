@@ -93,7 +93,8 @@ export function createGestureAdapter({
     pointers.set(event.pointerId, start);
     if (pointers.size > 1) {
       gesture!.hasManyPointers = true;
-      onlyTracksFingers = pointers.size > 2;
+      const isPinch = pointers.size === 2;
+      onlyTracksFingers = !isPinch;
     }
   }
 
@@ -118,8 +119,10 @@ export function createGestureAdapter({
     if (!start || !gesture) return;
     detectDrag(event, start);
     pointers.delete(event.pointerId);
-    if (pointers.size > 0) {
-      onlyTracksFingers ||= gesture.hasManyPointers;
+    const hasPointersLeft = pointers.size > 0;
+    if (hasPointersLeft) {
+      const isEndOfPinch = gesture.hasManyPointers;
+      onlyTracksFingers ||= isEndOfPinch;
       return;
     }
     if (gesture.isDrag) draggedAt = event.timeStamp;
@@ -147,13 +150,19 @@ export function createGestureAdapter({
    */
   function onDocumentPointerDown(event: PointerEvent): void {
     if (!controls.enabled) return;
-    const onCanvas = event.target === element;
-    if (labelRoot?.contains(event.target as Node)) {
+    const isOnCanvas = event.target === element;
+    const isOnLabel = labelRoot?.contains(event.target as Node);
+    if (!isOnCanvas && !isOnLabel) return;
+    if (isOnLabel) {
       pointersOnLabels.set(event.pointerId, { down: event, latest: event });
       draggedAt = -Infinity;
-    } else if (!onCanvas) return;
-    const newPointerCount = onCanvas && !pointers.has(event.pointerId) ? 1 : 0;
-    if (pointers.size + pointersOnLabels.size + newPointerCount < 2) return;
+    }
+    const isNewOnCanvas = isOnCanvas && !pointers.has(event.pointerId); // `onPointerDown` will add it
+    const pointerCount = pointers.size + pointersOnLabels.size + (isNewOnCanvas ? 1 : 0);
+    if (pointerCount >= 2) addLabelPointersToGesture();
+  }
+
+  function addLabelPointersToGesture(): void {
     for (const { latest } of pointersOnLabels.values()) {
       if (!joinGesture(latest)) return;
     }
