@@ -110,10 +110,12 @@ export function createEntitySelection({
   function selectEntity(kind: FollowTarget['kind'], id: string): void {
     const entity = findEntity(sources, { kind, id });
     if (!entity) return;
-    motion.beginFollow(entity.isFollowed !== false && entity.position() ? entity : undefined);
-    const isSelectedAgain = isSameEntity(selected, entity) && card.isIntact;
-    if (isSelectedAgain) card.show();
-    if (!isSelectedAgain || !selected?.keepsCard?.()) openEntity(entity);
+    const canBeFollowed = entity.isFollowed !== false && entity.position() !== null;
+    motion.beginFollow(canBeFollowed ? entity : undefined);
+    const hasCardAlready = isSameEntity(selected, entity) && card.isIntact;
+    if (hasCardAlready) card.show();
+    const canKeepCard = hasCardAlready && selected?.keepsCard?.();
+    if (!canKeepCard) openEntity(entity);
     // If the entity has no position, the camera and the name of the view stay as they are.
     if (entity.position()) motion.setViewName(entity.title?.() ?? entity.followName());
     moveCameraTo(entity);

@@ -358,7 +358,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     for (const poolsOfKey of pools.values()) for (const pool of poolsOfKey) pool.listVisiblePieces(frame, cameraView);
   }
 
-  scene.onBeforeRender = (renderer, _scene, camera) => {
+  function prepareFrame(renderer: WebGLRenderer, camera: Camera): void {
     compilesNewPools = 'compileAsync' in renderer;
     updatePools(camera, POOLING_BUDGET_MS);
     for (const pool of poolsToCompile.splice(0))
@@ -366,7 +366,9 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
         console.warn('Could not compile a shader program in advance', cause),
       );
     leaveOnlyUnpooledObjects();
-  };
+  }
+
+  scene.onBeforeRender = (renderer, _scene, camera) => prepareFrame(renderer, camera);
   scene.onAfterRender = restoreScene;
 
   /** The scene's real children while `leaveOnlyUnpooledObjects` has replaced them. */
@@ -394,6 +396,13 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   return {
     restoreScene,
+    /** Returns the objects that three.js would draw in this frame, including the pools. */
+    listObjectsToDraw(renderer: WebGLRenderer, camera: Camera): Object3D[] {
+      prepareFrame(renderer, camera);
+      const objects = [...scene.children];
+      restoreScene();
+      return objects;
+    },
     /** Adds visible meshes to pools for up to `budgetMs`, without drawing. Returns true when there are none left. */
     fillPools(camera: Camera, budgetMs: number): boolean {
       scene.updateMatrixWorld();
