@@ -62,7 +62,7 @@ export function createGestureAdapter({
    * True after one finger of several was lifted, or a third one added. The controls then only note the positions of the
    * fingers, so that the end of a pinch does not rotate the view.
    */
-  let onlyTracksFingers = false;
+  let isViewFrozen = false;
 
   const maxMoveOf = ({ touch }: Press) => (touch ? MAX_MOVE_PX.touch : MAX_MOVE_PX.pointer);
   const toPress = ({ clientX: x, clientY: y, pointerType }: PointerEvent): Press => {
@@ -83,7 +83,7 @@ export function createGestureAdapter({
     if (pointers.size === 0) {
       gesture = { hasManyPointers: false, isDrag: false, button: event.button || 0 };
       tap = null;
-      onlyTracksFingers = false;
+      isViewFrozen = false;
     }
     const start = toPress(event);
     if (start.touch) {
@@ -94,7 +94,7 @@ export function createGestureAdapter({
     if (pointers.size > 1) {
       gesture!.hasManyPointers = true;
       const isPinch = pointers.size === 2;
-      onlyTracksFingers = !isPinch;
+      isViewFrozen = !isPinch;
     }
   }
 
@@ -108,7 +108,7 @@ export function createGestureAdapter({
     const start = pointers.get(event.pointerId);
     if (!start) return;
     detectDrag(event, start);
-    if (!onlyTracksFingers || !start.touch) return;
+    if (!isViewFrozen || !start.touch) return;
     controls.trackTouchPointer(event);
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -122,7 +122,7 @@ export function createGestureAdapter({
     const hasPointersLeft = pointers.size > 0;
     if (hasPointersLeft) {
       const isEndOfPinch = gesture.hasManyPointers;
-      onlyTracksFingers ||= isEndOfPinch;
+      isViewFrozen ||= isEndOfPinch;
       return;
     }
     if (gesture.isDrag) draggedAt = event.timeStamp;
@@ -130,7 +130,7 @@ export function createGestureAdapter({
       tap = { x: event.clientX, y: event.clientY, time: event.timeStamp, tolerance: maxMoveOf(start).tap };
     }
     gesture = null;
-    onlyTracksFingers = false;
+    isViewFrozen = false;
     Object.assign(controls, usualSettings);
   }
 
@@ -139,7 +139,7 @@ export function createGestureAdapter({
     pointersOnLabels.clear();
     gesture = null;
     tap = null;
-    onlyTracksFingers = false;
+    isViewFrozen = false;
     controls.cancelInteraction();
     Object.assign(controls, usualSettings);
   }

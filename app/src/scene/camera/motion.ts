@@ -43,7 +43,7 @@ export type CameraMotion = {
   stopFollow(): void;
   restoreFollowView(): void;
   /** Shows the whole airport if the camera is still high up, after the aircraft that it followed has gone. */
-  leaveEmptySky(): void;
+  returnToAirport(): void;
   updateFollowStatus(): void;
   /** Writes the name of the view into the top bar. Defaults to the airport's name. */
   setViewName(name?: string): void;
@@ -251,7 +251,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     setAirportViewName(mode === 'top' ? '俯視全區' : '全區視角');
   }
 
-  function leaveEmptySky(): void {
+  function returnToAirport(): void {
     if (controls.target.y > SKY_HEIGHT_M) showAirportOverview('perspective');
   }
 
@@ -297,12 +297,12 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   }
 
   function asRuntimeChange<Result>(action: () => Result): Result {
-    const wasRuntimeChange = session.runtimeChange;
-    session.runtimeChange = true;
+    const wasAutomaticAction = session.isAutomaticAction;
+    session.isAutomaticAction = true;
     try {
       return action();
     } finally {
-      session.runtimeChange = wasRuntimeChange;
+      session.isAutomaticAction = wasAutomaticAction;
     }
   }
 
@@ -318,7 +318,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     beginFollow,
     stopFollow,
     restoreFollowView,
-    leaveEmptySky,
+    returnToAirport,
     updateFollowStatus,
     listFollowCandidates,
     selectCarouselCandidate: (candidate) => asRuntimeChange(() => selectFollowCandidate(candidate)),

@@ -30,7 +30,7 @@ export async function completeModel(scene: AttachmentInputs): Promise<void> {
 }
 
 /** Adds lamps, the heights of the roads and the bus stops. */
-export async function addLandside(scene: AttachmentInputs): Promise<void> {
+export async function addLampsAndBusStops(scene: AttachmentInputs): Promise<void> {
   const { traits, data, model, busStops } = scene;
   await traits.addLamps?.(model, scene);
   await yieldToMain();

@@ -31,7 +31,7 @@ import { bindPageLifecycle } from '../start/page-lifecycle';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
 import { addAircraft, addBoardingBridges } from './aircraft-layers';
-import { addLandside, addPerimeterWall, completeModel } from './attachments';
+import { addLampsAndBusStops, addPerimeterWall, completeModel } from './attachments';
 import { createSceneContext } from './create-context';
 import { addDetailLevels } from './detail-levels';
 import type { SimulatedKaohsiungTraffic } from './kaohsiung-preview';
@@ -95,7 +95,7 @@ export async function composeScene({
   const context = createSceneContext(foundation);
   const { layers, session, motion, selection } = context;
   if (ambience) layers.ambience = ambience;
-  await addLandside(context);
+  await addLampsAndBusStops(context);
   await yieldToMain();
   addCoaches(context);
   await addPerimeterWall(context);

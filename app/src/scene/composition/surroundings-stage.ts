@@ -127,7 +127,7 @@ async function addTownsAndLandscape(
     ...callbacks,
     terrainPair: nearAndFarTerrain,
     facadePilot: areaWithFacades,
-    isShapedLater: isFartherThan(BUILT_AT_ONCE_M.towns),
+    isBuiltOnDemand: isFartherThan(BUILT_AT_ONCE_M.towns),
   });
   for (const place of surroundings?.places ?? []) addPlace(context, place);
   await finishInSlices(addMotorwayLightingInSlices(model, data, { centers: getAirportPoints(busStops) }));

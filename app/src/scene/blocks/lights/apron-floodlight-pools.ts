@@ -22,7 +22,7 @@ import {
 } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { mergeAndDispose } from '../geometry/join-geometries';
-import { addPositionPatch } from '../geometry/shader-patch';
+import { addShaderPatchWithScenePosition } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource } from './soft-lights';
 
 /** An ellipse of light on the ground below a floodlight mast, scene metres. */
@@ -64,7 +64,7 @@ export function applyApronIllumination(
 
   // Meshes whose materials have the same key may be merged, so the key also tells different lists of pools apart.
   const key = ['mapped-apron-illumination-v2', pools.length, pools[0]?.x, length, width, ...tint].join('-');
-  addPositionPatch(material, key, (shader) => {
+  addShaderPatchWithScenePosition(material, key, (shader) => {
     shader.uniforms.apronNight = night;
     shader.uniforms.apronPools = poolVectors;
     shader.fragmentShader = shader.fragmentShader

@@ -66,7 +66,7 @@ export function createRoadSurfaceSampler(
     const x = start[0] + (end[0] - start[0]) * t;
     const z = start[1] + (end[1] - start[1]) * t;
     const ground = highestGroundUnderRoad(getTerrainHeight, x, z, width);
-    return ground + (bridge ? roadFacts.bridge : getRampHeight(start, end, t));
+    return ground + (bridge ? roadFacts.bridgeHeight : getRampHeight(start, end, t));
   }
 
   /** Returns the height above the ground of a road that leads to a bridge, or just follows the ground. */
