@@ -214,9 +214,9 @@ function assertPlan(response: Fields, airport: string, request: Request): void {
 /** Whether the plan is a plain metro ride, which need not begin or end at the airport. The server marks such plans. */
 function isRideBetweenOtherStations(response: Fields, airport: string, request: Request): boolean {
   const { mode, origin = '', destination = '' } = request;
-  const isMarked = response.context_kind === 'current_leg' && response.origin_is_airport === false;
+  const isMarkedByServer = response.context_kind === 'current_leg' && response.origin_is_airport === false;
   const isOnAirportMetros = [origin, destination].every((id) => isAirportSystemStation(airport, id));
-  return mode === 'from' && isStationId(origin) && isOnAirportMetros && isMarked;
+  return mode === 'from' && isStationId(origin) && isOnAirportMetros && isMarkedByServer;
 }
 
 function assertItinerary(itinerary: Fields, origin: string, destination: string): void {

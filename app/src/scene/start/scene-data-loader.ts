@@ -101,9 +101,10 @@ type CacheKeyOptions = { airport: string; scope?: string; base?: string };
 
 /** Returns the key for storing a scene file, or null if it must not be stored. */
 function getSceneCacheKey(url: string, { airport, scope = '', base }: CacheKeyOptions): string | null {
+  if (!AIRPORT_CODES.includes(airport as AirportCode)) return null;
   const page = new URL(base ?? 'https://localhost');
   const { origin, pathname, searchParams } = new URL(url, page);
-  if (!AIRPORT_CODES.includes(airport as AirportCode) || origin !== page.origin) return null;
+  if (origin !== page.origin) return null;
   const isApi = API_FILES.includes(pathname);
   const canStore = isApi ? canStoreResponse(searchParams, airport) : canStoreFile(pathname, airport as AirportCode);
   if (!canStore) return null;

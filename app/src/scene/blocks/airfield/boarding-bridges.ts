@@ -206,9 +206,10 @@ export function createBoardingBridges({
         releaseBoardingBridge() {
           refusingAircraft.add(object);
           if (record.owner === object) release(record);
-          const hasNewAircraft = record.owner !== null;
+          const servesOtherAircraft = record.owner !== null;
           const isRetracted = record.motion.ready;
-          return hasNewAircraft || isRetracted;
+          const isOutOfTheWay = servesOtherAircraft || isRetracted;
+          return isOutOfTheWay;
         },
         allowBoardingBridge: () => refusingAircraft.delete(object),
       };
@@ -355,15 +356,11 @@ const getDefaultFloorHeight = (gate: SceneFeature | undefined): number =>
 
 /** Hides the parts of the fixed bridges for which the moving bridges have parts of their own. */
 function hideReplacedParts(fixedBridges: Object3D, movingBridges: readonly BoardingBridgeRecord[]): void {
-  const replacedSegments = new Set(movingBridges.map(({ segment }) => segment));
-  const replacedTips = new Set(movingBridges.map(({ tipKey }) => tipKey));
+  const replacedKeys = new Set(movingBridges.flatMap(({ segment, tipKey }) => [segment, tipKey]));
   fixedBridges.traverse((part) => {
-    const { boardingSegment, boardingTip, boardingBridgeStaticCabin, boardingBridgeStaticEnd } = part.userData;
-    const isReplaced =
-      boardingBridgeStaticCabin ||
-      boardingBridgeStaticEnd ||
-      replacedSegments.has(boardingSegment) ||
-      replacedTips.has(boardingTip);
+    const { boardingSegment: segmentKey, boardingTip: tipKey, ...marks } = part.userData;
+    const isEndOfBridge = marks.boardingBridgeStaticCabin || marks.boardingBridgeStaticEnd;
+    const isReplaced = isEndOfBridge || replacedKeys.has(segmentKey) || replacedKeys.has(tipKey);
     if (isReplaced) part.visible = false;
   });
 }

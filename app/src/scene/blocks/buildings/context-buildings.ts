@@ -147,11 +147,12 @@ export function* buildContextBuildingSteps(
     const isNeverLit = landmarkReview || areasWithoutLight.some((area) => pointInPolygon(area, x, z));
     return isNeverLit ? NEVER_LIT : lighting_use;
   }
-  function addBuilding(blocks: BlockBuilder, { building, base, top, opacity, windowUse }: FarBuilding): void {
+  function addBuilding(blocks: BlockBuilder, entry: FarBuilding): void {
+    const { building, base, top, opacity, windowUse: windowLighting } = entry;
     const { geometry } = blocks;
     const { first: firstVertex, end: endVertex } = blocks.add(building.points, base, top);
     if (facadeArea) applyFacadeAttributes(geometry, building, hasDetailedFacade(building), firstVertex);
-    if (isLit) getOrAddAttribute(geometry, 'cityUse', Uint8Array, 1).fill(windowUse!, firstVertex, endVertex);
+    if (isLit) getOrAddAttribute(geometry, 'cityUse', Uint8Array, 1).fill(windowLighting!, firstVertex, endVertex);
     if (!softEdges) return;
     const colors = getOrAddAttribute(geometry, 'color', Uint8Array, 4, true);
     colors.fill(255, firstVertex * 4, endVertex * 4);

@@ -80,7 +80,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   function removeFromPools(record: MeshRecord): void {
     for (const section of record.sections) {
-      section.piece?.pool.remove(section.piece);
+      const { piece: copyInPool } = section;
+      copyInPool?.pool.remove(copyInPool);
       delete section.piece;
     }
     record.isPooled = false;
