@@ -17,7 +17,7 @@ export function addShaderPatch(
     patch(shader);
   };
   material.customProgramCacheKey = () => earlierKey + key;
-  materialsWithMergeablePatch.delete(material);
+  materialsForMergedMeshes.delete(material);
   material.needsUpdate = true;
 }
 
@@ -30,22 +30,22 @@ export function addShaderPatchWithScenePosition(
   key: string,
   patch: (shader: WebGLProgramParametersWithUniforms) => void,
 ): void {
-  const staysMergeable = !hasShaderPatch(material) || hasMergeablePatch(material);
+  const canMeshesStillBeMerged = !hasShaderPatch(material) || hasPatchForMergedMeshes(material);
   addShaderPatch(material, key, (shader) => {
     passScenePosition(shader);
     patch(shader);
   });
-  if (staysMergeable) markPatchAsMergeable(material);
+  if (canMeshesStillBeMerged) markPatchForMergedMeshes(material);
 }
 
-const materialsWithMergeablePatch = new WeakSet<Material>();
+const materialsForMergedMeshes = new WeakSet<Material>();
 
 /**
  * Records that the shader's changes depend only on what `passScenePosition` provides, so that meshes can be
  * merged.
  */
-export const markPatchAsMergeable = (material: Material): void => void materialsWithMergeablePatch.add(material);
-export const hasMergeablePatch = (material: Material): boolean => materialsWithMergeablePatch.has(material);
+export const markPatchForMergedMeshes = (material: Material): void => void materialsForMergedMeshes.add(material);
+export const hasPatchForMergedMeshes = (material: Material): boolean => materialsForMergedMeshes.has(material);
 
 export const hasShaderPatch = ({ onBeforeCompile }: Material): boolean =>
   onBeforeCompile !== Material.prototype.onBeforeCompile;

@@ -97,13 +97,13 @@ export function computeCityLighting(input: CityLightingInput = {}): CityLighting
   const weekday = (taipei.getUTCDay() + 6) % 7;
   const cloudOffset = getCloudOffset(weather);
   const darkness = 1 - smoothstep(-4, 9 + cloudOffset, sunAltitude);
-  const power = enabled ? 1 : 0;
-  const litWindows = (kind: number) => sampleOccupancyCurve(occupancyCurves[kind]!, hour) * darkness * power;
+  const switchedOn = enabled ? 1 : 0;
+  const litWindows = (kind: number) => sampleOccupancyCurve(occupancyCurves[kind]!, hour) * darkness * switchedOn;
   const lateNight = smoothstep(0.75, 1.25, hour) * (1 - smoothstep(4.75, 5.25, hour));
-  const streetLamps = power * (1 - smoothstep(-3, 7 + cloudOffset, sunAltitude)) * (1 - 0.18 * lateNight);
+  const streetLamps = switchedOn * (1 - smoothstep(-3, 7 + cloudOffset, sunAltitude)) * (1 - 0.18 * lateNight);
   const isEvening = hour >= 16 && hour < 23;
-  const decorativeLamps = isEvening ? power * (1 - smoothstep(-2, 1, sunAltitude)) : 0;
-  const warningLightsOnTowers = power * (1 - smoothstep(-2, 6, sunAltitude));
+  const decorativeLamps = isEvening ? switchedOn * (1 - smoothstep(-2, 1, sunAltitude)) : 0;
+  const warningLightsOnTowers = switchedOn * (1 - smoothstep(-2, 6, sunAltitude));
   return {
     hour,
     weekday,

@@ -87,8 +87,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     record.isPooled = false;
     pooledRecords.delete(record);
     if (record.staticPart) record.staticPart.hasWaitingMeshes = true;
-    if (record.newLook) removeFromPools(record.newLook);
-    delete record.newLook;
+    if (record.newLookRecord) removeFromPools(record.newLookRecord);
+    delete record.newLookRecord;
   }
 
   function findOrCreatePool(record: MeshRecord, section: Section): Pool {
@@ -265,17 +265,17 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
    */
   function replaceLook(record: MeshRecord): MeshRecord {
     if (remainingMs <= 0) return keepPreviousLook(record);
-    const { mesh, changeCount, newLook: waitingRecord } = record;
+    const { mesh, changeCount, newLookRecord: waitingRecord } = record;
     const newRecord = spendTime(() =>
       waitingRecord && hasSameLook(waitingRecord) ? waitingRecord : createMeshRecord(mesh, changeCount),
     );
     const mustWait = isPoolable(newRecord) && noteMaterialsAndCheckSharing(newRecord) && !tryAddToPools(newRecord);
     if (waitingRecord && waitingRecord !== newRecord) removeFromPools(waitingRecord);
     if (mustWait) {
-      record.newLook = newRecord;
+      record.newLookRecord = newRecord;
       return keepPreviousLook(record);
     }
-    delete record.newLook;
+    delete record.newLookRecord;
     removeFromPools(record);
     if (newRecord.isPooled) updatePosition(newRecord); // it may have moved while it waited
     meshRecords.set(mesh, newRecord);

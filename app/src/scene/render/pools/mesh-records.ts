@@ -64,7 +64,7 @@ export type MeshRecord = PooledMesh & {
   sections: Section[];
   isPooled: boolean;
   /** A record of the mesh with its changed look. It replaces this one as soon as its pools can draw it. */
-  newLook?: MeshRecord;
+  newLookRecord?: MeshRecord;
   /**
    * How often the shape has been rewritten, or the mesh has moved although its pool does not support that. Meshes that
    * keep changing are drawn individually.

@@ -84,9 +84,9 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     // Groups are excluded first: most objects are groups, and `isDrawable` is slow for them.
     const isDrawn = !isGroup && isDrawable(object) && object.layers.test(viewCamera.layers);
     const isPooled = isDrawn && isAllBelowPooled && tryPool(object);
-    const mustThreeDraw = isOrderedGroup || (isDrawn && !isPooled);
+    const mustBeDrawnByThreeJs = isOrderedGroup || (isDrawn && !isPooled);
 
-    if (mustThreeDraw) {
+    if (mustBeDrawnByThreeJs) {
       unpooled.replaceAddedSince(unpooledCountBefore, object); // three.js draws everything below the object with it
       pooledObjects.moveAddedSince(pooledCountBefore, toHide);
       if (currentPart) currentPart.movingObjects.length = movingCountBefore;
