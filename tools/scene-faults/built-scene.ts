@@ -9,7 +9,7 @@ import type { AirportCode, SceneCapabilities } from '../../app/src/core/capabili
 import { buildPerimeterWall } from '../../app/src/scene/blocks/airfield/perimeter-wall';
 import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../app/src/scene/blocks/roads/surfaces';
-import { addLandside, completeModel, terrainHeightOf } from '../../app/src/scene/composition/attachments';
+import { addLampsAndBusStops, completeModel, terrainHeightOf } from '../../app/src/scene/composition/attachments';
 import { createModelBuilder } from '../../app/src/scene/composition/builders';
 import { buildTaoyuanSurroundings } from '../../app/src/scene/composition/surroundings-stage';
 import type { SceneLoadStatus } from '../../app/src/scene/contracts/load-status';
@@ -79,7 +79,7 @@ async function addSurroundings(inputs: SceneInputs, model: SceneModel): Promise<
   const { airport, capabilities, arriving } = inputs;
   const page = { ...inputs, model, featureIndex: indexSceneFeatures(inputs) };
   await completeModel(page);
-  await addLandside(page);
+  await addLampsAndBusStops(page);
   if (airport !== 'RCMQ') {
     const planUrl = pathToFileURL(join(REPOSITORY, `build/static/data/perimeter-${airport}.js`)).href;
     const { perimeterPlan } = await import(/* @vite-ignore */ planUrl);

@@ -25,8 +25,8 @@ export type AirportFacts = {
      * Height of bridges above the ground, metres. Estimated: lorries fit below, and the ramps are as steep as those of
      * motorways.
      */
-    bridge: number;
-    pavement: number;
+    bridgeHeight: number;
+    pavementHeight: number;
     /** Whether ramps descend evenly. Otherwise each segment is straight between its two map points. */
     rampsFallEvenly?: true;
     /**

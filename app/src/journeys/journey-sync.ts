@@ -128,18 +128,22 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     );
   }
 
-  function onMember({ ready: isKnown, available, member }: MemberState): void {
+  function onMemberChange({ ready: isKnown, available: isServiceAvailable, member }: MemberState): void {
     if (!isKnown || disposed) return;
     markMemberKnown();
-    if (available) {
-      const email = member?.email ?? '';
+    const email = member?.email ?? '';
+    const hasLastRequestFailed = requestedOwner !== undefined && loadedOwner === undefined;
+    const hasNoTripsYet = requestedOwner === undefined && !ready;
+    if (isServiceAvailable) {
       if (email !== loadedOwner) setOwner(email);
-    } else if (requestedOwner === undefined) {
-      if (ready) return;
-      // If the member service is unavailable, shows the trips that the native app had last.
-      isOwnerSet = true;
-      void runQuietly(async (applyAnswer) => applyAnswer(await journeys.state()));
-    } else if (loadedOwner === undefined) setOwner(requestedOwner);
+    } else if (hasLastRequestFailed) setOwner(requestedOwner!);
+    else if (hasNoTripsYet) showTripsOfLastOwner();
+  }
+
+  /** Shows the trips that the native app had last, because the member service does not say whose trips to show. */
+  function showTripsOfLastOwner(): void {
+    isOwnerSet = true;
+    void runQuietly(async (applyAnswer) => applyAnswer(await journeys.state()));
   }
 
   // ── Updates ──
@@ -169,7 +173,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
    */
   async function reload(): Promise<void> {
     if (!isPageVisible() || disposed) return;
-    if (!ready) return onMember(members.state);
+    if (!ready) return onMemberChange(members.state);
     await runQuietly(async (applyAnswer) => applyAnswer(await journeys.state()));
     await refresh();
   }
@@ -202,7 +206,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   return {
     /** Loads the signed-in user's trips, now and after each change of user. */
     connect(): void {
-      unsubscribe = members.subscribe(onMember);
+      unsubscribe = members.subscribe(onMemberChange);
     },
     get state() {
       return state;

@@ -27,7 +27,7 @@ export const facts: AirportFacts = {
     '/static/data/kaohsiung-ground-cycle.json',
   ],
   reviewName: 'RCKH',
-  roads: { bridge: 8, pavement: 0.1, ownRoads: 'replaced', streetLampsLightMotorways: true },
+  roads: { bridgeHeight: 8, pavementHeight: 0.1, ownRoads: 'replaced', streetLampsLightMotorways: true },
   boardingBridges: { cabin: 'rectangular', wheels: 0xd5ae3e },
   nightSkyBrightness: 0.23,
   traffic: { hasGroundRegistry: true },

@@ -24,7 +24,7 @@ export const capabilities: SceneCapabilities = {
 export const facts: AirportFacts = {
   cacheableSceneFiles: ['/static/data/taipei-rail.json'],
   reviewName: 'RCSS',
-  roads: { bridge: 8, pavement: 0.04, rampsFallEvenly: true, ownRoads: 'only', motorways: MOTORWAYS },
+  roads: { bridgeHeight: 8, pavementHeight: 0.04, rampsFallEvenly: true, ownRoads: 'only', motorways: MOTORWAYS },
   boardingBridges: { cabin: 'rectangular', wheels: 0x515a61 },
   nightSkyBrightness: 0.45, // bright, because the sky reflects the light of the city around the airport
   traffic: {

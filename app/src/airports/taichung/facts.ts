@@ -20,7 +20,7 @@ export const capabilities: SceneCapabilities = {
 export const facts: AirportFacts = {
   cacheableSceneFiles: ['/static/airports/RCMQ/surroundings.json.gz', '/static/airports/RCMQ/transport-guide.json'],
   reviewName: 'RCMQ',
-  roads: { bridge: 5, pavement: 0.1, ownRoads: 'replaced' },
+  roads: { bridgeHeight: 5, pavementHeight: 0.1, ownRoads: 'replaced' },
   boardingBridges: { cabin: 'rectangular' },
   nightSkyBrightness: 0.45,
   traffic: {},

@@ -20,7 +20,7 @@ export const facts: AirportFacts = {
   cacheableSceneFiles: ['/static/data/taoyuan-surroundings.json'],
   reviewName: 'taoyuan',
   hasContextView: true,
-  roads: { bridge: 8, pavement: 0.1, ownRoads: 'beside' },
+  roads: { bridgeHeight: 8, pavementHeight: 0.1, ownRoads: 'beside' },
   boardingBridges: { cabin: 'round' },
   nightSkyBrightness: 0.23,
   hasPavedGuides: true,

@@ -505,7 +505,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     return {
       kind: 'flight',
       id,
-      isFollowed: false,
+      canBeFollowed: false,
       get viewDistanceM() {
         return entry.bus?.visible ? SEEN_FROM_M.bus : SEEN_FROM_M.lounge;
       },

@@ -15,7 +15,10 @@ const officialPageUrl = (icao: string): string =>
   (OFFICIAL_PAGES as Record<string, string>)[icao] ?? OFFICIAL_PAGES.RCTP;
 
 /** Whether a board has times without dates, and nothing else says for which day they are. */
-const isUndated = ({ payload, clockOnly }: BoardSummary) => clockOnly && !isTaichungBoard(payload);
+function isUndated({ payload, clockOnly: hasTimesWithoutDates }: BoardSummary): boolean {
+  const isForKnownDay = isTaichungBoard(payload);
+  return hasTimesWithoutDates && !isForKnownDay;
+}
 
 type EmptyList = { board: BoardSummary; kind: ScheduleKind; full: boolean; native: boolean };
 

@@ -65,8 +65,8 @@ function readEntry(entry: unknown, select: HTMLSelectElement): OpenedAirport | u
  * to all flight lists of the page and stops asking.
  */
 export function bindFlightAirportDirectory({
-  registry,
-  codes,
+  registry: airportsByCode,
+  codes: airportCodes,
   airports,
   select,
   fetcher,
@@ -81,21 +81,21 @@ export function bindFlightAirportDirectory({
       return entries.map((entry) => readEntry(entry, select)).filter((airport) => airport !== undefined);
     },
     onChange({ response }) {
-      if (response?.length) openAirports(response);
+      if (response?.length) addAirports(response);
     },
   });
   window.addEventListener('pagehide', feed.dispose, { once: true });
 
-  function openAirports(opened: readonly OpenedAirport[]): void {
+  function addAirports(newAirports: readonly OpenedAirport[]): void {
     feed.dispose();
-    for (const airport of opened) {
-      registry[airport.icao] = airport;
+    for (const airport of newAirports) {
+      airportsByCode[airport.icao] = airport;
       enableOption(airport);
       const knownIndex = airports.findIndex(({ icao }) => icao === airport.icao);
       if (knownIndex < 0) airports.push(airport);
       else airports[knownIndex] = airport;
     }
-    codes.splice(0, codes.length, ...airports.map(({ icao }) => icao!));
+    airportCodes.splice(0, airportCodes.length, ...airports.map(({ icao }) => icao!));
     const upcomingGroup = findGroup(select, '敬請期待');
     if (upcomingGroup && !upcomingGroup.querySelector('option')) upcomingGroup.hidden = true;
     document.dispatchEvent(new Event(DIRECTORY_CHANGE));

@@ -45,7 +45,7 @@ export function bindAirportCards({
   const reducedMotion = matchMedia('(prefers-reduced-motion: reduce)');
   const marker = createCardMarker({ document, prefersReducedMotion: () => reducedMotion.matches });
   const photos = bindAirportPhotos({ document, matchMedia, MutationObserver });
-  const ticks = createCardTickSound({ document });
+  const { arm: allowTicksAfter, move: playTicksUpTo, dispose: disposeTicks } = createCardTickSound({ document });
   const mapAirports = [...document.querySelectorAll<SVGElement>('[data-map-airport], [data-upcoming-airport]')];
 
   let current: HTMLElement | undefined;
@@ -74,7 +74,7 @@ export function bindAirportCards({
   function select(card: HTMLElement): void {
     current = card;
     if (mayLoadPhotos) photos.select(card);
-    ticks.move(cards.indexOf(card));
+    playTicksUpTo(cards.indexOf(card));
     for (const other of cards) {
       other.classList.toggle('is-current', other === card);
       if (other === card) other.setAttribute('aria-current', 'true');
@@ -109,7 +109,7 @@ export function bindAirportCards({
   // ── Mouse drag (touch and pen scroll natively) ──
 
   function onPointerDown(event: PointerEvent): void {
-    ticks.arm(event);
+    allowTicksAfter(event);
     if (event.pointerType !== 'mouse' || event.button !== 0) return;
     drag = { pointer: event.pointerId, x: event.clientX, scroll: strip!.scrollLeft, moved: false };
     suppressClick = false;
@@ -146,7 +146,7 @@ export function bindAirportCards({
   // ── Wheel and keys ──
 
   function onWheel(event: WheelEvent): void {
-    ticks.arm(event);
+    allowTicksAfter(event);
     if (event.ctrlKey || event.defaultPrevented) return;
     const { deltaX, deltaY, deltaMode } = event;
     let pixelsPerUnit = 1;
@@ -171,7 +171,7 @@ export function bindAirportCards({
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    ticks.arm(event);
+    allowTicksAfter(event);
     const index = cards.indexOf((event.target as Element).closest<HTMLElement>('.airport-card')!);
     const targetIndex = Object.hasOwn(KEY_TARGETS, event.key) ? KEY_TARGETS[event.key] : undefined;
     if (!targetIndex || index < 0 || event.altKey || event.ctrlKey || event.metaKey) return;
@@ -228,7 +228,7 @@ export function bindAirportCards({
     strip!.classList.remove('is-dragging', 'is-wheeling');
     listeners.abort();
     photos.dispose();
-    ticks.dispose();
+    disposeTicks();
     marker.dispose();
     sizeObserver.disconnect();
     viewBoxObserver.disconnect();

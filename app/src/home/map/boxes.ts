@@ -45,18 +45,27 @@ export function overviewBox(
   { carouselHeight = 0, focusLift = 0, northY = 0 }: OverviewOptions = {},
 ): ViewBox | null {
   if (!(width > 0 && height > 0)) return null;
-  const freeWidth = width >= MIN_WIDE_LAYOUT_PX ? width - SIDE_COLUMN_PX : width;
-  const freeHeight = Math.max(1, height - Math.max(0, carouselHeight));
-  const fittedWidth = Math.max((OVERVIEW.width * width) / freeWidth, (OVERVIEW.height * width) / freeHeight);
-  const scale = Math.min(1, extent.width / fittedWidth, extent.height / ((fittedWidth * height) / width));
-  const boxWidth = fittedWidth * scale;
+  const uncoveredWidth = width >= MIN_WIDE_LAYOUT_PX ? width - SIDE_COLUMN_PX : width;
+  const uncoveredHeight = Math.max(1, height - Math.max(0, carouselHeight));
+  const neededWidth = Math.max((OVERVIEW.width * width) / uncoveredWidth, (OVERVIEW.height * width) / uncoveredHeight);
+  const neededHeight = (neededWidth * height) / width;
+  const scaleIntoExtent = Math.min(1, extent.width / neededWidth, extent.height / neededHeight);
+  const boxWidth = neededWidth * scaleIntoExtent;
   const boxHeight = (boxWidth * height) / width;
+  const box = {
+    x: OVERVIEW.centreX - boxWidth * (uncoveredWidth / width) * 0.5,
+    y: OVERVIEW.focusY - boxHeight * (uncoveredHeight / height) * OVERVIEW.focusShare,
+    width: boxWidth,
+    height: boxHeight,
+  };
+  const liftPx = Math.min(Math.max(0, focusLift), getMaxLiftPx(box, height, northY));
+  return moveInside({ ...box, y: box.y + (liftPx * boxHeight) / height }, extent);
+}
 
-  const x = OVERVIEW.centreX - boxWidth * (freeWidth / width) * 0.5;
-  const top = OVERVIEW.focusY - boxHeight * (freeHeight / height) * OVERVIEW.focusShare;
-  const maxLift = ((northY - top) * height) / boxHeight - NORTH_MARGIN_PX;
-  const lift = Math.min(Math.max(0, focusLift), Math.max(0, maxLift));
-  return moveInside({ x, y: top + (lift * boxHeight) / height, width: boxWidth, height: boxHeight }, extent);
+/** Returns how far the island can be moved up until its northernmost airport is at the upper edge of the map. */
+function getMaxLiftPx(box: ViewBox, mapHeightPx: number, northY: number): number {
+  const airportBelowEdgePx = ((northY - box.y) * mapHeightPx) / box.height;
+  return Math.max(0, airportBelowEdgePx - NORTH_MARGIN_PX);
 }
 
 const centreOf = ({ x, y, width, height }: ViewBox): Point => ({ x: x + width / 2, y: y + height / 2 });

@@ -64,7 +64,7 @@ export function createCardTickSound({
   const { signal } = listeners;
   let isOn = currentRuntime()?.mediaEnabled !== false && readStored(SETTING_KEY, storage) !== 'false';
   let context: AudioContext | undefined;
-  let armedAt = Number.NEGATIVE_INFINITY;
+  let lastInputAt = Number.NEGATIVE_INFINITY;
   let lastIndex: number | undefined;
   let nextStart = 0;
 
@@ -82,9 +82,9 @@ export function createCardTickSound({
   }
 
   /** Call this for each input on the strip: browsers allow sound only after the user has interacted with the page. */
-  function arm(event: Event): void {
+  function allowTicksAfter(event: Event): void {
     if (!event.isTrusted || !isOn) return;
-    armedAt = now();
+    lastInputAt = now();
     try {
       context ??= makeContext();
       if (context.state === 'suspended') context.resume().catch(() => undefined); // the strip also works without sound
@@ -94,14 +94,14 @@ export function createCardTickSound({
   }
 
   /** Call this when the card with this index becomes the current one. */
-  function move(index: number): void {
+  function playTicksUpTo(index: number): void {
     if (!Number.isInteger(index) || index < 0 || index > MAX_CARD_INDEX || index === lastIndex) return;
-    const tickCount = lastIndex === undefined ? 0 : Math.abs(index - lastIndex);
+    const passedCardCount = lastIndex === undefined ? 0 : Math.abs(index - lastIndex);
     lastIndex = index;
-    if (!isOn || !isPageVisible(document) || now() - armedAt > MAX_GESTURE_AGE_MS || context?.state !== 'running')
-      return;
+    const isMovedByUser = now() - lastInputAt <= MAX_GESTURE_AGE_MS;
+    if (!isOn || !isPageVisible(document) || !isMovedByUser || context?.state !== 'running') return;
     try {
-      for (let i = 0; i < tickCount && activeTicks.size < MAX_TICKS; i += 1) {
+      for (let i = 0; i < passedCardCount && activeTicks.size < MAX_TICKS; i += 1) {
         const start = Math.max(context.currentTime, nextStart);
         playTick(context, start, activeTicks);
         nextStart = start + TICK.intervalS;
@@ -137,5 +137,5 @@ export function createCardTickSound({
     context = undefined;
   }
 
-  return { arm, move, dispose };
+  return { arm: allowTicksAfter, move: playTicksUpTo, dispose };
 }

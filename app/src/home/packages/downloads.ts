@@ -90,7 +90,7 @@ export function createPackageDownloads({
     entry: MapPackageCatalogEntry | undefined,
     update = false,
     entering = false,
-    { current = () => true, queue, allowMetered = false }: EnsureOptions = {},
+    { current = () => true, queue, allowMetered: isMeteredAllowed = false }: EnsureOptions = {},
   ): Promise<boolean> {
     if (!current() || state.busy || state.queue !== queue) return false;
     state.busy = true;
@@ -125,11 +125,11 @@ export function createPackageDownloads({
       dialog.setNotice(`正在準備${airportName(config, icao)}地圖…`);
       dialog.openDownloadDialog();
       const catalogEntry = entry ?? (await fetchCatalogEntry());
-      const allowed = await confirmConnection(catalogEntry);
+      const { allowMetered } = await checkConnection(catalogEntry);
       if (queue?.cancelled) throw new Error(STOPPED);
       dialog.setNotice('正在檢查安裝空間…');
       const { packageVersion } = catalogEntry;
-      await requireCurrent(store.install({ airport: icao, packageVersion, allowMetered: allowed }));
+      await requireCurrent(store.install({ airport: icao, packageVersion, allowMetered }));
       if (!queue) dialog.close();
     }
 
@@ -141,15 +141,19 @@ export function createPackageDownloads({
       return catalogEntry;
     }
 
-    /** Asks the user if the connection is metered. Returns whether the download may use a metered connection. */
-    async function confirmConnection(catalogEntry: MapPackageCatalogEntry): Promise<boolean> {
+    /**
+     * Asks the user before a download by a metered connection. Throws if the phone is offline or the user declines.
+     */
+    async function checkConnection(catalogEntry: MapPackageCatalogEntry): Promise<{ allowMetered: boolean }> {
       const { online, metered } = await requireCurrent(store.connectionInfo());
       if (!online) throw new Error('目前沒有可用網路，請連網後下載地圖。');
-      if (!metered || allowMetered) return metered;
+      if (!metered) return { allowMetered: false };
+      if (isMeteredAllowed) return { allowMetered: true };
       const size = formatSize(mapDownloadBytes(state, catalogEntry) + vehicleDownloadBytes(state, config));
       const question = `目前使用行動網路或計量連線，下載約 ${size}（地圖及交通工具估計值；另需下載音效與廣播素材）。要繼續嗎？`;
-      if (!(await requireCurrent(ask(question)))) throw new Error('已暫停下載，切換 Wi-Fi 後可再試。');
-      return true;
+      const isConfirmed = await requireCurrent(ask(question));
+      if (!isConfirmed) throw new Error('已暫停下載，切換 Wi-Fi 後可再試。');
+      return { allowMetered: true };
     }
 
     try {
@@ -231,7 +235,7 @@ export function createPackageDownloads({
     if (queue.cancelled) throw new Error(STOPPED);
     const entries = sceneAirports.flatMap((icao) => manager.catalogEntry(icao) ?? []);
     if (entries.length < count) throw new Error('部分機場的下載資料暫時不可用，請稍後重試。');
-    const allowMetered = await confirmConnectionForAll(entries);
+    const { allowMetered } = await checkConnectionForAll(entries);
 
     for (const [index, entry] of entries.entries()) {
       if (queue.cancelled) break;
@@ -244,15 +248,16 @@ export function createPackageDownloads({
     if (error) throw new Error(`已完成 ${updated}／${count} 座。${error} 可稍後再次按「全部下載／更新」。`);
   }
 
-  async function confirmConnectionForAll(entries: readonly MapPackageCatalogEntry[]): Promise<boolean> {
+  async function checkConnectionForAll(entries: readonly MapPackageCatalogEntry[]): Promise<{ allowMetered: boolean }> {
     const { online, metered } = await store.connectionInfo();
     if (!online) throw new Error('目前沒有可用網路，請連網後更新地圖。');
-    if (!metered) return false;
+    if (!metered) return { allowMetered: false };
     const mapBytes = entries.reduce((sum, entry) => sum + mapDownloadBytes(state, entry), 0);
     const total = formatSize(mapBytes + vehicleDownloadBytes(state, config));
     const question = `目前使用行動網路或計量連線，${entries.length} 座機場地圖及交通工具估計 ${total}，另需下載音效與廣播素材。要全部下載／更新嗎？`;
-    if (!(await ask(question))) throw new Error('已暫停全部下載／更新，切換 Wi-Fi 後可再試。');
-    return true;
+    const isConfirmed = await ask(question);
+    if (!isConfirmed) throw new Error('已暫停全部下載／更新，切換 Wi-Fi 後可再試。');
+    return { allowMetered: true };
   }
 
   async function cancelMapDownload(): Promise<void> {

@@ -206,15 +206,16 @@ function classifyOnRunway(report: Report, runway: RunwayGeometry, bearing: numbe
   return classification && { ...classification, runway, fromCentreLineM };
 }
 
-function classifyRoll({ speedKmh, recent, services }: Report, order: number): Classification | null {
+function classifyRoll({ speedKmh, recent, services }: Report, fromStartM: number): Classification | null {
   const wasAirborne = recent.some(({ onGround }) => onGround === false);
   const wasOnGround = recent.some(({ onGround }) => onGround === true);
   if (speedKmh < ROLL_KMH.min) return null;
-  if (wasAirborne) return { kind: 'arrival', phase: '落地滑跑', order };
+  const distanceRank = fromStartM;
+  if (wasAirborne) return { kind: 'arrival', phase: '落地滑跑', order: distanceRank };
   const arrives = services.some(({ kind }) => kind === 'arrival');
   if (wasOnGround && speedKmh >= ROLL_KMH.minTakeOff && !arrives)
-    return { kind: 'departure', phase: '起飛滑跑', order };
-  return { kind: 'unknown', phase: '跑道位置觀測', order };
+    return { kind: 'departure', phase: '起飛滑跑', order: distanceRank };
+  return { kind: 'unknown', phase: '跑道位置觀測', order: distanceRank };
 }
 
 /**
@@ -269,7 +270,7 @@ function classifyLowPass(
   report: Report,
   runway: RunwayGeometry,
   bearing: number,
-  order: number,
+  fromStartM: number,
   now: number,
 ): Classification | null {
   const { raw, position, verticalRate, altitude, track, speedKmh, at, recent } = report;
@@ -302,7 +303,8 @@ function classifyLowPass(
     },
     now,
   );
-  return activity?.state === '跑道高速航機（起降待確認）' ? { kind: 'unknown', phase: '跑道位置觀測', order } : null;
+  const isFastOnRunway = activity?.state === '跑道高速航機（起降待確認）';
+  return isFastOnRunway ? { kind: 'unknown', phase: '跑道位置觀測', order: fromStartM } : null;
 }
 
 // ── All runways ──

@@ -120,7 +120,8 @@ export function createNavigationState({
     if (isRecord(transport)) runtime?.restoreTransport?.(transport);
   }
 
-  function restoreSceneState(): void {
+  /** Shows the page again that was left for an airport, with the same texts, choices and scroll offsets. */
+  function restoreNavigation(): void {
     const route = normalizeNavigationState(saved);
     if (!saved || !route) return;
     const { parents, scrolls, currentFlightsScroll } = saved;
@@ -137,5 +138,5 @@ export function createNavigationState({
     restoreScrollOffsets(pages, isRecord(scrolls) ? scrolls : {});
   }
 
-  return { captureNavigation, restoreSceneState };
+  return { captureNavigation, restoreSceneState: restoreNavigation };
 }

@@ -58,12 +58,14 @@ export function createOverlays({
 }: OverlaysOptions) {
   const { pages, detail, header } = shell;
   const root = document.documentElement;
-  let contextPage: (ContextPage & { sourceTitle: string }) | null = null;
-  let flightDetail = false;
+  let pageOverTabs: (ContextPage & { sourceTitle: string }) | null = null;
+  let isFlightDetailOpen = false;
   let onDetailClose = () => {};
   let handleDetailBack = () => false;
 
-  const isContextPage = (name: string) => contextPage?.name === name;
+  const isContextPage = (name: string) => pageOverTabs?.name === name;
+  /** The flight details cover the list of daily flights. Any other page covers the flight details. */
+  const isFlightDetailOnTop = () => isFlightDetailOpen && (!pageOverTabs || isContextPage(DAILY_FLIGHTS));
   const dispatch = (name: string, detail: object) => document.dispatchEvent(new CustomEvent(name, { detail }));
 
   function setTitle(title: string): void {
@@ -82,14 +84,14 @@ export function createOverlays({
     return owner && owner in pages ? `#${owner}/${name}` : `#${name}`;
   }
 
-  function openContextPage(page: ContextPage): void {
-    if (contextPage?.element === page.element) {
-      contextPage.title = page.title;
+  function openPageOverTabs(page: ContextPage): void {
+    if (pageOverTabs?.element === page.element) {
+      pageOverTabs.title = page.title;
       setTitle(page.title);
       return;
     }
-    closeContextPage({ restore: false });
-    contextPage = { ...page, sourceTitle: header.title.textContent ?? '' };
+    closePageOverTabs({ restore: false });
+    pageOverTabs = { ...page, sourceTitle: header.title.textContent ?? '' };
     root.dataset['contextPage'] = page.name;
     hidePages();
     setInteractive(detail, false);
@@ -100,17 +102,17 @@ export function createOverlays({
     dispatch('airport-context-page-visibility', { open: true });
   }
 
-  function closeContextPage({ restore = true }: { restore?: boolean } = {}): void {
-    const closedPage = contextPage;
+  function closePageOverTabs({ restore = true }: { restore?: boolean } = {}): void {
+    const closedPage = pageOverTabs;
     if (!closedPage) return;
-    contextPage = null;
+    pageOverTabs = null;
     delete root.dataset['contextPage'];
     setShown(closedPage.element, false);
     closedPage.onClose?.();
     updateNavigationLevel();
     if (!restore) return;
     highlightTab();
-    if (flightDetail) {
+    if (isFlightDetailOpen) {
       setInteractive(detail, true);
       setTitleAndUrl(closedPage.sourceTitle, FLIGHT_DETAIL_HASH, 'flight-detail');
     } else showPageBelow();
@@ -122,14 +124,16 @@ export function createOverlays({
   }
 
   function openFlightDetail(): void {
-    const isOverDailyFlights = isContextPage(DAILY_FLIGHTS);
-    if (flightDetail) {
-      if (!contextPage || isOverDailyFlights) setTitle(FLIGHT_DETAIL_TITLE);
-      else contextPage.sourceTitle = FLIGHT_DETAIL_TITLE;
+    if (isFlightDetailOnTop()) {
+      setTitle(FLIGHT_DETAIL_TITLE);
       return;
     }
-    if (isOverDailyFlights) setShown(contextPage!.element, false);
-    flightDetail = true;
+    if (isFlightDetailOpen) {
+      pageOverTabs!.sourceTitle = FLIGHT_DETAIL_TITLE; // shown when that page closes
+      return;
+    }
+    if (isContextPage(DAILY_FLIGHTS)) setShown(pageOverTabs!.element, false);
+    isFlightDetailOpen = true;
     root.dataset['flightDetail'] = 'true';
     setShown(detail, true);
     detail.scrollTop = 0;
@@ -139,11 +143,11 @@ export function createOverlays({
     dispatch('airport-flight-detail-visibility', { open: true, page: currentPage() });
   }
 
-  function closeFlightDetail({ selectSource = true }: { selectSource?: boolean } = {}): void {
-    if (!flightDetail) return;
-    const dailyFlights = selectSource && isContextPage(DAILY_FLIGHTS) ? contextPage : null;
-    if (!dailyFlights) closeContextPage({ restore: false });
-    flightDetail = false;
+  function closeFlightDetail({ selectSource: returnsToPageBelow = true }: { selectSource?: boolean } = {}): void {
+    if (!isFlightDetailOpen) return;
+    const dailyFlights = returnsToPageBelow && isContextPage(DAILY_FLIGHTS) ? pageOverTabs : null;
+    if (!dailyFlights) closePageOverTabs({ restore: false });
+    isFlightDetailOpen = false;
     delete root.dataset['flightDetail'];
     setShown(detail, false);
     onDetailClose();
@@ -151,29 +155,29 @@ export function createOverlays({
     if (dailyFlights) {
       setShown(dailyFlights.element, true);
       setTitleAndUrl(dailyFlights.title, contextUrl(dailyFlights), dailyFlights.name);
-    } else if (selectSource) showPageBelow();
+    } else if (returnsToPageBelow) showPageBelow();
     dispatch('airport-flight-detail-visibility', { open: false });
   }
 
   /** Goes back in the topmost page. Returns false if none is open over the tabs. */
   function goBack(): boolean {
-    if (flightDetail && (!contextPage || isContextPage(DAILY_FLIGHTS))) {
+    if (isFlightDetailOnTop()) {
       if (!handleDetailBack()) closeFlightDetail();
       return true;
     }
-    if (!contextPage) return false;
-    if (!contextPage.onBack?.()) closeContextPage();
+    if (!pageOverTabs) return false;
+    if (!pageOverTabs.onBack?.()) closePageOverTabs();
     return true;
   }
 
   return {
-    openContextPage,
-    closeContextPage,
+    openContextPage: openPageOverTabs,
+    closeContextPage: closePageOverTabs,
     isContextPage,
     openFlightDetail,
     closeFlightDetail,
-    isFlightDetail: () => flightDetail,
-    isOpen: () => contextPage !== null || flightDetail,
+    isFlightDetail: () => isFlightDetailOpen,
+    isOpen: () => pageOverTabs !== null || isFlightDetailOpen,
     goBack,
     onFlightDetailClose(callback: () => void): void {
       onDetailClose = callback;

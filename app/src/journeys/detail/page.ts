@@ -49,20 +49,25 @@ export function bindFlightDetailPage({
   const content = document.getElementById('app-flight-detail-content')!;
   const art = createAircraftArtReveal();
   const footer = observeFlightFooterHeight(page);
-  let shownKeys = { listed: '', track: '' };
-  /** Identifies the flight. Does not change when the user adds the flight to the trips, or when its time changes. */
-  let identity = '';
+  let shownFlight = { flightKey: '', trackKey: '' };
+  /**
+   * Identifies the flight for its aircraft picture. Does not change when the user adds the flight to the trips, or when
+   * its time changes.
+   */
+  let pictureKey = '';
   let route: FlightRouteCard | undefined;
   /** Value of the focused choice. The choice loses the focus while it is being saved. */
   let focusedChoice = '';
 
-  function updateIdentity({ flight, t }: JourneyFlightItem): boolean {
-    const newKeys = { listed: journeyFlightKey(flight, flight.airport), track: t?.key ?? '' };
-    const isSameFlight =
-      newKeys.listed === shownKeys.listed || (newKeys.track !== '' && newKeys.track === shownKeys.track);
-    shownKeys = newKeys;
-    if (!isSameFlight) identity = newKeys.listed;
-    return isSameFlight;
+  /** Notes which flight the page shows from now on, and tells whether it is the same as before. */
+  function noteShownFlight({ flight, t: track }: JourneyFlightItem): { isSameFlight: boolean } {
+    const flightKey = journeyFlightKey(flight, flight.airport);
+    const trackKey = track?.key ?? '';
+    const isSameTrack = trackKey !== '' && trackKey === shownFlight.trackKey;
+    const isSameFlight = isSameTrack || flightKey === shownFlight.flightKey;
+    if (!isSameFlight) pictureKey = flightKey;
+    shownFlight = { flightKey, trackKey };
+    return { isSameFlight };
   }
 
   function closeRoute(): void {
@@ -84,7 +89,7 @@ export function bindFlightDetailPage({
     const scrollTop = page.scrollTop;
     const focused = document.activeElement as HTMLElement | null;
 
-    const isSameFlight = updateIdentity(item);
+    const { isSameFlight } = noteShownFlight(item);
     if (!isSameFlight || !fromFlights) closeRoute();
     const existingSlot = route ? content.querySelector(ROUTE_SLOT) : null;
     existingSlot?.remove(); // Patching the content would empty the slot with the route map.
@@ -102,7 +107,7 @@ export function bindFlightDetailPage({
     if (route) route.setFlight(flight, { verified, fetchedAt: fetched_at });
     else if (slot) route = createFlightRouteCard(slot, { flight, verified, fetchedAt: fetched_at, config });
 
-    art.set(content.querySelector('.app-flight-summary-heading > .app-aircraft-card-art'), identity);
+    art.set(content.querySelector('.app-flight-summary-heading > .app-aircraft-card-art'), pictureKey);
     footer.sync();
     navigation.openFlightDetail(flight.code || '航班詳情');
     runtime?.updateTransportFlight?.(item);
@@ -130,7 +135,7 @@ export function bindFlightDetailPage({
   function reset(): void {
     art.dispose();
     closeRoute();
-    shownKeys = { listed: '', track: '' };
+    shownFlight = { flightKey: '', trackKey: '' };
   }
 
   return {

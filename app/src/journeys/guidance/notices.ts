@@ -142,7 +142,7 @@ export function createGuidanceNotices(
     return true;
   }
 
-  function weak(isWeak: boolean, key: string, now = pageNow()): void {
+  function notifyIfSignalStaysWeak(isWeak: boolean, key: string, now = pageNow()): void {
     if (!isWeak) weakPeriod = undefined;
     else if (weakPeriod?.key !== key) weakPeriod = { key, since: now };
     else if (now - weakPeriod.since >= WEAK_SIGNAL.afterMs)
@@ -161,5 +161,5 @@ export function createGuidanceNotices(
     void deliverNotice(handler, null);
   }
 
-  return { emit, weak, reset };
+  return { emit, weak: notifyIfSignalStaysWeak, reset };
 }

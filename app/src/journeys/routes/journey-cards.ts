@@ -3,8 +3,8 @@ import { escapeHtml } from '../../core/text';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { WalkPurpose } from '../guidance/summary';
 import {
+  clockTextIfFarAhead,
   formatTransitClock,
-  longWaitText,
   parseTransitTime,
   roundUpToMinutes,
   transitClockText,
@@ -21,7 +21,7 @@ import { journeyLegViews, modeOf, routeTimelineMarkup } from './timeline';
 
 function alternativeCard({ summary, legs }: JourneyAlternative, index: number, selected: number): string {
   const { duration_seconds: duration, arrival_at: arrival } = summary;
-  const departure = longWaitText(summary.effective_departure_at);
+  const departure = clockTextIfFarAhead(summary.effective_departure_at);
   return routeOptionCardMarkup({
     title: typeof duration === 'number' ? `全程約 ${roundUpToMinutes(duration)} 分鐘` : '全程時間待確認',
     eta: arrival ? `${transitClockText(arrival)} 抵達` : '',

@@ -31,7 +31,7 @@ export function transitClockText(value: unknown, now = pageNow()): string {
  * Like `transitClockText`, but empty if the time is within half an hour. Shows travellers who plan at night that the
  * first train leaves in the morning.
  */
-export const longWaitText = (value: unknown, now = pageNow()): string =>
+export const clockTextIfFarAhead = (value: unknown, now = pageNow()): string =>
   parseTransitTime(value) - now > LONG_WAIT_MS ? transitClockText(value, now) : '';
 
 export const roundUpToMinutes = (seconds: number): number => Math.ceil(seconds / 60);

@@ -58,12 +58,12 @@ export const isRideLeg = <Leg extends { mode?: string }>(leg: Leg | null | undef
 
 /** Returns the operators of all rides in order, each once. */
 export function rideLines(legs: readonly ServiceFields[]): TransitSystemIdentity[] {
-  const lines = new Map<string, TransitSystemIdentity>();
-  for (const identity of legs.filter(isRideLeg).map(transitSystemIdentity)) {
-    const key = identity.code || identity.shortName;
-    if (!lines.has(key)) lines.set(key, identity);
+  const operators = new Map<string, TransitSystemIdentity>();
+  for (const operator of legs.filter(isRideLeg).map(transitSystemIdentity)) {
+    const key = operator.code || operator.shortName;
+    if (!operators.has(key)) operators.set(key, operator);
   }
-  return [...lines.values()];
+  return [...operators.values()];
 }
 
 /** Serialises a value for a data attribute in double quotes. The native app draws the element from it. */

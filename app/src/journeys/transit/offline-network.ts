@@ -85,7 +85,10 @@ const removeStationSuffix = (name: string): string => name.replace(/(?:捷運|�
 /** Returns a station name for comparisons: 台北車站 and 臺北 become equal. */
 const stationNameKey = (name = ''): string => removeStationSuffix(unifyCharacters(name.trim()));
 /** Like `stationNameKey`, but 捷運忠孝復興站 and 忠孝復興 become equal, too. */
-const stationMatchKey = (name = ''): string => removeStationSuffix(unifyCharacters(name).replace(/^捷運/, ''));
+function stationMatchKey(name = ''): string {
+  const nameWithoutMetroPrefix = unifyCharacters(name).replace(/^捷運/, '');
+  return removeStationSuffix(nameWithoutMetroPrefix);
+}
 
 const hasStationList = (leg: NetworkLeg): boolean => Array.isArray(leg.stations) && leg.stations.length > 1;
 const stationOf = (id: string): NetworkStation => offlineMetroNetwork.stations[id]!;

@@ -29,8 +29,11 @@ export const stripStationSystem = (id: unknown): string => String(id ?? '').repl
 
 export const isMetroSystem = (system: string | undefined): boolean => ['TRTC', 'TYMC', 'KRTC'].includes(system ?? '');
 
-export const isAirportSystemStation = (airport: string, id: string): boolean =>
-  (airport === 'RCKH' ? /^KRTC:/ : /^(?:TYMC|TRTC):/).test(id);
+/** Whether a station belongs to a metro that serves the airport, or is connected with one. */
+export function isAirportSystemStation(airport: string, stationId: string): boolean {
+  const idsOfAirportMetros = airport === 'RCKH' ? /^KRTC:/ : /^(?:TYMC|TRTC):/;
+  return idsOfAirportMetros.test(stationId);
+}
 
 export type BoardedPattern<Pattern> = Pattern & { station: string; alighting: string };
 

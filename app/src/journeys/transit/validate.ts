@@ -162,17 +162,18 @@ export function validateTransitPayload<Kind extends TransitKind>(
  * fail each time.
  */
 function withCheckedLegs(plan: TransitPlan): TransitPlan {
-  const checkLeg = (rawLeg: TransitLeg): TransitLeg => {
+  const readLegWithAllStops = (rawLeg: TransitLeg): TransitLeg => {
     const leg = readLeg(rawLeg)!;
     const { stations, stops } = leg;
-    // Gives each station an entry, because stops are looked up by their index. An invalid stop gets an empty name.
     if (leg.mode !== 'rail' || !stations || !stops) return leg;
-    return { ...leg, stops: stations.map((id) => stops.find((stop) => stop.id === id) ?? { id, name: '' }) };
+    // Gives each station an entry, because stops are looked up by their index. An invalid stop gets an empty name.
+    const stopOfEachStation = stations.map((id) => stops.find((stop) => stop.id === id) ?? { id, name: '' });
+    return { ...leg, stops: stopOfEachStation };
   };
   const checkItinerary = (rawItinerary: TransitItinerary) => ({
     ...readItinerary(rawItinerary),
     id: rawItinerary.id,
-    legs: rawItinerary.legs.map(checkLeg),
+    legs: rawItinerary.legs.map(readLegWithAllStops),
   });
   return { ...plan, itineraries: plan.itineraries.map(checkItinerary) };
 }
@@ -202,14 +203,20 @@ function assertPlan(response: Fields, airport: string, request: Request): void {
       isArrayWithLength(itineraries, 0, MAX.itineraries),
     '規劃結果與所選行程不符',
   );
-  const isCurrentLeg =
-    mode === 'from' &&
-    isStationId(origin) &&
-    [origin, destination].every((id) => isAirportSystemStation(airport, id)) &&
-    response.context_kind === 'current_leg' &&
-    response.origin_is_airport === false;
-  assert(isAirportStation(airport, mode === 'to' ? destination : origin) || isCurrentLeg, '所選行程未連接機場站');
+  const airportEnd = mode === 'to' ? destination : origin;
+  assert(
+    isAirportStation(airport, airportEnd) || isRideBetweenOtherStations(response, airport, request),
+    '所選行程未連接機場站',
+  );
   for (const itinerary of itineraries) assertItinerary(asRecord(itinerary), origin, destination);
+}
+
+/** Whether the plan is a plain metro ride, which need not begin or end at the airport. The server marks such plans. */
+function isRideBetweenOtherStations(response: Fields, airport: string, request: Request): boolean {
+  const { mode, origin = '', destination = '' } = request;
+  const isMarkedByServer = response.context_kind === 'current_leg' && response.origin_is_airport === false;
+  const isOnAirportMetros = [origin, destination].every((id) => isAirportSystemStation(airport, id));
+  return mode === 'from' && isStationId(origin) && isOnAirportMetros && isMarkedByServer;
 }
 
 function assertItinerary(itinerary: Fields, origin: string, destination: string): void {

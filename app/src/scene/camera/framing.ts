@@ -76,23 +76,26 @@ export function solveCameraFraming(
   });
 
   const tangent = Math.tan(MathUtils.degToRad(fov) / 2);
-  const fitView = (distance: number) => {
+  /** Centres the points in the view from a distance, and measures how much of the view they fill. */
+  function centreViewFrom(distance: number) {
     const horizontal = centreOnAxis(horizontalOffsets, depths, distance, tangent * aspect);
     const vertical = centreOnAxis(verticalOffsets, depths, distance, tangent);
-    return { horizontal, vertical, extent: Math.max(...[...horizontal.bounds, ...vertical.bounds].map(Math.abs)) };
-  };
+    const outermostPoints = [...horizontal.bounds, ...vertical.bounds];
+    const filledShare = Math.max(...outermostPoints.map(Math.abs));
+    return { horizontal, vertical, filledShare };
+  }
 
   const minDistance = rangeOf(depths, (value) => value)[1] + MIN_DISTANCE_M;
   let lower = minDistance;
   let upper = Math.max(2 * minDistance, 1000);
-  while (fitView(upper).extent > fill) upper *= 2;
+  while (centreViewFrom(upper).filledShare > fill) upper *= 2;
   for (let step = 0; step < DISTANCE_HALVINGS; step++) {
     const trial = (lower + upper) / 2;
-    if (fitView(trial).extent > fill) lower = trial;
+    if (centreViewFrom(trial).filledShare > fill) lower = trial;
     else upper = trial;
   }
 
-  const { horizontal, vertical } = fitView(upper);
+  const { horizontal, vertical } = centreViewFrom(upper);
   const target = centre.addScaledVector(right, horizontal.shift).addScaledVector(up, vertical.shift);
   const position = target.clone().addScaledVector(back, upper);
   // A target below the ground moves up along the line of sight. Otherwise the camera's terrain limit would lift it and

@@ -62,7 +62,7 @@ export function createGestureAdapter({
    * True after one finger of several was lifted, or a third one added. The controls then only note the positions of the
    * fingers, so that the end of a pinch does not rotate the view.
    */
-  let onlyTracksFingers = false;
+  let isViewFrozen = false;
 
   const maxMoveOf = ({ touch }: Press) => (touch ? MAX_MOVE_PX.touch : MAX_MOVE_PX.pointer);
   const toPress = ({ clientX: x, clientY: y, pointerType }: PointerEvent): Press => {
@@ -83,7 +83,7 @@ export function createGestureAdapter({
     if (pointers.size === 0) {
       gesture = { hasManyPointers: false, isDrag: false, button: event.button || 0 };
       tap = null;
-      onlyTracksFingers = false;
+      isViewFrozen = false;
     }
     const start = toPress(event);
     if (start.touch) {
@@ -93,7 +93,8 @@ export function createGestureAdapter({
     pointers.set(event.pointerId, start);
     if (pointers.size > 1) {
       gesture!.hasManyPointers = true;
-      onlyTracksFingers = pointers.size > 2;
+      const isPinch = pointers.size === 2;
+      isViewFrozen = !isPinch;
     }
   }
 
@@ -107,7 +108,7 @@ export function createGestureAdapter({
     const start = pointers.get(event.pointerId);
     if (!start) return;
     detectDrag(event, start);
-    if (!onlyTracksFingers || !start.touch) return;
+    if (!isViewFrozen || !start.touch) return;
     controls.trackTouchPointer(event);
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -118,8 +119,10 @@ export function createGestureAdapter({
     if (!start || !gesture) return;
     detectDrag(event, start);
     pointers.delete(event.pointerId);
-    if (pointers.size > 0) {
-      onlyTracksFingers ||= gesture.hasManyPointers;
+    const hasPointersLeft = pointers.size > 0;
+    if (hasPointersLeft) {
+      const isEndOfPinch = gesture.hasManyPointers;
+      isViewFrozen ||= isEndOfPinch;
       return;
     }
     if (gesture.isDrag) draggedAt = event.timeStamp;
@@ -127,7 +130,7 @@ export function createGestureAdapter({
       tap = { x: event.clientX, y: event.clientY, time: event.timeStamp, tolerance: maxMoveOf(start).tap };
     }
     gesture = null;
-    onlyTracksFingers = false;
+    isViewFrozen = false;
     Object.assign(controls, usualSettings);
   }
 
@@ -136,7 +139,7 @@ export function createGestureAdapter({
     pointersOnLabels.clear();
     gesture = null;
     tap = null;
-    onlyTracksFingers = false;
+    isViewFrozen = false;
     controls.cancelInteraction();
     Object.assign(controls, usualSettings);
   }
@@ -147,13 +150,19 @@ export function createGestureAdapter({
    */
   function onDocumentPointerDown(event: PointerEvent): void {
     if (!controls.enabled) return;
-    const onCanvas = event.target === element;
-    if (labelRoot?.contains(event.target as Node)) {
+    const isOnCanvas = event.target === element;
+    const isOnLabel = labelRoot?.contains(event.target as Node);
+    if (!isOnCanvas && !isOnLabel) return;
+    if (isOnLabel) {
       pointersOnLabels.set(event.pointerId, { down: event, latest: event });
       draggedAt = -Infinity;
-    } else if (!onCanvas) return;
-    const newPointerCount = onCanvas && !pointers.has(event.pointerId) ? 1 : 0;
-    if (pointers.size + pointersOnLabels.size + newPointerCount < 2) return;
+    }
+    const isNewOnCanvas = isOnCanvas && !pointers.has(event.pointerId); // `onPointerDown` will add it
+    const pointerCount = pointers.size + pointersOnLabels.size + (isNewOnCanvas ? 1 : 0);
+    if (pointerCount >= 2) addLabelPointersToGesture();
+  }
+
+  function addLabelPointersToGesture(): void {
     for (const { latest } of pointersOnLabels.values()) {
       if (!joinGesture(latest)) return;
     }

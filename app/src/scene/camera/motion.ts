@@ -1,4 +1,5 @@
 import { Spherical, Vector3 } from 'three';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { type EntityKind, findEntity, type SceneEntity } from '../contracts/entity';
 import { AIRPORT_OVERVIEW_CANDIDATES, type FollowCandidate } from '../contracts/follow-candidate';
 import type { EntitySelection } from '../selection/entity-selection';
@@ -7,6 +8,7 @@ import type { SceneBeforeMotion, SceneSession } from '../start/scene-context';
 import { createFollowStatus } from './follow-status';
 import { fitCameraDistance } from './framing';
 import type { OverviewMode } from './overview';
+import type { CameraTween } from './tween';
 
 export type CameraView = {
   position: readonly [number, number, number];
@@ -41,7 +43,7 @@ export type CameraMotion = {
   stopFollow(): void;
   restoreFollowView(): void;
   /** Shows the whole airport if the camera is still high up, after the aircraft that it followed has gone. */
-  leaveEmptySky(): void;
+  returnToAirport(): void;
   updateFollowStatus(): void;
   /** Writes the name of the view into the top bar. Defaults to the airport's name. */
   setViewName(name?: string): void;
@@ -219,15 +221,23 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     const aircraftPosition = followTargetPosition();
     if (!aircraftPosition) return;
     const previousTween = session.cameraTween;
-    moveCamera(aircraftPosition.toArray(), AIRCRAFT_DISTANCE_M, true);
+    const keepFollow = true;
+    moveCamera(aircraftPosition.toArray(), AIRCRAFT_DISTANCE_M, keepFollow);
     const tween = session.cameraTween;
-    if (!tween || tween === previousTween || tween.airportView) return;
+    const hasMovementBegun = tween !== previousTween;
+    if (!tween || !hasMovementBegun || tween.airportView) return;
+    leadAroundTarget(tween);
+    tween.duration = AIRCRAFT_TURN_MS;
+    const replace = true;
+    follow.rememberView(tween.to, tween.targetTo, session.topView, replace);
+  }
+
+  /** Makes a camera movement follow a curve around its target instead of a straight line. */
+  function leadAroundTarget(tween: CameraTween): void {
     const from = new Spherical().setFromVector3(tween.from.clone().sub(tween.targetFrom));
     const to = new Spherical().setFromVector3(tween.to.clone().sub(tween.targetTo));
-    const turn = to.theta - from.theta;
-    tween.aircraftOrbit = { from, to, turn: Math.atan2(Math.sin(turn), Math.cos(turn)) };
-    tween.duration = AIRCRAFT_TURN_MS;
-    follow.rememberView(tween.to, tween.targetTo, session.topView, true);
+    const turn = wrapAngle(to.theta - from.theta);
+    tween.aircraftOrbit = { from, to, turn };
   }
 
   function showAirportOverview(mode: OverviewMode, animate = true): void {
@@ -241,7 +251,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     setAirportViewName(mode === 'top' ? '俯視全區' : '全區視角');
   }
 
-  function leaveEmptySky(): void {
+  function returnToAirport(): void {
     if (controls.target.y > SKY_HEIGHT_M) showAirportOverview('perspective');
   }
 
@@ -287,12 +297,12 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   }
 
   function asRuntimeChange<Result>(action: () => Result): Result {
-    const wasRuntimeChange = session.runtimeChange;
-    session.runtimeChange = true;
+    const wasAutomaticAction = session.isAutomaticAction;
+    session.isAutomaticAction = true;
     try {
       return action();
     } finally {
-      session.runtimeChange = wasRuntimeChange;
+      session.isAutomaticAction = wasAutomaticAction;
     }
   }
 
@@ -308,7 +318,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     beginFollow,
     stopFollow,
     restoreFollowView,
-    leaveEmptySky,
+    returnToAirport,
     updateFollowStatus,
     listFollowCandidates,
     selectCarouselCandidate: (candidate) => asRuntimeChange(() => selectFollowCandidate(candidate)),

@@ -4,22 +4,24 @@ import { createBoardingBridges } from '../blocks/airfield/boarding-bridges';
 import { mergeFixedBridges } from '../blocks/airfield/joined-bridges';
 import { showToast } from '../panels/toast';
 import type { SceneContext } from '../start/scene-context';
-import { dockableAircraft } from './ground-footprints';
-import type { KaohsiungPreview } from './kaohsiung-preview';
+import { listAircraftForBridges } from './ground-footprints';
+import type { SimulatedKaohsiungTraffic } from './kaohsiung-preview';
 import { disposeOnLeave } from './leaving';
 import { combineOperationsSnapshots, selectOperationsItem } from './taichung-operations';
 
+/** Adds bridges that move to parked aircraft, unless the airport's builder has added its own. */
 export function addBoardingBridges({ data, model, layers }: SceneContext): void {
+  const { passengerBridges: bridgesFromBuilder, groups } = model;
   const bridges =
-    model.passengerBridges ??
-    createBoardingBridges({ data, group: model.groups.gates, getAircraft: () => dockableAircraft(layers) });
+    bridgesFromBuilder ??
+    createBoardingBridges({ data, group: groups.gates, getAircraft: () => listAircraftForBridges(layers) });
   mergeFixedBridges(model);
   layers.boardingBridges = bridges;
   disposeOnLeave({ dispose: () => bridges.dispose?.() });
 }
 
-/** Adds the live and the parked aircraft. With `preview`, Kaohsiung's simulated ones are added as well. */
-export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): void {
+/** Adds the live and the parked aircraft, and on Kaohsiung's preview page simulated ones. */
+export function addAircraft(context: SceneContext, kaohsiungTraffic?: SimulatedKaohsiungTraffic): void {
   const { data, camera, layers, entitySources, aircraftGroup: group } = context;
   layers.traffic = createTrafficLayer({
     data,
@@ -31,12 +33,12 @@ export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): 
     ...lightingOptions(context),
     wind: () => layers.environment?.wind(),
     standLayout: context.kaohsiung?.standLayout,
-    groundContinuation: preview?.groundContinuation,
-    operationsSimulation: preview?.operationsSimulation ?? createTaichungOperations(context),
+    groundContinuation: kaohsiungTraffic?.groundContinuation,
+    operationsSimulation: kaohsiungTraffic?.operationsSimulation ?? createTaichungOperations(context),
     onGate: (gate) => selectGate(context, gate),
   });
   entitySources.unshift(...layers.traffic.entitySources);
-  preview?.addApronContext();
+  kaohsiungTraffic?.addAircraftForDepartures();
 }
 
 /** Options with which a layer finds out whether it is night, and whether the user wants lights. */

@@ -30,20 +30,23 @@ export async function completeModel(scene: AttachmentInputs): Promise<void> {
 }
 
 /** Adds lamps, the heights of the roads and the bus stops. */
-export async function addLandside(scene: AttachmentInputs): Promise<void> {
+export async function addLampsAndBusStops(scene: AttachmentInputs): Promise<void> {
   const { traits, data, model, busStops } = scene;
   await traits.addLamps?.(model, scene);
   await yieldToMain();
-  const roads = { centers: roadCenters(busStops) };
-  if (traits.buildsSurroundingsLast) model.roadSurface = createRoadSurfaceSampler(model, data, roads);
-  else await finishInSlices(addMotorwayLightingInSlices(model, data, roads));
+  const areaWithRoads = { centers: getAirportPoints(busStops) };
+  const areMotorwayLampsAddedLater = traits.buildsSurroundingsLast;
+  if (areMotorwayLampsAddedLater) model.roadSurface = createRoadSurfaceSampler(model, data, areaWithRoads);
+  else await finishInSlices(addMotorwayLightingInSlices(model, data, areaWithRoads)); // sets `roadSurface`, too
   addBusWaitingAreas(model, busStops);
   data.features.push(...busStops);
 }
 
-/** Points near which coaches drive and motorways have lamps. */
-export const roadCenters = (busStops: readonly SceneFeature[]): PlanPoint[] =>
-  busStops.length > 0 ? busStops.map(({ center }) => center) : [[0, 0]];
+/** Returns the points near which coaches drive and motorways have lamps: the bus stops, or else the scene's origin. */
+export function getAirportPoints(busStops: readonly SceneFeature[]): PlanPoint[] {
+  const sceneOrigin: PlanPoint = [0, 0];
+  return busStops.length > 0 ? busStops.map(({ center }) => center) : [sceneOrigin];
+}
 
 /** Builds the wall around the airport, unless the airport's builder has done so. Fails if its plan cannot be loaded. */
 export async function addPerimeterWall({ airport, model }: AttachmentInputs): Promise<void> {

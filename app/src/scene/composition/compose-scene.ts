@@ -31,10 +31,10 @@ import { bindPageLifecycle } from '../start/page-lifecycle';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
 import { addAircraft, addBoardingBridges } from './aircraft-layers';
-import { addLandside, addPerimeterWall, completeModel } from './attachments';
+import { addLampsAndBusStops, addPerimeterWall, completeModel } from './attachments';
 import { createSceneContext } from './create-context';
 import { addDetailLevels } from './detail-levels';
-import type { KaohsiungPreview } from './kaohsiung-preview';
+import type { SimulatedKaohsiungTraffic } from './kaohsiung-preview';
 import { addNationalRail } from './national-rail';
 import { buildTaoyuanSurroundings } from './surroundings-stage';
 import { addTaichungActivity } from './taichung-activity';
@@ -95,7 +95,7 @@ export async function composeScene({
   const context = createSceneContext(foundation);
   const { layers, session, motion, selection } = context;
   if (ambience) layers.ambience = ambience;
-  await addLandside(context);
+  await addLampsAndBusStops(context);
   await yieldToMain();
   addCoaches(context);
   await addPerimeterWall(context);
@@ -129,9 +129,9 @@ export async function composeScene({
   await yieldToMain();
   const governor = addDetailLevels(context);
   await yieldToMain();
-  const kaohsiungPreview = await openKaohsiungPreview(context);
+  const simulatedTraffic = await loadSimulatedKaohsiungTraffic(context);
   if (capabilities.ready.includes('ground')) await finishInSlices(layPavementInSlices(data));
-  addAircraft(context, kaohsiungPreview);
+  addAircraft(context, simulatedTraffic);
   await yieldToMain();
   const taoyuanSurroundings = await arriving.taoyuanSurroundings;
   const terrainPair = taoyuanSurroundings?.taoyuanTerrainPair(taoyuanSurroundings.data);
@@ -154,7 +154,7 @@ export async function composeScene({
   restoreLayerSettings(context);
   await bindTransportPanels(context);
   await addTaichungActivity(context);
-  kaohsiungPreview?.addApronEstimates();
+  simulatedTraffic?.addEstimatedParkedAircraft();
   context.searchItems.push(...createFeatureSearchItems(context));
   layers.searchDialog = bindSceneSearch(context);
   addAircraftTour(context);
@@ -218,10 +218,11 @@ async function createAmbience(options: { data: AirportSceneData }): Promise<Ambi
 }
 
 /** Loads the simulated traffic of Kaohsiung's preview page. The public page has ground services instead. */
-async function openKaohsiungPreview(context: SceneContext): Promise<KaohsiungPreview | undefined> {
-  if (!context.kaohsiung || context.capabilities.ready.includes('ground')) return undefined;
-  const { addKaohsiungPreview } = await import('./kaohsiung-preview');
-  return addKaohsiungPreview(context);
+async function loadSimulatedKaohsiungTraffic(context: SceneContext): Promise<SimulatedKaohsiungTraffic | undefined> {
+  const hasGroundServices = context.capabilities.ready.includes('ground');
+  if (!context.kaohsiung || hasGroundServices) return undefined;
+  const { addSimulatedKaohsiungTraffic } = await import('./kaohsiung-preview');
+  return addSimulatedKaohsiungTraffic(context);
 }
 
 /** Binds the panels for buses and, at Taichung, the official flight board and the transport guide. */

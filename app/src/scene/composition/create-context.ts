@@ -25,7 +25,7 @@ export function createSceneContext(foundation: Foundation): SceneContext {
     selection: null,
     cameraTween: null,
     topView: false,
-    runtimeChange: false,
+    isAutomaticAction: false,
     savedMinDistance: null,
     labelsShown: true,
     labelCategories: {},
@@ -75,7 +75,7 @@ export function createSceneContext(foundation: Foundation): SceneContext {
     camera,
     controls,
     onChange() {
-      if (!session.runtimeChange) layers.flightCarousel?.pause();
+      if (!session.isAutomaticAction) layers.flightCarousel?.pause();
     },
   });
   const contextWithFollow = Object.assign(baseContext, { follow });

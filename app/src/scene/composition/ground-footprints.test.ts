@@ -1,7 +1,7 @@
 import { Object3D } from 'three';
 import { expect, test } from 'vitest';
 import type { SceneLayers } from '../start/scene-context';
-import { dockableAircraft } from './ground-footprints';
+import { listAircraftForBridges } from './ground-footprints';
 
 test.each([
   ['reported on its way, but still drawn at its stand', 0, 6, 6],
@@ -10,5 +10,5 @@ test.each([
 ])('an aircraft %s', (_, drawnKmh, speed_kmh, expected) => {
   const flight = { object: new Object3D(), on_ground: true, speed_kmh, renderState: { ground: true, speed: drawnKmh } };
   const traffic = { parked: new Map(), flights: new Map([['1', flight]]) };
-  expect(dockableAircraft({ traffic } as unknown as SceneLayers)[0]!.speed).toBe(expected);
+  expect(listAircraftForBridges({ traffic } as unknown as SceneLayers)[0]!.speed).toBe(expected);
 });

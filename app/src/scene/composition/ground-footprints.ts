@@ -16,27 +16,30 @@ export function trafficFootprints({ traffic }: SceneLayers): Footprint[] {
   return footprints;
 }
 
-export function contextFootprints({ apronContext }: SceneLayers): Footprint[] {
+export function departureFootprints({ apronContext }: SceneLayers): Footprint[] {
   const aircraft = [...(apronContext?.aircraft.values() ?? [])];
   return aircraft.flatMap(({ object, pose }) => (object.visible && pose ? [pose] : []));
 }
 
-export function previewFootprints({ parkingPreview }: SceneLayers): Footprint[] {
+export function parkingPreviewFootprints({ parkingPreview }: SceneLayers): Footprint[] {
   const isAircraft = ({ visible, userData }: Object3D) => visible && userData['model'] !== undefined;
   return (parkingPreview?.root?.children ?? []).filter(isAircraft).map((object) => aircraftFootprintOf(object));
 }
 
-/** Returns all aircraft to which a boarding bridge may connect. */
-export function dockableAircraft({ traffic, apronEstimates }: SceneLayers): DockableAircraft[] {
+/** Returns the parked, live and estimated aircraft. Boarding bridges connect to those that stand still near them. */
+export function listAircraftForBridges({ traffic, apronEstimates }: SceneLayers): DockableAircraft[] {
   const parked = [...(traffic?.parked.values() ?? [])].map(
-    ({ object, model, gate, groundPlan }): DockableAircraft => ({
-      object,
-      model,
-      gateId: gate?.kind === 'gate' ? gate.id : undefined,
-      phase: groundPlan && { ...groundPlan, push: (groundPlan.push ?? 0) > 0 },
-      ground: true,
-      speed: groundPlan?.speed ?? 0,
-    }),
+    ({ object, model, gate, groundPlan: departure }): DockableAircraft => {
+      const isPushedBack = (departure?.push ?? 0) > 0;
+      return {
+        object,
+        model,
+        gateId: gate?.kind === 'gate' ? gate.id : undefined,
+        phase: departure && { ...departure, push: isPushedBack },
+        ground: true,
+        speed: departure?.speed ?? 0,
+      };
+    },
   );
   const live = [...(traffic?.flights.values() ?? [])].map(
     ({ object, renderState, on_ground, speed_kmh }): DockableAircraft => ({
@@ -48,8 +51,8 @@ export function dockableAircraft({ traffic, apronEstimates }: SceneLayers): Dock
       speed: Math.max(renderState?.speed ?? 0, speed_kmh ?? 0),
     }),
   );
-  const simulated = [...(apronEstimates?.aircraft.values() ?? [])].map(
+  const estimated = [...(apronEstimates?.aircraft.values() ?? [])].map(
     ({ object, model }): DockableAircraft => ({ object, model, ground: true, speed: 0 }),
   );
-  return [...parked, ...live, ...simulated];
+  return [...parked, ...live, ...estimated];
 }

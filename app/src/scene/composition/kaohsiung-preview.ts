@@ -7,16 +7,16 @@ import { createKaohsiungDepartureRoutes } from '../../ground/kaohsiung/routes/de
 import { createScheduleApronEstimates } from '../../traffic/stands/schedule-apron-estimates';
 import type { SceneContext } from '../start/scene-context';
 import { lightingOptions } from './aircraft-layers';
-import { contextFootprints, previewFootprints, trafficFootprints } from './ground-footprints';
+import { departureFootprints, parkingPreviewFootprints, trafficFootprints } from './ground-footprints';
 import { disposeOnLeave } from './leaving';
 
-export type KaohsiungPreview = ReturnType<typeof addKaohsiungPreview>;
+export type SimulatedKaohsiungTraffic = ReturnType<typeof addSimulatedKaohsiungTraffic>;
 
 /**
  * Adds simulated traffic to the apron of Kaohsiung's preview page. The public page has ground services instead and
  * never loads this module.
  */
-export function addKaohsiungPreview(context: SceneContext) {
+export function addSimulatedKaohsiungTraffic(context: SceneContext) {
   const { capabilities, data, model, camera, layers, entitySources, kaohsiung, aircraftGroup: group } = context;
   const { moveCamera } = context.motion;
   const { selectEntity } = context.entitySelection;
@@ -30,6 +30,9 @@ export function addKaohsiungPreview(context: SceneContext) {
     arrivalRoutes && layout && createKaohsiungDepartureRoutes({ data, layout, approaches: arrivalRoutes });
   const routeOptions = { data, layout, approaches: arrivalRoutes, departures: departureRoutes };
   const getSchedule = () => layers.traffic?.getSchedule();
+  const getReportedAircraft = () => [...(layers.traffic?.flights.values() ?? [])];
+  const getAircraftWithDeparture = () =>
+    [...(layers.apronContext?.aircraft.values() ?? [])].filter(({ row: departure }) => departure);
 
   layers.parkingPreview = createKaohsiungParkingPreview({
     ...routeOptions,
@@ -37,12 +40,12 @@ export function addKaohsiungPreview(context: SceneContext) {
     camera,
     moveCamera,
     container: document.getElementById('environment-panel'),
-    getOccupied: () => [...trafficFootprints(layers), ...contextFootprints(layers)],
+    getOccupied: () => [...trafficFootprints(layers), ...departureFootprints(layers)],
   });
 
   /** Adds aircraft for the next departures, and one whose turnaround repeats endlessly. Needs the traffic layer. */
-  function addApronContext(): void {
-    const apron = createKaohsiungApronContext({
+  function addAircraftForDepartures(): void {
+    const departures = createKaohsiungApronContext({
       ...routeOptions,
       groundCycle: kaohsiung?.files?.groundCycle,
       group,
@@ -51,27 +54,28 @@ export function addKaohsiungPreview(context: SceneContext) {
       ...lightingOptions(context),
       container: document.getElementById('flight-list'),
       getSchedule,
-      getObserved: () => [...(layers.traffic?.flights.values() ?? [])],
-      getOccupied: () => [...trafficFootprints(layers), ...previewFootprints(layers)],
+      getObserved: getReportedAircraft,
+      getOccupied: () => [...trafficFootprints(layers), ...parkingPreviewFootprints(layers)],
     });
-    layers.apronContext = apron;
-    entitySources.unshift(...apron.entitySources);
-    disposeOnLeave({ dispose: apron.destroy });
+    layers.apronContext = departures;
+    entitySources.unshift(...departures.entitySources);
+    disposeOnLeave({ dispose: departures.destroy });
   }
 
   /** Adds parked aircraft at the stands that the schedule suggests. */
-  function addApronEstimates(): void {
+  function addEstimatedParkedAircraft(): void {
     const estimates = createScheduleApronEstimates({
       data,
       group,
       camera,
       layout,
       getSchedule,
-      getObserved: () => [
-        ...(layers.traffic?.flights.values() ?? []),
-        ...[...(layers.apronContext?.aircraft.values() ?? [])].filter(({ row }) => row),
+      getObserved: () => [...getReportedAircraft(), ...getAircraftWithDeparture()],
+      getOccupied: () => [
+        ...trafficFootprints(layers),
+        ...departureFootprints(layers),
+        ...parkingPreviewFootprints(layers),
       ],
-      getOccupied: () => [...trafficFootprints(layers), ...contextFootprints(layers), ...previewFootprints(layers)],
       selectEntity,
     });
     layers.apronEstimates = estimates;
@@ -87,7 +91,7 @@ export function addKaohsiungPreview(context: SceneContext) {
           snapshot: () => layers.apronContext?.operationsSnapshot?.(),
           select: (key: string) => selectEntity('context-aircraft', key),
         },
-    addApronContext,
-    addApronEstimates,
+    addAircraftForDepartures,
+    addEstimatedParkedAircraft,
   };
 }

@@ -12,7 +12,7 @@ import type { SceneLoadStatus, SceneProgress } from '../contracts/load-status';
 import type { AirportSceneData } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs, TaoyuanSurroundingsInputs } from '../start/scene-inputs';
-import { roadCenters } from './attachments';
+import { getAirportPoints } from './attachments';
 
 /** Area in which Taoyuan's mapped buildings have windows, scene metres: [minX, maxX, minZ, maxZ]. */
 const FACADE_BOUNDS: [number, number, number, number] = [-8000, 10_000, -8000, 8000];
@@ -38,15 +38,15 @@ export type LoadedSurroundings = { inputs: TaoyuanSurroundingsInputs; terrainPai
 /** Builds what surrounds Taoyuan's airport while the loading screen shows the progress. */
 export async function buildTaoyuanSurroundings(
   context: SceneContext,
-  contextView: SceneInputs['arriving']['contextView'],
-  loadedSurroundings: LoadedSurroundings | undefined,
+  buildingsResponse: SceneInputs['arriving']['contextView'],
+  townsAndLandscape: LoadedSurroundings | undefined,
   status: SceneLoadStatus,
 ): Promise<void> {
   await status.stage('surroundings', '準備周邊地景…');
   const callbacks = createBuildCallbacks(status);
-  const contextData = await contextView;
-  if (contextData) await addContextBuildings(context, contextData.context, callbacks);
-  if (loadedSurroundings) await addSurroundings(context, loadedSurroundings, callbacks);
+  const nearbyBuildings = (await buildingsResponse)?.context;
+  if (nearbyBuildings) await addNearbyBuildings(context, nearbyBuildings, callbacks);
+  if (townsAndLandscape) await addTownsAndLandscape(context, townsAndLandscape, callbacks);
 }
 
 type BuildCallbacks = ReturnType<typeof createBuildCallbacks>;
@@ -73,7 +73,7 @@ function createBuildCallbacks({ progress }: Pick<SceneLoadStatus, 'progress'>) {
   };
 }
 
-async function addContextBuildings(
+async function addNearbyBuildings(
   context: SceneContext,
   buildings: ContextBuilding[],
   callbacks: BuildCallbacks,
@@ -114,21 +114,23 @@ function occupiedOutlines({ features, parking }: AirportSceneData): Polyline[] {
   return outlines;
 }
 
-async function addSurroundings(
+async function addTownsAndLandscape(
   context: SceneContext,
-  { inputs, terrainPair }: LoadedSurroundings,
+  { inputs, terrainPair: nearAndFarTerrain }: LoadedSurroundings,
   callbacks: BuildCallbacks,
 ): Promise<void> {
   const { data, model, busStops, buildingReview } = context;
-  applyBuildingReview(inputs.data.buildings, buildingReview);
-  const surroundings = await inputs.attachTaoyuanSurroundingsAsync(model, data, inputs.data, {
+  const { data: mapData, attachTaoyuanSurroundingsAsync } = inputs;
+  applyBuildingReview(mapData.buildings, buildingReview);
+  const areaWithFacades = { bounds: mapData.meta.bounds };
+  const surroundings = await attachTaoyuanSurroundingsAsync(model, data, mapData, {
     ...callbacks,
-    terrainPair,
-    facadePilot: { bounds: inputs.data.meta.bounds },
-    isShapedLater: isFartherThan(BUILT_AT_ONCE_M.towns),
+    terrainPair: nearAndFarTerrain,
+    facadePilot: areaWithFacades,
+    isBuiltOnDemand: isFartherThan(BUILT_AT_ONCE_M.towns),
   });
   for (const place of surroundings?.places ?? []) addPlace(context, place);
-  await finishInSlices(addMotorwayLightingInSlices(model, data, { centers: roadCenters(busStops) }));
+  await finishInSlices(addMotorwayLightingInSlices(model, data, { centers: getAirportPoints(busStops) }));
   refreshLayers(context);
 }
 

@@ -43,7 +43,7 @@ export type SceneEntity = FollowTarget & {
   /** Scene position, or null while the entity is not drawn. The vector is only valid until the next call. */
   position(): Vector3 | null;
   /** False if the camera only moves to the entity and does not follow it. */
-  readonly isFollowed?: false;
+  readonly canBeFollowed?: false;
   /** Whether the entity has left the scene for good. The camera then stops following it, and its card says so or closes. */
   isGone(): boolean;
   /** Content of the detail card, or null if there is none (any more). */

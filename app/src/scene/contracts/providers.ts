@@ -49,14 +49,16 @@ export type SceneAudioFactories = {
 
 export function selectSceneAudio(
   { airport, ready }: Pick<SceneCapabilities, 'airport' | 'ready'>,
-  { ambience, livePOV }: SceneAudioFactories,
+  { ambience: playAmbience, livePOV: streamLiveSounds }: SceneAudioFactories,
   data: AirportSceneData,
   { enabled = true, liveEnabled = true }: { enabled?: boolean; liveEnabled?: boolean } = {},
 ): { terminalAmbience?: ReturnType<SceneAudioFactories['ambience']> | undefined; livePOV?: unknown } {
   if (!enabled) return {};
+  const { hasAmbience } = AIRPORT_FACTS[airport];
+  const hasLiveSounds = liveEnabled && ready.includes('announcements');
   return {
-    terminalAmbience: AIRPORT_FACTS[airport].hasAmbience ? ambience({ data }) : undefined,
-    livePOV: liveEnabled && ready.includes('announcements') ? livePOV({ airport }) : undefined,
+    terminalAmbience: hasAmbience ? playAmbience({ data }) : undefined,
+    livePOV: hasLiveSounds ? streamLiveSounds({ airport }) : undefined,
   };
 }
 

@@ -171,12 +171,14 @@ export type DeviceHardware = { hardwareConcurrency?: number; deviceMemory?: numb
 export function deviceLevelOf({
   hardwareConcurrency,
   deviceMemory,
-  coarse = false,
+  coarse: pointsWithFinger = false,
 }: DeviceHardware & { coarse?: boolean }): 0 | 1 | 2 {
+  const [strongest, medium, weakest] = [0, 1, 2] as const;
   const threads = Number(hardwareConcurrency) || 0;
   const memoryGb = Number(deviceMemory) || 0;
-  if (threads >= 12 && memoryGb >= 8) return coarse ? 1 : 0;
-  return !coarse && threads >= 8 && memoryGb >= 4 ? 1 : 2;
+  if (threads >= 12 && memoryGb >= 8) return pointsWithFinger ? medium : strongest;
+  if (threads >= 8 && memoryGb >= 4) return pointsWithFinger ? weakest : medium;
+  return weakest;
 }
 
 /** Rounds a level towards 0 and limits it to 0–3. Anything that is not a number becomes 0. */

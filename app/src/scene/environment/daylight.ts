@@ -150,7 +150,7 @@ export function createDaylight({
     },
     update(dt: number, wind: WindVector, shadows?: { canWait: boolean }): void {
       sky.dome.position.copy(camera.position);
-      sky.dome.visible = highestVisibleElevation(camera) > MIN_SKY_ELEVATION;
+      sky.dome.visible = sineOfHighestVisibleAngle(camera) > MIN_SKY_ELEVATION;
       shadow.update(dt, shadows);
       const drift = dt * wind.speed * CLOUD_DRIFT;
       const cloudOffset = sky.uniforms.drift.value;
@@ -162,14 +162,21 @@ export function createDaylight({
 }
 
 /** Returns the sine of the highest angle above the horizon that is visible, in an upper corner of the screen. */
-function highestVisibleElevation(camera: PerspectiveCamera): number {
+function sineOfHighestVisibleAngle(camera: PerspectiveCamera): number {
   camera.updateMatrixWorld();
-  const world = camera.matrixWorld.elements;
-  const projection = camera.projectionMatrix.elements; // an open card shifts the view sideways
-  const cornerX = (1 + Math.abs(projection[8]!)) / projection[0]!;
-  const cornerY = (1 + projection[9]!) / projection[5]!;
+  const { elements: projection } = camera.projectionMatrix;
+  const scaleX = projection[0]!;
+  const scaleY = projection[5]!;
+  const shiftX = projection[8]!; // an open card shifts the view sideways
+  const shiftY = projection[9]!;
   // the ray from the camera through that corner is (±cornerX, cornerY, −1) in the camera's coordinates
-  const rayRise = cornerX * Math.abs(world[1]!) + cornerY * world[5]! - world[9]!;
+  const cornerX = (1 + Math.abs(shiftX)) / scaleX;
+  const cornerY = (1 + shiftY) / scaleY;
+  const { elements: world } = camera.matrixWorld;
+  const riseOfRightAxis = world[1]!;
+  const riseOfUpAxis = world[5]!;
+  const riseOfBackAxis = world[9]!;
+  const rayRise = cornerX * Math.abs(riseOfRightAxis) + cornerY * riseOfUpAxis - riseOfBackAxis;
   const rayLength = Math.hypot(cornerX, cornerY, 1);
   return rayRise / rayLength;
 }

@@ -23,30 +23,30 @@ export type SceneLightLevels = LightingState & {
 
 const DEFAULT_CLOUD = 0.45;
 
-/** Returns the brightness of a scene for a sun at `altitude` degrees. */
+/** Returns the brightness of a scene. The sun's altitude is in degrees. */
 export function sceneLightLevels(
-  altitude: number,
+  sunAltitude: number,
   cloud: number = DEFAULT_CLOUD,
   airport: AirportCode = 'RCTP',
   weather: LightWeather = {},
 ): SceneLightLevels {
-  const day = smoothstep(-6, 10, altitude);
-  const elevation = Math.max(0, Math.sin(MathUtils.degToRad(altitude)));
+  const day = smoothstep(-6, 10, sunAltitude);
+  const sineOfAltitude = Math.max(0, Math.sin(MathUtils.degToRad(sunAltitude)));
   const cloudCover = Number.isFinite(cloud) ? MathUtils.clamp(cloud, 0, 1) : DEFAULT_CLOUD;
-  const lighting = lightingState(altitude, weather);
+  const lighting = lightingState(sunAltitude, weather);
   const brightness = 1 - lighting.weatherDimming;
-  const golden = (1 - smoothstep(8, 22, altitude)) * smoothstep(-6, 1, altitude);
-  const sunlight = altitude > 0 ? (0.3 + 0.7 * elevation ** 0.35) * smoothstep(0, 2, altitude) : 0;
+  const golden = (1 - smoothstep(8, 22, sunAltitude)) * smoothstep(-6, 1, sunAltitude);
+  const sunlight = sunAltitude > 0 ? (0.3 + 0.7 * sineOfAltitude ** 0.35) * smoothstep(0, 2, sunAltitude) : 0;
+  const nightSky = AIRPORT_FACTS[airport].nightSkyBrightness;
+  const daySky = day * (1.05 + 0.5 * sineOfAltitude + 0.3 * cloudCover) * brightness;
   return {
     ...lighting,
     day,
     cloud: cloudCover,
-    elevation,
+    elevation: sineOfAltitude,
     golden,
-    ambient:
-      (AIRPORT_FACTS[airport].nightSkyBrightness + day * (1.05 + 0.5 * elevation + 0.3 * cloudCover) * brightness) *
-      (1 - 0.55 * golden * (1 - 0.35 * cloudCover)),
+    ambient: (nightSky + daySky) * (1 - 0.55 * golden * (1 - 0.35 * cloudCover)),
     direct: sunlight * 3 * (1 - 0.65 * cloudCover) * brightness,
-    exposure: 0.92 + (0.16 * day + 0.12 * elevation) * brightness,
+    exposure: 0.92 + (0.16 * day + 0.12 * sineOfAltitude) * brightness,
   };
 }

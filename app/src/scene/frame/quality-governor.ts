@@ -45,8 +45,8 @@ export type QualityGovernorOptions = {
 };
 export type QualityGovernor = ReturnType<typeof createQualityGovernor>;
 
-const START_LEVEL = 2;
-const MAX_LEVEL = 3;
+const START_REDUCTION = 2;
+const MAX_REDUCTION = 3;
 const WINDOW_MS = 1000;
 const MAX_GAP_MS = 10_000;
 /**
@@ -93,14 +93,15 @@ export function createQualityGovernor({
   cancel = clearTimeout,
   onChange = () => undefined,
 }: QualityGovernorOptions) {
-  const minLevel = deviceLevelOf({
+  const minReduction = deviceLevelOf({
     hardwareConcurrency: hardware.hardwareConcurrency,
     deviceMemory: hardware.deviceMemory,
     coarse,
   });
   let mode: DisplayMode = 'auto';
-  let level = START_LEVEL;
-  let resolutionLevel = START_LEVEL;
+  // By how much detail and resolution are reduced, 0 (not at all) to 3.
+  let detailReduction = START_REDUCTION;
+  let resolutionReduction = START_REDUCTION;
   let profile: RenderProfile | undefined;
   let scheduler: Pick<FrameScheduler, 'setFPS' | 'forceNextFrame'> | undefined;
   /** Only the app reports the device's load. */
@@ -118,7 +119,7 @@ export function createQualityGovernor({
 
   // State of the trial with a lower resolution.
   let baseline: FrameTimes | undefined;
-  let trial: (FrameTimes & { previousLevel: number; baselineMs: number }) | undefined;
+  let trial: (FrameTimes & { previousReduction: number; frameMsBefore: number }) | undefined;
   let isTrialBlocked = false;
   let nextTrialAt = 0;
   let resolutionGain: number | null = null;
@@ -126,9 +127,9 @@ export function createQualityGovernor({
   function createProfile(): RenderProfile {
     const { width, height } = viewport();
     const screen = { pixelRatio, coarse, width, height };
-    const base = renderProfileFor(mode, { ...screen, level });
+    const base = renderProfileFor(mode, { ...screen, level: detailReduction });
     if (mode === 'auto') {
-      const resolution = renderProfileFor(mode, { ...screen, level: resolutionLevel });
+      const resolution = renderProfileFor(mode, { ...screen, level: resolutionReduction });
       base.pixelRatio = resolution.pixelRatio;
       base.maxPixels = resolution.maxPixels;
     }
@@ -143,7 +144,7 @@ export function createQualityGovernor({
     profile = next;
     scheduler?.setFPS(next.fps);
     scheduler?.forceNextFrame(); // a new size has cleared the canvas
-    onChange({ ...next, mode, level, resolutionLevel, resolutionGain });
+    onChange({ ...next, mode, level: detailReduction, resolutionLevel: resolutionReduction, resolutionGain });
   }
 
   function clearMeasurement(): void {
@@ -152,7 +153,7 @@ export function createQualityGovernor({
 
   function undoTrial(): void {
     if (!trial) return;
-    resolutionLevel = trial.previousLevel;
+    resolutionReduction = trial.previousReduction;
     trial = undefined;
     apply();
   }
@@ -173,14 +174,23 @@ export function createQualityGovernor({
     lastMeasurementKey = undefined;
   }
 
-  function changeLevel(delta: 1 | -1, now: number): void {
-    level += delta;
-    resolutionLevel = Math.min(resolutionLevel, level);
+  function reduceDetail(now: number): void {
+    setDetailReduction(detailReduction + 1);
+    pausedUntil = now + REDUCTION_PAUSE_MS;
+  }
+
+  function increaseDetail(now: number): void {
+    setDetailReduction(detailReduction - 1);
+    pausedUntil = now + INCREASE_PAUSE_MS;
+  }
+
+  function setDetailReduction(newReduction: number): void {
+    detailReduction = newReduction;
+    resolutionReduction = Math.min(resolutionReduction, detailReduction);
     baseline = undefined;
     apply();
     slowMs = goodMs = 0;
     clearMeasurement();
-    pausedUntil = now + (delta > 0 ? REDUCTION_PAUSE_MS : INCREASE_PAUSE_MS);
   }
 
   /** Takes the script time and the timestamp of a frame, both in ms. */
@@ -232,24 +242,24 @@ export function createQualityGovernor({
     if (trial) {
       trial.ms += ms;
       trial.frames += frames;
-      if (trial.ms >= TRIAL.durationMs) endTrial(trial, now);
-    } else if (slowMs >= (isSevere ? SEVERE_FOR_MS : SLOW_FOR_MS) && level < MAX_LEVEL) {
-      changeLevel(1, now);
-    } else if (goodMs >= GOOD_FOR_MS && (resolutionLevel > START_LEVEL || level > minLevel)) {
-      if (resolutionLevel > START_LEVEL) raiseResolution(now);
-      else changeLevel(-1, now);
+      if (trial.ms >= TRIAL.durationMs) endResolutionTrial(trial, now);
+    } else if (slowMs >= (isSevere ? SEVERE_FOR_MS : SLOW_FOR_MS) && detailReduction < MAX_REDUCTION) {
+      reduceDetail(now);
+    } else if (goodMs >= GOOD_FOR_MS && (resolutionReduction > START_REDUCTION || detailReduction > minReduction)) {
+      if (resolutionReduction > START_REDUCTION) increaseResolution(now);
+      else increaseDetail(now);
     } else if (isSlow && canStartTrial(now)) {
       baseline ??= { ms: 0, frames: 0 };
       baseline.ms += ms;
       baseline.frames += frames;
-      if (baseline.ms >= TRIAL.durationMs) beginTrial(baseline.ms / baseline.frames, now);
+      if (baseline.ms >= TRIAL.durationMs) tryLowerResolution(baseline.ms / baseline.frames, now);
     } else {
       baseline = undefined;
     }
   }
 
-  function raiseResolution(now: number): void {
-    resolutionLevel -= 1;
+  function increaseResolution(now: number): void {
+    resolutionReduction -= 1;
     baseline = undefined;
     slowMs = goodMs = 0;
     apply();
@@ -257,30 +267,35 @@ export function createQualityGovernor({
   }
 
   const canStartTrial = (now: number): boolean =>
-    level === MAX_LEVEL && !isTrialBlocked && resolutionLevel < MAX_LEVEL && now >= nextTrialAt;
+    detailReduction === MAX_REDUCTION && !isTrialBlocked && resolutionReduction < MAX_REDUCTION && now >= nextTrialAt;
 
-  function beginTrial(baselineMs: number, now: number): void {
+  /** Lowers the resolution for a few seconds, to find out whether frames then take less time than `frameMsBefore`. */
+  function tryLowerResolution(frameMsBefore: number, now: number): void {
     baseline = undefined;
     slowMs = goodMs = 0;
-    const previousLevel = resolutionLevel;
-    resolutionLevel += 1;
-    const candidate = createProfile();
-    if (candidate.pixelRatio < TRIAL.maxPixelRatioShare * profile!.pixelRatio) {
-      trial = { previousLevel, baselineMs, ms: 0, frames: 0 };
-      apply(candidate);
+    const previousReduction = resolutionReduction;
+    resolutionReduction += 1;
+    const newProfile = createProfile();
+    const hasFarFewerPixels = newProfile.pixelRatio < TRIAL.maxPixelRatioShare * profile!.pixelRatio;
+    if (hasFarFewerPixels) {
+      trial = { previousReduction, frameMsBefore, ms: 0, frames: 0 };
+      apply(newProfile);
       pausedUntil = now + REDUCTION_PAUSE_MS;
     } else {
-      resolutionLevel = previousLevel;
+      resolutionReduction = previousReduction;
       isTrialBlocked = true;
       nextTrialAt = now + TRIAL.intervalMs;
     }
   }
 
-  function endTrial({ ms, frames, baselineMs, previousLevel }: NonNullable<typeof trial>, now: number): void {
-    resolutionGain = 1 - ms / frames / baselineMs;
+  function endResolutionTrial(
+    { ms, frames, frameMsBefore, previousReduction }: NonNullable<typeof trial>,
+    now: number,
+  ): void {
+    resolutionGain = 1 - ms / frames / frameMsBefore;
     const isWorthwhile = resolutionGain >= TRIAL.minGain;
     isTrialBlocked = !isWorthwhile;
-    if (!isWorthwhile) resolutionLevel = previousLevel;
+    if (!isWorthwhile) resolutionReduction = previousReduction;
     trial = baseline = undefined;
     slowMs = goodMs = 0;
     apply();
@@ -290,7 +305,7 @@ export function createQualityGovernor({
 
   function onModeChange(next: DisplayMode): void {
     mode = next;
-    level = resolutionLevel = START_LEVEL;
+    detailReduction = resolutionReduction = START_REDUCTION;
     baseline = trial = undefined;
     lastMeasurementKey = lastFrameAt = undefined;
     resolutionGain = null;

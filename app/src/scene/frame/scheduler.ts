@@ -37,8 +37,8 @@ export function createFrameScheduler({
   let maxFps = isValidMaxFps(fps) ? fps : 60;
   let running = false;
   let suspended = false;
-  /** The frame that was drawn outside the canvas and is not shown yet. */
-  let drawnFrame: { isDone: boolean } | undefined;
+  /** The frame that is being drawn outside the canvas, or waits to be shown. */
+  let frameInProgress: { isDone: boolean } | undefined;
   let isCanvasEmpty = false;
   let requestId: number | undefined;
   let nextFrameAt: number | undefined;
@@ -62,10 +62,10 @@ export function createFrameScheduler({
     requestId = undefined;
     if (!running || suspended || isHidden()) return;
     const isDue = maxFps === null || nextFrameAt === undefined || now + EARLY_MS >= nextFrameAt;
-    if (drawnFrame?.isDone) {
-      drawnFrame = undefined;
+    if (frameInProgress?.isDone) {
+      frameInProgress = undefined;
       offscreenFrame?.show();
-    } else if (!drawnFrame && isDue) {
+    } else if (!frameInProgress && isDue) {
       nextFrameAt = findNextFrameTime(now, nextFrameAt, maxFps);
       try {
         render(now);
@@ -74,17 +74,17 @@ export function createFrameScheduler({
         if (!isErrorReported) onError(error);
         isErrorReported = true;
       }
-      if (offscreenFrame) waitUntilDrawn(offscreenFrame);
+      if (offscreenFrame) noteWhenDrawn(offscreenFrame);
     }
     // requested for every display frame, because other code copies the canvas directly after this callback
     requestNextFrame();
   }
 
-  function waitUntilDrawn({ show, waitUntilDrawn }: OffscreenFrame): void {
+  function noteWhenDrawn({ show, waitUntilDrawn }: OffscreenFrame): void {
     if (isCanvasEmpty) show(); // even if it takes long, because otherwise the screen would flash
     isCanvasEmpty = false;
     const frame = { isDone: false };
-    drawnFrame = frame;
+    frameInProgress = frame;
     // refers to this frame only: meanwhile `forceNextFrame` can have started another one
     const markDone = () => void (frame.isDone = true);
     waitUntilDrawn().then(markDone, markDone);
@@ -128,7 +128,7 @@ export function createFrameScheduler({
     /** Draws the next display frame regardless of the maximum rate, because the canvas has been cleared. */
     forceNextFrame(): void {
       nextFrameAt = undefined;
-      drawnFrame = undefined;
+      frameInProgress = undefined;
       isCanvasEmpty = true;
     },
     get fps() {

@@ -22,11 +22,8 @@ const FLIGHT_LIFT_M = 26;
 /** Vertical shift: labels of trains stand above the point that they mark, those of railway stations below it. */
 const SHIFT_PX = { train: -11, station: 18 };
 
-/**
- * State of a label after the last pass, and its box on the screen. With `comparesCentres`, `x` and `y` of the box are
- * its centre, otherwise its top left corner.
- */
-type LabelState = { isShown: boolean | undefined; left: number; top: number; box: LabelBox };
+/** State of a label after the last pass, and its box on the screen. */
+type LabelState = { isShown: boolean | undefined; centreX: number; centreY: number; box: LabelBox };
 
 /**
  * Creates the function that places all labels in each frame. It does nothing while neither the camera nor a setting has
@@ -35,6 +32,11 @@ type LabelState = { isShown: boolean | undefined; left: number; top: number; box
 export function createMapLabelPass(context: SceneContext): () => void {
   const { traits, mapLabels, session, model, layers, camera, controls, viewport, featureIndex, follow } = context;
   const { comparesCentres, maxFacilityDistanceM = Number.POSITIVE_INFINITY } = traits.labels;
+  /**
+   * Distance from the `x` and `y` of a box to its centre, as a share of its size. Depending on the airport, they are
+   * the centre itself or the top left corner.
+   */
+  const shareToCentre = comparesCentres ? 0 : 0.5;
   const updateInstruments = createMapInstruments(context);
   const labelStates: LabelState[] = [];
   const placedBoxes: LabelBox[] = [];
@@ -50,7 +52,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
   function addNewLabels(): void {
     while (labelStates.length < mapLabels.length) {
       hasFlights ||= mapLabels[labelStates.length]!.type === 'flight';
-      labelStates.push({ isShown: undefined, left: 0, top: 0, box: { x: 0, y: 0, w: 0, h: 0 } });
+      labelStates.push({ isShown: undefined, centreX: 0, centreY: 0, box: { x: 0, y: 0, w: 0, h: 0 } });
     }
   }
 
@@ -84,18 +86,19 @@ export function createMapLabelPass(context: SceneContext): () => void {
     if (Math.abs(projected.z) > 1) return false;
     const { width, height } = viewport;
     const shift = label.train ? SHIFT_PX.train : feature?.rail_system ? SHIFT_PX.station : 0;
-    const x = (projected.x * 0.5 + 0.5) * width;
-    const y = (0.5 - projected.y * 0.5) * height + shift;
-    if (x < 0 || x > width || y < 0 || y > height) return false;
+    const centreX = (projected.x * 0.5 + 0.5) * width;
+    const centreY = (0.5 - projected.y * 0.5) * height + shift;
+    if (centreX < 0 || centreX > width || centreY < 0 || centreY > height) return false;
 
     box.w = labelWidth(label.type);
     box.h = HEIGHT_PX;
-    box.x = comparesCentres ? x : x - box.w / 2;
-    box.y = comparesCentres ? y : y - HEIGHT_PX / 2;
-    if (comparesCentres && (feature?.kind === 'terminal' || feature?.transport_guide)) {
-      const slot = terminalLabelSlot(x, y, box.w, placedBoxes, viewport);
-      if (slot) Object.assign(box, slot);
-      return slot !== undefined;
+    box.x = centreX - shareToCentre * box.w;
+    box.y = centreY - shareToCentre * HEIGHT_PX;
+    const isOfTerminal = feature?.kind === 'terminal' || feature?.transport_guide;
+    if (comparesCentres && isOfTerminal) {
+      const freeBoxNearby = terminalLabelSlot(centreX, centreY, box.w, placedBoxes, viewport);
+      if (freeBoxNearby) Object.assign(box, freeBoxNearby);
+      return freeBoxNearby !== undefined;
     }
     return (label.train && label.id === view.selectedId) || !isCrowded(box);
   }
@@ -124,10 +127,10 @@ export function createMapLabelPass(context: SceneContext): () => void {
     if (!isShown) return;
     placedBoxes.push(last.box);
     const { x, y, w } = last.box;
-    const left = comparesCentres ? x : x + w / 2;
-    const top = comparesCentres ? y : y + HEIGHT_PX / 2;
-    if (left !== last.left) element.style.left = `${(last.left = left)}px`;
-    if (top !== last.top) element.style.top = `${(last.top = top)}px`;
+    const centreX = x + shareToCentre * w;
+    const centreY = y + shareToCentre * HEIGHT_PX;
+    if (centreX !== last.centreX) element.style.left = `${(last.centreX = centreX)}px`;
+    if (centreY !== last.centreY) element.style.top = `${(last.centreY = centreY)}px`;
   }
 
   return function layoutMapLabels() {

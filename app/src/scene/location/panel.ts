@@ -63,7 +63,7 @@ export function createLocationPanel(document: Document) {
   const locate = find<HTMLButtonElement>('locate-me');
   const focus = find<HTMLButtonElement>('location-focus');
   const follow = find<HTMLInputElement>('location-follow');
-  const retry = find<HTMLButtonElement>('location-retry');
+  const trackingSwitch = find<HTMLButtonElement>('location-retry');
   const fields = find('location-fields');
   const quality = find('location-quality');
   const readings = {
@@ -93,16 +93,16 @@ export function createLocationPanel(document: Document) {
     fields.hidden = quality.hidden = !fix;
     focus.disabled = status !== 'inside';
     const isOn = String(service?.enabled ?? active);
-    retry.setAttribute('aria-checked', isOn);
-    retry.setAttribute('aria-pressed', isOn);
+    trackingSwitch.setAttribute('aria-checked', isOn);
+    trackingSwitch.setAttribute('aria-pressed', isOn);
     if (service) {
-      retry.disabled = service.busy;
-      retry.setAttribute('aria-busy', String(service.busy));
+      trackingSwitch.disabled = service.busy;
+      trackingSwitch.setAttribute('aria-busy', String(service.busy));
       follow.disabled = !service.enabled;
     }
     if (fix) showReadings(status, fix);
     else if (service) for (const element of [...Object.values(readings), quality]) setText(element, '');
   }
 
-  return { panel, locate, focus, follow, retry, render };
+  return { panel, locate, focus, follow, trackingSwitch, render };
 }

@@ -248,7 +248,7 @@ export function createDeviceLocationLayer({
     moveCameraToUser();
     settings?.close();
   });
-  listen(panel.retry, 'click', () => {
+  listen(panel.trackingSwitch, 'click', () => {
     const isOn = service ? service.state.enabled : tracker.state.active;
     void (isOn ? stopTracking() : startTracking());
   });

@@ -80,13 +80,14 @@ export function createDistanceCulling({
     root.updateWorldMatrix(true, true);
     root.traverse((object) => {
       const flags = object.userData as DistanceFlags;
-      const hasFlags = flags.maxDistance || flags.qualityContext || flags.closeContextRoad || hasCameraLimits(flags);
-      if (!hasFlags || !('geometry' in object) || knownMeshes.has(object)) return;
+      if (!canBeHidden(flags) || !('geometry' in object) || knownMeshes.has(object)) return;
       const sphere = worldSphere(object as Mesh);
       if (!sphere) return;
       knownMeshes.add(object);
-      if (!object.visible && !flags.minCameraDistance) return;
-      entries.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), isHidden: !object.visible });
+      const isHidden = !object.visible;
+      const appearsFarAway = Boolean(flags.minCameraDistance);
+      if (isHidden && !appearsFarAway) return; // hidden for another reason
+      entries.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), isHidden });
     });
     lastUpdate = -Infinity;
     cameraChange.invalidate();
@@ -95,22 +96,24 @@ export function createDistanceCulling({
   function update(now: number): void {
     const currentProfile = profile();
     const { detailScale, contextDistance, detailInterval, detailCulling, surroundingsDistance } = currentProfile;
-    const trimsContext = trimCloseContext() && detailCulling !== false && Boolean(contextDistance);
+    const hasLimitsForLowCamera = trimCloseContext() && detailCulling !== false && Boolean(contextDistance);
     profileChange.note(detailScale);
     profileChange.note(contextDistance ?? 0);
     profileChange.note(detailInterval ?? 0);
     profileChange.note(detailCulling === false ? 0 : 1);
     profileChange.note(surroundingsDistance ?? 0);
-    profileChange.note(trimsContext ? 1 : 0);
+    profileChange.note(hasLimitsForLowCamera ? 1 : 0);
     const hasProfileChanged = profileChange.changed();
     if (!hasProfileChanged && now - lastUpdate < (detailInterval ?? DEFAULT_INTERVAL_MS)) return;
     lastUpdate = now;
     const hasCameraMoved = cameraChange.changed();
-    if (hasProfileChanged || hasCameraMoved) cullMeshes(currentProfile, trimsContext ? computeContextReach() : 1);
+    if (!hasProfileChanged && !hasCameraMoved) return;
+    const cameraHeightShare = hasLimitsForLowCamera ? getCameraHeightShare() : 1;
+    cullMeshes(currentProfile, cameraHeightShare);
   }
 
   /** Returns 0 if the limits for a low camera apply, 1 for those of a high one, and a share in between. */
-  function computeContextReach(): number {
+  function getCameraHeightShare(): number {
     const { x, y, z } = camera.position;
     const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
     return MathUtils.smoothstep(distance, CAMERA_DISTANCE_M.low, CAMERA_DISTANCE_M.high);
@@ -118,18 +121,22 @@ export function createDistanceCulling({
 
   function cullMeshes(
     { detailCulling, detailScale, contextDistance, surroundingsDistance }: RenderProfile,
-    contextReach: number,
+    cameraHeightShare: number,
   ) {
     const isCulling = detailCulling !== false;
     const measuresInPlan = surroundings && Boolean(surroundingsDistance);
     const minContextM = camera.position.distanceTo(focus) * MIN_CONTEXT_FACTOR;
     const contextM = Math.max(contextDistance ?? 0, minContextM);
-    const buildingsM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, contextReach);
-    const roadsideM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, contextReach ** 2);
+    const maxBuildingM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, cameraHeightShare);
+    const maxRoadsideM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, cameraHeightShare ** 2);
 
-    const maxDistanceOf = ({ closeContextRoad, qualityContext, maxDistance }: DistanceFlags): number => {
-      if (closeContextRoad) return contextReach < 1 ? roadsideM : Infinity;
-      if (qualityContext) return contextDistance ? buildingsM : Infinity;
+    const maxDistanceOf = ({
+      closeContextRoad: isRoadsideObject,
+      qualityContext: isContextBuilding,
+      maxDistance,
+    }: DistanceFlags): number => {
+      if (isRoadsideObject) return cameraHeightShare < 1 ? maxRoadsideM : Infinity;
+      if (isContextBuilding) return contextDistance ? maxBuildingM : Infinity;
       return maxDistance ? maxDistance * detailScale : Infinity;
     };
     const distanceTo = (centre: Vector3): number =>
@@ -183,6 +190,11 @@ function isOutsideCameraLimits(
 
 const isBeyond = (limit: number, distance: number, wasBeyond: boolean): boolean =>
   distance > limit * (wasBeyond ? 1 : 1 + HYSTERESIS);
+
+function canBeHidden(flags: DistanceFlags): boolean {
+  const { maxDistance, qualityContext: isContextBuilding, closeContextRoad: isRoadsideObject } = flags;
+  return Boolean(maxDistance || isContextBuilding || isRoadsideObject) || hasCameraLimits(flags);
+}
 
 const hasCameraLimits = ({ maxCameraDistance, minCameraDistance }: DistanceFlags): boolean =>
   Boolean(maxCameraDistance || minCameraDistance);

@@ -36,6 +36,8 @@ const OFFICE_NAMES = /航空|酒店|消防|郵件|行政|辦公|海關|關稅/;
 /** Width of one window with the wall around it, metres. The index is the kind of facade: homes, offices, industry. */
 const WINDOW_WIDTH_M: readonly (number | undefined)[] = [3.8, 3, 5.5];
 const MIN_EDGE_M = 0.001;
+/** A wall that is parallel to a point's normal counts as so much farther away from the point. */
+const PARALLEL_WALL_PENALTY_M = 100;
 const WALL_FOOT_M = 0.2;
 const MIN_HEIGHT_M = 0.5;
 
@@ -70,7 +72,7 @@ export function addFacilityFacadeAttributes(
   const [, , facadeKind] = meta;
   const { point: frontPoint, normal: frontNormal } = findBuildingFrontEdge(building)!;
   const [normalX, normalZ] = frontNormal;
-  const edges = footprintEdges(building.points, WINDOW_WIDTH_M[facadeKind]);
+  const walls = listWalls(building.points, WINDOW_WIDTH_M[facadeKind]);
   const position = geometry.getAttribute('position');
   const normal = geometry.getAttribute('normal');
 
@@ -86,8 +88,8 @@ export function addFacilityFacadeAttributes(
       const acrossFront = offsetX * normalX + offsetZ * normalZ;
       facadePositions.set([alongFront, acrossFront, 0], vertex * 3);
     } else {
-      const alongWall = distanceAlongWall(edges, x, z, normal.getX(vertex), normal.getZ(vertex));
-      facadePositions.set([alongWall, position.getY(vertex) - WALL_FOOT_M, 1], vertex * 3);
+      const alongFacade = distanceAlongFacade(walls, x, z, normal.getX(vertex), normal.getZ(vertex));
+      facadePositions.set([alongFacade, position.getY(vertex) - WALL_FOOT_M, 1], vertex * 3);
     }
   }
   applyRoofReview(geometry, building);
@@ -96,39 +98,48 @@ export function addFacilityFacadeAttributes(
   return geometry;
 }
 
-/** One edge of a footprint. Metres along the edge times `stretch` are metres on the facade. */
-type Edge = { x: number; z: number; dirX: number; dirZ: number; length: number; stretch: number };
+/**
+ * A wall above one edge of a footprint. Metres along the wall times `windowFitFactor` are metres on the facade, which
+ * has a whole number of windows.
+ */
+type Wall = { x: number; z: number; dirX: number; dirZ: number; length: number; windowFitFactor: number };
 
-function footprintEdges(ring: FootprintRing, windowWidthM: number | undefined): Edge[] {
+function listWalls(ring: FootprintRing, windowWidthM: number | undefined): Wall[] {
   return ring.flatMap(([x, z], index) => {
     const [endX, endZ] = ring[(index + 1) % ring.length]!;
     const length = Math.hypot(endX - x, endZ - z);
     if (length < MIN_EDGE_M) return [];
-    const facadeLength = windowWidthM ? Math.round(length / windowWidthM) * windowWidthM : length;
-    return { x, z, dirX: (endX - x) / length, dirZ: (endZ - z) / length, length, stretch: facadeLength / length };
+    const lengthOfWholeWindows = windowWidthM ? Math.round(length / windowWidthM) * windowWidthM : length;
+    const windowFitFactor = lengthOfWholeWindows / length;
+    return { x, z, dirX: (endX - x) / length, dirZ: (endZ - z) / length, length, windowFitFactor };
   });
 }
 
-/**
- * Returns how far along its wall a point lies, in metres on the facade. The wall belongs to the nearest edge that is
- * perpendicular to the given normal.
- */
-function distanceAlongWall(edges: readonly Edge[], x: number, z: number, normalX: number, normalZ: number): number {
-  let bestScore = Infinity;
-  let facadeM = 0;
-  for (const { x: startX, z: startZ, dirX, dirZ, length, stretch } of edges) {
-    const [offsetX, offsetZ] = [x - startX, z - startZ];
+/** Returns how far along its wall a point lies, in metres on the facade. The point's normal tells on which wall. */
+function distanceAlongFacade(walls: readonly Wall[], x: number, z: number, normalX: number, normalZ: number): number {
+  const wall = findWall(walls, x, z, normalX, normalZ);
+  if (!wall) return 0;
+  const alongWall = (x - wall.x) * wall.dirX + (z - wall.z) * wall.dirZ;
+  return alongWall * wall.windowFitFactor;
+}
+
+/** Returns the nearest wall that is perpendicular to the normal, or nearly so. */
+function findWall(walls: readonly Wall[], x: number, z: number, normalX: number, normalZ: number): Wall | undefined {
+  let bestWall: Wall | undefined;
+  let minDistance = Infinity;
+  for (const wall of walls) {
+    const { dirX, dirZ, length } = wall;
+    const [offsetX, offsetZ] = [x - wall.x, z - wall.z];
     const along = offsetX * dirX + offsetZ * dirZ;
     const across = offsetX * dirZ - offsetZ * dirX;
     const pastEnd = Math.max(0, -along, along - length);
-    const distance = Math.hypot(across, pastEnd);
     const perpendicularity = Math.abs(normalX * dirZ - normalZ * dirX); // 1 at a right angle
-    const score = distance + 100 * (1 - perpendicularity);
-    if (score >= bestScore) continue;
-    bestScore = score;
-    facadeM = along * stretch;
+    const distance = Math.hypot(across, pastEnd) + PARALLEL_WALL_PENALTY_M * (1 - perpendicularity);
+    if (distance >= minDistance) continue;
+    minDistance = distance;
+    bestWall = wall;
   }
-  return facadeM;
+  return bestWall;
 }
 
 /**

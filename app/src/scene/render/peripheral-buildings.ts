@@ -134,7 +134,7 @@ function findPeripheralBuildings(features: readonly SceneFeature[], objects: Sce
       (kind === 'building' || kind === 'hangar') &&
       !TERMINAL_PARTS.test(id) &&
       !coreBuildings.some((part) => distance(part.center, center) <= CORE_RADIUS_M);
-    if (!isPeripheral || !points?.length || !center || !object?.children.length || hasFacade(object)) continue;
+    if (!isPeripheral || !points?.length || !center || !object?.children.length || hasGeneratedFacade(object)) continue;
     const height = feature.height ?? DEFAULT_HEIGHT_M;
     entries.push({
       object,
@@ -156,13 +156,13 @@ function extentAlong(points: readonly (readonly number[])[], axis: 0 | 1): numbe
 /**
  * Whether a building has a generated facade. `applyFacilityFacades` has already added a simple shape to such buildings.
  */
-function hasFacade(object: Object3D): boolean {
-  let found = false;
-  object.traverse((part) => {
-    const { material } = part as Partial<Mesh>;
-    if (material) found ||= [material].flat().some(({ userData }) => userData['contextFacadePilot']);
+function hasGeneratedFacade(building: Object3D): boolean {
+  let isFound = false;
+  building.traverse((part) => {
+    const { material = [] } = part as Partial<Mesh>;
+    isFound ||= [material].flat().some(({ userData }) => userData['contextFacadePilot']); // set with the facade shader
   });
-  return found;
+  return isFound;
 }
 
 function addProxy({ object, feature }: Entry, material: MeshStandardMaterial): { detail: Group; proxy: Group } {

@@ -61,7 +61,7 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
 
   function addReceiverBias(this: MaterialProxy, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
     this.wrapped.onBeforeCompile(shader, renderer);
-    if (isDisposed || !isEligible(this.wrapped)) return;
+    if (isDisposed || !canTakeShadowBias(this.wrapped)) return;
     if (!CAN_ADD_BIAS || !shader.vertexShader.includes(SHADOW_STEP)) return;
     shader.uniforms['airportArchitectureReceiverBias'] = bias;
     shader.vertexShader = DECLARATIONS + shader.vertexShader.replace(SHADOW_STEP, BIASED_STEP);
@@ -69,14 +69,14 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
   }
 
   function programKey(this: MaterialProxy): string {
-    return this.wrapped.customProgramCacheKey() + (isDisposed || !isEligible(this.wrapped) ? '' : PROGRAM_KEY);
+    return this.wrapped.customProgramCacheKey() + (isDisposed || !canTakeShadowBias(this.wrapped) ? '' : PROGRAM_KEY);
   }
 
   function findOrCreateProxy(material: Material): Material {
     const wrapped = originalMaterial(material) as AnyMaterial;
     const existingProxy = proxies.get(wrapped);
     if (existingProxy) return existingProxy;
-    if (!isEligible(wrapped)) return material;
+    if (!canTakeShadowBias(wrapped)) return material;
 
     const proxy = createMaterialProxy(wrapped);
     proxy.onBeforeCompile = addReceiverBias as Material['onBeforeCompile'];
@@ -150,7 +150,7 @@ function replaceMaterials(mesh: Mesh, getReplacement: (material: Material) => Ma
   else if (material.some((entry) => getReplacement(entry) !== entry)) mesh.material = material.map(getReplacement);
 }
 
-function isEligible(material: AnyMaterial): boolean {
+function canTakeShadowBias(material: AnyMaterial): boolean {
   return (
     !material.transparent &&
     material.opacity > MIN_OPACITY &&

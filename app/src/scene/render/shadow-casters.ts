@@ -87,16 +87,16 @@ export function createAircraftCasters({ groups }: Groups) {
   const pendingObjects: Object3D[] = [];
   let secondsSinceCheck = 0;
 
-  function checkForAircraft(object: Object3D): void {
-    const { profile, family, visualLastPosition: isOnlyLastPosition, positionMarker } = object.userData;
+  /** Enables the shadows of an object if it is an aircraft, or looks for aircraft among its children next. */
+  function enableShadowsOfAircraft(object: Object3D): void {
+    const { profile, family, visualLastPosition: isOnlyLastPosition, positionMarker: markerMesh } = object.userData;
     const isAircraft = Boolean(profile && family);
-    if (isAircraft) {
-      if (isOnlyLastPosition || casters.has(object)) return;
-      // A model that is still fading in casts no shadow yet. It is checked again in the next round.
-      if (enableShadows(object, positionMarker)) casters.add(object);
-    } else if (!(object as Mesh).isMesh) {
-      for (const child of object.children) pendingObjects.push(child);
-    }
+    const canContainAircraft = !isAircraft && !(object as Mesh).isMesh;
+    if (canContainAircraft) for (const child of object.children) pendingObjects.push(child);
+    if (!isAircraft || isOnlyLastPosition || casters.has(object)) return;
+    // A model that is still fading in casts no shadow yet. It is checked again in the next round.
+    const castsShadow = enableShadows(object, markerMesh);
+    if (castsShadow) casters.add(object);
   }
 
   return {
@@ -111,17 +111,17 @@ export function createAircraftCasters({ groups }: Groups) {
         remainingChecks > 0 && pendingObjects.length > 0;
         remainingChecks--
       )
-        checkForAircraft(pendingObjects.pop()!);
+        enableShadowsOfAircraft(pendingObjects.pop()!);
     },
   };
 }
 
 /** Lets the opaque meshes of an aircraft cast shadows, except its marker. Returns whether there are any. */
-function enableShadows(object: Object3D, positionMarker: unknown): boolean {
-  if (object === positionMarker) return false;
+function enableShadows(object: Object3D, markerMesh: unknown): boolean {
+  if (object === markerMesh) return false;
   let hasCaster = (object as Mesh).isMesh && hasMaterial(object as Mesh, isOpaque);
   if (hasCaster) object.castShadow = true;
-  for (const child of object.children) hasCaster = enableShadows(child, positionMarker) || hasCaster;
+  for (const child of object.children) hasCaster = enableShadows(child, markerMesh) || hasCaster;
   return hasCaster;
 }
 

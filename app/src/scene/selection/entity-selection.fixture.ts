@@ -17,7 +17,7 @@ export function openTestSelection(sources: readonly EntitySource[]) {
     },
     moveCamera() {},
     setViewName() {},
-    leaveEmptySky() {},
+    returnToAirport() {},
     asRuntimeChange: (action) => action(),
   };
   const session: { selection: FollowTarget | null } = { selection: null };

@@ -20,7 +20,7 @@ export type SelectionMotion = {
   moveCamera(point: Point, distance?: number, keepFollow?: boolean, keepLocationFollow?: boolean, from?: Point): void;
   /** Writes a name into the page's top bar, by default the airport's. */
   setViewName(name?: string): void;
-  leaveEmptySky(): void;
+  returnToAirport(): void;
   /** Runs an action as a change by the program. Only changes by the user stop the flight tour. */
   asRuntimeChange(action: () => void): void;
 };
@@ -110,10 +110,12 @@ export function createEntitySelection({
   function selectEntity(kind: FollowTarget['kind'], id: string): void {
     const entity = findEntity(sources, { kind, id });
     if (!entity) return;
-    motion.beginFollow(entity.isFollowed !== false && entity.position() ? entity : undefined);
-    const isSelectedAgain = isSameEntity(selected, entity) && card.isIntact;
-    if (isSelectedAgain) card.show();
-    if (!isSelectedAgain || !selected?.keepsCard?.()) openEntity(entity);
+    const canBeFollowed = entity.canBeFollowed !== false && entity.position() !== null;
+    motion.beginFollow(canBeFollowed ? entity : undefined);
+    const hasCardAlready = isSameEntity(selected, entity) && card.isIntact;
+    if (hasCardAlready) card.show();
+    const canKeepCard = hasCardAlready && selected?.keepsCard?.();
+    if (!canKeepCard) openEntity(entity);
     // If the entity has no position, the camera and the name of the view stay as they are.
     if (entity.position()) motion.setViewName(entity.title?.() ?? entity.followName());
     moveCameraTo(entity);
@@ -140,7 +142,7 @@ export function createEntitySelection({
     if (replacement?.position()) return void motion.beginFollow(replacement);
     motion.stopFollow();
     showGoneMessage(gone);
-    motion.leaveEmptySky();
+    motion.returnToAirport();
   }
 
   /**

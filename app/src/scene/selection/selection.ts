@@ -1,6 +1,6 @@
 import { Vector3 } from 'three';
 import { atcSectionMarkup } from '../../audio/tower/markup';
-import { createATCLivePlayer } from '../../audio/tower/player';
+import { type ATCLivePlayer, createATCLivePlayer } from '../../audio/tower/player';
 import type { ScenarioName } from '../../core/capabilities';
 import { readUserData, type SceneEntity } from '../contracts/entity';
 import type { SceneFeature } from '../contracts/scene-data';
@@ -82,19 +82,20 @@ export function createSelection(
     });
   }
 
-  const hasTowerSound = ({ kind }: SceneFeature) =>
-    kind !== 'place' && kind !== 'bus' && context.towerPreparation?.enabled === true;
-
-  const createTowerPlayer = (feature: SceneFeature) =>
-    createATCLivePlayer({
+  /** Creates the player for the control tower's live sound. Returns null for all other features. */
+  function createTowerPlayer(feature: SceneFeature): ATCLivePlayer | null {
+    const { enabled: isSoundEnabled, prepared } = context.towerPreparation ?? {};
+    if (!isSoundEnabled) return null;
+    return createATCLivePlayer({
       airport,
       feature,
-      prepared: context.towerPreparation?.prepared,
+      prepared,
       audioOnly: true,
       isFollowing: () => follow.isFollowing('feature', feature.id),
       onRestore: () => selectFeature(feature.id),
       onStopFollow: motion.stopFollow,
     });
+  }
 
   function markFeature(id: string, isSelected: boolean): void {
     if (isSelected) highlight.highlightSelection(model.features.get(id));
@@ -113,7 +114,7 @@ export function createSelection(
     /** Adds what works only once the card is on the page: a station's departures, or the control tower's live sound. */
     function addLiveContent(): void {
       if (feature!.rail_system) context.openStationBoard?.(feature!);
-      if (hasTowerSound(feature!)) session.towerPlayer = createTowerPlayer(feature!);
+      session.towerPlayer = createTowerPlayer(feature!);
     }
 
     return {

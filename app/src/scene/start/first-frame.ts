@@ -7,7 +7,7 @@ import type { ComposedScene } from '../composition/compose-scene';
 import { freezeMatrices } from '../contracts/frozen-matrices';
 import { withTimeout } from '../contracts/load-status';
 import { createDistantBatches } from '../render/distant-batches';
-import { createDrawPools } from '../render/pools/draw-pools';
+import { createDrawPools, type DrawPools } from '../render/pools/draw-pools';
 import { initializePrograms, preparePrograms, waitUntilDrawn } from '../render/programs-ahead';
 import { drawTransparentOnce } from '../render/renderer';
 import type { SceneContext } from './scene-context';
@@ -44,7 +44,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
     await layers.traffic?.syncStands();
     // Repeats this for aircraft that have arrived meanwhile, because they need ground services as well.
   } while (countParkedAircraft() !== previousParkedCount);
-  await prepareDetailLevels(context);
+  const pools = await prepareDetailLevels(context);
   // Tunnels are drawn over the ground, in a scene of their own that needs the same fog.
   const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].flatMap((overlay) =>
     overlay ? { objects: [overlay], scene: Object.assign(overlay, { fog: scene.fog }) } : [],
@@ -52,7 +52,8 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   // New objects in these groups are drawn individually until they are in a pool. Their shader programs are compiled
   // now, because compiling them later would block the frame that shows the first such object.
   const groupsShownSoon = [buildings, gates, context.aircraftGroup, ...(bus ? [bus] : [])];
-  const litObjects = [{ objects: [...listDrawnObjects(context), ...groupsShownSoon], scene }, ...overlays];
+  const drawnObjects = pools.listObjectsToDraw(context.renderer, camera);
+  const litObjects = [{ objects: [...drawnObjects, ...groupsShownSoon], scene }, ...overlays];
   await withTimeout(preparePrograms(litObjects, context), {
     timeout: COMPILE_TIMEOUT_MS,
     message: '畫面準備逾時，請重新載入。',
@@ -71,7 +72,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   intro.start(performance.now());
   camera.updateMatrixWorld();
   // The intro starts from high up, where more buildings count as far away.
-  while (layers.distantBlocks?.settle() === false) await yieldToMain();
+  while (layers.distantBlocks?.buildForFirstFrame() === false) await yieldToMain();
   await drawWholeScene();
   intro.finish();
   await drawWholeScene();
@@ -81,7 +82,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
  * Simplifies distant buildings and aircraft, and adds meshes to pools. Otherwise this would happen during the first
  * seconds and make them less smooth.
  */
-async function prepareDetailLevels({ scene, camera, layers }: SceneContext): Promise<void> {
+async function prepareDetailLevels({ scene, camera, layers }: SceneContext): Promise<DrawPools> {
   const pools = createDrawPools(scene);
   layers.drawPools = pools;
   const deadline = performance.now() + PREPARATION.maxMs;
@@ -91,19 +92,12 @@ async function prepareDetailLevels({ scene, camera, layers }: SceneContext): Pro
   camera.updateMatrixWorld();
   layers.culling?.refresh();
   layers.culling?.update(performance.now());
-  await repeatUntilDone(() => layers.distantBlocks?.settle() ?? true);
+  await repeatUntilDone(() => layers.distantBlocks?.buildForFirstFrame() ?? true);
   await repeatUntilDone(() => layers.visualLod?.settle(PREPARATION.sliceMs) ?? true);
   // Advances the environment by a second, so that new walls get the material that receives shadows.
   layers.environment?.update(1);
   await repeatUntilDone(() => pools.fillPools(camera, PREPARATION.sliceMs));
-}
-
-/** Returns the objects that three.js would draw in this frame, including all pools. */
-function listDrawnObjects({ renderer, scene, camera, layers }: SceneContext): Object3D[] {
-  scene.onBeforeRender(renderer, scene, camera, undefined as never, undefined as never, undefined as never);
-  const drawn = [...scene.children];
-  layers.drawPools?.restoreScene();
-  return drawn;
+  return pools;
 }
 
 /**

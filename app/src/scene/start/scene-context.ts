@@ -102,7 +102,7 @@ export type SceneSession = {
    * Whether the program is making a change right now, for example to the camera. Listeners then do not treat the change
    * as the user's.
    */
-  runtimeChange: boolean;
+  isAutomaticAction: boolean;
   /** The camera controls' `minDistance` from before the camera came close to an aircraft. It is restored afterwards. */
   savedMinDistance: number | null;
   /** Whether any category of labels is visible. */

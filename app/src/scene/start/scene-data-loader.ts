@@ -38,7 +38,7 @@ export function createSceneDataLoader({
   const scope = JSON.stringify([profile.scene_builder, profile.ready, profile.scenarios, profile.default_scenario]);
 
   return async function load(url, { timeout = DEFAULT_TIMEOUT_MS, signal, ...init } = {}) {
-    const key = persistent ? isCacheableSceneUrl(url, { airport, scope, base }) : null;
+    const key = persistent ? getSceneCacheKey(url, { airport, scope, base }) : null;
     let failure: unknown;
     let isFinal = false;
 
@@ -73,7 +73,7 @@ export function createSceneDataLoader({
 
     try {
       const value = await Promise.race([request(), stopped]);
-      if (key && canStore(url, value, airport)) {
+      if (key && isStorableValue(url, value, airport)) {
         await store.put(key, { schema: SCENE_JSON_SCHEMA, key, value, savedAt: Date.now() });
       }
       return value;
@@ -100,27 +100,34 @@ export function createSceneDataLoader({
 type CacheKeyOptions = { airport: string; scope?: string; base?: string };
 
 /** Returns the key for storing a scene file, or null if it must not be stored. */
-export function isCacheableSceneUrl(url: string, { airport, scope = '', base }: CacheKeyOptions): string | null {
+function getSceneCacheKey(url: string, { airport, scope = '', base }: CacheKeyOptions): string | null {
   if (!AIRPORT_CODES.includes(airport as AirportCode)) return null;
   const page = new URL(base ?? 'https://localhost');
   const { origin, pathname, searchParams } = new URL(url, page);
   if (origin !== page.origin) return null;
-  const view = searchParams.get('view');
   const isApi = API_FILES.includes(pathname);
-  if (isApi) {
-    const hasKnownKeys = [...searchParams.keys()].every((name) => name === 'airport' || name === 'view');
-    const hasKnownView = view === null || view === 'core' || view === 'context';
-    if (!hasKnownKeys || !hasKnownView || searchParams.get('airport') !== airport) return null;
-  } else {
-    const { cacheableSceneFiles } = AIRPORT_FACTS[airport as AirportCode];
-    const files = [...cacheableSceneFiles, `/static/data/national-rail-${airport}.json`];
-    if (!files.includes(pathname)) return null;
-  }
+  const canStore = isApi ? canStoreResponse(searchParams, airport) : canStoreFile(pathname, airport as AirportCode);
+  if (!canStore) return null;
+  const view = searchParams.get('view') ?? '';
   const version = isApi ? '' : (searchParams.get('v') ?? '');
-  return [SCENE_JSON_SCHEMA, airport, scope, pathname, view ?? '', version].join('|');
+  return [SCENE_JSON_SCHEMA, airport, scope, pathname, view, version].join('|');
 }
 
-function canStore(url: string, value: unknown, airport: string): boolean {
+export { getSceneCacheKey as isCacheableSceneUrl };
+
+function canStoreResponse(query: URLSearchParams, airport: string): boolean {
+  const view = query.get('view');
+  const hasKnownView = view === null || view === 'core' || view === 'context';
+  const hasKnownKeys = [...query.keys()].every((name) => name === 'airport' || name === 'view');
+  return hasKnownView && hasKnownKeys && query.get('airport') === airport;
+}
+
+function canStoreFile(path: string, airport: AirportCode): boolean {
+  const { cacheableSceneFiles } = AIRPORT_FACTS[airport];
+  return cacheableSceneFiles.includes(path) || path === `/static/data/national-rail-${airport}.json`;
+}
+
+function isStorableValue(url: string, value: unknown, airport: string): boolean {
   if (value === null || typeof value !== 'object') return false;
   const { meta, capabilities } = value as {
     meta?: { icao?: string };

@@ -1,6 +1,6 @@
 import { isFiniteNumber } from '../../core/readers';
 import { metroLegViews, routeTimelineMarkup } from '../../journeys/routes/timeline';
-import { longWaitText, roundUpToMinutes } from '../../journeys/transit/clock';
+import { clockTextIfFarAhead, roundUpToMinutes } from '../../journeys/transit/clock';
 import { railServiceLabel } from '../../journeys/transit/lines';
 import { arrivalWindowText } from '../../journeys/transit/next-train';
 import {
@@ -56,7 +56,7 @@ export function itineraryOptionsMarkup(
   const cards = itineraries.map((itinerary, index) => {
     const rides = itinerary.legs.filter(({ mode }) => mode === 'rail');
     const seconds = totalRideSeconds(itinerary);
-    const wait = referenceOnly || stale ? '' : longWaitText(departureAtOf(rides[0]), now);
+    const wait = referenceOnly || stale ? '' : clockTextIfFarAhead(departureAtOf(rides[0]), now);
     return routeOptionCardMarkup({
       title: seconds === null ? '車程待確認' : `車程約 ${roundUpToMinutes(seconds)} 分鐘`,
       eta: referenceOnly ? '' : arrivalWindowText(itinerary, { stale, now: now / 1000 }),

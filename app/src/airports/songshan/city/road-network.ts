@@ -74,7 +74,7 @@ export function* stitchRoadsInSlices(pieces: readonly RoadSegment[]): SlicedBuil
 
 function addRoad(graphs: Map<string, Graph>, segmentEnds: Map<number, number>, road: RoadSegment): void {
   const { points, width = DEFAULT_ROAD_WIDTH_M } = road;
-  const y = road.bridge ? LEVEL_M.bridge : LEVEL_M.pavement;
+  const y = road.bridge ? LEVEL_M.bridgeHeight : LEVEL_M.pavementHeight;
   const graph: Graph = graphs.get(`${width}|${y}`) ?? { width, y, nodes: new Map(), edges: [] };
   graphs.set(`${width}|${y}`, graph);
   const nodeAt = (point: PlanPoint): Node => {

@@ -1,5 +1,5 @@
 import { type Material, Vector3 } from 'three';
-import { addPositionPatch } from '../../../scene/blocks/geometry/shader-patch';
+import { addShaderPatchWithScenePosition } from '../../../scene/blocks/geometry/shader-patch';
 import { createLightStripMaterial, createMaterial } from './solids';
 
 export const CROWN_RED = 0xff463d;
@@ -75,7 +75,7 @@ export function createSkylineMaterials() {
 }
 
 function addWallPattern(material: Material, key: string, code: string, places: Record<string, Vector3> = {}): void {
-  addPositionPatch(material, key, (shader) => {
+  addShaderPatchWithScenePosition(material, key, (shader) => {
     for (const [name, value] of Object.entries(places)) {
       shader.uniforms[name] = { value };
       shader.fragmentShader = `uniform vec3 ${name};\n${shader.fragmentShader}`;

@@ -1,5 +1,5 @@
 import { DataTexture, LinearFilter, type Material, Vector4 } from 'three';
-import { addPositionPatch } from '../../../scene/blocks/geometry/shader-patch';
+import { addShaderPatchWithScenePosition } from '../../../scene/blocks/geometry/shader-patch';
 import type { ParkingLamp } from './lamps';
 
 /**
@@ -87,7 +87,7 @@ export function applyParkingLightField(
 ): (level: number) => void {
   const night = { value: 0 };
   material.userData.parkingLightingField = true;
-  addPositionPatch(material, '-parking-reflected-field-v2', (shader) => {
+  addShaderPatchWithScenePosition(material, '-parking-reflected-field-v2', (shader) => {
     Object.assign(shader.uniforms, {
       parkingNight: night,
       parkingField: { value: texture },

@@ -106,6 +106,8 @@ const PATH_SAMPLES = [0, 0.25, 0.5, 0.75, 1];
  */
 const MAX_DRIFT = { distance: 0.75, turn: 0.03 };
 
+/** Side of an aircraft's doors on the right, in `aircraftDoorsFor`. */
+const RIGHT_SIDE = 1;
 const CABIN_FROM_SKIN_M = 2.2;
 const JOINT_BEHIND_M = 1.5;
 const TUNNEL_MIDDLE_M = 1.4;
@@ -115,6 +117,8 @@ const MIN_COLUMN_M = 0.4;
 const DRAW_DISTANCE_M = { cabins: 7000, wheels: 5000 };
 const BOGIE_TOP_M = 0.7;
 
+/** Model of a footprint that is not an aircraft's. */
+const NO_AIRCRAFT = 'SERVICE';
 // Outlines relative to the cabin, to check for collisions with aircraft.
 const COLUMN_OUTLINE = boundsRing([-1.94, 1.94, -0.7, 0.7]);
 const CABIN_OUTLINES: Record<CabinShape, PlanPoint[]> = {
@@ -137,7 +141,7 @@ export function createBoardingBridges({
   const records = createRecords(data);
   const { root, updateInstance, uploadInstances, disposeMeshes } = createInstancedMeshes(records, cabinShape, wheels);
   group.add(root);
-  hideFixedEnds(group, records);
+  hideReplacedParts(group, records);
 
   const { clear: isClear } = createStandPlacer({ meta: data.meta, features: [], aprons: [], bridges: [] });
   const refusingAircraft = new WeakSet<Object3D>();
@@ -202,7 +206,10 @@ export function createBoardingBridges({
         releaseBoardingBridge() {
           refusingAircraft.add(object);
           if (record.owner === object) release(record);
-          return record.owner !== null || record.motion.ready;
+          const servesOtherAircraft = record.owner !== null;
+          const isRetracted = record.motion.ready;
+          const isOutOfTheWay = servesOtherAircraft || isRetracted;
+          return isOutOfTheWay;
         },
         allowBoardingBridge: () => refusingAircraft.delete(object),
       };
@@ -283,20 +290,20 @@ function getYaw({ quaternion: { x, y, z, w } }: Object3D): number {
  */
 export function bridgeDockPose(object: Object3D, type: string = object.userData.model): BridgePose | null {
   const profile = aircraftProfileFor(type);
-  if (profile.cargo || profile.turboprop || profile.freighter || profile.cargoVariant) return null;
-  const door = aircraftDoorsFor(profile, aircraftFamilyOf(type)).find(
-    ({ id, side }) => side !== 1 && !/CARGO|HOLD|OVERWING/.test(id),
-  );
+  const isCargoAircraft = profile.cargo || profile.freighter;
+  if (isCargoAircraft || profile.turboprop) return null;
+  const doors = aircraftDoorsFor(profile, aircraftFamilyOf(type));
+  const door = doors.find(({ id, side }) => side !== RIGHT_SIDE && !/CARGO|HOLD|OVERWING/.test(id));
   if (!door) return null;
   const { position } = object;
   const yaw = getYaw(object);
   const [forwardX, forwardZ] = [Math.cos(yaw), -Math.sin(yaw)];
   const [leftX, leftZ] = [forwardZ, -forwardX];
-  const aside = profile.width / 2 + CABIN_FROM_SKIN_M;
+  const distanceToLeft = profile.width / 2 + CABIN_FROM_SKIN_M;
   return {
-    x: position.x + forwardX * door.x + leftX * aside,
+    x: position.x + forwardX * door.x + leftX * distanceToLeft,
     y: position.y + door.y - door.height / 2,
-    z: position.z + forwardZ * door.x + leftZ * aside,
+    z: position.z + forwardZ * door.x + leftZ * distanceToLeft,
     yaw: Math.atan2(leftX, leftZ),
   };
 }
@@ -347,13 +354,14 @@ function orderTowardsStand(points: Polyline, stand: PlanPoint | undefined): Poly
 const getDefaultFloorHeight = (gate: SceneFeature | undefined): number =>
   gate?.terminal?.startsWith('T3') ? FLOOR_M.t3 : FLOOR_M.others;
 
-function hideFixedEnds(group: Object3D, records: readonly BoardingBridgeRecord[]): void {
-  const segments = new Set(records.map(({ segment }) => segment));
-  const tips = new Set(records.map(({ tipKey }) => tipKey));
-  group.traverse((object) => {
-    const { boardingBridgeStaticCabin, boardingBridgeStaticEnd, boardingSegment, boardingTip } = object.userData;
-    const replaced = segments.has(boardingSegment) || tips.has(boardingTip);
-    if (boardingBridgeStaticCabin || boardingBridgeStaticEnd || replaced) object.visible = false;
+/** Hides the parts of the fixed bridges for which the moving bridges have parts of their own. */
+function hideReplacedParts(fixedBridges: Object3D, movingBridges: readonly BoardingBridgeRecord[]): void {
+  const replacedKeys = new Set(movingBridges.flatMap(({ segment, tipKey }) => [segment, tipKey]));
+  fixedBridges.traverse((part) => {
+    const { boardingSegment: segmentKey, boardingTip: tipKey, ...marks } = part.userData;
+    const isEndOfBridge = marks.boardingBridgeStaticCabin || marks.boardingBridgeStaticEnd;
+    const isReplaced = isEndOfBridge || replacedKeys.has(segmentKey) || replacedKeys.has(tipKey);
+    if (isReplaced) part.visible = false;
   });
 }
 
@@ -411,10 +419,13 @@ function createInstancedMeshes(
     const jointZ = z + JOINT_BEHIND_M * Math.cos(yaw);
     tunnels.setMatrixAt(index, stretchTunnelBetween(pivot, jointX, y, jointZ));
 
-    cabins.setMatrixAt(index, matrix.makeRotationY(yaw).setPosition(x, y, z));
-    bogies?.setMatrixAt(index, matrix.setPosition(x, 0, z));
-    matrix.scale(scale.set(1, Math.max(MIN_COLUMN_M, y - columnFoot), 1));
-    columns.setMatrixAt(index, matrix.setPosition(x, columnFoot, z));
+    // All parts at the end of the bridge have the same rotation. `setPosition` keeps it.
+    const rotation = matrix.makeRotationY(yaw);
+    cabins.setMatrixAt(index, rotation.setPosition(x, y, z));
+    bogies?.setMatrixAt(index, rotation.setPosition(x, 0, z));
+    const columnHeight = Math.max(MIN_COLUMN_M, y - columnFoot);
+    const rotationAndStretch = rotation.scale(scale.set(1, columnHeight, 1));
+    columns.setMatrixAt(index, rotationAndStretch.setPosition(x, columnFoot, z));
   }
 
   function uploadInstances(): void {
@@ -449,6 +460,7 @@ function createBridgeFootprint(
     z - localX * sin + localZ * cos,
   ];
   const joint = toScene([0, JOINT_BEHIND_M]);
+  const directionToAircraft: PlanPoint = [-sin, -cos];
   const parts = [
     footprintPart(COLUMN_OUTLINE, { minY: 0, maxY: y }, toScene),
     footprintPart(
@@ -458,7 +470,8 @@ function createBridgeFootprint(
     ),
     footprintPart(CABIN_OUTLINES[cabinShape], { minY: y, maxY: y + ROOM_HEIGHT_M }, toScene),
   ];
-  return { model: 'SERVICE', center: [x, z], u: [-sin, -cos], bounds: boundsOfParts(parts), wheels: [], parts };
+  const bounds = boundsOfParts(parts);
+  return { model: NO_AIRCRAFT, center: [x, z], u: directionToAircraft, bounds, wheels: [], parts };
 }
 
 function createTunnelOutline(a: PlanPoint, b: PlanPoint): PlanPoint[] {

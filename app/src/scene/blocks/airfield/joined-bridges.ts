@@ -4,7 +4,7 @@ import type { SceneModel } from '../../contracts/scene-model';
 import { mergeAndDispose } from '../geometry/join-geometries';
 import { copyGeometry } from '../geometry/surface-geometry';
 
-type Part = { mesh: Mesh; owner: Object3D; planned: boolean };
+type BridgePart = { mesh: Mesh; bridge: Object3D; isOfFutureBuilding: boolean };
 
 /**
  * Merges the fixed parts of all bridges into one mesh for each material, to save draw calls. A tap still selects the
@@ -13,46 +13,50 @@ type Part = { mesh: Mesh; owner: Object3D; planned: boolean };
  */
 export function mergeFixedBridges({
   groups: { gates },
-  planned = [],
+  planned: futureBuildings = [],
   selectables,
 }: Pick<SceneModel, 'groups' | 'planned' | 'selectables'>): void {
-  const parts: Part[] = [];
-  for (const owner of gates.children) {
-    owner.traverseVisible((mesh) => {
-      if (!(mesh instanceof Mesh) || mesh === owner) return;
+  const parts: BridgePart[] = [];
+  for (const bridge of gates.children) {
+    bridge.traverseVisible((mesh) => {
+      if (!(mesh instanceof Mesh) || mesh === bridge) return;
       // Songshan's bridges have no keys on their parts. They are groups with a `bridgeId`, and fixed as a whole.
-      if (isFixedPart(mesh) || owner.userData.bridgeId) parts.push({ mesh, owner, planned: planned.includes(owner) });
+      const isFixed = hasBridgePartKey(mesh) || bridge.userData.bridgeId;
+      if (isFixed) parts.push({ mesh, bridge, isOfFutureBuilding: futureBuildings.includes(bridge) });
     });
   }
   for (const matchingParts of groupBy(parts, getMergeKey).values()) {
     const merged = mergeParts(matchingParts);
     gates.add(merged);
     selectables.push(merged);
-    if (matchingParts[0].planned) planned.push(merged);
+    if (matchingParts[0].isOfFutureBuilding) futureBuildings.push(merged);
   }
 }
 
-const isFixedPart = ({ userData }: Object3D): boolean =>
-  userData.boardingSegment !== undefined || userData.boardingTip !== undefined;
-
-/** Returns the same key for parts that can be merged. */
-function getMergeKey({ mesh, planned }: Part): string {
-  const { castShadow, receiveShadow, geometry } = mesh;
-  const layout = [geometry.index !== null, ...Object.keys(geometry.attributes)];
-  return [planned, (mesh.material as Material).uuid, castShadow, receiveShadow, ...layout].join();
+/** Whether a mesh has one of the keys from `bridge-keys.ts`. Only parts of fixed bridges have them. */
+function hasBridgePartKey({ userData }: Object3D): boolean {
+  const { boardingSegment: segmentKey, boardingTip: tipKey } = userData;
+  return segmentKey !== undefined || tipKey !== undefined;
 }
 
-function mergeParts(parts: readonly Part[]): Mesh {
+/** Returns the same key for parts that can be merged. */
+function getMergeKey({ mesh, isOfFutureBuilding }: BridgePart): string {
+  const { castShadow, receiveShadow, geometry } = mesh;
+  const layout = [geometry.index !== null, ...Object.keys(geometry.attributes)];
+  return [isOfFutureBuilding, (mesh.material as Material).uuid, castShadow, receiveShadow, ...layout].join();
+}
+
+function mergeParts(parts: readonly BridgePart[]): Mesh {
   let triangleCount = 0;
-  const triangleRanges: { owner: Object3D; end: number }[] = [];
-  const geometries = parts.map(({ mesh, owner }) => {
+  const triangleRanges: { bridge: Object3D; end: number }[] = [];
+  const geometries = parts.map(({ mesh, bridge }) => {
     const geometry = copyGeometry(mesh.geometry);
-    for (let part: Object3D = mesh; part !== owner.parent; part = part.parent!) {
+    for (let part: Object3D = mesh; part !== bridge.parent; part = part.parent!) {
       part.updateMatrix();
       geometry.applyMatrix4(part.matrix);
     }
     triangleCount += (geometry.index ?? geometry.getAttribute('position')).count / 3;
-    triangleRanges.push({ owner, end: triangleCount });
+    triangleRanges.push({ bridge, end: triangleCount });
     mesh.removeFromParent();
     return geometry;
   });
@@ -65,7 +69,7 @@ function mergeParts(parts: readonly Part[]): Mesh {
     const earlierHits = hits.length;
     Mesh.prototype.raycast.call(merged, raycaster, hits);
     for (const hit of hits.slice(earlierHits))
-      hit.object = triangleRanges.find(({ end }) => hit.faceIndex! < end)!.owner;
+      hit.object = triangleRanges.find(({ end }) => hit.faceIndex! < end)!.bridge;
   };
   return merged;
 }

@@ -10,14 +10,17 @@ export type RunwayEndPaving = {
 const DARK = 0x5d5c53;
 const LIGHT = 0x8b8a7d;
 
-const chevron = (tipOutward: number, length: number, halfWidth: number, middleRight = 0): Polyline => [
-  [tipOutward + length, middleRight - halfWidth],
-  [tipOutward, middleRight],
-  [tipOutward + length, middleRight + halfWidth],
-];
+/** Returns the centre line of a chevron that points to the runway. Its tip lies `tipDistance` from the runway's end. */
+function chevron(tipDistance: number, length: number, halfWidth: number, offsetToRight = 0): Polyline {
+  const endDistance = tipDistance + length;
+  const leftEnd: PlanPoint = [endDistance, offsetToRight - halfWidth];
+  const tip: PlanPoint = [tipDistance, offsetToRight];
+  const rightEnd: PlanPoint = [endDistance, offsetToRight + halfWidth];
+  return [leftEnd, tip, rightEnd];
+}
 const line = (from: PlanPoint, to: PlanPoint): Polyline => [from, to];
-const chevronRow = (count: number, firstTip: number, length: number, halfWidth: number, middleRight = 0) =>
-  Array.from({ length: count }, (_, k) => chevron(firstTip + 30 * k, length, halfWidth, middleRight));
+const chevronRow = (count: number, firstTip: number, length: number, halfWidth: number, offsetToRight = 0) =>
+  Array.from({ length: count }, (_, k) => chevron(firstTip + 30 * k, length, halfWidth, offsetToRight));
 
 /** The paving by the runway's id, then by the designator of the end. Estimated from aerial pictures. */
 // biome-ignore format: outlines read best on one line

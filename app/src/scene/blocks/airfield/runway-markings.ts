@@ -45,7 +45,12 @@ const STRIPE_COUNTS: readonly (readonly [minRunwayWidth: number, stripeCount: nu
   [23, 6],
 ];
 /** Arrows that lead to a displaced threshold: distances along the runway. */
-const ARROWS_M = { first: 20, spacing: 60, maxLength: 28, minLength: 15, toThreshold: 35 };
+const ARROWS_M = { first: 20, spacing: 60, maxLength: 28, minLength: 15, toThreshold: 35, tipBeyondShaft: 7 };
+const ARROW_HEAD_M = { length: 10, halfWidth: 3 };
+/** The large arrowhead in front of a displaced threshold. */
+const LAST_HEAD_M = { toThreshold: 7, length: 16, halfWidth: 6 };
+/** The two bars of an aiming point. No bars of the touchdown zone are painted within `clearance` of them. */
+const AIMING_BARS_M = { length: 45, width: 6, fromCenterLine: 12, clearance: 50 };
 const DIGITS_M = { width: 7, length: 12, pitch: 11, along: 75, letterLength: 9, letterAlong: 49, stroke: 1.6 };
 const TOUCHDOWN_M = { length: 22.5, width: 1.8, nearest: 9.9, pitch: 3.3 };
 const TOUCHDOWN_ROWS = [
@@ -94,7 +99,7 @@ export function planRunwayPaintStrokes(
     strokes.push({ kind: 'centerline', points: [pointAt(from, 0), pointAt(to, 0)], width: LINE_M });
   }
 
-  const thresholdDistance = second.along - first.along;
+  const distanceBetweenThresholds = second.along - first.along;
   thresholds.forEach((threshold, index) => {
     const paint = (kind: RunwayPaintKind, from: ThresholdPoint, to: ThresholdPoint, strokeWidth: number) => {
       const toPoint = ([along, across]: ThresholdPoint) =>
@@ -109,8 +114,9 @@ export function planRunwayPaintStrokes(
     paintStripes(paint, width);
     paintDisplacedThreshold(paint, width, index === 0 ? threshold.along : length - threshold.along);
     paintDesignation(paint, threshold.ref);
-    for (const across of [-12, 12]) paint('aiming-point', [aiming, across], [aiming + 45, across], 6);
-    if (touchdown) paintTouchdownZone(paint, thresholdDistance, aiming);
+    for (const across of [-AIMING_BARS_M.fromCenterLine, AIMING_BARS_M.fromCenterLine])
+      paint('aiming-point', [aiming, across], [aiming + AIMING_BARS_M.length, across], AIMING_BARS_M.width);
+    if (touchdown) paintTouchdownZone(paint, distanceBetweenThresholds, aiming);
   });
   return strokes;
 }
@@ -154,21 +160,29 @@ function paintStripes(paint: Paint, runwayWidth: number): void {
   }
 }
 
-function paintDisplacedThreshold(paint: Paint, runwayWidth: number, metresFromRunwayEnd: number): void {
-  if (metresFromRunwayEnd <= 1) return;
+/** Paints a displaced threshold and the arrows that lead to it. Distances before the threshold are negative. */
+function paintDisplacedThreshold(paint: Paint, runwayWidth: number, runwayStartToThreshold: number): void {
+  const isDisplaced = runwayStartToThreshold > 1;
+  if (!isDisplaced) return;
   paint('threshold-bar', [0, -runwayWidth / 2], [0, runwayWidth / 2], 1.8);
-  const paintHead = (kind: RunwayPaintKind, tip: number, headLength: number, halfWidth: number) => {
-    paint(kind, [tip - headLength, -halfWidth], [tip, 0], 1);
-    paint(kind, [tip, 0], [tip - headLength, halfWidth], 1);
-  };
-  const { first, spacing, maxLength, minLength, toThreshold } = ARROWS_M;
-  for (let tail = first - metresFromRunwayEnd; tail < -40; tail += spacing) {
+  const { first, spacing, maxLength, minLength, toThreshold, tipBeyondShaft } = ARROWS_M;
+  for (let tail = first - runwayStartToThreshold; tail < -toThreshold; tail += spacing) {
     const tip = Math.min(tail + maxLength, -toThreshold);
     if (tip - tail < minLength) continue;
-    paint('displaced-arrow', [tail, 0], [tip - 7, 0], 1);
-    paintHead('displaced-arrow', tip, 10, 3);
+    paint('displaced-arrow', [tail, 0], [tip - tipBeyondShaft, 0], 1);
+    paintArrowHead(paint, 'displaced-arrow', tip, ARROW_HEAD_M);
   }
-  paintHead('displaced-arrowhead', -7, 16, 6);
+  paintArrowHead(paint, 'displaced-arrowhead', -LAST_HEAD_M.toThreshold, LAST_HEAD_M);
+}
+
+function paintArrowHead(
+  paint: Paint,
+  kind: RunwayPaintKind,
+  tip: number,
+  { length, halfWidth }: { length: number; halfWidth: number },
+): void {
+  paint(kind, [tip - length, -halfWidth], [tip, 0], 1);
+  paint(kind, [tip, 0], [tip - length, halfWidth], 1);
 }
 
 function paintDesignation(paint: Paint, designator: string): void {
@@ -187,12 +201,15 @@ function paintDesignation(paint: Paint, designator: string): void {
   if (letter) paintGlyph(letter, -DIGITS_M.width / 2, DIGITS_M.letterAlong, DIGITS_M.letterLength);
 }
 
-function paintTouchdownZone(paint: Paint, thresholdDistance: number, aiming: number): void {
+function paintTouchdownZone(paint: Paint, distanceBetweenThresholds: number, aimingPointDistance: number): void {
   const { length, width, nearest, pitch } = TOUCHDOWN_M;
+  const aimingBarsEnd = aimingPointDistance + AIMING_BARS_M.length;
   for (const [from, barsPerSide] of TOUCHDOWN_ROWS) {
     const to = from + length;
-    const isNearAimingPoint = from <= aiming + 95 && to >= aiming - 50;
-    if (to > thresholdDistance / 2 || isNearAimingPoint) continue;
+    const isPastMiddleOfRunway = to > distanceBetweenThresholds / 2;
+    const isNearAimingPoint =
+      from <= aimingBarsEnd + AIMING_BARS_M.clearance && to >= aimingPointDistance - AIMING_BARS_M.clearance;
+    if (isPastMiddleOfRunway || isNearAimingPoint) continue;
     for (const side of [-1, 1]) {
       for (let k = 0; k < barsPerSide; k++) {
         const across = side * (nearest + pitch * k);

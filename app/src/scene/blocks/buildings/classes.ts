@@ -150,16 +150,20 @@ export function hashUnit(value: unknown): number {
 }
 
 /** Returns one number for the shader: the building's hash in the fraction, and twice the index of its roof material. */
-export const facadeSeedCode = (building: ContextBuilding, roof = resolveRoofMaterial(building)): number =>
-  hashUnit(building.id) + 2 * roofMaterials.indexOf(roof);
+export function packSeedAndRoof(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
+  const seed = hashUnit(building.id);
+  const roofNumber = 2 * roofMaterials.indexOf(roof);
+  return roofNumber + seed;
+}
 
 /**
- * Returns the hash as the shader reads it from the seed code, in single precision. Otherwise script and shader would
- * choose different colours.
+ * Returns the hash as the shader unpacks it, in single precision. Otherwise script and shader would choose different
+ * colours.
  */
 export function facadeSeed(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
-  const code = Math.fround(facadeSeedCode(building, roof));
-  return code - Math.floor(code);
+  const seedAndRoof = Math.fround(packSeedAndRoof(building, roof));
+  const roofNumber = Math.floor(seedAndRoof);
+  return seedAndRoof - roofNumber;
 }
 
 /** Derives another pseudo-random number from 0 up to 1 from a seed, rounded as on the graphics card. */

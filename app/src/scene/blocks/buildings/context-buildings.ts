@@ -35,7 +35,7 @@ import {
 import { type ContextBuilding, getBuildingHeight } from './classes';
 import { registerDistantBlock } from './distant-blocks';
 import { applyFacadeAttributes, insideFacadeBounds } from './facade-attributes';
-import { defineFacadeSamples } from './facade-samples';
+import { defineLazyFacadeStatistics } from './facade-samples';
 import { buildFarBuildingsInSlices, createFarBuildingMaterial, type FarBuilding } from './far-buildings';
 import { type BlockBuilder, countBlockVertices, createBlockBuilder, type FootprintRing } from './footprints';
 import { pickFacadePalette } from './palettes';
@@ -111,7 +111,7 @@ export function* buildContextBuildingSteps(
   const isLit = softEdges || (options.sparseLighting ?? false);
   const review = getBuildingReview();
   const facadeArea = options.facadePilot ?? (review && { bounds: EVERYWHERE });
-  const facadeSelected = (building: ContextBuilding) =>
+  const hasDetailedFacade = (building: ContextBuilding) =>
     facadeArea !== null && insideFacadeBounds(building, facadeArea.bounds);
 
   const tiles = new Map<string, Tile>();
@@ -141,16 +141,23 @@ export function* buildContextBuildingSteps(
     }
   }
 
-  const darkAreas = unlitAreas.filter((area) => area.length >= 3);
-  const windowUse = ({ landmarkReview, center: [x, z], lighting_use = 0 }: ContextBuilding) =>
-    landmarkReview || darkAreas.some((area) => pointInPolygon(area, x, z)) ? NEVER_LIT : lighting_use;
-  function addBlock({ geometry, add }: BlockBuilder, { building, base, top, opacity, windowUse }: FarBuilding): void {
-    const { first, end } = add(building.points, base, top);
-    if (facadeArea) applyFacadeAttributes(geometry, building, facadeSelected(building), first);
-    if (isLit) getOrAddAttribute(geometry, 'cityUse', Uint8Array, 1).fill(windowUse!, first, end);
+  const areasWithoutLight = unlitAreas.filter((area) => area.length >= 3);
+  /** Returns the number by which the shader knows when a building's windows are lit. */
+  function getWindowLighting({ landmarkReview, center: [x, z], lighting_use = 0 }: ContextBuilding): number {
+    const isNeverLit = landmarkReview || areasWithoutLight.some((area) => pointInPolygon(area, x, z));
+    return isNeverLit ? NEVER_LIT : lighting_use;
+  }
+  function addBuilding(blocks: BlockBuilder, entry: FarBuilding): void {
+    const { building, base, top, opacity, windowUse: windowLighting } = entry;
+    const { geometry } = blocks;
+    const { first: firstVertex, end: endVertex } = blocks.add(building.points, base, top);
+    if (facadeArea) applyFacadeAttributes(geometry, building, hasDetailedFacade(building), firstVertex);
+    if (isLit) getOrAddAttribute(geometry, 'cityUse', Uint8Array, 1).fill(windowLighting!, firstVertex, endVertex);
     if (!softEdges) return;
-    const rgba = getOrAddAttribute(geometry, 'color', Uint8Array, 4, true).fill(255, first * 4, end * 4);
-    for (let vertex = first; vertex < end; vertex++) rgba[vertex * 4 + 3] = Math.round(255 * opacity!);
+    const colors = getOrAddAttribute(geometry, 'color', Uint8Array, 4, true);
+    colors.fill(255, firstVertex * 4, endVertex * 4);
+    const alpha = Math.round(255 * opacity!);
+    for (let vertex = firstVertex; vertex < endVertex; vertex++) colors[vertex * 4 + 3] = alpha;
   }
 
   const facadeBuildings: FarBuilding[] = [];
@@ -167,11 +174,11 @@ export function* buildContextBuildingSteps(
       base,
       top: getBuildingHeight(building) + highest,
       opacity: softEdges ? getHazeOpacity(building, options.edgeOpacity) : 1,
-      windowUse: windowUse(building),
+      windowUse: getWindowLighting(building),
     };
-    if (facadeSelected(building)) facadeBuildings.push(entry);
+    if (hasDetailedFacade(building)) facadeBuildings.push(entry);
     tile.entries.push(entry);
-    if (!tile.isBuiltOnDemand) addBlock((tile.blocks ??= createBlockBuilder(tile.vertexCount)), entry);
+    if (!tile.isBuiltOnDemand) addBuilding((tile.blocks ??= createBlockBuilder(tile.vertexCount)), entry);
     if ((index + 1) % BUILDINGS_PER_STEP === 0) yield { kind: 'buildings', done: index + 1, total: included.length };
   }
 
@@ -186,9 +193,9 @@ export function* buildContextBuildingSteps(
   const meshes: TileMesh[] = [];
   for (const tile of tiles.values()) {
     const tileMesh = buildTileMesh(tile, plainMaterial, farMaterial, {
-      addBlock,
-      facadeSelected,
-      paletteOf: (building) => (facadeSelected(building) ? pickFacadePalette(building) : WHITE),
+      addBuilding,
+      hasDetailedFacade,
+      paletteOf: (building) => (hasDetailedFacade(building) ? pickFacadePalette(building) : WHITE),
       enabled: () => facade?.enabled ?? true,
     });
     getOrAddTileParent(tile, group).add(tileMesh.mesh);
@@ -201,7 +208,8 @@ export function* buildContextBuildingSteps(
   if (included.length > 0) {
     // While all tiles are far away, none uses the detailed material. This invisible mesh does, so that the material's
     // shader program is compiled in advance.
-    const near = new Mesh(buildShapes(included[0].tile.entries.slice(0, 1), addBlock), facadeMaterial ?? plainMaterial);
+    const firstBuilding = buildShapes(included[0].tile.entries.slice(0, 1), addBuilding);
+    const near = new Mesh(firstBuilding, facadeMaterial ?? plainMaterial);
     near.visible = false;
     group.add(near);
   }
@@ -221,7 +229,7 @@ export function* buildContextBuildingSteps(
       lighting: facade.lighting,
     };
     setEnabled(facade.enabled);
-    defineFacadeSamples(group.userData, facadeBuildings, facadeArea!.bounds);
+    defineLazyFacadeStatistics(group.userData, facadeBuildings, facadeArea!.bounds);
   }
   parent.add(group);
   return group;
@@ -325,21 +333,21 @@ function getOrAddTileParent({ selectionId }: Tile, group: ContextBuildingGroup):
 }
 
 type TileLook = {
-  addBlock(blocks: BlockBuilder, entry: FarBuilding): void;
-  facadeSelected(building: ContextBuilding): boolean;
+  addBuilding(blocks: BlockBuilder, entry: FarBuilding): void;
+  hasDetailedFacade(building: ContextBuilding): boolean;
   paletteOf: Parameters<typeof buildFarBuildingsInSlices>[1];
   enabled(): boolean;
 };
 
 function* buildShapesInSlices(
   entries: readonly FarBuilding[],
-  addBlock: TileLook['addBlock'],
+  addBuilding: TileLook['addBuilding'],
 ): Generator<undefined, BufferGeometry, void> {
   const blocks = createBlockBuilder(
     entries.reduce((sum, { building }) => sum + countBlockVertices(building.points), 0),
   );
   for (const [index, entry] of entries.entries()) {
-    addBlock(blocks, entry);
+    addBuilding(blocks, entry);
     if ((index + 1) % BUILDINGS_PER_STEP === 0) yield;
   }
   return blocks.finish();
@@ -361,49 +369,49 @@ function buildTileMesh(
   tile: Tile,
   plainMaterial: Material,
   farMaterial: Material,
-  { addBlock, facadeSelected, paletteOf, enabled }: TileLook,
+  { addBuilding, hasDetailedFacade, paletteOf, enabled }: TileLook,
 ): TileMesh {
   const { key, selectionId, entries, blocks } = tile;
   const landmarkEntries = entries.filter(isLandmark);
   const ordinaryEntries = entries.filter((entry) => !isLandmark(entry));
   const bounds = createBoundingSphere(entries);
   const startsEmpty = !blocks && ordinaryEntries.length > 0;
-  let detail = blocks?.finish() ?? (startsEmpty ? new BufferGeometry() : buildShapes(entries, addBlock));
+  let detail = blocks?.finish() ?? (startsEmpty ? new BufferGeometry() : buildShapes(entries, addBuilding));
   detail.boundingSphere = bounds;
   const landmarkGeometry =
-    ordinaryEntries.length > 0 && landmarkEntries.length > 0 ? buildShapes(landmarkEntries, addBlock) : null;
+    ordinaryEntries.length > 0 && landmarkEntries.length > 0 ? buildShapes(landmarkEntries, addBuilding) : null;
   const mesh = new Mesh(detail, plainMaterial);
   if (startsEmpty) mesh.layers.disableAll();
   mesh.name = `White buildings ${key}`;
   mesh.receiveShadow = true;
   mesh.userData['buildingCount'] = entries.length;
-  mesh.userData['contextFacadeSelected'] = entries.some(({ building }) => facadeSelected(building));
+  mesh.userData['contextFacadeSelected'] = entries.some(({ building }) => hasDetailedFacade(building));
   if (selectionId) mesh.userData['featureId'] = selectionId;
   else mesh.userData['qualityContext'] = true;
 
   let detailMaterial = plainMaterial;
   let isFar = false;
-  let landmarks: Mesh | undefined;
+  let landmarkMesh: Mesh | undefined;
 
   function setDetailMaterial(material: Material): void {
     detailMaterial = material;
     if (!isFar) mesh.material = material;
-    if (landmarks) landmarks.material = material;
+    if (landmarkMesh) landmarkMesh.material = material;
   }
 
   /** While the rest of the tile is simplified, a mesh of their own shows its landmarks in detail. */
-  function updateFarLandmarks(shape: BufferGeometry): void {
-    if (!landmarks && isFar) {
-      landmarks = new Mesh(shape, detailMaterial);
-      landmarks.name = 'Protected context buildings';
-      landmarks.receiveShadow = true;
-      mesh.add(landmarks);
+  function showLandmarksWhileFar(detailedLandmarks: BufferGeometry): void {
+    if (!landmarkMesh && isFar) {
+      landmarkMesh = new Mesh(detailedLandmarks, detailMaterial);
+      landmarkMesh.name = 'Protected context buildings';
+      landmarkMesh.receiveShadow = true;
+      mesh.add(landmarkMesh);
     }
-    if (landmarks) landmarks.visible = isFar;
+    if (landmarkMesh) landmarkMesh.visible = isFar;
   }
 
   function* buildDetailInSlices(): SlicedBuild<void> {
-    detail = yield* buildShapesInSlices(entries, addBlock);
+    detail = yield* buildShapesInSlices(entries, addBuilding);
     detail.boundingSphere = bounds;
   }
 
@@ -412,7 +420,7 @@ function buildTileMesh(
     registerDistantBlock(mesh, {
       bounds: () => bounds,
       build: () => finishNow(farSteps),
-      ...(startsEmpty && { onDemand: { far: farSteps, detail: buildDetailInSlices() } }),
+      ...(startsEmpty && { onDemand: { simpleGeometry: farSteps, detail: buildDetailInSlices() } }),
       enabled,
       show(geometry) {
         if (startsEmpty) mesh.layers.set(0);
@@ -420,7 +428,7 @@ function buildTileMesh(
         mesh.geometry = geometry ?? detail;
         mesh.material = geometry ? farMaterial : detailMaterial;
         mesh.receiveShadow = !isFar;
-        if (landmarkGeometry) updateFarLandmarks(landmarkGeometry);
+        if (landmarkGeometry) showLandmarksWhileFar(landmarkGeometry);
       },
       ...(selectionId || landmarkGeometry ? {} : { batchMaterial: farMaterial }),
     });

@@ -31,7 +31,7 @@ export type DistantBlockDefinition = {
    * For an object without any geometry at first: sliced builds of its simplified and its detailed geometry. Each slice
    * must fit into a frame.
    */
-  onDemand?: { far: SlicedBuild<BufferGeometry>; detail: SlicedBuild<void> };
+  onDemand?: { simpleGeometry: SlicedBuild<BufferGeometry>; detail: SlicedBuild<void> };
   /**
    * If given, simplified geometries of one region may be merged and drawn with this material. The object must have no
    * transform of its own.
@@ -64,13 +64,13 @@ type Block = {
   definition: DistantBlockDefinition;
   /** Bounds in world coordinates. They are computed once, because registered objects do not move. */
   sphere: Sphere;
-  far: BufferGeometry | null;
-  isFar: boolean;
+  simpleGeometry: BufferGeometry | null;
+  isFarAway: boolean;
   /**
    * Whether the simplified geometry is shown, either because the object is far away or because its detail is not built
    * yet.
    */
-  showsFar: boolean;
+  showsSimpleGeometry: boolean;
   isDetailed: boolean;
   /** The object's layers, which are restored after its region has been drawn as one mesh. */
   savedLayers: number;
@@ -114,7 +114,7 @@ export function createDistantBlockLod({
   viewportHeight = () => globalThis.innerHeight || 900,
   terrainHeight = () => 0,
 }: DistantBlockLodOptions) {
-  const known = new Set<Object3D>();
+  const knownObjects = new Set<Object3D>();
   const blocks: Block[] = [];
   const regions: Region[] = [];
   const stats = { registered: 0, active: 0, built: 0, mergedRegions: 0, savedDraws: 0 };
@@ -123,33 +123,36 @@ export function createDistantBlockLod({
   const viewDirection = new Vector3();
   let lastUpdate = -Infinity;
   let wasOn = false;
-  let wasFollowing = false;
+  let wasFollowingAircraft = false;
   /** The block whose detailed geometry is being built, one step in each frame. */
   let unfinishedBlock: Block | undefined;
 
   /** Adds the objects that were registered since the last call. */
   function refresh(): void {
     root.updateWorldMatrix(true, true);
-    root.traverse((target) => {
-      const definition = definitions.get(target);
-      if (!definition || known.has(target)) return;
-      known.add(target);
-      const sphere = definition.bounds().clone().applyMatrix4(target.matrixWorld);
-      const block: Block = {
-        target,
-        definition,
-        sphere,
-        far: null,
-        isFar: false,
-        showsFar: false,
-        isDetailed: !definition.onDemand,
-        savedLayers: 0,
-      };
-      blocks.push(block);
-      if (definition.batchMaterial && target.parent) addToRegion(block, target.parent, definition.batchMaterial);
+    root.traverse((object) => {
+      const definition = definitions.get(object);
+      if (!definition || knownObjects.has(object)) return;
+      knownObjects.add(object);
+      addBlock(object, definition);
     });
     stats.registered = blocks.length;
     makeUpdateDue();
+  }
+
+  function addBlock(target: Object3D, definition: DistantBlockDefinition): void {
+    const block: Block = {
+      target,
+      definition,
+      sphere: definition.bounds().clone().applyMatrix4(target.matrixWorld),
+      simpleGeometry: null,
+      isFarAway: false,
+      showsSimpleGeometry: false,
+      isDetailed: !definition.onDemand,
+      savedLayers: 0,
+    };
+    blocks.push(block);
+    if (definition.batchMaterial && target.parent) addToRegion(block, target.parent, definition.batchMaterial);
   }
 
   function makeUpdateDue(): void {
@@ -176,17 +179,17 @@ export function createDistantBlockLod({
   function update(now: number): void {
     buildNextDetailSlice();
     const isOn = enabled() && profile().detailCulling !== false;
-    const isFollowing = isOn && followingAircraft();
-    if (isOn === wasOn && isFollowing === wasFollowing && now - lastUpdate < UPDATE_INTERVAL_MS) return;
+    const isFollowingAircraft = isOn && followingAircraft();
+    if (isOn === wasOn && isFollowingAircraft === wasFollowingAircraft && now - lastUpdate < UPDATE_INTERVAL_MS) return;
     lastUpdate = now;
     wasOn = isOn;
-    wasFollowing = isFollowing;
+    wasFollowingAircraft = isFollowingAircraft;
 
     projection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse);
     frustum.setFromProjectionMatrix(projection, camera.coordinateSystem, camera.reversedDepth);
-    if (isFollowing) camera.getWorldDirection(viewDirection);
+    if (isFollowingAircraft) camera.getWorldDirection(viewDirection);
     const { x, y, z } = camera.position;
-    const isLow = isFollowing && y - terrainHeight(x, z) < MAX_LOW_FLIGHT_M;
+    const isLow = isFollowingAircraft && y - terrainHeight(x, z) < MAX_LOW_FLIGHT_M;
     const limits = isLow ? LOW_FLIGHT_FAR_DISTANCE_M : FAR_DISTANCE_M;
     const pixelsAtOneMetre = (camera.zoom * viewportHeight()) / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
 
@@ -195,42 +198,44 @@ export function createDistantBlockLod({
     stats.active = 0;
     for (const block of blocks) {
       const { target, definition, sphere } = block;
-      const shouldBeFar =
+      const isNowFarAway =
         isOn &&
         definition.enabled?.() !== false &&
-        camera.position.distanceTo(sphere.center) - sphere.radius > (block.isFar ? limits.leave : limits.enter) &&
-        (!isFollowing || isLow || isDetailTooSmall(block, pixelsAtOneMetre)) &&
+        camera.position.distanceTo(sphere.center) - sphere.radius > (block.isFarAway ? limits.leave : limits.enter) &&
+        (!isFollowingAircraft || isLow || isDetailTooSmall(block, pixelsAtOneMetre)) &&
         !isFocused(target.userData['featureId']);
-      const needsFar = shouldBeFar || !block.isDetailed;
-      if (needsFar && !block.far) {
+      const needsSimpleGeometry = isNowFarAway || !block.isDetailed;
+      if (needsSimpleGeometry && !block.simpleGeometry) {
         if (!isInView(block)) outOfViewBlock ??= definition.onDemand && block;
         else if (builds < BUILDS_PER_UPDATE) {
-          block.far = definition.build();
+          block.simpleGeometry = definition.build();
           builds += 1;
           stats.built += 1;
         }
       }
-      if (!shouldBeFar && !block.isDetailed && block.far) unfinishedBlock ??= block;
-      block.isFar = shouldBeFar && block.far !== null;
-      const showsFar = needsFar && block.far !== null;
-      if (showsFar !== block.showsFar) {
-        block.showsFar = showsFar;
-        definition.show(showsFar ? block.far : null);
+      if (!isNowFarAway && !block.isDetailed && block.simpleGeometry) unfinishedBlock ??= block;
+      block.isFarAway = isNowFarAway && block.simpleGeometry !== null;
+      const showsSimpleGeometry = needsSimpleGeometry && block.simpleGeometry !== null;
+      if (showsSimpleGeometry !== block.showsSimpleGeometry) {
+        block.showsSimpleGeometry = showsSimpleGeometry;
+        definition.show(showsSimpleGeometry ? block.simpleGeometry : null);
       }
-      if (block.isFar) stats.active += 1;
+      if (block.isFarAway) stats.active += 1;
     }
-    if (builds === 0 && outOfViewBlock) void buildAhead(outOfViewBlock);
-    mergeRegions(isFollowing);
+    if (builds === 0 && outOfViewBlock) void continueSimpleGeometry(outOfViewBlock);
+    mergeDistantRegions(isFollowingAircraft);
   }
 
   /**
-   * Builds the simplified geometry of a block that is out of view, between two frames, in case the camera turns to it.
+   * Builds the next slice of the simplified geometry of a block that is out of view, between two frames, in case the
+   * camera turns to it.
    */
-  async function buildAhead(block: Block): Promise<void> {
+  async function continueSimpleGeometry(block: Block): Promise<void> {
     await yieldToMain();
-    if (block.far) return; // already built, because the block came into view
-    const step = block.definition.onDemand!.far.next();
-    if (step.done) block.far = step.value;
+    const wasBuiltMeanwhile = block.simpleGeometry !== null; // because the block came into view
+    if (wasBuiltMeanwhile) return;
+    const slice = block.definition.onDemand!.simpleGeometry.next();
+    if (slice.done) block.simpleGeometry = slice.value;
   }
 
   /** Continues to build detail by one step. Returns false if there is nothing to build. */
@@ -245,37 +250,44 @@ export function createDistantBlockLod({
   }
 
   /** Builds some of the geometries that the first frame needs. Returns true when they are complete. */
-  function settle(): boolean {
-    const builtBefore = stats.built;
+  function buildForFirstFrame(): boolean {
+    const simpleGeometriesBefore = stats.built;
     makeUpdateDue();
     update(0);
     makeUpdateDue();
+    const hasBuiltSimpleGeometries = stats.built !== simpleGeometriesBefore;
     let hasBuiltDetail = false;
     while (buildNextDetailSlice()) hasBuiltDetail = true;
-    return !hasBuiltDetail && stats.built === builtBefore;
+    const isComplete = !hasBuiltSimpleGeometries && !hasBuiltDetail;
+    return isComplete;
   }
 
-  function isDetailTooSmall({ sphere, isFar }: Block, pixelsAtOneMetre: number): boolean {
+  function isDetailTooSmall({ sphere, isFarAway }: Block, pixelsAtOneMetre: number): boolean {
     const { center, radius } = sphere;
     const { x, y, z } = camera.position;
     const depth =
       (center.x - x) * viewDirection.x + (center.y - y) * viewDirection.y + (center.z - z) * viewDirection.z - radius;
-    return depth > 0 && (DETAIL_M * pixelsAtOneMetre) / depth < (isFar ? MAX_UNSEEN_PX.leave : MAX_UNSEEN_PX.enter);
+    return depth > 0 && (DETAIL_M * pixelsAtOneMetre) / depth < (isFarAway ? MAX_UNSEEN_PX.leave : MAX_UNSEEN_PX.enter);
   }
 
   const isInView = ({ target, sphere }: Block): boolean => target.visible && frustum.intersectsSphere(sphere);
 
-  function mergeRegions(isFollowing: boolean): void {
+  /**
+   * While the camera follows an aircraft, draws each region as one mesh if all its blocks are far away, to save draw
+   * calls.
+   */
+  function mergeDistantRegions(isFollowingAircraft: boolean): void {
     let merges = 0;
     stats.mergedRegions = 0;
     stats.savedDraws = 0;
     for (const region of regions) {
-      const qualifies = isFollowing && region.blocks.length > 1 && region.parent.visible && areFarAndInView(region);
-      if (qualifies && !region.merged && merges < MERGES_PER_UPDATE) {
+      const canBeMerged =
+        isFollowingAircraft && region.blocks.length > 1 && region.parent.visible && areFarAndInView(region);
+      if (canBeMerged && !region.merged && merges < MERGES_PER_UPDATE) {
         region.merged = mergeRegion(region);
         merges += 1;
       }
-      const isActive = qualifies && region.merged !== null;
+      const isActive = canBeMerged && region.merged !== null;
       if (isActive !== region.isActive) setRegionActive(region, isActive);
       if (!isActive) continue;
       stats.mergedRegions += 1;
@@ -284,16 +296,16 @@ export function createDistantBlockLod({
   }
 
   function areFarAndInView(region: Region): boolean {
-    for (const block of region.blocks) if (!block.isFar || !isInView(block)) return false;
+    for (const block of region.blocks) if (!block.isFarAway || !isInView(block)) return false;
     return true;
   }
 
   refresh();
-  return { refresh, update, settle, stats: stats as Readonly<typeof stats> };
+  return { refresh, update, buildForFirstFrame, stats: stats as Readonly<typeof stats> };
 }
 
 function mergeRegion({ parent, material, blocks }: Region): Mesh {
-  const merged = new Mesh(mergeGeometries(blocks.map(({ far }) => far!)), material);
+  const merged = new Mesh(mergeGeometries(blocks.map(({ simpleGeometry }) => simpleGeometry!)), material);
   merged.name = 'Merged distant city blocks';
   merged.visible = false;
   parent.add(merged);

@@ -5,8 +5,8 @@ import {
   type ContextBuilding,
   classifyBuilding,
   type FacadeKind,
-  facadeSeedCode,
   getBuildingHeight,
+  packSeedAndRoof,
   resolveRoofMaterial,
 } from './classes';
 import { findBuildingFrontEdge, MIN_WALL_M } from './footprints';
@@ -20,18 +20,22 @@ export type FacadeMeta = [height: number, seed: number, kind: FacadeKind, select
 
 export function computeFacadeMeta(building: ContextBuilding, selected = true): FacadeMeta {
   const facade = classifyBuilding(building);
-  const seed = facadeSeedCode(building, resolveRoofMaterial(building, facade));
+  const seed = packSeedAndRoof(building, resolveRoofMaterial(building, facade));
   return [getBuildingHeight(building), seed, facade.kind, selected ? 1 : 0];
 }
 
+/** For callers that give no area: [minX, maxX, minZ, maxZ] in scene metres. */
+const DEFAULT_AREA_WITH_FACADES: PlanBounds = [2000, 3000, 6000, 7000];
+
 /**
- * Whether a building's centre lies in the area. Includes the minimum but not the maximum, so that neighbouring areas
- * share no building.
+ * Whether a building's centre lies in the area whose buildings have complete facades. Includes the minimum but not the
+ * maximum, so that neighbouring areas share no building.
  */
 export function insideFacadeBounds(
   { center: [x, z] }: Pick<ContextBuilding, 'center'>,
-  [minX, maxX, minZ, maxZ]: PlanBounds = [2000, 3000, 6000, 7000],
+  areaWithFacades: PlanBounds = DEFAULT_AREA_WITH_FACADES,
 ): boolean {
+  const [minX, maxX, minZ, maxZ] = areaWithFacades;
   return x >= minX && x < maxX && z >= minZ && z < maxZ;
 }
 
@@ -46,9 +50,9 @@ export function applyRoofReview(
   first = 0,
   end = geometry.getAttribute('position').count,
 ): BufferGeometry {
-  const review = getOrAddAttribute(geometry, 'contextRoofReview', Float32Array, 3);
-  const profile = roofReviewProfiles[building.id];
-  const toFrontFrame = profile && createFrontFrame(building);
+  const reviewedRoofs = getOrAddAttribute(geometry, 'contextRoofReview', Float32Array, 3);
+  const lookOfRealRoof = roofReviewProfiles[building.id];
+  const toFrontFrame = lookOfRealRoof && createFrontFrame(building);
   if (!toFrontFrame) return geometry;
   const position = geometry.getAttribute('position');
   const corners = building.points.map(([x, z]) => toFrontFrame(x, z));
@@ -58,7 +62,7 @@ export function applyRoofReview(
     const [along, out] = toFrontFrame(position.getX(vertex), position.getZ(vertex));
     const widthShare = (along - widthRange.min) / widthRange.extent;
     const depthShare = (out - depthRange.min) / depthRange.extent;
-    review.set([widthShare, depthShare, profile], vertex * 3);
+    reviewedRoofs.set([widthShare, depthShare, lookOfRealRoof], vertex * 3);
   }
   return geometry;
 }

@@ -72,9 +72,9 @@ export function createFarBuildingMaterial(color = 0xffffff): {
   lighting(state: Partial<Pick<CityLightingState, 'windows'>>): void;
 } {
   const material = new MeshStandardMaterial({ color, roughness: 0.94, vertexColors: true });
-  const occupancy = { value: new Vector4() };
+  const litWindowShares = { value: new Vector4() };
   addShaderPatch(material, 'airport-far-building-v1', (shader) => {
-    shader.uniforms['farBuildingOccupancy'] = occupancy;
+    shader.uniforms['farBuildingOccupancy'] = litWindowShares;
     shader.vertexShader = shader.vertexShader
       .replace('#include <common>', `${NO_SHADOWS}\n#include <common>\n${GLOW_DECLARATIONS}`)
       .replace('#include <begin_vertex>', `#include <begin_vertex>\n${GLOW}`);
@@ -88,13 +88,14 @@ export function createFarBuildingMaterial(color = 0xffffff): {
   });
   return {
     material,
-    lighting({ windows = NO_WINDOWS }) {
-      occupancy.value.fromArray(windows);
+    lighting({ windows: newShares = ALL_WINDOWS_DARK }) {
+      litWindowShares.value.fromArray(newShares);
     },
   };
 }
 
-const NO_WINDOWS = [0, 0, 0, 0];
+/** Shares of lit windows in homes, offices, shops and hotels. */
+const ALL_WINDOWS_DARK = [0, 0, 0, 0];
 /**
  * Distant buildings receive no shadows. Without this line, each vertex would still compute its position in the shadow
  * map.

@@ -7,6 +7,8 @@ import type { ContextFeature } from './context-landmarks';
 import type { LandmarkMaterial, LandmarkMaterials } from './landmark-materials';
 
 const TRACK = { radius: 42, halfStraight: 40, outerRadius: 53, laneWidth: 1.25, lanes: 8 };
+/** The highest part of the athletics stadium's roof. `along` counts from the middle of the field. */
+const ROOF_HUMP_M = { rise: 8, along: -30, width: 118 };
 
 /** Builds an open stadium with a running track, under a roof of solar panels that rises along the field. */
 export function buildAthleticsStadium(
@@ -41,8 +43,11 @@ export function buildAthleticsStadium(
     shapes.add(buildRibbonGeometry([...line, line[0]!], 0.11, level + 0.04), materials.silver);
   }
 
-  const getRoofRise = (x: number, z: number) =>
-    8 * Math.exp(-((((x - middleX) * cos + (z - middleZ) * sin + 30) / 118) ** 2));
+  function getRoofRise(x: number, z: number): number {
+    const alongField = (x - middleX) * cos + (z - middleZ) * sin;
+    const distanceFromHump = alongField - ROOF_HUMP_M.along;
+    return ROOF_HUMP_M.rise * Math.exp(-((distanceFromHump / ROOF_HUMP_M.width) ** 2));
+  }
   shapes.slab(points, ground, ground + 10, materials.stone);
   const roof = extrudeOutline(points, 1.65, ground + 23);
   const position = roof.getAttribute('position');
@@ -149,15 +154,25 @@ function buildStands(
     const { inner: startInner, outer: startOuter } = start;
     const { inner: endInner, outer: endOuter } = end;
     /**
-     * Adds a surface across the sector, from one distance and height to another. Distances run from 0 at the field to 1
-     * at the outer wall.
+     * Adds a surface over the sector's whole width, from one share of its depth and one height to another. The share is
+     * 0 at the field and 1 at the outer wall.
      */
-    function addSurface(material: LandmarkMaterial, from: number, fromY: number, to: number, toY: number): void {
+    function addSurface(
+      material: LandmarkMaterial,
+      fromShare: number,
+      fromHeight: number,
+      toShare: number,
+      toHeight: number,
+    ): void {
+      const pointOnStartSide = (share: number, height: number) =>
+        toPoint(lerpPlanPoint(startInner, startOuter, share), height);
+      const pointOnEndSide = (share: number, height: number) =>
+        toPoint(lerpPlanPoint(endInner, endOuter, share), height);
       shapes.quad(
-        toPoint(lerpPlanPoint(startInner, startOuter, from), fromY),
-        toPoint(lerpPlanPoint(endInner, endOuter, from), fromY),
-        toPoint(lerpPlanPoint(endInner, endOuter, to), toY),
-        toPoint(lerpPlanPoint(startInner, startOuter, to), toY),
+        pointOnStartSide(fromShare, fromHeight),
+        pointOnEndSide(fromShare, fromHeight),
+        pointOnEndSide(toShare, toHeight),
+        pointOnStartSide(toShare, toHeight),
         materials[material],
       );
     }

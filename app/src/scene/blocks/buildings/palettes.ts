@@ -62,7 +62,7 @@ export const roofReviewProfiles: Readonly<Record<string, RoofReviewProfile>> = {
 };
 
 /** Colours of reviewed roofs seen from a distance, by profile. */
-const REVIEWED_ROOF = {
+const DISTANT_ROOF_COLOURS = {
   1: 0xa6a79c,
   2: 0x68756d,
   3: 0x4b514a,
@@ -81,9 +81,11 @@ export type FacadePalette = BuildingClass & {
 };
 
 /** Returns the colours that the facade shader gives to a building, for models that are drawn without this shader. */
-export function computeFacadePalette(subject: ContextBuilding | string | number): FacadePalette {
+export function computeFacadePalette(buildingOrId: ContextBuilding | string | number): FacadePalette {
   const building =
-    typeof subject === 'object' ? subject : { id: subject, points: [], center: [0, 0] as [number, number] };
+    typeof buildingOrId === 'object'
+      ? buildingOrId
+      : { id: buildingOrId, points: [], center: [0, 0] as [number, number] };
   const facade = classifyBuilding(building);
   if (facade.type === 'reserved-landmark') {
     const colours = { wall: LANDMARK_COLOUR, roof: LANDMARK_COLOUR, trim: LANDMARK_COLOUR, glass: LANDMARK_COLOUR };
@@ -115,10 +117,11 @@ export function computeFacadePalette(subject: ContextBuilding | string | number)
 }
 
 /** Returns the colours for a model that is seen from a distance. */
-export function pickFacadePalette(subject: ContextBuilding | string | number): FacadePalette {
-  const palette = computeFacadePalette(subject);
-  const profile = roofReviewProfiles[typeof subject === 'object' ? subject.id : subject];
-  return profile ? { ...palette, roof: REVIEWED_ROOF[profile] } : palette;
+export function pickFacadePalette(buildingOrId: ContextBuilding | string | number): FacadePalette {
+  const palette = computeFacadePalette(buildingOrId);
+  const id = typeof buildingOrId === 'object' ? buildingOrId.id : buildingOrId;
+  const lookOfRealRoof = roofReviewProfiles[id];
+  return lookOfRealRoof ? { ...palette, roof: DISTANT_ROOF_COLOURS[lookOfRealRoof] } : palette;
 }
 
 const pickColour = (colours: readonly number[], seed: number): Color =>

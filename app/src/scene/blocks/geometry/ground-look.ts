@@ -14,7 +14,7 @@ import {
 import { smoothstep } from '../../../core/plan';
 import { GROUND_KINDS, GROUND_SHADER, type GroundKind, type GroundShaderCode } from './ground-shader';
 import type { PlanGrid } from './plan-map';
-import { addPositionPatch } from './shader-patch';
+import { addShaderPatchWithScenePosition } from './shader-patch';
 
 /** A texture that covers a part of the ground, and the grid of its texels. */
 export type GroundTexture = { texture: Texture; grid: PlanGrid };
@@ -62,7 +62,7 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
 
   return {
     addGroundDetail(material, kind) {
-      addPositionPatch(material, `ground-${kind}`, (shader) => {
+      addShaderPatchWithScenePosition(material, `ground-${kind}`, (shader) => {
         Object.assign(shader.uniforms, uniforms);
         const { surface, depth, street = 1, light = '' }: GroundShaderCode = GROUND_KINDS[kind];
         shader.fragmentShader = shader.fragmentShader
@@ -73,7 +73,10 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
           .replace('#include <color_fragment>', `#include <color_fragment>\n${GROUND_SHADER.variables}\n${surface}`)
           .replace('#include <emissivemap_fragment>', `#include <emissivemap_fragment>\n${GROUND_SHADER.night}`)
           .replace('#include <lights_fragment_end>', `#include <lights_fragment_end>\n${light}`)
-          .replace('#include <logdepthbuf_fragment>', `#include <logdepthbuf_fragment>\n${createDepthOffset(depth)}`);
+          .replace(
+            '#include <logdepthbuf_fragment>',
+            `#include <logdepthbuf_fragment>\n${createDepthOffsetShaderCode(depth)}`,
+          );
       });
       return material;
     },
@@ -89,7 +92,7 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
  * Returns shader code that moves fragments away from the camera. Depth is logarithmic, so a step grows with the
  * distance: it is 8 cm at 8 km.
  */
-const createDepthOffset = (steps: number) => /* glsl */ `
+const createDepthOffsetShaderCode = (steps: number) => /* glsl */ `
 #if defined( USE_LOGARITHMIC_DEPTH_BUFFER )
   gl_FragDepth += ${steps.toFixed(1)}e-6;
 #endif`;

@@ -51,23 +51,44 @@ function groupTrianglesByTile({ attributes, index }: BufferGeometry, min: Vector
 }
 
 function splitGeometry(geometry: BufferGeometry, min: Vector3, tileM: number): BufferGeometry[] {
-  const { attributes } = geometry;
-  const tileVertexNumbers = new Int32Array(attributes['position'].count); // from 1 on; 0 if the tile lacks the vertex
+  const newNumbers = new Int32Array(geometry.attributes['position'].count).fill(NOT_IN_TILE);
   return groupTrianglesByTile(geometry, min, tileM).map((tileIndex) => {
-    const usedVertices: number[] = [];
-    for (let at = 0; at < tileIndex.length; at++) {
-      const vertex = tileIndex[at];
-      tileVertexNumbers[vertex] ||= usedVertices.push(vertex);
-      tileIndex[at] = tileVertexNumbers[vertex] - 1;
-    }
-    const part = new BufferGeometry().setIndex(compactIndex(tileIndex, usedVertices.length));
-    for (const [name, { array, itemSize, normalized }] of Object.entries(attributes)) {
-      const values = new (array.constructor as Float32ArrayConstructor)(usedVertices.length * itemSize);
-      for (let to = 0, k = 0; k < usedVertices.length; k++)
-        for (let from = usedVertices[k] * itemSize, end = from + itemSize; from < end; ) values[to++] = array[from++];
-      part.setAttribute(name, new BufferAttribute(values, itemSize, normalized));
-    }
-    for (const vertex of usedVertices) tileVertexNumbers[vertex] = 0;
-    return part;
+    const tileVertices = renumberVertices(tileIndex, newNumbers);
+    return copyVertices(geometry, tileVertices).setIndex(compactIndex(tileIndex, tileVertices.length));
   });
+}
+
+const NOT_IN_TILE = -1;
+
+/**
+ * Changes a tile's index so that its vertices are numbered from 0 on. Returns their old numbers in the new order.
+ * `newNumbers` has a place for each vertex of the whole mesh, all `NOT_IN_TILE` before and after.
+ */
+function renumberVertices(tileIndex: number[], newNumbers: Int32Array): number[] {
+  const oldNumbers: number[] = [];
+  for (let at = 0; at < tileIndex.length; at++) {
+    const oldNumber = tileIndex[at];
+    if (newNumbers[oldNumber] === NOT_IN_TILE) {
+      newNumbers[oldNumber] = oldNumbers.length;
+      oldNumbers.push(oldNumber);
+    }
+    tileIndex[at] = newNumbers[oldNumber];
+  }
+  for (const oldNumber of oldNumbers) newNumbers[oldNumber] = NOT_IN_TILE;
+  return oldNumbers;
+}
+
+/** Returns a geometry that has only the given vertices, in their order, and no index. */
+function copyVertices({ attributes }: BufferGeometry, vertices: readonly number[]): BufferGeometry {
+  const copy = new BufferGeometry();
+  for (const [name, { array, itemSize, normalized }] of Object.entries(attributes)) {
+    const values = new (array.constructor as Float32ArrayConstructor)(vertices.length * itemSize);
+    let end = 0;
+    for (const vertex of vertices) {
+      const start = vertex * itemSize;
+      for (let component = 0; component < itemSize; component++) values[end++] = array[start + component];
+    }
+    copy.setAttribute(name, new BufferAttribute(values, itemSize, normalized));
+  }
+  return copy;
 }

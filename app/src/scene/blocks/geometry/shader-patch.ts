@@ -17,7 +17,7 @@ export function addShaderPatch(
     patch(shader);
   };
   material.customProgramCacheKey = () => earlierKey + key;
-  positionOnlyMaterials.delete(material);
+  materialsForMergedMeshes.delete(material);
   material.needsUpdate = true;
 }
 
@@ -25,27 +25,27 @@ export function addShaderPatch(
  * Changes a shader like `addShaderPatch`, with code that depends on the position in the scene but on nothing else of
  * the mesh. Meshes with such materials can be merged.
  */
-export function addPositionPatch(
+export function addShaderPatchWithScenePosition(
   material: Material,
   key: string,
   patch: (shader: WebGLProgramParametersWithUniforms) => void,
 ): void {
-  const readsOnlyPosition = !hasShaderPatch(material) || readsOnlyScenePosition(material);
+  const canMeshesStillBeMerged = !hasShaderPatch(material) || hasPatchForMergedMeshes(material);
   addShaderPatch(material, key, (shader) => {
     passScenePosition(shader);
     patch(shader);
   });
-  if (readsOnlyPosition) markScenePositionOnly(material);
+  if (canMeshesStillBeMerged) markPatchForMergedMeshes(material);
 }
 
-const positionOnlyMaterials = new WeakSet<Material>();
+const materialsForMergedMeshes = new WeakSet<Material>();
 
 /**
  * Records that the shader's changes depend only on what `passScenePosition` provides, so that meshes can be
  * merged.
  */
-export const markScenePositionOnly = (material: Material): void => void positionOnlyMaterials.add(material);
-export const readsOnlyScenePosition = (material: Material): boolean => positionOnlyMaterials.has(material);
+export const markPatchForMergedMeshes = (material: Material): void => void materialsForMergedMeshes.add(material);
+export const hasPatchForMergedMeshes = (material: Material): boolean => materialsForMergedMeshes.has(material);
 
 export const hasShaderPatch = ({ onBeforeCompile }: Material): boolean =>
   onBeforeCompile !== Material.prototype.onBeforeCompile;

@@ -22,7 +22,7 @@ import {
 } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { mergeAndDispose } from '../geometry/join-geometries';
-import { addPositionPatch } from '../geometry/shader-patch';
+import { addShaderPatchWithScenePosition } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource } from './soft-lights';
 
 /** An ellipse of light on the ground below a floodlight mast, scene metres. */
@@ -64,7 +64,7 @@ export function applyApronIllumination(
 
   // Meshes whose materials have the same key may be merged, so the key also tells different lists of pools apart.
   const key = ['mapped-apron-illumination-v2', pools.length, pools[0]?.x, length, width, ...tint].join('-');
-  addPositionPatch(material, key, (shader) => {
+  addShaderPatchWithScenePosition(material, key, (shader) => {
     shader.uniforms.apronNight = night;
     shader.uniforms.apronPools = poolVectors;
     shader.fragmentShader = shader.fragmentShader
@@ -130,13 +130,16 @@ export function findApronMastSpot(
   throw new Error(`No clear apron mast position near ${edgePoint.join()}`);
 }
 
-// The concourses of each terminal: first that of gates whose `side` is negative, then that of the other gates.
-const CONCOURSES: Readonly<Record<string, readonly [string, string]>> = {
-  T1: ['A', 'B'],
-  T2: ['D', 'C'],
-  T3N: ['T3N', 'T3N'],
-  T3S: ['T3S', 'T3S'],
+/** The concourses of each terminal, with the gates whose `side` is negative and with the other gates. */
+const CONCOURSES: Readonly<Record<string, { negativeSide: string; otherSide: string }>> = {
+  T1: { negativeSide: 'A', otherSide: 'B' },
+  T2: { negativeSide: 'D', otherSide: 'C' },
+  T3N: { negativeSide: 'T3N', otherSide: 'T3N' },
+  T3S: { negativeSide: 'T3S', otherSide: 'T3S' },
 };
+/** Where the middle of a pool lies on the way from the gate to the stand. */
+const POOL_SHARE = 0.6;
+const MAST_HEIGHT_M = { aboveConcourse: 13, min: 28, max: 34 };
 
 /** Returns a pool for each contact gate of Taoyuan. Gates without free ground for a mast are left out. */
 export function planGateFloodlightPools(data: AirportSceneData): ApronFloodlightPool[] {
@@ -152,25 +155,34 @@ export function planGateFloodlightPools(data: AirportSceneData): ApronFloodlight
 
 /** Returns the pool of a gate, or undefined if the feature is not a gate at a known concourse. */
 function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): ApronFloodlightPool | undefined {
-  if (gate.kind !== 'gate' || !gate.stand || !gate.terminal || !Object.hasOwn(CONCOURSES, gate.terminal)) return;
-  const concourseId = CONCOURSES[gate.terminal][(gate.side ?? 0) < 0 ? 0 : 1];
-  const concourse = data.features.find((feature) => feature.id === concourseId);
-  const [x, z] = gate.center;
-  const distance = Math.hypot(gate.stand[0] - x, gate.stand[1] - z);
-  if (!concourse?.points?.length || distance < 1) return;
-  const [dx, dz] = [(gate.stand[0] - x) / distance, (gate.stand[1] - z) / distance];
+  const concourse = findConcourse(data, gate);
+  if (gate.kind !== 'gate' || !gate.stand || !concourse?.points?.length) return;
+  const [gateX, gateZ] = gate.center;
+  const [standX, standZ] = gate.stand;
+  const distanceToStand = Math.hypot(standX - gateX, standZ - gateZ);
+  if (distanceToStand < 1) return;
+  const [dx, dz] = [(standX - gateX) / distanceToStand, (standZ - gateZ) / distanceToStand];
   const wallPoint = nearestPointOnPolyline([...concourse.points, concourse.points[0]], gate.center).point;
-  const mast = findApronMastSpot(data, wallPoint, dx, dz);
+  const [mastX, mastZ] = findApronMastSpot(data, wallPoint, dx, dz);
+  const { aboveConcourse, min, max } = MAST_HEIGHT_M;
+  const mastHeight = MathUtils.clamp((concourse.height ?? 0) + aboveConcourse, min, max);
   return {
     gate: gate.id,
-    concourse: concourseId,
+    concourse: concourse.id,
     planned: gate.status === 'planned',
-    x: x + 0.6 * distance * dx,
-    z: z + 0.6 * distance * dz,
+    x: gateX + POOL_SHARE * distanceToStand * dx,
+    z: gateZ + POOL_SHARE * distanceToStand * dz,
     dx,
     dz,
-    source: [mast[0], MathUtils.clamp((concourse.height ?? 0) + 13, 28, 34), mast[1]],
+    source: [mastX, mastHeight, mastZ],
   };
+}
+
+function findConcourse({ features }: AirportSceneData, gate: SceneFeature): SceneFeature | undefined {
+  if (!gate.terminal || !Object.hasOwn(CONCOURSES, gate.terminal)) return undefined;
+  const { negativeSide, otherSide } = CONCOURSES[gate.terminal];
+  const concourseId = (gate.side ?? 0) < 0 ? negativeSide : otherSide;
+  return features.find(({ id }) => id === concourseId);
 }
 
 const MIN_MAST_SPACING_M = 12;

@@ -145,13 +145,16 @@ export function createApronFloodlights({
   return { root, slots, sources: candidates.map(({ source }) => source), update, dispose };
 }
 
-function updatePositions({ source: { node, pool }, lamp, aim }: Candidate): void {
-  node.updateWorldMatrix(true, false);
-  node.localToWorld(lamp.set(...pool.source));
-  node.localToWorld(aim.set(pool.x, 0, pool.z));
-  const lampShare = Math.min(1, MAX_LAMP_DISTANCE_M / Math.hypot(lamp.x - aim.x, lamp.z - aim.z));
-  lamp.x = MathUtils.lerp(aim.x, lamp.x, lampShare);
-  lamp.z = MathUtils.lerp(aim.z, lamp.z, lampShare);
+function updatePositions({ source: floodlight, lamp, aim }: Candidate): void {
+  const { node: mastGroup, pool } = floodlight;
+  const { source: lampInGroup, x: poolX, z: poolZ } = pool;
+  mastGroup.updateWorldMatrix(true, false);
+  mastGroup.localToWorld(lamp.set(...lampInGroup));
+  mastGroup.localToWorld(aim.set(poolX, 0, poolZ));
+  const lampDistance = Math.hypot(lamp.x - aim.x, lamp.z - aim.z);
+  const keptShareOfDistance = Math.min(1, MAX_LAMP_DISTANCE_M / lampDistance);
+  lamp.x = MathUtils.lerp(aim.x, lamp.x, keptShareOfDistance);
+  lamp.z = MathUtils.lerp(aim.z, lamp.z, keptShareOfDistance);
 }
 
 const compareRanks = (a: Candidate, b: Candidate): number => a.rank - b.rank;

@@ -90,19 +90,20 @@ const NIGHT_PREVIEW_HOUR = 20;
 
 /** Computes the lighting. All fields of the input are optional. */
 export function computeCityLighting(input: CityLightingInput = {}): CityLightingState {
-  const { date = new Date(), altitude = 30, weather = {}, preview = false, enabled = true } = input;
+  const { date = new Date(), altitude: sunAltitude = 30, weather = {}, preview = false, enabled = true } = input;
   const taipei = new Date(date.getTime() + TAIPEI_OFFSET_MS);
   const clockHour = taipei.getUTCHours() + taipei.getUTCMinutes() / 60 + taipei.getUTCSeconds() / 3600;
-  const hour = preview && altitude < 0 ? NIGHT_PREVIEW_HOUR : clockHour;
-  const overcast =
-    weather.status === 'live' || weather.status === 'stale'
-      ? Math.max(0, (number(weather.cloud_cover) ?? 0) - 0.6) * 6 + (number(weather.rain) ?? 0) * 2
-      : 0;
-  const darkness = 1 - smoothstep(-4, 9 + overcast, altitude);
+  const hour = preview && sunAltitude < 0 ? NIGHT_PREVIEW_HOUR : clockHour;
   const weekday = (taipei.getUTCDay() + 6) % 7;
-  const on = enabled ? 1 : 0;
+  const cloudOffset = getCloudOffset(weather);
+  const darkness = 1 - smoothstep(-4, 9 + cloudOffset, sunAltitude);
+  const switchedOn = enabled ? 1 : 0;
+  const litWindows = (kind: number) => sampleOccupancyCurve(occupancyCurves[kind]!, hour) * darkness * switchedOn;
   const lateNight = smoothstep(0.75, 1.25, hour) * (1 - smoothstep(4.75, 5.25, hour));
-  const litWindows = (kind: number) => sampleOccupancyCurve(occupancyCurves[kind]!, hour) * darkness * on;
+  const streetLamps = switchedOn * (1 - smoothstep(-3, 7 + cloudOffset, sunAltitude)) * (1 - 0.18 * lateNight);
+  const isEvening = hour >= 16 && hour < 23;
+  const decorativeLamps = isEvening ? switchedOn * (1 - smoothstep(-2, 1, sunAltitude)) : 0;
+  const warningLightsOnTowers = switchedOn * (1 - smoothstep(-2, 6, sunAltitude));
   return {
     hour,
     weekday,
@@ -110,10 +111,17 @@ export function computeCityLighting(input: CityLightingInput = {}): CityLighting
     daylight: 1 - darkness,
     darkness,
     windows: [litWindows(0), litWindows(1), litWindows(2), litWindows(3)],
-    street: on * (1 - smoothstep(-3, 7 + overcast, altitude)) * (1 - 0.18 * lateNight),
-    decorative: hour >= 16 && hour < 23 ? on * (1 - smoothstep(-2, 1, altitude)) : 0,
-    obstruction: on * (1 - smoothstep(-2, 6, altitude)),
+    street: streetLamps,
+    decorative: decorativeLamps,
+    obstruction: warningLightsOnTowers,
   };
+}
+
+/** Returns by how many degrees the sun stands higher than usual when it gets dark, because of clouds and rain. */
+function getCloudOffset({ status, cloud_cover, rain }: LightingWeather): number {
+  const isKnown = status === 'live' || status === 'stale';
+  if (!isKnown) return 0;
+  return Math.max(0, (number(cloud_cover) ?? 0) - 0.6) * 6 + (number(rain) ?? 0) * 2;
 }
 
 function sampleOccupancyCurve(curve: OccupancyCurve, hour: number): number {

@@ -52,22 +52,23 @@ const LAMPS_PER_STEP = 1000;
 const ROADS_PER_STEP = 500;
 const HOUSES_PER_STEP = 2000;
 
-/**
- * A road that passes close to a spot. The spot lies `depth` metres inside the road's edge, and (dx, dz) leads from
- * there to the centre line.
- */
+/** A road that passes close to a spot where a lamp may stand. */
 type PassingRoad = {
   y: number;
   slope: number;
-  depth: number;
-  dx: number;
-  dz: number;
-  isOwn: boolean;
+  /** Distance from the road's edge to the spot, metres. Negative if the spot lies beside the road. */
+  distanceInsideEdge: number;
+  /** From the spot to the nearest point of the road's centre line, metres. */
+  toCenterX: number;
+  toCenterZ: number;
+  /** Whether this is the road whose `id` was given. */
+  hasGivenId: boolean;
   isOneWay: boolean;
 };
 type Spot = { at: PlanPoint; isInHouse: boolean };
 /**
- * For each cell with a spot, the road segments near it, as pairs of numbers: index of the road, index of the segment.
+ * For each cell with a spot, the road segments near it, as pairs of numbers: index of the road, index of the segment's
+ * end.
  */
 type NearbyRoads = ReadonlyMap<number, number[]>;
 
@@ -120,61 +121,89 @@ export function* placeLampsInSlices(
   for (const [i, lamp] of lamps.entries()) {
     if (i % LAMPS_PER_STEP === 0) yield;
     const { roadCenter, roadId } = lamp;
-    const own = roadCenter && findOwnRoad(findPassingRoads(roadCenter, nearby, surfaces, roadId), lamp.y);
-    const y = own?.y ?? lamp.y;
+    const litRoad = roadCenter && chooseLitRoad(findPassingRoads(roadCenter, nearby, surfaces, roadId), lamp.y);
+    const y = litRoad?.y ?? lamp.y;
     const freeIndex = spots[i].findIndex(({ at, isInHouse }, candidateIndex) => {
       if (isInHouse) return false;
       const passingRoads = findPassingRoads(at, nearby, surfaces);
-      if (isBlocked(passingRoads, y, lamp.height, candidateIndex === 0 && lamp.onMedian)) return false;
-      return !groundAt || Math.abs(y - groundAt(...at)) < MAX_FOOTING_GAP_M || isSupported(passingRoads, y);
+      const isOnMedian = candidateIndex === 0 && lamp.onMedian;
+      if (isBlockedByRoad(passingRoads, y, lamp.height, isOnMedian)) return false;
+      return !groundAt || Math.abs(y - groundAt(...at)) < MAX_FOOTING_GAP_M || canStandOnRoad(passingRoads, y);
     });
-    positions.push(freeIndex < 0 ? undefined : { foot: lamp.candidates[freeIndex], y, slope: own?.slope ?? 0 });
+    positions.push(freeIndex < 0 ? undefined : { foot: lamp.candidates[freeIndex], y, slope: litRoad?.slope ?? 0 });
   }
   return positions;
 }
 
-const isSupported = (passingRoads: readonly PassingRoad[], footY: number): boolean =>
-  passingRoads.some(({ y, depth }) => Math.abs(y - footY) < MAX_FOOTING_GAP_M && depth > -MAX_BRACKET_M);
+/** Whether a road carries the foot of a lamp: from below, or by a bracket at its side. */
+function canStandOnRoad(passingRoads: readonly PassingRoad[], footY: number): boolean {
+  return passingRoads.some(({ y: roadY, distanceInsideEdge }) => {
+    const isAtFootHeight = Math.abs(roadY - footY) < MAX_FOOTING_GAP_M;
+    const distanceBesideRoad = -distanceInsideEdge;
+    return isAtFootHeight && distanceBesideRoad < MAX_BRACKET_M;
+  });
+}
 
-function isBlocked(passingRoads: readonly PassingRoad[], footY: number, height: number, onMedian = false): boolean {
-  const topY = footY + height + DECK_THICKNESS_M; // `passingRoads` only has roads within reach of the lamp's arms
-  const hasRoadAbove = passingRoads.some(({ y }) => y >= footY + MIN_LEVEL_GAP_M && y <= topY);
-  if (hasRoadAbove) return true;
-  const roadsUnderLamp = passingRoads.filter(
-    ({ y, depth }) => Math.abs(y - footY) < MIN_LEVEL_GAP_M && depth > LANE_INSET_M,
+/** Whether a lamp would touch a bridge above it, or stand in a lane. */
+function isBlockedByRoad(
+  passingRoads: readonly PassingRoad[],
+  footY: number,
+  lampHeight: number,
+  isOnMedian = false,
+): boolean {
+  const maxBridgeY = footY + lampHeight + DECK_THICKNESS_M;
+  const isUnderBridge = passingRoads.some(({ y: roadY }) => roadY >= footY + MIN_LEVEL_GAP_M && roadY <= maxBridgeY);
+  if (isUnderBridge) return true;
+  const roadsAroundFoot = passingRoads.filter(
+    ({ y: roadY, distanceInsideEdge }) =>
+      Math.abs(roadY - footY) < MIN_LEVEL_GAP_M && distanceInsideEdge > LANE_INSET_M,
   );
-  if (!onMedian) return roadsUnderLamp.length > 0;
+  if (!isOnMedian) return roadsAroundFoot.length > 0;
   const isOnMedianOf = (road: PassingRoad) =>
-    isInMiddle(road) || roadsUnderLamp.some((otherRoad) => isBetweenCarriageways(road, otherRoad));
-  return !roadsUnderLamp.every(isOnMedianOf);
+    isLampOnCenterLine(road) || roadsAroundFoot.some((otherRoad) => isLampBetweenCarriageways(road, otherRoad));
+  return !roadsAroundFoot.every(isOnMedianOf);
 }
 
-const isInMiddle = ({ dx, dz, isOneWay }: PassingRoad): boolean =>
-  !isOneWay && Math.hypot(dx, dz) < MEDIAN_HALF_WIDTH_M;
-
-function isBetweenCarriageways(one: PassingRoad, other: PassingRoad): boolean {
-  const areOnOppositeSides = one.dx * other.dx + one.dz * other.dz < 0;
-  return areOnOppositeSides && Math.abs(one.depth - other.depth) <= MEDIAN_HALF_WIDTH_M;
+function isLampOnCenterLine({ toCenterX, toCenterZ, isOneWay }: PassingRoad): boolean {
+  const distanceToCenterLine = Math.hypot(toCenterX, toCenterZ);
+  return !isOneWay && distanceToCenterLine < MEDIAN_HALF_WIDTH_M;
 }
 
-/** Returns the road with the lamp's `roadId`, or else the road whose height is nearest to the known one. */
-function findOwnRoad(passingRoads: readonly PassingRoad[], knownY: number): PassingRoad | undefined {
-  const roadsHere = passingRoads.filter(({ dx, dz }) => Math.hypot(dx, dz) < MAX_CENTER_OFFSET_M);
-  const roadsWithId = roadsHere.filter(({ isOwn }) => isOwn);
-  let ownRoad: PassingRoad | undefined;
-  for (const road of roadsWithId.length > 0 ? roadsWithId : roadsHere) {
-    if (!ownRoad || Math.abs(road.y - knownY) < Math.abs(ownRoad.y - knownY)) ownRoad = road;
+/** Whether a lamp stands in the middle of the strip where two carriageways overlap. */
+function isLampBetweenCarriageways(one: PassingRoad, other: PassingRoad): boolean {
+  const areOnOppositeSides = one.toCenterX * other.toCenterX + one.toCenterZ * other.toCenterZ < 0;
+  return areOnOppositeSides && Math.abs(one.distanceInsideEdge - other.distanceInsideEdge) <= MEDIAN_HALF_WIDTH_M;
+}
+
+/**
+ * Returns the road that a lamp lights, from the roads that pass its `roadCenter`: the one with the lamp's `roadId`, or
+ * else the one whose height is nearest to the known height.
+ */
+function chooseLitRoad(passingRoads: readonly PassingRoad[], knownY: number): PassingRoad | undefined {
+  const roadsThroughCenter = passingRoads.filter(
+    ({ toCenterX, toCenterZ }) => Math.hypot(toCenterX, toCenterZ) < MAX_CENTER_OFFSET_M,
+  );
+  const roadsWithGivenId = roadsThroughCenter.filter(({ hasGivenId }) => hasGivenId);
+  let litRoad: PassingRoad | undefined;
+  for (const road of roadsWithGivenId.length > 0 ? roadsWithGivenId : roadsThroughCenter) {
+    if (!litRoad || Math.abs(road.y - knownY) < Math.abs(litRoad.y - knownY)) litRoad = road;
   }
-  return ownRoad;
+  return litRoad;
 }
 
 const getReach = ({ width }: RoadProfile): number => width / 2 + ARM_LENGTH_M;
 
-function indexSegments(profile: RoadProfile, surfaceIndex: number, nearby: NearbyRoads): void {
-  const { points } = profile;
-  const reach = getReach(profile);
-  for (let i = 1; i < points.length; i++)
-    visitCells(boundsOf([points[i - 1], points[i]], reach), (key) => nearby.get(key)?.push(surfaceIndex, i));
+/** Adds the segments of a road to the cells that they pass. */
+function indexSegments(road: RoadProfile, roadIndex: number, nearby: NearbyRoads): void {
+  const { points } = road;
+  const reach = getReach(road);
+  for (let segmentEnd = 1; segmentEnd < points.length; segmentEnd++) {
+    const segmentBounds = boundsOf([points[segmentEnd - 1], points[segmentEnd]], reach);
+    visitCells(segmentBounds, (cellKey) => {
+      const roadAndSegmentPairs = nearby.get(cellKey);
+      roadAndSegmentPairs?.push(roadIndex, segmentEnd);
+    });
+  }
 }
 
 /** Returns the roads near a spot. Called when they are needed, because the roads of all spots would fill the memory. */
@@ -182,33 +211,33 @@ function findPassingRoads(
   at: PlanPoint,
   nearby: NearbyRoads,
   surfaces: readonly DrivingSurface[],
-  road?: RoadSegment['id'],
+  givenId?: RoadSegment['id'],
 ): PassingRoad[] {
   const [x, z] = at;
   const passingRoads: PassingRoad[] = [];
-  const segments = nearby.get(getCellKey(at))!;
-  for (let next = 0; next < segments.length; next += 2) {
-    const profile = surfaces[segments[next]].profile!;
-    const i = segments[next + 1];
+  const roadAndSegmentPairs = nearby.get(getCellKey(at))!;
+  for (let pair = 0; pair < roadAndSegmentPairs.length; pair += 2) {
+    const profile = surfaces[roadAndSegmentPairs[pair]].profile!;
+    const segmentEnd = roadAndSegmentPairs[pair + 1];
     const { points, elevations, width, id, oneway } = profile;
-    const a = points[i - 1];
-    const b = points[i];
+    const a = points[segmentEnd - 1];
+    const b = points[segmentEnd];
     const reach = getReach(profile);
     if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * reach) continue; // rejects most segments cheaply
     if (Math.abs(2 * z - a[1] - b[1]) > Math.abs(a[1] - b[1]) + 2 * reach) continue;
     const t = projectOntoSegment(a, b, x, z);
-    const dx = a[0] + (b[0] - a[0]) * t - x;
-    const dz = a[1] + (b[1] - a[1]) * t - z;
-    const squared = dx * dx + dz * dz;
-    if (squared > reach * reach) continue;
-    const rise = elevations[i] - elevations[i - 1];
+    const toCenterX = a[0] + (b[0] - a[0]) * t - x;
+    const toCenterZ = a[1] + (b[1] - a[1]) * t - z;
+    const squaredDistance = toCenterX * toCenterX + toCenterZ * toCenterZ;
+    if (squaredDistance > reach * reach) continue;
+    const rise = elevations[segmentEnd] - elevations[segmentEnd - 1];
     passingRoads.push({
-      y: elevations[i - 1] + rise * t,
+      y: elevations[segmentEnd - 1] + rise * t,
       slope: rise / (distance(a, b) || 1),
-      depth: width / 2 - Math.sqrt(squared),
-      dx,
-      dz,
-      isOwn: id !== undefined && id === road,
+      distanceInsideEdge: width / 2 - Math.sqrt(squaredDistance),
+      toCenterX,
+      toCenterZ,
+      hasGivenId: id !== undefined && id === givenId,
       isOneWay: oneway === 'yes' || oneway === true || oneway === '-1',
     });
   }

@@ -10,7 +10,7 @@ import {
   Vector3,
 } from 'three';
 import { AIRPORT_FACTS } from '../../../airports/facts';
-import { type PlanPoint, type Polyline, rangeInclusive } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline, rangeInclusive } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
 
@@ -50,7 +50,7 @@ const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7 };
  */
 const OUTWARD_OFFSETS_M = rangeInclusive(1, 10);
 const MIN_SEGMENT_M = 0.01;
-const MAX_CENTER_DISTANCE_M = 6500; // from one of the `centers`
+const MAX_AIRPORT_DISTANCE_M = 6500; // from one of the `centers`
 const OTHER_LAMP_RANGE_M = { distance: 35, height: 2 };
 /** Only one lamp is kept in each cell of this size, because the two carriageways of a motorway share their lamps. */
 const SHARED_LAMP_CELL_M = { plan: 30, height: 4 };
@@ -118,23 +118,27 @@ function isMotorway(road: RoadSegment, knownMotorways: ReadonlySet<string> | und
   );
 }
 
-function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, centers: Polyline): MotorwayLamp[] {
+/** Places lamps at equal distances along the roads, except where no point of the airport is near. */
+function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, airportPoints: Polyline): MotorwayLamp[] {
+  const isNearAirport = (point: PlanPoint) =>
+    airportPoints.some((airportPoint) => distance(point, airportPoint) <= MAX_AIRPORT_DISTANCE_M);
   const lamps: MotorwayLamp[] = [];
   for (const road of roads) {
     const kerbOffset = (road.width ?? DEFAULT_ROAD_WIDTH_M) / 2 + LAMP.beyondKerb;
     let nextLampM = LAMP.first;
     for (let i = 1; i < road.points.length; i++) {
-      const [[ax, az], [bx, bz]] = [road.points[i - 1], road.points[i]];
-      const length = Math.hypot(bx - ax, bz - az);
+      const [start, end] = [road.points[i - 1], road.points[i]];
+      const length = distance(start, end);
       if (length < MIN_SEGMENT_M) continue;
-      const [ux, uz] = [(bx - ax) / length, (bz - az) / length];
+      const [alongX, alongZ] = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
       for (; nextLampM < length; nextLampM += LAMP.spacing) {
-        const [cx, cz] = [ax + ux * nextLampM, az + uz * nextLampM];
-        if (!centers.some(([x, z]) => Math.hypot(cx - x, cz - z) <= MAX_CENTER_DISTANCE_M)) continue;
+        const roadCenter: PlanPoint = [start[0] + alongX * nextLampM, start[1] + alongZ * nextLampM];
+        if (!isNearAirport(roadCenter)) continue;
+        const [cx, cz] = roadCenter;
         const y = surface.at(road, i, nextLampM / length);
-        const [x, z] = [cx - uz * kerbOffset, cz + ux * kerbOffset];
+        const [x, z] = [cx - alongZ * kerbOffset, cz + alongX * kerbOffset];
         const { id: road_id, name: road_name = '' } = road;
-        lamps.push({ x, y, z, dx: uz, dz: -ux, height: LAMP.height, road_id, road_name, cx, cz });
+        lamps.push({ x, y, z, dx: alongZ, dz: -alongX, height: LAMP.height, road_id, road_name, cx, cz });
       }
       nextLampM -= length;
     }

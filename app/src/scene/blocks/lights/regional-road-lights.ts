@@ -65,21 +65,29 @@ export function* addRegionalRoadLightsInSlices(
   airport: Airport,
   region: RegionalRoads,
   heightAt: GroundHeight = () => 0,
-  { exclude = [], houses = [], sites = null, name = 'Regional mapped roads' }: RegionalRoadLightOptions = {},
+  {
+    exclude = [],
+    houses = [],
+    sites: givenLamps = null,
+    name = 'Regional mapped roads',
+  }: RegionalRoadLightOptions = {},
 ): SlicedBuild<RoadLampNetwork> {
-  const boundary = airport.meta.airport_boundary?.points;
-  const unlit = boundary ? [...exclude, boundary] : exclude;
-  let lamps = sites;
+  const airportBoundary = airport.meta.airport_boundary?.points;
+  const areasWithoutLamps = airportBoundary ? [...exclude, airportBoundary] : exclude;
+  const { contextReviewLights: earlierNetworks = [] } = model;
+  let lamps = givenLamps;
   if (!lamps) {
-    const placed = yield* placeAlongRoads(region, heightAt, unlit, model.contextReviewLights ?? []);
-    lamps = yield* placeRoadLampsInSlices(placed, { roads: model.groups.roads, houses });
+    const lampsAlongRoads = yield* placeAlongRoads(region, heightAt, areasWithoutLamps, earlierNetworks);
+    lamps = yield* placeRoadLampsInSlices(lampsAlongRoads, { roads: model.groups.roads, houses });
   }
   yield;
   const network = yield* buildRoadLampSteps(model.groups.roads, lamps);
   network.root.name = `${name} · curved LED lights`;
-  Object.assign(network.root.userData, { cityContext: true, sourceLayoutPreserved: sites !== null });
+  const hasGivenPositions = givenLamps !== null;
+  Object.assign(network.root.userData, { cityContext: true, sourceLayoutPreserved: hasGivenPositions });
 
-  (model.contextReviewLights ??= []).push(network);
+  const allNetworks = (model.contextReviewLights ??= []);
+  allNetworks.push(network);
   return network;
 }
 

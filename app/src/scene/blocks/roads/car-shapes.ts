@@ -24,11 +24,11 @@ const CAR_SIZES = {
     length: 4.48,
     underside: 0.45,
     bodyHeight: 0.58,
-    roof: 1.46,
-    screenFoot: -1.13,
-    roofFront: -0.52,
-    roofRear: 0.72,
-    rearFoot: 1.5,
+    roofY: 1.46,
+    windscreenBottomZ: -1.13,
+    roofFrontZ: -0.52,
+    roofRearZ: 0.72,
+    rearWindowBottomZ: 1.5,
     tyre: 0.31,
     tailLamp: 0.13,
     roofRails: false,
@@ -38,11 +38,11 @@ const CAR_SIZES = {
     length: 4.56,
     underside: 0.52,
     bodyHeight: 0.67,
-    roof: 1.78,
-    screenFoot: -1.19,
-    roofFront: -0.64,
-    roofRear: 1.44,
-    rearFoot: 1.89,
+    roofY: 1.78,
+    windscreenBottomZ: -1.19,
+    roofFrontZ: -0.64,
+    roofRearZ: 1.44,
+    rearWindowBottomZ: 1.89,
     tyre: 0.36,
     tailLamp: 0.22,
     roofRails: true,
@@ -50,7 +50,10 @@ const CAR_SIZES = {
 };
 const GROUND_Y = 0.18; // lowest point of the tyres
 const AXLES_Z = [-1.4, 1.42];
+const CABIN_ABOVE_BELT_M = 0.02; // where windscreen and rear window begin to slant
 const GLASS_OFFSET_M = 0.025;
+/** Width of the paint around windscreen and rear window. */
+const FRAME_M = { below: 0.07, aboveWindscreen: 0.07, aboveRearWindow: 0.08, besideBottom: 0.1, besideTop: 0.07 };
 const SPOKES = 5;
 const SIDES = [-1, 1] as const;
 
@@ -82,14 +85,25 @@ function modelCar(type: CarType): BufferGeometry[] {
  */
 function getCabinSize(type: CarType) {
   const size = CAR_SIZES[type];
-  const beltHalf = size.width / 2 - 0.08;
-  return { ...size, belt: size.underside + size.bodyHeight, beltHalf, roofHalf: beltHalf - 0.14 };
+  const halfWidthAtBelt = size.width / 2 - 0.08;
+  return { ...size, beltY: size.underside + size.bodyHeight, halfWidthAtBelt, halfWidthAtRoof: halfWidthAtBelt - 0.14 };
 }
 
 function addBody({ paint }: Pieces, type: CarType): void {
-  const { width, length, underside, belt, roof, screenFoot, roofFront, roofRear, rearFoot, beltHalf, roofHalf } =
-    getCabinSize(type);
-  const body = new ExtrudeGeometry(createRoundedSection(width / 2, underside, belt, 0.12, 0.1), {
+  const {
+    width,
+    length,
+    underside,
+    beltY,
+    roofY,
+    windscreenBottomZ,
+    roofFrontZ,
+    roofRearZ,
+    rearWindowBottomZ,
+    halfWidthAtBelt,
+    halfWidthAtRoof,
+  } = getCabinSize(type);
+  const body = new ExtrudeGeometry(createRoundedSection(width / 2, underside, beltY, 0.12, 0.1), {
     depth: length - 0.24,
     bevelSegments: 2,
     bevelSize: 0.06,
@@ -99,16 +113,16 @@ function addBody({ paint }: Pieces, type: CarType): void {
   paint.push(body.translate(0, 0, 0.12 - length / 2));
 
   const createRing = (z: number, top: number, half: number): Point[] => [
-    [-half, belt, z],
-    [half, belt, z],
+    [-half, beltY, z],
+    [half, beltY, z],
     [half, top, z],
     [-half, top, z],
   ];
   const rings = [
-    createRing(screenFoot, belt + 0.02, beltHalf),
-    createRing(roofFront, roof, roofHalf),
-    createRing(roofRear, roof, roofHalf),
-    createRing(rearFoot, belt + 0.02, beltHalf),
+    createRing(windscreenBottomZ, beltY + CABIN_ABOVE_BELT_M, halfWidthAtBelt),
+    createRing(roofFrontZ, roofY, halfWidthAtRoof),
+    createRing(roofRearZ, roofY, halfWidthAtRoof),
+    createRing(rearWindowBottomZ, beltY + CABIN_ABOVE_BELT_M, halfWidthAtBelt),
   ];
   for (let i = 1; i < rings.length; i++) {
     const [front, rear] = [rings[i - 1], rings[i]];
@@ -135,38 +149,56 @@ function createRoundedSection(
     .quadraticCurveTo(-half, bottom, lowerCorner - half, bottom);
 }
 
+/** Adds the windscreen and the rear window. */
 function addWindows({ glass }: Pieces, type: CarType): void {
-  const { belt, roof, screenFoot, roofFront, roofRear, rearFoot, beltHalf, roofHalf } = getCabinSize(type);
-  const [bottomHalf, topHalf] = [beltHalf - 0.1, roofHalf - 0.07];
-  /** Returns both ends of a horizontal line on a slanted window, just above the body. */
-  const createWindowEdge = (y: number, halfWidth: number, footZ: number, topZ: number): [left: Point, right: Point] => {
-    const share = (y - belt - 0.02) / (roof - belt - 0.02);
-    const z = footZ + (topZ - footZ) * share + Math.sign(footZ) * GLASS_OFFSET_M;
-    return [
-      [-halfWidth, y, z],
-      [halfWidth, y, z],
-    ];
-  };
-  const [screenLeft, screenRight] = createWindowEdge(belt + 0.07, bottomHalf, screenFoot, roofFront);
-  const [screenTopLeft, screenTopRight] = createWindowEdge(roof - 0.07, topHalf, screenFoot, roofFront);
-  const [rearLeft, rearRight] = createWindowEdge(belt + 0.07, bottomHalf, rearFoot, roofRear);
-  const [rearTopLeft, rearTopRight] = createWindowEdge(roof - 0.08, topHalf, rearFoot, roofRear);
+  const { windscreenBottomZ, roofFrontZ, roofRearZ, rearWindowBottomZ } = getCabinSize(type);
+  const windscreen = getSlantedWindow(type, windscreenBottomZ, roofFrontZ, FRAME_M.aboveWindscreen);
+  const rearWindow = getSlantedWindow(type, rearWindowBottomZ, roofRearZ, FRAME_M.aboveRearWindow);
   glass.push(
-    createQuad(screenTopLeft, screenTopRight, screenRight, screenLeft),
-    createQuad(rearTopRight, rearTopLeft, rearLeft, rearRight),
+    createQuad(windscreen.topLeft, windscreen.topRight, windscreen.bottomRight, windscreen.bottomLeft),
+    createQuad(rearWindow.topRight, rearWindow.topLeft, rearWindow.bottomLeft, rearWindow.bottomRight),
   );
 }
 
+/** Returns the corners of a window in a surface that slants from the body at `bodyZ` up to the roof at `roofZ`. */
+function getSlantedWindow(type: CarType, bodyZ: number, roofZ: number, frameAbove: number) {
+  const { beltY, roofY, halfWidthAtBelt, halfWidthAtRoof } = getCabinSize(type);
+  const getZ = (y: number) => {
+    const share = (y - beltY - CABIN_ABOVE_BELT_M) / (roofY - beltY - CABIN_ABOVE_BELT_M);
+    return bodyZ + (roofZ - bodyZ) * share + Math.sign(bodyZ) * GLASS_OFFSET_M;
+  };
+  const [bottomY, topY] = [beltY + FRAME_M.below, roofY - frameAbove];
+  const bottomRightX = halfWidthAtBelt - FRAME_M.besideBottom;
+  const topRightX = halfWidthAtRoof - FRAME_M.besideTop;
+  return {
+    bottomLeft: [-bottomRightX, bottomY, getZ(bottomY)] as const,
+    bottomRight: [bottomRightX, bottomY, getZ(bottomY)] as const,
+    topLeft: [-topRightX, topY, getZ(topY)] as const,
+    topRight: [topRightX, topY, getZ(topY)] as const,
+  };
+}
+
 function addSide({ paint, glass, trim, metal }: Pieces, type: CarType, side: 1 | -1): void {
-  const { width, length, underside, belt, roof, screenFoot, roofFront, roofRear, rearFoot, beltHalf, roofHalf } =
-    getCabinSize(type);
+  const {
+    width,
+    length,
+    underside,
+    beltY,
+    roofY,
+    windscreenBottomZ,
+    roofFrontZ,
+    roofRearZ,
+    rearWindowBottomZ,
+    halfWidthAtBelt,
+    halfWidthAtRoof,
+  } = getCabinSize(type);
   /** Returns a point on the slanted side of the cabin. */
   const pointOnSide = (y: number, z: number): Point => {
-    const inward = ((y - belt) / (roof - belt)) * (beltHalf - roofHalf);
-    return [side * (beltHalf - inward + 0.012), y, z];
+    const inward = ((y - beltY) / (roofY - beltY)) * (halfWidthAtBelt - halfWidthAtRoof);
+    return [side * (halfWidthAtBelt - inward + 0.012), y, z];
   };
   const createPane = (bottomFrontZ: number, bottomRearZ: number, topFrontZ: number, topRearZ: number) => {
-    const [bottomY, topY] = [belt + 0.07, roof - 0.08];
+    const [bottomY, topY] = [beltY + 0.07, roofY - 0.08];
     const corners = [
       pointOnSide(bottomY, bottomFrontZ),
       pointOnSide(bottomY, bottomRearZ),
@@ -177,34 +209,34 @@ function addSide({ paint, glass, trim, metal }: Pieces, type: CarType, side: 1 |
     return createQuad(corners[0], corners[1], corners[2], corners[3]);
   };
   glass.push(
-    createPane(screenFoot + 0.12, 0.1, roofFront + 0.08, 0.1),
-    createPane(0.22, rearFoot - 0.12, 0.22, roofRear - 0.08),
-    createBox([0.018, 0.07, 0.17], [side * (beltHalf + 0.23), belt + 0.1, screenFoot + 0.22]),
+    createPane(windscreenBottomZ + 0.12, 0.1, roofFrontZ + 0.08, 0.1),
+    createPane(0.22, rearWindowBottomZ - 0.12, 0.22, roofRearZ - 0.08),
+    createBox([0.018, 0.07, 0.17], [side * (halfWidthAtBelt + 0.23), beltY + 0.1, windscreenBottomZ + 0.22]),
   );
-  for (const z of [0.16, rearFoot - 0.04]) {
-    const x = side * (beltHalf + 0.035);
-    trim.push(createRod([x, underside + 0.08, z], [x, belt - 0.01, z], 0.009));
+  for (const z of [0.16, rearWindowBottomZ - 0.04]) {
+    const x = side * (halfWidthAtBelt + 0.035);
+    trim.push(createRod([x, underside + 0.08, z], [x, beltY - 0.01, z], 0.009));
   }
-  for (const z of [-0.12, rearFoot - 0.34]) {
-    metal.push(createBox([0.045, 0.035, 0.16], [side * (beltHalf + 0.06), belt - 0.1, z]));
+  for (const z of [-0.12, rearWindowBottomZ - 0.34]) {
+    metal.push(createBox([0.045, 0.035, 0.16], [side * (halfWidthAtBelt + 0.06), beltY - 0.1, z]));
   }
-  paint.push(createBox([0.16, 0.11, 0.25], [side * (beltHalf + 0.14), belt + 0.1, screenFoot + 0.2]));
+  paint.push(createBox([0.16, 0.11, 0.25], [side * (halfWidthAtBelt + 0.14), beltY + 0.1, windscreenBottomZ + 0.2]));
   trim.push(createBox([0.045, 0.065, length - 0.65], [side * (width / 2 + 0.02), underside + 0.1, 0]));
   if (CAR_SIZES[type].roofRails) {
-    metal.push(createRod([side * 0.64, roof + 0.06, -0.45], [side * 0.64, roof + 0.06, 1.35], 0.035));
+    metal.push(createRod([side * 0.64, roofY + 0.06, -0.45], [side * 0.64, roofY + 0.06, 1.35], 0.035));
   }
 }
 
 function addEnds({ trim, metal, head, tail, plate }: Pieces, type: CarType): void {
-  const { width, length, underside, belt, tailLamp } = getCabinSize(type);
+  const { width, length, underside, beltY, tailLamp } = getCabinSize(type);
   const [front, rear] = [-length / 2, length / 2];
   trim.push(
     createBox([width - 0.3, 0.2, 0.05], [0, underside + 0.24, front - 0.065]),
     createBox([width - 0.15, 0.1, 0.06], [0, underside + 0.06, rear + 0.04]),
   );
   for (const side of SIDES) {
-    head.push(createBox([0.4, 0.12, 0.055], [side * (width / 2 - 0.29), belt - 0.16, front - 0.07]));
-    tail.push(createBox([0.33, tailLamp, 0.055], [side * (width / 2 - 0.24), belt - 0.16, rear + 0.07]));
+    head.push(createBox([0.4, 0.12, 0.055], [side * (width / 2 - 0.29), beltY - 0.16, front - 0.07]));
+    tail.push(createBox([0.33, tailLamp, 0.055], [side * (width / 2 - 0.24), beltY - 0.16, rear + 0.07]));
   }
   for (const z of [front - 0.1, rear + 0.1]) plate.push(createBox([0.36, 0.1, 0.018], [0, underside + 0.19, z]));
   for (const above of [0.2, 0.27]) metal.push(createBox([0.65, 0.018, 0.02], [0, underside + above, front - 0.1]));

@@ -9,7 +9,7 @@ import { buildMappedRoadsInSlices, type MappedRoadLook } from './mapped-roads';
 const LOOK: MappedRoadLook = {
   tileM: 1000,
   maxSegmentM: 20,
-  ramp: { bridge: 6, pavement: 0.1 },
+  ramp: { bridgeHeight: 6, pavementHeight: 0.1 },
   dashes: { minRoadWidthM: 10, minSegmentM: 6, startM: 0 },
   isSolid: false,
   piers: { name: 'Piers', color: 0, widthM: 1, firstM: 20, everyM: 40 },

@@ -70,7 +70,12 @@ export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[])
   return group;
 }
 
-const getCarGeometry = (type: CarType): BufferGeometry[] => useBundledGeometry(buildCarParts(type), `car:${type}`);
+/** Returns a car's geometries: those of the vehicle package if it is installed, or else newly built ones. */
+function getCarGeometry(type: CarType): BufferGeometry[] {
+  const builtParts = buildCarParts(type);
+  const keyInVehiclePackage = `car:${type}`;
+  return useBundledGeometry(builtParts, keyInVehiclePackage);
+}
 
 function chooseCar({ x, y = 0, z, angle }: ParkedCarSpot, index: number): Car {
   const hash = Math.imul(index + 17, 2_654_435_761) >>> 0;

@@ -4,7 +4,7 @@ import { type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import type { RoadSegment } from './surfaces';
 
 /** Heights of bridges and of other pavement above the ground, metres. */
-export type RampRule = Pick<AirportFacts['roads'], 'bridge' | 'pavement'>;
+export type RampRule = Pick<AirportFacts['roads'], 'bridgeHeight' | 'pavementHeight'>;
 
 /** Ramps have an even slope, which would reach the ground after this length. */
 const RAMP_M = 100;
@@ -15,11 +15,12 @@ const KEY_FACTOR = 2 ** 26; // more than the width of any map in centimetres
 type Node = { distance: number; neighbours: { node: Node; length: number }[] };
 
 /** Returns the height of a road above the ground, by its distance from the next bridge along the road. */
-export const heightOnRamp = (bridgeDistanceM: number, { bridge, pavement }: RampRule): number =>
-  Math.max(pavement, bridge * (1 - bridgeDistanceM / RAMP_M));
+export const heightOnRamp = (bridgeDistanceM: number, { bridgeHeight, pavementHeight }: RampRule): number =>
+  Math.max(pavementHeight, bridgeHeight * (1 - bridgeDistanceM / RAMP_M));
 
 /** Returns the length of a ramp, from the bridge to where the road has its usual height. */
-export const rampLength = ({ bridge, pavement }: RampRule): number => RAMP_M * (1 - pavement / bridge);
+export const rampLength = ({ bridgeHeight, pavementHeight }: RampRule): number =>
+  RAMP_M * (1 - pavementHeight / bridgeHeight);
 
 /**
  * Returns a function that looks up the distance along the roads from one of their points to the next bridge, in metres.

@@ -15,23 +15,29 @@ import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from './surfaces';
 
 const CELL_M = 80;
 const CELL_KEY_FACTOR = 2 ** 20; // more than the number of cells in a row of any map
-const MAX_CENTER_DISTANCE_M = 1500;
+const MAX_AIRPORT_DISTANCE_M = 1500; // from one of the `centers`
 const MAX_ROADSIDE_M = 12;
 const INDEX_MARGIN_M = 15; // slightly more than `MAX_ROADSIDE_M`
 
 type IndexedSegment = { road: RoadSegment; i: number; a: PlanPoint; b: PlanPoint; reach: number };
 
 /** Returns the roads of the city or the surroundings, or the airport's own where there are none. */
-function getSurroundingRoads({ city, surroundings }: SceneModel, { meta, roads }: AirportSceneData): RoadSegment[] {
-  if (AIRPORT_FACTS[meta.icao].roads.ownRoads === 'only') return roads;
-  const surroundingData = (city?.data ?? surroundings?.data) as { roads?: RoadSegment[] } | undefined;
-  return surroundingData?.roads ?? roads;
+function getCityOrAirportRoads(
+  { city, surroundings }: SceneModel,
+  { meta, roads: airportRoads }: AirportSceneData,
+): RoadSegment[] {
+  const hasOnlyAirportRoads = AIRPORT_FACTS[meta.icao].roads.ownRoads === 'only';
+  const cityData = (city?.data ?? surroundings?.data) as { roads?: RoadSegment[] } | undefined;
+  const cityRoads = hasOnlyAirportRoads ? undefined : cityData?.roads;
+  return cityRoads ?? airportRoads;
 }
 
+/** Returns all roads that are drawn. */
 export function getMappedRoads(model: SceneModel, data: AirportSceneData): RoadSegment[] {
-  const roads = getSurroundingRoads(model, data);
-  const addsOwnRoads = AIRPORT_FACTS[data.meta.icao].roads.ownRoads === 'beside' && roads !== data.roads;
-  return addsOwnRoads ? [...roads, ...data.roads] : roads;
+  const { meta, roads: airportRoads } = data;
+  const roads = getCityOrAirportRoads(model, data);
+  const drawsBoth = AIRPORT_FACTS[meta.icao].roads.ownRoads === 'beside';
+  return drawsBoth && roads !== airportRoads ? [...roads, ...airportRoads] : roads;
 }
 
 export const isInTunnel = ({ tunnel }: RoadSegment): boolean => tunnel === true || tunnel === 'yes';
@@ -42,30 +48,38 @@ export function createRoadSurfaceSampler(
   data: AirportSceneData,
   { centers = [[0, 0]] }: { centers?: Polyline } = {},
 ): RoadSurface {
-  const ramp = AIRPORT_FACTS[data.meta.icao].roads;
-  const roads = getSurroundingRoads(model, data);
+  const roadFacts = AIRPORT_FACTS[data.meta.icao].roads;
+  const roads = getCityOrAirportRoads(model, data);
   const getBridgeDistance = measureFromBridges(roads.filter((road) => !isInTunnel(road) && !road.buried));
-  const getRampHeight = (point: PlanPoint) => heightOnRamp(getBridgeDistance(point), ramp);
-  const ownRoads = new Set(ramp.ownRoads === 'beside' ? data.roads : []);
+  const roadsWithOwnHeights = new Set(roadFacts.ownRoads === 'beside' ? data.roads : []);
   const getTerrainHeight = (x: number, z: number) => terrainHeightAt(model, x, z);
 
   function heightOnRoad(road: RoadSegment, i: number, t: number): number {
     const { points, elevations, height, bridge, width = DEFAULT_ROAD_WIDTH_M } = road;
-    const hasMappedHeight = elevations || Number.isFinite(height) || ownRoads.has(road);
+    const hasMappedHeight = elevations || Number.isFinite(height) || roadsWithOwnHeights.has(road);
     if (hasMappedHeight) {
       const startHeight = elevations?.[i - 1] ?? height ?? 0;
-      return startHeight + ((elevations?.[i] ?? height ?? 0) - startHeight) * t;
+      const endHeight = elevations?.[i] ?? height ?? 0;
+      return startHeight + (endHeight - startHeight) * t;
     }
-    const [a, b] = [points[i - 1], points[i]];
-    const ground = highestGroundUnderRoad(getTerrainHeight, a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t, width);
-    if (bridge) return ground + ramp.bridge;
-    if (ramp.rampsFallEvenly) {
-      const length = distance(a, b);
-      const bridgeDistance = Math.min(getBridgeDistance(a) + length * t, getBridgeDistance(b) + length * (1 - t));
-      return ground + heightOnRamp(bridgeDistance, ramp);
+    const [start, end] = [points[i - 1], points[i]];
+    const x = start[0] + (end[0] - start[0]) * t;
+    const z = start[1] + (end[1] - start[1]) * t;
+    const ground = highestGroundUnderRoad(getTerrainHeight, x, z, width);
+    return ground + (bridge ? roadFacts.bridgeHeight : getRampHeight(start, end, t));
+  }
+
+  /** Returns the height above the ground of a road that leads to a bridge, or just follows the ground. */
+  function getRampHeight(start: PlanPoint, end: PlanPoint, t: number): number {
+    const startDistance = getBridgeDistance(start);
+    const endDistance = getBridgeDistance(end);
+    if (roadFacts.rampsFallEvenly) {
+      const length = distance(start, end);
+      return heightOnRamp(Math.min(startDistance + length * t, endDistance + length * (1 - t)), roadFacts);
     }
-    const startRampHeight = getRampHeight(a);
-    return ground + startRampHeight + (getRampHeight(b) - startRampHeight) * t;
+    const startHeight = heightOnRamp(startDistance, roadFacts);
+    const endHeight = heightOnRamp(endDistance, roadFacts);
+    return startHeight + (endHeight - startHeight) * t;
   }
 
   const cells = indexSegments(getMappedRoads(model, data), centers);
@@ -86,18 +100,21 @@ export function createRoadSurfaceSampler(
   return { roads, at: heightOnRoad, near: heightNear };
 }
 
+/** Returns the road segments near the airport by cells of the ground. */
 function indexSegments(
   roads: readonly RoadSegment[],
-  centers: Polyline,
+  airportPoints: Polyline,
 ): ReadonlyMap<number, readonly IndexedSegment[]> {
   const cells = new Map<number, IndexedSegment[]>();
-  const isNear = (point: PlanPoint) => centers.some((center) => distance(point, center) <= MAX_CENTER_DISTANCE_M);
+  const isNearAirport = (point: PlanPoint) =>
+    airportPoints.some((airportPoint) => distance(point, airportPoint) <= MAX_AIRPORT_DISTANCE_M);
   for (const road of roads) {
     if (isInTunnel(road) || road.buried || road.covered) continue;
     const reach = (road.width ?? DEFAULT_ROAD_WIDTH_M) / 2;
     for (let i = 1; i < road.points.length; i++) {
       const [a, b] = [road.points[i - 1], road.points[i]];
-      if ((a[0] === b[0] && a[1] === b[1]) || (!isNear(a) && !isNear(b))) continue;
+      const isEmpty = a[0] === b[0] && a[1] === b[1];
+      if (isEmpty || (!isNearAirport(a) && !isNearAirport(b))) continue;
       for (const key of getCellsAround(a, b, reach + INDEX_MARGIN_M)) {
         const cell = cells.get(key);
         if (cell) cell.push({ road, i, a, b, reach });

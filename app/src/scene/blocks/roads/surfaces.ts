@@ -118,9 +118,10 @@ function createProfile(road: DrivingSurfaceRoad, ribbon: TypedArray): RoadProfil
 /** Returns the segments with the patch's bridges marked, followed by its additional roads. */
 export function applyRoadPatch(
   segments: readonly RoadSegment[],
-  { promote, add }: Pick<RoadPatch, 'promote' | 'add'>,
+  { promote: unmarkedBridges, add: missingRoads }: Pick<RoadPatch, 'promote' | 'add'>,
 ): RoadSegment[] {
-  const bridges = new Set(promote);
-  const isPromoted = ({ source_way: way }: RoadSegment) => way !== undefined && bridges.has(way);
-  return [...segments.map((road) => (isPromoted(road) ? { ...road, bridge: true } : road)), ...add];
+  const bridgeIds = new Set(unmarkedBridges);
+  const isUnmarkedBridge = ({ source_way: id }: RoadSegment) => id !== undefined && bridgeIds.has(id);
+  const correctedRoads = segments.map((road) => (isUnmarkedBridge(road) ? { ...road, bridge: true } : road));
+  return [...correctedRoads, ...missingRoads];
 }

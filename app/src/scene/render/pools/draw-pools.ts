@@ -80,14 +80,15 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   function removeFromPools(record: MeshRecord): void {
     for (const section of record.sections) {
-      section.piece?.pool.remove(section.piece);
+      const { piece: copyInPool } = section;
+      copyInPool?.pool.remove(copyInPool);
       delete section.piece;
     }
     record.isPooled = false;
-    if (record.part) record.part.hasWaitingMeshes = true;
     pooledRecords.delete(record);
-    if (record.successor) removeFromPools(record.successor);
-    delete record.successor;
+    if (record.staticPart) record.staticPart.hasWaitingMeshes = true;
+    if (record.newLookRecord) removeFromPools(record.newLookRecord);
+    delete record.newLookRecord;
   }
 
   function findOrCreatePool(record: MeshRecord, section: Section): Pool {
@@ -104,7 +105,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     if (!hasPlainMaterial) pool.mesh.matrixWorld.copy(mesh.matrixWorld); // all its meshes have the same position
     pools.set(poolKey, [...poolsOfKey, pool]);
     poolGroup.add(pool.mesh);
-    if (firstMeshIds.has(poolKey)) reader.rereadAllParts(); // finds the first mesh, which can use this pool as well
+    const isFirstMeshDrawnIndividually = firstMeshIds.has(poolKey);
+    if (isFirstMeshDrawnIndividually) reader.rereadAllParts(); // finds that mesh, which can now use this pool as well
     if (compilesNewPools) {
       pool.isReady = false;
       poolsToCompile.push(pool);
@@ -141,13 +143,16 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     return !shape.pendingCopy;
   }
 
-  /** Whether to add the mesh to pools. A pool for a special material is created only when a second mesh has it. */
-  function isWorthPooling({ mesh, sections }: MeshRecord): boolean {
+  /**
+   * Notes the special materials of a mesh. Returns whether to add the mesh to pools: a pool for a special material is
+   * created only when a second mesh has it.
+   */
+  function noteMaterialsAndCheckSharing({ mesh, sections }: MeshRecord): boolean {
     for (const { hasPlainMaterial, poolKey } of sections) {
       if (hasPlainMaterial || pools.has(poolKey)) continue;
       if (!firstMeshIds.has(poolKey)) firstMeshIds.set(poolKey, mesh.id);
-      const isOnlyMesh = firstMeshIds.get(poolKey) === mesh.id;
-      if (isOnlyMesh) return false;
+      const isOnlyMeshWithMaterial = firstMeshIds.get(poolKey) === mesh.id;
+      if (isOnlyMeshWithMaterial) return false;
     }
     return true;
   }
@@ -219,21 +224,28 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   function updateRecord(mesh: Mesh): MeshRecord | undefined {
     const record = meshRecords.get(mesh);
     if (!record) return examineMesh(mesh, 0);
-    if (record.changeCount >= MAX_CHANGES) return undefined;
-    if (!hasSameLook(record)) {
-      if (mesh.geometry !== record.geometry) removeFromPools(record);
-      return record.isPooled ? replaceLook(record) : examineMesh(mesh, record.changeCount);
-    }
-    if (record.sections.length === 0) return undefined;
+    const changesTooOften = record.changeCount >= MAX_CHANGES;
+    if (changesTooOften) return undefined;
+    if (!hasSameLook(record)) return updateLook(record);
+    const cannotBePooled = record.sections.length === 0;
+    if (cannotBePooled) return undefined;
 
     const hasMoved = !record.matrix.equals(mesh.matrixWorld);
     const isShapeRewritten = record.revision !== revisionOf(record);
-    if (isShapeRewritten || (hasMoved && hasSpecialMaterial(record))) {
+    const isCopyOutdated = isShapeRewritten || (hasMoved && hasSpecialMaterial(record));
+    if (isCopyOutdated) {
       removeFromPools(record);
       return examineMesh(mesh, record.changeCount + 1);
     }
     if (hasMoved && record.isPooled) updatePosition(record);
     return record;
+  }
+
+  function updateLook(record: MeshRecord): MeshRecord | undefined {
+    const { mesh, geometry, changeCount } = record;
+    const hasNewShape = mesh.geometry !== geometry;
+    if (hasNewShape) removeFromPools(record);
+    return record.isPooled ? replaceLook(record) : examineMesh(mesh, changeCount);
   }
 
   /** Creates the record of a mesh that is in no pool. Returns undefined if the mesh must be drawn individually. */
@@ -253,21 +265,21 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
    */
   function replaceLook(record: MeshRecord): MeshRecord {
     if (remainingMs <= 0) return keepPreviousLook(record);
-    const { mesh, changeCount, successor: previousSuccessor } = record;
-    const successor = spendTime(() =>
-      previousSuccessor && hasSameLook(previousSuccessor) ? previousSuccessor : createMeshRecord(mesh, changeCount),
+    const { mesh, changeCount, newLookRecord: waitingRecord } = record;
+    const newRecord = spendTime(() =>
+      waitingRecord && hasSameLook(waitingRecord) ? waitingRecord : createMeshRecord(mesh, changeCount),
     );
-    const mustWait = isPoolable(successor) && isWorthPooling(successor) && !tryAddToPools(successor);
-    if (previousSuccessor && previousSuccessor !== successor) removeFromPools(previousSuccessor);
+    const mustWait = isPoolable(newRecord) && noteMaterialsAndCheckSharing(newRecord) && !tryAddToPools(newRecord);
+    if (waitingRecord && waitingRecord !== newRecord) removeFromPools(waitingRecord);
     if (mustWait) {
-      record.successor = successor;
+      record.newLookRecord = newRecord;
       return keepPreviousLook(record);
     }
-    delete record.successor;
+    delete record.newLookRecord;
     removeFromPools(record);
-    if (successor.isPooled) updatePosition(successor); // it may have moved while it waited
-    meshRecords.set(mesh, successor);
-    return successor;
+    if (newRecord.isPooled) updatePosition(newRecord); // it may have moved while it waited
+    meshRecords.set(mesh, newRecord);
+    return newRecord;
   }
 
   /** Adds the mesh to its pools if this frame has time left. Returns true if they can draw it. */
@@ -290,22 +302,26 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   }
 
   /** Returns the mesh's record if a pool draws the mesh in this frame. */
-  function tryDrawMesh(mesh: Mesh, part?: StaticPart): MeshRecord | undefined {
+  function tryShowInPools(mesh: Mesh, staticPart?: StaticPart): MeshRecord | undefined {
     const record = updateRecord(mesh);
     if (!record || !isPoolable(record)) return undefined;
-    if (!record.isPooled && !isWorthPooling(record)) return undefined;
+    if (!record.isPooled && !noteMaterialsAndCheckSharing(record)) return undefined;
     if (!tryAddToPools(record)) {
       noteWaitingMesh(mesh);
       return undefined;
     }
     for (const { piece, material } of record.sections) piece!.pool.updateLook(piece!, material, mesh.receiveShadow);
     record.lastShownFrame = frame;
-    record.part = part;
+    record.staticPart = staticPart;
     record.castsShadow = mesh.castShadow;
     return record;
   }
 
-  const reader = createSceneReader({ tryDrawMesh, tryDrawLights: lights.tryAdd, getWaitingCount: () => waitingCount });
+  const reader = createSceneReader({
+    tryShowInPools,
+    tryDrawLights: lights.tryAdd,
+    getWaitingCount: () => waitingCount,
+  });
 
   /** Removes meshes that have left the scene from their pools, and deletes empty pools. */
   function removeUnused(): void {
@@ -343,22 +359,24 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     for (const poolsOfKey of pools.values()) for (const pool of poolsOfKey) pool.listVisiblePieces(frame, cameraView);
   }
 
-  scene.onBeforeRender = (renderer, _scene, camera) => {
+  function prepareFrame(renderer: WebGLRenderer, camera: Camera): void {
     compilesNewPools = 'compileAsync' in renderer;
     updatePools(camera, POOLING_BUDGET_MS);
     for (const pool of poolsToCompile.splice(0))
       compilePool(pool, renderer, camera).catch((cause) =>
         console.warn('Could not compile a shader program in advance', cause),
       );
-    hidePooledObjects();
-  };
+    leaveOnlyUnpooledObjects();
+  }
+
+  scene.onBeforeRender = (renderer, _scene, camera) => prepareFrame(renderer, camera);
   scene.onAfterRender = restoreScene;
 
-  /** The scene's real children while `hidePooledObjects` has replaced them. */
+  /** The scene's real children while `leaveOnlyUnpooledObjects` has replaced them. */
   let sceneChildren: Object3D[] | undefined;
 
   /** Leaves in the scene only what no pool draws, so that three.js does not traverse everything else. */
-  function hidePooledObjects(): void {
+  function leaveOnlyUnpooledObjects(): void {
     const { unpooled, toHide } = reader;
     for (let at = 0; at < toHide.count; at++) toHide.items[at].visible = false;
     unpooled.add(poolGroup);
@@ -368,7 +386,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     scene.children = unpooled.items;
   }
 
-  /** Undoes `hidePooledObjects` after each frame, also if rendering has thrown an error. */
+  /** Undoes `leaveOnlyUnpooledObjects` after each frame, also if rendering has thrown an error. */
   function restoreScene(): void {
     if (!sceneChildren) return;
     scene.children = sceneChildren;
@@ -379,6 +397,13 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   return {
     restoreScene,
+    /** Returns the objects that three.js would draw in this frame, including the pools. */
+    listObjectsToDraw(renderer: WebGLRenderer, camera: Camera): Object3D[] {
+      prepareFrame(renderer, camera);
+      const objects = [...scene.children];
+      restoreScene();
+      return objects;
+    },
     /** Adds visible meshes to pools for up to `budgetMs`, without drawing. Returns true when there are none left. */
     fillPools(camera: Camera, budgetMs: number): boolean {
       scene.updateMatrixWorld();

@@ -64,7 +64,7 @@ export type MeshRecord = PooledMesh & {
   sections: Section[];
   isPooled: boolean;
   /** A record of the mesh with its changed look. It replaces this one as soon as its pools can draw it. */
-  successor?: MeshRecord;
+  newLookRecord?: MeshRecord;
   /**
    * How often the shape has been rewritten, or the mesh has moved although its pool does not support that. Meshes that
    * keep changing are drawn individually.
@@ -95,7 +95,7 @@ export function createMeshRecord(mesh: Mesh, changeCount: number): MeshRecord {
   const matrix = new Matrix4().copy(mesh.matrixWorld);
   const record: MeshRecord = {
     lastShownFrame: -1,
-    part: undefined,
+    staticPart: undefined,
     castsShadow: false,
     bounds: new Sphere(),
     cameraVisibility: { isVisible: false, viewId: NOT_TESTED },

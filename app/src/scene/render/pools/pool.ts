@@ -20,7 +20,7 @@ export type StaticPart = { lastShownFrame: number; hasWaitingMeshes: boolean };
 export type PooledMesh = {
   /** The last frame in which the mesh was visible. Out of date in a static part: use `lastShownFrameOf` instead. */
   lastShownFrame: number;
-  part: StaticPart | undefined;
+  staticPart: StaticPart | undefined;
   castsShadow: boolean;
   bounds: Sphere;
   cameraVisibility: VisibilityTest;
@@ -30,8 +30,8 @@ type PooledShape = StoredShape & { pieceCount: number };
 export type Piece = DrawItem & { pool: Pool; shapeKey: string; shape: PooledShape; pooledMesh: PooledMesh };
 export type Pool = ReturnType<typeof createPool>;
 
-export const lastShownFrameOf = ({ part, lastShownFrame }: PooledMesh): number =>
-  part ? part.lastShownFrame : lastShownFrame;
+export const lastShownFrameOf = ({ staticPart, lastShownFrame }: PooledMesh): number =>
+  staticPart ? staticPart.lastShownFrame : lastShownFrame;
 
 /**
  * Maximum number of pieces in a pool. Each has a row in a texture, and every phone supports textures with this many

@@ -34,7 +34,7 @@ export type SceneReaderOptions = {
    * Returns the mesh's record if a pool draws the mesh in this frame. Within a static part, the pool then draws it in
    * all frames in which the part is visible.
    */
-  tryDrawMesh(mesh: Mesh, part?: StaticPart): MeshRecord | undefined;
+  tryShowInPools(mesh: Mesh, part?: StaticPart): MeshRecord | undefined;
   /** Returns true if a pool draws these lamps in this frame. `lamps` is a `Points` object. */
   tryDrawLights(lamps: Object3D): boolean;
   /** Number of meshes that have had to wait for a pool in this frame. */
@@ -45,15 +45,15 @@ export type SceneReaderOptions = {
  * Separates what pools draw in a scene from what three.js must draw. Static parts are read once. Later frames only
  * check whether the same objects are visible.
  */
-export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount }: SceneReaderOptions) {
+export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCount }: SceneReaderOptions) {
   const partRecords = new WeakMap<Object3D, PartRecord>();
   /** The static part that is being read. */
   let currentPart: PartRecord | undefined;
   let frame = 0;
   /** Whether this frame may still read an unchanged part again. Reading one of them in each frame is enough. */
-  let canReread = false;
+  let canCheckAnotherPart = false;
   /** Parts that were last read before this frame are out of date. */
-  let rereadAllFrom = 0;
+  let minReadFrame = 0;
   let viewCamera: Camera;
 
   // These lists are refilled in every frame.
@@ -73,24 +73,25 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
 
   /** Decides for an object and everything below it whether pools or three.js draw them. */
   function classifyObject(object: Object3D): void {
-    const unpooledStart = unpooled.count;
-    const pooledStart = pooledObjects.count;
-    const movingStart = countMovingObjects();
+    const unpooledCountBefore = unpooled.count;
+    const pooledCountBefore = pooledObjects.count;
+    const movingCountBefore = countMovingObjects();
 
     const isGroup = object.type === 'Group';
     const isOrderedGroup = isGroup && object.renderOrder !== 0; // three.js applies it to everything below the group
     if (!isOrderedGroup) readChildren(object);
-    const isAllBelowPooled = unpooled.count === unpooledStart && countMovingObjects() === movingStart;
+    const isAllBelowPooled = unpooled.count === unpooledCountBefore && countMovingObjects() === movingCountBefore;
     // Groups are excluded first: most objects are groups, and `isDrawable` is slow for them.
     const isDrawn = !isGroup && isDrawable(object) && object.layers.test(viewCamera.layers);
     const isPooled = isDrawn && isAllBelowPooled && tryPool(object);
+    const mustBeDrawnByThreeJs = isOrderedGroup || (isDrawn && !isPooled);
 
-    if (isOrderedGroup || (isDrawn && !isPooled)) {
-      unpooled.replaceFrom(unpooledStart, object); // three.js draws everything below the object with it
-      pooledObjects.moveFrom(pooledStart, toHide);
-      if (currentPart) currentPart.movingObjects.length = movingStart;
+    if (mustBeDrawnByThreeJs) {
+      unpooled.replaceAddedSince(unpooledCountBefore, object); // three.js draws everything below the object with it
+      pooledObjects.moveAddedSince(pooledCountBefore, toHide);
+      if (currentPart) currentPart.movingObjects.length = movingCountBefore;
     } else if (isAllBelowPooled) {
-      pooledObjects.replaceFrom(pooledStart, object); // hiding the object hides everything below it
+      pooledObjects.replaceAddedSince(pooledCountBefore, object); // hiding the object hides everything below it
     }
   }
 
@@ -110,7 +111,7 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
 
   function tryPool(object: Object3D): boolean {
     if ((object as Mesh).isMesh) {
-      const meshRecord = tryDrawMesh(object as Mesh, currentPart);
+      const meshRecord = tryShowInPools(object as Mesh, currentPart);
       if (meshRecord) currentPart?.meshRecords.push(meshRecord);
       return meshRecord !== undefined;
     }
@@ -125,25 +126,22 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
       record = createPartRecord();
       partRecords.set(root, record);
     }
-    const isDueForReread = canReread && frame - record.lastReadFrame >= CHECK_INTERVAL_FRAMES.part;
-    if (isDueForReread) canReread = false;
+    const isCheckDue = canCheckAnotherPart && frame - record.lastReadFrame >= CHECK_INTERVAL_FRAMES.part;
+    if (isCheckDue) canCheckAnotherPart = false;
     const isOutdated =
-      isDueForReread ||
-      record.hasWaitingMeshes ||
-      record.changeCount !== changeCount ||
-      record.lastReadFrame < rereadAllFrom;
-    if (isOutdated || !reuseRecord(record)) updatePartRecord(root, record, changeCount);
+      record.hasWaitingMeshes || record.changeCount !== changeCount || record.lastReadFrame < minReadFrame;
+    if (isCheckDue || isOutdated || !reuseRecord(record)) updatePartRecord(root, record, changeCount);
     for (const object of record.movingObjects) readObject(object);
   }
 
   /** Reads all objects of a static part, and stores the results for later frames. */
   function updatePartRecord(root: Object3D, record: PartRecord, changeCount: number): void {
     const { objects, wereVisible, meshRecords, lamps, lods, movingObjects } = record;
-    for (const meshRecord of meshRecords) if (meshRecord.part === record) meshRecord.part = undefined;
+    for (const meshRecord of meshRecords) if (meshRecord.staticPart === record) meshRecord.staticPart = undefined;
     for (const list of [objects, wereVisible, meshRecords, lamps, lods, movingObjects]) list.length = 0;
-    const unpooledStart = unpooled.count;
-    const pooledStart = pooledObjects.count;
-    const toHideStart = toHide.count;
+    const unpooledCountBefore = unpooled.count;
+    const pooledCountBefore = pooledObjects.count;
+    const toHideCountBefore = toHide.count;
     const previousWaitingCount = getWaitingCount();
     currentPart = record;
     try {
@@ -151,9 +149,9 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
     } finally {
       currentPart = undefined;
     }
-    record.unpooled = unpooled.itemsFrom(unpooledStart);
-    record.pooledObjects = pooledObjects.itemsFrom(pooledStart);
-    record.toHide = toHide.itemsFrom(toHideStart);
+    record.unpooled = unpooled.itemsAddedSince(unpooledCountBefore);
+    record.pooledObjects = pooledObjects.itemsAddedSince(pooledCountBefore);
+    record.toHide = toHide.itemsAddedSince(toHideCountBefore);
     record.hasWaitingMeshes = getWaitingCount() > previousWaitingCount;
     record.changeCount = changeCount;
     record.lastReadFrame = record.lastShownFrame = frame;
@@ -166,7 +164,7 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
     for (let at = 0; at < objects.length; at++) if (objects[at].visible !== wereVisible[at]) return false;
     const firstChecked = frame % CHECK_INTERVAL_FRAMES.mesh;
     for (let at = firstChecked; at < meshRecords.length; at += CHECK_INTERVAL_FRAMES.mesh)
-      if (tryDrawMesh(meshRecords[at].mesh, record) !== meshRecords[at]) return false;
+      if (tryShowInPools(meshRecords[at].mesh, record) !== meshRecords[at]) return false;
 
     record.lastShownFrame = frame;
     for (const lamps of record.lamps) tryDrawLights(lamps);
@@ -187,7 +185,7 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
     begin(camera: Camera, currentFrame: number): void {
       viewCamera = camera;
       frame = currentFrame;
-      canReread = true;
+      canCheckAnotherPart = true;
       unpooled.count = toHide.count = 0;
     },
     /**
@@ -195,7 +193,7 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
      * pool.
      */
     rereadAllParts(): void {
-      rereadAllFrom = frame + 1;
+      minReadFrame = frame + 1;
     },
     read(object: Object3D): void {
       pooledObjects.count = 0;
@@ -231,12 +229,12 @@ function createList() {
     add(object: Object3D): void {
       list.items[list.count++] = object;
     },
-    itemsFrom: (start: number): Object3D[] => list.items.slice(start, list.count),
-    replaceFrom(start: number, object: Object3D): void {
+    itemsAddedSince: (start: number): Object3D[] => list.items.slice(start, list.count),
+    replaceAddedSince(start: number, object: Object3D): void {
       list.count = start;
       list.add(object);
     },
-    moveFrom(start: number, target: { add(object: Object3D): void }): void {
+    moveAddedSince(start: number, target: { add(object: Object3D): void }): void {
       for (let at = start; at < list.count; at++) target.add(list.items[at]);
       list.count = start;
     },
