@@ -145,7 +145,14 @@ test('calls each flight once per stage, times the captions by the speech, and le
   const { end } = (feed.json as { captions: { start: number; end: number }[] }).captions.find(
     ({ start }) => start === startS,
   )!;
-  const choice = { airport: 'RCTP', scope: 'airport', level: 0, boarding: true, metro: true, ambience: false };
+  const choice = {
+    airport: 'RCTP',
+    listeningPlace: 'airport',
+    musicLevel: 0,
+    boarding: true,
+    metro: true,
+    ambience: false,
+  };
   const mix = (more: object, fromS: number, toS: number) =>
     mixStream(
       { ...choice, ...more },

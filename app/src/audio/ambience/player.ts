@@ -8,7 +8,7 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createMediaSessionClient, type MediaSessionOptions } from '../media-session';
 import { isPovLivePlaying, onPovLivePlaying, setPovLevel } from '../pov/state';
 import { createGain } from './gain';
-import { ambienceCorridors, ambienceLevel, stopRooms } from './level';
+import { ambienceCorridors, ambienceLevel, peopleMoverHalls } from './level';
 import { createAmbiencePreload } from './preload';
 import { AMBIENCE_ELEMENT_ID, AMBIENCE_PERFORMER, AMBIENCE_TRACK, type AmbienceTrack } from './track';
 
@@ -62,7 +62,7 @@ export function createTerminalAmbience({
     return undefined;
 
   const corridors = ambienceCorridors(data);
-  const levelOptions = { enclosed: false, rooms: stopRooms() };
+  const levelOptions = { enclosed: false, rooms: peopleMoverHalls() };
   let { ambience: isOn, background: mayPlayInBackground } = settings.state;
   const audio = Object.assign(makeAudio(), { loop: true, controls: false, hidden: true });
   const preload = prepareMedia(audio, { start: isOn, track });

@@ -200,7 +200,7 @@ export function createAirportMusicController({
   }
 
   /** Lowers the music while `duck` is true. Only changes are sent to the player. */
-  function tick(duck: boolean): void {
+  function setDucked(duck: boolean): void {
     if (isDisposed || duck === isDucked) return;
     isDucked = duck;
     void logFailure(plugin.configure({ owner, duck }));
@@ -216,10 +216,10 @@ export function createAirportMusicController({
     toggle: async () => (current.wantsPlayback && !current.muted ? pause() : play()),
     next: () => skipTrack('next'),
     previous: () => skipTrack('previous'),
-    tick,
+    tick: setDucked,
     /** Call when the page is hidden. Cancels a pending start, but not music that already plays. */
     suspend(): void {
-      tick(false);
+      setDucked(false);
       if (!catalogRequest) return;
       cancelStart();
       updateState({ wantsPlayback: false, message: '' });

@@ -46,7 +46,7 @@ export type NativePovOptions = {
   onClaim(isPlaying: boolean): void;
 };
 
-export type NativePovBinding = {
+export type NativeLiveStream = {
   /** Resolves after the first request for the stream's status, even if that fails. */
   ready: Promise<void>;
   changed(): void;
@@ -56,7 +56,7 @@ export type NativePovBinding = {
   dispose(): void;
   readonly state: State;
 };
-export type PovBindingFactory = (options: NativePovOptions) => NativePovBinding;
+export type NativeLiveStreamFactory = (options: NativePovOptions) => NativeLiveStream;
 
 const logFailure = (cause: unknown) => console.warn('A call of the native stream player failed', cause);
 
@@ -64,11 +64,11 @@ const logFailure = (cause: unknown) => console.warn('A call of the native stream
 export function createNativePovBinding(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
   plugin = registerPlugin<PovAudioPlugin>('POVAudio'),
-): PovBindingFactory {
-  return (options) => bindNativePov(apiBaseUrl.replace(/\/$/, ''), plugin, options);
+): NativeLiveStreamFactory {
+  return (options) => createNativeLiveStream(apiBaseUrl.replace(/\/$/, ''), plugin, options);
 }
 
-function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePovOptions): NativePovBinding {
+function createNativeLiveStream(origin: string, plugin: PovAudioPlugin, options: NativePovOptions): NativeLiveStream {
   const { airport, settings, document: page, events, getScope, onClaim } = options;
   const owner = crypto.randomUUID();
   const listeners = new AbortController();
@@ -86,14 +86,14 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
 
   const isEnabled = () => isAvailable && settings.state.background;
   const streamUrl = () =>
-    origin + streamPath({ ...settings.state, airport, scope: getScope(), level: 0, ambience: false });
+    origin + streamPath({ ...settings.state, airport, listeningPlace: getScope(), musicLevel: 0, ambience: false });
 
   function setState(next: State): void {
     state = next;
     const canRetry = isEnabled() && state !== 'starting' && state !== 'playing';
     showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused });
   }
-  function setStateAndClaim(next: State): void {
+  function setStateAndReportPlaying(next: State): void {
     onClaim(next === 'playing');
     setState(next);
   }
@@ -105,12 +105,12 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
     currentUrl = streamUrl();
     isActive = true;
     isPaused = false;
-    setStateAndClaim('starting');
+    setStateAndReportPlaying('starting');
     plugin.play({ owner, url: currentUrl, title: streamTitle(getScope(), TITLE_NAMES) }).catch((cause) => {
       if (ownAttempt !== attempt || signal.aborted) return;
       logFailure(cause);
       isActive = false;
-      setStateAndClaim('error');
+      setStateAndReportPlaying('error');
     });
   }
 
@@ -119,26 +119,26 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
     clearTimeout(restartTimer);
     isActive = isPaused = false;
     currentUrl = '';
-    setStateAndClaim(next);
+    setStateAndReportPlaying(next);
     plugin.stop({ owner }).catch(logFailure);
   }
 
   function pause(preview = false): void {
     attempt++;
     isPaused = true;
-    setStateAndClaim('paused');
+    setStateAndReportPlaying('paused');
     plugin.pause({ owner, preview }).catch(logFailure);
   }
 
   const isOutdated = () => isActive && !isPaused && settings.state.background && streamUrl() !== currentUrl;
 
-  function changed(): void {
+  function restartIfUrlChanged(): void {
     if (signal.aborted || !isPageVisible(page) || !isOutdated()) return;
     clearTimeout(restartTimer);
     restartTimer = setTimeout(() => isOutdated() && start(), RESTART_DELAY_MS); // the user may have paused by then
   }
 
-  function preview(): () => void {
+  function pauseForPreview(): () => void {
     if (!isActive || isPaused) return () => {};
     pause(true);
     const attemptAtPause = attempt;
@@ -156,7 +156,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
     const next = event.state === 'stopped' ? 'paused' : event.state;
     if (!Object.hasOwn(TEXTS, next)) return;
     if (next !== 'starting') isPaused = next !== 'playing';
-    setStateAndClaim(next);
+    setStateAndReportPlaying(next);
   }
 
   function onSettings({ background }: SoundState): void {
@@ -167,14 +167,14 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
       isPaused = false;
       setState('ready');
       start();
-    } else changed();
+    } else restartIfUrlChanged();
   }
 
   function onGesture({ isTrusted }: Event): void {
     if (isTrusted !== false && !isPaused && state === 'ready') start();
   }
 
-  const onConnectivity = () => (isOnline() ? changed() : stop('error'));
+  const onConnectivity = () => (isOnline() ? restartIfUrlChanged() : stop('error'));
 
   function retry(): void {
     isPaused = false;
@@ -226,8 +226,8 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
 
   return {
     ready,
-    changed,
-    preview,
+    changed: restartIfUrlChanged,
+    preview: pauseForPreview,
     start,
     pause,
     dispose,

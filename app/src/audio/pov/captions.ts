@@ -52,7 +52,7 @@ export function createPovCaptionPoller({
     timer?: unknown;
     request?: AbortController;
   };
-  let active: ActiveState | undefined;
+  let activePoll: ActiveState | undefined;
   let reportedId: string | undefined;
   let disposed = false;
 
@@ -63,9 +63,9 @@ export function createPovCaptionPoller({
   }
 
   function update(): void {
-    const time = active && now() - active.readAt < MAX_AGE_MS ? getDate() : undefined;
+    const time = activePoll && now() - activePoll.readAt < MAX_AGE_MS ? getDate() : undefined;
     reportCaption(
-      isFiniteNumber(time) ? active?.captions.find(({ start, end }) => start <= time && time < end) : undefined,
+      isFiniteNumber(time) ? activePoll?.captions.find(({ start, end }) => start <= time && time < end) : undefined,
     );
   }
 
@@ -75,29 +75,29 @@ export function createPovCaptionPoller({
     current.request = request;
     try {
       const { generation, captions } = await read(getUrl(), request.signal);
-      if (active !== current) return;
+      if (activePoll !== current) return;
       if (generation !== current.generation) reportCaption();
       current.generation = generation;
       current.captions = Array.isArray(captions) ? captions.slice(-MAX_ENTRIES).filter(isCaption) : [];
       current.readAt = now();
     } catch (cause) {
-      if (active !== current) return;
+      if (activePoll !== current) return;
       console.warn('The captions of the live stream could not be read', cause);
     } finally {
       cancel(timeout as never);
     }
     update();
-    if (active === current) current.timer = schedule(() => void poll(current), POLL_INTERVAL_MS);
+    if (activePoll === current) current.timer = schedule(() => void poll(current), POLL_INTERVAL_MS);
   }
 
   function setActive(isActive: boolean): void {
-    if (disposed || isActive === (active !== undefined)) return;
-    const previous = active;
-    active = isActive ? { captions: [], readAt: 0 } : undefined;
+    if (disposed || isActive === (activePoll !== undefined)) return;
+    const previous = activePoll;
+    activePoll = isActive ? { captions: [], readAt: 0 } : undefined;
     if (previous?.timer !== undefined) cancel(previous.timer as never);
     previous?.request?.abort();
     reportCaption();
-    if (active) void poll(active);
+    if (activePoll) void poll(activePoll);
   }
 
   return {

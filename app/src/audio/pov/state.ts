@@ -1,60 +1,60 @@
 /**
- * Shared state of the live stream. The server mixes the stream for one point of view (POV) in the scene: its `scope` is
- * the whole airport, a station or a train, its `level` the loudness of the terminal's music. While it plays, the page's
+ * Shared state of the live stream. The server mixes the stream for one point of view (POV) in the scene: its `listeningPlace` is
+ * the whole airport, a station or a train, its `musicLevel` the loudness of the terminal's music. While it plays, the page's
  * other sounds are muted.
  */
 
-export type PovController = {
+export type LiveStreamControls = {
   /** Called after each change of the scope or the level. */
   changed(): void;
   /** Pauses the stream while another sound is tried out. Returns a function that resumes it. */
   preview(): () => void;
 };
 
-const AIRPORT_SCOPE = 'airport';
-const MAX_LEVEL = 4;
-const MAX_AMBIENCE = 0.22;
+const WHOLE_AIRPORT = 'airport';
+const MAX_MUSIC_LEVEL = 4;
+const MAX_MUSIC_VOLUME = 0.22;
 
-let scope = AIRPORT_SCOPE;
-let scopeOwner: object | undefined;
-let level = 0;
+let listeningPlace = WHOLE_AIRPORT;
+let placeOwner: object | undefined;
+let musicLevel = 0;
 let isLivePlaying = false;
-let controller: PovController | undefined;
+let liveStream: LiveStreamControls | undefined;
 const subscribers = new Set<(playing: boolean) => void>();
 
-export const povScope = (): string => scope;
-export const povLevel = (): number => level;
+export const getListeningPlace = (): string => listeningPlace;
+export const getMusicLevel = (): number => musicLevel;
 
 /** `owner` identifies the caller: only the same object can release the scope. */
 export function setPovScope(next: string, owner: object): void {
-  if (next === scope && owner === scopeOwner) return;
-  scope = next;
-  scopeOwner = owner;
-  controller?.changed();
+  if (next === listeningPlace && owner === placeOwner) return;
+  listeningPlace = next;
+  placeOwner = owner;
+  liveStream?.changed();
 }
 
 export function releasePovScope(owner: object): void {
-  if (owner !== scopeOwner) return;
-  scope = AIRPORT_SCOPE;
-  scopeOwner = undefined;
-  controller?.changed();
+  if (owner !== placeOwner) return;
+  listeningPlace = WHOLE_AIRPORT;
+  placeOwner = undefined;
+  liveStream?.changed();
 }
 
 /** `ambience` is the volume of the terminal's music, 0 to 0.22. */
 export function setPovLevel(ambience: number): void {
-  const next = Math.min(MAX_LEVEL, Math.max(0, Math.round((ambience * MAX_LEVEL) / MAX_AMBIENCE)));
-  if (next === level) return;
-  level = next;
-  controller?.changed();
+  const next = Math.min(MAX_MUSIC_LEVEL, Math.max(0, Math.round((ambience * MAX_MUSIC_LEVEL) / MAX_MUSIC_VOLUME)));
+  if (next === musicLevel) return;
+  musicLevel = next;
+  liveStream?.changed();
 }
 
-export const previewPausePov = (): (() => void) => controller?.preview() ?? (() => undefined);
+export const previewPausePov = (): (() => void) => liveStream?.preview() ?? (() => undefined);
 
 /** Replaces the current controller. Returns a function that removes it again. */
-export function setPovController(next: PovController): () => void {
-  controller = next;
+export function setLiveStreamControls(next: LiveStreamControls): () => void {
+  liveStream = next;
   return () => {
-    if (controller === next) controller = undefined;
+    if (liveStream === next) liveStream = undefined;
   };
 }
 

@@ -82,7 +82,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   let state: State = 'loading';
   let status: TowerStatus = state;
   let isInView = false;
-  let isShrunk = false;
+  let isSoundOnly = false;
   let dockBody: HTMLElement | undefined;
   let isPausedByUser = false;
   /** The stream has ended or failed. */
@@ -105,7 +105,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   // ── Layout and visibility ──
 
   function canPlay(): boolean {
-    const isShownOrPlaying = isShrunk
+    const isShownOrPlaying = isSoundOnly
       ? state === 'playing'
       : isInView && Boolean(dockBody || !section.closest('[hidden]'));
     return isShownOrPlaying && (isFollowing?.() ?? true) && isPageVisible(page) && !page.querySelector('dialog[open]');
@@ -113,21 +113,21 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
 
   function updateLayout(): void {
     const isCardClosed = Boolean(isFollowing?.() && card?.hidden && iframe);
-    isShrunk = isCardClosed && (zeroWhenFolded || audioOnly);
-    dockBody = isCardClosed && !isShrunk ? surface?.dock(stream, onRestore, onStopFollow) : undefined;
-    if (isShrunk) surface?.zero();
+    isSoundOnly = isCardClosed && (zeroWhenFolded || audioOnly);
+    dockBody = isCardClosed && !isSoundOnly ? surface?.dock(stream, onRestore, onStopFollow) : undefined;
+    if (isSoundOnly) surface?.zero();
     else if (!dockBody) surface?.hideDock();
     showStatus(status);
   }
 
   function placePlayer(): void {
-    if (audioOnly || isShrunk) surface?.zero();
+    if (audioOnly || isSoundOnly) surface?.zero();
     else surface?.place(dockBody ?? body);
   }
 
   function isPlayerInView(): boolean {
     if (options.measureVisibility) return options.measureVisibility();
-    if (isShrunk || (!dockBody && events.getComputedStyle(section).visibility === 'hidden')) return false;
+    if (isSoundOnly || (!dockBody && events.getComputedStyle(section).visibility === 'hidden')) return false;
     return isMostlyInView(audioOnly ? section : (dockBody ?? body), events);
   }
 
@@ -138,7 +138,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
       return;
     }
     updateLayout();
-    if (isShrunk || dockBody) isInView = isPlayerInView();
+    if (isSoundOnly || dockBody) isInView = isPlayerInView();
     if (!canPlay()) {
       pauseAndHide();
       return;

@@ -41,7 +41,7 @@ export function createTaichungLandingRouting({
     return Math.hypot(length, span) / 2;
   }
 
-  function stationsOf(points: Polyline, speed: number, exitDistance: number): RouteStation[] | null {
+  function createRouteStations(points: Polyline, speed: number, exitDistance: number): RouteStation[] | null {
     const stations: RouteStation[] = [];
     const distances = distancesAlong(points);
     for (const [index, point] of points.entries()) {
@@ -87,7 +87,7 @@ export function createTaichungLandingRouting({
 
       const line: PlanPoint[] = [[x, z], path.at(path.exitAt), ...path.arrival.points.slice(1)];
       const points = filletPolyline(line, { radius: taxiTurnRadius(profileFor(model).length) });
-      const stations = points && stationsOf(points, speed, exitDistance);
+      const stations = points && createRouteStations(points, speed, exitDistance);
       if (!stations || stations[0].limit + 0.01 < speed) return null;
       const { point: center, yaw, distance: length } = stations[stations.length - 1];
       const layout = { center, yaw };

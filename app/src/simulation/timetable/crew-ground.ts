@@ -35,7 +35,7 @@ const stripsOf = ({ points, width = DEFAULT_TAXIWAY_M }: { points: Polyline; wid
   });
 
 /** Builds the test that keeps the simulated crew on pavement and clear of structures. */
-export function* createCrewGroundInSlices({ aprons, data, context }: CrewGroundOptions): SlicedBuild<StandTest> {
+export function* createStandTestInSlices({ aprons, data, context }: CrewGroundOptions): SlicedBuild<StandTest> {
   const pavement = yield* createPavementMapInSlices({
     ...data,
     features: serviceStructuresFor(data) ? [] : data.features,

@@ -65,7 +65,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     return false;
   }
 
-  function startDispatch(path: RunwayPath, profile: AircraftProfile): void {
+  function searchPushbackCrewExits(path: RunwayPath, profile: AircraftProfile): void {
     const plan = planSimulationDispatch(path, profile);
     const { tug, marshal, wing } = sampleGroundDispatch(plan, 0).actors;
     const { point: origin, yaw: laneYaw } = plan.origin;
@@ -95,7 +95,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
         dispatch.plan ??= planSimulationDispatch(path, profile, dispatch.routing.routes);
       return dispatch.plan;
     }
-    startDispatch(path, profile);
+    searchPushbackCrewExits(path, profile);
     return null;
   }
 

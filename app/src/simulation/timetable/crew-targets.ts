@@ -43,11 +43,11 @@ const DRIVE_TIMES = { tugIn: [16, 24], loadedOut: [8, 16], arriveIn: [0, 12], ar
 const VEHICLES_LEAVE_S = { turnaround: 13, arrivalWork: 39 };
 
 /** Moments of a departure at which crew members appear. */
-export type Entrance = Pick<SimulationState, 'service' | 'serviceTime'>;
-export const ENTRANCES = {
+export type CrewAppearance = Pick<SimulationState, 'service' | 'serviceTime'>;
+export const CREW_APPEARANCES = {
   turnaround: { service: 'turnaround', serviceTime: 0 },
   tug: { service: 'tugIn', serviceTime: DRIVE_TIMES.tugIn[0] },
-} satisfies Record<string, Entrance>;
+} satisfies Record<string, CrewAppearance>;
 
 const ARRIVING = new Set<string>([PHASE.approach, PHASE.rollout, PHASE.taxiIn]);
 const DEPARTING = new Set<string>([PHASE.taxiOut, PHASE.hold, PHASE.roll, PHASE.climb]);

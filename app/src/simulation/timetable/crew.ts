@@ -18,10 +18,10 @@ import { placeTowBar } from '../../ground/vehicles/service-models';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { BuildResult } from '../../scene/blocks/geometry/sliced-build';
 import type { ObservationPosition } from '../observations/layer';
-import { type CrewGroundOptions, type CrewKind, createCrewGroundInSlices, MARGIN_M } from './crew-ground';
+import { type CrewGroundOptions, type CrewKind, createStandTestInSlices, MARGIN_M } from './crew-ground';
 import {
   animateWalk,
-  buildCrewProps,
+  buildTowBarAndApronFiller,
   type CrewMember,
   createCrewMember,
   ESTIMATED,
@@ -29,7 +29,14 @@ import {
   setNightGlow,
 } from './crew-members';
 import { createCrewSearches } from './crew-searches';
-import { CREW_KEYS, type CrewKey, createCrewTargets, crewTargets, ENTRANCES, type Entrance } from './crew-targets';
+import {
+  CREW_APPEARANCES,
+  CREW_KEYS,
+  type CrewAppearance,
+  type CrewKey,
+  createCrewTargets,
+  crewTargets,
+} from './crew-targets';
 import type { RunwayPath } from './runway-paths';
 import { createSimulationState, PHASE, type SimulationState } from './simulation-state';
 import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
@@ -73,8 +80,8 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   for (const key of CREW_KEYS) yield members.push(createCrewMember(key));
   const [tug] = members;
   group.add(root.add(...members.map(({ object }) => object)));
-  const props = buildCrewProps(root, group, groundLook);
-  const canStand = yield* createCrewGroundInSlices(options);
+  const props = buildTowBarAndApronFiller(root, group, groundLook);
+  const canStand = yield* createStandTestInSlices(options);
   const searches = createCrewSearches(canStand, clock);
   /** Observed aircraft, read once in each frame because path searches use them thousands of times. */
   let observed: readonly ObservationPosition[] = [];
@@ -157,7 +164,12 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     canStand(point, yaw, kind, isPerson ? 0 : MARGIN_M, !active);
 
   /** Searches exit paths for members that appear later, so that the departure need not wait for them then. */
-  function searchAhead(state: SimulationState, profile: AircraftProfile, path: RunwayPath, entrance: Entrance): void {
+  function prepareExitPaths(
+    state: SimulationState,
+    profile: AircraftProfile,
+    path: RunwayPath,
+    entrance: CrewAppearance,
+  ): void {
     Object.assign(futureState, state, entrance);
     crewTargets(futureState, profile, path, futureTargets);
     for (const member of members) {
@@ -201,9 +213,9 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
       if (night !== isGlowing) setNightGlow(member, night);
       updateMember(member, profile, time);
     }
-    if (state.phase === PHASE.waiting) searchAhead(state, profile, path, ENTRANCES.turnaround);
+    if (state.phase === PHASE.waiting) prepareExitPaths(state, profile, path, CREW_APPEARANCES.turnaround);
     if (state.phase === PHASE.waiting || state.service === 'turnaround')
-      searchAhead(state, profile, path, ENTRANCES.tug);
+      prepareExitPaths(state, profile, path, CREW_APPEARANCES.tug);
     isGlowing = night;
     isTowing = props.tow.visible = targets.coupled && tug.active;
     if (isTowing) placeTowBar(props.tow, targets.nose.point, tug.object, HITCH_M);

@@ -56,7 +56,7 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
   }
 
   /** Requests the crew's paths for a departure. Once they are found, adjusts its timing and returns true. */
-  function routeCrew(plan: FlightPlan): boolean {
+  function ensureCrewRoutes(plan: FlightPlan): boolean {
     const { flight, options } = plan;
     if (flight.direction === 'arrival' || options.dispatchPlan) return true;
     options.dispatchPlan = crew.departureDispatch(path, options.profile);
@@ -79,12 +79,12 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
   }
 
   return {
-    routeCrew,
+    routeCrew: ensureCrewRoutes,
     isBusyAt,
     firstBusy,
     setFlights(flights: readonly ActivityFlight[]): void {
       plans = flights.map(createPlan);
-      for (const plan of plans) routeCrew(plan);
+      for (const plan of plans) ensureCrewRoutes(plan);
     },
     isEmpty: () => plans.length === 0,
     find: (key: string | undefined) => plans.find(({ flight }) => flight.key === key),

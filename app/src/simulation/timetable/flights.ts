@@ -67,7 +67,7 @@ function isUsable(board: Board, now: number, replay: boolean): board is Official
 
 const hasVerifiedDate = (row: OfficialDisplayRow) => row.source === 'tdx' && row.service_date_verified === true;
 
-function isPlayable(row: OfficialDisplayRow): row is OfficialDisplayRow & { scheduled_clock: string } {
+function canBeSimulated(row: OfficialDisplayRow): row is OfficialDisplayRow & { scheduled_clock: string } {
   if (!isRecord(row) || typeof row.flight_display !== 'string' || row.flight_display.length > MAX_DISPLAY_LENGTH)
     return false;
   if ((row.airport || 'RCMQ') !== 'RCMQ' || (row.direction !== 'arrival' && row.direction !== 'departure'))
@@ -97,7 +97,7 @@ export function timetableFlights(
   const seenInObservations = createFlightMatcher(observed);
   const flights = new Map<string, TimetableFlight>();
   for (const row of board.rows) {
-    if (!isPlayable(row) || remarkSays(row.status_display, 'diverted')) continue;
+    if (!canBeSimulated(row) || remarkSays(row.status_display, 'diverted')) continue;
     const service_date = dateOf(row);
     if (!service_date || !belongsToToday({ ...row, date: service_date }, now * 1000)) continue;
     const aliases = flightCodesOf(row.flight_display);

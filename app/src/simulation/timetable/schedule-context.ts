@@ -60,7 +60,7 @@ export function createSimulationScheduleContext({
   }
 
   /** Stores the board of a response. Returns the seconds until the next request. */
-  function storeResponse(body: unknown): number {
+  function storeResponseAndChooseDelay(body: unknown): number {
     const response = readTaichungBoard(body);
     const { status, rows } = response;
     const delayS = POLL_DELAY_S.get(status);
@@ -78,7 +78,7 @@ export function createSimulationScheduleContext({
     let delayS = RETRY_S;
     try {
       const body = await request.body;
-      if (!isPaused()) delayS = storeResponse(body);
+      if (!isPaused()) delayS = storeResponseAndChooseDelay(body);
     } catch {
       if (!request.signal.aborted) markStale();
     }

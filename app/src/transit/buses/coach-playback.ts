@@ -105,7 +105,7 @@ export function createCoachSimulation() {
     }
     const drawnPositions = new Map(simulation.coaches.map((coach) => [coach.id, drawnPositionOnPath(coach)]));
     if (hasArrivedInTime) {
-      restoreLastRequest();
+      restoreMotionsAtLastRequest();
       simulateUntil(lastRequest.dueAt);
     }
     simulation.coaches = createCoaches();
@@ -113,7 +113,7 @@ export function createCoachSimulation() {
     for (const coach of simulation.coaches) keepDrawnPosition(coach, drawnPositions.get(coach.id));
   }
 
-  function restoreLastRequest(): void {
+  function restoreMotionsAtLastRequest(): void {
     simulatedUntil = lastRequest.simulatedUntil;
     lastRequest.simulatedUntil = -Infinity;
     for (const { coach, motion, queuedBehind, speedLimit } of lastRequest.savedMotions) {

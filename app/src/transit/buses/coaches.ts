@@ -13,10 +13,10 @@ import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
 import {
   type DueBus,
   expectedDistanceAfter,
-  expectedDistancesByArrivals,
   findLikeliestPassage,
   findNextStop,
   MAX_BAY_OFFSET_M,
+  possibleDistancesFromDueTimes,
 } from './passages';
 import { createRoadPose, poseAt, type RoadPose } from './roads/road-pose';
 import type { CoachRoadRouter, MatchedRoutePath } from './roads/router';
@@ -164,7 +164,7 @@ export function prepareCoachVehicle(
         facing,
         previous?.path?.key === path.key && !isOutdated(observed_at - previous.observed_at)
           ? [expectedDistanceAfter(previous.offset, observed_at - previous.observed_at)]
-          : expectedDistancesByArrivals(path.points, reports, observed_at),
+          : possibleDistancesFromDueTimes(path.points, reports, observed_at),
       ),
     }))
     .filter(({ cost }) => cost < Infinity)

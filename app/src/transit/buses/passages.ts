@@ -51,7 +51,7 @@ export const expectedDistanceAfter = (offset: number, agoS: number): number => o
  * Returns possible positions of a new coach, as distances along its route. The coach is at the start, or on its way to
  * a stop where a bus is due: as far before the stop as a bus drives in the remaining time.
  */
-export const expectedDistancesByArrivals = (points: Polyline, due: readonly DueBus[], time: number): number[] => [
+export const possibleDistancesFromDueTimes = (points: Polyline, due: readonly DueBus[], time: number): number[] => [
   0,
   ...due.flatMap(({ stop, dueAt }) =>
     stop && dueAt ? findStopPassage(points, stop).along - AVERAGE_SPEED_MPS * (dueAt - time) : [],

@@ -35,7 +35,7 @@ export function* buildKaohsiungMetroNetworkInSlices(
   const timetable = readKaohsiungTimetable(data.timetable);
   const alignments = timetable && (yield* buildKaohsiungAlignmentsInSlices(timetable, data, terrainHeight));
   const stations = data.regional ? data.stations.filter(({ id }) => id in tracks[0].stations) : data.stations;
-  const section = alignments ? alignAirportSection(alignments.R, stations) : { stations, tracks };
+  const section = alignments ? buildAirportSectionTracks(alignments.R, stations) : { stations, tracks };
   const built = yield* buildMetroNetworkInSlices(section, () => 0, {
     name: 'Kaohsiung MRT · R3–R4A · estimated depths',
     batched: false,
@@ -89,7 +89,7 @@ export function* buildKaohsiungMetroNetworkInSlices(
  * Returns the section near the airport with tracks that follow the timetable's alignment, because the trains run there.
  * Distances along these tracks start beyond R4A and increase towards R3.
  */
-function alignAirportSection(red: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
+function buildAirportSectionTracks(red: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
   const sourceDistanceOf = (id: string) => red.anchors.find(({ station }) => station === id)!.source;
   const start = red.length - sourceDistanceOf('R4A') - SECTION_OVERRUN_M;
   const end = red.length + SECTION_OVERRUN_M;

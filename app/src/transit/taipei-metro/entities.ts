@@ -26,7 +26,7 @@ type TaipeiEntitiesOptions = {
 
 const VIEW_M = { station: 380, stationFocus: 280, exit: 200, train: 180 };
 export const EXIT_PREFIX = 'EXIT-';
-const TERMINUS_KEY = { kind: 'metroStation', id: TERMINUS } as const;
+const TERMINUS_STATION = { kind: 'metroStation', id: TERMINUS } as const;
 
 /** Makes stations, exits and trains selectable, with their cards and station announcements. */
 export function createTaipeiEntities({
@@ -49,7 +49,7 @@ export function createTaipeiEntities({
 
   function findStation(id: string): SceneEntity | undefined {
     const station = stations.find((one) => one.id === id);
-    if (!station) return findExit(id) ?? findReportedTrain(id); // search results list exits as stations
+    if (!station) return findExit(id) ?? findUndrawnTrain(id); // search results list exits as stations
     const isOfAirportLine = station.line === AIRPORT_LINE;
     const player = isOfAirportLine ? players.airportLine : players.taipei;
     return createStationEntity(station, station.position, {
@@ -93,14 +93,14 @@ export function createTaipeiEntities({
       viewDistanceM: VIEW_M.train,
       card: () => (trains.has(id) ? { markup: trainCard(latest()) } : null),
       onSelectionChange: updateSelection(id),
-      ...(latest().kind === 'taoyuan-a1' && { successor: TERMINUS_KEY }),
+      ...(latest().kind === 'taoyuan-a1' && { successor: TERMINUS_STATION }),
     }));
 
   /**
    * Makes a train selectable that A1's card lists, but the scene does not draw. The camera looks at the station
    * instead.
    */
-  function findReportedTrain(id: string): SceneEntity | undefined {
+  function findUndrawnTrain(id: string): SceneEntity | undefined {
     const latestReport = () => a1.feed?.trains.find((train) => train.id === id);
     const terminus = latestReport() && findStation(TERMINUS);
     return (
@@ -108,7 +108,7 @@ export function createTaipeiEntities({
         ...terminus,
         locateDistanceM: VIEW_M.station,
         isGone: () => !latestReport(),
-        successor: TERMINUS_KEY,
+        successor: TERMINUS_STATION,
         card() {
           const report = latestReport();
           return report ? { markup: a1ReportCard(report, a1) } : null;

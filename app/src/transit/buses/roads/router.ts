@@ -20,7 +20,7 @@ export type CoachRoadRouter = Pavement & {
    * Matches a route to the roads, and returns the parts that lie on connected roads. The points of `route` are scene
    * coordinates.
    */
-  routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]>;
+  matchRouteToRoadsInSlices<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]>;
   /**
    * Returns the pose on the road that is nearest to a single position. `direction` decides in which of the road's two
    * directions the coach faces.
@@ -74,13 +74,15 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
         trails = candidates.flatMap((at) => extendBestTrail(previousTrails, at)).sort((a, b) => a.cost - b.cost);
       else if (!isBetweenStackedRoads(candidates))
         trails = candidates.map((at) => ({ at, section: [at], cost: at.distance }));
-      if (previousTrails.length > 0 && trails.length === 0) pieces.push(collectTrail(previousTrails[0]));
+      if (previousTrails.length > 0 && trails.length === 0) pieces.push(collectRoadPoints(previousTrails[0]));
       yield;
     }
-    return trails.length > 0 ? [...pieces, collectTrail(trails[0])] : pieces;
+    return trails.length > 0 ? [...pieces, collectRoadPoints(trails[0])] : pieces;
   }
 
-  function* routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]> {
+  function* matchRouteToRoadsInSlices<Route extends { points: Polyline }>(
+    route: Route,
+  ): SlicedBuild<MatchedRoutePath<Route>[]> {
     const unbrokenRuns: RoadPose[][] = [];
     for (const piece of yield* followRoadsInSlices(route.points)) {
       const rounded = roundCorners(piece);
@@ -117,7 +119,7 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
       .find(pavement.supports);
   }
 
-  return { ...pavement, routeSteps, place };
+  return { ...pavement, matchRouteToRoadsInSlices, place };
 }
 
 /**
@@ -135,7 +137,7 @@ function extendBestTrail(trails: readonly Trail[], at: RoadCandidate): Trail[] {
   return [];
 }
 
-function collectTrail(last: Trail): RoadPoint[] {
+function collectRoadPoints(last: Trail): RoadPoint[] {
   const sections: RoadPoint[][] = [];
   for (let trail: Trail | undefined = last; trail; trail = trail.previous) sections.push(trail.section);
   const line = sections.reverse().flat();

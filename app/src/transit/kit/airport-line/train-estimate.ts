@@ -54,7 +54,7 @@ export function estimateTrainPosition(
   const to = findStop(timeline, segment[1]);
   const nominalS = Math.max(NOMINAL.minS, Math.abs(end - start) / NOMINAL.speed);
   let arrival = to?.arrival ?? Number.NaN;
-  if (Number.isNaN(arrival)) arrival = estimatePassingTime(report, path, end, sign);
+  if (Number.isNaN(arrival)) arrival = estimateTimeAtDistance(report, path, end, sign);
   if (Number.isNaN(arrival)) arrival = report.observed_at + nominalS / 2;
   const departure = from && from.departure < arrival ? from.departure : arrival - nominalS;
   const progress = MathUtils.clamp((now - departure) / Math.max(1, arrival - departure), 0, MAX_PROGRESS);
@@ -92,7 +92,7 @@ function estimateStandingTrain(
 }
 
 /** Estimates when a train passes a station without stopping, from its arrival at a later stop. */
-function estimatePassingTime(
+function estimateTimeAtDistance(
   { timeline, observed_at }: TrainProgress,
   path: StationDistances,
   distance: number,

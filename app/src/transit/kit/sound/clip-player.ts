@@ -50,7 +50,7 @@ export function createClipPlayer<Played extends Clip>({
   document = globalThis.document,
   isHidden = () => !isPageVisible(document),
 }: ClipPlayerOptions) {
-  const scopeOwner = {};
+  const placeOwner = {};
   const buffers = new Map<string, AudioBuffer>();
   const loads = new Map<string, Promise<void>>();
   const played = new Set<string>();
@@ -101,7 +101,7 @@ export function createClipPlayer<Played extends Clip>({
   }
 
   function cancel(): void {
-    releasePovScope(scopeOwner);
+    releasePovScope(placeOwner);
     generation++;
     stop();
     selection = undefined;
@@ -147,7 +147,7 @@ export function createClipPlayer<Played extends Clip>({
     cancel();
     if (disposed) return;
     selection = { scope, clips };
-    if (scope) setPovScope(scope, scopeOwner);
+    if (scope) setPovScope(scope, placeOwner);
     state = muted ? 'muted' : 'loading';
     if (muted) return;
     try {
@@ -170,8 +170,8 @@ export function createClipPlayer<Played extends Clip>({
   }
 
   function updateLiveStreamPlace(isInView: boolean): void {
-    if (isInView && selection?.scope) setPovScope(selection.scope, scopeOwner);
-    else releasePovScope(scopeOwner);
+    if (isInView && selection?.scope) setPovScope(selection.scope, placeOwner);
+    else releasePovScope(placeOwner);
   }
 
   /**

@@ -45,7 +45,7 @@ export function deriveSidePlatforms(segments: readonly Segment[], length: number
  * Returns the range across the station that platforms must leave free for a track segment. Empty if the segment is
  * beyond the ends of the station, or well above or below it.
  */
-function findBlockedRange([a, b]: Segment, length: number): PlatformSlot[] {
+function findZRangeBlockedByTrack([a, b]: Segment, length: number): PlatformSlot[] {
   let [startShare, endShare] = [0, 1];
   for (const [axis, limit] of [
     ['x', length / 2 + 1],
@@ -66,7 +66,9 @@ function findBlockedRange([a, b]: Segment, length: number): PlatformSlot[] {
 
 /** Finds room for platforms in the gaps between tracks. The slot nearest to the station's own track comes first. */
 export function findPlatformSlots(segments: readonly Segment[], length: number): PlatformSlot[] {
-  const blocked = segments.flatMap((segment) => findBlockedRange(segment, length)).sort((a, b) => a.from - b.from);
+  const blocked = segments
+    .flatMap((segment) => findZRangeBlockedByTrack(segment, length))
+    .sort((a, b) => a.from - b.from);
   const slots: PlatformSlot[] = [];
   let freeFrom = -SLOT.reachM;
   for (const next of [...blocked, { from: SLOT.reachM, to: SLOT.reachM }]) {
