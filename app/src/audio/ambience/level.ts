@@ -3,7 +3,7 @@ import { distanceToSegment, midpoint, type PlanPoint, type Polyline, planLine, p
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { TrackPoint } from '../../transit/kit/network-data';
 import { createTrackPath } from '../../transit/kit/track-path';
-import { apmRoutes, STOP_INSET_M } from '../../transit/people-mover/routes';
+import { type ApmStop, apmRoutes, STOP_INSET_M } from '../../transit/people-mover/routes';
 
 const CORRIDOR_IDS = ['T1-LINK-A', 'T1-LINK-B'];
 const MAX_VOLUME = 0.22;
@@ -40,14 +40,21 @@ export function ambienceCorridors({ features }: Pick<AirportSceneData, 'features
   });
 }
 
+/** `pointAt` returns the point of the track at a distance from the end at which the station lies. */
+function stationHallOf({ id }: ApmStop, pointAt: (fromEndM: number) => TrackPoint): StationHall {
+  const point = pointAt(STOP_INSET_M);
+  const furtherIn = pointAt(STOP_INSET_M + STATION_HALL.axisSampleM);
+  return { id, point, axis: directionBetween([point[0], point[2]], [furtherIn[0], furtherIn[2]]) };
+}
+
 export const peopleMoverHalls = (): StationHall[] =>
   apmRoutes.flatMap((route) => {
     const path = createTrackPath(route);
-    return route.stops.map(({ id }, index) => {
-      const pointFromEnd = (metres: number) => path.sample(index === 0 ? metres : path.length - metres);
-      const [point, inner] = [pointFromEnd(STOP_INSET_M), pointFromEnd(STOP_INSET_M + STATION_HALL.axisSampleM)];
-      return { id, point, axis: directionBetween([point[0], point[2]], [inner[0], inner[2]]) };
-    });
+    const [firstStop, lastStop] = route.stops;
+    return [
+      stationHallOf(firstStop, (fromStartM) => path.sample(fromStartM)),
+      stationHallOf(lastStop, (fromEndM) => path.sample(path.length - fromEndM)),
+    ];
   });
 
 function isInStationHall({ point, axis }: StationHall, { x, z }: Vector3Like): boolean {
@@ -58,13 +65,25 @@ function isInStationHall({ point, axis }: StationHall, { x, z }: Vector3Like): b
 const fadeOut = (value: number, range: readonly [number, number]) =>
   1 - MathUtils.smoothstep(value, range[0], range[1]);
 
-function corridorVolume({ points, sound }: Corridor, { x, z }: Vector3Like): number {
-  let distance = pointInPolygon(points, x, z) ? 0 : Infinity;
-  for (let i = 0; i < points.length; i++)
-    distance = Math.min(distance, distanceToSegment(points[i], points[(i + 1) % points.length], x, z));
-  const share = sound?.span ? toLocal(sound.origin, sound.axis, [x, z])[0] / sound.span : 0;
-  const lengthFactor = FAR_END_FACTOR + (1 - FAR_END_FACTOR) * fadeOut(share, FADE.alongShare);
-  return MAX_VOLUME * fadeOut(distance, FADE.besideM) * lengthFactor;
+function distanceToPolygon(polygon: Polyline, x: number, z: number): number {
+  if (pointInPolygon(polygon, x, z)) return 0;
+  let distance = Infinity;
+  for (let i = 0; i < polygon.length; i++)
+    distance = Math.min(distance, distanceToSegment(polygon[i], polygon[(i + 1) % polygon.length], x, z));
+  return distance;
+}
+
+/** Returns where a point lies along a corridor: 0 at the end where the music is loudest, 1 at the far end. */
+function shareOfCorridorLength({ sound }: Corridor, { x, z }: Vector3Like): number {
+  if (!sound?.span) return 0;
+  const [along] = toLocal(sound.origin, sound.axis, [x, z]);
+  return along / sound.span;
+}
+
+function musicVolumeNear(corridor: Corridor, listener: Vector3Like): number {
+  const distance = distanceToPolygon(corridor.points, listener.x, listener.z);
+  const fadeAlong = fadeOut(shareOfCorridorLength(corridor, listener), FADE.alongShare);
+  return MAX_VOLUME * fadeOut(distance, FADE.besideM) * (FAR_END_FACTOR + (1 - FAR_END_FACTOR) * fadeAlong);
 }
 
 /** Returns the volume at the camera's target, 0 to 0.22. `enclosed` means inside a station or a train. */
@@ -72,11 +91,12 @@ export function ambienceLevel(
   corridors: readonly Corridor[],
   target: Vector3Like,
   camera: Vector3Like,
-  { enclosed = false, rooms = [] }: { enclosed?: boolean; rooms?: readonly StationHall[] } = {},
+  { enclosed = false, rooms: silentHalls = [] }: { enclosed?: boolean; rooms?: readonly StationHall[] } = {},
 ): number {
   if (enclosed || target.y < UNDERGROUND_Y || camera.y < UNDERGROUND_Y) return 0;
-  for (const room of rooms) if (isInStationHall(room, target)) return 0;
-  let level = 0;
-  for (const corridor of corridors) level = Math.max(level, corridorVolume(corridor, target));
-  return level * fadeOut(Math.hypot(camera.x - target.x, camera.y - target.y, camera.z - target.z), FADE.cameraM);
+  for (const hall of silentHalls) if (isInStationHall(hall, target)) return 0;
+  let volume = 0;
+  for (const corridor of corridors) volume = Math.max(volume, musicVolumeNear(corridor, target));
+  const cameraDistance = Math.hypot(camera.x - target.x, camera.y - target.y, camera.z - target.z);
+  return volume * fadeOut(cameraDistance, FADE.cameraM);
 }

@@ -199,11 +199,11 @@ export function createAirportMusicController({
     await logFailure(plugin[direction]({ owner }));
   }
 
-  /** Lowers the music while `duck` is true. Only changes are sent to the player. */
-  function setDucked(duck: boolean): void {
-    if (isDisposed || duck === isDucked) return;
-    isDucked = duck;
-    void logFailure(plugin.configure({ owner, duck }));
+  /** Lowers the music while `shouldDuck` is true. Only changes are sent to the player. */
+  function setDucked(shouldDuck: boolean): void {
+    if (isDisposed || shouldDuck === isDucked) return;
+    isDucked = shouldDuck;
+    void logFailure(plugin.configure({ owner, duck: isDucked }));
   }
 
   updateState();

@@ -84,7 +84,8 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
     clearInterval(poll);
     controller.dispose();
   }
-  window.addEventListener('pagehide', dispose, { signal }); // also if the page is cached: it reloads on return
+  // Even if the browser keeps the page in its back/forward cache, because the page reloads when the user returns
+  window.addEventListener('pagehide', dispose, { signal });
   return { controller, dispose };
 }
 

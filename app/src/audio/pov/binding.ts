@@ -58,18 +58,27 @@ export type NativeLiveStream = {
 };
 export type NativeLiveStreamFactory = (options: NativePovOptions) => NativeLiveStream;
 
+/** The native stream never has the terminal's music. */
+const WITHOUT_MUSIC = { musicLevel: 0, ambience: false };
+
 const logFailure = (cause: unknown) => console.warn('A call of the native stream player failed', cause);
 
 /** Returns the function that starts the live stream's native player on an airport page. */
 export function createNativePovBinding(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
-  plugin = registerPlugin<PovAudioPlugin>('POVAudio'),
+  nativePlayer = registerPlugin<PovAudioPlugin>('POVAudio'),
 ): NativeLiveStreamFactory {
-  return (options) => createNativeLiveStream(apiBaseUrl.replace(/\/$/, ''), plugin, options);
+  const serverUrl = apiBaseUrl.replace(/\/$/, '');
+  return (options) => createNativeLiveStream(serverUrl, nativePlayer, options);
 }
 
-function createNativeLiveStream(origin: string, plugin: PovAudioPlugin, options: NativePovOptions): NativeLiveStream {
-  const { airport, settings, document: page, events, getScope, onClaim } = options;
+function createNativeLiveStream(
+  serverUrl: string,
+  nativePlayer: PovAudioPlugin,
+  options: NativePovOptions,
+): NativeLiveStream {
+  const { airport, settings, document: page, events } = options;
+  const { getScope: getListeningPlace, onClaim: reportPlaying } = options;
   const owner = crypto.randomUUID();
   const listeners = new AbortController();
   const { signal } = listeners;
@@ -78,6 +87,7 @@ function createNativeLiveStream(origin: string, plugin: PovAudioPlugin, options:
   /** True from a start until a stop or a failure, also during a pause. */
   let isActive = false;
   let isPaused = false;
+  /** Number of the last start. A pause or a stop increases it, too, so that late results of that start are ignored. */
   let attempt = 0;
   let currentUrl = '';
   let wasBackgroundOn = settings.state.background;
@@ -86,16 +96,20 @@ function createNativeLiveStream(origin: string, plugin: PovAudioPlugin, options:
 
   const isEnabled = () => isAvailable && settings.state.background;
   const streamUrl = () =>
-    origin + streamPath({ ...settings.state, airport, listeningPlace: getScope(), musicLevel: 0, ambience: false });
+    serverUrl + streamPath({ ...settings.state, ...WITHOUT_MUSIC, airport, listeningPlace: getListeningPlace() });
 
   function setState(next: State): void {
     state = next;
     const canRetry = isEnabled() && state !== 'starting' && state !== 'playing';
     showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused });
   }
-  function setStateAndReportPlaying(next: State): void {
-    onClaim(next === 'playing');
-    setState(next);
+  function setStateAndReportPlaying(nextState: State): void {
+    reportPlaying(nextState === 'playing');
+    setState(nextState);
+  }
+
+  function cancelPendingStart(): void {
+    attempt++;
   }
 
   function start(): void {
@@ -106,7 +120,8 @@ function createNativeLiveStream(origin: string, plugin: PovAudioPlugin, options:
     isActive = true;
     isPaused = false;
     setStateAndReportPlaying('starting');
-    plugin.play({ owner, url: currentUrl, title: streamTitle(getScope(), TITLE_NAMES) }).catch((cause) => {
+    const title = streamTitle(getListeningPlace(), TITLE_NAMES);
+    nativePlayer.play({ owner, url: currentUrl, title }).catch((cause) => {
       if (ownAttempt !== attempt || signal.aborted) return;
       logFailure(cause);
       isActive = false;
@@ -114,37 +129,39 @@ function createNativeLiveStream(origin: string, plugin: PovAudioPlugin, options:
     });
   }
 
-  function stop(next: State = 'off'): void {
-    attempt++;
+  function stop(nextState: State = 'off'): void {
+    cancelPendingStart();
     clearTimeout(restartTimer);
     isActive = isPaused = false;
     currentUrl = '';
-    setStateAndReportPlaying(next);
-    plugin.stop({ owner }).catch(logFailure);
+    setStateAndReportPlaying(nextState);
+    nativePlayer.stop({ owner }).catch(logFailure);
   }
 
-  function pause(preview = false): void {
-    attempt++;
+  function pause(isForPreview = false): void {
+    cancelPendingStart();
     isPaused = true;
     setStateAndReportPlaying('paused');
-    plugin.pause({ owner, preview }).catch(logFailure);
+    nativePlayer.pause({ owner, preview: isForPreview }).catch(logFailure);
   }
 
-  const isOutdated = () => isActive && !isPaused && settings.state.background && streamUrl() !== currentUrl;
+  const playsOldUrl = () => isActive && !isPaused && settings.state.background && streamUrl() !== currentUrl;
 
   function restartIfUrlChanged(): void {
-    if (signal.aborted || !isPageVisible(page) || !isOutdated()) return;
+    if (signal.aborted || !isPageVisible(page) || !playsOldUrl()) return;
     clearTimeout(restartTimer);
-    restartTimer = setTimeout(() => isOutdated() && start(), RESTART_DELAY_MS); // the user may have paused by then
+    restartTimer = setTimeout(() => playsOldUrl() && start(), RESTART_DELAY_MS); // the user may have paused by then
   }
 
   function pauseForPreview(): () => void {
     if (!isActive || isPaused) return () => {};
-    pause(true);
+    const isForPreview = true;
+    pause(isForPreview);
     const attemptAtPause = attempt;
     let isResumed = false;
-    return () => {
-      if (!isResumed && attemptAtPause === attempt) start();
+    return function resumeAfterPreview() {
+      const wasPausedOrStartedSince = attempt !== attemptAtPause;
+      if (!isResumed && !wasPausedOrStartedSince) start();
       isResumed = true;
     };
   }
@@ -152,11 +169,12 @@ function createNativeLiveStream(origin: string, plugin: PovAudioPlugin, options:
   function onPlayback(event: PovPlayback): void {
     if (signal.aborted || event.owner !== owner || event.url !== currentUrl) return;
     if (event.state === 'playing') isActive = true;
-    if (event.state === 'paused' && event.reason !== 'preview') attempt++;
-    const next = event.state === 'stopped' ? 'paused' : event.state;
-    if (!Object.hasOwn(TEXTS, next)) return;
-    if (next !== 'starting') isPaused = next !== 'playing';
-    setStateAndReportPlaying(next);
+    const isPausedForPreview = event.reason === 'preview';
+    if (event.state === 'paused' && !isPausedForPreview) cancelPendingStart();
+    const nextState = event.state === 'stopped' ? 'paused' : event.state; // the retry button starts either again
+    if (!Object.hasOwn(TEXTS, nextState)) return;
+    if (nextState !== 'starting') isPaused = nextState !== 'playing';
+    setStateAndReportPlaying(nextState);
   }
 
   function onSettings({ background }: SoundState): void {
@@ -183,7 +201,7 @@ function createNativeLiveStream(origin: string, plugin: PovAudioPlugin, options:
 
   async function initialize(): Promise<void> {
     try {
-      listener = await plugin.addListener('playback', onPlayback);
+      listener = await nativePlayer.addListener('playback', onPlayback);
       if (signal.aborted) return await listener.remove();
     } catch (cause) {
       console.warn('The native stream player is not available', cause);
@@ -221,7 +239,8 @@ function createNativeLiveStream(origin: string, plugin: PovAudioPlugin, options:
   events.addEventListener('offline', onConnectivity, { signal });
   const onStorage = (event: Event) => (event as StorageEvent).key === 'airport-app-online' && onConnectivity();
   events.addEventListener('storage', onStorage, { signal });
-  events.addEventListener('pagehide', dispose, { signal }); // also if the page is cached: it reloads on return
+  // Even if the browser keeps the page in its back/forward cache, because the page reloads when the user returns
+  events.addEventListener('pagehide', dispose, { signal });
   setState(state);
 
   return {

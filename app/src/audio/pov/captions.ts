@@ -36,7 +36,7 @@ function isCaption(entry: unknown): entry is PovCaption {
 
 /** Polls the captions of the live stream. `onCaption` receives the one that is heard now, or null. */
 export function createPovCaptionPoller({
-  getDate,
+  getDate: getPlayedTimeS,
   getUrl,
   onCaption,
   read = readFeed,
@@ -62,12 +62,14 @@ export function createPovCaptionPoller({
     onCaption(caption ?? null);
   }
 
-  function update(): void {
-    const time = activePoll && now() - activePoll.readAt < MAX_AGE_MS ? getDate() : undefined;
-    reportCaption(
-      isFiniteNumber(time) ? activePoll?.captions.find(({ start, end }) => start <= time && time < end) : undefined,
-    );
+  function findCurrentCaption(): PovCaption | undefined {
+    if (!activePoll || now() - activePoll.readAt >= MAX_AGE_MS) return undefined;
+    const playedTimeS = getPlayedTimeS();
+    if (!isFiniteNumber(playedTimeS)) return undefined;
+    return activePoll.captions.find(({ start, end }) => start <= playedTimeS && playedTimeS < end);
   }
+
+  const update = () => reportCaption(findCurrentCaption());
 
   async function poll(current: ActiveState): Promise<void> {
     const request = new AbortController();

@@ -13,14 +13,14 @@ export function createPovLiveAudio({
   ...otherOptions
 }: Partial<PageStreamOptions> = {}): NativeLiveStream | PovLiveAudio {
   const shared = { airport, settings, document: page, events };
-  const bindNativePOV = currentRuntime()?.bindNativePOV;
-  if (!bindNativePOV) return createPageStream({ ...shared, ...otherOptions });
-  const binding = bindNativePOV({
+  const createNativeStream = currentRuntime()?.bindNativePOV;
+  if (!createNativeStream) return createPageStream({ ...shared, ...otherOptions });
+  const nativeStream = createNativeStream({
     ...shared,
     getScope: getListeningPlace,
     getLevel: getMusicLevel,
     onClaim: setPovLivePlaying,
   });
-  setLiveStreamControls(binding);
-  return binding;
+  setLiveStreamControls(nativeStream);
+  return nativeStream;
 }

@@ -147,7 +147,8 @@ export function createPageStream({
     startTimeout = setTimeout(() => hasPlaybackProgressed || stopWith('error'), ms);
   }
 
-  function start(force = false, mayResume = false): void {
+  /** Does nothing before the first start, unless it is forced. With `mayResume`, a paused stream need not be reloaded. */
+  function start({ force = false, mayResume = false } = {}): void {
     if (!isEnabled() || isPausedByUser || !(force || isStarted)) return;
     const url = streamUrl();
     const isAttached = url === stream.url;
@@ -195,18 +196,20 @@ export function createPageStream({
   }
 
   function tryAutoStart(byGesture = false): void {
-    if (autoStart && (byGesture || isPageVisible(page)) && !ACTIVE_STATES.includes(state)) start(true, true);
+    if (autoStart && (byGesture || isPageVisible(page)) && !ACTIVE_STATES.includes(state))
+      start({ force: true, mayResume: true });
   }
 
   function resumeFromControl(): boolean {
     if (!isEnabled()) return false;
     isPausedByUser = false;
-    start(true, true);
+    start({ force: true, mayResume: true });
     return true;
   }
 
   function restartIfUrlChanged(): void {
-    if (!isStarted || isPausedByUser || state === 'blocked' || state === 'error' || streamUrl() === stream.url) return;
+    const needsUser = isPausedByUser || state === 'blocked' || state === 'error';
+    if (!isStarted || needsUser || streamUrl() === stream.url) return;
     clearTimeout(restartTimer);
     restartTimer = setTimeout(() => start(), RESTART_DELAY_MS);
   }
@@ -255,7 +258,7 @@ export function createPageStream({
     media.release();
     setPovLivePlaying(false);
     let isResumed = false;
-    return () => {
+    return function resumeAfterPreview() {
       if (isResumed) return;
       isResumed = true;
       if (!isEnabled() || !isStarted) return;
@@ -320,8 +323,9 @@ export function createPageStream({
     stalled: updateCaptions,
     seeking: updateCaptions,
     pause() {
-      // stopWith() causes this event, too, but later: the URL is gone by then, and the state must not change.
-      if (ignoresPauseEvents || !isStarted || audio.ended || !shouldPlay() || !stream.url) return;
+      // The element also reports the pause that stopWith() has caused. The stream then has no URL any more.
+      const isStoppedAlready = !stream.url;
+      if (ignoresPauseEvents || !isStarted || audio.ended || !shouldPlay() || isStoppedAlready) return;
       if (!isPageVisible(page)) resumeFromControl();
       else stopWith('error');
     },

@@ -1,11 +1,11 @@
 /**
- * Shared state of the live stream. The server mixes the stream for one point of view (POV) in the scene: its `listeningPlace` is
- * the whole airport, a station or a train, its `musicLevel` the loudness of the terminal's music. While it plays, the page's
- * other sounds are muted.
+ * State of the live stream, which all sounds of the page share. In names, "POV" (point of view) stands for this stream.
+ * The server mixes it for one listening place: the whole airport, a station or a train. While the stream plays, the
+ * page's other sounds are muted.
  */
 
 export type LiveStreamControls = {
-  /** Called after each change of the scope or the level. */
+  /** Called after each change of the listening place or of the music's level. */
   changed(): void;
   /** Pauses the stream while another sound is tried out. Returns a function that resumes it. */
   preview(): () => void;
@@ -17,6 +17,7 @@ const MAX_MUSIC_VOLUME = 0.22;
 
 let listeningPlace = WHOLE_AIRPORT;
 let placeOwner: object | undefined;
+/** Loudness of the terminal's music in the stream, from 0 to 4. */
 let musicLevel = 0;
 let isLivePlaying = false;
 let liveStream: LiveStreamControls | undefined;
@@ -25,10 +26,10 @@ const subscribers = new Set<(playing: boolean) => void>();
 export const getListeningPlace = (): string => listeningPlace;
 export const getMusicLevel = (): number => musicLevel;
 
-/** `owner` identifies the caller: only the same object can release the scope. */
-export function setPovScope(next: string, owner: object): void {
-  if (next === listeningPlace && owner === placeOwner) return;
-  listeningPlace = next;
+/** Chooses the listening place. `owner` identifies the caller: only the same object can release the place again. */
+export function setPovScope(place: string, owner: object): void {
+  if (place === listeningPlace && owner === placeOwner) return;
+  listeningPlace = place;
   placeOwner = owner;
   liveStream?.changed();
 }
@@ -40,17 +41,22 @@ export function releasePovScope(owner: object): void {
   liveStream?.changed();
 }
 
-/** `ambience` is the volume of the terminal's music, 0 to 0.22. */
-export function setPovLevel(ambience: number): void {
-  const next = Math.min(MAX_MUSIC_LEVEL, Math.max(0, Math.round((ambience * MAX_MUSIC_LEVEL) / MAX_MUSIC_VOLUME)));
-  if (next === musicLevel) return;
-  musicLevel = next;
+/** Sets the volume of the terminal's music, 0 to 0.22. */
+export function setPovLevel(musicVolume: number): void {
+  const level = Math.round((musicVolume * MAX_MUSIC_LEVEL) / MAX_MUSIC_VOLUME);
+  const nextMusicLevel = Math.min(MAX_MUSIC_LEVEL, Math.max(0, level));
+  if (nextMusicLevel === musicLevel) return;
+  musicLevel = nextMusicLevel;
   liveStream?.changed();
 }
 
-export const previewPausePov = (): (() => void) => liveStream?.preview() ?? (() => undefined);
+/** Pauses the live stream while another sound is tried out. Returns a function that resumes it. */
+export function previewPausePov(): () => void {
+  const resumeLiveStream = liveStream?.preview();
+  return resumeLiveStream ?? (() => undefined);
+}
 
-/** Replaces the current controller. Returns a function that removes it again. */
+/** Replaces the controls of the current stream. Returns a function that removes them again. */
 export function setLiveStreamControls(next: LiveStreamControls): () => void {
   liveStream = next;
   return () => {

@@ -10,7 +10,7 @@ export type StreamChoice = Pick<SoundState, 'boarding' | 'metro' | 'ambience'> &
   musicLevel: number;
 };
 
-/** The server mixes a stream for each point of view (`scope`) and choice of sounds. */
+/** The server mixes a stream for each listening place and choice of sounds. */
 export function streamPath({ airport, listeningPlace, musicLevel, boarding, metro, ambience }: StreamChoice): string {
   const flag = (isOn: boolean) => (isOn ? '1' : '0');
   const parts = { boarding: flag(boarding), metro: flag(metro), ambience: flag(ambience) };

@@ -22,7 +22,7 @@ const STATUS_TEXTS = {
 export type TowerStatus = keyof typeof STATUS_TEXTS;
 
 /** Set the link's href to watchUrl(stream) once it is on the page. */
-const atcCreditMarkup = (isInDetailCard = false): string =>
+const atcCreditMarkup = (isInDetailCard: boolean): string =>
   `<a class="atc-credit"${isInDetailCard ? ' data-atc-source' : ''} target="_blank" rel="noopener noreferrer" aria-label="授權：Ferrowind（另開視窗）"><span>授權：</span><img class="atc-credit-logo" src="/static/brand/ferrowind-logo.svg?v=1" width="1280" height="302" alt="Ferrowind" loading="lazy" /></a>`;
 
 const footerMarkup = (isInDetailCard: boolean) =>

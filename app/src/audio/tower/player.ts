@@ -63,7 +63,8 @@ export function createATCLivePlayer(options: LivePlayerOptions): ATCLivePlayer |
 }
 
 function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayerOptions): ATCLivePlayer {
-  const { events = window, loadAPI = loadYouTubeAPI, isFollowing, audioOnly = false, zeroWhenFolded = true } = options;
+  const { events = window, loadAPI = loadYouTubeAPI, isFollowing, audioOnly = false } = options;
+  const { zeroWhenFolded: hidesPlayerWithCard = true } = options;
   const { onRestore = () => {}, onStopFollow = () => {} } = options;
   const page = section.ownerDocument;
   const card = section.closest<HTMLElement>('#detail');
@@ -82,7 +83,9 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   let state: State = 'loading';
   let status: TowerStatus = state;
   let isInView = false;
+  /** The card is closed, and the stream plays on without a visible player. */
   let isSoundOnly = false;
+  /** Where the player is shown while the card is closed, unless `isSoundOnly`. */
   let dockBody: HTMLElement | undefined;
   let isPausedByUser = false;
   /** The stream has ended or failed. */
@@ -105,23 +108,27 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   // ── Layout and visibility ──
 
   function canPlay(): boolean {
-    const isShownOrPlaying = isSoundOnly
-      ? state === 'playing'
-      : isInView && Boolean(dockBody || !section.closest('[hidden]'));
-    return isShownOrPlaying && (isFollowing?.() ?? true) && isPageVisible(page) && !page.querySelector('dialog[open]');
+    const isTowerInFocus = isFollowing?.() ?? true;
+    if (!isTowerInFocus || !isPageVisible(page) || page.querySelector('dialog[open]')) return false;
+    if (isSoundOnly) return state === 'playing';
+    const isPlayerShown = dockBody !== undefined || !section.closest('[hidden]');
+    return isPlayerShown && isInView;
   }
 
+  const hidePlayerButNotSound = () => surface?.zero();
+
   function updateLayout(): void {
-    const isCardClosed = Boolean(isFollowing?.() && card?.hidden && iframe);
-    isSoundOnly = isCardClosed && (zeroWhenFolded || audioOnly);
-    dockBody = isCardClosed && !isSoundOnly ? surface?.dock(stream, onRestore, onStopFollow) : undefined;
-    if (isSoundOnly) surface?.zero();
+    const playsWithCardClosed = Boolean(isFollowing?.() && card?.hidden && iframe);
+    isSoundOnly = playsWithCardClosed && (hidesPlayerWithCard || audioOnly);
+    const needsDock = playsWithCardClosed && !isSoundOnly;
+    dockBody = needsDock ? surface?.dock(stream, onRestore, onStopFollow) : undefined;
+    if (isSoundOnly) hidePlayerButNotSound();
     else if (!dockBody) surface?.hideDock();
     showStatus(status);
   }
 
   function placePlayer(): void {
-    if (audioOnly || isSoundOnly) surface?.zero();
+    if (audioOnly || isSoundOnly) hidePlayerButNotSound();
     else surface?.place(dockBody ?? body);
   }
 
