@@ -56,14 +56,19 @@ function chooseAircraftToModel(
   selected: string | null,
   models: ReadonlyMap<string, AircraftModel>,
 ): ObservationEntry[] {
-  const canBeOriented = ({ motion, row }: ObservationEntry) =>
-    motion?.ground || (row.heading ?? row.track) !== undefined || (motion && models.has(row.id));
-  const priority = (entry: ObservationEntry) => priorityOf(entry, selected);
+  function isDirectionKnown({ motion, row }: ObservationEntry): boolean {
+    const hasReportedDirection = (row.heading ?? row.track) !== undefined;
+    const canKeepDirection = motion !== null && (motion.ground || models.has(row.id));
+    return hasReportedDirection || canKeepDirection;
+  }
+  function compareImportance(a: ObservationEntry, b: ObservationEntry): number {
+    const byPriority = priorityOf(b, selected) - priorityOf(a, selected);
+    const newestFirst = b.row.observed_at - a.row.observed_at;
+    return byPriority || newestFirst || (a.row.id < b.row.id ? -1 : 1);
+  }
   return [...entries.values()]
-    .filter((entry) => entry.visible && canBeOriented(entry))
-    .sort(
-      (a, b) => priority(b) - priority(a) || b.row.observed_at - a.row.observed_at || (a.row.id < b.row.id ? -1 : 1),
-    )
+    .filter((entry) => entry.visible && isDirectionKnown(entry))
+    .sort(compareImportance)
     .slice(0, MAX_MODELS);
 }
 

@@ -42,13 +42,15 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
   function plausibleFlyingHeight(x: number, y: number, z: number, yaw: number): number {
     const ground = terrainHeight(x, z);
     if (y > ground + LOW.minHeightM) return y;
-    return Number.isNaN(alongRunway(x, z, yaw)) || !surfaceAt(x, z) ? Number.NaN : Math.max(y, ground);
+    const isInLineWithRunway = !Number.isNaN(alongRunway(x, z, yaw));
+    const canFlyLow = isInLineWithRunway && surfaceAt(x, z) !== null;
+    return canFlyLow ? Math.max(y, ground) : Number.NaN;
   }
 
   return {
     surfaceAt,
     alongRunway,
-    flyingHeight: plausibleFlyingHeight,
+    plausibleFlyingHeight,
     /** Whether the straight line between two points is paved. The first point may be off the pavement. */
     isPavedBetween(from: ScenePoint, to: ScenePoint): boolean {
       for (let step = 1; step <= LINE_SAMPLES; step++) {
@@ -71,8 +73,9 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
 
 /** Returns the reported position. `y` is NaN if the altitude is missing or its reference is unknown. */
 export function reportedPosition(row: ObservationRow, frame: AirportSceneData['meta']): ScenePoint {
-  const { candidate_position: candidate, reported_altitude_reference: reference } = row;
+  const { candidate_position: candidate, reported_altitude_reference: altitudeReference } = row;
+  const { reported_altitude_m: altitudeM = Number.NaN, nominal_origin_m: altitudeOfSceneZeroM = Number.NaN } = row;
   const [x, z] = row.horizontal_position ?? (candidate ? [candidate[0], candidate[2]] : geoToScene(row, frame));
-  const altitude = KNOWN_ALTITUDE_REFERENCES.includes(reference) ? row.reported_altitude_m : undefined;
-  return [x, (altitude ?? Number.NaN) - (row.nominal_origin_m ?? Number.NaN), z];
+  const isReferenceKnown = KNOWN_ALTITUDE_REFERENCES.includes(altitudeReference);
+  return [x, isReferenceKnown ? altitudeM - altitudeOfSceneZeroM : Number.NaN, z];
 }
