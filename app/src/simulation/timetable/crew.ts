@@ -122,10 +122,11 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     // After a pushback, the member has already left the taxiway. Its trail would lead back in front of the aircraft.
     const { actor } = targets[key];
     if (actor?.retiring && actor.exitRoute) return actor.exitRoute as GroundPose[];
-    const path = exit?.search.path;
-    return path
-      ? [groundPoseOf(object), ...trail.slice(0, Math.max(1, trail.length - 1)).reverse(), ...path.slice(1)]
-      : null;
+    const pathFromFirstPose = exit?.search.path;
+    if (!pathFromFirstPose) return null;
+    const currentPose = groundPoseOf(object);
+    const earlierPoses = trail.length > 1 ? trail.slice(0, -1) : trail;
+    return [currentPose, ...earlierPoses.toReversed(), ...pathFromFirstPose.slice(1)];
   }
 
   function withdraw(member: CrewMember): void {
@@ -168,9 +169,9 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     state: SimulationState,
     profile: AircraftProfile,
     path: RunwayPath,
-    entrance: CrewAppearance,
+    appearance: CrewAppearance,
   ): void {
-    Object.assign(futureState, state, entrance);
+    Object.assign(futureState, state, appearance);
     crewTargets(futureState, profile, path, futureTargets);
     for (const member of members) {
       const target = futureTargets[member.key];
@@ -217,8 +218,8 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     if (state.phase === PHASE.waiting || state.service === 'turnaround')
       prepareExitPaths(state, profile, path, CREW_APPEARANCES.tug);
     isGlowing = night;
-    isTowing = props.tow.visible = targets.coupled && tug.active;
-    if (isTowing) placeTowBar(props.tow, targets.nose.point, tug.object, HITCH_M);
+    isTowing = props.towBar.visible = targets.coupled && tug.active;
+    if (isTowing) placeTowBar(props.towBar, targets.nose.point, tug.object, HITCH_M);
   }
 
   /** Whether the crew can take its positions for the next state of a departure. */
@@ -249,7 +250,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   return {
     root,
     objects: Object.fromEntries(members.map(({ key, object }) => [key, object])) as Record<CrewKey, Object3D>,
-    tow: props.tow,
+    tow: props.towBar,
     retirement,
     update,
     reset,
