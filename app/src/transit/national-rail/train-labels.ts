@@ -163,7 +163,7 @@ export function bindNationalTrainLabels(
     const services = tracker.active(layer.routes, now);
     // Until now, positions were estimated without this station's departures, and may be wrong by a kilometre. A train
     // that is too far ahead would wait for minutes. So all trains are removed first, and placed again.
-    if (hasNewBoard) layer.drawServices(new Map(), showLabel, now);
+    if (hasNewBoard) removeAllTrains(now);
     hasNewBoard = false;
     layer.drawServices(services, showLabel, now);
     if (!isPolling) layer.setAwaitingBoards(false);
@@ -171,6 +171,11 @@ export function bindNationalTrainLabels(
     if (services.size === 0 || frameMs < nextLayoutAt) return;
     nextLayoutAt = frameMs + LAYOUT_MS;
     invalidateLabels();
+  }
+
+  function removeAllTrains(now: number): void {
+    const noServices = new Map();
+    layer.drawServices(noServices, showLabel, now);
   }
 
   function restart(): void {
@@ -184,7 +189,7 @@ export function bindNationalTrainLabels(
     retryMs = FIRST_RETRY_MS;
     layer.setAwaitingBoards(isActive());
     if (isActive()) return;
-    layer.drawServices(new Map(), showLabel, pageClock.nowS());
+    removeAllTrains(pageClock.nowS());
     invalidateLabels();
   }
   onVisibilityChange(restart, lifetime.signal);

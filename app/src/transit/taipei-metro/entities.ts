@@ -101,23 +101,23 @@ export function createTaipeiEntities({
    * instead.
    */
   function findUndrawnTrain(id: string): SceneEntity | undefined {
-    const latestReport = () => a1.feed?.trains.find((train) => train.id === id);
-    const terminus = latestReport() && findStation(TERMINUS);
-    return (
-      terminus && {
-        ...terminus,
-        locateDistanceM: VIEW_M.station,
-        isGone: () => !latestReport(),
-        successor: TERMINUS_STATION,
-        card() {
-          const report = latestReport();
-          return report ? { markup: a1ReportCard(report, a1) } : null;
-        },
-        onSelectionChange(isSelected) {
-          selectedId = selectedReportId = isSelected ? id : undefined;
-        },
-      }
-    );
+    const findLatestReport = () => a1.feed?.trains.find((train) => train.id === id);
+    if (!findLatestReport()) return undefined;
+    const stationToLookAt = findStation(TERMINUS);
+    if (!stationToLookAt) return undefined;
+    return {
+      ...stationToLookAt,
+      locateDistanceM: VIEW_M.station,
+      card() {
+        const report = findLatestReport();
+        return report ? { markup: a1ReportCard(report, a1) } : null;
+      },
+      onSelectionChange(isSelected) {
+        selectedId = selectedReportId = isSelected ? id : undefined;
+      },
+      isGone: () => !findLatestReport(),
+      successor: TERMINUS_STATION,
+    };
   }
 
   const openA1Report = (id: string) => selectEntity(trains.get(id)?.visible ? 'metro' : 'metroStation', id);
