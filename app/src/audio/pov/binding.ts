@@ -19,7 +19,7 @@ const TEXTS = {
 const TITLE_NAMES = { airport: '目前機場 POV', station: '車站 ' };
 type State = keyof typeof TEXTS;
 
-export type PovPlayback = {
+export type NativePlaybackEvent = {
   owner: string;
   url: string;
   state: 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
@@ -28,13 +28,13 @@ export type PovPlayback = {
 };
 
 /** Native player of the live stream. It continues while the screen is locked. */
-export type PovAudioPlugin = PluginEvents<{ playback: PovPlayback }> & {
+export type NativeStreamPlayer = PluginEvents<{ playback: NativePlaybackEvent }> & {
   play(options: { owner: string; url: string; title: string }): Promise<unknown>;
   pause(options: { owner: string; preview: boolean }): Promise<unknown>;
   stop(options: { owner: string }): Promise<unknown>;
 };
 
-export type NativePovOptions = {
+export type NativeStreamOptions = {
   airport: string;
   settings: Pick<SoundSettings, 'state' | 'subscribe'>;
   document: Document;
@@ -56,7 +56,7 @@ export type NativeLiveStream = {
   dispose(): void;
   readonly state: State;
 };
-export type NativeLiveStreamFactory = (options: NativePovOptions) => NativeLiveStream;
+export type NativeLiveStreamFactory = (options: NativeStreamOptions) => NativeLiveStream;
 
 /** The native stream never has the terminal's music. */
 const WITHOUT_MUSIC = { musicLevel: 0, ambience: false };
@@ -66,7 +66,7 @@ const logFailure = (cause: unknown) => console.warn('A call of the native stream
 /** Returns the function that starts the live stream's native player on an airport page. */
 export function createNativePovBinding(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
-  nativePlayer = registerPlugin<PovAudioPlugin>('POVAudio'),
+  nativePlayer = registerPlugin<NativeStreamPlayer>('POVAudio'),
 ): NativeLiveStreamFactory {
   const serverUrl = apiBaseUrl.replace(/\/$/, '');
   return (options) => createNativeLiveStream(serverUrl, nativePlayer, options);
@@ -74,8 +74,8 @@ export function createNativePovBinding(
 
 function createNativeLiveStream(
   serverUrl: string,
-  nativePlayer: PovAudioPlugin,
-  options: NativePovOptions,
+  nativePlayer: NativeStreamPlayer,
+  options: NativeStreamOptions,
 ): NativeLiveStream {
   const { airport, settings, document: page, events } = options;
   const { getScope: getListeningPlace, onClaim: reportPlaying } = options;
@@ -166,7 +166,7 @@ function createNativeLiveStream(
     };
   }
 
-  function onPlayback(event: PovPlayback): void {
+  function onPlayback(event: NativePlaybackEvent): void {
     if (signal.aborted || event.owner !== owner || event.url !== currentUrl) return;
     if (event.state === 'playing') isActive = true;
     const isPausedForPreview = event.reason === 'preview';

@@ -16,7 +16,8 @@ const MAX_MUSIC_LEVEL = 4;
 const MAX_MUSIC_VOLUME = 0.22;
 
 let listeningPlace = WHOLE_AIRPORT;
-let placeOwner: object | undefined;
+/** The caller that has chosen the listening place. */
+let placeChosenBy: object | undefined;
 /** Loudness of the terminal's music in the stream, from 0 to 4. */
 let musicLevel = 0;
 let isLivePlaying = false;
@@ -26,18 +27,18 @@ const subscribers = new Set<(playing: boolean) => void>();
 export const getListeningPlace = (): string => listeningPlace;
 export const getMusicLevel = (): number => musicLevel;
 
-/** Chooses the listening place. `owner` identifies the caller: only the same object can release the place again. */
-export function setPovScope(place: string, owner: object): void {
-  if (place === listeningPlace && owner === placeOwner) return;
+/** Chooses the listening place. `caller` is any object that identifies the caller, who alone can release the place. */
+export function setPovScope(place: string, caller: object): void {
+  if (place === listeningPlace && caller === placeChosenBy) return;
   listeningPlace = place;
-  placeOwner = owner;
+  placeChosenBy = caller;
   liveStream?.changed();
 }
 
-export function releasePovScope(owner: object): void {
-  if (owner !== placeOwner) return;
+export function releasePovScope(caller: object): void {
+  if (caller !== placeChosenBy) return;
   listeningPlace = WHOLE_AIRPORT;
-  placeOwner = undefined;
+  placeChosenBy = undefined;
   liveStream?.changed();
 }
 

@@ -66,6 +66,8 @@ export function* createStandTestInSlices({ aprons, data, context }: CrewGroundOp
     if (!structures) return true;
     serviceFootprint(point, facing, kind, margin, footprint);
     if (!structures.clear(footprint, HEIGHT_M[kind])) return false;
-    return !needsOpenSky || structures.clear(footprint, Infinity, true);
+    if (!needsOpenSky) return true;
+    const ignoresWalls = true;
+    return structures.clear(footprint, Infinity, ignoresWalls);
   };
 }

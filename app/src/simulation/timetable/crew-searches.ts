@@ -118,6 +118,10 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
 
   return {
     crewExitReady,
+    /** Starts to search an exit path from `target`, unless it is known already. */
+    prepareExit(member: CrewMember, target: GroundPose, aircraft: GroundPose, profile: AircraftProfile): void {
+      crewExitReady(member, target, aircraft, profile);
+    },
     dropExit,
     departureDispatch,
     dispatchStatus: () =>

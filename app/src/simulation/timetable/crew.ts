@@ -161,8 +161,10 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     return targets.tug.actor ?? followTowPose(isTowing ? towPose : null, point, yaw, distance, tugFacingOffset, into);
   }
 
-  const canTakePose = ({ kind, isPerson, active }: CrewMember, { point, yaw }: GroundPose) =>
-    canStand(point, yaw, kind, isPerson ? 0 : MARGIN_M, !active);
+  function canTakePose({ kind, isPerson, active }: CrewMember, { point, yaw }: GroundPose): boolean {
+    const needsOpenSky = !active;
+    return canStand(point, yaw, kind, isPerson ? 0 : MARGIN_M, needsOpenSky);
+  }
 
   /** Searches exit paths for members that appear later, so that the departure need not wait for them then. */
   function prepareExitPaths(
@@ -175,7 +177,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     crewTargets(futureState, profile, path, futureTargets);
     for (const member of members) {
       const target = futureTargets[member.key];
-      if (target.isNeeded && !member.active) searches.crewExitReady(member, target, futureTargets.aircraft, profile);
+      if (target.isNeeded && !member.active) searches.prepareExit(member, target, futureTargets.aircraft, profile);
     }
   }
 

@@ -53,10 +53,15 @@ export function createCoachSimulation() {
     simulatedUntil = now;
     drawnCoaches.length = 0;
     for (const coach of coaches) {
-      const isVisible = coachPoseAt(coach, simulation.anchors, now, dt) !== undefined;
+      const isVisible = moveCoach(coach, now, dt);
       if (isVisible) drawnCoaches.push(coach);
     }
     for (const coach of drawnCoaches) addToQueue(coach, now);
+  }
+
+  /** Moves a coach by `dt` seconds and updates its pose. Returns whether it is visible. */
+  function moveCoach(coach: PreparedCoach, now: number, dt: number): boolean {
+    return coachPoseAt(coach, simulation.anchors, now, dt) !== undefined;
   }
 
   /** A coach that was moved back behind another one may overlap the next, so it is checked again. */
@@ -138,7 +143,8 @@ export function createCoachSimulation() {
     lastRequest.simulatedUntil = -Infinity;
     for (const { coach, motion, queuedBehind, speedLimit } of lastRequest.savedMotions) {
       // Writes into the existing record. Copies would make frames 20 % slower.
-      coach.motion = motion && Object.assign(coach.motion ?? motion, motion);
+      if (motion && coach.motion) Object.assign(coach.motion, motion);
+      else coach.motion = motion;
       coach.queuedBehind = queuedBehind;
       coach.speedLimit = speedLimit;
     }

@@ -92,8 +92,9 @@ export function* buildKaohsiungMetroNetworkInSlices(
 function buildAirportSectionTracks(redLine: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
   const timetableDistanceOf = (id: string) => redLine.anchors.find(({ station }) => station === id)!.source;
   const distanceFromLineEnd = (id: string) => redLine.length - timetableDistanceOf(id);
+  const startOfLine = redLine.length; // distances are measured from the end of the line
   const start = distanceFromLineEnd('R4A') - SECTION_OVERRUN_M;
-  const end = redLine.length + SECTION_OVERRUN_M;
+  const end = startOfLine + SECTION_OVERRUN_M;
 
   function buildTrack(id: RunningDirection, offsetFromCentreLine: number): MetroTrack {
     const startsAtLineEnd = true;

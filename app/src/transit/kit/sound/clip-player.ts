@@ -50,7 +50,7 @@ export function createClipPlayer<Played extends Clip>({
   document = globalThis.document,
   isHidden = () => !isPageVisible(document),
 }: ClipPlayerOptions) {
-  const placeOwner = {};
+  const playerToken = {};
   const buffers = new Map<string, AudioBuffer>();
   const loads = new Map<string, Promise<void>>();
   const played = new Set<string>();
@@ -101,7 +101,7 @@ export function createClipPlayer<Played extends Clip>({
   }
 
   function cancel(): void {
-    releasePovScope(placeOwner);
+    releasePovScope(playerToken);
     generation++;
     stop();
     selection = undefined;
@@ -147,7 +147,7 @@ export function createClipPlayer<Played extends Clip>({
     cancel();
     if (disposed) return;
     selection = { listeningPlace, clips };
-    if (listeningPlace) setPovScope(listeningPlace, placeOwner);
+    if (listeningPlace) setPovScope(listeningPlace, playerToken);
     state = muted ? 'muted' : 'loading';
     if (muted) return;
     try {
@@ -170,8 +170,8 @@ export function createClipPlayer<Played extends Clip>({
   }
 
   function updateLiveStreamPlace(isInView: boolean): void {
-    if (isInView && selection?.listeningPlace) setPovScope(selection.listeningPlace, placeOwner);
-    else releasePovScope(placeOwner);
+    if (isInView && selection?.listeningPlace) setPovScope(selection.listeningPlace, playerToken);
+    else releasePovScope(playerToken);
   }
 
   /**
