@@ -40,7 +40,9 @@ export function ambienceCorridors({ features }: Pick<AirportSceneData, 'features
   });
 }
 
-/** `pointAt` returns the point of the track at a distance from the end at which the station lies. */
+/**
+ * Returns the hall of a station at one end of a line. `pointAt` gives points of the track by their distance from it.
+ */
 function stationHallOf({ id }: ApmStop, pointAt: (fromEndM: number) => TrackPoint): StationHall {
   const point = pointAt(STOP_INSET_M);
   const furtherIn = pointAt(STOP_INSET_M + STATION_HALL.axisSampleM);

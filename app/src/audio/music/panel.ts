@@ -84,7 +84,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
     clearInterval(poll);
     controller.dispose();
   }
-  // Even if the browser keeps the page in its back/forward cache, because the page reloads when the user returns
+  // Disposes even if the browser keeps the page in its back/forward cache: the page reloads when the user returns.
   window.addEventListener('pagehide', dispose, { signal });
   return { controller, dispose };
 }

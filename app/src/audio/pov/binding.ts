@@ -171,7 +171,7 @@ function createNativeLiveStream(
     if (event.state === 'playing') isActive = true;
     const isPausedForPreview = event.reason === 'preview';
     if (event.state === 'paused' && !isPausedForPreview) cancelPendingStart();
-    const nextState = event.state === 'stopped' ? 'paused' : event.state; // the retry button starts either again
+    const nextState = event.state === 'stopped' ? 'paused' : event.state; // the user can continue a stopped stream, too
     if (!Object.hasOwn(TEXTS, nextState)) return;
     if (nextState !== 'starting') isPaused = nextState !== 'playing';
     setStateAndReportPlaying(nextState);
@@ -239,7 +239,7 @@ function createNativeLiveStream(
   events.addEventListener('offline', onConnectivity, { signal });
   const onStorage = (event: Event) => (event as StorageEvent).key === 'airport-app-online' && onConnectivity();
   events.addEventListener('storage', onStorage, { signal });
-  // Even if the browser keeps the page in its back/forward cache, because the page reloads when the user returns
+  // Disposes even if the browser keeps the page in its back/forward cache: the page reloads when the user returns.
   events.addEventListener('pagehide', dispose, { signal });
   setState(state);
 

@@ -147,7 +147,10 @@ export function createPageStream({
     startTimeout = setTimeout(() => hasPlaybackProgressed || stopWith('error'), ms);
   }
 
-  /** Does nothing before the first start, unless it is forced. With `mayResume`, a paused stream need not be reloaded. */
+  /**
+   * Starts the stream, or starts it again with a new URL. The first start must be forced. With `mayResume`, a paused
+   * stream continues without being loaded again.
+   */
   function start({ force = false, mayResume = false } = {}): void {
     if (!isEnabled() || isPausedByUser || !(force || isStarted)) return;
     const url = streamUrl();
@@ -323,7 +326,7 @@ export function createPageStream({
     stalled: updateCaptions,
     seeking: updateCaptions,
     pause() {
-      // The element also reports the pause that stopWith() has caused. The stream then has no URL any more.
+      // stopWith() also causes this event, which arrives later. The URL is then gone, and the state has been set.
       const isStoppedAlready = !stream.url;
       if (ignoresPauseEvents || !isStarted || audio.ended || !shouldPlay() || isStoppedAlready) return;
       if (!isPageVisible(page)) resumeFromControl();

@@ -27,7 +27,9 @@ const subscribers = new Set<(playing: boolean) => void>();
 export const getListeningPlace = (): string => listeningPlace;
 export const getMusicLevel = (): number => musicLevel;
 
-/** Chooses the listening place. `caller` is any object that identifies the caller, who alone can release the place. */
+/**
+ * Chooses the listening place. `caller` is any object that identifies the caller. It is needed to release the place.
+ */
 export function setPovScope(place: string, caller: object): void {
   if (place === listeningPlace && caller === placeChosenBy) return;
   listeningPlace = place;

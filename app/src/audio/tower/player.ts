@@ -85,7 +85,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   let isInView = false;
   /** The card is closed, and the stream plays on without a visible player. */
   let isSoundOnly = false;
-  /** Where the player is shown while the card is closed, unless `isSoundOnly`. */
+  /** Element over which the player is shown while the card is closed. Undefined if only its sound plays on. */
   let dockBody: HTMLElement | undefined;
   let isPausedByUser = false;
   /** The stream has ended or failed. */

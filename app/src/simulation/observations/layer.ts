@@ -55,7 +55,9 @@ type ObservationPreviewOptions = {
 
 type Entry = ObservationEntry & {
   positionVector: Vector3;
-  /** What `snapshot` returns for the aircraft. The record and its position are reused, because that runs every frame. */
+  /**
+   * What `snapshot` returns for the aircraft. The record and its position are reused, because that runs every frame.
+   */
   snapshotRecord: ObservationPosition;
   snapshotPosition: ScenePoint;
 };
@@ -329,7 +331,9 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     followCandidates: () => observedCandidates(view),
     snapshot,
     update,
-    /** Places the labels over the aircraft as they were drawn last. Call it before update(), which moves the aircraft. */
+    /**
+     * Places the labels over the aircraft as they were drawn last. Call it before update(), which moves the aircraft.
+     */
     updateLabels: labels.place,
     followPosition,
     entitySources: [

@@ -4,14 +4,14 @@ import { driftProgress, remainingOffset, settlingTime } from '../../aircraft/mot
 import type { PlanPoint } from '../../core/plan';
 
 /**
- * When a new report changes the track of an aircraft on the ground, the aircraft must not jump there. This record holds
- * its offset from the new track, which shrinks to 0 within some seconds.
+ * Moves an aircraft on the ground smoothly to its track after a new report has changed that track. Holds the offset
+ * from the track to the position on the screen, which shrinks to 0 within some seconds.
  */
 export type TrackCorrection = {
   /** Time of the report that changed the track. */
   reportedAt: number;
   startedAt: number;
-  /** Seconds until the offset is gone. 0 if the track is too far away to reach it on the ground. */
+  /** Seconds until the offset is gone. 0 if the track is too far away for a smooth correction. */
   durationS: number;
   offset: PlanPoint;
   yawOffset: number;
@@ -38,8 +38,8 @@ export const createTrackCorrection = (): TrackCorrection => ({
 });
 
 /**
- * Starts a correction after a gap in the reports, when an aircraft has rolled on by estimate and a new report changes its
- * track. `lastDrawn` is the pose of the last frame, `secondsSinceDrawn` ago. Velocities in m/s.
+ * Starts a correction after a gap in the reports, when an aircraft has rolled on by estimate and a new report changes
+ * its track. `lastDrawn` is the pose of the last frame, `secondsSinceDrawn` ago. Velocities in m/s.
  */
 export function startTrackCorrection(
   correction: TrackCorrection,

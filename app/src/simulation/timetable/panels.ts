@@ -111,14 +111,14 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     let lastKnownPlan = selectedPlan;
     let wasShown = false;
 
-    /** The flight if it is shown now, otherwise null. */
+    /** Returns the flight if it is shown now, otherwise null. */
     function findShownFlight(): ShownFlight | null {
       const current = shown();
       if (current?.plan.flight.key !== key) return null;
       wasShown = true;
       return current;
     }
-    /** The board may change a plan, or drop it. */
+    /** Returns the flight's newest plan. The board may have changed it, or no longer have it. */
     function findLatestPlan(): FlightPlan {
       lastKnownPlan = findShownFlight()?.plan ?? plans.find(key) ?? lastKnownPlan;
       return lastKnownPlan;

@@ -233,7 +233,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     else awaitingCrewKey = null;
   }
 
-  /** The crew keeps the result. A later call for an aircraft of the same size returns it. */
+  /** Starts a search whose result the crew keeps for all aircraft of this size. */
   function startCrewPathSearch(type: string): void {
     crew.departureDispatch(path, aircraftProfileFor(type));
   }

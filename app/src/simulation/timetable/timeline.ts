@@ -152,8 +152,8 @@ function writePushback(into: SimulationState, path: RunwayPath, t: number): Simu
 }
 
 /**
- * Writes the state of a departure from its pushback to its climb. The crew leaves after the pushback, by `crewExitPlan`.
- * `t` is the time since the pushback began, seconds.
+ * Writes the state of a departure from its pushback to its climb. The crew leaves after the pushback, by
+ * `crewExitPlan`. `t` is the time since the pushback began, seconds.
  */
 function writeDeparture(
   into: SimulationState,

@@ -62,9 +62,9 @@ export function possibleDistancesFromDueTimes(points: Polyline, due: readonly Du
 }
 
 /**
- * Returns the next stop of a coach that was reported at `coachDistance` along its route. A coach may stop a little before
- * or beyond the mapped position of a stop. So it has served a stop only if it was last standing near it. A new coach,
- * whose `lastStandingDistance` is undefined, is assumed to have served all stops behind it.
+ * Returns the next stop of a coach that was reported at `coachDistance` along its route. A coach may stop a little
+ * before or beyond the mapped position of a stop. So it has served a stop only if it was last standing near it. A new
+ * coach, whose `lastStandingDistance` is undefined, is assumed to have served all stops behind it.
  */
 export function findNextStop(
   route: Polyline,

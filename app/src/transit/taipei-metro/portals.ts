@@ -9,7 +9,7 @@ const FLOOR = { outer: -0.65, opening: -0.6 };
 const LINED_M = 22;
 const VAULT_STEPS = 14;
 const HEADWALL = { half: 6, top: 6, depth: 8, beforeTrenchEndM: 0.2 };
-/** Spacing of the terrain's points, at one of which the open trench before the tunnels ends. */
+/** Spacing of the terrain's grid. The open trench before the tunnels ends at one of its lines. */
 const TERRAIN_CELL_M = 4;
 
 /**

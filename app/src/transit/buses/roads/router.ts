@@ -60,9 +60,9 @@ export function* createCoachRoadRouterInSlices(
 
 function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => RoadCandidate[]): CoachRoadRouter {
   /**
-   * Follows the roads along a line, and returns each connected part. Near a fork, the nearest road is often the wrong one
-   * for a few metres, and from there no road leads back to the line. So all nearby roads are followed, and at the end of
-   * a part, the path that stayed closest to the line wins.
+   * Follows the roads along a line, and returns each connected part. Near a fork, the nearest road is often the wrong
+   * one for a few metres, and from there no road leads back to the line. So all nearby roads are followed, and at the
+   * end of a part, the path that stayed closest to the line wins.
    */
   function* followRoadsInSlices(line: Polyline): SlicedBuild<RoadPoint[][]> {
     const finishedPaths: RoadPoint[][] = [];
@@ -124,12 +124,14 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
 }
 
 /**
- * A path by road to `at`. `section` is its last section, `cost` the sum of the distances between the points of the route
- * and the road.
+ * A path by road to `at`. `section` is its last section, `cost` the sum of the distances between the points of the
+ * route and the road.
  */
 type PossiblePath = { at: RoadCandidate; section: RoadPoint[]; cost: number; previous?: PossiblePath };
 
-/** Starts a path on each nearby road. Returns none where roads lie above each other, because any may be the right one. */
+/**
+ * Starts a path on each nearby road. Returns none where roads lie above each other, because any may be the right one.
+ */
 const startPaths = (nearbyRoads: readonly RoadCandidate[]): PossiblePath[] =>
   isBetweenStackedRoads(nearbyRoads) ? [] : nearbyRoads.map((at) => ({ at, section: [at], cost: at.distance }));
 
@@ -154,8 +156,9 @@ function collectRoadPoints(path: PossiblePath): RoadPoint[] {
 }
 
 /**
- * Drops points at which the route was matched, so that only the road's own points remain. They would shorten the segments
- * at corners, and corners next to short segments stay sharp. Keeps the end, and points at which the route turns back.
+ * Drops the points at which the route was matched, and keeps the road's own points. The dropped ones would shorten the
+ * segments at corners, and corners next to short segments stay sharp. The end stays, and so do points at which the
+ * route turns back.
  */
 function dropMatchedPoints(line: readonly RoadPoint[]): RoadPoint[] {
   const keptPoints = [line[0]];

@@ -17,7 +17,7 @@ export type TrainProgress = Pick<MetroTrainReport, 'segment' | 'timeline' | 'obs
 type StationDistances = Pick<TrackPath, 'anchor'>;
 
 const NOMINAL = { speed: 22, minS: 12 };
-/** A stop counts as ahead up to `slackM` behind a train, and its time as valid up to `expiredS` before the report. */
+/** A stop counts as ahead until it is `slackM` behind. Arrivals more than `expiredS` before the report are ignored. */
 const STOP_AHEAD = { slackM: 0.1, expiredS: 60 };
 const PASSING_MPS = 25;
 const RAMP_SHARE = 0.12;

@@ -127,8 +127,10 @@ export function createCarPainter(sections: readonly CarSection[]) {
       layer?: CarLayer,
     ): void {
       const z = side * (sectionAt(x).width + lift);
-      /** Vertical lines through one end of the panel, from its edge inwards. They become longer along a rounded corner. */
       const cornerAngles = radius > 0 ? evenlySpaced(0, Math.PI / 2, CORNER_STEPS) : [0];
+      /**
+       * Vertical lines through one end of the panel, from its edge inwards. They become longer along a rounded corner.
+       */
       const linesAtEnd = cornerAngles.map((angle) => ({
         fromMiddle: width / 2 - radius + radius * Math.cos(angle),
         halfHeight: height / 2 - radius + radius * Math.sin(angle),
