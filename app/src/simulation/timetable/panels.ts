@@ -127,6 +127,8 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
       if (findShownFlight()) return false;
       return wasShown || !plans.find(key);
     }
+    const renderDetail = () =>
+      isGone() ? null : { markup: cardMarkup(findLatestPlan(), findShownFlight()), className: 'flight-detail' };
     return {
       ...SIMULATED,
       ...VIEW,
@@ -134,8 +136,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
       position: () => (findShownFlight() ? followPosition() : null),
       isGone,
       aircraft: () => findShownFlight()?.model ?? null,
-      card: () =>
-        isGone() ? null : { markup: cardMarkup(findLatestPlan(), findShownFlight()), className: 'flight-detail' },
+      card: renderDetail,
       onSelectionChange: (isSelected) => label.classList.toggle('selected', isSelected && findShownFlight() !== null),
     };
   }
