@@ -26,7 +26,7 @@ const readPart = memoize((name: StreamPart) =>
  * separately mixed segments fit together.
  */
 export async function mixStream(
-  { airport, scope, level, boarding, metro, ambience }: StreamChoice,
+  { airport, listeningPlace, musicLevel, boarding, metro, ambience }: StreamChoice,
   { first, length }: { first: number; length: number },
   getCall: (turn: number) => Promise<Call | undefined>,
 ): Promise<Float32Array> {
@@ -43,7 +43,7 @@ export async function mixStream(
     await yieldToEventLoop();
   }
   await addLoop('hall', GAINS.hall);
-  if (ambience) await addLoop('murmur', GAINS.murmur + level * GAINS.murmurPerLevel);
+  if (ambience) await addLoop('murmur', GAINS.murmur + musicLevel * GAINS.murmurPerLevel);
 
   for (let turn = turnAt(fromS); boarding && turn <= turnAt(toS); turn++) {
     const call = await getCall(turn);
@@ -54,11 +54,11 @@ export async function mixStream(
     if (at < length) mixIn(mix, await call.voice(), { at, step: WAVE.rateHz / STREAM_RATE_HZ });
   }
 
-  if (metro && scope !== 'airport') {
+  if (metro && listeningPlace !== 'airport') {
     const tune = await readPart(ARRIVAL_TUNES[airport]);
     await yieldToEventLoop();
-    const everyS = ARRIVAL_INTERVAL_S[scope.startsWith('apm:') ? 'apm' : 'metro'];
-    const offsetS = Math.floor(seededRandom(seedOf(scope), 0) * everyS);
+    const everyS = ARRIVAL_INTERVAL_S[listeningPlace.startsWith('apm:') ? 'apm' : 'metro'];
+    const offsetS = Math.floor(seededRandom(seedOf(listeningPlace), 0) * everyS);
     const latestS = Math.floor((toS - offsetS) / everyS) * everyS + offsetS;
     for (const atS of [latestS - everyS, latestS]) mixIn(mix, tune, { at: sampleAt(atS), gain: GAINS.tune });
   }

@@ -145,7 +145,14 @@ test('calls each flight once per stage, times the captions by the speech, and le
   const { end } = (feed.json as { captions: { start: number; end: number }[] }).captions.find(
     ({ start }) => start === startS,
   )!;
-  const choice = { airport: 'RCTP', scope: 'airport', level: 0, boarding: true, metro: true, ambience: false };
+  const choice = {
+    airport: 'RCTP',
+    listeningPlace: 'airport',
+    musicLevel: 0,
+    boarding: true,
+    metro: true,
+    ambience: false,
+  };
   const mix = (more: object, fromS: number, toS: number) =>
     mixStream(
       { ...choice, ...more },
@@ -159,9 +166,13 @@ test('calls each flight once per stage, times the captions by the speech, and le
   ).toBeLessThan(3);
   const hall = await loudest({}, Math.ceil(end), startS + TURN_S);
   expect(hall).toBeCloseTo(-45, -1);
-  expect(await loudest({ boarding: false, scope: 'metro:A13', metro: false }, startS, startS + 120)).toBeLessThan(-40);
-  expect(await loudest({ boarding: false, scope: 'metro:A13' }, startS, startS + 120)).toBeGreaterThan(-24);
-  expect(await loudest({ boarding: false, ambience: true, level: 4 }, startS, startS + 5)).toBeGreaterThan(hall + 6);
+  expect(
+    await loudest({ boarding: false, listeningPlace: 'metro:A13', metro: false }, startS, startS + 120),
+  ).toBeLessThan(-40);
+  expect(await loudest({ boarding: false, listeningPlace: 'metro:A13' }, startS, startS + 120)).toBeGreaterThan(-24);
+  expect(await loudest({ boarding: false, ambience: true, musicLevel: 4 }, startS, startS + 5)).toBeGreaterThan(
+    hall + 6,
+  );
   const whole = await mix({}, startS + 3, startS + 9);
   expect(
     Buffer.from((await mix({}, startS + 6, startS + 9)).buffer).equals(

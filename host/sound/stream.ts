@@ -16,14 +16,15 @@ const SCOPE = /^(?:airport|(?:metro|apm):[\w:.-]{1,60})$/;
 
 export function readStreamChoice(query: URLSearchParams): StreamChoice {
   const airport = CALLING_AIRPORTS.find((icao) => icao === query.get('airport'));
-  const scope = query.get('scope') ?? 'airport';
+  const listeningPlace = query.get('scope') ?? 'airport';
   const level = query.get('level') ?? '0';
-  if (!airport || !SCOPE.test(scope) || !/^[0-4]$/.test(level)) throw new Refusal('no such place to listen from');
+  if (!airport || !SCOPE.test(listeningPlace) || !/^[0-4]$/.test(level))
+    throw new Refusal('no such place to listen from');
   const isOn = (name: string) => query.get(name) !== '0';
   return {
     airport,
-    scope,
-    level: Number(level),
+    listeningPlace,
+    musicLevel: Number(level),
     boarding: isOn('boarding'),
     metro: isOn('metro'),
     ambience: isOn('ambience'),

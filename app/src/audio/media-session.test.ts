@@ -84,10 +84,10 @@ test("the system's play button resumes exactly the clients that its pause button
 
 test('the POV state notifies its controller and its subscribers only of real changes', async () => {
   const pov = await import('./pov/state');
-  const changed = vi.fn(() => calls.push(`${pov.povScope()} ${pov.povLevel()}`));
+  const changed = vi.fn(() => calls.push(`${pov.getListeningPlace()} ${pov.getMusicLevel()}`));
   const resume = () => undefined;
   pov.previewPausePov()(); // does nothing without a controller
-  const remove = pov.setPovController({ changed, preview: () => resume });
+  const remove = pov.setLiveStreamControls({ changed, preview: () => resume });
   const [metro, apm] = [{}, {}];
   pov.setPovScope('metro:A12', metro);
   pov.setPovScope('metro:A12', metro);

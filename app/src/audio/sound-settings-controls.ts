@@ -60,9 +60,17 @@ export function bindSoundSettingsControls({
 /** Removes from the sound settings what the app does not offer. A second call changes nothing. */
 export function adaptSceneSoundSettings(container: Element | null): void {
   if (!container) return;
-  const page = container.ownerDocument;
   container.classList.add('app-scene-preferences');
-  container.querySelector('#atc-preparation')?.closest('.sound-setting-row')?.remove();
+  removeTowerRadio(container);
+  hideExplanations(container);
+  addAppNote(container);
+}
+
+const findSettingRow = (container: Element, switchId: string) =>
+  container.querySelector(switchId)?.closest('.sound-setting-row');
+
+function removeTowerRadio(container: Element): void {
+  findSettingRow(container, '#atc-preparation')?.remove();
   for (const paragraph of container.querySelectorAll('#airport-sound-availability p')) {
     if (!paragraph.textContent.includes('環境音與 ATC')) continue;
     paragraph.textContent = paragraph.textContent.replace(
@@ -70,15 +78,20 @@ export function adaptSceneSoundSettings(container: Element | null): void {
       '登機廣播與環境音暫不提供。',
     );
   }
-  const rowTexts = ['#boarding-sound', '#background-pov-sound'].flatMap((id) => [
-    ...(container.querySelector(id)?.closest('.sound-setting-row')?.querySelectorAll('p') ?? []),
+}
+
+function hideExplanations(container: Element): void {
+  const explanations = ['#boarding-sound', '#background-pov-sound'].flatMap((switchId) => [
+    ...(findSettingRow(container, switchId)?.querySelectorAll('p') ?? []),
   ]);
-  for (const element of [...rowTexts, container.querySelector('#pov-live-status')]) {
+  for (const element of [...explanations, container.querySelector('#pov-live-status')])
     element?.setAttribute('data-app-scene-quiet-copy', '');
-  }
+}
+
+function addAppNote(container: Element): void {
   const soundSettings = container.querySelector('.sound-settings');
   if (!soundSettings || soundSettings.querySelector(':scope > [data-app-scene-sound-note]')) return;
-  const note = page.createElement('p');
+  const note = container.ownerDocument.createElement('p');
   note.className = 'app-setting-note';
   note.setAttribute('data-app-scene-sound-note', '');
   note.textContent = '音效在使用 App 時播放；不同機場提供的音效項目有所不同。';

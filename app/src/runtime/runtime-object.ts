@@ -1,4 +1,4 @@
-import type { PovBindingFactory } from '../audio/pov/binding';
+import type { NativeLiveStreamFactory } from '../audio/pov/binding';
 import type { AirlineBrand } from '../flights/airline-brands';
 import type { flightStatusMarkup } from '../flights/flight-status';
 import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
@@ -38,7 +38,7 @@ export interface AirportAppRuntime {
 
   // Airport pages only
   povMediaEnabled?: boolean;
-  bindNativePOV?: PovBindingFactory;
+  bindNativePOV?: NativeLiveStreamFactory;
   airport?: string;
   /** Returns the local address of a packaged file below /static/audio/. */
   audioUrl?: (pathOrUrl: string) => Promise<string>;

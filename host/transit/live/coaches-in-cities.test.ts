@@ -85,7 +85,9 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
     const router = createCoachRoadRouter(roads(), { anchors: stops });
     const isNear = (metres: number) => (point: PlanPoint) => stops.some((stop) => distance(point, stop) < metres);
     const faults = paths.flatMap(({ points, subroute_uid, direction }) => {
-      const pieces = finishNow(router.routeSteps({ points: points.map((place) => geoToScene(place, frame)) }))
+      const pieces = finishNow(
+        router.matchRouteToRoadsInSlices({ points: points.map((place) => geoToScene(place, frame)) }),
+      )
         .map((piece) => piece.points.filter(isNear(ZONE_M)))
         .filter((line) => line.length > 1);
       const passes = pieces.some((line) => polylineLength(line) >= 300 && line.some(isNear(STOP_M)));

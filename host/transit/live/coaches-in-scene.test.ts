@@ -28,7 +28,9 @@ test("every route follows Taoyuan's real roads for 300 m past a stop, and coache
   const router = createCoachRoadRouter(model.groups.roads, { anchors });
   const matched = paths.map((path) => ({
     route: `${path.subroute_uid}/${path.direction}`,
-    pieces: finishNow(router.routeSteps({ points: path.points.map((place) => geoToScene(place, data.meta)) })).filter(
+    pieces: finishNow(
+      router.matchRouteToRoadsInSlices({ points: path.points.map((place) => geoToScene(place, data.meta)) }),
+    ).filter(
       ({ points }) =>
         cachedDistances(points).at(-1)! >= 300 &&
         points.some((point) => anchors.some((stop) => distance(point, stop) < 40)),

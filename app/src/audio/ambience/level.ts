@@ -3,20 +3,20 @@ import { distanceToSegment, midpoint, type PlanPoint, type Polyline, planLine, p
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { TrackPoint } from '../../transit/kit/network-data';
 import { createTrackPath } from '../../transit/kit/track-path';
-import { apmRoutes, STOP_INSET_M } from '../../transit/people-mover/routes';
+import { type ApmStop, apmRoutes, STOP_INSET_M } from '../../transit/people-mover/routes';
 
 const CORRIDOR_IDS = ['T1-LINK-A', 'T1-LINK-B'];
-const MAX_LEVEL = 0.22;
+const MAX_VOLUME = 0.22;
 const FAR_END_FACTOR = 0.15;
 /** Start and end of each fade: beside a corridor, along it, and with the camera's distance from its target. */
 const FADE = { besideM: [2, 12], alongShare: [0.05, 0.95], cameraM: [900, 1400] } as const;
 const UNDERGROUND_Y = -2;
-const STOP_ROOM = { halfLengthM: 14.5, halfWidthM: 4.25, axisSampleM: 3 };
+const STATION_HALL = { halfLengthM: 14.5, halfWidthM: 4.25, axisSampleM: 3 };
 
 /** The music is loudest at `origin`, and fades along `axis`, a unit vector, over `span` metres. */
 export type Corridor = { points: Polyline; sound?: { origin: PlanPoint; axis: PlanPoint; span: number } };
 /** A stop of the people mover, where no music is heard. `axis` is the direction of the track. */
-export type StopRoom = { id: string; point: Readonly<TrackPoint>; axis: PlanPoint };
+export type StationHall = { id: string; point: Readonly<TrackPoint>; axis: PlanPoint };
 
 function directionBetween(from: PlanPoint, to: PlanPoint): PlanPoint {
   const { ux, uz } = planLine(from, to);
@@ -40,31 +40,52 @@ export function ambienceCorridors({ features }: Pick<AirportSceneData, 'features
   });
 }
 
-export const stopRooms = (): StopRoom[] =>
+/**
+ * Returns the hall of a station at one end of a line. `pointAt` gives points of the track by their distance from it.
+ */
+function stationHallOf({ id }: ApmStop, pointAt: (fromEndM: number) => TrackPoint): StationHall {
+  const point = pointAt(STOP_INSET_M);
+  const furtherIn = pointAt(STOP_INSET_M + STATION_HALL.axisSampleM);
+  return { id, point, axis: directionBetween([point[0], point[2]], [furtherIn[0], furtherIn[2]]) };
+}
+
+export const peopleMoverHalls = (): StationHall[] =>
   apmRoutes.flatMap((route) => {
     const path = createTrackPath(route);
-    return route.stops.map(({ id }, index) => {
-      const pointFromEnd = (metres: number) => path.sample(index === 0 ? metres : path.length - metres);
-      const [point, inner] = [pointFromEnd(STOP_INSET_M), pointFromEnd(STOP_INSET_M + STOP_ROOM.axisSampleM)];
-      return { id, point, axis: directionBetween([point[0], point[2]], [inner[0], inner[2]]) };
-    });
+    const [firstStop, lastStop] = route.stops;
+    return [
+      stationHallOf(firstStop, (fromStartM) => path.sample(fromStartM)),
+      stationHallOf(lastStop, (fromEndM) => path.sample(path.length - fromEndM)),
+    ];
   });
 
-function isInRoom({ point, axis }: StopRoom, { x, z }: Vector3Like): boolean {
+function isInStationHall({ point, axis }: StationHall, { x, z }: Vector3Like): boolean {
   const [along, across] = toLocal([point[0], point[2]], axis, [x, z]);
-  return Math.abs(along) <= STOP_ROOM.halfLengthM && Math.abs(across) <= STOP_ROOM.halfWidthM;
+  return Math.abs(along) <= STATION_HALL.halfLengthM && Math.abs(across) <= STATION_HALL.halfWidthM;
 }
 
 const fadeOut = (value: number, range: readonly [number, number]) =>
   1 - MathUtils.smoothstep(value, range[0], range[1]);
 
-function corridorLevel({ points, sound }: Corridor, { x, z }: Vector3Like): number {
-  let distance = pointInPolygon(points, x, z) ? 0 : Infinity;
-  for (let i = 0; i < points.length; i++)
-    distance = Math.min(distance, distanceToSegment(points[i], points[(i + 1) % points.length], x, z));
-  const share = sound?.span ? toLocal(sound.origin, sound.axis, [x, z])[0] / sound.span : 0;
-  const lengthFactor = FAR_END_FACTOR + (1 - FAR_END_FACTOR) * fadeOut(share, FADE.alongShare);
-  return MAX_LEVEL * fadeOut(distance, FADE.besideM) * lengthFactor;
+function distanceToPolygon(polygon: Polyline, x: number, z: number): number {
+  if (pointInPolygon(polygon, x, z)) return 0;
+  let distance = Infinity;
+  for (let i = 0; i < polygon.length; i++)
+    distance = Math.min(distance, distanceToSegment(polygon[i], polygon[(i + 1) % polygon.length], x, z));
+  return distance;
+}
+
+/** Returns where a point lies along a corridor: 0 at the end where the music is loudest, 1 at the far end. */
+function shareOfCorridorLength({ sound }: Corridor, { x, z }: Vector3Like): number {
+  if (!sound?.span) return 0;
+  const [along] = toLocal(sound.origin, sound.axis, [x, z]);
+  return along / sound.span;
+}
+
+function musicVolumeNear(corridor: Corridor, listener: Vector3Like): number {
+  const distance = distanceToPolygon(corridor.points, listener.x, listener.z);
+  const fadeAlong = fadeOut(shareOfCorridorLength(corridor, listener), FADE.alongShare);
+  return MAX_VOLUME * fadeOut(distance, FADE.besideM) * (FAR_END_FACTOR + (1 - FAR_END_FACTOR) * fadeAlong);
 }
 
 /** Returns the volume at the camera's target, 0 to 0.22. `enclosed` means inside a station or a train. */
@@ -72,11 +93,12 @@ export function ambienceLevel(
   corridors: readonly Corridor[],
   target: Vector3Like,
   camera: Vector3Like,
-  { enclosed = false, rooms = [] }: { enclosed?: boolean; rooms?: readonly StopRoom[] } = {},
+  { enclosed = false, rooms: silentHalls = [] }: { enclosed?: boolean; rooms?: readonly StationHall[] } = {},
 ): number {
   if (enclosed || target.y < UNDERGROUND_Y || camera.y < UNDERGROUND_Y) return 0;
-  for (const room of rooms) if (isInRoom(room, target)) return 0;
-  let level = 0;
-  for (const corridor of corridors) level = Math.max(level, corridorLevel(corridor, target));
-  return level * fadeOut(Math.hypot(camera.x - target.x, camera.y - target.y, camera.z - target.z), FADE.cameraM);
+  for (const hall of silentHalls) if (isInStationHall(hall, target)) return 0;
+  let volume = 0;
+  for (const corridor of corridors) volume = Math.max(volume, musicVolumeNear(corridor, target));
+  const cameraDistance = Math.hypot(camera.x - target.x, camera.y - target.y, camera.z - target.z);
+  return volume * fadeOut(cameraDistance, FADE.cameraM);
 }

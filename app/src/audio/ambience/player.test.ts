@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import { createFakeAudio, freshSettings, passTime } from '../playback.fixture';
-import { povLevel, setPovLivePlaying } from '../pov/state';
-import { ambienceCorridors, ambienceLevel, stopRooms } from './level';
+import { getMusicLevel, setPovLivePlaying } from '../pov/state';
+import { ambienceCorridors, ambienceLevel, peopleMoverHalls } from './level';
 import { createTerminalAmbience } from './player';
 import { createAmbiencePreload } from './preload';
 import { AMBIENCE_TRACK } from './track';
@@ -24,7 +24,7 @@ test.each([
 });
 
 test('the music is silent inside each stop of the people mover', () => {
-  const rooms = stopRooms();
+  const rooms = peopleMoverHalls();
   // biome-ignore format: a square around the whole airport
   const everywhere = [{ points: [[-5e3, -5e3], [5e3, -5e3], [5e3, 5e3], [-5e3, 5e3]] }] as never;
   expect(rooms).toHaveLength(4);
@@ -81,7 +81,7 @@ test('after a gesture the music plays near the corridor, by the clock, and stops
     return ambience.state;
   }
 
-  expect([await look(3), povLevel()]).toEqual(['ready', 4]);
+  expect([await look(3), getMusicLevel()]).toEqual(['ready', 4]);
   behaviour.playError = 'NotAllowedError';
   window.dispatchEvent(new Event('pointerdown'));
   expect([await look(3), settings.state.ambienceBlocked]).toEqual(['blocked', true]);

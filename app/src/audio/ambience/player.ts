@@ -8,7 +8,7 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createMediaSessionClient, type MediaSessionOptions } from '../media-session';
 import { isPovLivePlaying, onPovLivePlaying, setPovLevel } from '../pov/state';
 import { createGain } from './gain';
-import { ambienceCorridors, ambienceLevel, stopRooms } from './level';
+import { ambienceCorridors, ambienceLevel, peopleMoverHalls } from './level';
 import { createAmbiencePreload } from './preload';
 import { AMBIENCE_ELEMENT_ID, AMBIENCE_PERFORMER, AMBIENCE_TRACK, type AmbienceTrack } from './track';
 
@@ -62,10 +62,14 @@ export function createTerminalAmbience({
     return undefined;
 
   const corridors = ambienceCorridors(data);
-  const levelOptions = { enclosed: false, rooms: stopRooms() };
+  const levelOptions = { enclosed: false, rooms: peopleMoverHalls() };
   let { ambience: isOn, background: mayPlayInBackground } = settings.state;
   const audio = Object.assign(makeAudio(), { loop: true, controls: false, hidden: true });
-  const preload = prepareMedia(audio, { start: isOn, track });
+  const {
+    start: downloadTrack,
+    prepare: setAudioSource,
+    dispose: disposeDownload,
+  } = prepareMedia(audio, { start: isOn, track });
   audio.setAttribute('playsinline', '');
   audio.dataset['terminalAmbience'] = 'ab-corridor';
   if (!audio.isConnected) page.body.append(audio);
@@ -96,7 +100,7 @@ export function createTerminalAmbience({
     onPlay() {
       setPaused(false);
       playsInBackground = !isPageVisible(page) && canShowControls();
-      start(true);
+      start({ force: true });
     },
     onPause: pause,
   });
@@ -113,10 +117,10 @@ export function createTerminalAmbience({
 
   function pause(): void {
     setPaused(true);
-    stop(true);
+    stop({ keepsControls: true });
   }
 
-  function stop(keepsControls = false): void {
+  function stop({ keepsControls = false } = {}): void {
     if (state === 'playing' || state === 'starting') state = 'ready';
     playsInBackground = false;
     audio.pause();
@@ -134,7 +138,7 @@ export function createTerminalAmbience({
 
   const applyGain = () => gain?.fadeTo(isOn && !isSilentInBackground() ? level : 0);
 
-  function start(force = false): void {
+  function start({ force = false } = {}): void {
     if (isPovLivePlaying() || signal.aborted || !isOn || isPausedByUser || isSilentInBackground() || pendingStart)
       return;
     if (!force && !isAutoplayAllowed) return;
@@ -153,8 +157,8 @@ export function createTerminalAmbience({
   /** Must call play() before its first await: browsers allow sound only while they handle a gesture. */
   async function startPlayback(): Promise<void> {
     if (state === 'error') audio.load();
-    void preload.start();
-    preload.prepare();
+    void downloadTrack();
+    setAudioSource();
     gain ??= createGain(audio, makeContext());
     applyGain();
     if (!playsInBackground) seekToClock();
@@ -209,14 +213,14 @@ export function createTerminalAmbience({
   }
 
   function onGesture(): void {
-    if (!gain?.isRunning || !isAutoplayAllowed || isAudible()) start(true);
+    if (!gain?.isRunning || !isAutoplayAllowed || isAudible()) start({ force: true });
   }
 
   function updateForVisibility(): void {
     const isHidden = !isPageVisible(page);
     playsInBackground = isHidden && canShowControls() && !isPausedByUser && !audio.paused && state === 'playing';
     if (isHidden && !playsInBackground) {
-      stop(isPausedByUser);
+      stop({ keepsControls: isPausedByUser });
       return;
     }
     applyGain();
@@ -233,8 +237,8 @@ export function createTerminalAmbience({
     if (!isOn || (!background && !isPageVisible(page))) stop();
     else if (wasToggled) {
       setPaused(false);
-      void preload.start();
-      if (isAudible()) start(true);
+      void downloadTrack();
+      if (isAudible()) start({ force: true });
     }
     updateMediaControls();
   }
@@ -257,7 +261,7 @@ export function createTerminalAmbience({
     settings.reportAmbiencePaused(false);
     audio.removeAttribute('src');
     audio.load();
-    preload.dispose();
+    disposeDownload();
     audio.remove();
     gain?.dispose();
   }
@@ -266,7 +270,7 @@ export function createTerminalAmbience({
     settings.subscribe(onSettings),
     settings.onAmbienceResume(() => {
       setPaused(false);
-      start(true);
+      start({ force: true });
     }),
     onPovLivePlaying((isLive) => isLive && stop()),
   ];

@@ -199,11 +199,11 @@ export function createAirportMusicController({
     await logFailure(plugin[direction]({ owner }));
   }
 
-  /** Lowers the music while `duck` is true. Only changes are sent to the player. */
-  function tick(duck: boolean): void {
-    if (isDisposed || duck === isDucked) return;
-    isDucked = duck;
-    void logFailure(plugin.configure({ owner, duck }));
+  /** Lowers the music while `shouldDuck` is true. Only changes are sent to the player. */
+  function setDucked(shouldDuck: boolean): void {
+    if (isDisposed || shouldDuck === isDucked) return;
+    isDucked = shouldDuck;
+    void logFailure(plugin.configure({ owner, duck: isDucked }));
   }
 
   updateState();
@@ -216,10 +216,10 @@ export function createAirportMusicController({
     toggle: async () => (current.wantsPlayback && !current.muted ? pause() : play()),
     next: () => skipTrack('next'),
     previous: () => skipTrack('previous'),
-    tick,
+    tick: setDucked,
     /** Call when the page is hidden. Cancels a pending start, but not music that already plays. */
     suspend(): void {
-      tick(false);
+      setDucked(false);
       if (!catalogRequest) return;
       cancelStart();
       updateState({ wantsPlayback: false, message: '' });

@@ -84,7 +84,8 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
     clearInterval(poll);
     controller.dispose();
   }
-  window.addEventListener('pagehide', dispose, { signal }); // also if the page is cached: it reloads on return
+  // Disposes even if the browser keeps the page in its back/forward cache: the page reloads when the user returns.
+  window.addEventListener('pagehide', dispose, { signal });
   return { controller, dispose };
 }
 

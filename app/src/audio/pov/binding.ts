@@ -19,7 +19,7 @@ const TEXTS = {
 const TITLE_NAMES = { airport: '目前機場 POV', station: '車站 ' };
 type State = keyof typeof TEXTS;
 
-export type PovPlayback = {
+export type NativePlaybackEvent = {
   owner: string;
   url: string;
   state: 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
@@ -28,13 +28,13 @@ export type PovPlayback = {
 };
 
 /** Native player of the live stream. It continues while the screen is locked. */
-export type PovAudioPlugin = PluginEvents<{ playback: PovPlayback }> & {
+export type NativeStreamPlayer = PluginEvents<{ playback: NativePlaybackEvent }> & {
   play(options: { owner: string; url: string; title: string }): Promise<unknown>;
   pause(options: { owner: string; preview: boolean }): Promise<unknown>;
   stop(options: { owner: string }): Promise<unknown>;
 };
 
-export type NativePovOptions = {
+export type NativeStreamOptions = {
   airport: string;
   settings: Pick<SoundSettings, 'state' | 'subscribe'>;
   document: Document;
@@ -46,7 +46,7 @@ export type NativePovOptions = {
   onClaim(isPlaying: boolean): void;
 };
 
-export type NativePovBinding = {
+export type NativeLiveStream = {
   /** Resolves after the first request for the stream's status, even if that fails. */
   ready: Promise<void>;
   changed(): void;
@@ -56,20 +56,29 @@ export type NativePovBinding = {
   dispose(): void;
   readonly state: State;
 };
-export type PovBindingFactory = (options: NativePovOptions) => NativePovBinding;
+export type NativeLiveStreamFactory = (options: NativeStreamOptions) => NativeLiveStream;
+
+/** The native stream never has the terminal's music. */
+const WITHOUT_MUSIC = { musicLevel: 0, ambience: false };
 
 const logFailure = (cause: unknown) => console.warn('A call of the native stream player failed', cause);
 
 /** Returns the function that starts the live stream's native player on an airport page. */
 export function createNativePovBinding(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
-  plugin = registerPlugin<PovAudioPlugin>('POVAudio'),
-): PovBindingFactory {
-  return (options) => bindNativePov(apiBaseUrl.replace(/\/$/, ''), plugin, options);
+  nativePlayer = registerPlugin<NativeStreamPlayer>('POVAudio'),
+): NativeLiveStreamFactory {
+  const serverUrl = apiBaseUrl.replace(/\/$/, '');
+  return (options) => createNativeLiveStream(serverUrl, nativePlayer, options);
 }
 
-function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePovOptions): NativePovBinding {
-  const { airport, settings, document: page, events, getScope, onClaim } = options;
+function createNativeLiveStream(
+  serverUrl: string,
+  nativePlayer: NativeStreamPlayer,
+  options: NativeStreamOptions,
+): NativeLiveStream {
+  const { airport, settings, document: page, events } = options;
+  const { getScope: getListeningPlace, onClaim: reportPlaying } = options;
   const owner = crypto.randomUUID();
   const listeners = new AbortController();
   const { signal } = listeners;
@@ -78,6 +87,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   /** True from a start until a stop or a failure, also during a pause. */
   let isActive = false;
   let isPaused = false;
+  /** Number of the last start. A pause or a stop increases it, too, so that late results of that start are ignored. */
   let attempt = 0;
   let currentUrl = '';
   let wasBackgroundOn = settings.state.background;
@@ -86,16 +96,20 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
 
   const isEnabled = () => isAvailable && settings.state.background;
   const streamUrl = () =>
-    origin + streamPath({ ...settings.state, airport, scope: getScope(), level: 0, ambience: false });
+    serverUrl + streamPath({ ...settings.state, ...WITHOUT_MUSIC, airport, listeningPlace: getListeningPlace() });
 
   function setState(next: State): void {
     state = next;
     const canRetry = isEnabled() && state !== 'starting' && state !== 'playing';
     showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused });
   }
-  function setStateAndClaim(next: State): void {
-    onClaim(next === 'playing');
-    setState(next);
+  function setStateAndReportPlaying(nextState: State): void {
+    reportPlaying(nextState === 'playing');
+    setState(nextState);
+  }
+
+  function cancelPendingStart(): void {
+    attempt++;
   }
 
   function start(): void {
@@ -105,58 +119,62 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
     currentUrl = streamUrl();
     isActive = true;
     isPaused = false;
-    setStateAndClaim('starting');
-    plugin.play({ owner, url: currentUrl, title: streamTitle(getScope(), TITLE_NAMES) }).catch((cause) => {
+    setStateAndReportPlaying('starting');
+    const title = streamTitle(getListeningPlace(), TITLE_NAMES);
+    nativePlayer.play({ owner, url: currentUrl, title }).catch((cause) => {
       if (ownAttempt !== attempt || signal.aborted) return;
       logFailure(cause);
       isActive = false;
-      setStateAndClaim('error');
+      setStateAndReportPlaying('error');
     });
   }
 
-  function stop(next: State = 'off'): void {
-    attempt++;
+  function stop(nextState: State = 'off'): void {
+    cancelPendingStart();
     clearTimeout(restartTimer);
     isActive = isPaused = false;
     currentUrl = '';
-    setStateAndClaim(next);
-    plugin.stop({ owner }).catch(logFailure);
+    setStateAndReportPlaying(nextState);
+    nativePlayer.stop({ owner }).catch(logFailure);
   }
 
-  function pause(preview = false): void {
-    attempt++;
+  function pause(isForPreview = false): void {
+    cancelPendingStart();
     isPaused = true;
-    setStateAndClaim('paused');
-    plugin.pause({ owner, preview }).catch(logFailure);
+    setStateAndReportPlaying('paused');
+    nativePlayer.pause({ owner, preview: isForPreview }).catch(logFailure);
   }
 
-  const isOutdated = () => isActive && !isPaused && settings.state.background && streamUrl() !== currentUrl;
+  const playsOldUrl = () => isActive && !isPaused && settings.state.background && streamUrl() !== currentUrl;
 
-  function changed(): void {
-    if (signal.aborted || !isPageVisible(page) || !isOutdated()) return;
+  function restartIfUrlChanged(): void {
+    if (signal.aborted || !isPageVisible(page) || !playsOldUrl()) return;
     clearTimeout(restartTimer);
-    restartTimer = setTimeout(() => isOutdated() && start(), RESTART_DELAY_MS); // the user may have paused by then
+    restartTimer = setTimeout(() => playsOldUrl() && start(), RESTART_DELAY_MS); // the user may have paused by then
   }
 
-  function preview(): () => void {
+  function pauseForPreview(): () => void {
     if (!isActive || isPaused) return () => {};
-    pause(true);
+    const isForPreview = true;
+    pause(isForPreview);
     const attemptAtPause = attempt;
     let isResumed = false;
-    return () => {
-      if (!isResumed && attemptAtPause === attempt) start();
+    return function resumeAfterPreview() {
+      const wasPausedOrStartedSince = attempt !== attemptAtPause;
+      if (!isResumed && !wasPausedOrStartedSince) start();
       isResumed = true;
     };
   }
 
-  function onPlayback(event: PovPlayback): void {
+  function onPlayback(event: NativePlaybackEvent): void {
     if (signal.aborted || event.owner !== owner || event.url !== currentUrl) return;
     if (event.state === 'playing') isActive = true;
-    if (event.state === 'paused' && event.reason !== 'preview') attempt++;
-    const next = event.state === 'stopped' ? 'paused' : event.state;
-    if (!Object.hasOwn(TEXTS, next)) return;
-    if (next !== 'starting') isPaused = next !== 'playing';
-    setStateAndClaim(next);
+    const isPausedForPreview = event.reason === 'preview';
+    if (event.state === 'paused' && !isPausedForPreview) cancelPendingStart();
+    const nextState = event.state === 'stopped' ? 'paused' : event.state; // the user can continue a stopped stream, too
+    if (!Object.hasOwn(TEXTS, nextState)) return;
+    if (nextState !== 'starting') isPaused = nextState !== 'playing';
+    setStateAndReportPlaying(nextState);
   }
 
   function onSettings({ background }: SoundState): void {
@@ -167,14 +185,14 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
       isPaused = false;
       setState('ready');
       start();
-    } else changed();
+    } else restartIfUrlChanged();
   }
 
   function onGesture({ isTrusted }: Event): void {
     if (isTrusted !== false && !isPaused && state === 'ready') start();
   }
 
-  const onConnectivity = () => (isOnline() ? changed() : stop('error'));
+  const onConnectivity = () => (isOnline() ? restartIfUrlChanged() : stop('error'));
 
   function retry(): void {
     isPaused = false;
@@ -183,7 +201,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
 
   async function initialize(): Promise<void> {
     try {
-      listener = await plugin.addListener('playback', onPlayback);
+      listener = await nativePlayer.addListener('playback', onPlayback);
       if (signal.aborted) return await listener.remove();
     } catch (cause) {
       console.warn('The native stream player is not available', cause);
@@ -221,13 +239,14 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   events.addEventListener('offline', onConnectivity, { signal });
   const onStorage = (event: Event) => (event as StorageEvent).key === 'airport-app-online' && onConnectivity();
   events.addEventListener('storage', onStorage, { signal });
-  events.addEventListener('pagehide', dispose, { signal }); // also if the page is cached: it reloads on return
+  // Disposes even if the browser keeps the page in its back/forward cache: the page reloads when the user returns.
+  events.addEventListener('pagehide', dispose, { signal });
   setState(state);
 
   return {
     ready,
-    changed,
-    preview,
+    changed: restartIfUrlChanged,
+    preview: pauseForPreview,
     start,
     pause,
     dispose,

@@ -36,7 +36,7 @@ function isCaption(entry: unknown): entry is PovCaption {
 
 /** Polls the captions of the live stream. `onCaption` receives the one that is heard now, or null. */
 export function createPovCaptionPoller({
-  getDate,
+  getDate: getPlayedTimeS,
   getUrl,
   onCaption,
   read = readFeed,
@@ -52,7 +52,7 @@ export function createPovCaptionPoller({
     timer?: unknown;
     request?: AbortController;
   };
-  let active: ActiveState | undefined;
+  let activePoll: ActiveState | undefined;
   let reportedId: string | undefined;
   let disposed = false;
 
@@ -62,12 +62,14 @@ export function createPovCaptionPoller({
     onCaption(caption ?? null);
   }
 
-  function update(): void {
-    const time = active && now() - active.readAt < MAX_AGE_MS ? getDate() : undefined;
-    reportCaption(
-      isFiniteNumber(time) ? active?.captions.find(({ start, end }) => start <= time && time < end) : undefined,
-    );
+  function findCurrentCaption(): PovCaption | undefined {
+    if (!activePoll || now() - activePoll.readAt >= MAX_AGE_MS) return undefined;
+    const playedTimeS = getPlayedTimeS();
+    if (!isFiniteNumber(playedTimeS)) return undefined;
+    return activePoll.captions.find(({ start, end }) => start <= playedTimeS && playedTimeS < end);
   }
+
+  const update = () => reportCaption(findCurrentCaption());
 
   async function poll(current: ActiveState): Promise<void> {
     const request = new AbortController();
@@ -75,29 +77,29 @@ export function createPovCaptionPoller({
     current.request = request;
     try {
       const { generation, captions } = await read(getUrl(), request.signal);
-      if (active !== current) return;
+      if (activePoll !== current) return;
       if (generation !== current.generation) reportCaption();
       current.generation = generation;
       current.captions = Array.isArray(captions) ? captions.slice(-MAX_ENTRIES).filter(isCaption) : [];
       current.readAt = now();
     } catch (cause) {
-      if (active !== current) return;
+      if (activePoll !== current) return;
       console.warn('The captions of the live stream could not be read', cause);
     } finally {
       cancel(timeout as never);
     }
     update();
-    if (active === current) current.timer = schedule(() => void poll(current), POLL_INTERVAL_MS);
+    if (activePoll === current) current.timer = schedule(() => void poll(current), POLL_INTERVAL_MS);
   }
 
   function setActive(isActive: boolean): void {
-    if (disposed || isActive === (active !== undefined)) return;
-    const previous = active;
-    active = isActive ? { captions: [], readAt: 0 } : undefined;
+    if (disposed || isActive === (activePoll !== undefined)) return;
+    const previous = activePoll;
+    activePoll = isActive ? { captions: [], readAt: 0 } : undefined;
     if (previous?.timer !== undefined) cancel(previous.timer as never);
     previous?.request?.abort();
     reportCaption();
-    if (active) void poll(active);
+    if (activePoll) void poll(activePoll);
   }
 
   return {

@@ -1,8 +1,8 @@
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
-import type { NativePovBinding } from './binding';
+import type { NativeLiveStream } from './binding';
 import { createPageStream, type PageStreamOptions, type PovLiveAudio } from './page-stream';
-import { povLevel, povScope, setPovController, setPovLivePlaying } from './state';
+import { getListeningPlace, getMusicLevel, setLiveStreamControls, setPovLivePlaying } from './state';
 
 /** Plays the live stream of the scene's sounds: in the app with the native player, otherwise in the page. */
 export function createPovLiveAudio({
@@ -11,11 +11,16 @@ export function createPovLiveAudio({
   document: page = document,
   events = window,
   ...otherOptions
-}: Partial<PageStreamOptions> = {}): NativePovBinding | PovLiveAudio {
+}: Partial<PageStreamOptions> = {}): NativeLiveStream | PovLiveAudio {
   const shared = { airport, settings, document: page, events };
-  const bindNativePOV = currentRuntime()?.bindNativePOV;
-  if (!bindNativePOV) return createPageStream({ ...shared, ...otherOptions });
-  const binding = bindNativePOV({ ...shared, getScope: povScope, getLevel: povLevel, onClaim: setPovLivePlaying });
-  setPovController(binding);
-  return binding;
+  const createNativeStream = currentRuntime()?.bindNativePOV;
+  if (!createNativeStream) return createPageStream({ ...shared, ...otherOptions });
+  const nativeStream = createNativeStream({
+    ...shared,
+    getScope: getListeningPlace,
+    getLevel: getMusicLevel,
+    onClaim: setPovLivePlaying,
+  });
+  setLiveStreamControls(nativeStream);
+  return nativeStream;
 }

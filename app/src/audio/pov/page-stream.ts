@@ -3,7 +3,14 @@ import type { SoundSettings, SoundState } from '../../runtime/settings/sound-set
 import { createMediaSessionClient, setMediaPlayInterceptor } from '../media-session';
 import { checkAvailability } from './availability';
 import { type CaptionPollerOptions, createPovCaptionPoller } from './captions';
-import { isPovLivePlaying, onPovLivePlaying, povLevel, povScope, setPovController, setPovLivePlaying } from './state';
+import {
+  getListeningPlace,
+  getMusicLevel,
+  isPovLivePlaying,
+  onPovLivePlaying,
+  setLiveStreamControls,
+  setPovLivePlaying,
+} from './state';
 import { findRetryButton, RESTART_DELAY_MS, showStreamStatus, streamPath, streamTitle } from './stream';
 import { createStreamElement, loadStreamPlayer, type StreamElementOptions } from './stream-element';
 
@@ -70,7 +77,7 @@ export function createPageStream({
   let isPausedByUser = false;
   /** True while this module itself pauses or reloads the element. */
   let ignoresPauseEvents = false;
-  let hasAdvanced = false;
+  let hasPlaybackProgressed = false;
   let startPositionS = 0;
   let attempt = 0;
   let wasBackgroundOn = settings.state.background;
@@ -103,8 +110,13 @@ export function createPageStream({
   const idleState = (): State => (isAvailable ? (settings.state.background ? 'ready' : 'off') : 'unavailable');
 
   function streamUrl(): string {
-    const scope = povScope();
-    return streamPath({ ...settings.state, airport, scope, level: scope === 'airport' ? povLevel() : 0 });
+    const listeningPlace = getListeningPlace();
+    return streamPath({
+      ...settings.state,
+      airport,
+      listeningPlace,
+      musicLevel: listeningPlace === 'airport' ? getMusicLevel() : 0,
+    });
   }
 
   function setState(next: State): void {
@@ -114,7 +126,7 @@ export function createPageStream({
   }
 
   function updateCaptions(): void {
-    const isPlaying = hasAdvanced && isPovLivePlaying() && !audio.paused && !audio.seeking;
+    const isPlaying = hasPlaybackProgressed && isPovLivePlaying() && !audio.paused && !audio.seeking;
     const hasData = !(audio.readyState < HAVE_FUTURE_DATA);
     captions.setActive(
       isPlaying && hasData && !signal.aborted && !isPausedByUser && isPageVisible(page) && settings.state.boarding,
@@ -132,10 +144,14 @@ export function createPageStream({
 
   function failAfter(ms: number): void {
     clearTimeout(startTimeout);
-    startTimeout = setTimeout(() => hasAdvanced || stopWith('error'), ms);
+    startTimeout = setTimeout(() => hasPlaybackProgressed || stopWith('error'), ms);
   }
 
-  function start(force = false, mayResume = false): void {
+  /**
+   * Starts the stream, or starts it again with a new URL. The first start must be forced. With `mayResume`, a paused
+   * stream continues without being loaded again.
+   */
+  function start({ force = false, mayResume = false } = {}): void {
     if (!isEnabled() || isPausedByUser || !(force || isStarted)) return;
     const url = streamUrl();
     const isAttached = url === stream.url;
@@ -150,11 +166,11 @@ export function createPageStream({
     ignoresPauseEvents = true;
     if (!canResume) audio.pause();
     setPovLivePlaying(false);
-    hasAdvanced = false;
+    hasPlaybackProgressed = false;
     startPositionS = audio.currentTime || 0;
     isStarted = true;
     setState('starting');
-    media.setMetadata(streamTitle(povScope(), TITLE_NAMES));
+    media.setMetadata(streamTitle(getListeningPlace(), TITLE_NAMES));
     media.update(false);
 
     function play(): void {
@@ -163,7 +179,7 @@ export function createPageStream({
       try {
         if (canResume) stream.catchUp();
         if (needsAttach) {
-          audio.dataset['povScope'] = povScope();
+          audio.dataset['povScope'] = getListeningPlace();
           stream.attach(url);
         }
         audio.play().catch((cause: Error) => {
@@ -183,18 +199,20 @@ export function createPageStream({
   }
 
   function tryAutoStart(byGesture = false): void {
-    if (autoStart && (byGesture || isPageVisible(page)) && !ACTIVE_STATES.includes(state)) start(true, true);
+    if (autoStart && (byGesture || isPageVisible(page)) && !ACTIVE_STATES.includes(state))
+      start({ force: true, mayResume: true });
   }
 
   function resumeFromControl(): boolean {
     if (!isEnabled()) return false;
     isPausedByUser = false;
-    start(true, true);
+    start({ force: true, mayResume: true });
     return true;
   }
 
-  function changed(): void {
-    if (!isStarted || isPausedByUser || state === 'blocked' || state === 'error' || streamUrl() === stream.url) return;
+  function restartIfUrlChanged(): void {
+    const needsUser = isPausedByUser || state === 'blocked' || state === 'error';
+    if (!isStarted || needsUser || streamUrl() === stream.url) return;
     clearTimeout(restartTimer);
     restartTimer = setTimeout(() => start(), RESTART_DELAY_MS);
   }
@@ -236,14 +254,14 @@ export function createPageStream({
     updateCaptions();
   }
 
-  function preview(): () => void {
+  function pauseForPreview(): () => void {
     if (!isPovLivePlaying()) return () => {};
     const wasPaused = isPausedByUser;
     pauseStream();
     media.release();
     setPovLivePlaying(false);
     let isResumed = false;
-    return () => {
+    return function resumeAfterPreview() {
       if (isResumed) return;
       isResumed = true;
       if (!isEnabled() || !isStarted) return;
@@ -282,7 +300,7 @@ export function createPageStream({
   const elementHandlers = {
     playing() {
       ignoresPauseEvents = false;
-      if (shouldPlay() && !hasAdvanced) {
+      if (shouldPlay() && !hasPlaybackProgressed) {
         startPositionS = audio.currentTime;
         setState('verifying');
       }
@@ -290,8 +308,8 @@ export function createPageStream({
     },
     timeupdate() {
       if (!shouldPlay() || audio.paused || audio.seeking) return;
-      if (!hasAdvanced && audio.currentTime - startPositionS > START_CHECK.advanceS) {
-        hasAdvanced = true;
+      if (!hasPlaybackProgressed && audio.currentTime - startPositionS > START_CHECK.advanceS) {
+        hasPlaybackProgressed = true;
         clearTimeout(startTimeout);
         setState('playing');
         setPovLivePlaying(true);
@@ -301,15 +319,16 @@ export function createPageStream({
       updateCaptions();
     },
     seeked() {
-      if (!hasAdvanced) startPositionS = audio.currentTime;
+      if (!hasPlaybackProgressed) startPositionS = audio.currentTime;
       updateCaptions();
     },
     waiting: updateCaptions,
     stalled: updateCaptions,
     seeking: updateCaptions,
     pause() {
-      // stopWith() causes this event, too, but later: the URL is gone by then, and the state must not change.
-      if (ignoresPauseEvents || !isStarted || audio.ended || !shouldPlay() || !stream.url) return;
+      // stopWith() also causes this event, which arrives later. The URL is then gone, and the state has been set.
+      const isStoppedAlready = !stream.url;
+      if (ignoresPauseEvents || !isStarted || audio.ended || !shouldPlay() || isStoppedAlready) return;
       if (!isPageVisible(page)) resumeFromControl();
       else stopWith('error');
     },
@@ -326,7 +345,7 @@ export function createPageStream({
       return;
     }
     if (!isAvailable) return;
-    if (isStarted && !hasTurnedOn) changed();
+    if (isStarted && !hasTurnedOn) restartIfUrlChanged();
     else setState('ready');
     if (hasTurnedOn) tryAutoStart();
     updateCaptions();
@@ -334,7 +353,7 @@ export function createPageStream({
 
   function updateForVisibility(): void {
     updateCaptions();
-    if (hasAdvanced && !isPausedByUser && !audio.paused && !audio.ended) media.resync();
+    if (hasPlaybackProgressed && !isPausedByUser && !audio.paused && !audio.ended) media.resync();
     if (!isPageVisible(page)) return;
     if (state === 'ready') tryAutoStart();
     else if (state === 'error') start();
@@ -359,12 +378,12 @@ export function createPageStream({
     tryAutoStart();
   }
 
-  const controller = { changed, preview, audio };
+  const controller = { changed: restartIfUrlChanged, preview: pauseForPreview, audio };
   const cleanups = [
     setMediaPlayInterceptor(resumeFromControl),
     onPovLivePlaying(updateCaptions),
     settings.subscribe(onSettings),
-    setPovController(controller),
+    setLiveStreamControls(controller),
   ];
   for (const [type, handler] of Object.entries(elementHandlers)) audio.addEventListener(type, handler, { signal });
   for (const type of GESTURES) events.addEventListener(type, onGesture, { capture: true, passive: true, signal });

@@ -1,60 +1,69 @@
 /**
- * Shared state of the live stream. The server mixes the stream for one point of view (POV) in the scene: its `scope` is
- * the whole airport, a station or a train, its `level` the loudness of the terminal's music. While it plays, the page's
- * other sounds are muted.
+ * State of the live stream, which all sounds of the page share. In names, "POV" (point of view) stands for this stream.
+ * The server mixes it for one listening place: the whole airport, a station or a train. While the stream plays, the
+ * page's other sounds are muted.
  */
 
-export type PovController = {
-  /** Called after each change of the scope or the level. */
+export type LiveStreamControls = {
+  /** Called after each change of the listening place or of the music's level. */
   changed(): void;
   /** Pauses the stream while another sound is tried out. Returns a function that resumes it. */
   preview(): () => void;
 };
 
-const AIRPORT_SCOPE = 'airport';
-const MAX_LEVEL = 4;
-const MAX_AMBIENCE = 0.22;
+const WHOLE_AIRPORT = 'airport';
+const MAX_MUSIC_LEVEL = 4;
+const MAX_MUSIC_VOLUME = 0.22;
 
-let scope = AIRPORT_SCOPE;
-let scopeOwner: object | undefined;
-let level = 0;
+let listeningPlace = WHOLE_AIRPORT;
+/** The caller that has chosen the listening place. */
+let placeChosenBy: object | undefined;
+/** Loudness of the terminal's music in the stream, from 0 to 4. */
+let musicLevel = 0;
 let isLivePlaying = false;
-let controller: PovController | undefined;
+let liveStream: LiveStreamControls | undefined;
 const subscribers = new Set<(playing: boolean) => void>();
 
-export const povScope = (): string => scope;
-export const povLevel = (): number => level;
+export const getListeningPlace = (): string => listeningPlace;
+export const getMusicLevel = (): number => musicLevel;
 
-/** `owner` identifies the caller: only the same object can release the scope. */
-export function setPovScope(next: string, owner: object): void {
-  if (next === scope && owner === scopeOwner) return;
-  scope = next;
-  scopeOwner = owner;
-  controller?.changed();
+/**
+ * Chooses the listening place. `caller` is any object that identifies the caller. It is needed to release the place.
+ */
+export function setPovScope(place: string, caller: object): void {
+  if (place === listeningPlace && caller === placeChosenBy) return;
+  listeningPlace = place;
+  placeChosenBy = caller;
+  liveStream?.changed();
 }
 
-export function releasePovScope(owner: object): void {
-  if (owner !== scopeOwner) return;
-  scope = AIRPORT_SCOPE;
-  scopeOwner = undefined;
-  controller?.changed();
+export function releasePovScope(caller: object): void {
+  if (caller !== placeChosenBy) return;
+  listeningPlace = WHOLE_AIRPORT;
+  placeChosenBy = undefined;
+  liveStream?.changed();
 }
 
-/** `ambience` is the volume of the terminal's music, 0 to 0.22. */
-export function setPovLevel(ambience: number): void {
-  const next = Math.min(MAX_LEVEL, Math.max(0, Math.round((ambience * MAX_LEVEL) / MAX_AMBIENCE)));
-  if (next === level) return;
-  level = next;
-  controller?.changed();
+/** Sets the volume of the terminal's music, 0 to 0.22. */
+export function setPovLevel(musicVolume: number): void {
+  const level = Math.round((musicVolume * MAX_MUSIC_LEVEL) / MAX_MUSIC_VOLUME);
+  const nextMusicLevel = Math.min(MAX_MUSIC_LEVEL, Math.max(0, level));
+  if (nextMusicLevel === musicLevel) return;
+  musicLevel = nextMusicLevel;
+  liveStream?.changed();
 }
 
-export const previewPausePov = (): (() => void) => controller?.preview() ?? (() => undefined);
+/** Pauses the live stream while another sound is tried out. Returns a function that resumes it. */
+export function previewPausePov(): () => void {
+  const resumeLiveStream = liveStream?.preview();
+  return resumeLiveStream ?? (() => undefined);
+}
 
-/** Replaces the current controller. Returns a function that removes it again. */
-export function setPovController(next: PovController): () => void {
-  controller = next;
+/** Replaces the controls of the current stream. Returns a function that removes them again. */
+export function setLiveStreamControls(next: LiveStreamControls): () => void {
+  liveStream = next;
   return () => {
-    if (controller === next) controller = undefined;
+    if (liveStream === next) liveStream = undefined;
   };
 }
 

@@ -6,15 +6,15 @@ export const RESTART_DELAY_MS = 500;
 
 export type StreamChoice = Pick<SoundState, 'boarding' | 'metro' | 'ambience'> & {
   airport: string;
-  scope: string;
-  level: number;
+  listeningPlace: string;
+  musicLevel: number;
 };
 
-/** The server mixes a stream for each point of view (`scope`) and choice of sounds. */
-export function streamPath({ airport, scope, level, boarding, metro, ambience }: StreamChoice): string {
+/** The server mixes a stream for each listening place and choice of sounds. */
+export function streamPath({ airport, listeningPlace, musicLevel, boarding, metro, ambience }: StreamChoice): string {
   const flag = (isOn: boolean) => (isOn ? '1' : '0');
   const parts = { boarding: flag(boarding), metro: flag(metro), ambience: flag(ambience) };
-  return `${STREAM_PATH}?${new URLSearchParams({ airport, scope, level: String(level), ...parts })}`;
+  return `${STREAM_PATH}?${new URLSearchParams({ airport, scope: listeningPlace, level: String(musicLevel), ...parts })}`;
 }
 
 /** Title for the system's media controls. `names.station` precedes the id of a station. */

@@ -22,11 +22,11 @@ const STATUS_TEXTS = {
 export type TowerStatus = keyof typeof STATUS_TEXTS;
 
 /** Set the link's href to watchUrl(stream) once it is on the page. */
-const atcCreditMarkup = (detail = false): string =>
-  `<a class="atc-credit"${detail ? ' data-atc-source' : ''} target="_blank" rel="noopener noreferrer" aria-label="授權：Ferrowind（另開視窗）"><span>授權：</span><img class="atc-credit-logo" src="/static/brand/ferrowind-logo.svg?v=1" width="1280" height="302" alt="Ferrowind" loading="lazy" /></a>`;
+const atcCreditMarkup = (isInDetailCard: boolean): string =>
+  `<a class="atc-credit"${isInDetailCard ? ' data-atc-source' : ''} target="_blank" rel="noopener noreferrer" aria-label="授權：Ferrowind（另開視窗）"><span>授權：</span><img class="atc-credit-logo" src="/static/brand/ferrowind-logo.svg?v=1" width="1280" height="302" alt="Ferrowind" loading="lazy" /></a>`;
 
-const footerMarkup = (detail: boolean) =>
-  `<footer>${atcCreditMarkup(detail)}<span data-atc-status role="status" aria-live="polite">${NOT_PLAYING}</span></footer>`;
+const footerMarkup = (isInDetailCard: boolean) =>
+  `<footer>${atcCreditMarkup(isInDetailCard)}<span data-atc-status role="status" aria-live="polite">${NOT_PLAYING}</span></footer>`;
 
 /** Section of the tower's detail card, hidden until a player is created. Empty for features without a stream. */
 export function atcSectionMarkup(airport: AirportCode, feature: { id: string }): string {

@@ -63,7 +63,8 @@ export function createATCLivePlayer(options: LivePlayerOptions): ATCLivePlayer |
 }
 
 function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayerOptions): ATCLivePlayer {
-  const { events = window, loadAPI = loadYouTubeAPI, isFollowing, audioOnly = false, zeroWhenFolded = true } = options;
+  const { events = window, loadAPI = loadYouTubeAPI, isFollowing, audioOnly = false } = options;
+  const { zeroWhenFolded: hidesPlayerWithCard = true } = options;
   const { onRestore = () => {}, onStopFollow = () => {} } = options;
   const page = section.ownerDocument;
   const card = section.closest<HTMLElement>('#detail');
@@ -82,7 +83,9 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   let state: State = 'loading';
   let status: TowerStatus = state;
   let isInView = false;
-  let isShrunk = false;
+  /** The card is closed, and the stream plays on without a visible player. */
+  let isSoundOnly = false;
+  /** Element over which the player is shown while the card is closed. Undefined if only its sound plays on. */
   let dockBody: HTMLElement | undefined;
   let isPausedByUser = false;
   /** The stream has ended or failed. */
@@ -105,29 +108,33 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   // ── Layout and visibility ──
 
   function canPlay(): boolean {
-    const isShownOrPlaying = isShrunk
-      ? state === 'playing'
-      : isInView && Boolean(dockBody || !section.closest('[hidden]'));
-    return isShownOrPlaying && (isFollowing?.() ?? true) && isPageVisible(page) && !page.querySelector('dialog[open]');
+    const isTowerInFocus = isFollowing?.() ?? true;
+    if (!isTowerInFocus || !isPageVisible(page) || page.querySelector('dialog[open]')) return false;
+    if (isSoundOnly) return state === 'playing';
+    const isPlayerShown = dockBody !== undefined || !section.closest('[hidden]');
+    return isPlayerShown && isInView;
   }
 
+  const hidePlayerButNotSound = () => surface?.zero();
+
   function updateLayout(): void {
-    const isCardClosed = Boolean(isFollowing?.() && card?.hidden && iframe);
-    isShrunk = isCardClosed && (zeroWhenFolded || audioOnly);
-    dockBody = isCardClosed && !isShrunk ? surface?.dock(stream, onRestore, onStopFollow) : undefined;
-    if (isShrunk) surface?.zero();
+    const playsWithCardClosed = Boolean(isFollowing?.() && card?.hidden && iframe);
+    isSoundOnly = playsWithCardClosed && (hidesPlayerWithCard || audioOnly);
+    const needsDock = playsWithCardClosed && !isSoundOnly;
+    dockBody = needsDock ? surface?.dock(stream, onRestore, onStopFollow) : undefined;
+    if (isSoundOnly) hidePlayerButNotSound();
     else if (!dockBody) surface?.hideDock();
     showStatus(status);
   }
 
   function placePlayer(): void {
-    if (audioOnly || isShrunk) surface?.zero();
+    if (audioOnly || isSoundOnly) hidePlayerButNotSound();
     else surface?.place(dockBody ?? body);
   }
 
   function isPlayerInView(): boolean {
     if (options.measureVisibility) return options.measureVisibility();
-    if (isShrunk || (!dockBody && events.getComputedStyle(section).visibility === 'hidden')) return false;
+    if (isSoundOnly || (!dockBody && events.getComputedStyle(section).visibility === 'hidden')) return false;
     return isMostlyInView(audioOnly ? section : (dockBody ?? body), events);
   }
 
@@ -138,7 +145,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
       return;
     }
     updateLayout();
-    if (isShrunk || dockBody) isInView = isPlayerInView();
+    if (isSoundOnly || dockBody) isInView = isPlayerInView();
     if (!canPlay()) {
       pauseAndHide();
       return;

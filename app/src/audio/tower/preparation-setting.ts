@@ -81,20 +81,21 @@ export function bindATCPreparationSwitch({
   document?: Document;
   settings?: ATCPreparationSettings;
 } = {}): { dispose(): void } | undefined {
-  const button = page.getElementById('atc-preparation');
-  if (!button) return undefined;
-  const store = settings ?? getATCPreparationSettings();
+  const towerRadioSwitch = page.getElementById('atc-preparation');
+  if (!towerRadioSwitch) return undefined;
+  const towerRadio = settings ?? getATCPreparationSettings();
   const statusLine = page.getElementById('atc-preparation-status');
-  const toggle = () => store.setEnabled(!store.state.enabled);
-  button.addEventListener('click', toggle);
-  const unsubscribe = store.subscribe(({ enabled, phase, persistent }) => {
-    for (const name of ['aria-checked', 'aria-pressed']) button.setAttribute(name, String(enabled));
-    if (statusLine) statusLine.textContent = PHASE_TEXTS[enabled ? phase : 'off'] + (persistent ? '' : NOT_SAVED);
+  const toggleTowerRadio = () => towerRadio.setEnabled(!towerRadio.state.enabled);
+  towerRadioSwitch.addEventListener('click', toggleTowerRadio);
+  const unsubscribe = towerRadio.subscribe(({ enabled, phase: playerLoadingPhase, persistent }) => {
+    for (const name of ['aria-checked', 'aria-pressed']) towerRadioSwitch.setAttribute(name, String(enabled));
+    if (!statusLine) return;
+    statusLine.textContent = PHASE_TEXTS[enabled ? playerLoadingPhase : 'off'] + (persistent ? '' : NOT_SAVED);
   });
   return {
     dispose() {
       unsubscribe();
-      button.removeEventListener('click', toggle);
+      towerRadioSwitch.removeEventListener('click', toggleTowerRadio);
     },
   };
 }

@@ -51,19 +51,24 @@ function priorityOf(entry: ObservationEntry, selected: string | null): number {
 }
 
 /** Returns the aircraft that should have a model, the most important first. A new model needs a known heading. */
-function candidatesOf(
+function chooseAircraftToModel(
   entries: ReadonlyMap<string, ObservationEntry>,
   selected: string | null,
   models: ReadonlyMap<string, AircraftModel>,
 ): ObservationEntry[] {
-  const hasHeading = ({ motion, row }: ObservationEntry) =>
-    motion?.ground || (row.heading ?? row.track) !== undefined || (motion && models.has(row.id));
-  const priority = (entry: ObservationEntry) => priorityOf(entry, selected);
+  function isDirectionKnown({ motion, row }: ObservationEntry): boolean {
+    const hasReportedDirection = (row.heading ?? row.track) !== undefined;
+    const canKeepDirection = motion !== null && (motion.ground || models.has(row.id));
+    return hasReportedDirection || canKeepDirection;
+  }
+  function compareImportance(a: ObservationEntry, b: ObservationEntry): number {
+    const byPriority = priorityOf(b, selected) - priorityOf(a, selected);
+    const newestFirst = b.row.observed_at - a.row.observed_at;
+    return byPriority || newestFirst || (a.row.id < b.row.id ? -1 : 1);
+  }
   return [...entries.values()]
-    .filter((entry) => entry.visible && hasHeading(entry))
-    .sort(
-      (a, b) => priority(b) - priority(a) || b.row.observed_at - a.row.observed_at || (a.row.id < b.row.id ? -1 : 1),
-    )
+    .filter((entry) => entry.visible && isDirectionKnown(entry))
+    .sort(compareImportance)
     .slice(0, MAX_MODELS);
 }
 
@@ -130,7 +135,7 @@ export function createObservedAirframes(
     if (disposed) return;
     let hasBuilt = false;
     let hasMissing = false;
-    const candidates = candidatesOf(entries, selected, models);
+    const candidates = chooseAircraftToModel(entries, selected, models);
     const needsRoom = selected !== null && candidates[0]?.row.id === selected && !models.has(selected);
     for (const id of models.keys()) if (needsRoom || !candidates.some(({ row }) => row.id === id)) remove(id);
     for (const entry of candidates) {

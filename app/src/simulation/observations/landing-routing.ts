@@ -33,27 +33,30 @@ const SAME_STATION_M = 0.001;
 /** Plans routes for landed aircraft without reports: off the runway, and on the reviewed taxiways to the apron. */
 export function createTaichungLandingRouting({
   routes,
-  surface,
+  surface: surfaceAt,
   profileFor,
 }: TaichungLandingRoutingOptions): LandingRouting {
+  const isPaved = (point: PlanPoint) => surfaceAt(point) !== null;
+
   function radiusOf(model: string): number {
     const { length, span } = profileFor(model);
     return Math.hypot(length, span) / 2;
   }
 
-  function stationsOf(points: Polyline, speed: number, exitDistance: number): RouteStation[] | null {
+  /** Adds speed limits to the points of a route. Null if it leaves the pavement, or is too short. */
+  function addSpeedLimits(route: Polyline, landingMps: number, exitDistance: number): RouteStation[] | null {
+    if (!route.every(isPaved)) return null;
     const stations: RouteStation[] = [];
-    const distances = distancesAlong(points);
-    for (const [index, point] of points.entries()) {
-      if (!surface(point)) return null;
+    const distances = distancesAlong(route);
+    for (const [index, point] of route.entries()) {
       const distance = distances[index];
-      if (index && distance - stations[stations.length - 1].distance < SAME_STATION_M) continue;
-      const bend = index && index < points.length - 1 ? curvatureAt(points, index, MIN_BEND_M) : 0;
-      const limit = Math.min(
-        distance < exitDistance - EXIT.slowBeforeM ? speed : EXIT.speedMps,
-        maxBendSpeed(bend, YAW_RATE),
-      );
-      stations.push({ point, distance, yaw: yawOfDirection(directionAt(points, index)), limit });
+      const isDuplicate = index > 0 && distance - stations[stations.length - 1].distance < SAME_STATION_M;
+      if (isDuplicate) continue;
+      const isEnd = index === 0 || index === route.length - 1;
+      const curvature = isEnd ? 0 : curvatureAt(route, index, MIN_BEND_M);
+      const isBeforeExit = distance < exitDistance - EXIT.slowBeforeM;
+      const limit = Math.min(isBeforeExit ? landingMps : EXIT.speedMps, maxBendSpeed(curvature, YAW_RATE));
+      stations.push({ point, distance, yaw: yawOfDirection(directionAt(route, index)), limit });
     }
     if (stations.length < 3) return null;
     limitSpeedsForBraking(stations, BRAKE_MPS2);
@@ -70,7 +73,7 @@ export function createTaichungLandingRouting({
     },
 
     clearLanding(model, point, _yaw, occupied = []) {
-      if (!surface(point)) return false;
+      if (!isPaved(point)) return false;
       const reach = radiusOf(model) + CLEARANCE_M;
       for (const other of occupied) if (distance(other.center, point) < reach + radiusOf(other.model)) return false;
       return true;
@@ -87,7 +90,7 @@ export function createTaichungLandingRouting({
 
       const line: PlanPoint[] = [[x, z], path.at(path.exitAt), ...path.arrival.points.slice(1)];
       const points = filletPolyline(line, { radius: taxiTurnRadius(profileFor(model).length) });
-      const stations = points && stationsOf(points, speed, exitDistance);
+      const stations = points && addSpeedLimits(points, speed, exitDistance);
       if (!stations || stations[0].limit + 0.01 < speed) return null;
       const { point: center, yaw, distance: length } = stations[stations.length - 1];
       const layout = { center, yaw };

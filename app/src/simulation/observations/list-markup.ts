@@ -43,13 +43,13 @@ const rowMarkup = ({ attributes, badge, name, airline, details, state, note }: R
     <span class="flight-row-main observation-flight-info"><strong>${escapeHtml(name)}</strong><small>${escapeHtml(airline)}</small>${details}</span>
     <span class="flight-state">${escapeHtml(state)}<small>${escapeHtml(note)}</small></span></button>`;
 
-/** `owner` is a prefix that distinguishes element ids in the panel from those in the dialog. */
-export function observationRow({ row, motion }: ObservationEntry, owner: string): string {
+/** `idPrefix` distinguishes the element ids in the panel from those in the dialog. */
+export function observationRow({ row, motion }: ObservationEntry, idPrefix: string): string {
   const { id, board_match, registration, model, on_ground, speed_kmh, source, observed_at } = row;
   const airframe = `${registration || '註冊編號未提供'} · ${model || '機型未提供'}`;
   const speed = speed_kmh === undefined ? '航行中' : `${Math.round(speed_kmh)} km/h`;
   return rowMarkup({
-    attributes: `id="${owner}-${escapeHtml(id)}" data-observation="${escapeHtml(id)}"`,
+    attributes: `id="${idPrefix}-${escapeHtml(id)}" data-observation="${escapeHtml(id)}"`,
     badge: observationTailBadge(row),
     name: displayName(row),
     airline: operatorAirlineName(row),

@@ -8,6 +8,7 @@ import {
   type PerspectiveCamera,
   Points,
   PointsMaterial,
+  type Ray,
   type Raycaster,
   Vector3,
 } from 'three';
@@ -22,6 +23,15 @@ const VERTEX_PROJECTION = /* glsl */ `#include <project_vertex>
 vMarkerOpacity = markerOpacity;
 gl_Position = projectionMatrix * vec4(mvPosition.xyz * ${DEPTH_SCALE}, 1.0);
 gl_Position.y += ${LOOK.size.toFixed(1)} / (2.0 * scale) * gl_Position.w;`;
+
+/**
+ * Returns the distance at which a ray reaches a height, or Infinity. A tap on an aircraft hits it at the height of its
+ * top. Otherwise a tap just below the aircraft's point would hit the runway first.
+ */
+function distanceToHeight({ origin, direction }: Ray, height: number): number {
+  const distance = (height - origin.y) / direction.y;
+  return distance > 0 ? distance : Infinity;
+}
 
 /** Draws a point for every visible observed aircraft, all in one draw call. */
 export function createObservationMarkers(group: Object3D, viewport: () => { height: number }) {
@@ -52,24 +62,17 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
   function raycast({ ray, camera }: Raycaster, hits: Intersection[]): void {
     const anglePerPixel = (2 * Math.tan(MathUtils.degToRad((camera as PerspectiveCamera).fov) / 2)) / viewport().height;
     let nearestAngle = TAP_RADIUS_PX * anglePerPixel;
-    let nearest: Intersection | undefined;
+    let nearestHit: Intersection | undefined;
     for (let index = 0; index < geometry.drawRange.count; index++) {
       const point = new Vector3().fromBufferAttribute(positions, index).applyMatrix4(points.matrixWorld);
-      const distance = point.clone().sub(ray.origin).dot(ray.direction);
-      const angle = ray.distanceToPoint(point) / distance;
-      if (distance <= 0 || angle > nearestAngle) continue;
+      const distanceToPoint = point.clone().sub(ray.origin).dot(ray.direction);
+      const angle = ray.distanceToPoint(point) / distanceToPoint;
+      if (distanceToPoint <= 0 || angle > nearestAngle) continue;
       nearestAngle = angle;
-      // The hit is where the ray reaches the height of the aircraft's top. Otherwise a tap just below the point would
-      // hit the runway first.
-      const topDistance = (point.y + AIRCRAFT_HEIGHT_M - ray.origin.y) / ray.direction.y;
-      nearest = {
-        distance: topDistance > 0 ? Math.min(topDistance, distance) : distance,
-        point,
-        index,
-        object: points,
-      };
+      const distance = Math.min(distanceToPoint, distanceToHeight(ray, point.y + AIRCRAFT_HEIGHT_M));
+      nearestHit = { distance, point, index, object: points };
     }
-    if (nearest) hits.push(nearest);
+    if (nearestHit) hits.push(nearestHit);
   }
   points.raycast = raycast;
 

@@ -12,7 +12,7 @@ import type { SurfaceAt } from './surfaces';
 const IN_LINE = { minCosine: Math.cos(MathUtils.degToRad(20)), maxOffsetM: 100, beforeM: 6500, beyondM: 1600 };
 /** Lower than `minHeightM`, aircraft fly only over the runway. Reports from far below the ground are ignored. */
 const LOW = { minHeightM: 2, maxDepthM: 15 };
-const REFERENCES: readonly unknown[] = [PRESSURE_ALTITUDE, '幾何高度 AMSL'];
+const KNOWN_ALTITUDE_REFERENCES: readonly unknown[] = [PRESSURE_ALTITUDE, '幾何高度 AMSL'];
 const LINE_SAMPLES = 4;
 
 /** Decides where aircraft can be: on the ground only on pavement, and close above it only in line with the runway. */
@@ -39,16 +39,18 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
   }
 
   /** Height at which an aircraft in the air is drawn. NaN if no aircraft flies that low there. */
-  function flyingHeight(x: number, y: number, z: number, yaw: number): number {
+  function plausibleFlyingHeight(x: number, y: number, z: number, yaw: number): number {
     const ground = terrainHeight(x, z);
     if (y > ground + LOW.minHeightM) return y;
-    return Number.isNaN(alongRunway(x, z, yaw)) || !surfaceAt(x, z) ? Number.NaN : Math.max(y, ground);
+    const isInLineWithRunway = !Number.isNaN(alongRunway(x, z, yaw));
+    const canFlyLow = isInLineWithRunway && surfaceAt(x, z) !== null;
+    return canFlyLow ? Math.max(y, ground) : Number.NaN;
   }
 
   return {
     surfaceAt,
     alongRunway,
-    flyingHeight,
+    plausibleFlyingHeight,
     /** Whether the straight line between two points is paved. The first point may be off the pavement. */
     isPavedBetween(from: ScenePoint, to: ScenePoint): boolean {
       for (let step = 1; step <= LINE_SAMPLES; step++) {
@@ -63,7 +65,7 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
       if (!Number.isFinite(ground)) return null;
       if (onGround) return surfaceAt(x, z) ? [x, ground, z] : null;
       if (!(y <= MAX_ALTITUDE_M && y >= ground - LOW.maxDepthM)) return null;
-      const height = flyingHeight(x, y, z, yaw);
+      const height = plausibleFlyingHeight(x, y, z, yaw);
       return Number.isNaN(height) ? null : [x, height, z];
     },
   };
@@ -71,8 +73,9 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
 
 /** Returns the reported position. `y` is NaN if the altitude is missing or its reference is unknown. */
 export function reportedPosition(row: ObservationRow, frame: AirportSceneData['meta']): ScenePoint {
-  const { candidate_position: candidate, reported_altitude_reference: reference } = row;
+  const { candidate_position: candidate, reported_altitude_reference: altitudeReference } = row;
+  const { reported_altitude_m: altitudeM = Number.NaN, nominal_origin_m: altitudeOfSceneZeroM = Number.NaN } = row;
   const [x, z] = row.horizontal_position ?? (candidate ? [candidate[0], candidate[2]] : geoToScene(row, frame));
-  const altitude = REFERENCES.includes(reference) ? row.reported_altitude_m : undefined;
-  return [x, (altitude ?? Number.NaN) - (row.nominal_origin_m ?? Number.NaN), z];
+  const isReferenceKnown = KNOWN_ALTITUDE_REFERENCES.includes(altitudeReference);
+  return [x, isReferenceKnown ? altitudeM - altitudeOfSceneZeroM : Number.NaN, z];
 }

@@ -35,13 +35,18 @@ export function illustrativePosition(
   { terrainHeight, roofCeiling }: Skyline,
   now: number,
 ): ScenePoint | null {
-  if (!isCurrentObservation(row, now) || row.on_ground !== false || !row.candidate_position) return null;
-  const isIllustration = row.height_illustration === true && row.height_verified === false;
-  if (!isIllustration || row.reported_altitude_reference !== PRESSURE_ALTITUDE || row.unplaced_reason !== null)
-    return null;
-  const [x, y, z] = row.candidate_position;
-  if (!(Math.max(Math.abs(x), Math.abs(z)) <= MAX_DISTANCE_M && y <= MAX_ALTITUDE_M && roofCeiling >= 0)) return null;
-  return y > terrainHeight(x, z) + roofCeiling + ROOF_CLEARANCE_M ? [x, y, z] : null;
+  const isFlying = isCurrentObservation(row, now) && row.on_ground === false;
+  if (!isFlying) return null;
+  const { candidate_position: estimatedPosition, unplaced_reason, reported_altitude_reference } = row;
+  if (!estimatedPosition || unplaced_reason !== null) return null;
+  const isHeightEstimated = row.height_illustration === true && row.height_verified === false;
+  if (!isHeightEstimated || reported_altitude_reference !== PRESSURE_ALTITUDE) return null;
+
+  const [x, y, z] = estimatedPosition;
+  const isInsideScene = Math.max(Math.abs(x), Math.abs(z)) <= MAX_DISTANCE_M && y <= MAX_ALTITUDE_M;
+  if (!isInsideScene || !(roofCeiling >= 0)) return null;
+  const minHeight = terrainHeight(x, z) + roofCeiling + ROOF_CLEARANCE_M;
+  return y > minHeight ? [x, y, z] : null;
 }
 
 export const isBoardMatched = (row: ObservationRow): boolean => row.identity_status === 'official_board_match';

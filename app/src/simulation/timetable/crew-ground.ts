@@ -17,8 +17,17 @@ export type CrewGroundOptions = {
   context: Pick<TaichungSurroundingsData, 'aprons' | 'taxiways'>;
 };
 
-/** Whether a crew member can stand there. With `strict`, not even under a high roof, where members must not appear. */
-export type StandTest = (point: PlanPoint, yaw: number, kind: CrewKind, margin?: number, strict?: boolean) => boolean;
+/**
+ * Whether a person or vehicle of the crew can stand at a point. With `needsOpenSky`, not even under a high roof, where
+ * the crew must not appear.
+ */
+export type StandTest = (
+  point: PlanPoint,
+  yaw: number,
+  kind: CrewKind,
+  margin?: number,
+  needsOpenSky?: boolean,
+) => boolean;
 
 /** Heights that must fit under a structure. */
 const HEIGHT_M = { tug: 1.5, fuel: 3.7, baggage: 2.5, marshal: 2.1 };
@@ -35,26 +44,30 @@ const stripsOf = ({ points, width = DEFAULT_TAXIWAY_M }: { points: Polyline; wid
   });
 
 /** Builds the test that keeps the simulated crew on pavement and clear of structures. */
-export function* createCrewGroundInSlices({ aprons, data, context }: CrewGroundOptions): SlicedBuild<StandTest> {
-  const pavement = yield* createPavementMapInSlices({
-    ...data,
-    features: serviceStructuresFor(data) ? [] : data.features,
-    aprons: [
-      ...aprons,
-      ...context.aprons.map(([points, ...holes]) => ({ points, holes })),
-      ...apronJoinPolygons.polygons.map(([points]) => ({ points })),
-      ...[...data.taxiways, ...context.taxiways, ...taichungChartTaxiways.paths].flatMap(stripsOf),
-    ],
-  });
-  const box = createOrientedBox();
+export function* createStandTestInSlices({ aprons, data, context }: CrewGroundOptions): SlicedBuild<StandTest> {
+  const taxiways = [...data.taxiways, ...context.taxiways, ...taichungChartTaxiways.paths];
+  const pavedAreas = [
+    ...aprons,
+    ...context.aprons.map(([points, ...holes]) => ({ points, holes })),
+    ...apronJoinPolygons.polygons.map(([points]) => ({ points })),
+    ...taxiways.flatMap(stripsOf),
+  ];
+  // The outlines of mapped buildings are needed only if the exact structures, which are tested below, are missing.
+  const hasExactStructures = serviceStructuresFor(data) !== null;
+  const obstacles = hasExactStructures ? [] : data.features;
+  const pavement = yield* createPavementMapInSlices({ ...data, features: obstacles, aprons: pavedAreas });
+  const footprint = createOrientedBox();
 
   // Results are not cached: both tests allocate nothing, and are faster than building a cache key.
-  return function crewCanStand(point, yaw, kind, margin = 0, strict = false) {
+  return function crewCanStand(point, yaw, kind, margin = 0, needsOpenSky = false) {
     const facing = kind === 'marshal' ? 0 : yaw;
     if (!pavement.pose(point, facing, kind, margin)) return false;
     const structures = serviceStructuresFor(data);
     if (!structures) return true;
-    serviceFootprint(point, facing, kind, margin, box);
-    return structures.clear(box, HEIGHT_M[kind]) && (!strict || structures.clear(box, Infinity, true));
+    serviceFootprint(point, facing, kind, margin, footprint);
+    if (!structures.clear(footprint, HEIGHT_M[kind])) return false;
+    if (!needsOpenSky) return true;
+    const ignoresWalls = true;
+    return structures.clear(footprint, Infinity, ignoresWalls);
   };
 }

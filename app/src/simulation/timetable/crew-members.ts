@@ -50,7 +50,7 @@ const TRAIL = { apartM: 0.25, apartRad: 0.025, maxPoses: 1024 };
 const MOVED_M = 0.001;
 /** Colours of the vests, which shine at night. Everything else glows just enough to stay visible. */
 const GLOW = { vests: [0x98dc56, 0xf57427], vest: 0.35, other: 0.035 };
-const APRON_JOIN = { y: 0.032, color: 0xa2a9a6, roughness: 0.94, polygonOffsetFactor: -0.1, polygonOffsetUnits: -1 };
+const APRON_FILLER = { y: 0.032, color: 0xa2a9a6, roughness: 0.94, polygonOffsetFactor: -0.1, polygonOffsetUnits: -1 };
 
 export function createCrewMember(key: CrewKey): CrewMember {
   const kind = key === 'left' || key === 'right' ? 'marshal' : key;
@@ -113,25 +113,26 @@ export function animateWalk(member: CrewMember, target: CrewTarget, time: number
 }
 
 /** Builds the tow bar, and pavement for a gap that the map leaves at the end of the apron. */
-export function buildCrewProps(crewGroup: Group, simulationGroup: Object3D, groundLook?: GroundLook) {
-  const tow = new Mesh(new CylinderGeometry(0.07, 0.07, 1, 6), new MeshStandardMaterial({ color: 0xc3cbd0 }));
-  tow.name = 'Simulated towbar';
-  crewGroup.add(tow);
-  const { y, ...look } = APRON_JOIN;
+export function buildTowBarAndApronFiller(crewGroup: Group, simulationGroup: Object3D, groundLook?: GroundLook) {
+  const towBar = new Mesh(new CylinderGeometry(0.07, 0.07, 1, 6), new MeshStandardMaterial({ color: 0xc3cbd0 }));
+  towBar.name = 'Simulated towbar';
+  crewGroup.add(towBar);
+
+  const { y, ...look } = APRON_FILLER;
   const paving = new MeshStandardMaterial({ ...look, polygonOffset: true });
   groundLook?.addGroundDetail(paving, 'overlay');
-  const join = new Mesh(buildPolygonGeometry(apronJoinPolygons.polygons, y), paving);
-  join.name = 'Estimated runtime apron join · no operational identity';
-  join.receiveShadow = true;
-  simulationGroup.add(join);
-  for (const { userData } of [tow, join]) Object.assign(userData, ESTIMATED);
+  const apronFiller = new Mesh(buildPolygonGeometry(apronJoinPolygons.polygons, y), paving);
+  apronFiller.name = 'Estimated runtime apron join · no operational identity';
+  apronFiller.receiveShadow = true;
+  simulationGroup.add(apronFiller);
+  for (const { userData } of [towBar, apronFiller]) Object.assign(userData, ESTIMATED);
 
   function dispose(): void {
-    for (const mesh of [tow, join]) {
+    for (const mesh of [towBar, apronFiller]) {
       mesh.removeFromParent();
       mesh.geometry.dispose();
       mesh.material.dispose();
     }
   }
-  return { tow, dispose };
+  return { towBar, dispose };
 }

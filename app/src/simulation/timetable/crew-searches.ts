@@ -47,39 +47,56 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     aircraft: GroundPose,
     profile: AircraftProfile,
   ): boolean {
-    const { exit, kind, isPerson } = member;
+    const { exit: lastExit } = member;
     // The poses of a waiting flight vary slightly from frame to frame.
-    if (exit && isNear(exit.from, target) && isNear(exit.aircraft, aircraft) && isSameSize(exit.profile, profile)) {
-      return exit.search.status === 'ready';
-    }
+    const isLastExitValid =
+      lastExit !== null &&
+      isNear(lastExit.from, target) &&
+      isNear(lastExit.aircraft, aircraft) &&
+      isSameSize(lastExit.profile, profile);
+    if (isLastExitValid) return lastExit.search.status === 'ready';
     dropExit(member);
-    const [from, reference] = [copyGroundPose(target), copyGroundPose(aircraft)];
-    const clearance = (point: PlanPoint) => distanceToAircraft(point, reference, profile) - EXTENT_M[kind];
+    startExitSearch(member, target, aircraft, profile);
+    return false;
+  }
+
+  function startExitSearch(
+    member: CrewMember,
+    target: GroundPose,
+    aircraft: GroundPose,
+    profile: AircraftProfile,
+  ): void {
+    const { kind, isPerson } = member;
+    const [from, aircraftPose] = [copyGroundPose(target), copyGroundPose(aircraft)];
+    const clearance = (point: PlanPoint) => distanceToAircraft(point, aircraftPose, profile) - EXTENT_M[kind];
     const canMove: MoveTest = (point, yaw) => canStand(point, yaw, kind, MARGIN_M);
     // A baggage train must not turn in reverse, because its carts would jackknife.
     const search = isPerson
       ? createEscapeSearch({ point: from.point, clearance, canMove, clock })
       : createSteeringSearch({ ...from, clearance, canMove, clock, reverseTurns: kind !== 'baggage' });
-    member.exit = { search, from, aircraft: reference, profile };
+    member.exit = { search, from, aircraft: aircraftPose, profile };
     pending.add(search);
-    return false;
   }
 
-  function startDispatch(path: RunwayPath, profile: AircraftProfile): void {
+  /** Searches the paths by which tug, marshaller and wing walker leave the aircraft after its pushback. */
+  function searchPushbackCrewExits(path: RunwayPath, profile: AircraftProfile): void {
     const plan = planSimulationDispatch(path, profile);
+    const { origin: pushedAircraft } = plan;
+    const [x, z] = pushedAircraft.point;
+    const [sin, cos] = [Math.sin(pushedAircraft.yaw), Math.cos(pushedAircraft.yaw)];
+    const maxAsideM = profile.span / 2 + TUG_LANE_M;
+    const isNearAircraftAxis = (point: PlanPoint) => Math.abs((point[0] - x) * sin + (point[1] - z) * cos) < maxAsideM;
+
     const { tug, marshal, wing } = sampleGroundDispatch(plan, 0).actors;
-    const { point: origin, yaw: laneYaw } = plan.origin;
-    const isNearLane = (point: PlanPoint) =>
-      Math.abs((point[0] - origin[0]) * Math.sin(laneYaw) + (point[1] - origin[1]) * Math.cos(laneYaw)) <
-      profile.span / 2 + TUG_LANE_M;
+    const placeBesideTaxiway = path.parking;
     const routing = createDispatchRouting({
       starts: { tug: copyGroundPose(tug!), marshal: copyGroundPose(marshal!), wing: copyGroundPose(wing!) },
-      reference: plan.origin,
+      reference: pushedAircraft,
       profile,
-      refuge: path.parking,
+      refuge: placeBesideTaxiway,
       canMove: (point, yaw, role) =>
         role === 'tug'
-          ? isNearLane(point) && canStand(point, yaw, role, MARGIN_M)
+          ? isNearAircraftAxis(point) && canStand(point, yaw, role, MARGIN_M)
           : canStand(point, yaw, 'marshal', MARGIN_M),
       clock,
     });
@@ -95,12 +112,16 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
         dispatch.plan ??= planSimulationDispatch(path, profile, dispatch.routing.routes);
       return dispatch.plan;
     }
-    startDispatch(path, profile);
+    searchPushbackCrewExits(path, profile);
     return null;
   }
 
   return {
     crewExitReady,
+    /** Starts to search an exit path from `target`, unless it is known already. */
+    prepareExit(member: CrewMember, target: GroundPose, aircraft: GroundPose, profile: AircraftProfile): void {
+      crewExitReady(member, target, aircraft, profile);
+    },
     dropExit,
     departureDispatch,
     dispatchStatus: () =>

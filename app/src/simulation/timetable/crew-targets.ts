@@ -35,7 +35,7 @@ const ROLE_IN_DISPATCH: Partial<Record<CrewKey, DispatchActorKey>> = {
 };
 
 // `baggageAt` and `fuelAt` are shares of the aircraft's length, ahead of its centre.
-const VEHICLE_SPOTS = { baggageAt: 0.35, fuelAt: -0.1, beyondWingM: 5, laneM: 16 };
+const VEHICLE_SPOTS = { baggageAt: 0.35, fuelAt: -0.1, beyondWingM: 5, driveM: 16 };
 const TUG_APPROACH_M = 12;
 const RELEASED_ASIDE_M = 16;
 /** Values of `serviceTime`: start and end of each drive, and when the vehicles are sent away. */
@@ -43,11 +43,11 @@ const DRIVE_TIMES = { tugIn: [16, 24], loadedOut: [8, 16], arriveIn: [0, 12], ar
 const VEHICLES_LEAVE_S = { turnaround: 13, arrivalWork: 39 };
 
 /** Moments of a departure at which crew members appear. */
-export type Entrance = Pick<SimulationState, 'service' | 'serviceTime'>;
-export const ENTRANCES = {
+export type CrewAppearance = Pick<SimulationState, 'service' | 'serviceTime'>;
+export const CREW_APPEARANCES = {
   turnaround: { service: 'turnaround', serviceTime: 0 },
   tug: { service: 'tugIn', serviceTime: DRIVE_TIMES.tugIn[0] },
-} satisfies Record<string, Entrance>;
+} satisfies Record<string, CrewAppearance>;
 
 const ARRIVING = new Set<string>([PHASE.approach, PHASE.rollout, PHASE.taxiIn]);
 const DEPARTING = new Set<string>([PHASE.taxiOut, PHASE.hold, PHASE.roll, PHASE.climb]);
@@ -81,16 +81,20 @@ function placePeople(targets: CrewTargets, from: GroundPose, profile: AircraftEx
   placeTarget(targets.right, from, ahead, -aside);
 }
 
-/** `along` is −1 where the vehicles wait, 0 where they work and 1 where they have driven off. */
+/**
+ * Places the vehicles on their drive past the aircraft. `progress` is −1 where they wait, 0 where they work and 1 where
+ * they have driven off. The baggage train drives forwards along the aircraft, and the fuel truck to its tail.
+ */
 function placeVehicles(
   { baggage, fuel }: CrewTargets,
   stand: GroundPose,
   { length, span }: AircraftExtent,
-  along: number,
+  progress: number,
 ): void {
   const aside = span / 2 + VEHICLE_SPOTS.beyondWingM;
-  placeTarget(baggage, stand, VEHICLE_SPOTS.baggageAt * length + along * VEHICLE_SPOTS.laneM, aside, 0);
-  placeTarget(fuel, stand, VEHICLE_SPOTS.fuelAt * length - along * VEHICLE_SPOTS.laneM, -aside);
+  const drivenM = progress * VEHICLE_SPOTS.driveM;
+  placeTarget(baggage, stand, VEHICLE_SPOTS.baggageAt * length + drivenM, aside, 0);
+  placeTarget(fuel, stand, VEHICLE_SPOTS.fuelAt * length - drivenM, -aside);
 }
 
 const standPose = createGroundPose();
@@ -138,7 +142,8 @@ export function crewTargets(
   } else if (ARRIVING.has(phase)) {
     placeVehicles(into, standPose, profile, -1);
     if (service === 'marshal') placeMarshal(into, standPose, profile);
-    copyGroundPose(standPose, aircraft); // for vehicles that wait, it counts as parked
+    // The vehicles wait for the aircraft at its stand, so their exit paths are searched as if it were parked there.
+    copyGroundPose(standPose, aircraft);
   } else if (DEPARTING.has(phase)) {
     const { a, b } = departure.segments[0];
     placePeople(into, setGroundPose(releasePose, a[0], a[1], yawTowards(a, b)), profile, RELEASED_ASIDE_M);

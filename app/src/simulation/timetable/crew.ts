@@ -18,10 +18,10 @@ import { placeTowBar } from '../../ground/vehicles/service-models';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { BuildResult } from '../../scene/blocks/geometry/sliced-build';
 import type { ObservationPosition } from '../observations/layer';
-import { type CrewGroundOptions, type CrewKind, createCrewGroundInSlices, MARGIN_M } from './crew-ground';
+import { type CrewGroundOptions, type CrewKind, createStandTestInSlices, MARGIN_M } from './crew-ground';
 import {
   animateWalk,
-  buildCrewProps,
+  buildTowBarAndApronFiller,
   type CrewMember,
   createCrewMember,
   ESTIMATED,
@@ -29,7 +29,14 @@ import {
   setNightGlow,
 } from './crew-members';
 import { createCrewSearches } from './crew-searches';
-import { CREW_KEYS, type CrewKey, createCrewTargets, crewTargets, ENTRANCES, type Entrance } from './crew-targets';
+import {
+  CREW_APPEARANCES,
+  CREW_KEYS,
+  type CrewAppearance,
+  type CrewKey,
+  createCrewTargets,
+  crewTargets,
+} from './crew-targets';
 import type { RunwayPath } from './runway-paths';
 import { createSimulationState, PHASE, type SimulationState } from './simulation-state';
 import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
@@ -73,8 +80,8 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   for (const key of CREW_KEYS) yield members.push(createCrewMember(key));
   const [tug] = members;
   group.add(root.add(...members.map(({ object }) => object)));
-  const props = buildCrewProps(root, group, groundLook);
-  const canStand = yield* createCrewGroundInSlices(options);
+  const props = buildTowBarAndApronFiller(root, group, groundLook);
+  const canStand = yield* createStandTestInSlices(options);
   const searches = createCrewSearches(canStand, clock);
   /** Observed aircraft, read once in each frame because path searches use them thousands of times. */
   let observed: readonly ObservationPosition[] = [];
@@ -115,10 +122,11 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     // After a pushback, the member has already left the taxiway. Its trail would lead back in front of the aircraft.
     const { actor } = targets[key];
     if (actor?.retiring && actor.exitRoute) return actor.exitRoute as GroundPose[];
-    const path = exit?.search.path;
-    return path
-      ? [groundPoseOf(object), ...trail.slice(0, Math.max(1, trail.length - 1)).reverse(), ...path.slice(1)]
-      : null;
+    const pathFromFirstPose = exit?.search.path;
+    if (!pathFromFirstPose) return null;
+    const currentPose = groundPoseOf(object);
+    const earlierPoses = trail.length > 1 ? trail.slice(0, -1) : trail;
+    return [currentPose, ...earlierPoses.toReversed(), ...pathFromFirstPose.slice(1)];
   }
 
   function withdraw(member: CrewMember): void {
@@ -153,16 +161,23 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     return targets.tug.actor ?? followTowPose(isTowing ? towPose : null, point, yaw, distance, tugFacingOffset, into);
   }
 
-  const canTakePose = ({ kind, isPerson, active }: CrewMember, { point, yaw }: GroundPose) =>
-    canStand(point, yaw, kind, isPerson ? 0 : MARGIN_M, !active);
+  function canTakePose({ kind, isPerson, active }: CrewMember, { point, yaw }: GroundPose): boolean {
+    const needsOpenSky = !active;
+    return canStand(point, yaw, kind, isPerson ? 0 : MARGIN_M, needsOpenSky);
+  }
 
   /** Searches exit paths for members that appear later, so that the departure need not wait for them then. */
-  function searchAhead(state: SimulationState, profile: AircraftProfile, path: RunwayPath, entrance: Entrance): void {
-    Object.assign(futureState, state, entrance);
+  function prepareExitPaths(
+    state: SimulationState,
+    profile: AircraftProfile,
+    path: RunwayPath,
+    appearance: CrewAppearance,
+  ): void {
+    Object.assign(futureState, state, appearance);
     crewTargets(futureState, profile, path, futureTargets);
     for (const member of members) {
       const target = futureTargets[member.key];
-      if (target.isNeeded && !member.active) searches.crewExitReady(member, target, futureTargets.aircraft, profile);
+      if (target.isNeeded && !member.active) searches.prepareExit(member, target, futureTargets.aircraft, profile);
     }
   }
 
@@ -201,12 +216,12 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
       if (night !== isGlowing) setNightGlow(member, night);
       updateMember(member, profile, time);
     }
-    if (state.phase === PHASE.waiting) searchAhead(state, profile, path, ENTRANCES.turnaround);
+    if (state.phase === PHASE.waiting) prepareExitPaths(state, profile, path, CREW_APPEARANCES.turnaround);
     if (state.phase === PHASE.waiting || state.service === 'turnaround')
-      searchAhead(state, profile, path, ENTRANCES.tug);
+      prepareExitPaths(state, profile, path, CREW_APPEARANCES.tug);
     isGlowing = night;
-    isTowing = props.tow.visible = targets.coupled && tug.active;
-    if (isTowing) placeTowBar(props.tow, targets.nose.point, tug.object, HITCH_M);
+    isTowing = props.towBar.visible = targets.coupled && tug.active;
+    if (isTowing) placeTowBar(props.towBar, targets.nose.point, tug.object, HITCH_M);
   }
 
   /** Whether the crew can take its positions for the next state of a departure. */
@@ -237,7 +252,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   return {
     root,
     objects: Object.fromEntries(members.map(({ key, object }) => [key, object])) as Record<CrewKey, Object3D>,
-    tow: props.tow,
+    tow: props.towBar,
     retirement,
     update,
     reset,

@@ -27,8 +27,8 @@ export const timetableElapsed = (plan: FlightPlan, now: number): number =>
   Math.max(now - timelineStart(plan), plan.flight.reported_completed ? plan.anchor : -Infinity);
 
 /**
- * Seconds into its timeline at which a departure starts after waiting for its crew: shortly before the crew's work, so
- * that all of it is shown. Any earlier, the flight would still be at its stand when the board says that it has left.
+ * Returns where the timeline of a departure begins, in seconds, if the flight had to wait for its crew. That is one
+ * minute before the pushback, so that all of the crew's work is shown, or earlier if the timetable has it earlier.
  */
 export const delayedElapsed = (plan: FlightPlan, now: number): number =>
   Math.min(timetableElapsed(plan, now), AT_STAND_S - DELAYED_AT_STAND_S);
@@ -56,12 +56,14 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
   }
 
   /** Requests the crew's paths for a departure. Once they are found, adjusts its timing and returns true. */
-  function routeCrew(plan: FlightPlan): boolean {
+  function ensureCrewRoutes(plan: FlightPlan): boolean {
     const { flight, options } = plan;
-    if (flight.direction === 'arrival' || options.dispatchPlan) return true;
+    const needsRoutes = flight.direction === 'departure' && options.dispatchPlan === null;
+    if (!needsRoutes) return true;
     options.dispatchPlan = crew.departureDispatch(path, options.profile);
-    if (options.dispatchPlan) Object.assign(plan, timingOf(flight, options));
-    return options.dispatchPlan !== null;
+    const areFound = options.dispatchPlan !== null;
+    if (areFound) Object.assign(plan, timingOf(flight, options));
+    return areFound;
   }
 
   const isUnfinished = (plan: FlightPlan, now: number) =>
@@ -79,12 +81,12 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
   }
 
   return {
-    routeCrew,
+    routeCrew: ensureCrewRoutes,
     isBusyAt,
     firstBusy,
     setFlights(flights: readonly ActivityFlight[]): void {
       plans = flights.map(createPlan);
-      for (const plan of plans) routeCrew(plan);
+      for (const plan of plans) ensureCrewRoutes(plan);
     },
     isEmpty: () => plans.length === 0,
     find: (key: string | undefined) => plans.find(({ flight }) => flight.key === key),

@@ -67,12 +67,13 @@ function isUsable(board: Board, now: number, replay: boolean): board is Official
 
 const hasVerifiedDate = (row: OfficialDisplayRow) => row.source === 'tdx' && row.service_date_verified === true;
 
-function isPlayable(row: OfficialDisplayRow): row is OfficialDisplayRow & { scheduled_clock: string } {
-  if (!isRecord(row) || typeof row.flight_display !== 'string' || row.flight_display.length > MAX_DISPLAY_LENGTH)
-    return false;
-  if ((row.airport || 'RCMQ') !== 'RCMQ' || (row.direction !== 'arrival' && row.direction !== 'departure'))
-    return false;
-  return isClockText(row.scheduled_clock);
+function canBeSimulated(row: OfficialDisplayRow): row is OfficialDisplayRow & { scheduled_clock: string } {
+  if (!isRecord(row)) return false;
+  const { flight_display, airport, direction, scheduled_clock } = row;
+  const hasFlightText = typeof flight_display === 'string' && flight_display.length <= MAX_DISPLAY_LENGTH;
+  const isAtTaichung = !airport || airport === 'RCMQ';
+  const hasDirection = direction === 'arrival' || direction === 'departure';
+  return hasFlightText && isAtTaichung && hasDirection && isClockText(scheduled_clock);
 }
 
 /** Date of a row, or "". Around midnight, a board also has flights of the neighbouring day. */
@@ -97,7 +98,7 @@ export function timetableFlights(
   const seenInObservations = createFlightMatcher(observed);
   const flights = new Map<string, TimetableFlight>();
   for (const row of board.rows) {
-    if (!isPlayable(row) || remarkSays(row.status_display, 'diverted')) continue;
+    if (!canBeSimulated(row) || remarkSays(row.status_display, 'diverted')) continue;
     const service_date = dateOf(row);
     if (!service_date || !belongsToToday({ ...row, date: service_date }, now * 1000)) continue;
     const aliases = flightCodesOf(row.flight_display);
@@ -140,19 +141,23 @@ function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
 
 /** Adds the time at which the scene shows a flight. Null if the flight has departed, or its time is unknown. */
 function addSceneTime(flight: TimetableFlight): ActivityFlight | null {
-  const { status_display: status = '', expected_or_actual_clock: displayed, direction } = flight;
-  const completed = isCompleted(flight);
-  const expected = isClockText(displayed) ? displayed : undefined;
-  const newTime = reportedClock(flight, flight.estimated) ?? expected ?? NEW_TIME.exec(status)?.[1];
-  const clock = completed ? (reportedClock(flight, flight.actual) ?? expected) : (newTime ?? flight.scheduled_clock);
-  if (!clock || (completed && direction === 'departure') || (remarkSays(status, 'delayed') && !newTime)) return null;
-  const clocks = { date: flight.service_date, scheduled_clock: flight.scheduled_clock };
+  const { status_display: status = '', expected_or_actual_clock, direction, scheduled_clock, service_date } = flight;
+  const isDone = isCompleted(flight);
+  const boardClock = isClockText(expected_or_actual_clock) ? expected_or_actual_clock : undefined;
+  const actualClock = reportedClock(flight, flight.actual) ?? boardClock;
+  const estimatedClock = reportedClock(flight, flight.estimated) ?? boardClock ?? NEW_TIME.exec(status)?.[1];
+
+  const isDelayedIndefinitely = remarkSays(status, 'delayed') && !estimatedClock;
+  const hasDeparted = isDone && direction === 'departure';
+  const sceneClock = isDone ? actualClock : (estimatedClock ?? scheduled_clock);
+  if (!sceneClock || hasDeparted || isDelayedIndefinitely) return null;
+  const sceneTimeMs = expectedTimeMs({ date: service_date, scheduled_clock, estimated_clock: sceneClock });
   return {
     ...flight,
-    scene_clock: clock,
-    scene_time_basis: completed ? 'reported' : newTime ? 'estimated' : 'scheduled',
-    scene_epoch: expectedTimeMs({ ...clocks, estimated_clock: clock }) / 1000,
-    reported_completed: completed,
+    scene_clock: sceneClock,
+    scene_time_basis: isDone ? 'reported' : estimatedClock ? 'estimated' : 'scheduled',
+    scene_epoch: sceneTimeMs / 1000,
+    reported_completed: isDone,
   };
 }
 

@@ -101,28 +101,43 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
 
   /** Finds the shown flight, or an expected one by its key, which the camera can follow as soon as it is shown. */
   function find(id: string): SceneEntity | undefined {
-    let plan = plans.find(id) ?? shown()?.plan;
-    if (!plan || (id !== SIMULATED.id && id !== plan.flight.key)) return undefined;
-    const { key } = plan.flight;
+    const plan = plans.find(id) ?? shown()?.plan;
+    const isWanted = plan && (id === SIMULATED.id || id === plan.flight.key);
+    return isWanted ? createFlightEntity(plan) : undefined;
+  }
+
+  function createFlightEntity(selectedPlan: FlightPlan): SceneEntity {
+    const { key } = selectedPlan.flight;
+    let lastKnownPlan = selectedPlan;
     let wasShown = false;
-    function latestPlan(): FlightPlan {
-      const current = shown()?.plan;
-      wasShown ||= current?.flight.key === key;
-      return (plan = (current?.flight.key === key ? current : plans.find(key)) ?? plan!);
+
+    /** Returns the flight if it is shown now, otherwise null. */
+    function findShownFlight(): ShownFlight | null {
+      const current = shown();
+      if (current?.plan.flight.key !== key) return null;
+      wasShown = true;
+      return current;
     }
-    const shownFlight = () => shownFlightOf(latestPlan());
-    const isGone = () => !shownFlight() && (wasShown || !plans.find(key));
+    /** Returns the flight's newest plan. The board may have changed it, or no longer have it. */
+    function findLatestPlan(): FlightPlan {
+      lastKnownPlan = findShownFlight()?.plan ?? plans.find(key) ?? lastKnownPlan;
+      return lastKnownPlan;
+    }
+    function isGone(): boolean {
+      if (findShownFlight()) return false;
+      return wasShown || !plans.find(key);
+    }
     const renderDetail = () =>
-      isGone() ? null : { markup: cardMarkup(latestPlan(), shownFlight()), className: 'flight-detail' };
+      isGone() ? null : { markup: cardMarkup(findLatestPlan(), findShownFlight()), className: 'flight-detail' };
     return {
       ...SIMULATED,
       ...VIEW,
-      followName: () => `${codeOf(latestPlan())} · 模擬`,
-      position: () => (shownFlight() ? followPosition() : null),
+      followName: () => `${codeOf(findLatestPlan())} · 模擬`,
+      position: () => (findShownFlight() ? followPosition() : null),
       isGone,
-      aircraft: () => shownFlight()?.model ?? null,
+      aircraft: () => findShownFlight()?.model ?? null,
       card: renderDetail,
-      onSelectionChange: (isSelected) => label.classList.toggle('selected', isSelected && shownFlight() !== null),
+      onSelectionChange: (isSelected) => label.classList.toggle('selected', isSelected && findShownFlight() !== null),
     };
   }
 

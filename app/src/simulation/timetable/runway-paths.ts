@@ -106,48 +106,56 @@ const chain = (...lines: readonly Polyline[]): PlanPoint[] => lines.flatMap((lin
 
 function buildPath(
   ref: RunwayRef,
-  [a, b]: Polyline,
+  [threshold, farEnd]: Polyline,
   taxiways: Record<'toRunway' | 'fromRunway', PlanPoint[]>,
 ): RunwayPath {
-  const u = directionAt([a, b], 0);
-  const at = (distance: number) => offsetPoint(a, u, distance);
-  const [exitX, exitZ] = taxiways.fromRunway[0];
-  const exitAt = (exitX - a[0]) * u[0] + (exitZ - a[1]) * u[1] - TURNS_OFF_EARLY_M;
+  const runwayDirection = directionAt([threshold, farEnd], 0);
+  const pointOnRunway = (fromThresholdM: number) => offsetPoint(threshold, runwayDirection, fromThresholdM);
+  const [[exitX, exitZ]] = taxiways.fromRunway;
+  const exitFromThresholdM = (exitX - threshold[0]) * runwayDirection[0] + (exitZ - threshold[1]) * runwayDirection[1];
+  const exitAt = exitFromThresholdM - TURNS_OFF_EARLY_M;
   if (!(exitAt > TOUCHDOWN_M)) throw new Error('Runway exit too close to the threshold');
 
   const [apron] = taxiways.toRunway;
-  const departure = smoothTaxiPath([...taxiways.toRunway, at(LINE_UP_M)]);
-  const along = directionAt(departure, 0);
-  const inward: PlanPoint = along[0] < 0 ? [along[1], -along[0]] : [-along[1], along[0]];
+  const departure = smoothTaxiPath([...taxiways.toRunway, pointOnRunway(LINE_UP_M)]);
+  const taxiDirection = directionAt(departure, 0);
+  const [taxiX, taxiZ] = taxiDirection;
+  const towardsStand: PlanPoint = taxiX < 0 ? [taxiZ, -taxiX] : [-taxiZ, taxiX];
   const { turnRadiusM: radius, straightM, pushbackSteps, turnInSteps } = STAND;
-  const besideApron = (ahead: number, aside: number) => offsetPoint(offsetPoint(apron, along, ahead), inward, aside);
-  const parking = besideApron(radius, radius + straightM);
-  const parkingYaw = yawOfDirection(inward);
+  const besideTaxiway = (ahead: number, aside: number) =>
+    offsetPoint(offsetPoint(apron, taxiDirection, ahead), towardsStand, aside);
+  const parking = besideTaxiway(radius, radius + straightM);
+  const parkingYaw = yawOfDirection(towardsStand);
 
-  const quarterCircle = evenlySpaced(0, -Math.PI / 2, pushbackSteps).map((angle) =>
-    besideApron(radius * Math.cos(angle), radius * (1 + Math.sin(angle))),
+  const pushbackTurn = evenlySpaced(0, -Math.PI / 2, pushbackSteps).map((angle) =>
+    besideTaxiway(radius * Math.cos(angle), radius * (1 + Math.sin(angle))),
   );
 
-  const arrival = smoothTaxiPath([at(exitAt), ...taxiways.fromRunway]);
-  const last = arrival[arrival.length - 1];
-  const heading = directionAt(arrival, arrival.length - 1);
-  const turnIn = [last, offsetPoint(last, heading, radius), offsetPoint(parking, inward, -radius), parking];
-  for (let step = 1; step <= turnInSteps; step++) arrival.push(bezierPoint(turnIn, step / turnInSteps));
+  const arrival = smoothTaxiPath([pointOnRunway(exitAt), ...taxiways.fromRunway]);
+  const turnStart = arrival[arrival.length - 1];
+  const arrivalDirection = directionAt(arrival, arrival.length - 1);
+  const turnToStand = [
+    turnStart,
+    offsetPoint(turnStart, arrivalDirection, radius),
+    offsetPoint(parking, towardsStand, -radius),
+    parking,
+  ];
+  for (let step = 1; step <= turnInSteps; step++) arrival.push(bezierPoint(turnToStand, step / turnInSteps));
 
   return {
     ref,
-    a,
-    b,
-    u,
-    length: distance(a, b),
-    at,
+    a: threshold,
+    b: farEnd,
+    u: runwayDirection,
+    length: distance(threshold, farEnd),
+    at: pointOnRunway,
     apron,
     parking,
     parkingYaw,
     pushback: {
-      ...measurePath([parking, ...quarterCircle]),
+      ...measurePath([parking, ...pushbackTurn]),
       startYaw: parkingYaw + Math.PI,
-      endYaw: yawOfDirection(along) + Math.PI,
+      endYaw: yawOfDirection(taxiDirection) + Math.PI,
     },
     exitAt,
     departure: measurePath(departure),

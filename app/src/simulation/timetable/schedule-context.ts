@@ -60,15 +60,18 @@ export function createSimulationScheduleContext({
   }
 
   /** Stores the board of a response. Returns the seconds until the next request. */
-  function storeResponse(body: unknown): number {
+  function storeResponseAndChooseDelay(body: unknown): number {
     const response = readTaichungBoard(body);
     const { status, rows } = response;
-    const delayS = POLL_DELAY_S.get(status);
-    if (delayS === undefined || rows.length > MAX_DISPLAY_ROWS) throw new Error('scope');
-    if ((status === 'loading' || status === 'unavailable') && board?.rows.length) markStale();
+    const usualDelayS = POLL_DELAY_S.get(status);
+    if (usualDelayS === undefined || rows.length > MAX_DISPLAY_ROWS) throw new Error('Invalid flight board');
+    const hasNoFlights = status === 'loading' || status === 'unavailable';
+    if (hasNoFlights && board?.rows.length) markStale();
     else board = response;
+
     loadingResponses = status === 'loading' ? loadingResponses + 1 : 0;
-    return status === 'loading' && loadingResponses <= LOADING.maxRetries ? LOADING.delayS : delayS;
+    const retriesSoon = status === 'loading' && loadingResponses <= LOADING.maxRetries;
+    return retriesSoon ? LOADING.delayS : usualDelayS;
   }
 
   async function poll(): Promise<void> {
@@ -78,7 +81,7 @@ export function createSimulationScheduleContext({
     let delayS = RETRY_S;
     try {
       const body = await request.body;
-      if (!isPaused()) delayS = storeResponse(body);
+      if (!isPaused()) delayS = storeResponseAndChooseDelay(body);
     } catch {
       if (!request.signal.aborted) markStale();
     }

@@ -15,6 +15,7 @@ import { createSimulationCrewInSlices, isObservedNear } from './crew';
 import { ESTIMATED } from './crew-members';
 import { createFlightPlans, delayedElapsed, type FlightPlan, timetableElapsed } from './flight-plans';
 import { type ActivityFlight, activityFlights, type Board, flightCodesOf, timetableFlights } from './flights';
+import type { MeasuredPath } from './measured-path';
 import { bindSimulationPanels, type SimulationPanelCallbacks } from './panels';
 import { buildRunwayPaths } from './runway-paths';
 import { buildSimulatedAircraft, drawSimulatedAircraft, type ShownFlight } from './simulated-aircraft';
@@ -56,6 +57,15 @@ const codesOf = ({ row }: ObservationPosition): ObservedCodes => ({
   ...row,
   matchedRows: flightCodesOf(row.board_match?.flight_display).map((code) => ({ code })),
 });
+
+function cacheTaxiSpeeds(taxiPath: MeasuredPath, { arrival = false } = {}): void {
+  taxiSpeedProfile(taxiPath, arrival);
+}
+
+/** Builds a model and discards it. The cache of aircraft shapes keeps its geometry. */
+function* cacheAircraftShapeInSlices(type: string): SlicedBuild<void> {
+  disposeAircraftModel(yield* buildAircraftModelInSlices(type));
+}
 
 /** Whether a flight is busy and visible. One that a real aircraft hides, perhaps for hours, may be replaced. */
 const isVisibleAndBusy = ({ state, inConflict }: ShownFlight): boolean => !inConflict && isBusy(state);
@@ -223,18 +233,24 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     else awaitingCrewKey = null;
   }
 
+  /** Starts a search whose result the crew keeps for all aircraft of this size. */
+  function startCrewPathSearch(type: string): void {
+    crew.departureDispatch(path, aircraftProfileFor(type));
+  }
+
   /**
    * Plans the crew's paths and builds aircraft shapes while the page loads. Otherwise the first departure would wait
    * for these paths, and then start with its crew's work instead of where the timetable has it.
    */
   function* prepareInSlices(): SlicedBuild<void> {
-    yield void taxiSpeedProfile(path.arrival, true);
-    yield void taxiSpeedProfile(path.departure);
+    yield cacheTaxiSpeeds(path.arrival, { arrival: true });
+    yield cacheTaxiSpeeds(path.departure);
     for (const type of COMMON_TYPES) {
-      crew.departureDispatch(path, aircraftProfileFor(type));
-      disposeAircraftModel(yield* buildAircraftModelInSlices(type)); // keeps only its shape, in a cache
+      startCrewPathSearch(type);
+      yield* cacheAircraftShapeInSlices(type);
     }
-    while (!disposed && crew.dispatchStatus().some(({ status }) => status === 'pending')) yield crew.tick(0);
+    const arePathsPending = () => crew.dispatchStatus().some(({ status }) => status === 'pending');
+    while (!disposed && arePathsPending()) yield crew.tick(0);
     awaitingCrewKey = null; // a flight that waited only for these paths starts where the timetable has it
   }
 

@@ -141,24 +141,50 @@ function writeTakeOff(into: SimulationState, path: RunwayPath, t: number): Simul
 }
 
 /** `t` is the time since the pushback began, seconds. */
-function writeDeparture(into: SimulationState, path: RunwayPath, t: number, plan: GroundDispatchPlan): SimulationState {
-  const sincePushbackEnd = t - taxiSpeedProfile(path.pushback, false, PUSHBACK_TAXI.cruise).duration;
-  const sinceTaxiStart = sincePushbackEnd - plan.duration;
-  if (sinceTaxiStart < 0) {
-    taxiState(path.pushback, t, PUSHBACK_TAXI, into);
-    into.yaw += Math.PI; // the aircraft is pushed tail first
-    into.finished = false;
-    into.groundDispatch = sincePushbackEnd < 0 ? null : sampleDispatch(plan, sincePushbackEnd, into);
-    into.phase = into.groundDispatch?.label ?? PHASE.pushback;
-    into.service = sincePushbackEnd < 0 ? 'pushback' : 'dispatch';
-    into.serviceTime = sincePushbackEnd < 0 ? t : sincePushbackEnd;
+function writePushback(into: SimulationState, path: RunwayPath, t: number): SimulationState {
+  taxiState(path.pushback, t, PUSHBACK_TAXI, into);
+  into.yaw += Math.PI; // the aircraft is pushed tail first
+  into.finished = false;
+  into.phase = PHASE.pushback;
+  into.service = 'pushback';
+  into.serviceTime = t;
+  return into;
+}
+
+/**
+ * Writes the state of a departure from its pushback to its climb. The crew leaves after the pushback, by
+ * `crewExitPlan`. `t` is the time since the pushback began, seconds.
+ */
+function writeDeparture(
+  into: SimulationState,
+  path: RunwayPath,
+  t: number,
+  crewExitPlan: GroundDispatchPlan,
+): SimulationState {
+  const pushbackS = taxiSpeedProfile(path.pushback, false, PUSHBACK_TAXI.cruise).duration;
+  if (t < pushbackS) return writePushback(into, path, t);
+
+  const sincePushbackEnd = t - pushbackS;
+  if (sincePushbackEnd < crewExitPlan.duration) {
+    writePushback(into, path, t);
+    into.groundDispatch = sampleDispatch(crewExitPlan, sincePushbackEnd, into);
+    into.phase = into.groundDispatch.label;
+    into.service = 'dispatch';
+    into.serviceTime = sincePushbackEnd;
     return into;
   }
-  const sinceTaxiEnd = sinceTaxiStart - taxiState(path.departure, sinceTaxiStart, undefined, into).duration;
-  if (sinceTaxiEnd >= RUNWAY_WAIT_S) return writeTakeOff(into, path, sinceTaxiEnd - RUNWAY_WAIT_S);
+
+  const sinceTaxiStart = sincePushbackEnd - crewExitPlan.duration;
+  const { duration: taxiS } = taxiState(path.departure, sinceTaxiStart, undefined, into);
   into.finished = false;
-  if (sinceTaxiEnd >= 0) into.phase = PHASE.hold;
-  else into.groundDispatch = sampleDispatch(plan, sincePushbackEnd, into);
+  if (sinceTaxiStart < taxiS) {
+    into.groundDispatch = sampleDispatch(crewExitPlan, sincePushbackEnd, into); // the released crew leaves meanwhile
+    return into;
+  }
+
+  const sinceTaxiEnd = sinceTaxiStart - taxiS;
+  if (sinceTaxiEnd >= RUNWAY_WAIT_S) return writeTakeOff(into, path, sinceTaxiEnd - RUNWAY_WAIT_S);
+  into.phase = PHASE.hold;
   return into;
 }
 
@@ -228,10 +254,10 @@ export function activityTiming(path: RunwayPath, direction: MovementKind, option
     }
     return high;
   }
-  return {
-    anchor: firstTimeWhen(({ ground, height }) => (direction === 'arrival' ? ground : height > 0)),
-    duration: firstTimeWhen(({ finished }) => finished),
-  };
+  const touchdownOrLiftOffS =
+    direction === 'arrival' ? firstTimeWhen(({ ground }) => ground) : firstTimeWhen(({ height }) => height > 0);
+  const endS = firstTimeWhen(({ finished }) => finished);
+  return { anchor: touchdownOrLiftOffS, duration: endS };
 }
 
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);

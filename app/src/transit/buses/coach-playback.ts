@@ -23,8 +23,8 @@ const MAX_SIMULATED_GAP_S = REQUEST_INTERVAL_S;
  * due.
  */
 const MAX_RESPONSE_DELAY_S = 5;
-/** Age of the newest report at which all coaches have certainly stopped. */
-const ALL_STOPPED_AGE_S = MAX_EXTRAPOLATION_S + 15;
+/** So long after its last report, a coach has certainly stopped. */
+const STOPS_WITHIN_S = MAX_EXTRAPOLATION_S + 15;
 
 type SavedMotion = Pick<PreparedCoach, 'motion' | 'queuedBehind' | 'speedLimit'> & { coach: PreparedCoach };
 
@@ -52,11 +52,29 @@ export function createCoachSimulation() {
   function simulateStep(coaches: readonly PreparedCoach[], now: number, dt: number): void {
     simulatedUntil = now;
     drawnCoaches.length = 0;
-    for (const coach of coaches) if (coachPoseAt(coach, simulation.anchors, now, dt)) drawnCoaches.push(coach);
-    for (const coach of drawnCoaches) {
-      for (let i = 0; i < drawnCoaches.length && queueBehindOthers(coach, drawnCoaches); i++)
-        coachPoseAt(coach, simulation.anchors, now);
+    for (const coach of coaches) {
+      const isVisible = moveCoach(coach, now, dt);
+      if (isVisible) drawnCoaches.push(coach);
     }
+    for (const coach of drawnCoaches) addToQueue(coach, now);
+  }
+
+  /** Moves a coach by `dt` seconds and updates its pose. Returns whether it is visible. */
+  function moveCoach(coach: PreparedCoach, now: number, dt: number): boolean {
+    return coachPoseAt(coach, simulation.anchors, now, dt) !== undefined;
+  }
+
+  /** A coach that was moved back behind another one may overlap the next, so it is checked again. */
+  function addToQueue(coach: PreparedCoach, now: number): void {
+    for (let attempt = 0; attempt < drawnCoaches.length; attempt++) {
+      const wasMovedBack = queueBehindOthers(coach, drawnCoaches);
+      if (!wasMovedBack) return;
+      updatePose(coach, now);
+    }
+  }
+
+  function updatePose(coach: PreparedCoach, now: number): void {
+    coachPoseAt(coach, simulation.anchors, now);
   }
 
   function simulateUntil(now: number): void {
@@ -68,19 +86,18 @@ export function createCoachSimulation() {
    * Computes all positions from the last reports. Simulates all coaches together from there, because a coach's position
    * also depends on those ahead of it.
    */
-  function restartFromReports(now: number): void {
+  function replayFromReports(now: number): void {
     const { coaches } = simulation;
     const reportAges = coaches.map(({ observed_at }) => now - observed_at).filter((age) => age > 0 && !isOutdated(age));
-    const oldestAge = Math.max(0, ...reportAges);
-    const allStoppedAgoS = Math.max(0, Math.min(...reportAges) - ALL_STOPPED_AGE_S);
+    const oldestReportAge = Math.max(0, ...reportAges);
+    const newestReportAge = Math.min(...reportAges);
+    // After this moment, no coach moves any more.
+    const replayEndsAgoS = Math.max(0, newestReportAge - STOPS_WITHIN_S);
     coaches.forEach(resetMotion);
-    for (let agoS = oldestAge; agoS > allStoppedAgoS; agoS -= STEP_S) {
+    for (let agoS = oldestReportAge; agoS > replayEndsAgoS; agoS -= STEP_S) {
       const time = now - agoS;
-      simulateStep(
-        coaches.filter(({ observed_at }) => observed_at <= time),
-        time,
-        STEP_S,
-      );
+      const reportedCoaches = coaches.filter(({ observed_at }) => observed_at <= time);
+      simulateStep(reportedCoaches, time, STEP_S);
     }
     simulateStep(coaches, now, 0);
   }
@@ -91,34 +108,43 @@ export function createCoachSimulation() {
    * every device, and queue in the same order.
    */
   function applyUpdate(createCoaches: () => PreparedCoach[]): void {
-    const currentTime = simulatedUntil;
-    const hasArrivedInTime = !isOutOfDate && currentTime - lastRequest.simulatedUntil < MAX_RESPONSE_DELAY_S;
-    // On a slow page, the simulation has not yet reached the moment when the request was due. `update` then tries
-    // again.
-    if (hasArrivedInTime && lastRequest.dueAt > currentTime) return;
-    createUpdatedCoaches = undefined;
     if (isOutOfDate) {
-      simulation.coaches = createCoaches();
-      isOutOfDate = simulation.coaches.length === 0;
-      simulatedUntil = -Infinity;
+      createUpdatedCoaches = undefined;
+      replaceAllCoaches(createCoaches);
       return;
     }
+    const hasArrivedInTime = simulatedUntil - lastRequest.simulatedUntil < MAX_RESPONSE_DELAY_S;
+    // On a slow page, the simulation has not yet reached the moment when the request was due. `update` then tries
+    // again.
+    if (hasArrivedInTime && lastRequest.dueAt > simulatedUntil) return;
+    createUpdatedCoaches = undefined;
     const drawnPositions = new Map(simulation.coaches.map((coach) => [coach.id, drawnPositionOnPath(coach)]));
-    if (hasArrivedInTime) {
-      restoreLastRequest();
-      simulateUntil(lastRequest.dueAt);
-    }
-    simulation.coaches = createCoaches();
-    if (hasArrivedInTime) simulateUntil(currentTime);
+    if (hasArrivedInTime) replaySinceRequest(createCoaches);
+    else simulation.coaches = createCoaches();
     for (const coach of simulation.coaches) keepDrawnPosition(coach, drawnPositions.get(coach.id));
   }
 
-  function restoreLastRequest(): void {
+  function replaceAllCoaches(createCoaches: () => PreparedCoach[]): void {
+    simulation.coaches = createCoaches();
+    isOutOfDate = simulation.coaches.length === 0;
+    simulatedUntil = -Infinity;
+  }
+
+  function replaySinceRequest(createCoaches: () => PreparedCoach[]): void {
+    const currentTime = simulatedUntil;
+    restoreMotionsAtLastRequest();
+    simulateUntil(lastRequest.dueAt);
+    simulation.coaches = createCoaches();
+    simulateUntil(currentTime);
+  }
+
+  function restoreMotionsAtLastRequest(): void {
     simulatedUntil = lastRequest.simulatedUntil;
     lastRequest.simulatedUntil = -Infinity;
     for (const { coach, motion, queuedBehind, speedLimit } of lastRequest.savedMotions) {
       // Writes into the existing record. Copies would make frames 20 % slower.
-      coach.motion = motion && Object.assign(coach.motion ?? motion, motion);
+      if (motion && coach.motion) Object.assign(coach.motion, motion);
+      else coach.motion = motion;
       coach.queuedBehind = queuedBehind;
       coach.speedLimit = speedLimit;
     }
@@ -138,7 +164,7 @@ export function createCoachSimulation() {
       if (createUpdatedCoaches) applyUpdate(createUpdatedCoaches);
       if (simulation.isAwaitingResponse(now)) drawnCoaches.length = 0;
       else if (Math.abs(now - simulatedUntil) < MAX_SIMULATED_GAP_S) simulateUntil(now);
-      else restartFromReports(now);
+      else replayFromReports(now);
       return drawnCoaches;
     },
     /** Call it when a request is sent. Requests are due every `REQUEST_INTERVAL_S` seconds, but may be late. */

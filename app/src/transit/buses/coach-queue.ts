@@ -1,6 +1,6 @@
 import { ROAD_COACH } from './coach-parts';
 import { estimateDistance, LOOKAHEAD_M, type PreparedCoach } from './coaches';
-import { createRoadPose, poseAt } from './roads/road-pose';
+import { createRoadPose, poseAt, type RoadPose } from './roads/road-pose';
 
 /** Minimum distance between the middles of two coaches in a queue. */
 const MIN_SPACING_M = ROAD_COACH.length + 3;
@@ -15,7 +15,7 @@ const MAX_HEIGHT_DIFFERENCE_M = 3;
  */
 const OVERTAKEN = { minLeadM: 230, afterReportS: 20 };
 
-const probe = createRoadPose();
+const scannedPose = createRoadPose();
 const nearbyCoaches: PreparedCoach[] = [];
 
 /**
@@ -41,13 +41,15 @@ export function queueBehindOthers(coach: PreparedCoach, drawn: readonly Prepared
   }
   if (nearbyCoaches.length === 0) return false;
   for (let scannedM = -scanBackM; scannedM < scanAheadM; scannedM += SCAN.stepM) {
-    poseAt(path.points, path.elevations, motion.distance + scannedM, probe);
+    poseAt(path.points, path.elevations, motion.distance + scannedM, scannedPose);
     for (let i = 0; i < nearbyCoaches.length; i++) {
       const { id: otherId, pose, motion: otherMotion, poseAhead } = nearbyCoaches[i];
-      if (Math.abs(pose.y - probe.y) > MAX_HEIGHT_DIFFERENCE_M) continue;
-      let aheadM = scannedM + distanceBeyondProbe(pose.x, pose.z, Math.sin(pose.yaw), Math.cos(pose.yaw));
-      if (Number.isNaN(aheadM) && otherMotion)
-        aheadM = scannedM - LOOKAHEAD_M + distanceBeyondProbe(poseAhead.x, poseAhead.z, poseAhead.dx, poseAhead.dz);
+      if (Math.abs(pose.y - scannedPose.y) > MAX_HEIGHT_DIFFERENCE_M) continue;
+      let aheadM = scannedM + distanceAheadOf(scannedPose, pose.x, pose.z, Math.sin(pose.yaw), Math.cos(pose.yaw));
+      if (Number.isNaN(aheadM) && otherMotion) {
+        const { x, z, dx, dz } = poseAhead;
+        aheadM = scannedM - LOOKAHEAD_M + distanceAheadOf(scannedPose, x, z, dx, dz);
+      }
       if (!(aheadM >= -scanBackM) || hasOvertaken(coach, nearbyCoaches[i], aheadM)) continue;
       if (isNew && aheadM < MIN_SPACING_M && motion.distance > 0) {
         motion.distance = Math.max(0, motion.distance + aheadM - MIN_SPACING_M);
@@ -67,14 +69,15 @@ export function queueBehindOthers(coach: PreparedCoach, drawn: readonly Prepared
 }
 
 /**
- * Returns how far beyond `probe` the point (x, z) lies along the path. NaN if the point is not near `probe`, or if the
+ * Returns how far the point (x, z) lies ahead of a pose on a path. NaN if the point is not near that pose, or if the
  * direction (dx, dz) is against the path's.
  */
-function distanceBeyondProbe(x: number, z: number, dx: number, dz: number): number {
-  const beyondM = (x - probe.x) * probe.dx + (z - probe.z) * probe.dz;
-  const lateralM = (x - probe.x) * probe.dz - (z - probe.z) * probe.dx;
-  const isNearProbe = Math.abs(beyondM) <= SCAN.stepM && Math.abs(lateralM) <= SCAN.maxLateralM;
-  return isNearProbe && dx * probe.dx + dz * probe.dz >= 0 ? beyondM : Number.NaN;
+function distanceAheadOf(pathPose: RoadPose, x: number, z: number, dx: number, dz: number): number {
+  const aheadM = (x - pathPose.x) * pathPose.dx + (z - pathPose.z) * pathPose.dz;
+  const lateralM = (x - pathPose.x) * pathPose.dz - (z - pathPose.z) * pathPose.dx;
+  const isNear = Math.abs(aheadM) <= SCAN.stepM && Math.abs(lateralM) <= SCAN.maxLateralM;
+  const hasSameDirection = dx * pathPose.dx + dz * pathPose.dz >= 0;
+  return isNear && hasSameDirection ? aheadM : Number.NaN;
 }
 
 /**

@@ -44,7 +44,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     for (const { points, ...route } of paths) {
       const shape = JSON.stringify(points);
       if (!piecesByShape.has(shape))
-        piecesByShape.set(shape, joinPieces(yield* router.routeSteps({ points: projectAll(points) })));
+        piecesByShape.set(shape, joinPieces(yield* router.matchRouteToRoadsInSlices({ points: projectAll(points) })));
       for (const piece of piecesByShape.get(shape)!) {
         const length = cachedDistances(piece.points).at(-1)!;
         pieces.push({ ...route, ...piece, length, key: `${motionGeneration}/${pieces.length}` });

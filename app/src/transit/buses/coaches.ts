@@ -13,10 +13,10 @@ import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
 import {
   type DueBus,
   expectedDistanceAfter,
-  expectedDistancesByArrivals,
   findLikeliestPassage,
   findNextStop,
   MAX_BAY_OFFSET_M,
+  possibleDistancesFromDueTimes,
 } from './passages';
 import { createRoadPose, poseAt, type RoadPose } from './roads/road-pose';
 import type { CoachRoadRouter, MatchedRoutePath } from './roads/router';
@@ -164,7 +164,7 @@ export function prepareCoachVehicle(
         facing,
         previous?.path?.key === path.key && !isOutdated(observed_at - previous.observed_at)
           ? [expectedDistanceAfter(previous.offset, observed_at - previous.observed_at)]
-          : expectedDistancesByArrivals(path.points, reports, observed_at),
+          : possibleDistancesFromDueTimes(path.points, reports, observed_at),
       ),
     }))
     .filter(({ cost }) => cost < Infinity)
@@ -276,37 +276,44 @@ function reduceVisualOffset(pose: CoachPose, speed: number, dt: number): void {
  * Moves a coach along its path and returns its pose. The pavement is not checked, because paths lie on roads
  * everywhere.
  */
-function moveAlongPath(coach: PreparedCoach, path: RoutePiece, speed: number, now: number, dt: number | undefined) {
+function moveAlongPath(coach: PreparedCoach, path: RoutePiece, now: number, dt: number | undefined) {
   const { pose } = coach;
-  const age = now - coach.observed_at;
   if (dt !== undefined || coach.motion?.key !== path.key) {
-    target.distance = estimateDistance(coach, now);
-    const lagM = target.distance - (coach.motion?.distance ?? target.distance);
-    target.speed = coach.motion && lagM > CATCH_UP.minLagM ? Math.max(speed, CATCH_UP.minSpeed) : speed;
-    const aheadM = speed > 0 ? coach.stopDistance - target.distance : 0; // a coach that was reported standing stays there
-    const maxSpeedBeforeStop = maxApproachSpeed(aheadM + lagM, guidedMotionProfiles.bus);
-    target.speedLimit = Math.min(coach.speedLimit ?? Infinity, maxSpeedBeforeStop);
-    target.active = age < MAX_EXTRAPOLATION_S;
-    target.key = path.key;
-    target.now = now;
-    target.end = path.length;
+    updateTarget(coach, path, now);
     coach.motion = stepWithRunningStart(coach.motion, target, dt ?? 0, guidedMotionProfiles.bus);
     if (dt && pose.visualOffsetM !== 0) reduceVisualOffset(pose, coach.motion.speed, dt);
   }
   return poseAt(path.points, path.elevations, coach.motion!.distance + pose.visualOffsetM, pathPose);
 }
 
+/** Writes into `target` where a coach should be by its last report, and how fast it may drive there. */
+function updateTarget(coach: PreparedCoach, path: RoutePiece, now: number): void {
+  const { motion, stopDistance, cruiseSpeed, speedLimit = Infinity, observed_at } = coach;
+  const expectedDistance = estimateDistance(coach, now);
+  const currentDistance = motion?.distance ?? expectedDistance;
+  const isLate = expectedDistance - currentDistance > CATCH_UP.minLagM;
+  const wasReportedStanding = cruiseSpeed === 0;
+  const nextStopDistance = wasReportedStanding ? expectedDistance : stopDistance;
+  const maxSpeedBeforeStop = maxApproachSpeed(nextStopDistance - currentDistance, guidedMotionProfiles.bus);
+  target.distance = expectedDistance;
+  target.speed = isLate ? Math.max(cruiseSpeed, CATCH_UP.minSpeed) : cruiseSpeed;
+  target.speedLimit = Math.min(speedLimit, maxSpeedBeforeStop);
+  target.active = now - observed_at < MAX_EXTRAPOLATION_S;
+  target.key = path.key;
+  target.now = now;
+  target.end = path.length;
+}
+
 function describeState(
-  { path, motion, pose }: PreparedCoach,
+  { path, motion, pose, cruiseSpeed }: PreparedCoach,
   road: RoadPose,
   anchor: PlanPoint,
-  speed: number,
 ): CoachPose['state'] {
   if (pose.age >= MAX_EXTRAPOLATION_S) return 'waiting';
   if (!path || !motion) return 'parked';
   if (motion.distance <= 0 || motion.distance >= path.length) return 'waiting';
   if (motion.correcting) return 'correcting';
-  if (speed === 0) return 'standing';
+  if (cruiseSpeed === 0) return 'standing';
   if (motion.speed < STANDING_MPS) return 'waiting'; // at its stop, or in a queue
   const towardsX = anchor[0] - road.x;
   const towardsZ = anchor[1] - road.z;
@@ -326,8 +333,7 @@ export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number
     resetMotion(coach);
     return undefined;
   }
-  const speed = coach.cruiseSpeed;
-  const road = path ? moveAlongPath(coach, path, speed, now, dt) : coach.roadPosition;
+  const road = path ? moveAlongPath(coach, path, now, dt) : coach.roadPosition;
   const anchor = road && findNearestAnchor(anchors, road.x, road.z);
   if (!road || !anchor) return undefined;
   if (path && coach.motion) poseAt(path.points, path.elevations, coach.motion.distance + LOOKAHEAD_M, coach.poseAhead);
@@ -335,6 +341,6 @@ export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number
   pose.yaw = Math.atan2(road.dx, road.dz);
   pose.pitch = -Math.atan(road.slope);
   pose.age = age;
-  pose.state = describeState(coach, road, anchor, speed);
+  pose.state = describeState(coach, road, anchor);
   return pose;
 }

@@ -51,34 +51,37 @@ export const expectedDistanceAfter = (offset: number, agoS: number): number => o
  * Returns possible positions of a new coach, as distances along its route. The coach is at the start, or on its way to
  * a stop where a bus is due: as far before the stop as a bus drives in the remaining time.
  */
-export const expectedDistancesByArrivals = (points: Polyline, due: readonly DueBus[], time: number): number[] => [
-  0,
-  ...due.flatMap(({ stop, dueAt }) =>
-    stop && dueAt ? findStopPassage(points, stop).along - AVERAGE_SPEED_MPS * (dueAt - time) : [],
-  ),
-];
+export function possibleDistancesFromDueTimes(points: Polyline, due: readonly DueBus[], time: number): number[] {
+  const startOfRoute = 0;
+  const distancesBeforeStops = due.flatMap(({ stop, dueAt }) => {
+    if (!stop || !dueAt) return [];
+    const remainingS = dueAt - time;
+    return findStopPassage(points, stop).along - AVERAGE_SPEED_MPS * remainingS;
+  });
+  return [startOfRoute, ...distancesBeforeStops];
+}
 
 /**
- * Returns the next stop of a coach that was reported at `offset`. A coach may stop a little before or beyond the mapped
- * position of a stop. So it has served a stop only if it was last standing near it, at `stoodAt`. A new coach, whose
- * `stoodAt` is undefined, is assumed to have served all stops behind it.
+ * Returns the next stop of a coach that was reported at `coachDistance` along its route. A coach may stop a little
+ * before or beyond the mapped position of a stop. So it has served a stop only if it was last standing near it. A new
+ * coach, whose `lastStandingDistance` is undefined, is assumed to have served all stops behind it.
  */
 export function findNextStop(
-  points: Polyline,
-  offset: number,
+  route: Polyline,
+  coachDistance: number,
   due: readonly DueBus[],
-  stoodAt: number | undefined,
+  lastStandingDistance: number | undefined,
 ): NextStop {
-  const isNewCoach = stoodAt === undefined;
+  const isNewCoach = lastStandingDistance === undefined;
   let next: NextStop = { along: Infinity, dueAt: Number.NaN };
   for (const { stop, dueAt } of due) {
     if (!stop) continue;
-    const { along: stopAlong, distance: distanceToRoute } = findStopPassage(points, stop);
-    const isBehind = stopAlong <= offset - (isNewCoach ? 0 : MAX_BAY_OFFSET_M);
-    const wasServed = !isNewCoach && Math.abs(stopAlong - stoodAt) <= MAX_BAY_OFFSET_M;
+    const { along: stopDistance, distance: distanceToRoute } = findStopPassage(route, stop);
+    const isBehind = stopDistance <= coachDistance - (isNewCoach ? 0 : MAX_BAY_OFFSET_M);
+    const wasServed = !isNewCoach && Math.abs(stopDistance - lastStandingDistance) <= MAX_BAY_OFFSET_M;
     if (distanceToRoute >= MAX_STOP_DISTANCE_M || isBehind || wasServed) continue;
-    const bayAlong = stopAlong > offset ? stopAlong : offset + DISTANCE_TO_BAY_M;
-    if (bayAlong < next.along) next = { along: bayAlong, dueAt };
+    const bayDistance = stopDistance > coachDistance ? stopDistance : coachDistance + DISTANCE_TO_BAY_M;
+    if (bayDistance < next.along) next = { along: bayDistance, dueAt };
   }
   return next;
 }

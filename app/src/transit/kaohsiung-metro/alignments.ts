@@ -1,6 +1,6 @@
-// Two kinds of distances are used here. "Source" distances are those of the timetable, along its own simple paths.
-// "Physical" distances are along the smooth tracks of the scene. An alignment converts between them, with every station
-// as a fixed point.
+// Two kinds of distances are used here. Timetable distances are measured along the simple paths of the timetable, and
+// track distances along the smooth tracks of the scene. An alignment converts between them, with every station as a
+// fixed point.
 import { MathUtils } from 'three';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
@@ -10,14 +10,15 @@ import { kaohsiungTransitCorrections } from './corrections';
 import { KAOHSIUNG_LINES, type KaohsiungLine, type KaohsiungMetroData } from './rail-data';
 import type { KaohsiungTimetable, TimetablePath } from './timetable';
 
-/** `length` and the argument of `sample` are source distances. */
+/** `length` and the argument of `sample` are timetable distances. */
 export type KaohsiungAlignment = SampledPath & {
   line: KaohsiungLine;
   loop: boolean;
   /** Points of the smooth track, about 5 m apart. Heights include the terrain. */
   points: TrackPoint[];
+  /** The smooth track. */
   physical: TrackPath;
-  /** Each station's source distance (`source`) and physical distance (`at`). */
+  /** Each station's timetable distance (`source`) and track distance (`at`). */
   anchors: { source: number; at: number; station: string }[];
 };
 export type KaohsiungAlignments = Record<KaohsiungLine, KaohsiungAlignment>;
@@ -159,8 +160,8 @@ function sampleExtended(track: SampledPath, distance: number, into: TrackPoint =
 }
 
 function* buildKaohsiungAlignmentInSlices(
-  { points: sourcePoints, loop = false, stops }: TimetablePath,
-  { line = 'R', terrainHeight = () => 0, geometry = sourcePoints, stationPositions = {} }: AlignmentOptions = {},
+  { points: timetablePoints, loop = false, stops }: TimetablePath,
+  { line = 'R', terrainHeight = () => 0, geometry = timetablePoints, stationPositions = {} }: AlignmentOptions = {},
 ): SlicedBuild<KaohsiungAlignment> {
   const rounded = roundTrackCorners(removeTrackSpurs(geometry, loop), loop, CORNER_CUT.metres[line]);
   yield;
@@ -168,29 +169,28 @@ function* buildKaohsiungAlignmentInSlices(
   yield;
   const points = smoothHeights(plan, loop, terrainHeight);
   yield;
-  const physical = createTrackPath({ points });
-  const sourcePath = createTrackPath({ points: sourcePoints });
-  const anchors = stops.map(({ station, distance: source }, i) => {
-    if (i === 0 || i === stops.length - 1) return { source, station, at: i === 0 ? 0 : physical.length };
-    return {
-      source,
-      station,
-      at: nearestTrackPoint(physical, stationPositions[station] ?? sourcePath.sample(source)).at,
-    };
+  const track = createTrackPath({ points });
+  const timetablePath = createTrackPath({ points: timetablePoints });
+  const anchors = stops.map(({ station, distance: timetableDistance }, i) => {
+    const [isFirst, isLast] = [i === 0, i === stops.length - 1];
+    if (isFirst || isLast) return { station, source: timetableDistance, at: isFirst ? 0 : track.length };
+    const position = stationPositions[station] ?? timetablePath.sample(timetableDistance);
+    return { station, source: timetableDistance, at: nearestTrackPoint(track, position).at };
   });
   const misplaced = anchors.find(({ at }, i) => i > 0 && at <= anchors[i - 1].at);
   if (misplaced) throw new Error(`Non-monotone KHH rail station anchors ${line} ${misplaced.station}`);
-  const length = stops[stops.length - 1].distance;
+  const timetableLength = stops[stops.length - 1].distance;
 
   function sample(distance: number, into?: TrackPoint): TrackPoint {
-    const source = loop ? MathUtils.euclideanModulo(distance, length) : distance;
+    const timetableDistance = loop ? MathUtils.euclideanModulo(distance, timetableLength) : distance;
     let next = 1;
-    while (next < anchors.length - 1 && anchors[next].source < source) next++;
-    const from = anchors[next - 1];
-    const to = anchors[next];
-    return sampleExtended(physical, MathUtils.mapLinear(source, from.source, to.source, from.at, to.at), into);
+    while (next < anchors.length - 1 && anchors[next].source < timetableDistance) next++;
+    const { source: timetableFrom, at: trackFrom } = anchors[next - 1];
+    const { source: timetableTo, at: trackTo } = anchors[next];
+    const trackDistance = MathUtils.mapLinear(timetableDistance, timetableFrom, timetableTo, trackFrom, trackTo);
+    return sampleExtended(track, trackDistance, into);
   }
-  return { line, loop, points, physical, anchors, length, sample };
+  return { line, loop, points, physical: track, anchors, length: timetableLength, sample };
 }
 
 export function* buildKaohsiungAlignmentsInSlices(
@@ -230,10 +230,10 @@ export function offsetTrackSampler(
     length,
     loop,
     sample(distance, into = [0, 0, 0]) {
-      const source = reversed ? length - distance : distance;
-      sample(source - forwards, behind);
-      sample(source + forwards, ahead);
-      sample(source, into);
+      const timetableDistance = reversed ? length - distance : distance;
+      sample(timetableDistance - forwards, behind);
+      sample(timetableDistance + forwards, ahead);
+      sample(timetableDistance, into);
       const scale = offset / (planDistance(ahead, behind) || 1);
       into[0] -= (ahead[2] - behind[2]) * scale;
       into[2] += (ahead[0] - behind[0]) * scale;

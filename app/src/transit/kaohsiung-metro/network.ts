@@ -5,7 +5,7 @@ import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { buildMetroNetworkInSlices } from '../kit/network/metro-network';
 import type { PlatformLayout } from '../kit/network/platform-layout';
 import { mergeStaticMeshSteps } from '../kit/network/still-batches';
-import type { MetroTrack } from '../kit/network-data';
+import type { MetroTrack, RunningDirection } from '../kit/network-data';
 import { createTrackPath, nearestTrackPoint } from '../kit/track-path';
 import { buildAirportConcourse } from './airport-concourse';
 import { buildKaohsiungAlignmentsInSlices, type KaohsiungAlignment, offsetTrackSampler, STEP_M } from './alignments';
@@ -35,7 +35,7 @@ export function* buildKaohsiungMetroNetworkInSlices(
   const timetable = readKaohsiungTimetable(data.timetable);
   const alignments = timetable && (yield* buildKaohsiungAlignmentsInSlices(timetable, data, terrainHeight));
   const stations = data.regional ? data.stations.filter(({ id }) => id in tracks[0].stations) : data.stations;
-  const section = alignments ? alignAirportSection(alignments.R, stations) : { stations, tracks };
+  const section = alignments ? buildAirportSectionTracks(alignments.R, stations) : { stations, tracks };
   const built = yield* buildMetroNetworkInSlices(section, () => 0, {
     name: 'Kaohsiung MRT · R3–R4A · estimated depths',
     batched: false,
@@ -89,23 +89,28 @@ export function* buildKaohsiungMetroNetworkInSlices(
  * Returns the section near the airport with tracks that follow the timetable's alignment, because the trains run there.
  * Distances along these tracks start beyond R4A and increase towards R3.
  */
-function alignAirportSection(red: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
-  const sourceDistanceOf = (id: string) => red.anchors.find(({ station }) => station === id)!.source;
-  const start = red.length - sourceDistanceOf('R4A') - SECTION_OVERRUN_M;
-  const end = red.length + SECTION_OVERRUN_M;
-  const tracks = Object.entries({ S: TRACK_OFFSET_M.R, N: -TRACK_OFFSET_M.R }).map(([id, offset]): MetroTrack => {
-    const sampler = offsetTrackSampler(red, true, offset);
-    const points = [...rangeInclusive(start, end - 0.01, STEP_M), end].map((distance) => sampler.sample(distance));
+function buildAirportSectionTracks(redLine: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
+  const timetableDistanceOf = (id: string) => redLine.anchors.find(({ station }) => station === id)!.source;
+  const distanceFromLineEnd = (id: string) => redLine.length - timetableDistanceOf(id);
+  const startOfLine = redLine.length; // distances are measured from the end of the line
+  const start = distanceFromLineEnd('R4A') - SECTION_OVERRUN_M;
+  const end = startOfLine + SECTION_OVERRUN_M;
+
+  function buildTrack(id: RunningDirection, offsetFromCentreLine: number): MetroTrack {
+    const startsAtLineEnd = true;
+    const track = offsetTrackSampler(redLine, startsAtLineEnd, offsetFromCentreLine);
+    const distances = [...rangeInclusive(start, end - 0.01, STEP_M), end];
+    const points = distances.map((distance) => track.sample(distance));
     const path = createTrackPath({ points });
     const stops = stations.map((station) => {
       const { at, point } = nearestTrackPoint(path, station.position);
       return [station.id, { distance: at, position: point }] as const;
     });
     return { id, points, visible_range: [0, path.length], stations: Object.fromEntries(stops) };
-  });
+  }
   return {
-    tracks,
-    stations: stations.map((station) => ({ ...station, position: red.sample(sourceDistanceOf(station.id)) })),
+    tracks: [buildTrack('S', TRACK_OFFSET_M.R), buildTrack('N', -TRACK_OFFSET_M.R)],
+    stations: stations.map((station) => ({ ...station, position: redLine.sample(timetableDistanceOf(station.id)) })),
   };
 }
 

@@ -54,9 +54,9 @@ function stationRow(station: KaohsiungStation): string {
 const exitRow = ({ id, destination = '' }: MetroEntrance) =>
   stationRowMarkup({ attribute: 'data-khh-exit', id, code: `出口 ${id}`, name: destination, note: '' });
 
-function setPanelTexts(hasCity: boolean): void {
+function setPanelTexts(showsWholeNetwork: boolean): void {
   for (const name of ['title', 'aria-label'])
-    byId('metro-button')?.setAttribute(name, hasCity ? '高雄捷運與輕軌' : '高雄捷運');
+    byId('metro-button')?.setAttribute(name, showsWholeNetwork ? '高雄捷運與輕軌' : '高雄捷運');
   byId('metro-panel')?.setAttribute('aria-label', '高雄捷運車站與到站來源');
   findInPanel('.metro-filters')?.toggleAttribute('hidden', true);
   findInPanel('.metro-model-link')?.setAttribute('href', TRANSPORT_PAGES.kaohsiungMetroArrivals);

@@ -42,7 +42,12 @@ export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTr
     if (isAlone(train)) return void lastVisibleFrame.set(train, frame);
     if (!centreLine.trace(model)) return;
     const width = report?.line === LIGHT_RAIL_LINE ? WIDTH_M.lightRail : WIDTH_M.metro;
-    if (occupancy.reserve(id, centreLine, centreLine.length / 2, centreLine.length, 1, undefined, width)) {
+    const { length } = centreLine;
+    const middle = length / 2;
+    const forwards = 1;
+    const noSharedSections = undefined;
+    const isTrackFree = occupancy.reserve(id, centreLine, middle, length, forwards, noSharedSections, width);
+    if (isTrackFree) {
       lastVisibleFrame.set(train, frame);
       return;
     }
@@ -68,25 +73,25 @@ export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTr
   };
 }
 
+const horizontalDistance = (a: Vector3, b: Vector3): number => Math.sqrt((a.x - b.x) ** 2 + (a.z - b.z) ** 2);
+
 /** Creates a path through a train's visible cars, from front to rear. Call `sample` with ascending distances only. */
 function createTrainCentreLine() {
   const points: Vector3[] = [];
   const distances: number[] = [];
   const rearwards = new Vector3();
   const along = new Vector3();
-  const probe = new Vector3();
+  const sampledPoint = new Vector3();
   let count = 0;
   let cursor = 0;
 
-  function add(centre: Vector3, offset: number): void {
+  /** Adds the point that lies `offset` metres from the middle of a car, in the direction of the train's rear. */
+  function addPoint(carMiddle: Vector3, towardsRear: Vector3, offset: number): void {
     points[count] ??= new Vector3();
-    const point = points[count].copy(centre).addScaledVector(rearwards, offset);
-    if (count > 0)
-      centreLine.length += probe
-        .subVectors(point, points[count - 1])
-        .setY(0)
-        .length();
-    distances[count++] = centreLine.length;
+    const point = points[count].copy(carMiddle).addScaledVector(towardsRear, offset);
+    if (count > 0) centreLine.length += horizontalDistance(points[count - 1], point);
+    distances[count] = centreLine.length;
+    count++;
   }
 
   const centreLine = {
@@ -100,20 +105,23 @@ function createTrainCentreLine() {
         // Hidden cars keep an old position, so the direction follows from visible neighbours only.
         const before = i > 0 && cars[i - 1].visible ? cars[i - 1] : car;
         const after = before === car && cars[i + 1]?.visible ? cars[i + 1] : car;
-        const horizontalM = probe.copy(rearwards.subVectors(after.position, before.position)).setY(0).length();
+        const horizontalM = horizontalDistance(before.position, after.position);
+        rearwards.subVectors(after.position, before.position);
         // Use the car's own heading. In curves, the direction to its neighbour would put its ends over the next track.
         along.set(Math.cos(car.rotation.y), 0, -Math.sin(car.rotation.y));
         if (along.dot(rearwards) < 0) along.negate();
         rearwards.copy(along).setY(horizontalM > 0 ? (after.position.y - before.position.y) / horizontalM : 0);
         const length: number = spec.cars[i] ?? car.userData['length'] ?? (horizontalM || DEFAULT_CAR_M);
-        for (let end = -1; end <= 1; end++) add(car.position, (end * length) / 2);
+        addPoint(car.position, rearwards, -length / 2);
+        addPoint(car.position, rearwards, 0);
+        addPoint(car.position, rearwards, length / 2);
       }
       return count > 0;
     },
     sample(distance: number, into: TrackPoint = [0, 0, 0]): TrackPoint {
       while (cursor < count - 2 && distances[cursor + 1] < distance) cursor++;
       const share = (distance - distances[cursor]) / (distances[cursor + 1] - distances[cursor] || 1);
-      return probe.lerpVectors(points[cursor], points[cursor + 1], share).toArray(into);
+      return sampledPoint.lerpVectors(points[cursor], points[cursor + 1], share).toArray(into);
     },
   };
   return centreLine;

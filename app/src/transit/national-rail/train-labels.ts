@@ -65,7 +65,7 @@ export function bindNationalTrainLabels(
   const lifetime = new AbortController();
   /** Replaced whenever the page becomes hidden or visible. Responses to earlier requests are dropped. */
   let generation = new AbortController();
-  let hasNewBoard = false;
+  let mustPlaceTrainsAgain = false;
   let isPolling = false;
   let nextPollAt = 0;
   let retryMs = FIRST_RETRY_MS;
@@ -88,7 +88,7 @@ export function bindNationalTrainLabels(
     const { signal } = generation;
     const answer = fetchNationalRailDepartures(airport, stationId, signal, fetcher).then((payload) => {
       if (signal.aborted) throw createOutdatedError();
-      if (tracker.ingest(stationId, payload, pageClock.nowS())) hasNewBoard = true;
+      if (tracker.ingest(stationId, payload, pageClock.nowS())) mustPlaceTrainsAgain = true;
       return payload;
     });
     requests.set(stationId, { at: deviceClock.now(), answer });
@@ -163,14 +163,19 @@ export function bindNationalTrainLabels(
     const services = tracker.active(layer.routes, now);
     // Until now, positions were estimated without this station's departures, and may be wrong by a kilometre. A train
     // that is too far ahead would wait for minutes. So all trains are removed first, and placed again.
-    if (hasNewBoard) layer.drawServices(new Map(), showLabel, now);
-    hasNewBoard = false;
+    if (mustPlaceTrainsAgain) removeAllTrains(now);
+    mustPlaceTrainsAgain = false;
     layer.drawServices(services, showLabel, now);
     if (!isPolling) layer.setAwaitingBoards(false);
     updateChime(now);
     if (services.size === 0 || frameMs < nextLayoutAt) return;
     nextLayoutAt = frameMs + LAYOUT_MS;
     invalidateLabels();
+  }
+
+  function removeAllTrains(now: number): void {
+    const noServices = new Map();
+    layer.drawServices(noServices, showLabel, now);
   }
 
   function restart(): void {
@@ -184,7 +189,7 @@ export function bindNationalTrainLabels(
     retryMs = FIRST_RETRY_MS;
     layer.setAwaitingBoards(isActive());
     if (isActive()) return;
-    layer.drawServices(new Map(), showLabel, pageClock.nowS());
+    removeAllTrains(pageClock.nowS());
     invalidateLabels();
   }
   onVisibilityChange(restart, lifetime.signal);

@@ -26,7 +26,7 @@ type TaipeiEntitiesOptions = {
 
 const VIEW_M = { station: 380, stationFocus: 280, exit: 200, train: 180 };
 export const EXIT_PREFIX = 'EXIT-';
-const TERMINUS_KEY = { kind: 'metroStation', id: TERMINUS } as const;
+const TERMINUS_STATION = { kind: 'metroStation', id: TERMINUS } as const;
 
 /** Makes stations, exits and trains selectable, with their cards and station announcements. */
 export function createTaipeiEntities({
@@ -49,7 +49,7 @@ export function createTaipeiEntities({
 
   function findStation(id: string): SceneEntity | undefined {
     const station = stations.find((one) => one.id === id);
-    if (!station) return findExit(id) ?? findReportedTrain(id); // search results list exits as stations
+    if (!station) return findExit(id) ?? findUndrawnTrain(id); // search results list exits as stations
     const isOfAirportLine = station.line === AIRPORT_LINE;
     const player = isOfAirportLine ? players.airportLine : players.taipei;
     return createStationEntity(station, station.position, {
@@ -93,31 +93,31 @@ export function createTaipeiEntities({
       viewDistanceM: VIEW_M.train,
       card: () => (trains.has(id) ? { markup: trainCard(latest()) } : null),
       onSelectionChange: updateSelection(id),
-      ...(latest().kind === 'taoyuan-a1' && { successor: TERMINUS_KEY }),
+      ...(latest().kind === 'taoyuan-a1' && { successor: TERMINUS_STATION }),
     }));
 
   /**
    * Makes a train selectable that A1's card lists, but the scene does not draw. The camera looks at the station
    * instead.
    */
-  function findReportedTrain(id: string): SceneEntity | undefined {
-    const latestReport = () => a1.feed?.trains.find((train) => train.id === id);
-    const terminus = latestReport() && findStation(TERMINUS);
-    return (
-      terminus && {
-        ...terminus,
-        locateDistanceM: VIEW_M.station,
-        isGone: () => !latestReport(),
-        successor: TERMINUS_KEY,
-        card() {
-          const report = latestReport();
-          return report ? { markup: a1ReportCard(report, a1) } : null;
-        },
-        onSelectionChange(isSelected) {
-          selectedId = selectedReportId = isSelected ? id : undefined;
-        },
-      }
-    );
+  function findUndrawnTrain(id: string): SceneEntity | undefined {
+    const findLatestReport = () => a1.feed?.trains.find((train) => train.id === id);
+    if (!findLatestReport()) return undefined;
+    const stationToLookAt = findStation(TERMINUS);
+    if (!stationToLookAt) return undefined;
+    return {
+      ...stationToLookAt,
+      locateDistanceM: VIEW_M.station,
+      card() {
+        const report = findLatestReport();
+        return report ? { markup: a1ReportCard(report, a1) } : null;
+      },
+      onSelectionChange(isSelected) {
+        selectedId = selectedReportId = isSelected ? id : undefined;
+      },
+      isGone: () => !findLatestReport(),
+      successor: TERMINUS_STATION,
+    };
   }
 
   const openA1Report = (id: string) => selectEntity(trains.get(id)?.visible ? 'metro' : 'metroStation', id);

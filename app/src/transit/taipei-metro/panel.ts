@@ -26,7 +26,7 @@ import {
   type TaipeiStation,
   WENHU,
 } from './rail-data';
-import { secondsText } from './train-cards';
+import { clockTextWithSeconds } from './train-cards';
 import type { AirportLineTrain } from './train-entries';
 
 type TaipeiPanelOptions = MetroPanelControls & {
@@ -70,7 +70,7 @@ function estimateRow(estimate: TaipeiArrivalEstimate): string {
   return rowMarkup(
     estimatedTrainId(estimate),
     identityOf(line, destination).title,
-    `${station_name} → ${next_station_name} · 位置推估 · ${secondsText(observed_at)} 到站觀測`,
+    `${station_name} → ${next_station_name} · 位置推估 · ${clockTextWithSeconds(observed_at)} 到站觀測`,
   );
 }
 
@@ -89,7 +89,8 @@ function refreshTaipeiMetroPanel({
   const { arrivals } = feeds;
   const { active } = a1;
   const estimates = allEstimates(arrivals).filter((estimate) => canDraw(estimate, feeds.now()));
-  const fetched = arrivals && Number.isFinite(arrivals.fetched_at) ? `擷取 ${secondsText(arrivals.fetched_at)} · ` : '';
+  const fetched =
+    arrivals && Number.isFinite(arrivals.fetched_at) ? `擷取 ${clockTextWithSeconds(arrivals.fetched_at)} · ` : '';
   const source = externalLink(safeLink(arrivals?.source_url) || DEFAULT_LINKS.source, '到站來源');
   const timing = externalLink(safeLink(arrivals?.timing_source) || DEFAULT_LINKS.timing, '站間時分');
   const models = isDemonstrating

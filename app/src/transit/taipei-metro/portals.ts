@@ -8,7 +8,9 @@ import type { TunnelPortal } from './rail-data';
 const FLOOR = { outer: -0.65, opening: -0.6 };
 const LINED_M = 22;
 const VAULT_STEPS = 14;
-const HEADWALL = { half: 6, top: 6, depth: 8 };
+const HEADWALL = { half: 6, top: 6, depth: 8, beforeTrenchEndM: 0.2 };
+/** Spacing of the terrain's grid. The open trench before the tunnels ends at one of its lines. */
+const TERRAIN_CELL_M = 4;
 
 /**
  * Returns the outline of a tunnel: up the right wall, over the vault and down the left wall. `extraRadius` is added to
@@ -70,8 +72,8 @@ function buildHeadwall([first, second]: readonly TunnelPortal[], concrete: Mater
     buildWallWithOpenings(outline, openings, depth),
     concrete,
   );
-  const cuttingEndZ = Math.floor(z / 4) * 4 - 0.2; // the grid of the terrain's cutting has a spacing of 4 m
-  wall.position.set(x, first.position[1], cuttingEndZ);
+  const endOfOpenTrenchZ = Math.floor(z / TERRAIN_CELL_M) * TERRAIN_CELL_M;
+  wall.position.set(x, first.position[1], endOfOpenTrenchZ - HEADWALL.beforeTrenchEndM);
   return wall;
 }
 

@@ -18,7 +18,7 @@ const NOTES = {
 };
 
 /** Formats Unix seconds as a time of day in Taipei, such as 08:05:30. */
-export const secondsText = (seconds: number): string =>
+export const clockTextWithSeconds = (seconds: number): string =>
   Number.isFinite(seconds) ? taipeiClockFormat.format(seconds * 1000) : '—';
 
 function airportLineFields(report: MetroTrainReport, { feed, now }: A1Feed) {
@@ -48,8 +48,8 @@ export function airportLineTrainCard({ report }: AirportLineTrain, a1: A1Feed): 
     arrival: clockText(stop?.arrival, ''),
     quality: isScheduled ? BY_TIMETABLE : '官方區間與時刻 · 位置推估',
     footnote: isScheduled
-      ? `班次時刻擷取 ${secondsText(report.timetable_fetched_at)}${NOTES.timetable}`
-      : `來源 ${secondsText(report.observed_at)}${NOTES.live}`,
+      ? `班次時刻擷取 ${clockTextWithSeconds(report.timetable_fetched_at)}${NOTES.timetable}`
+      : `來源 ${clockTextWithSeconds(report.observed_at)}${NOTES.live}`,
   });
 }
 
@@ -61,7 +61,7 @@ export function a1ReportCard(report: MetroTrainReport, a1: A1Feed): string {
     status: isScheduled ? '班次時刻推定' : '官方區間回報',
     next: report.timeline.find(({ arrival }) => arrival >= a1.now())?.station,
     quality: isScheduled ? BY_TIMETABLE : '官方列車區間 · 非GPS定位',
-    footnote: `來源 ${secondsText(report.observed_at)}${NOTES.report}`,
+    footnote: `來源 ${clockTextWithSeconds(report.observed_at)}${NOTES.report}`,
     focusText: '移至A1車站',
     isNeverDrawn: true,
   });
@@ -86,7 +86,7 @@ export function estimatedTrainCard({ entry, path, report }: EstimatedTrain, now:
     arrival: arrival && `${arrival}（推估）`,
     quality: '官方到站紀錄 · 位置推估',
     segment: `${entry.station_name} → ${entry.next_station_name}`,
-    footnote: `來源 ${secondsText(entry.observed_at)}${NOTES.estimate}${timingNote}`,
+    footnote: `來源 ${clockTextWithSeconds(entry.observed_at)}${NOTES.estimate}${timingNote}`,
   });
 }
 

@@ -49,7 +49,7 @@ export type ObservationTrack = {
   history: readonly ObservationSample[];
   model?: string;
   /** Seconds after the last report for which the server has not answered yet. Flying aircraft continue for so long. */
-  unansweredS?: number;
+  feedOutageS?: number;
   /** The pose that was drawn last. */
   renderState?: AircraftPose;
   /** A copy of the track's last pose, from which blends start. The record is reused. */

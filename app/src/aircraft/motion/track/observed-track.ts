@@ -205,7 +205,7 @@ const blendYaw = (from: number | null, to: number | null, f: number): number | n
  * short time.
  */
 export function smoothedPose(
-  track: Pick<ObservationTrack, 'history' | 'model' | 'unansweredS'>,
+  track: Pick<ObservationTrack, 'history' | 'model' | 'feedOutageS'>,
   time: number,
   bearing: number,
   into: AircraftPose = createAircraftPose(),
@@ -228,7 +228,7 @@ export function smoothedPose(
     // The prediction lasts longer if there are later reports from the air with wrong positions, because they show that
     // the aircraft still flies.
     const isFlying = !entry.sample.on_ground && !heard.on_ground && isConnected(entry.sample, heard);
-    const unansweredS = entry.sample.on_ground ? 0 : (track.unansweredS ?? 0);
+    const unansweredS = entry.sample.on_ground ? 0 : (track.feedOutageS ?? 0);
     const linear = PREDICTION_S.linear + unansweredS + (isFlying ? heard.observed_at - entry.sample.observed_at : 0);
     // A flying aircraft also moves before its first report.
     const ahead = Math.max(entry.sample.on_ground ? 0 : -Infinity, time - entry.sample.observed_at);

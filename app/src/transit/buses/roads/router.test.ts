@@ -18,7 +18,7 @@ function routerOf(...roads: [PlanPoint[], Parameters<typeof addRoad>[2]?][]) {
   const router = createCoachRoadRouter(group, { anchors: [[0, 0]] });
   /** Returns the x at which each matched piece starts and ends, rounded to ten metres. */
   const match = (points: Polyline) =>
-    finishNow(router.routeSteps({ points })).map((piece) =>
+    finishNow(router.matchRouteToRoadsInSlices({ points })).map((piece) =>
       [piece.points[0], piece.points.at(-1)!].map(([x]) => Math.round(x / 10) * 10),
     );
   return { router, match };
@@ -73,7 +73,9 @@ test('a route follows a side road and back only if the detour is long', () => {
     const { router } = routerOf([[EAST[0], side[0], EAST[1]]], [side]);
     const shape: PlanPoint[] = [[20, 0], ...side, side[0], [280, 0]];
     return Math.max(
-      ...finishNow(router.routeSteps({ points: shape })).flatMap(({ points }) => points.map(([, z]) => z)),
+      ...finishNow(router.matchRouteToRoadsInSlices({ points: shape })).flatMap(({ points }) =>
+        points.map(([, z]) => z),
+      ),
     );
   };
   expect(drivenInto(20)).toBeLessThan(1);

@@ -20,7 +20,7 @@ export type CoachRoadRouter = Pavement & {
    * Matches a route to the roads, and returns the parts that lie on connected roads. The points of `route` are scene
    * coordinates.
    */
-  routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]>;
+  matchRouteToRoadsInSlices<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]>;
   /**
    * Returns the pose on the road that is nearest to a single position. `direction` decides in which of the road's two
    * directions the coach faces.
@@ -60,49 +60,52 @@ export function* createCoachRoadRouterInSlices(
 
 function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => RoadCandidate[]): CoachRoadRouter {
   /**
-   * Follows the roads along a line. Near a fork, the nearest road is often the wrong one for a few metres, and from
-   * there no road leads back to the line. So all nearby roads are followed, and the trail that stays closest to the
-   * line wins at the end of the piece.
+   * Follows the roads along a line, and returns each connected part. Near a fork, the nearest road is often the wrong
+   * one for a few metres, and from there no road leads back to the line. So all nearby roads are followed, and at the
+   * end of a part, the path that stayed closest to the line wins.
    */
   function* followRoadsInSlices(line: Polyline): SlicedBuild<RoadPoint[][]> {
-    const pieces: RoadPoint[][] = [];
-    let trails: Trail[] = [];
-    for (const sample of resampleLine(line)) {
-      const candidates = nearestEdges(sample);
-      const previousTrails = trails;
-      if (previousTrails.length > 0)
-        trails = candidates.flatMap((at) => extendBestTrail(previousTrails, at)).sort((a, b) => a.cost - b.cost);
-      else if (!isBetweenStackedRoads(candidates))
-        trails = candidates.map((at) => ({ at, section: [at], cost: at.distance }));
-      if (previousTrails.length > 0 && trails.length === 0) pieces.push(collectTrail(previousTrails[0]));
+    const finishedPaths: RoadPoint[][] = [];
+    /** Possible paths up to the last point of the line, the best first. */
+    let paths: PossiblePath[] = [];
+    for (const linePoint of resampleLine(line)) {
+      const nearbyRoads = nearestEdges(linePoint);
+      const longerPaths = paths.length > 0 ? extendPaths(paths, nearbyRoads) : startPaths(nearbyRoads);
+      const hasRoadEnded = paths.length > 0 && longerPaths.length === 0;
+      if (hasRoadEnded) finishedPaths.push(collectRoadPoints(paths[0]));
+      paths = longerPaths;
       yield;
     }
-    return trails.length > 0 ? [...pieces, collectTrail(trails[0])] : pieces;
+    if (paths.length > 0) finishedPaths.push(collectRoadPoints(paths[0]));
+    return finishedPaths;
   }
 
-  function* routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]> {
-    const unbrokenRuns: RoadPose[][] = [];
-    for (const piece of yield* followRoadsInSlices(route.points)) {
-      const rounded = roundCorners(piece);
-      const points = rounded.map(({ point }) => point);
-      const elevations = rounded.map(({ y }) => y);
-      const length = cachedDistances(points).at(-1)!;
-      unbrokenRuns.push([]);
-      for (let i = 0; i * POSE_STEP_M <= length; i++) {
-        const pose = poseAt(points, elevations, i * POSE_STEP_M);
-        if (pose && pavement.supports(pose)) unbrokenRuns.at(-1)!.push(pose);
-        else unbrokenRuns.push([]);
-        if (i % POSES_PER_SLICE === 0) yield;
+  /** Returns the stretches of a road on which a whole coach fits on the pavement everywhere. */
+  function* findDrivableStretchesInSlices(road: readonly RoadPoint[]): SlicedBuild<RoadPose[][]> {
+    const points = road.map(({ point }) => point);
+    const elevations = road.map(({ y }) => y);
+    const roadLength = cachedDistances(points).at(-1)!;
+    const stretches: RoadPose[][] = [[]];
+    for (let i = 0; i * POSE_STEP_M <= roadLength; i++) {
+      const pose = poseAt(points, elevations, i * POSE_STEP_M);
+      if (pose && pavement.supports(pose)) stretches.at(-1)!.push(pose);
+      else stretches.push([]);
+      if (i % POSES_PER_SLICE === 0) yield;
+    }
+    return stretches.filter((poses) => poses.length >= MIN_POSES);
+  }
+
+  function* matchRouteToRoadsInSlices<Route extends { points: Polyline }>(
+    route: Route,
+  ): SlicedBuild<MatchedRoutePath<Route>[]> {
+    const matchedPaths: MatchedRoutePath<Route>[] = [];
+    for (const road of yield* followRoadsInSlices(route.points)) {
+      for (const poses of yield* findDrivableStretchesInSlices(roundCorners(road))) {
+        const points = poses.map(({ x, z }): PlanPoint => [x, z]);
+        matchedPaths.push({ ...route, points, elevations: poses.map(({ y }) => y), roadMatched: true });
       }
     }
-    return unbrokenRuns
-      .filter((run) => run.length >= MIN_POSES)
-      .map((run) => ({
-        ...route,
-        points: run.map(({ x, z }): PlanPoint => [x, z]),
-        elevations: run.map(({ y }) => y),
-        roadMatched: true,
-      }));
+    return matchedPaths;
   }
 
   function place(point: PlanPoint, direction?: PlanPoint): RoadPose | undefined {
@@ -117,41 +120,62 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
       .find(pavement.supports);
   }
 
-  return { ...pavement, routeSteps, place };
+  return { ...pavement, matchRouteToRoadsInSlices, place };
 }
 
 /**
- * A path by road to `at`. `section` is its last section, `cost` the sum of the distances between the samples of the
+ * A path by road to `at`. `section` is its last section, `cost` the sum of the distances between the points of the
  * route and the road.
  */
-type Trail = { at: RoadCandidate; section: RoadPoint[]; cost: number; previous?: Trail };
+type PossiblePath = { at: RoadCandidate; section: RoadPoint[]; cost: number; previous?: PossiblePath };
 
-/** Extends the best trail that has a connection to `at`. Returns an empty list if there is none. */
-function extendBestTrail(trails: readonly Trail[], at: RoadCandidate): Trail[] {
-  for (const previous of trails) {
+/**
+ * Starts a path on each nearby road. Returns none where roads lie above each other, because any may be the right one.
+ */
+const startPaths = (nearbyRoads: readonly RoadCandidate[]): PossiblePath[] =>
+  isBetweenStackedRoads(nearbyRoads) ? [] : nearbyRoads.map((at) => ({ at, section: [at], cost: at.distance }));
+
+/** Continues paths to each nearby road, from the best path that is connected to it. Returns the best result first. */
+const extendPaths = (paths: readonly PossiblePath[], nearbyRoads: readonly RoadCandidate[]): PossiblePath[] =>
+  nearbyRoads.flatMap((at) => extendBestPath(paths, at) ?? []).sort((a, b) => a.cost - b.cost);
+
+function extendBestPath(paths: readonly PossiblePath[], at: RoadCandidate): PossiblePath | undefined {
+  for (const previous of paths) {
     const section = findRoadPath(previous.at, at);
-    if (section) return [{ at, section, cost: previous.cost + at.distance, previous }];
+    if (section) return { at, section, cost: previous.cost + at.distance, previous };
   }
-  return [];
+  return undefined;
 }
 
-function collectTrail(last: Trail): RoadPoint[] {
+function collectRoadPoints(path: PossiblePath): RoadPoint[] {
   const sections: RoadPoint[][] = [];
-  for (let trail: Trail | undefined = last; trail; trail = trail.previous) sections.push(trail.section);
-  const line = sections.reverse().flat();
-  // Drops the sampled points between the road's own points. They would shorten the segments at corners, and corners
-  // next to short segments stay sharp.
+  for (let part: PossiblePath | undefined = path; part; part = part.previous) sections.push(part.section);
+  const points = dropMatchedPoints(sections.reverse().flat());
+  removeShortSpurs(points);
+  return points;
+}
+
+/**
+ * Drops the points at which the route was matched, and keeps the road's own points. The dropped ones would shorten the
+ * segments at corners, and corners next to short segments stay sharp. The end stays, and so do points at which the
+ * route turns back.
+ */
+function dropMatchedPoints(line: readonly RoadPoint[]): RoadPoint[] {
   const keptPoints = [line[0]];
   for (let i = 1; i < line.length; i++) {
-    const [from, at, to] = [keptPoints.at(-1)!.point, line[i].point, line[i + 1]?.point];
-    const turnsBack = to && (at[0] - from[0]) * (to[0] - at[0]) + (at[1] - from[1]) * (to[1] - at[1]) < 0;
-    const isSample = 'edge' in line[i];
-    const isNeeded = !to || !isSample || (turnsBack && distance(from, at) > MIN_SPUR_M);
-    if (isNeeded && distance(from, at) > (to ? MIN_SEGMENT_M : 0)) keptPoints.push(line[i]);
+    const [lastKept, point, next] = [keptPoints.at(-1)!.point, line[i].point, line[i + 1]?.point];
+    const segmentM = distance(lastKept, point);
+    const isEnd = next === undefined;
+    const isOfRoad = !('edge' in line[i]);
+    const isFarTurningPoint = !isEnd && segmentM > MIN_SPUR_M && turnsBack(lastKept, point, next);
+    const minSegmentM = isEnd ? 0 : MIN_SEGMENT_M;
+    if ((isEnd || isOfRoad || isFarTurningPoint) && segmentM > minSegmentM) keptPoints.push(line[i]);
   }
-  removeShortSpurs(keptPoints);
   return keptPoints;
 }
+
+const turnsBack = (from: PlanPoint, corner: PlanPoint, to: PlanPoint): boolean =>
+  (corner[0] - from[0]) * (to[0] - corner[0]) + (corner[1] - from[1]) * (to[1] - corner[1]) < 0;
 
 /** Removes short detours into a side road, which are recognised by the same points on the way in and back. */
 function removeShortSpurs(line: RoadPoint[]): void {

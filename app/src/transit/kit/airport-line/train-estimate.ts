@@ -17,7 +17,9 @@ export type TrainProgress = Pick<MetroTrainReport, 'segment' | 'timeline' | 'obs
 type StationDistances = Pick<TrackPath, 'anchor'>;
 
 const NOMINAL = { speed: 22, minS: 12 };
-const LATER_STOP = { speed: 25, sinceReportS: 60, slackM: 0.1 };
+/** A stop counts as ahead until it is `slackM` behind. Arrivals more than `expiredS` before the report are ignored. */
+const STOP_AHEAD = { slackM: 0.1, expiredS: 60 };
+const PASSING_MPS = 25;
 const RAMP_SHARE = 0.12;
 /** Maximum estimated progress between two stations. A train arrives only when a report says so. */
 const MAX_PROGRESS = 0.995;
@@ -54,7 +56,7 @@ export function estimateTrainPosition(
   const to = findStop(timeline, segment[1]);
   const nominalS = Math.max(NOMINAL.minS, Math.abs(end - start) / NOMINAL.speed);
   let arrival = to?.arrival ?? Number.NaN;
-  if (Number.isNaN(arrival)) arrival = estimatePassingTime(report, path, end, sign);
+  if (Number.isNaN(arrival)) arrival = estimateTimeAtDistance(report, path, end, sign);
   if (Number.isNaN(arrival)) arrival = report.observed_at + nominalS / 2;
   const departure = from && from.departure < arrival ? from.departure : arrival - nominalS;
   const progress = MathUtils.clamp((now - departure) / Math.max(1, arrival - departure), 0, MAX_PROGRESS);
@@ -91,8 +93,8 @@ function estimateStandingTrain(
   return into;
 }
 
-/** Estimates when a train passes a station without stopping, from its arrival at a later stop. */
-function estimatePassingTime(
+/** Estimates when a train passes a station without stopping, from its arrival at the next stop beyond that station. */
+function estimateTimeAtDistance(
   { timeline, observed_at }: TrainProgress,
   path: StationDistances,
   distance: number,
@@ -100,10 +102,10 @@ function estimatePassingTime(
 ) {
   for (let i = 0; i < timeline.length; i++) {
     const { station, arrival } = timeline[i];
-    const remainingM = (stationDistance(path, station) - distance) * sign;
-    if (remainingM >= -LATER_STOP.slackM && arrival >= observed_at - LATER_STOP.sinceReportS) {
-      return arrival - Math.abs(remainingM) / LATER_STOP.speed;
-    }
+    const toStopM = (stationDistance(path, station) - distance) * sign;
+    const isAhead = toStopM >= -STOP_AHEAD.slackM;
+    const isTimeValid = arrival >= observed_at - STOP_AHEAD.expiredS;
+    if (isAhead && isTimeValid) return arrival - Math.abs(toStopM) / PASSING_MPS;
   }
   return Number.NaN;
 }

@@ -65,10 +65,13 @@ export function layoutStationPlatforms(
 
   /** Returns a track's line through the station. Tracks that the data lack run parallel to the main track. */
   function lineThroughStation(track: StationTrack): LocalPoint[] {
-    const { points } = sidings.find(({ id }) => track.auxiliary && id === track.id) ?? findMainTrack(track.direction);
-    const expectedZ = track.mapped ? track.z : (track.direction === 'S' ? south : north).z;
-    const line = points.map(([x, , z]) => toLocal(x, z));
-    return outlineXs.map((x) => [x, findCrossingZ(line, x, expectedZ) + track.z - expectedZ]);
+    const siding = sidings.find(({ id }) => track.auxiliary && id === track.id);
+    const { points } = siding ?? findMainTrack(track.direction);
+    const mappedLine = points.map(([x, , z]) => toLocal(x, z));
+    const mainTrack = track.direction === 'S' ? south : north;
+    const mappedZ = track.mapped ? track.z : mainTrack.z;
+    const offsetFromMappedLine = track.z - mappedZ;
+    return outlineXs.map((x) => [x, findCrossingZ(mappedLine, x, mappedZ) + offsetFromMappedLine]);
   }
 
   function createEdge(track: StationTrack, side: number): { edge: PlatformEdge; line: LocalPoint[] } {

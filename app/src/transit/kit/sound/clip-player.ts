@@ -50,12 +50,12 @@ export function createClipPlayer<Played extends Clip>({
   document = globalThis.document,
   isHidden = () => !isPageVisible(document),
 }: ClipPlayerOptions) {
-  const scopeOwner = {};
+  const playerToken = {};
   const buffers = new Map<string, AudioBuffer>();
   const loads = new Map<string, Promise<void>>();
   const played = new Set<string>();
   let context: AudioContext | undefined;
-  let selection: { scope: string | null; clips: readonly Played[] } | undefined;
+  let selection: { listeningPlace: string | null; clips: readonly Played[] } | undefined;
   let playing: { clip: Played; source: AudioBufferSourceNode; volume: GainNode } | undefined;
   let mediaEntry: MediaSessionClient | undefined;
   let state: ClipPlayerState = 'idle';
@@ -101,7 +101,7 @@ export function createClipPlayer<Played extends Clip>({
   }
 
   function cancel(): void {
-    releasePovScope(scopeOwner);
+    releasePovScope(playerToken);
     generation++;
     stop();
     selection = undefined;
@@ -140,14 +140,14 @@ export function createClipPlayer<Played extends Clip>({
   }
 
   /**
-   * Loads the clips of a station or a train. `scope` tells the live stream which place to play; with null, it plays the
+   * Loads the clips of a station or a train. The live stream is then heard from `listeningPlace`; with null, from the
    * whole airport.
    */
-  function select(scope: string | null, clips: readonly Played[]): void {
+  function select(listeningPlace: string | null, clips: readonly Played[]): void {
     cancel();
     if (disposed) return;
-    selection = { scope, clips };
-    if (scope) setPovScope(scope, scopeOwner);
+    selection = { listeningPlace, clips };
+    if (listeningPlace) setPovScope(listeningPlace, playerToken);
     state = muted ? 'muted' : 'loading';
     if (muted) return;
     try {
@@ -162,7 +162,7 @@ export function createClipPlayer<Played extends Clip>({
 
   function retry(): void {
     if (!selection || muted) return;
-    select(selection.scope, selection.clips);
+    select(selection.listeningPlace, selection.clips);
     const startedIn = generation;
     ready = ready.then(() => {
       if (startedIn === generation) onRetried?.();
@@ -170,8 +170,8 @@ export function createClipPlayer<Played extends Clip>({
   }
 
   function updateLiveStreamPlace(isInView: boolean): void {
-    if (isInView && selection?.scope) setPovScope(selection.scope, scopeOwner);
-    else releasePovScope(scopeOwner);
+    if (isInView && selection?.listeningPlace) setPovScope(selection.listeningPlace, playerToken);
+    else releasePovScope(playerToken);
   }
 
   /**

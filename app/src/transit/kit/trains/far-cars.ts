@@ -19,15 +19,15 @@ import { buildCarShell } from './car-shell';
 import type { TrainModel } from './train-model';
 
 /**
- * Surfaces of a car. `paint` holds how much of the train's body colour, stripe colour and window light is added to
- * `color`.
+ * Surfaces of a car. `bodyStripeWindow` holds how much of the train's body colour, stripe colour and window light is
+ * added to `color`.
  */
 const SURFACES = {
-  body: { color: 0x000000, paint: [1, 0, 0] },
-  stripe: { color: 0x000000, paint: [0, 1, 0] },
-  window: { color: 0x183442, paint: [0, 0, 1] },
-  roof: { color: 0xd8dce0, paint: [0, 0, 0] },
-  under: { color: 0x20282e, paint: [0, 0, 0] },
+  body: { color: 0x000000, bodyStripeWindow: [1, 0, 0] },
+  stripe: { color: 0x000000, bodyStripeWindow: [0, 1, 0] },
+  window: { color: 0x183442, bodyStripeWindow: [0, 0, 1] },
+  roof: { color: 0xd8dce0, bodyStripeWindow: [0, 0, 0] },
+  under: { color: 0x20282e, bodyStripeWindow: [0, 0, 0] },
 };
 const WINDOW_COUNT = 6;
 const LIT_WINDOW = 'vec3(1.0, 0.8, 0.55)';
@@ -120,12 +120,12 @@ function buildUnitCar(): BufferGeometry {
   }
   return mergeGeometries(
     shapes.finish().map(({ name, geometry }) => {
-      const { color, paint } = SURFACES[name as keyof typeof SURFACES];
+      const { color, bodyStripeWindow } = SURFACES[name as keyof typeof SURFACES];
       const repeatPerVertex = (value: number[]) =>
         new Float32BufferAttribute(new Array(geometry.attributes['position'].count).fill(value).flat(), 3);
       return geometry
         .setAttribute('color', repeatPerVertex(new Color(color).toArray()))
-        .setAttribute('paint', repeatPerVertex(paint))
+        .setAttribute('bodyStripeWindow', repeatPerVertex(bodyStripeWindow))
         .deleteAttribute('uv');
     }),
   );
@@ -140,20 +140,24 @@ function createFarCarMaterial(unlit: boolean): Material {
       .replace(
         '#include <common>',
         /* glsl */ `#include <common>
-        attribute vec3 paint;
+        attribute vec3 bodyStripeWindow;
         attribute vec3 bodyColor;
         attribute vec4 stripeColorAndLight;
-        varying float vLit;`,
+        varying float vWindowLight;`,
       )
       .replace(
         '#include <color_vertex>',
         /* glsl */ `#include <color_vertex>
-        vLit = paint.z * stripeColorAndLight.a;
-        vColor.rgb = mix(vColor.rgb + paint.x * bodyColor + paint.y * stripeColorAndLight.rgb, ${LIT_WINDOW}, vLit);`,
+        float bodyShare = bodyStripeWindow.x;
+        float stripeShare = bodyStripeWindow.y;
+        float windowShare = bodyStripeWindow.z;
+        vec3 paintedColor = vColor.rgb + bodyShare * bodyColor + stripeShare * stripeColorAndLight.rgb;
+        vWindowLight = windowShare * stripeColorAndLight.a;
+        vColor.rgb = mix(paintedColor, ${LIT_WINDOW}, vWindowLight);`,
       );
     shader.fragmentShader = shader.fragmentShader
-      .replace('#include <common>', '#include <common>\nvarying float vLit;')
-      .replace('#include <emissivemap_fragment>', `totalEmissiveRadiance += 1.35 * vLit * ${LIT_WINDOW};`);
+      .replace('#include <common>', '#include <common>\nvarying float vWindowLight;')
+      .replace('#include <emissivemap_fragment>', `totalEmissiveRadiance += 1.35 * vWindowLight * ${LIT_WINDOW};`);
   });
   return material;
 }

@@ -37,13 +37,21 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
   const carMatrix = new Matrix4();
   const point = new Vector3();
 
-  function distanceToCamera({ root, cars }: TrainModel): number {
+  function distanceToNearestCar({ root, cars }: TrainModel): number {
     let nearest = Infinity;
     for (let i = 0; i < cars.length; i++) {
       if (!cars[i].visible) continue;
-      nearest = Math.min(nearest, point.copy(cars[i].position).applyMatrix4(root.matrix).distanceTo(camera.position));
+      const carInScene = point.copy(cars[i].position).applyMatrix4(root.matrix);
+      nearest = Math.min(nearest, carInScene.distanceTo(camera.position));
     }
-    return root.parent ? nearest * HYSTERESIS : nearest;
+    return nearest;
+  }
+
+  /** Returns the distance that decides whether a train is drawn in full. */
+  function weightedDistance(model: TrainModel): number {
+    const wasDrawnInFull = model.root.parent !== null;
+    const distance = distanceToNearestCar(model);
+    return wasDrawnInFull ? distance * HYSTERESIS : distance;
   }
 
   /** Removes a train from the scene. Call it before you discard the train. */
@@ -59,7 +67,7 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
       return;
     }
     train.model.root.updateMatrix();
-    distances[count] = distanceToCamera(train.model);
+    distances[count] = weightedDistance(train.model);
     queued[count++] = train;
   }
 

@@ -45,28 +45,33 @@ export function deriveSidePlatforms(segments: readonly Segment[], length: number
  * Returns the range across the station that platforms must leave free for a track segment. Empty if the segment is
  * beyond the ends of the station, or well above or below it.
  */
-function findBlockedRange([a, b]: Segment, length: number): PlatformSlot[] {
-  let [startShare, endShare] = [0, 1];
-  for (const [axis, limit] of [
-    ['x', length / 2 + 1],
-    ['y', MAX_HEIGHT_DIFFERENCE_M],
-  ] as const) {
-    const delta = b[axis] - a[axis];
-    if (delta === 0 && Math.abs(a[axis]) > limit) return [];
-    if (delta === 0) continue;
-    const limitShares = [(-limit - a[axis]) / delta, (limit - a[axis]) / delta];
-    startShare = Math.max(startShare, Math.min(...limitShares));
-    endShare = Math.min(endShare, Math.max(...limitShares));
-  }
+function findZRangeBlockedByTrack([a, b]: Segment, stationLength: number): PlatformSlot[] {
+  const besideStation = partWithinLimit(a.x, b.x, stationLength / 2 + 1);
+  const atStationHeight = partWithinLimit(a.y, b.y, MAX_HEIGHT_DIFFERENCE_M);
+  const startShare = Math.max(besideStation.start, atStationHeight.start);
+  const endShare = Math.min(besideStation.end, atStationHeight.end);
+  if (startShare > endShare) return [];
   const zs = [startShare, endShare].map((share) => MathUtils.lerp(a.z, b.z, share));
   const from = Math.max(-SLOT.reachM, Math.min(...zs) - TRACK_CLEARANCE_M);
   const to = Math.min(SLOT.reachM, Math.max(...zs) + TRACK_CLEARANCE_M);
-  return startShare <= endShare && from < to ? [{ from, to }] : [];
+  return from < to ? [{ from, to }] : [];
+}
+
+/**
+ * Returns the part of a segment on which a coordinate lies between −limit and limit, as shares of the segment. If there
+ * is no such part, `start` is greater than `end`.
+ */
+function partWithinLimit(from: number, to: number, limit: number): { start: number; end: number } {
+  if (from === to) return Math.abs(from) <= limit ? { start: 0, end: 1 } : { start: 1, end: 0 };
+  const limitShares = [-limit, limit].map((coordinate) => (coordinate - from) / (to - from));
+  return { start: Math.max(0, Math.min(...limitShares)), end: Math.min(1, Math.max(...limitShares)) };
 }
 
 /** Finds room for platforms in the gaps between tracks. The slot nearest to the station's own track comes first. */
 export function findPlatformSlots(segments: readonly Segment[], length: number): PlatformSlot[] {
-  const blocked = segments.flatMap((segment) => findBlockedRange(segment, length)).sort((a, b) => a.from - b.from);
+  const blocked = segments
+    .flatMap((segment) => findZRangeBlockedByTrack(segment, length))
+    .sort((a, b) => a.from - b.from);
   const slots: PlatformSlot[] = [];
   let freeFrom = -SLOT.reachM;
   for (const next of [...blocked, { from: SLOT.reachM, to: SLOT.reachM }]) {

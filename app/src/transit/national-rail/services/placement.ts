@@ -58,8 +58,8 @@ function projectStation(route: StationRoute, other: StationRoute): number | null
  * the train is not under way at `now`.
  */
 export function moveBetweenStations(
-  from: StationRoute,
-  to: StationRoute,
+  startRoute: StationRoute,
+  destinationRoute: StationRoute,
   departsAt: number,
   arrivesAt: number,
   now: number,
@@ -68,15 +68,16 @@ export function moveBetweenStations(
   const seconds = arrivesAt - departsAt;
   if (!(now >= departsAt && now <= arrivesAt && seconds > 0 && seconds <= RUN.maxDurationS)) return false;
   const progress = easeProgress((now - departsAt) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
-  const arrivalOnDepartureRoute = projectStation(from, to);
-  const departureOnArrivalRoute = projectStation(to, from);
-  // The two routes may use different tracks at each station. So the train changes to the route of its destination on
-  // the way.
-  const isOnArrivalRoute = departureOnArrivalRoute !== null && (arrivalOnDepartureRoute === null || progress > 0.5);
-  const start = isOnArrivalRoute ? departureOnArrivalRoute : from.center;
-  const end = isOnArrivalRoute ? to.center : arrivalOnDepartureRoute;
+  const destinationOnStartRoute = projectStation(startRoute, destinationRoute);
+  const startOnDestinationRoute = projectStation(destinationRoute, startRoute);
+  // The two routes may use different tracks at each station. So the train changes to the route of its destination half
+  // way, if each route passes both stations.
+  const isInSecondHalf = progress > 0.5;
+  const isOnDestinationRoute = startOnDestinationRoute !== null && (isInSecondHalf || destinationOnStartRoute === null);
+  const start = isOnDestinationRoute ? startOnDestinationRoute : startRoute.center;
+  const end = isOnDestinationRoute ? destinationRoute.center : destinationOnStartRoute;
   if (end === null || Math.abs(end - start) < RUN.minLengthM) return false;
-  into.route = isOnArrivalRoute ? to : from;
+  into.route = isOnDestinationRoute ? destinationRoute : startRoute;
   into.center = start + (end - start) * progress;
   into.sign = Math.sign(end - start);
   return true;

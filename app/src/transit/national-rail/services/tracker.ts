@@ -56,9 +56,13 @@ export function createNationalTrainTracker() {
     const usableRows = rows.filter(
       ({ train, destination, scheduled }) => isValid && train && destination && !Number.isNaN(scheduled),
     );
-    rowsByStation.set(stationId, [...new Map(usableRows.map((row) => [rowKey(row), row])).values()]);
+    const latestOfEachTrain = new Map(usableRows.map((row) => [rowKey(row), row]));
+    rowsByStation.set(stationId, [...latestOfEachTrain.values()]);
     services = undefined;
-    return usableRows.length > 0 && previousRows.every(({ expiresAt }) => now > expiresAt);
+
+    const hadOnlyExpiredRows = previousRows.every(({ expiresAt }) => now > expiresAt);
+    const isFirstBoardAfterGap = hadOnlyExpiredRows && usableRows.length > 0;
+    return isFirstBoardAfterGap;
   }
 
   function createStop(station: StationRoute, row: NationalDepartureRow): Stop {

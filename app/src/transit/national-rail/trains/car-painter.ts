@@ -1,4 +1,5 @@
 import { BoxGeometry, BufferAttribute, BufferGeometry, Color, Float32BufferAttribute, MathUtils } from 'three';
+import { evenlySpaced } from '../../../core/plan';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { type CarSection, roofProfileHeight } from '../../kit/trains/car-shell';
 
@@ -126,15 +127,24 @@ export function createCarPainter(sections: readonly CarSection[]) {
       layer?: CarLayer,
     ): void {
       const z = side * (sectionAt(x).width + lift);
-      const steps = radius ? CORNER_STEPS : 0;
-      const at = (u: number, v: number): Triple => {
-        const column = Math.round(u * (2 * steps + 1));
-        const cornerAngle = steps ? (Math.min(column, 2 * steps + 1 - column) / steps) * (Math.PI / 2) : 0;
-        const offsetX = width / 2 - radius + radius * Math.cos(cornerAngle);
-        const halfHeight = height / 2 - radius + radius * Math.sin(cornerAngle);
-        return [x + (u < 0.5 ? -offsetX : offsetX), y + (2 * v - 1) * halfHeight, z];
+      const cornerAngles = radius > 0 ? evenlySpaced(0, Math.PI / 2, CORNER_STEPS) : [0];
+      /**
+       * Vertical lines through one end of the panel, from its edge inwards. They become longer along a rounded corner.
+       */
+      const linesAtEnd = cornerAngles.map((angle) => ({
+        fromMiddle: width / 2 - radius + radius * Math.cos(angle),
+        halfHeight: height / 2 - radius + radius * Math.sin(angle),
+      }));
+      const lines = [
+        ...linesAtEnd.map(({ fromMiddle, halfHeight }) => ({ lineX: x - fromMiddle, halfHeight })),
+        ...linesAtEnd.toReversed().map(({ fromMiddle, halfHeight }) => ({ lineX: x + fromMiddle, halfHeight })),
+      ];
+      const strips = lines.length - 1;
+      const pointAt = (u: number, v: number): Triple => {
+        const { lineX, halfHeight } = lines[Math.round(u * strips)];
+        return [lineX, y + (2 * v - 1) * halfHeight, z];
       };
-      addSurface(2 * steps + 1, 1, at, colour, layer);
+      addSurface(strips, 1, pointAt, colour, layer);
     },
 
     /** Merges the parts of each layer, and moves the middle of the car to the origin. */

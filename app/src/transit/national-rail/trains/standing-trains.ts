@@ -117,12 +117,17 @@ const IS_SUITABLE_DEPARTURE: Record<NationalTrainType, (row: NationalDepartureRo
 
 /** Returns the departure that a standing train represents. */
 export function nationalTrainService(
-  { model, departureService: demonstratedRow }: NationalTrain,
+  { model, departureService: givenDeparture }: NationalTrain,
   { departures, expiresAt }: NationalRailDepartures,
   now: number,
 ): NationalDepartureRow | null {
-  if (demonstratedRow) return demonstratedRow.destination && now <= demonstratedRow.expiresAt ? demonstratedRow : null;
+  if (givenDeparture) {
+    const isValid = givenDeparture.destination && now <= givenDeparture.expiresAt;
+    return isValid ? givenDeparture : null;
+  }
+  const isBoardValid = now <= expiresAt;
+  if (!isBoardValid) return null;
   const isUpcoming = (row: NationalDepartureRow) =>
     row.train && row.destination && row.expected >= now - CHIME_WINDOW_S;
-  return (now <= expiresAt && departures.find((row) => isUpcoming(row) && IS_SUITABLE_DEPARTURE[model](row))) || null;
+  return departures.find((row) => isUpcoming(row) && IS_SUITABLE_DEPARTURE[model](row)) ?? null;
 }
