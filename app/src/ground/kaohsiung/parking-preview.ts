@@ -51,9 +51,12 @@ type Sample = Omit<GroundMotionSample, 'blocked' | 'remaining'> & { remaining?: 
 type Movement = {
   start: GroundPose;
   sampler: { sample(dt: number, occupied: readonly Footprint[]): Sample };
-  /** `framed` is the part of it that the camera shows first. */
+  /** `framed` is the part of the route that the camera shows first. */
   route?: { name: string; stations: readonly RouteStation[]; framed: readonly RouteStation[] };
-  /** A run-in does not look ahead by itself, and waits until all of this is free. */
+  /**
+   * Footprints along a straight run-in. The aircraft moves only while all of them are free, because this motion does
+   * not look ahead by itself.
+   */
   runIn?: readonly Footprint[];
 };
 type Playing = Movement & { object: AircraftModel; standRef: string; line: RouteLine | null; reframed: boolean };
@@ -64,7 +67,10 @@ const LINE = { heightM: 0.3, color: 0x1686c4, opacity: 0.8 };
 const FRAME = { nearestM: 155, ofSize: 2, ofAspect: 0.6 };
 const PLAY_NAMES: Record<ParkingPlay, string> = { play: '進位', taxi: '滑行', depart: '推出' };
 
-/** A tool of preview pages: one model aircraft shows how it runs in to a stand, taxies there, or is pushed back. */
+/**
+ * Tool for preview pages: shows one model aircraft that drives the last metres to a stand, taxies there, or is pushed
+ * back.
+ */
 export function createKaohsiungParkingPreview(options: KaohsiungParkingPreviewOptions): KaohsiungParkingPreview {
   const { data, layout, container } = options;
   const { observed_only, preview } = data.capabilities;

@@ -3,11 +3,14 @@ import { type DrivenUnit, driveUnit, type RoutePoint, shapeRouteSpeeds } from '.
 import type { PathSearch } from '../routing/search';
 import { groundPoseOf } from '../vehicles/motion';
 
-/** Off a bus's route, before an aircraft that comes there: kept to its end, and driven back when that has passed. */
+/**
+ * A bus's path off its route, out of the way of an aircraft. The bus drives it to the end, and back when the aircraft
+ * has passed.
+ */
 export type Detour = DrivenUnit & {
-  /** It brakes first, and stands until the search ends. */
+  /** The search for that path. The bus stands until it ends. */
   search: PathSearch | null;
-  /** From its route. */
+  /** All poses since the bus left its route. */
   path: GroundPose[];
   route: RoutePoint[];
   returns: boolean;
@@ -26,11 +29,14 @@ export const newDetour = (object: DrivenUnit['object'], search: PathSearch): Det
   returns: false,
 });
 
-/** Whether it needs another one, if an aircraft comes to where it is now. */
+/**
+ * Whether the detour has nothing more to offer, so that a new one is needed if an aircraft comes to where the bus is
+ * now.
+ */
 export const isSpent = ({ search, speed, route, routeIndex, returns, blocked }: Detour): boolean =>
   !search && speed === 0 && (returns || routeIndex >= route.length || blocked > STUCK_S);
 
-/** From where it is, which may be halfway there or back. */
+/** Searches for another path from where the bus is now, which may be halfway there or back. */
 export function searchOn(detour: Detour, search: PathSearch): void {
   const { route, routeIndex, returns, object, path } = detour;
   const rest = route.slice(routeIndex);
@@ -41,8 +47,9 @@ export function searchOn(detour: Detour, search: PathSearch): void {
 }
 
 /**
- * One frame. False when the bus is on its route again, or found no way off it. `mayGoOn`: from where it left that, as it
- * would only leave it again there.
+ * Drives the detour for one frame. Returns false when the bus is back on its route, or has found no path off it.
+ * `mayGoOn` returns whether the bus could drive on from where it left the route. Otherwise it would only have to leave
+ * it again.
  */
 export function driveDetour(
   detour: Detour,

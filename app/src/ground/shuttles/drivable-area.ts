@@ -20,7 +20,7 @@ export type ShuttleGround = Pick<AirportSceneData, 'aprons' | 'roads' | 'surface
 
 type ShuttleDrivableArea = {
   contains(point: PlanPoint): boolean;
-  /** The nearest place on a service road that is close by; else the point itself. */
+  /** Returns the nearest point on a service road close by, otherwise the point itself. */
   roadPoint(point: PlanPoint): PlanPoint;
 };
 
@@ -34,7 +34,7 @@ const OUTLINE_STEP_M = 3;
 const CELL_M = 32;
 const NOBODY: readonly Footprint[] = [];
 
-/** Mapped once for each airport; while that is under way, all who ask take it on together. */
+/** Each airport's area is built once. While that lasts, all callers advance the same build. */
 const areas = new WeakMap<
   ShuttleGround,
   { area: ShuttleDrivableArea | null; steps: SlicedBuild<ShuttleDrivableArea> }
@@ -50,7 +50,7 @@ function takeOn(data: ShuttleGround): ShuttleDrivableArea | null {
   return known.area;
 }
 
-/** The aprons, and the service roads on and near them. */
+/** Returns where buses may drive: the aprons, and the service roads on and near them. */
 function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
   for (;;) {
     const area = takeOn(data);
@@ -58,7 +58,7 @@ function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
   }
 }
 
-/** The same in steps between which a frame may be drawn. */
+/** Returns the same area by a build that can be paused. */
 export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
   for (;;) {
     const area = takeOn(data);
@@ -117,7 +117,10 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
   };
 }
 
-/** The room of a bus, or with a radius that of a circle, to be moved about: each call returns the same record. */
+/**
+ * Creates a function that places the footprint of a bus at a pose, or that of a circle with a `radius`. It returns the
+ * same record at every call.
+ */
 export function createShuttleEnvelope(radius?: number, margin = 0): PlaceFootprint {
   const [along, across] = [BUS.halfLength + margin, BUS.halfWidth + margin];
   const polygon: PlanPoint[] = radius
@@ -134,13 +137,16 @@ export function createShuttleEnvelope(radius?: number, margin = 0): PlaceFootpri
   return moving(polygon, radius !== undefined);
 }
 
-/** What the ground services keep free for a bus, and it for others: more than it covers, which a route is planned with. */
+/**
+ * Creates a function that places the outline of a bus at a pose, as the ground services measure it. It is larger than
+ * the footprint with which routes are planned.
+ */
 export const createBusOutline = (margin?: number): PlaceFootprint =>
   moving(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
 
 const ownOutline = createBusOutline(0);
 
-/** Whether a bus touches none of the others at a pose. Allocates nothing. */
+/** Whether a bus at a pose touches none of the footprints. Allocates nothing. */
 export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footprint[]): boolean {
   const outline = ownOutline(point, yaw);
   for (const other of others) if (footprintsTouch(outline, other)) return false;
@@ -153,14 +159,17 @@ function moving(polygon: Polyline, isRound = false): PlaceFootprint {
   return ([x, z], yaw) => (isRound ? place(x, z, 1, 0) : place(x, z, Math.cos(yaw), -Math.sin(yaw)));
 }
 
-/** One that stays where it is. */
+/** Returns the footprint of a bus, or of a circle, in a record of its own. */
 export const shuttleEnvelope = (point: PlanPoint, yaw = 0, radius?: number, margin?: number): Footprint =>
   createShuttleEnvelope(radius, margin)(point, yaw);
 
 const tried = new Map<number, ReturnType<typeof createShuttleEnvelope>>();
 const sample: [number, number] = [0, 0];
 
-/** On the drivable area, and clear of what is built and of the `occupied` ground. Allocates nothing. */
+/**
+ * Whether a bus at a pose is on the drivable area, and clear of buildings and of the `occupied` footprints. With a
+ * `radius` it tests a circle instead. Allocates nothing.
+ */
 export function isShuttlePoseClear(
   data: ShuttleGround,
   standLayout: Pick<StandPlacer, 'clear'>,

@@ -32,12 +32,15 @@ export type ApronShuttleRoute = {
   yaws: number[];
   cumulative: number[];
   length: number;
-  /** Where the bus stops beside the aircraft. */
+  /** Distance along the loop at which the bus stops beside the aircraft. */
   remoteDistance: number;
   source: 'apron-model-simulation';
 };
 
-/** The sample of a loop that hit something; `obstacle` is false when that was the edge of the paving, or the margin. */
+/**
+ * First pose of a loop that was not clear. `obstacle` is false if the bus left the paving there, or only lacked the
+ * margin.
+ */
 type LoopFailure = { p: PlanPoint; yaw: number; i: number; count: number; obstacle: boolean };
 type ShuttleRouteFailure = {
   error: 'start' | 'finish' | 'range' | 'grid-endpoint' | 'connection' | 'short-route' | 'swept-envelope';
@@ -52,11 +55,14 @@ type ShuttleRouteOptions = {
   data: ShuttleGround;
   standLayout: Pick<StandPlacer, 'clear'>;
   lounge: { center: PlanPoint };
-  /** Places near the aircraft, tried in turn. */
+  /** Points near the aircraft where the bus may stop, tried in this order. */
   targets?: Polyline;
   target?: PlanPoint;
   owner: Footprint;
-  /** What else stands about. A bus waits before whatever is on its route, so the way goes round it where there is one. */
+  /**
+   * Other obstacles that stand on the apron. The route avoids them where it can. Where it cannot, the bus waits in
+   * front of them.
+   */
   standing?: readonly Footprint[];
 };
 
@@ -66,30 +72,35 @@ const TURNING = { radiusM: 22, ringM: 8, directions: 24, fromLoungeM: 176, fromT
 const MAX_DISTANCE_M = 1500;
 const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, maxPops: 40_000, shortest: 4, greed: 1.25 };
 const MARGIN_M = 0.15;
-/** Shares of the aircraft's length ahead of its middle, and metres left of its fuselage. */
+/**
+ * Positions of a bus stop: shares of the aircraft's length ahead of its middle, and metres to the left of its fuselage.
+ */
 const STOPS = { aheads: [0.05, 0.4, -0.25, 1], besideM: 32 };
-/** What a bus of nine metres can drive. */
+/** Minimum turning radius of a bus that is nine metres long. */
 const TIGHTEST_BEND_M = 5;
-/** In how many rounds the way is eased, tried in turn. */
+/** How often the middle line is smoothed. The next number is tried when the loop is not clear. */
 const EASINGS = [12, 6, 3];
-/** Of the half circles at both ends. */
+/** Corners of the half circles at both ends of the loop. */
 const TURN_ANGLES = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 const PIECE_M = { tested: 3, snapped: 4 };
-/** How far the two legs keep from the middle line: at the ends, and between them. */
+/** Distance of the two legs from the middle line: at the ends, and in between. */
 const VARIANTS = [
   { endM: 6, middleM: 1.45 },
   { endM: 6, middleM: 0 },
   { endM: 4, middleM: 0 },
 ];
 const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, minLegM: 20 };
-/** The middle line keeps this much farther from what stands about, so that both legs pass it. */
+/** Additional distance between the middle line and obstacles, so that both legs can pass them. */
 const LEGS_ROOM_M = 2;
 
-/** Where a bus may turn at an aircraft, best first: on the left of its fuselage, at last ahead of its nose. */
+/**
+ * Returns the points where a bus may turn at an aircraft, best first: to the left of the fuselage, and finally ahead of
+ * the nose.
+ */
 export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProfile): PlanPoint[] =>
   STOPS.aheads.map((share) => offsetPose(aircraft, share * length, -width / 2 - STOPS.besideM).point);
 
-/** Plans a bus's loop between a lounge and an aircraft, in steps between which a frame may be drawn. */
+/** Plans a bus's loop between a lounge and an aircraft, by a build that can be paused. */
 export function* apronShuttleRouteSteps({
   target,
   targets = target ? [target] : [],
@@ -135,7 +146,7 @@ function* planLoop(
   const dense = resample(straight, PIECE_M.snapped);
   const snapped = dense.map((point, index) => (index ? roadPoint(point) : point));
 
-  // It is driven with more room than a search needs: there must be that much beside whatever stands there.
+  // A moving bus keeps more distance than a search does, so the loop needs that distance from all obstacles.
   const isDrivable: PoseTest = (point, yaw) =>
     isClear(point, yaw, undefined, MARGIN_M) && isBusClear(point, yaw, occupied);
   const failures: LoopFailure[] = [];
@@ -221,7 +232,7 @@ function* searchGrid(
   return { error: 'connection', expanded: pops, start, finish };
 }
 
-/** Without corners: each point moves between its neighbours, again and again. The ends stay. */
+/** Smooths a line: in each round, all points move towards the middle of their neighbours. The ends stay. */
 function eased(line: Polyline, rounds: number): Polyline {
   let bent = line;
   for (let round = 0; round < rounds; round++) {
@@ -247,7 +258,10 @@ function* straighten(path: Polyline, isClear: PoseTest): SlicedBuild<PlanPoint[]
   return kept;
 }
 
-/** Out on the right of a line and back on its left, with room to turn at both ends; its corners are cut twice. */
+/**
+ * Returns a loop around a line: out on its right, back on its left, with half circles at both ends. Its corners are cut
+ * twice, which rounds them.
+ */
 function outlineAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[number]): PlanPoint[] {
   const along = distancesAlong(line);
   const last = line.length - 1;
@@ -280,7 +294,7 @@ function* sampleLoop(
     true,
     'centripetal',
   );
-  // The outline's points lie so close together that the curve is as long as they are apart.
+  // The outline's points are so close together that the curve is as long as the polyline.
   const along = distancesAlong([...outline, outline[0]]);
   const count = Math.ceil(along[outline.length] / LOOP.sampleM);
   const points: PlanPoint[] = [];

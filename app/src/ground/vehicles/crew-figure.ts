@@ -14,9 +14,12 @@ import { SERVICE_MATERIALS, type ServiceMaterial } from './materials';
 import type { CrewMotion } from './motion';
 import { addPieces } from './vehicle-shapes';
 
-// ── Its shape: it faces +x, and at rest both arms point straight up ──
+// ── The figure's shape: it faces +x, and at rest both arms point straight up ──
 
-/** The `captured` form is the one that the vehicle package keeps: it has no eye shield and no elbows. */
+/**
+ * Builds the figure of a marshaller. With `captured` it is the simpler one of the vehicle package, without eye shield
+ * and elbows.
+ */
 export function buildCrewFigure(figure: Group, captured: boolean): void {
   addPieces(figure, ({ add, box }) => {
     box('orange', [0.38, 0.58, 0.28], [0, 1.08, 0]); // vest
@@ -68,11 +71,11 @@ function tinted(shape: BufferGeometry, like: ServiceMaterial): BufferGeometry {
   return shape.setAttribute('color', new Float32BufferAttribute(colors, 3));
 }
 
-// ── Its movements ──
+// ── The figure's movements ──
 
 export type CrewGesture = Partial<Pick<CrewMotion, 'distance' | 'walkingSpeed' | 'speed' | 'signal'>>;
 
-const LONGEST_STEP = { m: 5, s: 2 }; // more is a figure that was put somewhere else
+const LONGEST_STEP = { m: 5, s: 2 }; // a longer step means that the figure was placed elsewhere
 const WALKS_FROM_MPS = 0.08;
 const PACE_M = 0.65;
 const SWING_RAD = { leg: 0.42, arm: 0.3 };
@@ -84,7 +87,10 @@ const NO_GESTURE: CrewGesture = {};
 const memories = new WeakMap<Object3D, { x: number; z: number; time: number; distance: number }>();
 const place = new Vector3();
 
-/** Legs and arms swing with the distance walked. Who stands waves the wands, or gives the motion's signal. */
+/**
+ * Swings the legs and arms with the distance walked. A standing figure waves its wands, or gives the signal of
+ * `motion`.
+ */
 export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GESTURE, time = 0): void {
   const { x, z } = figure.getWorldPosition(place);
   let memory = memories.get(figure);

@@ -1,9 +1,9 @@
 import { type Material, MathUtils, type Mesh, type Object3D } from 'three';
 
 export type MaterialFade = {
-  /** From 0, gone, to 1, as it was. */
+  /** At 0 the object is invisible, at 1 it looks as usual. */
   set(opacity: number): void;
-  /** The object gets its own materials back. */
+  /** Gives the object its own materials back. */
   dispose(): void;
 };
 
@@ -12,7 +12,7 @@ type Clothed = Object3D & { material: Material | Material[] };
 
 const CASTS_SHADOW_FROM = 0.5;
 
-/** The opacity of what leaves, `t` seconds after it set out. */
+/** Opacity of a departing vehicle, `t` seconds after it set out. */
 export const serviceFadeOut = (t: number, start = 5, length = 3): number =>
   1 - MathUtils.smoothstep(t, start, start + length);
 
@@ -29,7 +29,8 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
     if (!entry) {
       const { opacity, transparent, depthWrite } = source;
       entry = { source, copy: clone ? source.clone() : source, opacity, transparent, depthWrite };
-      entry.copy.forceSinglePass = true; // its back and its front apart would take two more programs
+      // otherwise three.js compiles two more shader programs, for back and front faces
+      entry.copy.forceSinglePass = true;
       copies.set(source, entry);
     }
     return entry.copy;

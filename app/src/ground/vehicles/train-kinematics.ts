@@ -4,19 +4,20 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { createOrientedBox, type OrientedBox, orientedBoxesOverlap, setOrientedBox } from '../routing/boxes';
 import { copyGroundPose, createGroundPose, lerpGroundPose, offsetPose } from './motion';
 
-/** Never changed once it is made. */
+/** Poses of a baggage train. A move returns a new state and leaves this one unchanged. */
 export type BaggageTrainState = {
   tractor: GroundPose;
   /** From front to back. */
   carts: GroundPose[];
-  /** Grows with every move. */
+  /** Number of moves until now. */
   revision: number;
 };
-/** `swept` are the states on the way, the last of which is `state`. */
+/** A move of a train: all states on the way, and the last of them as `state`. */
 export type TrainMove = { state: BaggageTrainState; swept: BaggageTrainState[] };
 
 export const CARTS = 3;
-// Metres ahead of a unit's reference point. `core` is half the length that no other unit may enter.
+// Positions on a unit of the train, metres ahead of its reference point. `core` is half the length of the part that no
+// other unit may touch.
 const TRACTOR = { hitch: -1.8, rear: -1.8, front: 1.6, core: 1.3 };
 const CART = { hitch: -1.1, rear: -1.35, front: 2.2, core: 1.35 };
 const DRAWBAR_M = 2.2;
@@ -46,7 +47,7 @@ export function straightTrain(tractor: GroundPose): BaggageTrainState {
   return { tractor: copyGroundPose(tractor), carts, revision: 0 };
 }
 
-/** A box for the tractor and one for each cart. */
+/** Returns the boxes that a train covers: the tractor's, then one for each cart. */
 export function trainUnitBoxes(state: BaggageTrainState, margin: number, into = newTrainBoxes()): OrientedBox[] {
   for (let index = 0; index <= CARTS; index++) {
     const { point, yaw } = unitOf(state, index);
@@ -56,7 +57,7 @@ export function trainUnitBoxes(state: BaggageTrainState, margin: number, into = 
   return into;
 }
 
-/** The carts follow the tractor to a pose as trailers do. Null when they cannot. */
+/** Moves the tractor to a pose, and the carts behind it like trailers. Returns null if they cannot follow. */
 export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, yaw: number): TrainMove | null {
   const move = measure(state, point, yaw);
   if (!move) return null;
@@ -75,7 +76,7 @@ export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, 
 
 const onTheWay = [newState(0), newState(0)];
 
-/** The same move without the states on its way. The answer is good until the next call. */
+/** Returns only the last state of the same move. The next call overwrites it. */
 function endOfMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
   const move = measure(state, point, yaw);
   if (!move || move.isNone) return move && state;
@@ -91,8 +92,8 @@ function endOfMove(state: BaggageTrainState, { point, yaw }: GroundPose): Baggag
 }
 
 /**
- * Moves the tractor with the carts as they were when it passed there before: `reference` is the train recorded at the
- * point that it approaches. So a train can back along its own track.
+ * Moves the tractor along a recorded path, with each cart where it was at that time. That lets a train reverse along
+ * its own track. `reference` is the train as it was recorded at the point that the tractor approaches.
  */
 export function followBaggageTrainPath(
   state: BaggageTrainState,
@@ -122,7 +123,7 @@ export function followBaggageTrainPath(
   return { state: last, swept };
 }
 
-/** Null for a move that no tractor makes. */
+/** Measures a move of the tractor. Returns null if it is too long or too tight for one step. */
 function measure({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
   const moved = distance(tractor.point, point);
   const turn = Math.abs(wrapAngle(yaw - tractor.yaw));
@@ -135,7 +136,10 @@ const stepsOf = ({ distance, turn }: { distance: number; turn: number }): number
 
 const hitchBefore = createGroundPose();
 
-/** Lets the carts of `from` follow the tractor of `into`, and writes them there; false when they cannot. */
+/**
+ * Lets the carts of `from` follow the tractor of `into`, and writes their poses to `into`. Returns false if they cannot
+ * follow.
+ */
 function pull(from: BaggageTrainState, into: BaggageTrainState): boolean {
   for (let index = 0; index < CARTS; index++) {
     const leader = unitOf(into, index);
@@ -151,7 +155,8 @@ function pull(from: BaggageTrainState, into: BaggageTrainState): boolean {
     }
     const joint = Math.abs(wrapAngle(hitch.yaw - leader.yaw));
     if (joint > WIDEST_JOINT_RAD) return false;
-    if (joint < NONE) hitch.yaw = leader.yaw; // or an error of rounding would fold a straight train that reverses
+    // otherwise rounding errors grow until a straight train folds while it reverses
+    if (joint < NONE) hitch.yaw = leader.yaw;
     offsetPose(hitch, -DRAWBAR_M, 0, 0, hitch);
   }
   return !foldsIntoItself(into);

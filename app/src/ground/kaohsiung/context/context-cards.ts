@@ -76,7 +76,7 @@ export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model:
   ].join('');
 }
 
-/** `isComing`: the next of its kind follows in a moment. */
+/** With `isComing` the card waits for the next aircraft, which appears in a moment. */
 export const contextCard = (markup: string, isComing = false): EntityCard => ({
   className: 'flight-detail',
   markup: `${markup}<div class="actions">${

@@ -36,7 +36,7 @@ export type RunwayDemo = {
   label: HTMLElement;
   kind: MovementKind;
   model: string;
-  /** The flight whose code it borrows. */
+  /** The scheduled flight whose code the model shows. */
   row: ScheduleRow | null;
   elapsed: number;
   pose?: RunwayDemoPose;
@@ -47,7 +47,10 @@ const GIVES_WAY_M = 180;
 const PAUSE_S = 3;
 const CAMERA_M = 350;
 
-/** One model aircraft takes off, the next one lands, and so on. It waits unseen while an observed one is near. */
+/**
+ * Shows one model aircraft after another on the runway, with take-offs and landings in turn. It is hidden while an
+ * observed aircraft is near.
+ */
 export function createRunwayDemo(
   scene: ApronScene,
   { root, section, switchOn }: { root: Object3D; section: ContextSection; switchOn(): void },
@@ -123,7 +126,7 @@ export function createRunwayDemo(
 
   const open = () => selectEntity('runway-demo', RUNWAY_DEMO);
 
-  /** One after the other: whoever watches one sees the next one as well. */
+  /** Stays valid when the next model replaces the last one, so that a camera that follows one also sees the next. */
   function find(): SceneEntity | undefined {
     if (!demo) return undefined;
     let last = demo;

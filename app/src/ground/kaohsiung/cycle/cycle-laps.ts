@@ -34,10 +34,10 @@ type CycleLapsOptions = CycleGround & {
 
 const MARSHAL = { beforeNoseM: 9, guidesFromM: 85 };
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
-/** A vehicle on its way out is left to itself shortly before its lane ends, and so does not stop there. */
+/** A vehicle is handed to the withdrawal manager shortly before the end of its lane, so that it does not stop there. */
 const HAND_OVER_S = { earliest: 5, beforeEnd: 3 };
 
-/** The stages of the ground cycle, lap after lap. A stage that is blocked waits, and its clock with it. */
+/** Runs the stages of the ground cycle, lap after lap. A blocked stage waits, and its clock stops. */
 export function createCycleLaps(options: CycleLapsOptions) {
   const { cycle, aircraft, crew, root, layout, approaches, departures, getOthers } = options;
   const { model } = cycle;
@@ -52,7 +52,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     stage: 'arrival' as GroundCycleStage,
     round: 0,
     blocked: false,
-    /** Said in place of the stage's name. */
+    /** Text that is shown instead of the stage's name. */
     status: null as string | null,
     sample: null as GroundMotionSample | null,
   };
@@ -77,7 +77,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     now.status = status;
   }
 
-  /** While it pushes, the tug needs room, too. */
+  /** Whether the aircraft can be at a pose. During the pushback its tug needs room, too. */
   function isDepartureClear(type: string, point: PlanPoint, yaw: number, occupied: readonly Footprint[]): boolean {
     if (!departures.clear(type, point, yaw, occupied)) return false;
     if (now.stage !== 'pushback') return true;
@@ -111,7 +111,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     crew.stand('tug', paths.tugIn.stations[0], false);
   }
 
-  /** The aircraft also waits for a vehicle of its own that has not got away yet. */
+  /** Moves the aircraft. It also waits for those of its own vehicles that are still leaving. */
   function move(motion: GroundSampler, dt: number, blockedStatus: string): GroundMotionSample {
     const leaving = crew.footprints((kind) => crew.isLeaving(kind) && (kind === 'fuel' || kind === 'baggage'));
     const sample = motion.sample(dt, leaving.length ? [...getOthers(), ...leaving] : getOthers());

@@ -20,11 +20,11 @@ import { MOVING_STAGES, RUNNING_STAGES, stageName } from './stages';
 export const GROUND_CYCLE = 'GROUND-CYCLE';
 export const CYCLE_SPEEDS = [1, 3, 6];
 export const FIRST_CYCLE_SPEED = 3;
-const HITCH_M = 2.2; // at the tug's front
+const HITCH_M = 2.2; // from the tug's middle to its front
 
 type KaohsiungGroundWorkflowOptions = { [Part in keyof CycleGround]: CycleGround[Part] | null } & {
   data: Pick<AirportSceneData, 'meta' | 'aprons' | 'taxiways'>;
-  /** The file, as it was loaded. */
+  /** Content of kaohsiung-ground-cycle.json, not checked yet. */
   cycle: unknown;
   group: Object3D;
   getOccupied?(): readonly Footprint[];
@@ -36,7 +36,10 @@ type KaohsiungGroundWorkflowOptions = { [Part in keyof CycleGround]: CycleGround
 };
 export type KaohsiungGroundWorkflow = NonNullable<ReturnType<typeof createKaohsiungGroundWorkflow>>;
 
-/** One model aircraft taxies in, is served, is pushed back and taxies out, for ever. Null without its file or routes. */
+/**
+ * Repeats one turnaround for ever: a model aircraft taxies in, is served, is pushed back and taxies out. Returns null
+ * without its file or routes.
+ */
 export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOptions) {
   const {
     data,
@@ -62,7 +65,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   const label = createEstimateLabel('', onSelect);
   const reservations = groundCycleReservations(cycle);
 
-  let others = NO_FOOTPRINTS; // asked for once a frame
+  let others = NO_FOOTPRINTS; // updated once a frame
   const getOthers = () => others;
   const serviceLayout = { clear: layout.clear, servicePaved: approaches.paved };
   const crew = createCycleCrew({ data, layout: serviceLayout, root, aircraft: object, tags, getOthers, clock });
@@ -115,7 +118,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     get state() {
       return now.sample;
     },
-    /** As it is told. */
+    /** The text that is shown now. */
     get phase() {
       return said;
     },
@@ -147,7 +150,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
       said = '';
       if (on) laps.startLap();
     },
-    /** A higher speed takes more steps, and never longer ones. */
+    /** A higher speed takes more steps in a frame, not longer ones. */
     update(dt: number): void {
       if (destroyed || !enabled) return;
       const step = clampTimeStep(dt);

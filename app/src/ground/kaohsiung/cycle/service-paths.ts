@@ -34,7 +34,7 @@ export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
   };
 }
 
-/** Where a vehicle is after a share of its trip's time: it sets out and arrives gently. */
+/** Returns where a vehicle is after a share of its trip's time. It accelerates and brakes gently. */
 export function sampleServicePath({ stations, length }: ServicePath, share: number): GroundPose {
   const distance = length * MathUtils.smoothstep(share, 0, 1);
   const index = stationAfter(stations, distance);
@@ -42,7 +42,7 @@ export function sampleServicePath({ stations, length }: ServicePath, share: numb
   return lerpGroundPose(from, to, (distance - from.distance) / (to.distance - from.distance || 1));
 }
 
-/** The tug's way out, bent so that it begins where the push has left the tug. */
+/** Returns the tug's path away from the aircraft, bent so that it begins where the pushback has left the tug. */
 export function bendReleasePath(cycle: KaohsiungGroundCycle, tug: GroundPose): ServicePath {
   const { stations } = releasePath(cycle);
   const [first] = stations;

@@ -49,16 +49,16 @@ type ContinuationReason =
 export type GroundContinuationState = {
   id: string;
   status: 'observed' | 'last-observed' | 'invalid' | 'preparing' | 'estimated' | 'blocked' | 'holding' | 'parked';
-  /** Why no estimate runs. */
+  /** Why the movement is not estimated. */
   reason: ContinuationReason | null;
-  /** The continuation draws the aircraft, from the report of `observedAt` on. */
+  /** Whether the aircraft is drawn at the estimated `pose`, which begins at the report of `observedAt`. */
   override: boolean;
   positionKind?: 'observed' | 'last_observed' | 'model_estimated';
   observedAt?: number;
   mode?: MovementKind;
   standRef?: string | null;
   gate?: null;
-  /** The aircraft's own record, written again with every call. */
+  /** The same record at every call. */
   pose?: AircraftPose;
 };
 
@@ -82,10 +82,10 @@ type ContinuationEntry = {
   attempts: number;
   nextAttempt: number;
   active: ContinuationPlan | null;
-  /** Where it waits while its departure is prepared. */
+  /** Pose at which the aircraft waits while its departure is prepared. */
   pending: GroundState | null;
   lastFailure: ContinuationReason | null;
-  /** A copy: a motion writes its one sample again. */
+  /** A copy, because a motion overwrites its sample at every step. */
   lastSample: { point: WritablePoint; speed: number; reverse: boolean };
   pose: AircraftPose;
 };
@@ -93,7 +93,7 @@ type ContinuationEntry = {
 const SAMPLES_KEPT = 16;
 const STANDING_FRESH_S = 60;
 const CLOCK_BACK_S = 1;
-/** What a sample may be off: m/s, but for the first two. */
+/** Tolerances for a sample: the first two in metres, the others in m/s. */
 const TOLERANCE = { moveM: 0.04, backwardsM: 0.02, limit: 1e-6, start: 0.2, turningRound: 0.05 };
 const WAITING = '地面等候（模型估算）';
 
@@ -134,8 +134,9 @@ const isSameType = (one: GroundObservation, other: GroundObservation): boolean =
   one.model === other.model && one.source_model === other.source_model && one.model_source === other.model_source;
 
 /**
- * Carries an aircraft on whose reports have ended on Kaohsiung's ground: to a stand, or through its pushback to a hold.
- * Null where the page has no such hand-over. Nothing that planning or motion throws gets out of it.
+ * Continues the movement of an aircraft whose reports have ended on the ground at Kaohsiung: to a stand, or through its
+ * pushback to a holding point.
+ * Returns null on pages without this hand-over. Errors in planning and motion are caught.
  */
 export function createGroundContinuation({
   data,
@@ -175,7 +176,10 @@ export function createGroundContinuation({
     return (speed === 0 || !(parked || finished)) && isSurelyClear(clear, model, point, yaw, occupied);
   }
 
-  /** Looks for a plan from where the aircraft is drawn. Waiting for prepared departures is no attempt. */
+  /**
+   * Looks for a plan that starts where the aircraft is drawn. Waiting for prepared departures does not count as an
+   * attempt.
+   */
   function begin(entry: ContinuationEntry, { now, renderStart, occupied = NO_FOOTPRINTS }: ContinuationStep) {
     const found = evaluateObservedGround({ flight: entry.source, now, bearing });
     const held = entry.pending;
@@ -260,7 +264,7 @@ export function createGroundContinuation({
   }
 
   return {
-    /** Before the updates of a frame. While nobody looks, nothing is prepared. */
+    /** Called before the updates of a frame. Nothing is prepared while the page is hidden. */
     beginFrame({ visible = true }: { visible?: boolean } = {}): void {
       suspended = preparation !== null && !visible;
       preparation?.beginFrame(suspended);
@@ -292,14 +296,17 @@ export function createGroundContinuation({
   };
 }
 
-// ── What a sample must be ──
+// ── Checks of a sample ──
 
 const beginsAt = ({ point, yaw, speed }: GroundMotionSample, start: GroundState): boolean =>
   distance(point, pointOf(start)) <= SAME_POSE.placeM &&
   isSameYaw(yaw, start.yaw) &&
   Math.abs(speed - start.speed / KMH_PER_MPS) <= TOLERANCE.start;
 
-/** No further than it can roll, the way that its wheels turn, and from backwards to forwards only at a standstill. */
+/**
+ * Whether a sample can follow the last one: no farther away than the aircraft can roll, in the direction of its wheels,
+ * and with a change between backwards and forwards only at a standstill.
+ */
 function follows(last: ContinuationEntry['lastSample'], sample: GroundMotionSample, mode: MovementKind, step: number) {
   const { point, yaw, reverse = false } = sample;
   const dx = point[0] - last.point[0];
@@ -313,7 +320,7 @@ function follows(last: ContinuationEntry['lastSample'], sample: GroundMotionSamp
   );
 }
 
-// ── The answers ──
+// ── Results ──
 
 function notHandedOver(
   { source }: ContinuationEntry,
@@ -327,7 +334,7 @@ function notHandedOver(
   return { id, status: isFresh ? 'observed' : 'last-observed', reason, override: false, positionKind, observedAt };
 }
 
-/** For good: only a newer report is tried again. */
+/** Ends the estimate for good. Only a newer report starts another one. */
 function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
   entry.active = entry.pending = null;
   entry.attempts = limits.maxAttempts;

@@ -1,4 +1,4 @@
-// An aircraft whose reports end in the middle of its pushback is joined to a plan that begins at a stand.
+// Joins an aircraft whose reports end during its pushback to a plan that begins at a stand.
 
 import { createDepartureMotion, type DepartureMotion } from '../../../aircraft/motion/ground/departure-motion';
 import { buildDepartureSegments, type DepartureSegment } from '../../../aircraft/motion/ground/departure-segments';
@@ -26,9 +26,9 @@ import { isModelEstimate } from './preparation-queue';
 const pushbackJoinPolicy = Object.freeze({
   maxOffset: 12,
   maxHeadingDifference: Math.PI / 3,
-  /** How far beyond its nearest point a curve may meet the pushback. */
+  /** Metres beyond the nearest point of the pushback at which a curve may join it, tried in this order. */
   joinAhead: [12, 24, 36, 48],
-  /** The handles of the curve, as shares of its chord. */
+  /** Lengths of the curve's handles, as shares of its chord. */
   handleRatios: [1 / 3, 1 / 2],
   maxChord: 60,
   maxLength: 80,
@@ -60,7 +60,9 @@ type PushbackJoin = Pick<
 
 const MIN_CHORD_M = 6;
 const HANDLE_M = { min: 4, max: 12 };
-/** So much of the pushback must be left: beyond the nearest point, and beyond where the curve meets it. */
+/**
+ * Minimum length of pushback that must remain: after its nearest point, and after the point where the curve joins it.
+ */
 const LEFT_M = { nearest: 12, meeting: 3 };
 const TESTED_BEYOND_CURVE_M = 1;
 const STOPPING = { brakeMps2: 0.8, marginM: 3 };
@@ -84,7 +86,7 @@ const isJoinable = (plan: KaohsiungDeparturePlan): boolean =>
   plan.segments[0].kind === 'pushback' &&
   plan.segments[1].kind === 'taxi';
 
-/** The point as each stretch of a route has it nearest. */
+/** Returns the point on each stretch of a route that is nearest to `point`. */
 function projections(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint, { locate }: DepartureGeometry) {
   return route.stations.slice(1).flatMap((to, index) => {
     const from = route.stations[index];
@@ -120,7 +122,7 @@ function joinOf(plan: KaohsiungDeparturePlan, geometry: DepartureGeometry, dista
   return { mode: 'departure', model, standRef, gate, positionKind, atcClearance, officialHold, plan, sampler } as const;
 }
 
-/** For an aircraft that stands exactly on the plan's pushback. */
+/** Joins an aircraft that stands exactly on the plan's pushback. */
 export function joinPushbackInPlace(
   eligibility: ObservedGroundEligibility,
   {
@@ -157,7 +159,9 @@ export function joinPushbackInPlace(
   return { ...joinOf(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
 }
 
-/** A cubic curve on which an aircraft moves tail first to a pose; null where it would be too tight or too long. */
+/**
+ * Returns a cubic curve on which an aircraft reverses to a pose, or null if the curve would be too tight or too long.
+ */
 function buildPushbackConnector(state: GroundState, target: LocatedStation, ratio: number): RouteStation[] | null {
   const { maxChord, curveStep, maxSamples, maxCurvature, maxLength } = pushbackJoinPolicy;
   const start = pointOf(state);
@@ -191,7 +195,7 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
   return stations;
 }
 
-/** The plan with the curve in place of its pushback up to `meeting`. */
+/** Returns the plan with the curve instead of its pushback up to `meeting`. */
 function withCurve(plan: KaohsiungDeparturePlan, curve: readonly RouteStation[], meeting: number, limit: number) {
   const [pushback, taxi] = plan.segments;
   const stations = curve.map((station) => ({ ...station }));
@@ -211,7 +215,10 @@ function withCurve(plan: KaohsiungDeparturePlan, curve: readonly RouteStation[],
   return segments && { ...plan, segments, stations, pushLength, length };
 }
 
-/** For an aircraft beside the plan's pushback: it reverses on a short curve that meets it further on. */
+/**
+ * Joins an aircraft that stands beside the plan's pushback: it reverses on a short curve, which meets the pushback
+ * farther on.
+ */
 export function joinPushbackByCurve({
   plan,
   state,

@@ -22,7 +22,7 @@ function unit([x, z]: Readonly<PlanPoint>, sign = 1): PlanPoint {
   return [x / length, z / length];
 }
 
-/** Where the nose points at a stand of the piers; null elsewhere. */
+/** Direction in which aircraft face at a stand of the piers. Null for other stands. */
 export function concourseNormal({ features }: KaohsiungSceneData, { ref = '' }: SceneFeature): PlanPoint | null {
   const axis = features.find(({ id }) => id === 'INT')?.concourse_detail?.frame.u_axis;
   if (!axis) return null;
@@ -30,7 +30,10 @@ export function concourseNormal({ features }: KaohsiungSceneData, { ref = '' }: 
   return PIER_STANDS.along.includes(ref) ? unit(axis) : null;
 }
 
-/** The ways that an aircraft may face at a stand, the best first: along its painted line, then by what is near. */
+/**
+ * Returns the directions in which an aircraft may face at a stand, best first: along the painted line, to the boarding
+ * bridges, to the nearest wall, and along the scene's axes.
+ */
 export function headingCandidates(data: KaohsiungSceneData, { center, stand_heading }: SceneFeature): PlanPoint[] {
   const towards = ([x, z]: PlanPoint, sign = 1) => unit([x - center[0], z - center[1]], sign);
   const bridgeEnds = data.bridges

@@ -14,7 +14,7 @@ import { concourseNormal, headingCandidates } from './stand-headings';
 import { boxStructuresInSlices } from './structure-boxes';
 import { createMovingEnvelope } from './turboprop-envelope';
 
-/** No chart gives these places: each says how it was estimated. */
+/** An estimated parking position, with the method of the estimate. No chart gives the real ones. */
 export type KaohsiungStandFit = StandFit & {
   stand_id: string;
   stand_ref: string;
@@ -32,7 +32,7 @@ export type KaohsiungStand = SceneFeature & { ref: string };
 
 export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {
   place(...demand: Parameters<StandPlacer['place']>): KaohsiungStandFit | null;
-  /** A place that a short straight run-in reaches. */
+  /** Returns a parking position that a short straight run-in reaches. */
   docking(model: string, stand: SceneFeature, occupied?: readonly Footprint[]): StandDocking | null;
   stands: readonly KaohsiungStand[];
   provenance: 'model_estimated';
@@ -48,12 +48,12 @@ export const NO_FOOTPRINTS: readonly Footprint[] = [];
 
 export const normalizeMaxAircraft = (name = ''): string => DESIGNATORS[name] ?? name;
 
-/** A stand as the placer is asked about it: with one heading, and moved back by `shift`. */
+/** One variant of a stand that the placer tries: with a single heading, and moved back by `shift` metres. */
 type Trial = { record: SceneFeature; shift: number; isConcourseNormal: boolean };
 
 export const createKaohsiungStandLayout = withoutPauses(createKaohsiungStandLayoutInSlices);
 
-/** Fits aircraft to Kaohsiung's stands and tests them against what the model draws at this moment. */
+/** Fits aircraft to Kaohsiung's stands, and tests them against the meshes that are drawn when this is called. */
 export function* createKaohsiungStandLayoutInSlices(
   source: AirportSceneData,
   { groups }: Partial<Pick<SceneModel, 'groups'>>,
@@ -76,7 +76,8 @@ export function* createKaohsiungStandLayoutInSlices(
     return touchesNone(shape, others) && !meetsStructure(shape);
   }
 
-  // The placer remembers its fits by the record of the stand, and so all that never changes is found out once.
+  // The placer caches its fits by the stand's record. The records are kept here, so that each fit is computed only
+  // once.
   const pierTrials = new Map<SceneFeature, Trial[]>();
   const openTrials = new Map<SceneFeature, Trial[]>();
   const roomy = new WeakMap<StandFit, boolean>();
