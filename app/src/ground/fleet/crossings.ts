@@ -4,14 +4,14 @@ import { leadsThrough, wayAlong } from '../routing/way-through';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 
-// A reported aircraft waits for no one: who would meet it on its known way stops before that.
+// Keeps vehicles of the fleet off the paths of reported aircraft, which do not stop for anybody.
 
 const LOOKS_EVERY_S = 0.5;
 
 const here = createGroundPose();
 
 export function createCrossings({ ways, now }: { ways: KnownWays | undefined; now(): number }) {
-  /** Whether an aircraft comes there, within so many seconds. */
+  /** Whether an aircraft will roll over a place, at any time or within so many seconds. */
   const isCrossed = (place: GroundPose, { kind, reference }: FleetUnit, withinS?: number): boolean =>
     ways?.isCrossed(place, kind, reference, withinS) ?? false;
 
@@ -21,10 +21,10 @@ export function createCrossings({ ways, now }: { ways: KnownWays | undefined; no
       speedMps: DRIVE.speedMps,
     });
 
-  /** Whether a unit stands where an aircraft comes. */
+  /** Whether a vehicle stands in the path of an aircraft. */
   const isCaught = (unit: FleetUnit): boolean => isCrossed(groundPoseOf(unit.object, here), unit);
 
-  /** Whether one that is caught gets out in time as it came. */
+  /** Whether a vehicle in the path of an aircraft gets out in time if it drives back. */
   const leadsBack = (unit: FleetUnit): boolean =>
     unit.route !== null && !unit.givesWay && leads(unit, unit.route, unit.routeIndex - 1, -1);
 
@@ -33,11 +33,14 @@ export function createCrossings({ ways, now }: { ways: KnownWays | undefined; no
     isCaught,
     leadsBack,
 
-    /** Whether an aircraft surely comes to where a unit's route ends. */
+    /** Whether an aircraft has been reported to roll over the end of a vehicle's route. */
     endsOnWay: ({ route, kind, reference }: FleetUnit): boolean =>
       route !== null && (ways?.isCrossed(route[route.length - 1], kind, reference, Infinity, true) ?? false),
 
-    /** Whether a unit must not go on along its route. One that is caught does, if it knows nothing better. */
+    /**
+     * Whether a vehicle must stop on its route, or must not set out. A vehicle in the path of an aircraft continues if
+     * there is no better way out.
+     */
     stops(unit: FleetUnit, route: readonly RoutePoint[], mayFlee: boolean): boolean {
       if (!ways || unit.givesWay || unit.flees) return false;
       if (now() < (unit.looksAgainAt ?? 0)) return unit.letsPass === true;

@@ -16,8 +16,8 @@ const SIDES = [1, -1];
 const probe = createGroundPose();
 
 /**
- * The poses after `from` on a bend, a straight and a bend that end exactly on `to`, all in one gear (1 forwards, −1
- * backwards). Null when no such way is free, or none is as short as `maxLengthM`.
+ * Returns the poses of a bend, a straight and another bend that lead from one pose exactly to another, all in one gear
+ * (1 forwards, −1 in reverse). Returns null if no such path is free, or if all are longer than `maxLengthM`.
  */
 export function driveDirectly(
   from: GroundPose,
@@ -30,7 +30,7 @@ export function driveDirectly(
     for (const last of SIDES) {
       const legs = legsBetween(from, to, gear, first, last);
       if (!legs || legs.reduce((sum, { length }) => sum + Math.abs(length), 0) > maxLengthM) continue;
-      // Most ways fail, and do so at a glance.
+      // Most paths fail within the first metres, so those are tested first.
       if (!everyPose(from, legs, FIRST_LOOK_M, ({ point, yaw }) => canMove(point, yaw))) continue;
       const poses: GroundPose[] = [];
       if (
@@ -48,7 +48,10 @@ export function driveDirectly(
   return null;
 }
 
-/** Along the tangent of two turning circles; a side of 1 turns towards larger yaws. */
+/**
+ * Returns the bend, the straight and the second bend: the tangent of two turning circles. A side of 1 turns towards
+ * larger yaws.
+ */
 function legsBetween(from: GroundPose, to: GroundPose, gear: number, first: number, last: number): Leg[] | null {
   const a = offsetPose(from, 0, -gear * first * RADIUS_M).point;
   const b = offsetPose(to, 0, -gear * last * RADIUS_M).point;

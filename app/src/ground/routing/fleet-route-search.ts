@@ -25,7 +25,7 @@ import { createSteeringSearch, type SteeringSearch } from './steering-search';
 
 export type FleetRouteSearch = PathSearch & {
   phase: 'coarse' | 'validation' | 'steering';
-  /** Even attempts drive onto the target forwards; odd ones drive past it and back in. */
+  /** Even attempts reach the target forwards. Odd ones drive past it and reverse to it. */
   attempt: number;
   targetValid: boolean;
 };
@@ -35,13 +35,16 @@ type FleetRouteSearchOptions = {
   yaw: number;
   target: GroundPose;
   canMove: MoveTest;
-  /** A cheaper test, of a point alone. */
+  /** Whether a single point is free. Cheaper than `canMove`. */
   canPoint?(point: PlanPoint): boolean;
   kind?: ServiceVehicleKind;
   clock?: Clock;
 };
 
-/** Metres: the grid's cell, the straight at both ends, the radius of corners, and the berth given to a failed pose. */
+/**
+ * In metres: the size of a cell, the straight at both ends, the radius of bends, and the distance kept from a pose that
+ * failed.
+ */
 type Handling = { cell: number; lead: number; corner: number; avoid: number };
 const USUAL_HANDLING: Handling = { cell: 6, lead: 8, corner: 7, avoid: 2.5 };
 const HANDLING: Partial<Record<ServiceVehicleKind, Handling>> = {
@@ -56,19 +59,22 @@ const MAX_AVOIDED = 8;
 const AVOID_FROM_TARGET_M = 4;
 const BEYOND_TARGET_M = 120;
 const GREED = 1.12;
-const NEWER_FIRST = 1e-9; // of equally good nodes
+const NEWER_FIRST = 1e-9; // so that the newer one of two equal nodes comes first
 const SEGMENT_STEP_M = 2;
 const POSE_STEP_M = 0.5;
 const STRAIGHT_RAD = 0.01;
 const SHARPEST_KINK_RAD = 0.25;
 const TRAIN_RADIUS_M = 10;
-/** A guided search that goes on longer finds nothing, while the train stands in somebody's way. */
+/** A guided search that takes longer finds nothing, while the train blocks others. */
 const MAX_TRAIN_EXPANSIONS = 3000;
 const SHORTCUT_M = { from: 110, detour: 70, inOtherGear: 40 };
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
 
-/** A vehicle's way to an exact pose: a straight run, else a rounded way over a coarse grid, else the steering search. */
+/**
+ * Searches for a vehicle's path to an exact pose. It tries a straight line first, then a rounded path over a coarse
+ * grid, and finally the steering search.
+ */
 export function createFleetRouteSearch({
   point,
   yaw,
@@ -144,7 +150,7 @@ export function createFleetRouteSearch({
   }
 
   function startAttempt(attempt: number): false {
-    // Pushed back round the bend that they came by, carts fold, and the train is stuck.
+    // Carts that are pushed back around the bend by which they came fold, and the train is stuck.
     if (kind === 'baggage' && attempt % 2) attempt++;
     search.attempt = attempt;
     search.phase = 'coarse';
@@ -177,7 +183,10 @@ export function createFleetRouteSearch({
     }
   }
 
-  /** From each point straight to the farthest that can be reached, of which it tries one: all of them take long. */
+  /**
+   * Shortens a path: each point is joined to the farthest one that is free in a straight line. Each call tests one such
+   * line, because all of them take too long.
+   */
   function shorten(way: NonNullable<typeof shortening>): false | undefined {
     const { points, kept, from, to } = way;
     const last = points.length - 1;
@@ -193,7 +202,7 @@ export function createFleetRouteSearch({
     return poses ? check(poses, false) : startAttempt(search.attempt + 1);
   }
 
-  /** Null where the vehicle could not follow. */
+  /** Rounds the corners of a path. Returns null if the vehicle could not follow it. */
   function roundOff(corners: Polyline): GroundPose[] | null {
     const backsIn = search.attempt % 2 === 1;
     const end = backsIn ? offsetPose(target, lead) : target;
@@ -213,7 +222,7 @@ export function createFleetRouteSearch({
     return isDrivable ? poses : null;
   }
 
-  // ── The full test, pose by pose ──
+  // ── The full test of each pose ──
 
   function check(poses: GroundPose[], straight: boolean): false {
     checking = { poses, next: 0, straight };
@@ -238,13 +247,17 @@ export function createFleetRouteSearch({
 
   // ── The exact search ──
 
-  /** From the target, where room is scarce; but a train cannot turn while it reverses, so its way has a direction. */
+  /**
+   * Searches from the target, where there is little room. A train is searched from its start, because it cannot turn
+   * while it reverses.
+   */
   function startSteering(): false {
     const backwards = kind !== 'baggage';
     const [from, to] = backwards ? [target, start] : [start, target];
-    // A way that is searched from its end is driven in the other gear.
+    // A path that is searched from its end is driven in the other gear.
     const gear = backwards ? -1 : 1;
-    // Behind what it has stopped at, the straight way to its place is short but closed.
+    // Leads the search to an end of the vehicle that is free. Something may have stopped it, and the straight path
+    // through that is short but blocked.
     const approach = [-gear, gear]
       .map((way) => offsetPose(to, way * lead))
       .find((end) => straightRun(to, end).every((pose) => canMove(pose.point, pose.yaw)));
@@ -280,7 +293,7 @@ function liesInLine(start: GroundPose, target: GroundPose): boolean {
   return isAlong && Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;
 }
 
-/** Without its first pose. */
+/** Returns the poses of a straight line, without the first. */
 function straightRun(from: GroundPose, to: GroundPose): GroundPose[] {
   const steps = Math.max(1, Math.ceil(distance(from.point, to.point) / POSE_STEP_M - 1e-9));
   return Array.from({ length: steps }, (_, step) => ({

@@ -3,9 +3,9 @@ import { boundsOf, type PlanPoint } from '../../core/plan';
 import { boundsOverlapBox } from './plan-cells';
 import { type Clock, createLatticeMap, latticeKey, NEIGHBOURS } from './search';
 
-/** How far it is to the nearest goal round what is in the way, headings aside. It keeps a search out of dead ends. */
+/** Distances to the nearest goal around obstacles, regardless of headings. They keep a search out of dead ends. */
 export type RouteGuide = {
-  /** Works on; true when it knows enough for a search from the origin. */
+  /** Continues the computation. Returns true when a search from the origin can begin. */
   prepare(): boolean;
   distanceFrom(point: PlanPoint): number;
 };
@@ -13,11 +13,14 @@ export type RouteGuide = {
 type Cell = { column: number; row: number; cost: number };
 
 const CELL_M = 4;
-/** About what one node of a steering search costs, unless it looks at much that is new. */
+/** Work in one call. It takes about as long as one node of a steering search. */
 const A_CALL = { cells: 40, ms: 0.5 };
 const AROUND_M = 120;
 const BEYOND_ORIGIN_M = 60;
-/** Nothing is impassable, so that every place has a distance; a narrow gap is better than none. */
+/**
+ * Cells that are blocked cost more, but can be crossed, so that every place has a distance. A narrow gap is better than
+ * none.
+ */
 const TOLL = { blocked: 25, besideBlocked: 2 };
 
 export function createRouteGuide(

@@ -5,14 +5,14 @@ import { boxOverlapsPolygon, type OrientedBox, reachAlong } from './boxes';
 import { createPlanCells } from './plan-cells';
 
 type StaticCollisionIndex = {
-  /** Names the group and where it stood. */
+  /** Identifies the group, and where it stood. */
   stamp: string;
-  /** Whether no triangle that begins at or below `maxY` is over the box. `ignoreVertical` leaves out the walls. */
+  /** Whether no triangle with a corner at or below `maxY` is above the box. `ignoreVertical` leaves out walls. */
   clear(box: OrientedBox, maxY?: number, ignoreVertical?: boolean): boolean;
 };
 
 const CELL_M = 8;
-const GROUND_M = 0.25; // paving and paint never block
+const GROUND_M = 0.25; // paving and markings are no obstacles
 const EDGE_ON = 1e-8;
 const TRIANGLE = { lowest: 6, isVertical: 7, length: 8 };
 
@@ -20,7 +20,7 @@ const indexes = new WeakMap<object, StaticCollisionIndex>();
 
 export const serviceStructuresFor = (key: object): StaticCollisionIndex | null => indexes.get(key) ?? null;
 
-/** Indexes the triangles of an airport's buildings, so that vehicles keep clear of what is really drawn. */
+/** Indexes the triangles of an airport's buildings, so that vehicles keep clear of what is drawn. */
 export function* registerServiceStructuresInSlices(key: object, group: Object3D): SlicedBuild<StaticCollisionIndex> {
   group.updateWorldMatrix(true, true);
   const stamp = `${group.uuid}|${group.matrixWorld.elements.join(',')}`;

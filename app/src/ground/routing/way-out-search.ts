@@ -11,16 +11,16 @@ type WayOutSearchOptions = {
   ways: KnownWays;
   object: Object3D;
   kind: ServiceVehicleKind;
-  /** The aircraft that the vehicle serves or leaves. */
+  /** The aircraft that the vehicle serves or leaves. Its path is ignored. */
   own: AircraftReference;
   speedMps: number;
   direction?: number;
-  /** For the first metres of a bent train, where `canMove` knows nothing. */
+  /** Replaces `canMove` for the first metres of a bent baggage train, where it returns true or false. */
   drawsAhead?(point: PlanPoint, yaw: number): boolean | undefined;
   canMove: MoveTest;
   /**
-   * Where no way leads out in time, one that doesn't is better than standing still: only the wings pass over who is nearly
-   * out.
+   * Whether the vehicle may also take a path that leads out too late. That is better than standing still: only the
+   * wings pass over a vehicle that is nearly out.
    */
   mayBeLate?: boolean;
   clock: Clock | undefined;
@@ -31,7 +31,7 @@ const MAX_EXPANSIONS = { inTime: 800, late: 2000 };
 
 export const secondsFor = (metres: number, speedMps: number): number => metres / speedMps + STARTS_S;
 
-/** The shortest way to where no aircraft comes, for a vehicle that stands in the way of one. */
+/** Searches for the shortest path to where no aircraft comes, for a vehicle that stands in the path of one. */
 export function createWayOutSearch({
   ways,
   object,

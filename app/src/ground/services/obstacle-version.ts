@@ -1,7 +1,10 @@
 import type { Object3D } from 'three';
 import type { PlanPoint } from '../../core/plan';
 
-/** Smaller moves do not change the version, and none farther off: a way out ends 100 m from the aircraft that is left. */
+/**
+ * A move changes the version only if it is at least this large and this near. A path away from an aircraft ends 100 m
+ * from it.
+ */
 const NOTICED = { withinM: 160, cellM: 2, stepRad: 0.01 };
 
 type ObstacleVersionOptions = {
@@ -10,7 +13,7 @@ type ObstacleVersionOptions = {
   isPresent(object: Object3D): boolean;
 };
 
-/** Searches that failed are tried again only when this has changed: somebody has moved near the place. */
+/** Returns a text that changes when something has moved near a point. Searches that failed are repeated only then. */
 export function createObstacleVersion({ aircraft, actors, isPresent }: ObstacleVersionOptions) {
   return ([x, z]: PlanPoint): string => {
     const isNear = ({ position }: Object3D) =>

@@ -22,30 +22,39 @@ export const SERVICE_ROLES = ['tug', 'fuel', 'baggage', 'marshal', 'wing'] as co
 export type ServiceRole = (typeof SERVICE_ROLES)[number];
 export type CrewRole = 'marshal' | 'wing';
 
-/** A vehicle comes in from `distance` behind its spot, and leaves forwards (1) or backwards (−1). */
+/**
+ * Lane of a vehicle at an aircraft. It arrives from `distance` metres behind its spot, and leaves forwards (1) or
+ * backwards (−1).
+ */
 export type ServiceLane = { distance: number; exitDirection: number };
 
 type Slot = {
-  /** Null while nobody is assigned. */
+  /** Null while no vehicle or person is assigned. */
   object: Object3D | null;
-  /** Under which its pool knows it. */
+  /** The key with which it is taken from its pool. */
   poolKey: string;
-  /** The rest of its way out after a pushback. */
+  /** The rest of its path away from the aircraft after a pushback. */
   exitRoute?: readonly GroundPose[];
 };
 type VehicleSlot = Slot & {
   motion: LaneMotion | null;
-  /** Where it will work, and its way in and out. */
+  /** Where the vehicle works. Its `lane` leads there and away. */
   spot?: GroundPose;
   lane?: ServiceLane;
   fits: boolean;
-  /** With pools: the proof that it will get out again, and for which placement that was begun. */
+  /**
+   * With pools: the search for a path away from the aircraft, which must succeed before the vehicle drives there, and
+   * the placement for which it began.
+   */
   exit?: { search: PathSearch; bay: string; placement: number; version: string; retryAt: number };
 };
-/** `spot` is the number of the one that the figure has taken. */
+/** `spot` is the index of the spot that the person has taken. */
 type CrewSlot = Slot & { motion: CrewMotion | null; spot: number };
 
-/** Everyone who works at one aircraft. It follows the flight, whichever model stands for that. */
+/**
+ * The vehicles and people that serve one aircraft. The entry belongs to the flight, and stays when another model
+ * replaces its aircraft.
+ */
 export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
   Record<CrewRole, CrewSlot> & {
     key: string;
@@ -55,26 +64,26 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     aircraft: Object3D;
     profile: AircraftProfile;
     serviceRow: ScheduleRow | undefined;
-    /** Where the aircraft was when it was last served, and where its turnaround began. */
+    /** Where the aircraft was when it was last served. `standPose` is where its turnaround began. */
     ownerPose: GroundPose;
     standPose: GroundPose;
     lastTime: number | undefined;
     servedAt: number;
     tugPose: TowPose | null;
-    /** How often the tug had looked for a way in vain when its place was last chosen. */
+    /** How many searches of the tug had failed when its pose was last chosen. */
     tugFailures: number;
-    /** A number for the aircraft's place, size and needs; the spots beside it are looked for again when it changes. */
+    /** Hash of the aircraft's pose, size and needs. When it changes, new spots beside the aircraft are looked for. */
     placementKey: number | undefined;
     placementAt: number;
     dispatchRouting: DispatchRouting | null;
     dispatchVersion?: string;
   };
 
-/** What the work at every aircraft shares. There is a fleet or there are pools, never both. */
+/** Shared by the services at all aircraft. An airport has either a fleet or pools. */
 export type Apron = {
   pavement: PavementMap;
   canPlace: PlacementTest;
-  /** For searches: whether a part of an actor may be there. */
+  /** For searches: whether a part of a vehicle fits at a point. */
   canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, aircraft: Object3D | null): boolean;
   ways: KnownWays;
   actors: ApronActors;
@@ -82,10 +91,10 @@ export type Apron = {
   vehiclePools: Record<WorkingKind, ServicePool> | null;
   crew: ServicePool;
   retirement: WithdrawalManager;
-  /** Changes when somebody near a place has moved. */
+  /** Returns a text that changes when something has moved near a point. */
   getObstacleVersion(about: PlanPoint): string;
   clock: Clock | undefined;
-  /** The user looks again, or for the first time: who has come meanwhile is there at once. */
+  /** Whether the page has just become visible. Then those who would have arrived meanwhile are there at once. */
   isAfterPause(): boolean;
 };
 
@@ -130,7 +139,7 @@ function assign(entry: AircraftServiceEntry, role: ServiceRole, object: Object3D
   return object;
 }
 
-/** The entry's model of a vehicle. Null when its pool has none left. */
+/** Returns the entry's model of a vehicle, or null if its pool is empty. */
 export function acquireServiceVehicle(apron: Apron, entry: AircraftServiceEntry, kind: WorkingKind): Object3D | null {
   const { object, poolKey } = entry[kind];
   if (object) return object;
@@ -146,7 +155,7 @@ export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, 
 
 const asked: Partial<FleetRequest> = {};
 
-/** Whether the vehicle is there to work at the pose: at once with pools, else when the fleet's has driven there. */
+/** Whether a vehicle can work at a pose: at once with pools, otherwise when one of the fleet has driven there. */
 export function isGranted(
   { fleet }: Apron,
   entry: AircraftServiceEntry,
@@ -165,7 +174,7 @@ export function isGranted(
   return fleet.request(entry[kind].object!, asked as FleetRequest);
 }
 
-/** Sends an actor away: a vehicle of the fleet drives home, everyone else leaves and fades. */
+/** Sends a vehicle or person away. Vehicles of the fleet drive home, all others leave the aircraft and fade. */
 export function withdrawServiceActor(apron: Apron, entry: AircraftServiceEntry, role: ServiceRole): void {
   const slot = entry[role];
   const { object, poolKey, exitRoute } = slot;

@@ -33,7 +33,7 @@ import type { ServicePlan } from './turnaround';
 export const SIDE_KINDS = ['fuel', 'baggage'] as const;
 type SideKind = (typeof SIDE_KINDS)[number];
 
-/** `turn` from the aircraft's heading; `extent` is how far it reaches from its reference point. */
+/** `turn` is added to the aircraft's heading. `extent` is how far the vehicle reaches from its reference point. */
 const STANCE = { fuel: { turn: Math.PI, extent: 5 }, baggage: { turn: 0, extent: 12 } };
 const SHIFTS_BACK_M = [0, 3, 6, 9, 12];
 const LANES_M = [12, 8, 4, 2, 1, 0.5];
@@ -43,7 +43,7 @@ const LOOK_AGAIN_S = 2;
 const EXIT_RETRY_S = 5;
 const MAKES_ROOM_S = 15;
 const ROOM_TO_PASS_M = 1;
-/** Of a way, in the length of a train. */
+/** Number of a path's poses within the length of a train. */
 const TRAIN_POSES = 26;
 const APPEARS: PlacementOptions = { nearbyWithdrawal: true, fresh: true };
 const TAKES_OVER: PlacementOptions = { nearbyWithdrawal: true };
@@ -61,7 +61,7 @@ function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: Worki
 const stance = createOrientedBox();
 const passing = createOrientedBox();
 
-/** Whether a vehicle on a way would touch `stance`. */
+/** Whether a vehicle that drives a path would touch `stance`. */
 function passesStance(way: readonly GroundPose[] | null | undefined, kind: ServiceVehicleKind, from = 0): boolean {
   for (let index = from; way && index < way.length; index++) {
     const { point, yaw } = way[index];
@@ -70,7 +70,7 @@ function passesStance(way: readonly GroundPose[] | null | undefined, kind: Servi
   return false;
 }
 
-/** Whether a place is on the way of a vehicle that leaves its aircraft, and has stood still for so many seconds. */
+/** Whether a place is on the path of a vehicle that leaves its aircraft, and has not moved for `stillS` seconds. */
 function isWanted({ retirement }: Apron, kind: ServiceVehicleKind, { point, yaw }: GroundPose, stillS = 0): boolean {
   serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, stance);
   for (const { person, route, routeIndex, way, kind: leaving, travel, movedAt } of retirement.records) {
@@ -81,7 +81,7 @@ function isWanted({ retirement }: Apron, kind: ServiceVehicleKind, { point, yaw 
   return false;
 }
 
-/** Whether somebody who took a place now would shut in a vehicle that leaves this aircraft, or keep its tug away. */
+/** Whether somebody at this place would block a vehicle that leaves the aircraft, or the tug that comes to it. */
 export function isOnWayOut(
   apron: Apron,
   { fuel, baggage, tug }: AircraftServiceEntry,
@@ -97,11 +97,14 @@ export function isOnWayOut(
   );
 }
 
-/** Whoever shuts in a leaving vehicle, or stands where another aircraft comes, makes room and comes back later. */
+/**
+ * Whether a vehicle must leave its spot for a while: it blocks one that is leaving, or stands where another aircraft
+ * will roll.
+ */
 const makesRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: SideKind, place: GroundPose): boolean =>
   isWanted(apron, kind, place, MAKES_ROOM_S) || apron.ways.isCrossed(place, kind, aircraft);
 
-/** At the spot or somewhat behind it. */
+/** Puts a vehicle at a spot, or up to 12 m behind it. Returns its pose, or undefined if there is no room. */
 function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
   const vehicle = entry[kind].object!;
   const pose = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, STANCE[kind].turn)).find(
@@ -117,7 +120,7 @@ function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: Si
   return pose;
 }
 
-/** The longest straight run through a spot; where there is no room ahead, one that is left backwards. */
+/** Returns the longest straight lane through a spot. If there is no room ahead, the vehicle leaves it backwards. */
 export function findServiceLane(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -137,7 +140,9 @@ export function findServiceLane(
   return undefined;
 }
 
-/** A train of the fleet can only come forwards, so it needs a straight run before its lane. */
+/**
+ * Whether there is a straight run before the lane. A train of the fleet needs one, because it can only arrive forwards.
+ */
 const hasRunUp = (
   { canPlace }: Apron,
   { baggage, aircraft }: AircraftServiceEntry,
@@ -160,7 +165,10 @@ function findSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, tim
   if (slot.fits && !apron.fleet && apron.pavement.available) slot.fits = knowsWayOut(apron, entry, kind, time);
 }
 
-/** A vehicle from a pool never drives in before its way out is known. Begins the search for one. */
+/**
+ * Whether the path away from the aircraft is known. If not, its search begins. A vehicle from a pool drives to an
+ * aircraft only when it is known.
+ */
 function knowsWayOut(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
   const { aircraft, profile, placementKey: placement = 0 } = entry;
   const slot = entry[kind];
@@ -182,8 +190,8 @@ function knowsWayOut(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
 }
 
 /**
- * Whether the aircraft does without a vehicle that has found no way out, until a new search may find one. Its pool has
- * few: meanwhile the vehicle serves others.
+ * Whether the aircraft must do without a vehicle, because no path away from it was found. The vehicle returns to its
+ * small pool and serves others, until a new search may succeed.
  */
 function isShutIn(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number, looks = false): boolean {
   const slot = entry[kind];
@@ -205,7 +213,7 @@ function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceE
   return mix(mix(key, yaw * 1000), profile.length * 100);
 }
 
-/** One frame of an aircraft's turnaround. */
+/** Serves fuel truck and baggage train for one frame of a turnaround. */
 export function serveSides(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -227,7 +235,7 @@ export function serveSides(
     if (!vehicle && !slot.motion) {
       slot.fits = false;
       slot.exit = undefined;
-      if (slot.object) withdrawServiceActor(apron, entry, kind); // it never came: its pool may have it back
+      if (slot.object) withdrawServiceActor(apron, entry, kind); // it never arrived, so its pool gets it back
       continue;
     }
     if (looks && vehicle && !slot.motion && !isBusy(apron, entry, kind, vehicle)) findSpot(apron, entry, kind, time);
@@ -246,7 +254,7 @@ function isBusy({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKind, v
   return fleet ? fleet.jobs.has(vehicle) : exit?.search.status === 'pending' && exit.placement === entry.placementKey;
 }
 
-/** Lets a vehicle come in or go out for a frame, in short steps. */
+/** Moves a vehicle on its lane for one frame, in short steps. */
 export function moveInLane(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -260,7 +268,7 @@ export function moveInLane(
     const { motion, spot, lane } = slot;
     if (!motion && !wanted) return;
     const { point, yaw } = motion ?? spot!;
-    const step = motion ? Math.min(left, MAX_STEP_S) : 0; // it is first seen at the very start of its lane
+    const step = motion ? Math.min(left, MAX_STEP_S) : 0; // it appears at the very start of its lane
     const next = stepServiceLane(motion, point, yaw, wanted, step, lane?.distance, lane?.exitDirection);
     if (next === motion) return;
     applyLaneMotion(apron, entry, kind, next);
