@@ -1,6 +1,6 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import type { KnownWays } from '../routing/known-ways';
-import { leadsThrough, wayAlong } from '../routing/way-through';
+import type { AircraftPaths } from '../routing/known-ways';
+import { canCrossInTime, posesAlong } from '../routing/way-through';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 
@@ -10,14 +10,14 @@ const LOOKS_EVERY_S = 0.5;
 
 const here = createGroundPose();
 
-export function createCrossings({ ways, now }: { ways: KnownWays | undefined; now(): number }) {
+export function createCrossings({ ways, now }: { ways: AircraftPaths | undefined; now(): number }) {
   /** Whether an aircraft will roll over a place, at any time or within so many seconds. */
   const isCrossed = (place: GroundPose, { kind, reference }: FleetUnit, withinS?: number): boolean =>
-    ways?.isCrossed(place, kind, reference, withinS) ?? false;
+    ways?.isInPath(place, kind, reference, withinS) ?? false;
 
   const leads = (unit: FleetUnit, route: readonly RoutePoint[], from: number, step: 1 | -1): boolean =>
-    leadsThrough(wayAlong(groundPoseOf(unit.object), route, from, step), {
-      isCrossed: (place, withinS) => isCrossed(place, unit, withinS),
+    canCrossInTime(posesAlong(groundPoseOf(unit.object), route, from, step), {
+      isInPath: (place, withinS) => isCrossed(place, unit, withinS),
       speedMps: DRIVE.speedMps,
     });
 
@@ -35,7 +35,7 @@ export function createCrossings({ ways, now }: { ways: KnownWays | undefined; no
 
     /** Whether an aircraft has been reported to roll over the end of a vehicle's route. */
     endsOnWay: ({ route, kind, reference }: FleetUnit): boolean =>
-      route !== null && (ways?.isCrossed(route[route.length - 1], kind, reference, Infinity, true) ?? false),
+      route !== null && (ways?.isInPath(route[route.length - 1], kind, reference, Infinity, true) ?? false),
 
     /**
      * Whether a vehicle must stop on its route, or must not set out. A vehicle in the path of an aircraft continues if

@@ -3,9 +3,9 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
 import { orientedBoxesOverlap, serviceFootprint } from '../routing/boxes';
 import { createFleetRouteSearch } from '../routing/fleet-route-search';
-import type { KnownWays } from '../routing/known-ways';
-import { type Clock, createTurns, type MoveTest } from '../routing/search';
-import { createWayOutSearch } from '../routing/way-out-search';
+import type { AircraftPaths } from '../routing/known-ways';
+import { type Clock, createRoundRobin, type MoveTest } from '../routing/search';
+import { createEvasionSearch } from '../routing/way-out-search';
 import { copyBaggageTrainState } from '../vehicles/baggage-train';
 import { bentTrainTest } from '../vehicles/bent-train';
 import { copyGroundPose, groundPoseOf } from '../vehicles/motion';
@@ -35,7 +35,7 @@ export type JourneyOptions = {
   /** Returns a text that changes when something has moved near a point. */
   getObstacleVersion(about: PlanPoint): string;
   /** The paths of reported aircraft. */
-  ways?: KnownWays;
+  ways?: AircraftPaths;
   isOccluded(unit: FleetUnit, portal: FleetPortal): boolean;
   clock?: Clock;
 };
@@ -64,13 +64,15 @@ export function createFleetJourneys({
   canMove,
   canPoint,
   getObstacleVersion,
-  ways,
+  ways: paths,
   isOccluded,
   clock,
 }: JourneyOptions) {
-  const nextSearching = createTurns<FleetUnit>(({ search }) => search?.status === 'pending');
-  const nextFleeing = createTurns<FleetUnit>(({ search, flees }) => flees === true && search?.status === 'pending');
-  const crossings = createCrossings({ ways, now });
+  const nextSearching = createRoundRobin<FleetUnit>(({ search }) => search?.status === 'pending');
+  const nextFleeing = createRoundRobin<FleetUnit>(
+    ({ search, flees }) => flees === true && search?.status === 'pending',
+  );
+  const crossings = createCrossings({ ways: paths, now });
   const { isCrossed } = crossings;
   const meetings = createMeetings({ units, now, canMove, isCrossed });
   const fromBay = ({ object, home }: FleetUnit) => distance(groundPoseOf(object).point, home.point);
@@ -220,12 +222,12 @@ export function createFleetJourneys({
   /** Begins a search for the shortest path out of an aircraft's path. */
   function flee(unit: FleetUnit): boolean {
     const { object, kind, reference } = unit;
-    if (!ways || !mayFlee(unit)) return false;
-    unit.search = createWayOutSearch({
-      ways,
+    if (!paths || !mayFlee(unit)) return false;
+    unit.search = createEvasionSearch({
+      paths,
       object,
       kind,
-      own: reference,
+      ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       canMove: searchTestOf(unit),
       mayBeLate: true,

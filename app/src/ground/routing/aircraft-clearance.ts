@@ -9,9 +9,9 @@ import type { PlanPoint } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import {
+  boxInFrameOf,
   boxOverlapsPolygon,
   boxRadius,
-  boxSeenFrom,
   createOrientedBox,
   type OrientedBox,
   orientedBoxesOverlap,
@@ -134,7 +134,7 @@ export function serviceClearOfAircraft(
   const reach = Math.sqrt(length * length + span * span) / 2 + radius + MARGIN_M.far;
   if ((x - aircraft.position.x) ** 2 + (z - aircraft.position.z) ** 2 > reach * reach) return true;
 
-  const seen = boxSeenFrom(groundPoseOf(aircraft, pose), box, own);
+  const seen = boxInFrameOf(groundPoseOf(aircraft, pose), box, own);
   const family = aircraftFamilyOfProfile(profile);
   if (!family || options?.moving) {
     const whole = setOrientedBox(part, MIDDLE, 0, length / 2 + MARGIN_M.moving, span / 2 + MARGIN_M.moving);

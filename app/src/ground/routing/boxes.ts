@@ -47,18 +47,18 @@ export function setOrientedBox(
 }
 
 /** Converts a box to the frame of a pose: x is ahead, z is to the right. */
-export function boxSeenFrom({ point, yaw }: GroundPose, { center, axes, half }: OrientedBox, into: OrientedBox) {
+export function boxInFrameOf({ point, yaw }: GroundPose, { center, axes, half }: OrientedBox, into: OrientedBox) {
   const cos = Math.cos(yaw);
   const sin = Math.sin(yaw);
-  turn(center[0] - point[0], center[1] - point[1], cos, sin, into.center);
-  turn(axes[0][0], axes[0][1], cos, sin, into.axes[0]);
-  turn(axes[1][0], axes[1][1], cos, sin, into.axes[1]);
+  rotate(center[0] - point[0], center[1] - point[1], cos, sin, into.center);
+  rotate(axes[0][0], axes[0][1], cos, sin, into.axes[0]);
+  rotate(axes[1][0], axes[1][1], cos, sin, into.axes[1]);
   into.half[0] = half[0];
   into.half[1] = half[1];
   return into;
 }
 
-function turn(x: number, z: number, cos: number, sin: number, into: Pair): void {
+function rotate(x: number, z: number, cos: number, sin: number, into: Pair): void {
   into[0] = x * cos - z * sin;
   into[1] = x * sin + z * cos;
 }

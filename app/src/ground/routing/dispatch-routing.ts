@@ -52,7 +52,7 @@ const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<Dispatch
  */
 const LANE = { besideWingM: 3, weight: 3 };
 /** Where the paths may lead, tried in turn. A search that would end in a dead end is given up early. */
-const WAYS = [
+const ATTEMPTS = [
   { leaves: 'behind or beside', limit: 600 },
   { leaves: 'beside', limit: 1500 },
   { leaves: 'anyhow', limit: undefined },
@@ -71,12 +71,12 @@ export function createDispatchRouting({
   clock,
 }: DispatchRoutingOptions): DispatchRouting {
   const searches: PathSearch[] = [];
-  const firstWay = refuge ? 0 : WAYS.length - 1;
+  const firstAttempt = refuge ? 0 : ATTEMPTS.length - 1;
   let index = 0;
-  let way = firstWay;
+  let attempt = firstAttempt;
 
   function clearanceOf(kind: DispatchRole): (point: PlanPoint) => number {
-    const { leaves } = WAYS[way];
+    const { leaves } = ATTEMPTS[attempt];
     const depth = leaves === 'anyhow' ? undefined : depthInLane(reference, profile, refuge!, leaves !== 'beside');
     return (point) =>
       distanceToAircraft(point, reference, profile) - EXTENT_M[kind] - LANE.weight * (depth?.(point) ?? 0);
@@ -85,21 +85,21 @@ export function createDispatchRouting({
   function startSearch(kind: DispatchRole): PathSearch {
     const earlier = DISPATCH_ROLES.slice(0, index);
     // The tug drives on at once, but the marshaller stands at the last station until the aircraft is released.
-    const waiting = routing.routes.marshal?.stations.at(-1);
-    const taken = waiting && serviceFootprint(waiting.point, waiting.yaw, 'marshal');
+    const marshalStation = routing.routes.marshal?.stations.at(-1);
+    const taken = marshalStation && serviceFootprint(marshalStation.point, marshalStation.yaw, 'marshal');
     const isTaken = (point: PlanPoint, yaw: number) =>
       taken !== undefined && orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, stance), taken);
     return (kind === 'tug' ? createSteeringSearch : createEscapeSearch)({
       ...starts[kind],
       canMove: (point, yaw) => !isTaken(point, yaw) && canMove(point, yaw, kind, earlier),
       clearance: clearanceOf(kind),
-      limit: WAYS[way].limit,
+      limit: ATTEMPTS[attempt].limit,
       clock,
     });
   }
 
   /** Splits a path into the stations and the rest. For somebody who is far enough away already, it is one station. */
-  function divide(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute {
+  function splitPath(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute {
     // A person must face the first step. The dispatch turns them before they walk.
     const isOnFoot = kind !== 'tug' && found.length > 1;
     const yaw = isOnFoot ? yawTowards(found[0].point, found[1].point) : starts[kind].yaw;
@@ -137,12 +137,12 @@ export function createDispatchRouting({
       const kind = DISPATCH_ROLES[index];
       const search = (searches[index] ??= startSearch(kind));
       if (search.step(iterations) === 'pending') return iterations;
-      const route = search.path && divide(kind, search.path);
+      const route = search.path && splitPath(kind, search.path);
       if (route) {
         routing.routes[kind] = route;
-        way = firstWay;
+        attempt = firstAttempt;
         if (++index === DISPATCH_ROLES.length) routing.status = 'ready';
-      } else if (++way < WAYS.length) searches[index] = startSearch(kind);
+      } else if (++attempt < ATTEMPTS.length) searches[index] = startSearch(kind);
       else routing.status = 'blocked';
       return iterations;
     },

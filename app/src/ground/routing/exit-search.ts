@@ -40,10 +40,10 @@ export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): P
   const places: PlanPoint[] = [];
   const search = createPathSearch(iterate, FRAME_ITERATIONS, clock);
   let ray = 0;
-  let way: { guide: RouteGuide; exact: PathSearch } | undefined;
+  let guided: { guide: RouteGuide; exact: PathSearch } | undefined;
 
   /** Returns where a ray from the start is far enough from the aircraft. */
-  function placeOutside(angle: number): PlanPoint {
+  function pointOutside(angle: number): PlanPoint {
     const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
     let place = point;
     for (let away = 0, missing = 0; away < SEARCH_RADIUS_M; away += Math.max(MIN_STEP_M, missing)) {
@@ -55,22 +55,22 @@ export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): P
   }
 
   function iterate(): undefined {
-    if (!way) {
+    if (!guided) {
       for (const end = ray + RAYS_A_CALL; ray < end; ray++) {
-        const place = placeOutside((ray * 2 * Math.PI) / RAYS);
+        const place = pointOutside((ray * 2 * Math.PI) / RAYS);
         if (hasRoom(place)) places.push(place);
       }
-      if (ray >= RAYS) way = begin();
+      if (ray >= RAYS) guided = startSearch();
       return;
     }
-    if (!way.guide.prepare()) return;
-    const { exact } = way;
+    if (!guided.guide.prepare()) return;
+    const { exact } = guided;
     exact.step(1);
     search.expanded = exact.expanded;
     if (exact.status !== 'pending') finishSearch(search, exact.path);
   }
 
-  function begin() {
+  function startSearch() {
     const guide = createRouteGuide(point, places.length ? places : [point], hasRoom, clock);
     const guidance = { distanceFrom: guide.distanceFrom, gear: direction };
     return { guide, exact: createSteeringSearch({ limit: MAX_EXPANSIONS, ...options, ...start, guidance }) };

@@ -5,11 +5,10 @@ import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint, type Polyline } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { copyGroundPose, lerpGroundPose, offsetPose, yawTowards } from '../vehicles/motion';
-import { driveDirectly } from './direct-curves';
+import { findDirectPath } from './direct-curves';
 import { createRouteGuide, type RouteGuide } from './route-guide';
 import {
   type Clock,
-  chainTo,
   createLatticeMap,
   createPathSearch,
   FRAME_ITERATIONS,
@@ -17,6 +16,7 @@ import {
   latticeKey,
   type MoveTest,
   NEIGHBOURS,
+  nodesTo,
   type PathSearch,
   SEARCH_RADIUS_M,
   searchClock,
@@ -109,12 +109,12 @@ export function createFleetRouteSearch({
   else if (kind === 'tug') startSteering();
   else {
     startAttempt(0);
-    if (liesInLine(start, target)) check([start, ...straightRun(start, target)], true);
+    if (isStraightAhead(start, target)) startValidation([start, ...straightRun(start, target)], true);
   }
 
   function iterate(): boolean | undefined {
-    if (steering) return steer(steering);
-    if (shortening) return shorten(shortening);
+    if (steering) return continueSteering(steering);
+    if (shortening) return shortenPath(shortening);
     return checking ? validate(checking) : searchGrid();
   }
 
@@ -168,7 +168,7 @@ export function createFleetRouteSearch({
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) return;
     search.expanded++;
     if (distance(node.point, goal) <= 1.5 * cell && isSegmentFree(node.point, goal)) {
-      const points = [...chainTo(node).map((passed) => passed.point), goal];
+      const points = [...nodesTo(node).map((passed) => passed.point), goal];
       shortening = { points, kept: [points[0]], from: 0, to: points.length - 1 };
       return;
     }
@@ -187,7 +187,7 @@ export function createFleetRouteSearch({
    * Shortens a path: each point is joined to the farthest one that is free in a straight line. Each call tests one such
    * line, because all of them take too long.
    */
-  function shorten(way: NonNullable<typeof shortening>): false | undefined {
+  function shortenPath(way: NonNullable<typeof shortening>): false | undefined {
     const { points, kept, from, to } = way;
     const last = points.length - 1;
     if (to > from + 1 && !isSegmentFree(points[from], points[to])) {
@@ -199,7 +199,7 @@ export function createFleetRouteSearch({
     if (to < last) return;
     shortening = null;
     const poses = roundOff(kept);
-    return poses ? check(poses, false) : startAttempt(search.attempt + 1);
+    return poses ? startValidation(poses, false) : startAttempt(search.attempt + 1);
   }
 
   /** Rounds the corners of a path. Returns null if the vehicle could not follow it. */
@@ -224,7 +224,7 @@ export function createFleetRouteSearch({
 
   // ── The full test of each pose ──
 
-  function check(poses: GroundPose[], straight: boolean): false {
+  function startValidation(poses: GroundPose[], straight: boolean): false {
     checking = { poses, next: 0, straight };
     search.phase = 'validation';
     return false;
@@ -265,8 +265,8 @@ export function createFleetRouteSearch({
     const shortcutFrom = (pose: GroundPose) => {
       const away = distance(pose.point, to.point);
       if (away > SHORTCUT_M.from) return null;
-      const way = driveDirectly(pose, to, gear, away + SHORTCUT_M.detour, canMove);
-      return way ?? (backwards ? driveDirectly(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove) : null);
+      const way = findDirectPath(pose, to, gear, away + SHORTCUT_M.detour, canMove);
+      return way ?? (backwards ? findDirectPath(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove) : null);
     };
     const limits = backwards ? {} : { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MAX_TRAIN_EXPANSIONS };
     const guidance = { distanceFrom: guide.distanceFrom, shortcutFrom, gear };
@@ -276,7 +276,7 @@ export function createFleetRouteSearch({
     return false;
   }
 
-  function steer({ search: exact, guide, backwards }: NonNullable<typeof steering>): undefined {
+  function continueSteering({ search: exact, guide, backwards }: NonNullable<typeof steering>): undefined {
     if (!guide.prepare()) return;
     const before = exact.expanded;
     exact.step(1);
@@ -287,7 +287,7 @@ export function createFleetRouteSearch({
   return search;
 }
 
-function liesInLine(start: GroundPose, target: GroundPose): boolean {
+function isStraightAhead(start: GroundPose, target: GroundPose): boolean {
   const bearing = Math.abs(wrapAngle(yawTowards(start.point, target.point) - start.yaw));
   const isAlong = Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || distance(start.point, target.point) < 1e-6;
   return isAlong && Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;

@@ -37,12 +37,12 @@ type Strip = { a: PlanPoint; b: PlanPoint; half: number };
  * The part of a polygon in one cell: the edges that pass through it, and whether the cell's probe is inside the
  * polygon.
  */
-type Patch = { edges: Strip[]; hasProbe: boolean };
+type Patch = { edges: Strip[]; containsProbe: boolean };
 type Cell = {
   /** A point of the cell that no edge passes through. */
   probe: PlanPoint;
   /** Whether an apron covers the whole cell. */
-  paved: boolean;
+  isFullyPaved: boolean;
   aprons: Patch[];
   buildings: Patch[];
   roads: Strip[];
@@ -90,7 +90,7 @@ export function pavementMapOf(data: PavementData): PavementMap {
 }
 
 /** Builds that map in advance. */
-export function* layPavementInSlices(data: PavementData): SlicedBuild<void> {
+export function* preparePavementInSlices(data: PavementData): SlicedBuild<void> {
   if (!maps.has(data)) maps.set(data, yield* createPavementMapInSlices(data));
 }
 
@@ -98,10 +98,12 @@ export function* layPavementInSlices(data: PavementData): SlicedBuild<void> {
 export function* createPavementMapInSlices(data: PavementData): SlicedBuild<PavementMap> {
   const cells = createPlanCells(CELL_M, (x, z): Cell => {
     const probe = [x + PROBE_OFFSET_M[0], z + PROBE_OFFSET_M[1]] as const;
-    return { probe, paved: false, aprons: [], buildings: [], roads: [], seams: [] };
+    return { probe, isFullyPaved: false, aprons: [], buildings: [], roads: [], seams: [] };
   });
   const cellsAlong = ({ a, b, half }: Strip) =>
-    cells.under(boundsOf([a, b], half)).filter(({ probe }) => distanceToSegment(a, b, ...probe) <= CELL_REACH_M + half);
+    cells
+      .overlapping(boundsOf([a, b], half))
+      .filter(({ probe }) => distanceToSegment(a, b, ...probe) <= CELL_REACH_M + half);
 
   /** Splits a polygon into cells, so that a point is tested against a few edges instead of hundreds. */
   function patchesOf(rings: readonly Polyline[]): [Cell, Patch][] {
@@ -113,17 +115,17 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       }
     }
     return cells
-      .under(boundsOf(rings[0], SEAM_HALF_M))
+      .overlapping(boundsOf(rings[0], SEAM_HALF_M))
       .map((cell): [Cell, Patch] => [
         cell,
-        { edges: passing.get(cell) ?? [], hasProbe: pointInPolygonSet([rings], ...cell.probe) },
+        { edges: passing.get(cell) ?? [], containsProbe: pointInPolygonSet([rings], ...cell.probe) },
       ])
-      .filter(([, { edges, hasProbe }]) => hasProbe || edges.length > 0);
+      .filter(([, { edges, containsProbe }]) => containsProbe || edges.length > 0);
   }
 
   function addApron(ring: Polyline, holes: readonly Polyline[] = []): void {
     for (const [cell, patch] of patchesOf([ring, ...holes])) {
-      cell.paved ||= patch.edges.length === 0;
+      cell.isFullyPaved ||= patch.edges.length === 0;
       cell.aprons.push(patch);
       cell.seams.push(...patch.edges);
     }
@@ -150,9 +152,11 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const z = point[1];
     const cell = cells.at(x, z);
     if (!cell) return !available;
-    if (anyContains(cell.buildings, cell.probe, x, z)) return false;
-    if (cell.paved || !available) return true;
-    return anyContains(cell.aprons, cell.probe, x, z) || anyCovers(cell.roads, x, z) || anyCovers(cell.seams, x, z);
+    if (isInAnyPatch(cell.buildings, cell.probe, x, z)) return false;
+    if (cell.isFullyPaved || !available) return true;
+    return (
+      isInAnyPatch(cell.aprons, cell.probe, x, z) || isOnAnyStrip(cell.roads, x, z) || isOnAnyStrip(cell.seams, x, z)
+    );
   }
 
   const sample: [number, number] = [0, 0];
@@ -198,7 +202,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       for (let column = cells.indexOf(center[0] - reachX); column <= cells.indexOf(center[0] + reachX); column++) {
         const cell = cells.get(column, row);
         if (!cell) continue;
-        for (const { edges } of cell.buildings) if (anyEnters(edges, box)) return false;
+        for (const { edges } of cell.buildings) if (hasWallInside(edges, box)) return false;
       }
     }
     return true;
@@ -240,12 +244,12 @@ function stripQuads(line: Polyline): PlanPoint[][] {
  * Whether a point is in any of the patches. It is on the same side as the probe unless an odd number of edges lies
  * between them.
  */
-function anyContains(patches: readonly Patch[], probe: PlanPoint, x: number, z: number): boolean {
+function isInAnyPatch(patches: readonly Patch[], probe: PlanPoint, x: number, z: number): boolean {
   const dx = probe[0] - x;
   const dz = probe[1] - z;
   for (let index = 0; index < patches.length; index++) {
-    const { edges, hasProbe } = patches[index];
-    let isInside = hasProbe;
+    const { edges, containsProbe } = patches[index];
+    let isInside = containsProbe;
     for (let at = 0; at < edges.length; at++) {
       const { a, b } = edges[at];
       const ax = a[0] - x;
@@ -260,7 +264,7 @@ function anyContains(patches: readonly Patch[], probe: PlanPoint, x: number, z: 
   return false;
 }
 
-function anyCovers(strips: readonly Strip[], x: number, z: number): boolean {
+function isOnAnyStrip(strips: readonly Strip[], x: number, z: number): boolean {
   for (let index = 0; index < strips.length; index++) {
     const { a, b, half } = strips[index];
     const share = projectOntoSegment(a, b, x, z);
@@ -272,7 +276,7 @@ function anyCovers(strips: readonly Strip[], x: number, z: number): boolean {
 const wall: PlanPoint[] = [];
 
 /** Whether a wall crosses the box or ends in it. */
-function anyEnters(walls: readonly Strip[], box: OrientedBox): boolean {
+function hasWallInside(walls: readonly Strip[], box: OrientedBox): boolean {
   for (const { a, b } of walls) {
     wall[0] = a;
     wall[1] = b;

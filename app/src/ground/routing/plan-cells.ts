@@ -20,7 +20,7 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
     get,
     at: (x: number, z: number) => get(indexOf(x), indexOf(z)),
     /** Returns all cells that the bounds overlap, and creates those that are missing. */
-    under([minX, maxX, minZ, maxZ]: PlanBounds): Cell[] {
+    overlapping([minX, maxX, minZ, maxZ]: PlanBounds): Cell[] {
       const met: Cell[] = [];
       for (let row = indexOf(minZ); row <= indexOf(maxZ); row++) {
         for (let column = indexOf(minX); column <= indexOf(maxX); column++) {

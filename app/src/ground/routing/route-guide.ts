@@ -14,7 +14,7 @@ type Cell = { column: number; row: number; cost: number };
 
 const CELL_M = 4;
 /** Work in one call. It takes about as long as one node of a steering search. */
-const A_CALL = { cells: 40, ms: 0.5 };
+const WORK_PER_CALL = { cells: 40, ms: 0.5 };
 const AROUND_M = 120;
 const BEYOND_ORIGIN_M = 60;
 /**
@@ -36,7 +36,7 @@ export function createRouteGuide(
   const free = createLatticeMap<boolean>();
   const probe: [number, number] = [0, 0];
   const originKey = latticeKey((origin[0] - goal[0]) / CELL_M, (origin[1] - goal[1]) / CELL_M);
-  let known = 0;
+  let knownCost = 0;
   for (const [x, z] of goals) queue(Math.round((x - goal[0]) / CELL_M), Math.round((z - goal[1]) / CELL_M), 0);
 
   function queue(column: number, row: number, cost: number): void {
@@ -54,7 +54,7 @@ export function createRouteGuide(
     return passes;
   }
 
-  function spread({ column, row, cost }: Cell): void {
+  function expandCell({ column, row, cost }: Cell): void {
     const isOpen = NEIGHBOURS.every(([right, down]) => isFree(column + right, row + down));
     const toll = isFree(column, row) ? (isOpen ? 1 : TOLL.besideBlocked) : TOLL.blocked;
     for (const [right, down] of NEIGHBOURS) {
@@ -68,12 +68,12 @@ export function createRouteGuide(
   return {
     prepare() {
       const start = clock();
-      for (let done = 0; done < A_CALL.cells && (done === 0 || clock() - start < A_CALL.ms); ) {
-        const cell = known < (costs.get(originKey) ?? Infinity) + BEYOND_ORIGIN_M ? open.take() : undefined;
+      for (let done = 0; done < WORK_PER_CALL.cells && (done === 0 || clock() - start < WORK_PER_CALL.ms); ) {
+        const cell = knownCost < (costs.get(originKey) ?? Infinity) + BEYOND_ORIGIN_M ? open.take() : undefined;
         if (!cell) return true;
         if (cell.cost !== costs.get(latticeKey(cell.column, cell.row))) continue;
-        known = cell.cost;
-        spread(cell);
+        knownCost = cell.cost;
+        expandCell(cell);
         done++;
       }
       return false;
@@ -81,7 +81,7 @@ export function createRouteGuide(
     distanceFrom(point) {
       const column = (point[0] - goal[0]) / CELL_M;
       const row = (point[1] - goal[1]) / CELL_M;
-      let min = known + AROUND_M;
+      let min = knownCost + AROUND_M;
       for (let corner = 0; corner < 4; corner++) {
         const x = Math.floor(column) + (corner & 1);
         const z = Math.floor(row) + (corner >> 1);

@@ -85,7 +85,7 @@ export function createLatticeMap<Value>() {
 }
 
 /** Returns the nodes from the start of a search to `last`. */
-export function chainTo<Node extends { parent: Node | null }>(last: Node): Node[] {
+export function nodesTo<Node extends { parent: Node | null }>(last: Node): Node[] {
   const chain: Node[] = [];
   for (let node: Node | null = last; node; node = node.parent) chain.push(node);
   return chain.reverse();
@@ -101,16 +101,18 @@ type Entries<Entry> = { forEach(visit: (entry: Entry) => void): void };
  * Creates a function that returns one of the waiting entries at each call, all in turn. It allocates nothing, because
  * it is called every frame.
  */
-export function createTurns<Entry>(waits: (entry: Entry) => boolean): (entries: Entries<Entry>) => Entry | undefined {
+export function createRoundRobin<Entry>(
+  isWaiting: (entry: Entry) => boolean,
+): (entries: Entries<Entry>) => Entry | undefined {
   let turn = 0;
   let waiting = 0;
   let before = 0;
   let next: Entry | undefined;
   const count = (entry: Entry): void => {
-    if (waits(entry)) waiting++;
+    if (isWaiting(entry)) waiting++;
   };
   const choose = (entry: Entry): void => {
-    if (waits(entry) && before-- === 0) next = entry;
+    if (isWaiting(entry) && before-- === 0) next = entry;
   };
   return (entries) => {
     waiting = 0;

@@ -5,13 +5,13 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { copyGroundPose, createGroundPose, lerpGroundPose, offsetPose, setGroundPose } from '../vehicles/motion';
 import {
   type Clock,
-  chainTo,
   createLatticeMap,
   createPathSearch,
   finishSearch,
   latticeKey,
   MAX_EXPANSIONS,
   type MoveTest,
+  nodesTo,
   type PathSearch,
   SEARCH_RADIUS_M,
   searchClock,
@@ -62,7 +62,7 @@ const CELL_M = { coarse: 2, fine: 0.5 };
 const COST = { turn: 0.3, gearChange: 5, yawErrorM: 3, greed: 1.15 };
 const GUIDED_COST = { greed: 2, otherGear: 2 };
 /** A search without a target ends this far from the aircraft. */
-export const ENDS_CLEAR_M = 103;
+export const EXIT_DISTANCE_M = 103;
 const GOAL = { withinM: 1.5, withinRad: 0.27, beyondTargetM: 80 };
 
 /**
@@ -110,7 +110,7 @@ export function createSteeringSearch({
   function queue(node: Node): void {
     const estimate = target
       ? distance(node.point, target.point) + COST.yawErrorM * Math.abs(wrapAngle(node.yaw - target.yaw))
-      : Math.max(0, ENDS_CLEAR_M - clearance(node.point));
+      : Math.max(0, EXIT_DISTANCE_M - clearance(node.point));
     bestCosts.set(node.key, node.cost);
     open.add(
       node.cost + (guidance ? GUIDED_COST.greed * guidance.distanceFrom(node.point) : COST.greed * estimate),
@@ -123,7 +123,7 @@ export function createSteeringSearch({
     if (!node) return finishSearch(search, null);
     if (node.cost !== bestCosts.get(node.key)) return;
     search.expanded++;
-    if (target ? reaches(node, target) : clearance(node.point) >= ENDS_CLEAR_M)
+    if (target ? reaches(node, target) : clearance(node.point) >= EXIT_DISTANCE_M)
       return finishSearch(search, pathTo(node));
     const shortcut = guidance?.shortcutFrom?.(node);
     if (shortcut) return finishSearch(search, pathTo(node, shortcut));
@@ -149,13 +149,13 @@ export function createSteeringSearch({
       const gear = change ? -node.direction : node.direction;
       // Carts that have followed a bend fold when they are pushed back.
       if (gear < 0 && !reverseTurns && node.parent && node.direction > 0) continue;
-      const toll = guidance && gear !== guidance.gear ? GUIDED_COST.otherGear : 1;
+      const gearFactor = guidance && gear !== guidance.gear ? GUIDED_COST.otherGear : 1;
       for (const steering of STEERINGS) {
         if (gear < 0 && steering && !reverseTurns) continue;
         const turn = (steering * HEADING_STEP * length) / ARCS_M[0];
         steerArc(node, gear * length, turn, end);
         if (distance(end.point, start.point) > radius) continue;
-        const cost = node.cost + length * toll + (steering ? COST.turn : 0) + change * COST.gearChange;
+        const cost = node.cost + length * gearFactor + (steering ? COST.turn : 0) + change * COST.gearChange;
         const key = keyOf(end, gear, length < ARCS_M[0]);
         const isBetter = cost < (bestCosts.get(key) ?? Infinity);
         // An arc that reaches no new cell is only tested to find out whether any can be driven.
@@ -180,7 +180,7 @@ export function createSteeringSearch({
 
   function pathTo(last: Node, shortcut?: GroundPose[]): GroundPose[] {
     const shares = Array.from({ length: POSES_AN_ARC }, (_, pose) => (pose + 1) / POSES_AN_ARC);
-    const path = chainTo(last).flatMap(({ parent, direction: gear, distance, turn }) =>
+    const path = nodesTo(last).flatMap(({ parent, direction: gear, distance, turn }) =>
       parent ? shares.map((share) => steerArc(parent, gear * distance * share, turn * share)) : [copyGroundPose(start)],
     );
     if (shortcut) return [...path, ...shortcut];

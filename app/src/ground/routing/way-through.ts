@@ -1,13 +1,13 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance } from '../../core/plan';
-import { secondsFor } from './way-out-search';
+import { drivingSeconds } from './way-out-search';
 
 /** Returns the pose after so many metres of a path, or null beyond its end. Must be called with growing distances. */
-type WayAhead = (metres: number) => GroundPose | null;
+type PoseAfter = (metres: number) => GroundPose | null;
 
-type WayTests = {
+type CrossingTests = {
   /** Whether an aircraft will roll over a place, at any time or within so many seconds. */
-  isCrossed(place: GroundPose, withinS?: number): boolean;
+  isInPath(place: GroundPose, withinS?: number): boolean;
   /**
    * Whether a place is free of others. A vehicle that meets somebody on an aircraft's path would have to wait there.
    */
@@ -25,23 +25,26 @@ const LOOK = { everyM: 2, haltsM: 15, maxM: 120 };
  * Whether a vehicle on its route stays clear of all aircraft. It may cross the path of one if it is out of it before
  * the aircraft comes.
  */
-export function leadsThrough(way: WayAhead, { isCrossed, isClear = () => true, speedMps }: WayTests): boolean {
-  let isOnWay = false;
+export function canCrossInTime(
+  poseAfter: PoseAfter,
+  { isInPath, isClear = () => true, speedMps }: CrossingTests,
+): boolean {
+  let hasEntered = false;
   for (let metres = 0; metres < LOOK.maxM; metres += LOOK.everyM) {
-    const place = way(metres);
+    const place = poseAfter(metres);
     if (!place) break;
-    if (!isCrossed(place)) {
-      if (isOnWay) return isClear(place);
+    if (!isInPath(place)) {
+      if (hasEntered) return isClear(place);
       if (metres > LOOK.haltsM) return true;
-    } else if (isCrossed(place, secondsFor(metres, speedMps))) return false;
-    else isOnWay = true;
-    if (isOnWay && metres > 0 && !isClear(place)) return false;
+    } else if (isInPath(place, drivingSeconds(metres, speedMps))) return false;
+    else hasEntered = true;
+    if (hasEntered && metres > 0 && !isClear(place)) return false;
   }
-  return !isOnWay;
+  return !hasEntered;
 }
 
 /** Returns the poses along a route from a vehicle's place, forwards or in reverse. */
-export function wayAlong(start: GroundPose, route: readonly GroundPose[], from: number, step = 1): WayAhead {
+export function posesAlong(start: GroundPose, route: readonly GroundPose[], from: number, step = 1): PoseAfter {
   let place = start;
   let index = from;
   let driven = 0;

@@ -9,9 +9,9 @@ import { createServiceFleet } from '../fleet/service-fleet';
 import { createServicePool, type ServicePool } from '../fleet/service-pool';
 import { bridgeSupports, type FleetSites, planFleetSites, type WorkingKind } from '../fleet/sites';
 import { createWithdrawalManager } from '../fleet/withdrawal';
-import { createKnownWays } from '../routing/known-ways';
+import { createAircraftPaths } from '../routing/known-ways';
 import { pavementMapOf } from '../routing/pavement-map';
-import { type Clock, createTurns, FRAME_ITERATIONS, framesIn } from '../routing/search';
+import { type Clock, createRoundRobin, FRAME_ITERATIONS, framesIn } from '../routing/search';
 import { type ApronShuttlesOptions, createApronShuttles } from '../shuttles/apron-shuttles';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
@@ -86,7 +86,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     leaving: () => retirement.records,
   });
 
-  const ways = createKnownWays(grounded, data.meta?.bearing);
+  const ways = createAircraftPaths(grounded, data.meta?.bearing);
 
   const getObstacleVersion = createObstacleVersion({ aircraft: grounded, actors: actors.all, isPresent });
 
@@ -211,8 +211,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   // ── One frame ──
 
-  const nextDispatch = createTurns<AircraftServiceEntry>(({ dispatchRouting }) => isPending(dispatchRouting));
-  const nextExit = createTurns<AircraftServiceEntry>(
+  const nextDispatch = createRoundRobin<AircraftServiceEntry>(({ dispatchRouting }) => isPending(dispatchRouting));
+  const nextExit = createRoundRobin<AircraftServiceEntry>(
     ({ fuel, baggage }) => isPending(fuel.exit?.search) || isPending(baggage.exit?.search),
   );
   const forRetirement = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };

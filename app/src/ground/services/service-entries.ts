@@ -9,7 +9,7 @@ import type { ServicePool } from '../fleet/service-pool';
 import type { WorkingKind } from '../fleet/sites';
 import type { WithdrawalManager } from '../fleet/withdrawal';
 import type { DispatchRouting } from '../routing/dispatch-routing';
-import type { KnownWays } from '../routing/known-ways';
+import type { AircraftPaths } from '../routing/known-ways';
 import type { PavementMap } from '../routing/pavement-map';
 import type { Clock, PathSearch } from '../routing/search';
 import { APRON_SURFACE_M, isCrew, SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
@@ -85,7 +85,7 @@ export type Apron = {
   canPlace: PlacementTest;
   /** For searches: whether a part of a vehicle fits at a point. */
   canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, aircraft: Object3D | null): boolean;
-  ways: KnownWays;
+  ways: AircraftPaths;
   actors: ApronActors;
   fleet: ServiceFleet | null;
   vehiclePools: Record<WorkingKind, ServicePool> | null;

@@ -102,7 +102,7 @@ export function isOnWayOut(
  * will roll.
  */
 const makesRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: SideKind, place: GroundPose): boolean =>
-  isWanted(apron, kind, place, MAKES_ROOM_S) || apron.ways.isCrossed(place, kind, aircraft);
+  isWanted(apron, kind, place, MAKES_ROOM_S) || apron.ways.isInPath(place, kind, aircraft);
 
 /** Puts a vehicle at a spot, or up to 12 m behind it. Returns its pose, or undefined if there is no room. */
 function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
@@ -111,7 +111,7 @@ function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: Si
     (tried) =>
       isOnPaving(apron, tried, kind) &&
       apron.canPlace(tried.point, tried.yaw, kind, vehicle, entry.aircraft, APPEARS) &&
-      (apron.fleet || !apron.ways.isCrossed(tried, kind, entry.aircraft)) &&
+      (apron.fleet || !apron.ways.isInPath(tried, kind, entry.aircraft)) &&
       !isOnWayOut(apron, entry, kind, tried),
   );
   if (!pose) return undefined;

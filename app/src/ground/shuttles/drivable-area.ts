@@ -89,7 +89,7 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
     for (const [index, b] of points.slice(1).entries()) {
       const a = points[index];
       if (!isNearApron([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2])) continue;
-      for (const cell of cells.under(boundsOf([a, b], radius + ROAD.drawsFromM))) cell.push({ a, b, radius });
+      for (const cell of cells.overlapping(boundsOf([a, b], radius + ROAD.drawsFromM))) cell.push({ a, b, radius });
     }
     yield;
   }

@@ -16,7 +16,7 @@ import {
 } from '../../core/plan';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { boundsOverlapBox } from '../routing/plan-cells';
-import { chainTo, latticeKey, NEIGHBOURS } from '../routing/search';
+import { latticeKey, NEIGHBOURS, nodesTo } from '../routing/search';
 import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
 import {
   createShuttleDrivableAreaInSlices,
@@ -216,7 +216,7 @@ function* searchGrid(
   ) {
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) continue;
     if (node.column === last.column && node.row === last.row) {
-      const path = chainTo(node).map(({ column, row }) => pointOf(column, row));
+      const path = nodesTo(node).map(({ column, row }) => pointOf(column, row));
       return path.length < GRID.shortest ? { error: 'short-route' } : path;
     }
     for (const [right, down] of NEIGHBOURS) {

@@ -2,7 +2,7 @@ import type { AmbienceController } from '../../audio/ambience/player';
 import { AMBIENCE_TRACK } from '../../audio/ambience/track';
 import { createPovLiveAudio } from '../../audio/pov/live-audio';
 import type { ATCPreparationSession } from '../../audio/tower/preparation';
-import { layPavementInSlices } from '../../ground/routing/pavement-map';
+import { preparePavementInSlices } from '../../ground/routing/pavement-map';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { bindBusPanel } from '../../transit/buses/panel';
@@ -129,7 +129,7 @@ export async function composeScene({
   const governor = addDetailLevels(context);
   await yieldToMain();
   const preview = await openKaohsiungPreview(context);
-  if (capabilities.ready.includes('ground')) await finishInSlices(layPavementInSlices(data));
+  if (capabilities.ready.includes('ground')) await finishInSlices(preparePavementInSlices(data));
   addAircraft(context, preview);
   await yieldToMain();
   const taoyuanSurroundings = await arriving.taoyuanSurroundings;

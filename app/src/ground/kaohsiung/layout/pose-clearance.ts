@@ -114,7 +114,7 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
     const longerSide = Math.max(bounds[1] - bounds[0], bounds[3] - bounds[2]);
     const [minX, maxX, minZ, maxZ] = boundsOf(corners, ((2 * ON_EDGE) / doubleArea) * longerSide + 1e-8);
     const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
-    for (const cell of cells.under(bounds)) cell.push(triangle);
+    for (const cell of cells.overlapping(bounds)) cell.push(triangle);
   };
   for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addLevel);
 

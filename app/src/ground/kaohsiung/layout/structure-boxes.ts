@@ -33,7 +33,7 @@ export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild
         const { min, max } = box.copy(geometry.boundingBox!).applyMatrix4(matrix.premultiply(mesh.matrixWorld));
         if (!(max.y > PAVING_TOP_M)) continue;
         const structure = { minX: min.x, maxX: max.x, minY: min.y, maxY: max.y, minZ: min.z, maxZ: max.z };
-        for (const cell of cells.under([min.x, max.x, min.z, max.z])) cell.push(structure);
+        for (const cell of cells.overlapping([min.x, max.x, min.z, max.z])) cell.push(structure);
       }
     }
   }
