@@ -47,7 +47,7 @@ type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
 export type ServiceFleet = ReturnType<typeof createServiceFleet>;
 
 type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'> &
-  Partial<Pick<JourneyOptions, 'getObstacleVersion' | 'ways' | 'isOccluded'>> & {
+  Partial<Pick<JourneyOptions, 'getObstacleVersion' | 'aircraftPaths' | 'isOccluded'>> & {
     group: Object3D;
     camera?: Camera;
     sites: Pick<FleetSites, 'bays' | 'portals'>;
@@ -218,11 +218,11 @@ export function createServiceFleet({
     if (state === 'stored') return isOccluded(unit, unit.portal!);
     if (state !== 'returning' || unit.kind !== 'tug') return state === 'standby';
     if (isAfterPause) return true; // the tug was only sent home because its aircraft had not been reported yet
-    if (unit.givesWay) return false;
+    if (unit.givingWay) return false;
     return !profile || distanceToAircraft(groundPoseOf(object, pose).point, reference, profile) > TUG_LEFT_M;
   }
 
-  const serves = ({ kind, home }: FleetUnit, job: FleetJob): boolean =>
+  const isSuitedFor = ({ kind, home }: FleetUnit, job: FleetJob): boolean =>
     kind === job.kind &&
     (home.zone === job.zone || (kind === 'tug' && distance(home.point, job.target.point) < LENDS_TUG_M));
 
@@ -230,7 +230,7 @@ export function createServiceFleet({
     let nearest: FleetUnit | undefined;
     let min = Infinity;
     for (const unit of units) {
-      if (!serves(unit, job) || !isFree(unit)) continue;
+      if (!isSuitedFor(unit, job) || !isFree(unit)) continue;
       const away = distance(groundPoseOf(unit.object, pose).point, job.target.point);
       if (away >= min) continue;
       nearest = unit;
@@ -277,7 +277,7 @@ export function createServiceFleet({
     }
   }
 
-  function show(unit: FleetUnit, lighting: boolean): void {
+  function updateVisibility(unit: FleetUnit, lighting: boolean): void {
     const { object, actor, state } = unit;
     if (actor === object) object.visible = state !== 'stored' && state !== 'unplaced';
     const isNear = !camera || camera.position.distanceTo(actor.position) < SERVICES_SEEN_M;
@@ -302,8 +302,8 @@ export function createServiceFleet({
     isAfterPause = options?.isAfterPause ?? false;
     assignJobs();
     for (const unit of units) {
-      if (isUnderWay(unit)) fadeLost(unit);
-      if (isUnderWay(unit)) journeys.keepRouted(unit);
+      if (isUnderWay(unit)) fadeIfStuck(unit);
+      if (isUnderWay(unit)) journeys.updateRoute(unit);
     }
     const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
     let spent = 0;
@@ -317,7 +317,7 @@ export function createServiceFleet({
       if (unit.state === 'working') recordHistory(unit);
       else if (unit.state === 'at-portal') journeys.watchPortal(unit);
       else if (unit.state === 'standby') journeys.considerPortal(unit);
-      show(unit, options?.lighting ?? true);
+      updateVisibility(unit, options?.lighting ?? true);
     }
     return spent;
   }
@@ -357,7 +357,7 @@ export function createServiceFleet({
    * Fades a vehicle that an aircraft has shut in, and puts it back in its bay. Otherwise it would stand there for
    * hours.
    */
-  function fadeLost(unit: FleetUnit): void {
+  function fadeIfStuck(unit: FleetUnit): void {
     const lostS = now - unit.movedAt - GIVES_UP_S;
     if (lostS < 0) endFade(unit);
     else if (lostS >= FADE_S) bringHome(unit, false);

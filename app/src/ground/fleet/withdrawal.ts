@@ -15,7 +15,7 @@ import { SERVICES_SEEN_M, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
 import { groundPoseOf, newCrewMotion, offsetPose, stepsIn, yawTowards } from '../vehicles/motion';
 import { copyServiceModel } from '../vehicles/service-models';
-import { mayBackOut, newWayOut } from './ways-out';
+import { canReverseOut, newWithdrawalProgress } from './ways-out';
 import {
   CLEAR_M,
   createWithdrawalMoves,
@@ -84,7 +84,7 @@ export function createWithdrawalManager(
     canMove = () => true,
     canPoint,
     canPass,
-    ways,
+    aircraftPaths,
     camera,
     getObstacleVersion = () => '',
     reroute = false,
@@ -98,14 +98,16 @@ export function createWithdrawalManager(
   const records = new Set<WithdrawalRecord>();
   const bySource = new Map<Object3D, WithdrawalRecord>();
   const handedOver = new WeakSet<Object3D>();
-  const rules = { canMove, canPoint, canPass, ways, getObstacleVersion, reroute, clock };
+  const rules = { canMove, canPoint, canPass, aircraftPaths, getObstacleVersion, reroute, clock };
   const { walk, drive } = createWithdrawalMoves(rules);
   const nextSearching = createRoundRobin<WithdrawalRecord>(({ search }) => search?.status === 'pending');
-  const nextFleeing = createRoundRobin<WithdrawalRecord>(({ search, flees }) => flees && search?.status === 'pending');
+  const nextFleeing = createRoundRobin<WithdrawalRecord>(
+    ({ search, isInPath }) => isInPath && search?.status === 'pending',
+  );
   const place = new Vector3();
 
   /** Puts the model that moves where the source stands, in this manager's group. */
-  function takeOver(source: Object3D, reuseSource: boolean): Object3D {
+  function adoptModel(source: Object3D, reuseSource: boolean): Object3D {
     source.getWorldPosition(place);
     const forward = new Vector3().setFromMatrixColumn(source.matrixWorld, 0);
     const object = reuseSource ? source : copyServiceModel(source);
@@ -121,7 +123,7 @@ export function createWithdrawalManager(
     handedOver.add(source);
     if (!source.visible) return undefined;
     const { person = false, kind = person ? 'marshal' : 'tug', reuseSource = false, route, onComplete } = options;
-    const object = takeOver(source, reuseSource);
+    const object = adoptModel(source, reuseSource);
     const pose = groundPoseOf(object);
     const middle: PlanPoint = [...(referencePose(reference) ?? pose).point];
     const known = route && beginsAt(route, pose, person) ? route : null;
@@ -149,7 +151,7 @@ export function createWithdrawalManager(
       route: known,
       routeIndex: 1,
       routeComplete: false,
-      ...newWayOut(person ? null : known),
+      ...newWithdrawalProgress(person ? null : known),
       search: null,
     };
     record.fade.set(1);
@@ -186,11 +188,11 @@ export function createWithdrawalManager(
     record.search = null;
     record.route = search.path;
     record.routeIndex = 1;
-    if (search.path) record.way = null;
+    if (search.path) record.knownPath = null;
     record.failedVersion = search.path ? undefined : record.searchVersion;
     if (!search.path) {
       record.retryAt = record.travel + RETRY_S;
-      record.backs = mayBackOut(record);
+      record.isReversing = canReverseOut(record);
     }
     return budget;
   }

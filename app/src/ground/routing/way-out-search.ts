@@ -8,7 +8,7 @@ import type { Clock, MoveTest, PathSearch } from './search';
 import { createSteeringSearch, EXIT_DISTANCE_M } from './steering-search';
 
 type EvasionSearchOptions = {
-  paths: AircraftPaths;
+  aircraftPaths: AircraftPaths;
   object: Object3D;
   kind: ServiceVehicleKind;
   /** The aircraft that the vehicle serves or leaves. Its path is ignored. */
@@ -33,7 +33,7 @@ export const drivingSeconds = (metres: number, speedMps: number): number => metr
 
 /** Searches for the shortest path to where no aircraft comes, for a vehicle that stands in the path of one. */
 export function createEvasionSearch({
-  paths,
+  aircraftPaths,
   object,
   kind,
   ownAircraft,
@@ -56,9 +56,14 @@ export function createEvasionSearch({
         (canMove(point, yaw) &&
           !(
             inTime &&
-            paths.isInPath({ point, yaw }, kind, ownAircraft, drivingSeconds(distance(start.point, point), speedMps))
+            aircraftPaths.isInPath(
+              { point, yaw },
+              kind,
+              ownAircraft,
+              drivingSeconds(distance(start.point, point), speedMps),
+            )
           )),
-      clearance: (point) => EXIT_DISTANCE_M - paths.distanceOut(point, kind, ownAircraft),
+      clearance: (point) => EXIT_DISTANCE_M - aircraftPaths.distanceOut(point, kind, ownAircraft),
       clock,
     });
 

@@ -3,7 +3,7 @@ import type { Footprint } from '../../aircraft/placement/footprints';
 import type { PlanPoint } from '../../core/plan';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import { getsOutOfWay } from '../fleet/fleet-unit';
+import { isLeavingPath } from '../fleet/fleet-unit';
 import { createPatrolCar, type PatrolCar } from '../fleet/patrol-car';
 import { createServiceFleet } from '../fleet/service-fleet';
 import { createServicePool, type ServicePool } from '../fleet/service-pool';
@@ -86,7 +86,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     leaving: () => retirement.records,
   });
 
-  const ways = createAircraftPaths(grounded, data.meta?.bearing);
+  const aircraftPaths = createAircraftPaths(grounded, data.meta?.bearing);
 
   const getObstacleVersion = createObstacleVersion({ aircraft: grounded, actors: actors.all, isPresent });
 
@@ -130,12 +130,12 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     clock,
     reroute: true,
     getObstacleVersion,
-    canMove: (point, yaw, { kind, object, reference, flees }, strict) =>
-      canPlace(point, yaw, kind, object, reference as Object3D, strict ? STRICT : flees ? FLEES : undefined),
+    canMove: (point, yaw, { kind, object, reference, isInPath }, strict) =>
+      canPlace(point, yaw, kind, object, reference as Object3D, strict ? STRICT : isInPath ? FLEES : undefined),
     canPoint: (point, { kind, object, reference }) => canPoint(point, kind, object, reference as Object3D),
     canPass: (point, yaw, { kind, object, reference }) =>
       canPlace(point, yaw, kind, object, reference as Object3D, FRESH),
-    ways,
+    aircraftPaths,
   });
   const fleet = sites && createFleet(sites);
   const unitOf = new Map(fleet?.units.map((unit) => [unit.object, unit]));
@@ -161,13 +161,13 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     canPlace,
     retirement,
     addOtherActors,
-    ways,
+    aircraftPaths,
   });
   const apron: Apron = {
     pavement,
     canPlace,
     canPoint,
-    ways,
+    aircraftPaths,
     actors,
     fleet,
     vehiclePools,
@@ -190,11 +190,11 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       createModel,
       getObstacleVersion,
       canMove: (point, yaw, unit, strict) => {
-        const options = strict ? STRICT : getsOutOfWay(unit) ? FLEES : undefined;
+        const options = strict ? STRICT : isLeavingPath(unit) ? FLEES : undefined;
         return canPlace(point, yaw, unit.kind, unit.actor, unit.reference, options);
       },
       canPoint: (point, { kind, actor, reference }) => canPoint(point, kind, actor, reference),
-      ways,
+      aircraftPaths,
     });
   }
 
@@ -247,7 +247,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       if (userData.profile && Math.abs(position.y) <= NEAR_GROUND_M) grounded[count++] = aircraft;
     }
     grounded.length = count;
-    ways.update(time);
+    aircraftPaths.update(time);
     servicing.followReplaced(grounded);
     const dt = Math.max(0, time - (lastTime ?? time));
     lastTime = forRetirement.time = forFleet.now = time;

@@ -54,7 +54,7 @@ test('the marshaller of a pushed aircraft leaves while a reported one comes to w
   let comes = false;
   const withdraw = vi.fn();
   const apron = {
-    ways: { isCrossed: () => comes },
+    aircraftPaths: { isInPath: () => comes },
     crew: { acquire: () => createServiceModel('引導人員'), withdraw },
     canPlace: () => true,
   } as unknown as Apron;

@@ -85,7 +85,7 @@ export type Apron = {
   canPlace: PlacementTest;
   /** For searches: whether a part of a vehicle fits at a point. */
   canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, aircraft: Object3D | null): boolean;
-  ways: AircraftPaths;
+  aircraftPaths: AircraftPaths;
   actors: ApronActors;
   fleet: ServiceFleet | null;
   vehiclePools: Record<WorkingKind, ServicePool> | null;

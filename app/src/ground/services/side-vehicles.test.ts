@@ -19,7 +19,7 @@ test('a fuel truck that found no way out from an aircraft serves the next one, a
     vehiclePools: { fuel: createServicePool({ ...truck, parent: new Group() }) },
     retirement: { records: new Set(), resume() {}, retire() {} },
     fleet: null,
-    ways: { isCrossed: () => false },
+    aircraftPaths: { isInPath: () => false },
     getObstacleVersion: () => String(hasGate),
     clock: () => 0,
   } as unknown as Apron;

@@ -73,10 +73,10 @@ function passesStance(way: readonly GroundPose[] | null | undefined, kind: Servi
 /** Whether a place is on the path of a vehicle that leaves its aircraft, and has not moved for `stillS` seconds. */
 function isWanted({ retirement }: Apron, kind: ServiceVehicleKind, { point, yaw }: GroundPose, stillS = 0): boolean {
   serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, stance);
-  for (const { person, route, routeIndex, way, kind: leaving, travel, movedAt } of retirement.records) {
+  for (const { person, route, routeIndex, knownPath, kind: leaving, travel, movedAt } of retirement.records) {
     if (person || travel - movedAt < stillS) continue;
-    const from = (route ? routeIndex : (way?.index ?? 0)) - TRAIN_POSES; // its carts still come by
-    if (passesStance(route ?? way?.route, leaving, Math.max(0, from))) return true;
+    const from = (route ? routeIndex : (knownPath?.index ?? 0)) - TRAIN_POSES; // its carts still come by
+    if (passesStance(route ?? knownPath?.route, leaving, Math.max(0, from))) return true;
   }
   return false;
 }
@@ -102,7 +102,7 @@ export function isOnWayOut(
  * will roll.
  */
 const makesRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: SideKind, place: GroundPose): boolean =>
-  isWanted(apron, kind, place, MAKES_ROOM_S) || apron.ways.isInPath(place, kind, aircraft);
+  isWanted(apron, kind, place, MAKES_ROOM_S) || apron.aircraftPaths.isInPath(place, kind, aircraft);
 
 /** Puts a vehicle at a spot, or up to 12 m behind it. Returns its pose, or undefined if there is no room. */
 function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
@@ -111,7 +111,7 @@ function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: Si
     (tried) =>
       isOnPaving(apron, tried, kind) &&
       apron.canPlace(tried.point, tried.yaw, kind, vehicle, entry.aircraft, APPEARS) &&
-      (apron.fleet || !apron.ways.isInPath(tried, kind, entry.aircraft)) &&
+      (apron.fleet || !apron.aircraftPaths.isInPath(tried, kind, entry.aircraft)) &&
       !isOnWayOut(apron, entry, kind, tried),
   );
   if (!pose) return undefined;

@@ -55,7 +55,7 @@ export function driveDetour(
   detour: Detour,
   dt: number,
   isClear: (pose: GroundPose) => boolean,
-  isCrossed: (pose: GroundPose) => boolean,
+  isInPath: (pose: GroundPose) => boolean,
   mayGoOn: () => boolean,
 ): boolean {
   const { search } = detour;
@@ -68,7 +68,7 @@ export function driveDetour(
   }
   if (detour.path.length === 1) return false;
   const mayReturn = detour.returns || detour.routeIndex >= detour.route.length;
-  const waits = mayReturn && (isCrossed(detour.path[0]) || isCrossed(groundPoseOf(detour.object)) || !mayGoOn());
+  const waits = mayReturn && (isInPath(detour.path[0]) || isInPath(groundPoseOf(detour.object)) || !mayGoOn());
   if (detour.routeIndex >= detour.route.length) {
     if (detour.returns) return false;
     if (waits) return true;
