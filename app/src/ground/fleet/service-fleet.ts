@@ -9,7 +9,7 @@ import { copyBaggageTrainState, resetBaggageTrain, serviceClearance } from '../v
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
-import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepsIn } from '../vehicles/motion';
+import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepCountIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
 import { createFleetJourneys, detachSource, type JourneyOptions } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, recordHistory } from './fleet-unit';
@@ -309,7 +309,7 @@ export function createServiceFleet({
     let spent = 0;
     for (let frame = framesIn(dt); frame > 0; frame--) spent = Math.max(spent, journeys.advanceSearch(budget));
     const seconds = clampTimeStep(dt, 1);
-    const steps = stepsIn(seconds);
+    const steps = stepCountIn(seconds);
     for (let step = 0; step < steps; step++) {
       for (const unit of units) journeys.drive(unit, seconds / steps);
     }

@@ -13,7 +13,7 @@ import { copyBaggageTrainState } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { SERVICES_SEEN_M, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
-import { groundPoseOf, newCrewMotion, offsetPose, stepsIn, yawTowards } from '../vehicles/motion';
+import { groundPoseOf, newCrewMotion, offsetPose, stepCountIn, yawTowards } from '../vehicles/motion';
 import { copyServiceModel } from '../vehicles/service-models';
 import { canReverseOut, newWithdrawalProgress } from './ways-out';
 import {
@@ -224,7 +224,7 @@ export function createWithdrawalManager(
       let spent = 0;
       for (let frame = framesIn(dt); frame > 0; frame--) spent = Math.max(spent, advanceSearch(budget));
       const seconds = clampTimeStep(dt, 1);
-      const steps = stepsIn(seconds);
+      const steps = stepCountIn(seconds);
       for (let step = 0; step < steps; step++) {
         for (const record of records) advance(record, seconds / steps);
       }

@@ -94,40 +94,41 @@ function bindParkingPreview(
   root.name = 'KHH estimated stand docking preview';
   root.userData['modelEstimated'] = true;
   group.add(root);
-  const panel = bindParkingPanel(container, { type: chooseType, stand: chooseStand, action: act });
+  const panel = bindParkingPanel(container, { type: chooseType, stand: chooseStand, action: handleAction });
   let offers: StandOffer[] = [];
   let playing: Playing | null = null;
 
-  const PLANS: Record<ParkingPlay, (model: string, ref: string, occupied: readonly Footprint[]) => Movement | null> = {
-    play(model, ref, occupied) {
-      const stand = layout.stands.find((own) => own.ref === ref);
-      const docking = stand && layout.docking(model, stand, occupied);
-      if (!docking) return null;
-      const { approach, pose } = docking;
-      const runIn = runInPoints(approach).map((point) => aircraftFootprint(model, point, pose.u));
-      return { start: { point: approach.start, yaw: pose.yaw }, sampler: createDockingMotion(approach), runIn };
-    },
-    taxi(model, ref, occupied) {
-      const route = approaches?.demonstration(model, ref, occupied);
-      if (!approaches || !route) return null;
-      const { stations } = route;
-      return {
-        start: approaches.locate(route, 0),
-        sampler: createTaxiMotion(route, approaches),
-        route: { name: 'Model estimated approach overlay', stations, framed: stations },
-      };
-    },
-    depart(model, ref, occupied) {
-      const plan = departures?.route(model, ref, occupied);
-      if (!departures || !plan) return null;
-      const { stations, segments } = plan;
-      return {
-        start: departures.locate(plan, 0),
-        sampler: createDepartureMotion(plan, departures),
-        route: { name: 'Model estimated departure overlay', stations, framed: segments[0].stations },
-      };
-    },
-  };
+  const PLANNERS: Record<ParkingPlay, (model: string, ref: string, occupied: readonly Footprint[]) => Movement | null> =
+    {
+      play(model, ref, occupied) {
+        const stand = layout.stands.find((own) => own.ref === ref);
+        const docking = stand && layout.docking(model, stand, occupied);
+        if (!docking) return null;
+        const { approach, pose } = docking;
+        const runIn = runInPoints(approach).map((point) => aircraftFootprint(model, point, pose.u));
+        return { start: { point: approach.start, yaw: pose.yaw }, sampler: createDockingMotion(approach), runIn };
+      },
+      taxi(model, ref, occupied) {
+        const route = approaches?.demonstration(model, ref, occupied);
+        if (!approaches || !route) return null;
+        const { stations } = route;
+        return {
+          start: approaches.locate(route, 0),
+          sampler: createTaxiMotion(route, approaches),
+          route: { name: 'Model estimated approach overlay', stations, framed: stations },
+        };
+      },
+      depart(model, ref, occupied) {
+        const plan = departures?.route(model, ref, occupied);
+        if (!departures || !plan) return null;
+        const { stations, segments } = plan;
+        return {
+          start: departures.locate(plan, 0),
+          sampler: createDepartureMotion(plan, departures),
+          route: { name: 'Model estimated departure overlay', stations, framed: segments[0].stations },
+        };
+      },
+    };
 
   function clear(): void {
     if (!playing) return;
@@ -162,13 +163,13 @@ function bindParkingPreview(
     panel.say(`${panel.standRef()} · 模型停點已選取，按播放進位查看。`);
   }
 
-  function act(action: ParkingAction): void {
-    if (action === 'focus') return void frame();
+  function handleAction(action: ParkingAction): void {
+    if (action === 'focus') return void moveCameraToFit();
     clear();
     if (action === 'clear') return void panel.say('已移除停妥示意。');
     const model = panel.model();
     const standRef = panel.standRef();
-    const movement = PLANS[action](model, standRef, getOccupied());
+    const movement = PLANNERS[action](model, standRef, getOccupied());
     if (!movement) return void panel.say('目前有航機占用或空間限制，保留原位，請稍後再試。');
 
     const object = buildEstimateAircraft(model, { standRef }, FIN_COLOR);
@@ -177,10 +178,10 @@ function bindParkingPreview(
     root.add(object, ...(line ? [line] : []));
     playing = { ...movement, object, standRef, line, reframed: false };
     panel.say(`${standRef} · ${PLAY_NAMES[action]}（模型估算）`);
-    frame();
+    moveCameraToFit();
   }
 
-  function frame(): void {
+  function moveCameraToFit(): void {
     if (!playing) return;
     const { object, route, reframed } = playing;
     const target = object.position.clone();
@@ -210,7 +211,7 @@ function bindParkingPreview(
     const hasEnded = Boolean(parked || finished);
     if (route && hasEnded && !playing.reframed) {
       playing.reframed = true;
-      frame();
+      moveCameraToFit();
     }
     const stands = hasEnded || Boolean(pushStopped);
     const engines = { ground: true, onApron: true, inferredParked: stands, engineRunning: !stands };

@@ -89,7 +89,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
 
 type TriangleVisitor = (a: Vector3, b: Vector3, c: Vector3) => void;
 
-/** In the scene's frame; the three corners are written again for the next triangle. */
+/** Visits all triangles in the scene's frame. The next one overwrites the three corners. */
 export function forEachTriangle(group: Object3D, visit: TriangleVisitor): void {
   group.traverse((part) => {
     if ((part as Mesh).isMesh) readTriangles(part as Mesh, visit);

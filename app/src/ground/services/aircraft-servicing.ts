@@ -10,7 +10,7 @@ import { SERVICES_SEEN_M } from '../vehicles/kinds';
 import { copyGroundPose, createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { tagOwner } from './actors';
 import { retreatTug, serveCrewMember, serveTug, showTowBar, towPoseAt } from './nose-crew';
-import { awaitDispatch, dismissSides, dispatchOptionsFor, followDispatch } from './pushback-dispatch';
+import { awaitDispatch, dismissSideVehicles, dispatchOptionsFor, followDispatch } from './pushback-dispatch';
 import {
   type AircraftServiceEntry,
   type Apron,
@@ -26,7 +26,7 @@ import {
   serviceKeyOf,
   serviceRowOf,
 } from './serviced-aircraft';
-import { serveSides } from './side-vehicles';
+import { serveSideVehicles } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 /** Flags in the userData of an aircraft that is served. A missing flag means ready. */
@@ -74,11 +74,11 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     const known = byModel.get(aircraft.object);
     const row = serviceRowOf(aircraft);
     const isSame = known && (known.serviceRow === row || isSameServiceFlight(known.serviceRow, row));
-    return isSame ? known : moveEntry(aircraft, known);
+    return isSame ? known : assignEntry(aircraft, known);
   }
 
   /** Lets the entry of the aircraft's flight serve this model. Creates an entry if there is none. */
-  function moveEntry(aircraft: ServicedAircraft, known: AircraftServiceEntry | undefined): AircraftServiceEntry {
+  function assignEntry(aircraft: ServicedAircraft, known: AircraftServiceEntry | undefined): AircraftServiceEntry {
     const { object } = aircraft;
     const row = serviceRowOf(aircraft);
     const key = serviceKeyOf(aircraft);
@@ -86,8 +86,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
       [...entries.values()].find(({ serviceRow }) => isSameServiceFlight(serviceRow, row)) ??
       entries.get(key) ??
       createServiceEntry(key, object, ownerTagsOf(aircraft));
-    if (known && known !== entry) leaveModel(known);
-    leaveModel(entry);
+    if (known && known !== entry) clearFlags(known);
+    clearFlags(entry);
     entries.set(entry.key, entry);
     byModel.set(object, entry);
     layer.add(entry.root);
@@ -96,17 +96,17 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     entry.profile = object.userData.profile;
     entry.owner = ownerTagsOf(aircraft);
     tagOwner(entry.root, entry.owner);
-    installQuestions(entry);
+    installDispatchCallbacks(entry);
     return entry;
   }
 
-  function installQuestions(entry: AircraftServiceEntry): void {
+  function installDispatchCallbacks(entry: AircraftServiceEntry): void {
     flagsOf(entry).serviceDispatchOptions = (at) => dispatchOptionsFor(apron, entry, at);
     if (apron.fleet) flagsOf(entry).serviceFleetDispatchStart = (at) => towPoseAt(entry, at);
   }
 
   /** Removes the flags from a model, if this entry was serving it. */
-  function leaveModel(entry: AircraftServiceEntry): void {
+  function clearFlags(entry: AircraftServiceEntry): void {
     if (byModel.get(entry.aircraft) !== entry) return;
     byModel.delete(entry.aircraft);
     for (const flag of FLAGS) delete entry.aircraft.userData[flag];
@@ -125,7 +125,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   function remove(entry: AircraftServiceEntry): void {
     restart(entry);
-    leaveModel(entry);
+    clearFlags(entry);
     for (const kind of WORKING_KINDS) if (entry[kind].object) apron.actors.forget(entry[kind].object);
     entry.root.removeFromParent();
     entries.delete(entry.key);
@@ -135,18 +135,21 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
    * Lets vehicles and people that are leaving an aircraft keep clear of the one that has replaced it in its place: the
    * same aircraft with its first report, or the next one at the stand. Otherwise the new one would block their way.
    */
-  function followReplaced(present: readonly ServicedAircraft[]): void {
+  function followReplacedAircraft(present: readonly ServicedAircraft[]): void {
     for (const record of apron.retirement.records) {
-      const left = record.reference as Object3D;
-      let heir: Object3D | undefined;
+      const leftAircraft = record.reference as Object3D;
+      let replacement: Object3D | undefined;
       for (const { object } of present) {
-        if (object === left) heir = left;
-        else if (!heir && distance(groundPoseOf(object, pose).point, groundPoseOf(left, place).point) < JUMP_M)
-          heir = object;
+        if (object === leftAircraft) replacement = leftAircraft;
+        else if (
+          !replacement &&
+          distance(groundPoseOf(object, pose).point, groundPoseOf(leftAircraft, place).point) < JUMP_M
+        )
+          replacement = object;
       }
-      if (!heir || heir === left) continue;
-      record.reference = heir;
-      record.profile = heir.userData.profile;
+      if (!replacement || replacement === leftAircraft) continue;
+      record.reference = replacement;
+      record.profile = replacement.userData.profile;
     }
   }
 
@@ -175,19 +178,19 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   // ── One frame of one aircraft ──
 
-  function turnAround(entry: AircraftServiceEntry, plan: ServicePlan, time: number, dt: number): void {
+  function serveTurnaround(entry: AircraftServiceEntry, plan: ServicePlan, time: number, dt: number): void {
     // The crew comes first, because the tug chooses its path to the nose around them.
     const hasMarshal = serveCrewMember(apron, entry, 'marshal', plan, time, dt);
     const hasWing = serveCrewMember(apron, entry, 'wing', plan, time, dt);
     const isCoupled = serveTug(apron, entry, plan.tug ? 0 : plan.tugInS, dt);
-    serveSides(apron, entry, plan, time, dt);
+    serveSideVehicles(apron, entry, plan, time, dt);
     const flags = flagsOf(entry);
     flags.dispatchServiceClear = isServiceAreaClear(entry);
     flags.serviceCrewReady = hasMarshal && hasWing;
     flags.serviceFleetPushReady = !plan.tug || (isCoupled && flags.dispatchServiceClear && flags.serviceCrewReady);
   }
 
-  function release(entry: AircraftServiceEntry, dispatch: GroundDispatchState, time: number, dt: number): void {
+  function serveDispatch(entry: AircraftServiceEntry, dispatch: GroundDispatchState, time: number, dt: number): void {
     const flags = flagsOf(entry);
     if (dispatch.phase === 'planning') {
       awaitDispatch(apron, entry, time);
@@ -195,7 +198,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
       return;
     }
     entry.tugPose = entry.tug.motion = null;
-    dismissSides(apron, entry, dt);
+    dismissSideVehicles(apron, entry, dt);
     const hasTug = followDispatch(apron, entry, 'tug', dispatch, time);
     const hasMarshal = followDispatch(apron, entry, 'marshal', dispatch, time);
     const hasWing = followDispatch(apron, entry, 'wing', dispatch, time);
@@ -224,8 +227,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     entry.root.visible = isNear && (!aircraft.flight || object.parent?.visible !== false);
     const dt = time - (entry.lastTime ?? time);
     entry.lastTime = time;
-    if (plan.groundDispatch) release(entry, plan.groundDispatch, time, dt);
-    else turnAround(entry, plan, time, dt);
+    if (plan.groundDispatch) serveDispatch(entry, plan.groundDispatch, time, dt);
+    else serveTurnaround(entry, plan, time, dt);
   }
 
   /** Ends the frame: everybody leaves the aircraft that were not served in it. */
@@ -236,7 +239,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
       entry.lastTime = time;
       entry.tow.visible = false;
       retreatTug(apron, entry, dt);
-      dismissSides(apron, entry, dt);
+      dismissSideVehicles(apron, entry, dt);
       withdrawServiceActor(apron, entry, 'marshal');
       withdrawServiceActor(apron, entry, 'wing');
       if (dt < 0 || !entry.tug.motion) remove(entry);
@@ -246,7 +249,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   return {
     entries,
-    followReplaced,
+    followReplacedAircraft,
     serve,
     windDown,
     dispose(): void {

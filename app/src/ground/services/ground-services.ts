@@ -18,7 +18,7 @@ import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createApronActors, footprintOf, isOwnedBy } from './actors';
 import { createAircraftServicing } from './aircraft-servicing';
 import { createObstacleVersion } from './obstacle-version';
-import { createPlacementTest, FLEES, type Neighbourhood, STRICT } from './placement-rules';
+import { createPlacementTest, EVADING, type Neighbourhood, STRICT } from './placement-rules';
 import type { AircraftServiceEntry, Apron } from './service-entries';
 import { createServicePlans } from './service-plans';
 import { distinctServicedAircraft, type ServicedAircraft } from './serviced-aircraft';
@@ -47,12 +47,12 @@ const CREW_A_TUG = 2;
 const SHARE_OF_FRAME = 8;
 const NEAR_GROUND_M = 30;
 /** After a shorter pause, the vehicles of the fleet continue from where they were. */
-const DRIVES_ON_S = 30;
+const CONTINUES_AFTER_S = 30;
 /**
  * Time after a pause until the first responses have arrived, and vehicles that are no longer needed have left their
  * lanes.
  */
-const SETTLES_S = 10;
+const SETTLING_S = 10;
 
 const FRESH = { fresh: true };
 
@@ -115,12 +115,12 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     }
   };
 
-  const among: Neighbourhood = { center: null, aircraft: [], actors: [] };
-  const asPoint = { strict: true, aircraftKind: 'tug' as ServiceVehicleKind, among };
+  const neighbourhood: Neighbourhood = { center: null, aircraft: [], actors: [] };
+  const pointOptions = { strict: true, aircraftKind: 'tug' as ServiceVehicleKind, among: neighbourhood };
   /** For searches: whether a part of a vehicle fits at a point. */
   function canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D, served: Object3D | null): boolean {
-    asPoint.aircraftKind = kind;
-    return canPlace(point, 0, 'marshal', actor, served, asPoint);
+    pointOptions.aircraftKind = kind;
+    return canPlace(point, 0, 'marshal', actor, served, pointOptions);
   }
 
   // ── Vehicles and people ──
@@ -131,7 +131,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     reroute: true,
     getObstacleVersion,
     canMove: (point, yaw, { kind, object, reference, isInPath }, strict) =>
-      canPlace(point, yaw, kind, object, reference as Object3D, strict ? STRICT : isInPath ? FLEES : undefined),
+      canPlace(point, yaw, kind, object, reference as Object3D, strict ? STRICT : isInPath ? EVADING : undefined),
     canPoint: (point, { kind, object, reference }) => canPoint(point, kind, object, reference as Object3D),
     canPass: (point, yaw, { kind, object, reference }) =>
       canPlace(point, yaw, kind, object, reference as Object3D, FRESH),
@@ -190,7 +190,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       createModel,
       getObstacleVersion,
       canMove: (point, yaw, unit, strict) => {
-        const options = strict ? STRICT : isLeavingPath(unit) ? FLEES : undefined;
+        const options = strict ? STRICT : isLeavingPath(unit) ? EVADING : undefined;
         return canPlace(point, yaw, unit.kind, unit.actor, unit.reference, options);
       },
       canPoint: (point, { kind, actor, reference }) => canPoint(point, kind, actor, reference),
@@ -218,7 +218,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const forRetirement = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };
   const forFleet = { now: 0, routingBudget: 0, lighting: true, isAfterPause: true };
   let lastTime: number | undefined;
-  let settlesFor = SETTLES_S; // when the page opens, nobody has seen yet who is there
+  let settlingS = SETTLING_S; // when the page opens, nobody has seen yet who is there
   let disposed = false;
 
   /** Returns the iterations that are left for the fleet in each frame. */
@@ -248,12 +248,12 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     }
     grounded.length = count;
     aircraftPaths.update(time);
-    servicing.followReplaced(grounded);
+    servicing.followReplacedAircraft(grounded);
     const dt = Math.max(0, time - (lastTime ?? time));
     lastTime = forRetirement.time = forFleet.now = time;
     forRetirement.enabled = forFleet.lighting = isLightingEnabled();
 
-    among.center = null;
+    neighbourhood.center = null;
     forFleet.routingBudget = advanceSearches(dt);
     fleet?.begin(time);
     shuttles.update(distinct, time);
@@ -265,11 +265,11 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     servicing.windDown(time);
     for (const { tug, root } of entries.values())
       if (root.visible && tug.object?.visible) flashServiceBeacons(tug.object, time, forRetirement);
-    among.center = null; // something may have moved since
-    forFleet.isAfterPause &&= settlesFor > 0;
+    neighbourhood.center = null; // something may have moved since
+    forFleet.isAfterPause &&= settlingS > 0;
     fleet?.update(dt, forFleet);
-    if (settlesFor <= 0) return;
-    settlesFor -= dt;
+    if (settlingS <= 0) return;
+    settlingS -= dt;
     retirement.finishAll();
   }
 
@@ -288,12 +288,12 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     update,
     /** Called when the page becomes visible again, after so many seconds. */
     resume(awayS: number): void {
-      if (awayS > DRIVES_ON_S) {
+      if (awayS > CONTINUES_AFTER_S) {
         forFleet.isAfterPause = true;
         fleet?.resume();
       }
       lastTime = undefined;
-      settlesFor = SETTLES_S;
+      settlingS = SETTLING_S;
       retirement.finishAll();
     },
     updateLabels: shuttles.updateLabels,

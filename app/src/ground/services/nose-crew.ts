@@ -22,11 +22,11 @@ import {
   acquireCrewMember,
   acquireServiceVehicle,
   type CrewRole,
-  isGranted,
+  requestVehicle,
   withdrawServiceActor,
 } from './service-entries';
 import { serviceSpotsOf, TOW_BAR_M } from './service-spots';
-import { findServiceLane, isOnWayOut, moveInLane } from './side-vehicles';
+import { blocksOthers, findServiceLane, moveInLane } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 // Serves tug, marshaller and wing walker until the end of the pushback.
@@ -36,22 +36,22 @@ const COUPLING_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.P
 const RUN_UPS_M = [0, 3, 6, 9];
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
-const nose = createGroundPose();
+const noseGearPose = createGroundPose();
 const post = createGroundPose();
 const walk = newCrewMotion();
 
 /** Returns the same record at every call. */
-const noseOf = (entry: AircraftServiceEntry, at = entry.ownerPose): GroundPose =>
-  offsetPose(at, serviceSpotsOf(entry.profile).noseGear, 0, 0, nose);
+const noseGearPoseOf = (entry: AircraftServiceEntry, at = entry.ownerPose): GroundPose =>
+  offsetPose(at, serviceSpotsOf(entry.profile).noseGear, 0, 0, noseGearPose);
 
 /** Returns where the coupled tug is when its aircraft is at a pose. */
 export const towPoseAt = (entry: AircraftServiceEntry, at: GroundPose, into?: TowPose): TowPose =>
-  followTowPose(entry.tugPose, noseOf(entry, at).point, at.yaw, TOW_BAR_M, 0, into);
+  followTowPose(entry.tugPose, noseGearPoseOf(entry, at).point, at.yaw, TOW_BAR_M, 0, into);
 
 export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void {
   const tug = entry.tug.object;
   entry.tow.visible = coupled && tug?.visible === true;
-  if (entry.tow.visible) placeTowBar(entry.tow, noseOf(entry).point, tug!);
+  if (entry.tow.visible) placeTowBar(entry.tow, noseGearPoseOf(entry).point, tug!);
 }
 
 /**
@@ -60,9 +60,9 @@ export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void 
  */
 function chooseCoupling(anchor: GroundPose, canStand: (pose: GroundPose) => boolean): TowPose | null {
   const poses = COUPLING_TURNS.map((turn) => followTowPose(null, anchor.point, anchor.yaw + turn, TOW_BAR_M));
-  const withRoom = (way: number) =>
+  const findWithRoom = (way: number) =>
     poses.find((pose) => RUN_UPS_M.every((metres) => canStand(offsetPose(pose, way * metres))));
-  return withRoom(1) ?? withRoom(-1) ?? withRoom(1 / 3) ?? poses.findLast(canStand) ?? null;
+  return findWithRoom(1) ?? findWithRoom(-1) ?? findWithRoom(1 / 3) ?? poses.findLast(canStand) ?? null;
 }
 
 /** Whether the tug is coupled. One of the fleet sets out early enough to be coupled in `dueInS` seconds. */
@@ -85,15 +85,15 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
   entry.tugPose = pose;
   const appears = !apron.fleet && !tug.visible;
   tug.visible = appears
-    ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !isOnWayOut(apron, entry, 'tug', pose)
-    : isGranted(apron, entry, 'tug', pose, dueInS);
+    ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !blocksOthers(apron, entry, 'tug', pose)
+    : requestVehicle(apron, entry, 'tug', pose, dueInS);
   applyGroundPose(tug, pose);
   showTowBar(entry, true);
   return tug.visible;
 }
 
 const findCoupling = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D) =>
-  chooseCoupling(copyGroundPose(noseOf(entry)), ({ point, yaw }) =>
+  chooseCoupling(copyGroundPose(noseGearPoseOf(entry)), ({ point, yaw }) =>
     apron.canPlace(point, yaw, 'tug', tug, entry.aircraft, STRICT),
   );
 
@@ -136,7 +136,7 @@ export function serveCrewMember(
     const isFree = figure.visible
       ? apron.canPlace(walk.point, walk.yaw, role, figure, entry.aircraft)
       : apron.canPlace(walk.point, walk.yaw, role, figure, entry.aircraft, CREW_APPEARS) &&
-        !isOnWayOut(apron, entry, role, walk);
+        !blocksOthers(apron, entry, role, walk);
     if (isFree) {
       const motion = copyGroundPose(walk, (slot.motion ??= newCrewMotion())) as typeof walk;
       motion.speed = walk.speed;

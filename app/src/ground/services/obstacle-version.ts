@@ -19,15 +19,18 @@ export function createObstacleVersion({ aircraft, actors, isPresent }: ObstacleV
     const isNear = ({ position }: Object3D) =>
       Math.abs(position.x - x) < NOTICED.withinM && Math.abs(position.z - z) < NOTICED.withinM;
     let hash = 0;
-    for (const { object } of aircraft) if (isNear(object)) hash = mixPose(hash, object);
-    for (const { object } of actors) if (isNear(object) && isPresent(object)) hash = mixPose(hash, object);
+    for (const { object } of aircraft) if (isNear(object)) hash = addPoseToHash(hash, object);
+    for (const { object } of actors) if (isNear(object) && isPresent(object)) hash = addPoseToHash(hash, object);
     return String(hash);
   };
 }
 
 /** Adds a value, rounded, to a hash that stays a small integer. */
-export const mix = (hash: number, value: number): number =>
+export const addToHash = (hash: number, value: number): number =>
   (Math.imul(hash, 1_000_003) + Math.round(value)) & 0x3fffffff;
 
-const mixPose = (hash: number, { id, position, rotation }: Object3D): number =>
-  mix(mix(mix(mix(hash, id), position.x / NOTICED.cellM), position.z / NOTICED.cellM), rotation.y / NOTICED.stepRad);
+const addPoseToHash = (hash: number, { id, position, rotation }: Object3D): number =>
+  addToHash(
+    addToHash(addToHash(addToHash(hash, id), position.x / NOTICED.cellM), position.z / NOTICED.cellM),
+    rotation.y / NOTICED.stepRad,
+  );

@@ -153,10 +153,10 @@ export function acquireServiceVehicle(apron: Apron, entry: AircraftServiceEntry,
 export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, role: CrewRole): Object3D | null =>
   entry[role].object ?? assign(entry, role, crew.acquire(entry[role].poolKey, entry.root));
 
-const asked: Partial<FleetRequest> = {};
+const fleetRequest: Partial<FleetRequest> = {};
 
 /** Whether a vehicle can work at a pose: at once with pools, otherwise when one of the fleet has driven there. */
-export function isGranted(
+export function requestVehicle(
   { fleet }: Apron,
   entry: AircraftServiceEntry,
   kind: WorkingKind,
@@ -164,14 +164,14 @@ export function isGranted(
   dueInS?: number,
 ): boolean {
   if (!fleet) return true;
-  asked.key = entry.key;
-  asked.kind = kind;
-  asked.target = target;
-  asked.reference = entry.aircraft;
-  asked.profile = entry.profile;
-  asked.priority = PRIORITY[kind];
-  asked.dueInS = dueInS;
-  return fleet.request(entry[kind].object!, asked as FleetRequest);
+  fleetRequest.key = entry.key;
+  fleetRequest.kind = kind;
+  fleetRequest.target = target;
+  fleetRequest.reference = entry.aircraft;
+  fleetRequest.profile = entry.profile;
+  fleetRequest.priority = PRIORITY[kind];
+  fleetRequest.dueInS = dueInS;
+  return fleet.request(entry[kind].object!, fleetRequest as FleetRequest);
 }
 
 /** Sends a vehicle or person away. Vehicles of the fleet drive home, all others leave the aircraft and fade. */

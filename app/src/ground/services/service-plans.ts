@@ -28,7 +28,7 @@ type Known = { second: number; row: ScheduleRow; x: number; z: number; plan: Ser
 export function createServicePlans(icao: string | undefined, features: readonly SceneFeature[]) {
   const stands = features.filter(({ kind, stand_heading }) => kind === 'stand' && stand_heading);
   const known = new WeakMap<Object3D, Known>();
-  const pushed = new WeakSet<Object3D>();
+  const pushedBack = new WeakSet<Object3D>();
 
   /** At Songshan the terminal says whether a flight is domestic. */
   const routeOf = (row: ScheduleRow) =>
@@ -80,15 +80,15 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     if (!row || renderState?.modelLanding) return null;
     const speed = groundSpeedOf(aircraft);
     // In the first frame after a pause the direction is unknown. An aircraft with a tug at its nose is going backwards.
-    const hasTug = pushed.has(object) || (renderState?.reanchored && known.get(object)?.plan?.tug);
-    const goesBack = renderState?.reverse ?? hasTug;
-    if (goesBack && speed > (pushed.has(object) ? PUSH_KMH.to : PUSH_KMH.from)) {
-      pushed.add(object);
+    const hasTug = pushedBack.has(object) || (renderState?.reanchored && known.get(object)?.plan?.tug);
+    const isReversing = renderState?.reverse ?? hasTug;
+    if (isReversing && speed > (pushedBack.has(object) ? PUSH_KMH.to : PUSH_KMH.from)) {
+      pushedBack.add(object);
       return PUSHED;
     }
-    if (renderState?.reverse === false && speed > TAXIES_KMH) pushed.delete(object); // it may come back to a gate
+    if (renderState?.reverse === false && speed > TAXIES_KMH) pushedBack.delete(object); // it may come back to a gate
     // after its pushback it needs nothing more, even if it is still close to the stand
-    if (pushed.has(object)) return null;
+    if (pushedBack.has(object)) return null;
     if (!renderState?.inferredArrival && speed > STANDS.slowerThanKmh) return null;
 
     const second = Math.floor(time);

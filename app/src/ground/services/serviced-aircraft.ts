@@ -75,30 +75,30 @@ export const serviceKeyOf = ({ flight, id }: ServicedAircraft): string =>
   flight ? `parked:${flight.key}` : `observed:${id}`;
 
 /** The number of the call in which each flight was last kept. So the map need not be cleared for every call. */
-const keptIn = new Map<string, number>();
+const lastCallOf = new Map<string, number>();
 const MAX_REMEMBERED = 4096;
-let call = 0;
+let callCount = 0;
 
 /** Lists the visible aircraft, each flight once. A reported aircraft wins over an estimated one. */
 export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   everyone: readonly Aircraft[],
   into: Aircraft[] = [],
 ): Aircraft[] {
-  if (keptIn.size > MAX_REMEMBERED) keptIn.clear();
-  call++;
+  if (lastCallOf.size > MAX_REMEMBERED) lastCallOf.clear();
+  callCount++;
   let count = 0;
-  for (const aircraft of everyone) if (!aircraft.flight && keeps(aircraft)) into[count++] = aircraft;
-  for (const aircraft of everyone) if (aircraft.flight && keeps(aircraft)) into[count++] = aircraft;
+  for (const aircraft of everyone) if (!aircraft.flight && isFirstOfFlight(aircraft)) into[count++] = aircraft;
+  for (const aircraft of everyone) if (aircraft.flight && isFirstOfFlight(aircraft)) into[count++] = aircraft;
   into.length = count;
   return into;
 }
 
-function keeps(aircraft: ServicedAircraft): boolean {
+function isFirstOfFlight(aircraft: ServicedAircraft): boolean {
   const { object, flight, modelOccluded } = aircraft;
   if (!object.visible || modelOccluded) return false;
   if (flight && object.parent?.visible === false) return false; // the user has hidden the estimated aircraft
   const names = identitiesOf(serviceRowOf(aircraft));
-  for (const name of names) if (keptIn.get(name) === call) return false;
-  for (const name of names) keptIn.set(name, call);
+  for (const name of names) if (lastCallOf.get(name) === callCount) return false;
+  for (const name of names) lastCallOf.set(name, callCount);
   return true;
 }

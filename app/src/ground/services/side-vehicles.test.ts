@@ -5,7 +5,7 @@ import type { PlanPoint } from '../../core/plan';
 import { createServicePool } from '../fleet/service-pool';
 import { createServiceModel } from '../vehicles/service-models';
 import { type Apron, createServiceEntry } from './service-entries';
-import { serveSides } from './side-vehicles';
+import { serveSideVehicles } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 test('a fuel truck that found no way out from an aircraft serves the next one, and comes back when there may be one', () => {
@@ -34,7 +34,7 @@ test('a fuel truck that found no way out from an aircraft serves the next one, a
       for (const entry of [walled, other]) {
         const search = entry.fuel.exit?.search;
         if (search?.status === 'pending') entry.fuel.fits = search.step(500) === 'ready';
-        serveSides(apron, entry, { phase: '', fuel: wanting.includes(entry) } as ServicePlan, now, 0.1);
+        serveSideVehicles(apron, entry, { phase: '', fuel: wanting.includes(entry) } as ServicePlan, now, 0.1);
       }
     }
     return [walled, other].map(({ fuel }) => fuel.object?.visible === true);

@@ -15,13 +15,13 @@ import { createExitSearch } from '../routing/exit-search';
 import { moveBaggageTrain, resetBaggageTrain } from '../vehicles/baggage-train';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { applyGroundPose, createGroundPose, type LaneMotion, offsetPose, stepServiceLane } from '../vehicles/motion';
-import { mix } from './obstacle-version';
+import { addToHash } from './obstacle-version';
 import type { PlacementOptions } from './placement-rules';
 import {
   type AircraftServiceEntry,
   type Apron,
   acquireServiceVehicle,
-  isGranted,
+  requestVehicle,
   type ServiceLane,
   withdrawServiceActor,
 } from './service-entries';
@@ -58,31 +58,36 @@ function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: Worki
   );
 }
 
-const stance = createOrientedBox();
-const passing = createOrientedBox();
+const placeBox = createOrientedBox();
+const passingBox = createOrientedBox();
 
-/** Whether a vehicle that drives a path would touch `stance`. */
-function passesStance(way: readonly GroundPose[] | null | undefined, kind: ServiceVehicleKind, from = 0): boolean {
+/** Whether a vehicle that drives a path would touch `placeBox`. */
+function touchesStance(way: readonly GroundPose[] | null | undefined, kind: ServiceVehicleKind, from = 0): boolean {
   for (let index = from; way && index < way.length; index++) {
     const { point, yaw } = way[index];
-    if (orientedBoxesOverlap(stance, serviceFootprint(point, yaw, kind, DEFAULT_MARGIN_M, passing))) return true;
+    if (orientedBoxesOverlap(placeBox, serviceFootprint(point, yaw, kind, DEFAULT_MARGIN_M, passingBox))) return true;
   }
   return false;
 }
 
 /** Whether a place is on the path of a vehicle that leaves its aircraft, and has not moved for `stillS` seconds. */
-function isWanted({ retirement }: Apron, kind: ServiceVehicleKind, { point, yaw }: GroundPose, stillS = 0): boolean {
-  serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, stance);
+function isOnExitPath(
+  { retirement }: Apron,
+  kind: ServiceVehicleKind,
+  { point, yaw }: GroundPose,
+  stillS = 0,
+): boolean {
+  serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, placeBox);
   for (const { person, route, routeIndex, knownPath, kind: leaving, travel, movedAt } of retirement.records) {
     if (person || travel - movedAt < stillS) continue;
     const from = (route ? routeIndex : (knownPath?.index ?? 0)) - TRAIN_POSES; // its carts still come by
-    if (passesStance(route ?? knownPath?.route, leaving, Math.max(0, from))) return true;
+    if (touchesStance(route ?? knownPath?.route, leaving, Math.max(0, from))) return true;
   }
   return false;
 }
 
 /** Whether somebody at this place would block a vehicle that leaves the aircraft, or the tug that comes to it. */
-export function isOnWayOut(
+export function blocksOthers(
   apron: Apron,
   { fuel, baggage, tug }: AircraftServiceEntry,
   kind: ServiceVehicleKind,
@@ -90,10 +95,10 @@ export function isOnWayOut(
 ): boolean {
   const comingTug = tug.object && apron.fleet?.comingTo(tug.object);
   return (
-    isWanted(apron, kind, place) ||
-    passesStance(comingTug?.route, 'tug', comingTug?.routeIndex) ||
-    (fuel.motion !== null && passesStance(fuel.exit?.search.path, 'fuel')) ||
-    (baggage.motion !== null && passesStance(baggage.exit?.search.path, 'baggage'))
+    isOnExitPath(apron, kind, place) ||
+    touchesStance(comingTug?.route, 'tug', comingTug?.routeIndex) ||
+    (fuel.motion !== null && touchesStance(fuel.exit?.search.path, 'fuel')) ||
+    (baggage.motion !== null && touchesStance(baggage.exit?.search.path, 'baggage'))
   );
 }
 
@@ -101,8 +106,8 @@ export function isOnWayOut(
  * Whether a vehicle must leave its spot for a while: it blocks one that is leaving, or stands where another aircraft
  * will roll.
  */
-const makesRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: SideKind, place: GroundPose): boolean =>
-  isWanted(apron, kind, place, MAKES_ROOM_S) || apron.aircraftPaths.isInPath(place, kind, aircraft);
+const mustMakeRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: SideKind, place: GroundPose): boolean =>
+  isOnExitPath(apron, kind, place, MAKES_ROOM_S) || apron.aircraftPaths.isInPath(place, kind, aircraft);
 
 /** Puts a vehicle at a spot, or up to 12 m behind it. Returns its pose, or undefined if there is no room. */
 function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
@@ -112,7 +117,7 @@ function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: Si
       isOnPaving(apron, tried, kind) &&
       apron.canPlace(tried.point, tried.yaw, kind, vehicle, entry.aircraft, APPEARS) &&
       (apron.fleet || !apron.aircraftPaths.isInPath(tried, kind, entry.aircraft)) &&
-      !isOnWayOut(apron, entry, kind, tried),
+      !blocksOthers(apron, entry, kind, tried),
   );
   if (!pose) return undefined;
   applyGroundPose(vehicle, pose);
@@ -162,14 +167,14 @@ function findSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, tim
       slot.lane !== undefined && (!apron.fleet || kind === 'fuel' || hasRunUp(apron, entry, slot.spot!, slot.lane))
     );
   });
-  if (slot.fits && !apron.fleet && apron.pavement.available) slot.fits = knowsWayOut(apron, entry, kind, time);
+  if (slot.fits && !apron.fleet && apron.pavement.available) slot.fits = hasExitPath(apron, entry, kind, time);
 }
 
 /**
  * Whether the path away from the aircraft is known. If not, its search begins. A vehicle from a pool drives to an
  * aircraft only when it is known.
  */
-function knowsWayOut(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
+function hasExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
   const { aircraft, profile, placementKey: placement = 0 } = entry;
   const slot = entry[kind];
   const { exit, spot, lane } = slot;
@@ -193,7 +198,13 @@ function knowsWayOut(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
  * Whether the aircraft must do without a vehicle, because no path away from it was found. The vehicle returns to its
  * small pool and serves others, until a new search may succeed.
  */
-function isShutIn(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number, looks = false): boolean {
+function isShutIn(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  kind: SideKind,
+  time: number,
+  updatesPlacement = false,
+): boolean {
   const slot = entry[kind];
   const { exit, spot, object } = slot;
   if (exit?.search.status !== 'blocked') return false;
@@ -201,20 +212,20 @@ function isShutIn(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, tim
     withdrawServiceActor(apron, entry, kind);
     return true;
   }
-  const mayFind = () => time >= exit.retryAt && exit.version !== apron.getObstacleVersion(spot!.point);
-  if (!looks || (exit.placement === entry.placementKey && !mayFind())) return true;
+  const canFindPath = () => time >= exit.retryAt && exit.version !== apron.getObstacleVersion(spot!.point);
+  if (!updatesPlacement || (exit.placement === entry.placementKey && !canFindPath())) return true;
   slot.exit = undefined;
   return false;
 }
 
 function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceEntry, plan: ServicePlan): number {
   let key = (plan.fuel ? 1 : 0) + (plan.baggage ? 2 : 0);
-  key = mix(mix(key, point[0]), point[1]);
-  return mix(mix(key, yaw * 1000), profile.length * 100);
+  key = addToHash(addToHash(key, point[0]), point[1]);
+  return addToHash(addToHash(key, yaw * 1000), profile.length * 100);
 }
 
 /** Serves fuel truck and baggage train for one frame of a turnaround. */
-export function serveSides(
+export function serveSideVehicles(
   apron: Apron,
   entry: AircraftServiceEntry,
   plan: ServicePlan,
@@ -222,15 +233,16 @@ export function serveSides(
   dt: number,
 ): void {
   const key = placementKeyOf(entry, plan);
-  const awaits = (plan.fuel && !entry.fuel.motion) || (plan.baggage && !entry.baggage.motion);
-  const looks = key !== entry.placementKey || (awaits && time - entry.placementAt > LOOK_AGAIN_S);
-  if (looks) {
+  const isWaitingForVehicle = (plan.fuel && !entry.fuel.motion) || (plan.baggage && !entry.baggage.motion);
+  const updatesPlacement =
+    key !== entry.placementKey || (isWaitingForVehicle && time - entry.placementAt > LOOK_AGAIN_S);
+  if (updatesPlacement) {
     entry.placementKey = key;
     entry.placementAt = time;
   }
   for (const kind of SIDE_KINDS) {
     const slot = entry[kind];
-    if (plan[kind] && isShutIn(apron, entry, kind, time, looks)) continue;
+    if (plan[kind] && isShutIn(apron, entry, kind, time, updatesPlacement)) continue;
     const vehicle = plan[kind] ? acquireServiceVehicle(apron, entry, kind) : null;
     if (!vehicle && !slot.motion) {
       slot.fits = false;
@@ -238,13 +250,14 @@ export function serveSides(
       if (slot.object) withdrawServiceActor(apron, entry, kind); // it never arrived, so its pool gets it back
       continue;
     }
-    if (looks && vehicle && !slot.motion && !isBusy(apron, entry, kind, vehicle)) findSpot(apron, entry, kind, time);
+    if (updatesPlacement && vehicle && !slot.motion && !isBusy(apron, entry, kind, vehicle))
+      findSpot(apron, entry, kind, time);
     const { spot, lane } = slot;
-    if (slot.motion && !apron.fleet && makesRoom(apron, entry, kind, slot.motion)) slot.fits = false;
+    if (slot.motion && !apron.fleet && mustMakeRoom(apron, entry, kind, slot.motion)) slot.fits = false;
     const wanted =
       vehicle !== null &&
       slot.fits &&
-      isGranted(apron, entry, kind, slot.motion ?? offsetPose(spot!, -lane!.distance, 0, 0, laneStart));
+      requestVehicle(apron, entry, kind, slot.motion ?? offsetPose(spot!, -lane!.distance, 0, 0, laneStart));
     moveInLane(apron, entry, kind, wanted, dt);
   }
 }

@@ -139,7 +139,7 @@ export function parkedDepartureRows(
     const flight = standing.get(key);
     const seconds = time - now;
     if (isClosed) {
-      if (flight && !rows.some(isCancelled)) parked.push(leavingRow(flight, departure, now));
+      if (flight && !rows.some(isCancelled)) parked.push(closedDepartureRow(flight, departure, now));
     } else if (seconds <= TURNAROUND_S.first || flight) {
       // A delayed aircraft stays where it is. Otherwise it would vanish, and come back shortly before its new time.
       const isOld = seconds < TURNAROUND_S.last;
@@ -182,7 +182,7 @@ const hasLeft = ({ completed, remark }: ScheduleRow): boolean =>
  * Returns the row of a departure whose boarding has ended. It stays until the aircraft has been seen leaving, or must
  * be in the air.
  */
-function leavingRow(flight: StandingFlight, { key, rows }: Departure, now: number): ParkedDepartureRow {
+function closedDepartureRow(flight: StandingFlight, { key, rows }: Departure, now: number): ParkedDepartureRow {
   const closing = rows.find(hasLeft) ?? rows.find(isBoardingClosed)!;
   const { remark, completed, actual } = closing;
   const leftAt = parseTaipeiTime(actual);

@@ -40,7 +40,7 @@ const areas = new WeakMap<
   { area: ShuttleDrivableArea | null; steps: SlicedBuild<ShuttleDrivableArea> }
 >();
 
-function takeOn(data: ShuttleGround): ShuttleDrivableArea | null {
+function advanceBuild(data: ShuttleGround): ShuttleDrivableArea | null {
   let known = areas.get(data);
   if (!known) areas.set(data, (known = { area: null, steps: mapArea(data) }));
   if (!known.area) {
@@ -53,7 +53,7 @@ function takeOn(data: ShuttleGround): ShuttleDrivableArea | null {
 /** Returns where buses may drive: the aprons, and the service roads on and near them. */
 function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
   for (;;) {
-    const area = takeOn(data);
+    const area = advanceBuild(data);
     if (area) return area;
   }
 }
@@ -61,7 +61,7 @@ function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
 /** Returns the same area by a build that can be paused. */
 export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
   for (;;) {
-    const area = takeOn(data);
+    const area = advanceBuild(data);
     if (area) return area;
     yield;
   }
@@ -134,7 +134,7 @@ export function createShuttleEnvelope(radius?: number, margin = 0): PlaceFootpri
         [along, across],
         [-along, across],
       ];
-  return moving(polygon, radius !== undefined);
+  return createMovingOutline(polygon, radius !== undefined);
 }
 
 /**
@@ -142,7 +142,7 @@ export function createShuttleEnvelope(radius?: number, margin = 0): PlaceFootpri
  * the footprint with which routes are planned.
  */
 export const createBusOutline = (margin?: number): PlaceFootprint =>
-  moving(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
+  createMovingOutline(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
 
 const ownOutline = createBusOutline(0);
 
@@ -153,7 +153,7 @@ export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footp
   return true;
 }
 
-function moving(polygon: Polyline, isRound = false): PlaceFootprint {
+function createMovingOutline(polygon: Polyline, isRound = false): PlaceFootprint {
   const { minY, maxY } = BUS;
   const place = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
   return ([x, z], yaw) => (isRound ? place(x, z, 1, 0) : place(x, z, Math.cos(yaw), -Math.sin(yaw)));
@@ -163,7 +163,7 @@ function moving(polygon: Polyline, isRound = false): PlaceFootprint {
 export const shuttleEnvelope = (point: PlanPoint, yaw = 0, radius?: number, margin?: number): Footprint =>
   createShuttleEnvelope(radius, margin)(point, yaw);
 
-const tried = new Map<number, ReturnType<typeof createShuttleEnvelope>>();
+const placersByShape = new Map<number, ReturnType<typeof createShuttleEnvelope>>();
 const sample: [number, number] = [0, 0];
 
 /**
@@ -181,8 +181,8 @@ export function isShuttlePoseClear(
 ): boolean {
   const area = shuttleDrivableArea(data);
   const shape = radius ? -radius : margin;
-  let place = tried.get(shape);
-  if (!place) tried.set(shape, (place = createShuttleEnvelope(radius, margin)));
+  let place = placersByShape.get(shape);
+  if (!place) placersByShape.set(shape, (place = createShuttleEnvelope(radius, margin)));
   const envelope = place(point, yaw);
   const { polygon } = envelope.parts[0];
   for (let to = 0, from = polygon.length - 1; to < polygon.length; from = to++) {

@@ -134,9 +134,9 @@ function* planLoop(
     isShuttlePoseClear(data, standLayout, point, 0, [owner], TURNING.radiusM) &&
     (others.length === 0 || isClear(point, 0, LOOP.beyondEndM + LEGS_ROOM_M));
 
-  const start = yield* spiral(lounge.center, TURNING.fromLoungeM, canTurn);
+  const start = yield* searchSpiral(lounge.center, TURNING.fromLoungeM, canTurn);
   if (!start) return { error: 'start' };
-  const finish = yield* spiral(target, TURNING.fromTargetM, canTurn);
+  const finish = yield* searchSpiral(target, TURNING.fromTargetM, canTurn);
   if (!finish) return { error: 'finish' };
   if (distance(start, finish) > MAX_DISTANCE_M) return { error: 'range' };
 
@@ -152,10 +152,10 @@ function* planLoop(
   const failures: LoopFailure[] = [];
   for (const easing of EASINGS) {
     for (const line of [snapped, dense]) {
-      const middle = eased(line, easing);
+      const middle = smoothLine(line, easing);
       for (const variant of VARIANTS) {
         yield;
-        const loop = yield* sampleLoop(outlineAround(middle, variant), finish, isDrivable);
+        const loop = yield* sampleLoop(loopAround(middle, variant), finish, isDrivable);
         if ('p' in loop)
           failures.push({ ...loop, obstacle: !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied) });
         else if (loop.remoteDistance > LOOP.minLegM) return loop;
@@ -165,7 +165,7 @@ function* planLoop(
   return { error: 'swept-envelope', start, finish, failures };
 }
 
-function* spiral(
+function* searchSpiral(
   middle: PlanPoint,
   reach: number,
   accepts: (point: PlanPoint) => boolean,
@@ -233,7 +233,7 @@ function* searchGrid(
 }
 
 /** Smooths a line: in each round, all points move towards the middle of their neighbours. The ends stay. */
-function eased(line: Polyline, rounds: number): Polyline {
+function smoothLine(line: Polyline, rounds: number): Polyline {
   let bent = line;
   for (let round = 0; round < rounds; round++) {
     bent = bent.map((point, index) => {
@@ -262,7 +262,7 @@ function* straighten(path: Polyline, isClear: PoseTest): SlicedBuild<PlanPoint[]
  * Returns a loop around a line: out on its right, back on its left, with half circles at both ends. Its corners are cut
  * twice, which rounds them.
  */
-function outlineAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[number]): PlanPoint[] {
+function loopAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[number]): PlanPoint[] {
   const along = distancesAlong(line);
   const last = line.length - 1;
   const poses = line.map((point, index) =>

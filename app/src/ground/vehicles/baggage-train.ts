@@ -49,7 +49,7 @@ function readTrain(model: Object3D): BaggageTrain {
 }
 
 /** Converts a pose from the scene's frame into the tractor's. */
-function seenFrom(tractor: GroundPose, { point, yaw }: GroundPose): GroundPose {
+function toTractorFrame(tractor: GroundPose, { point, yaw }: GroundPose): GroundPose {
   const dx = point[0] - tractor.point[0];
   const dz = point[1] - tractor.point[1];
   const cos = Math.cos(tractor.yaw);
@@ -57,15 +57,16 @@ function seenFrom(tractor: GroundPose, { point, yaw }: GroundPose): GroundPose {
   return { point: [cos * dx - sin * dz, sin * dx + cos * dz], yaw: yaw - tractor.yaw };
 }
 
-function adopt(train: BaggageTrain, state: BaggageTrainState): void {
+function applyState(train: BaggageTrain, state: BaggageTrainState): void {
   train.state = state;
   train.preview = null;
-  for (const [index, part] of train.parts.entries()) applyGroundPose(part, seenFrom(state.tractor, state.carts[index]));
+  for (const [index, part] of train.parts.entries())
+    applyGroundPose(part, toTractorFrame(state.tractor, state.carts[index]));
 }
 
 export function resetBaggageTrain(model: Object3D): void {
   const train = baggageTrainOf(model);
-  if (train) adopt(train, straightTrain(groundPoseOf(model)));
+  if (train) applyState(train, straightTrain(groundPoseOf(model)));
 }
 
 export const baggageTrainState = (model: Object3D): BaggageTrainState | null => baggageTrainOf(model)?.state ?? null;
@@ -115,7 +116,7 @@ export function moveBaggageTrain(model: Object3D, point: PlanPoint, yaw: number)
   const train = baggageTrainOf(model);
   if (!train) return true;
   const move = previewBaggageTrain(model, point, yaw);
-  if (move && move.state !== train.state) adopt(train, move.state);
+  if (move && move.state !== train.state) applyState(train, move.state);
   return move !== null;
 }
 
@@ -125,10 +126,10 @@ export function copyBaggageTrainState(from: Object3D, to: Object3D, pose = groun
   const train = baggageTrainOf(to);
   if (!source || !train) return;
   const carts = source.carts.map((cart) => {
-    const { point, yaw } = seenFrom(source.tractor, cart);
+    const { point, yaw } = toTractorFrame(source.tractor, cart);
     return offsetPose(pose, point[0], point[1], yaw);
   });
-  adopt(train, { tractor: copyGroundPose(pose), carts, revision: source.revision });
+  applyState(train, { tractor: copyGroundPose(pose), carts, revision: source.revision });
 }
 
 export function baggageTrainBoxes(model: Object3D, margin = DEFAULT_MARGIN_M): OrientedBox[] | null {

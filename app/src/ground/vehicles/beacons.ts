@@ -80,10 +80,10 @@ const isFlash = (phase: number): boolean =>
 export function flashServiceBeacons(object: Object3D, time: number, options?: { enabled?: boolean }): void {
   const enabled = options?.enabled ?? true;
   const phase = MathUtils.euclideanModulo(time, FLASH.periodS);
-  light(object, enabled && isFlash(phase), enabled && isFlash(phase - FLASH.periodS / 2));
+  switchBeacons(object, enabled && isFlash(phase), enabled && isFlash(phase - FLASH.periodS / 2));
 }
 
-function light(part: Object3D, left: boolean, right: boolean): void {
+function switchBeacons(part: Object3D, left: boolean, right: boolean): void {
   const { tugWarningSide, serviceWarningCapSide, runtimeArticulation } = part.userData;
   if (runtimeArticulation) return; // carts and limbs have no beacons
   const side = tugWarningSide ?? serviceWarningCapSide;
@@ -92,5 +92,5 @@ function light(part: Object3D, left: boolean, right: boolean): void {
     const opacity = part.parent?.userData.serviceOpacity ?? 1;
     (part as SoftLights).material.uniforms.brightness.value = BRIGHTNESS * opacity;
   }
-  for (let index = 0; index < part.children.length; index++) light(part.children[index], left, right);
+  for (let index = 0; index < part.children.length; index++) switchBeacons(part.children[index], left, right);
 }

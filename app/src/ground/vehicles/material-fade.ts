@@ -8,7 +8,7 @@ export type MaterialFade = {
 };
 
 type Copy = { source: Material; copy: Material };
-type Clothed = Object3D & { material: Material | Material[] };
+type PartWithMaterial = Object3D & { material: Material | Material[] };
 
 const CASTS_SHADOW_FROM = 0.5;
 
@@ -19,7 +19,7 @@ export const serviceFadeOut = (t: number, start = 5, length = 3): number =>
 /** Fades an object in and out without touching the materials that it may share with others. */
 export function createMaterialFade(object: Object3D, { clone = true }: { clone?: boolean } = {}): MaterialFade {
   const copies = new Map<Material, Copy & Pick<Material, 'opacity' | 'transparent' | 'depthWrite'>>();
-  const clothed: { node: Clothed; own: Material | Material[] }[] = [];
+  const originalMaterials: { node: PartWithMaterial; own: Material | Material[] }[] = [];
   const meshes: { mesh: Mesh; castShadow: boolean }[] = [];
   let disposed = false;
   let shown: number | undefined;
@@ -38,9 +38,9 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
   object.traverse((part) => {
     const mesh = part as Mesh;
     if (mesh.isMesh) meshes.push({ mesh, castShadow: mesh.castShadow });
-    const node = part as Clothed;
+    const node = part as PartWithMaterial;
     if (!node.material) return;
-    clothed.push({ node, own: node.material });
+    originalMaterials.push({ node, own: node.material });
     node.material = Array.isArray(node.material) ? node.material.map(copyOf) : copyOf(node.material);
   });
 
@@ -66,7 +66,7 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
       if (disposed) return;
       set(1);
       disposed = true;
-      for (const { node, own } of clothed) node.material = own;
+      for (const { node, own } of originalMaterials) node.material = own;
       if (clone) for (const { copy } of copies.values()) copy.dispose();
     },
   };

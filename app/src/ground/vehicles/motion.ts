@@ -15,7 +15,7 @@ export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakin
  * Number of equal steps into which a frame's time is divided. Equal, because a tiny last step would move a vehicle by
  * almost nothing, pass every test, and make a blocked vehicle look as if it moved.
  */
-export const stepsIn = (seconds: number): number =>
+export const stepCountIn = (seconds: number): number =>
   seconds > 0 ? Math.max(1, Math.ceil(seconds / MAX_STEP_S - 0.001)) : 0;
 
 export const createGroundPose = (): GroundPose => ({ point: [0, 0], yaw: 0 });

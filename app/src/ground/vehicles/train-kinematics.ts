@@ -59,33 +59,33 @@ export function trainUnitBoxes(state: BaggageTrainState, margin: number, into = 
 
 /** Moves the tractor to a pose, and the carts behind it like trailers. Returns null if they cannot follow. */
 export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, yaw: number): TrainMove | null {
-  const move = measure(state, point, yaw);
+  const move = measureMove(state, point, yaw);
   if (!move) return null;
   if (move.isNone) return { state, swept: [state] };
-  const steps = stepsOf(move);
+  const steps = stepCountOf(move);
   const swept: BaggageTrainState[] = [];
   let last = state;
   for (let step = 1; step <= steps; step++) {
     const next = newState(state.revision + 1);
     lerpGroundPose(state.tractor, move.to, step / steps, next.tractor);
-    if (!pull(last, next)) return null;
+    if (!pullCarts(last, next)) return null;
     swept.push((last = next));
   }
   return { state: last, swept };
 }
 
-const onTheWay = [newState(0), newState(0)];
+const scratchStates = [newState(0), newState(0)];
 
 /** Returns only the last state of the same move. The next call overwrites it. */
 function endOfMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
-  const move = measure(state, point, yaw);
+  const move = measureMove(state, point, yaw);
   if (!move || move.isNone) return move && state;
-  const steps = stepsOf(move);
+  const steps = stepCountOf(move);
   let last = state;
   for (let step = 1; step <= steps; step++) {
-    const next = onTheWay[step % 2];
+    const next = scratchStates[step % 2];
     lerpGroundPose(state.tractor, move.to, step / steps, next.tractor);
-    if (!pull(last, next)) return null;
+    if (!pullCarts(last, next)) return null;
     last = next;
   }
   return last;
@@ -101,7 +101,7 @@ export function followBaggageTrainPath(
   point: PlanPoint,
   yaw: number,
 ): TrainMove | null {
-  const move = reference && measure(state, point, yaw);
+  const move = reference && measureMove(state, point, yaw);
   if (!move) return null;
   if (move.isNone) return { state, swept: [state] };
   const steps = Math.max(1, Math.ceil(move.distance / SUB_STEP.m));
@@ -124,14 +124,14 @@ export function followBaggageTrainPath(
 }
 
 /** Measures a move of the tractor. Returns null if it is too long or too tight for one step. */
-function measure({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
+function measureMove({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
   const moved = distance(tractor.point, point);
   const turn = Math.abs(wrapAngle(yaw - tractor.yaw));
   if (!(moved <= MAX_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + 0.002)) return null;
   return { to: copyGroundPose({ point, yaw }), distance: moved, turn, isNone: moved < NONE && turn < NONE };
 }
 
-const stepsOf = ({ distance, turn }: { distance: number; turn: number }): number =>
+const stepCountOf = ({ distance, turn }: { distance: number; turn: number }): number =>
   Math.max(1, Math.ceil(distance / SUB_STEP.m), Math.ceil(turn / SUB_STEP.rad));
 
 const hitchBefore = createGroundPose();
@@ -140,13 +140,13 @@ const hitchBefore = createGroundPose();
  * Lets the carts of `from` follow the tractor of `into`, and writes their poses to `into`. Returns false if they cannot
  * follow.
  */
-function pull(from: BaggageTrainState, into: BaggageTrainState): boolean {
+function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
   for (let index = 0; index < CARTS; index++) {
     const leader = unitOf(into, index);
     const hitch = offsetPose(leader, unitSize(index).hitch, 0, 0, into.carts[index]);
-    const was = offsetPose(unitOf(from, index), unitSize(index).hitch, 0, 0, hitchBefore).point;
-    const dx = hitch.point[0] - was[0];
-    const dz = hitch.point[1] - was[1];
+    const oldHitch = offsetPose(unitOf(from, index), unitSize(index).hitch, 0, 0, hitchBefore).point;
+    const dx = hitch.point[0] - oldHitch[0];
+    const dz = hitch.point[1] - oldHitch[1];
     const oldYaw = from.carts[index].yaw;
     hitch.yaw = oldYaw;
     for (let round = 0; round < SOLVER_ROUNDS; round++) {

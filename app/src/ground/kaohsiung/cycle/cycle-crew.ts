@@ -53,7 +53,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
   towBar.visible = false;
   root.add(towBar);
 
-  const canBeAt = (kind: KaohsiungServiceKind, { point, yaw }: GroundPose, occupied: readonly Footprint[]) =>
+  const fitsAt = (kind: KaohsiungServiceKind, { point, yaw }: GroundPose, occupied: readonly Footprint[]) =>
     isServicePoseClear({ data, layout, point, yaw, kind, occupied });
 
   const retirement = createWithdrawalManager(root, {
@@ -62,7 +62,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     canMove(point, yaw, { kind, person }) {
       // The cycle's own aircraft is an obstacle like any other.
       const occupied = aircraft.visible ? [...getOthers(), aircraftFootprintOf(aircraft)] : getOthers();
-      return canBeAt(kind as KaohsiungServiceKind, { point: [point[0], point[1]], yaw: person ? 0 : yaw }, occupied);
+      return fitsAt(kind as KaohsiungServiceKind, { point: [point[0], point[1]], yaw: person ? 0 : yaw }, occupied);
     },
     getObstacleVersion: () =>
       getOthers()
@@ -77,7 +77,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     return kaohsiungServiceFootprint([position.x, position.z], rotation.y, kind);
   }
 
-  function stand(kind: KaohsiungServiceKind, pose: GroundPose, visible = true): void {
+  function placeAt(kind: KaohsiungServiceKind, pose: GroundPose, visible = true): void {
     const vehicle = vehicles[kind];
     retirement.resume(vehicle);
     applyGroundPose(vehicle, pose);
@@ -103,10 +103,10 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     vehicles,
     towBar,
     retirement,
-    canBeAt,
+    fitsAt,
     isLeaving,
     footprintOf,
-    stand,
+    placeAt,
     withdraw,
     /** Returns the footprints of the visible vehicles and people for which `counts` is true. */
     footprints: (counts: (kind: KaohsiungServiceKind) => boolean = () => true): Footprint[] =>
@@ -116,7 +116,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
       for (const kind of ['tug', 'marshal'] as const) {
         const actor = actors[kind];
         if (actor?.retiring) withdraw(kind);
-        else if (actor && !isLeaving(kind)) stand(kind, actor);
+        else if (actor && !isLeaving(kind)) placeAt(kind, actor);
       }
     },
     /** Hides all of them, except those that are leaving. */

@@ -70,35 +70,35 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   const serviceLayout = { clear: layout.clear, servicePaved: approaches.paved };
   const crew = createCycleCrew({ data, layout: serviceLayout, root, aircraft: object, tags, getOthers, clock });
   const laps = createCycleLaps({ cycle, aircraft: object, crew, root, layout, approaches, departures, getOthers });
-  const { now } = laps;
+  const { state: lap } = laps;
   let speed = FIRST_CYCLE_SPEED;
   let enabled = true;
   let destroyed = false;
-  let said = '';
+  let shownText = '';
 
   function animate(dt: number, lighting: boolean): void {
     const time = Date.now() / 1000;
     const { vehicles, towBar } = crew;
     if (towBar.visible) placeTowBar(towBar, laps.noseGear(), vehicles.tug, HITCH_M);
     if (!crew.isLeaving('marshal'))
-      animateCrewFigure(vehicles.marshal, now.sample?.groundDispatch?.actors.marshal, time);
+      animateCrewFigure(vehicles.marshal, lap.sample?.groundDispatch?.actors.marshal, time);
     flashServiceBeacons(vehicles.tug, time, { enabled: lighting });
 
-    const moves = MOVING_STAGES.includes(now.stage);
+    const moves = MOVING_STAGES.includes(lap.stage);
     const state = {
       ground: true,
-      speed: moves ? (now.sample?.speed ?? 0) * KMH_PER_MPS : 0,
-      engineRunning: RUNNING_STAGES.includes(now.stage),
+      speed: moves ? (lap.sample?.speed ?? 0) * KMH_PER_MPS : 0,
+      engineRunning: RUNNING_STAGES.includes(lap.stage),
     };
     updateAircraftEngines(object, { ...state, onApron: true, inferredParked: !moves, dt });
     updateAircraftLights(object, { ...state, enabled: lighting, night: options.isNight(), time });
   }
 
-  function narrate(): void {
-    const doing = now.status ?? stageName(now.stage);
-    const text = `第 ${now.round} 輪 · ${doing} · ${speed}× 模擬`;
-    if (text === said) return;
-    said = text;
+  function updateText(): void {
+    const doing = lap.status ?? stageName(lap.stage);
+    const text = `第 ${lap.round} 輪 · ${doing} · ${speed}× 模擬`;
+    if (text === shownText) return;
+    shownText = text;
     setText(label, `A320 · ${doing}模擬`);
     onPhase(text);
   }
@@ -113,20 +113,20 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     retirement: crew.retirement,
     paths: laps.paths,
     get stage() {
-      return now.stage;
+      return lap.stage;
     },
     get state() {
-      return now.sample;
+      return lap.sample;
     },
-    /** The text that is shown now. */
+    /** The text that is shown lap. */
     get phase() {
-      return said;
+      return shownText;
     },
     get blocked() {
-      return now.blocked;
+      return lap.blocked;
     },
     get round() {
-      return now.round;
+      return lap.round;
     },
     get speed() {
       return speed;
@@ -147,7 +147,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     setEnabled(on: boolean): void {
       if (destroyed || on === enabled) return;
       root.visible = enabled = on;
-      said = '';
+      shownText = '';
       if (on) laps.startLap();
     },
     /** A higher speed takes more steps in a frame, not longer ones. */
@@ -161,7 +161,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
         laps.step(step);
       }
       animate(step, lighting);
-      narrate();
+      updateText();
     },
     destroy(): void {
       if (destroyed) return;

@@ -98,7 +98,7 @@ export function createDeparturePlanning(
   }
 
   /** Cancels the plans that no aircraft needs any more. */
-  function sweep(): void {
+  function cancelUnneeded(): void {
     stats.pending = 0;
     if (!requested.size) return;
     for (const [pair, { model, ref }] of requested) {
@@ -133,7 +133,7 @@ export function createDeparturePlanning(
     beginFrame(suspended: boolean): void {
       if (suspended) {
         requests.clear();
-        sweep();
+        cancelUnneeded();
         return;
       }
       const { steps, pending, elapsed } = queue.advance();
@@ -161,7 +161,7 @@ export function createDeparturePlanning(
     answered(key: string, { status, override }: { status: string; override: boolean }): void {
       if (override && status !== 'preparing') committed.add(key);
       if (status !== 'observed' && status !== 'preparing') requests.delete(key);
-      sweep();
+      cancelUnneeded();
     },
 
     /** Uses only plans that are ready, because planning takes longer than a frame. */
@@ -183,11 +183,11 @@ export function createDeparturePlanning(
 
     reset(key: string): void {
       forget(key);
-      sweep();
+      cancelUnneeded();
     },
     prune(now: number): void {
       for (const [key, { stamp }] of stamps) if (now - stamp >= observedGroundLimits.estimateMaxAge) forget(key);
-      sweep();
+      cancelUnneeded();
     },
   };
 }

@@ -180,7 +180,7 @@ export function createGroundContinuation({
    * Looks for a plan that starts where the aircraft is drawn. Waiting for prepared departures does not count as an
    * attempt.
    */
-  function begin(entry: ContinuationEntry, { now, renderStart, occupied = NO_FOOTPRINTS }: ContinuationStep) {
+  function startPlan(entry: ContinuationEntry, { now, renderStart, occupied = NO_FOOTPRINTS }: ContinuationStep) {
     const found = evaluateObservedGround({ flight: entry.source, now, bearing });
     const held = entry.pending;
     entry.pending = null;
@@ -221,11 +221,11 @@ export function createGroundContinuation({
     }
   }
 
-  function moveOn(entry: ContinuationEntry, plan: ContinuationPlan, step: number, frame: ContinuationStep) {
+  function continuePlan(entry: ContinuationEntry, plan: ContinuationPlan, step: number, frame: ContinuationStep) {
     const { now, occupied = NO_FOOTPRINTS } = frame;
     try {
       const sample = plan.sampler.sample(step, occupied);
-      if (isValid(plan, sample, occupied) && follows(entry.lastSample, sample, plan.mode, step)) {
+      if (isValid(plan, sample, occupied) && canFollow(entry.lastSample, sample, plan.mode, step)) {
         return handedOver(entry, now, plan, sample);
       }
       return giveUp(entry, now, 'invalid-sampled-motion');
@@ -259,8 +259,8 @@ export function createGroundContinuation({
     entry.lastNow = now;
     if (passed < -CLOCK_BACK_S) return giveUp(entry, now, 'clock-rollback');
     if (now - entry.source.observed_at >= limits.estimateMaxAge) return giveUp(entry, now, 'estimate-expired');
-    if (!entry.active) return begin(entry, frame);
-    return moveOn(entry, entry.active, clampTimeStep(Math.min(isNumber(dt) ? dt : 0, passed)), frame);
+    if (!entry.active) return startPlan(entry, frame);
+    return continuePlan(entry, entry.active, clampTimeStep(Math.min(isNumber(dt) ? dt : 0, passed)), frame);
   }
 
   return {
@@ -307,7 +307,12 @@ const beginsAt = ({ point, yaw, speed }: GroundMotionSample, start: GroundState)
  * Whether a sample can follow the last one: no farther away than the aircraft can roll, in the direction of its wheels,
  * and with a change between backwards and forwards only at a standstill.
  */
-function follows(last: ContinuationEntry['lastSample'], sample: GroundMotionSample, mode: MovementKind, step: number) {
+function canFollow(
+  last: ContinuationEntry['lastSample'],
+  sample: GroundMotionSample,
+  mode: MovementKind,
+  step: number,
+) {
   const { point, yaw, reverse = false } = sample;
   const dx = point[0] - last.point[0];
   const dz = point[1] - last.point[1];

@@ -121,11 +121,11 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
   // Tested points are centimetres apart, so most lie on the same triangle as the one before.
   let last: PavedTriangle | undefined;
   return (x, z) => {
-    if (last && holds(last, x, z)) return true;
+    if (last && containsPoint(last, x, z)) return true;
     const cell = cells.at(x, z);
     if (!cell) return false;
     for (const triangle of cell) {
-      if (!holds(triangle, x, z)) continue;
+      if (!containsPoint(triangle, x, z)) continue;
       last = triangle;
       return true;
     }
@@ -133,7 +133,7 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
   };
 }
 
-function holds(triangle: PavedTriangle, x: number, z: number): boolean {
+function containsPoint(triangle: PavedTriangle, x: number, z: number): boolean {
   if (x < triangle.minX || x > triangle.maxX || z < triangle.minZ || z > triangle.maxZ) return false;
   const { ax, az, bx, bz, cx, cz } = triangle;
   const first = (bx - ax) * (z - az) - (bz - az) * (x - ax);

@@ -66,14 +66,14 @@ export function* createKaohsiungStandLayoutInSlices(
   const ownShape = createMovingEnvelope();
   const otherShape = createMovingEnvelope();
 
-  function touchesNone(shape: Footprint, others: readonly Footprint[]): boolean {
+  function isClearOf(shape: Footprint, others: readonly Footprint[]): boolean {
     for (const other of others) if (footprintsTouch(shape, otherShape(other))) return false;
     return true;
   }
 
   function clear(footprint: Footprint, others = NO_FOOTPRINTS): boolean {
     const shape = ownShape(footprint);
-    return touchesNone(shape, others) && !meetsStructure(shape);
+    return isClearOf(shape, others) && !meetsStructure(shape);
   }
 
   // The placer caches its fits by the stand's record. The records are kept here, so that each fit is computed only
@@ -112,7 +112,7 @@ export function* createKaohsiungStandLayoutInSlices(
     const stand = stands.find((own) => own.id === id);
     if (!stand || aircraftFamilyOf(model) === 'Unknown') return null;
     if (occupied.some((other) => 'stand_id' in other && other.stand_id === id)) return null;
-    const fits = (fit: StandFit) => hasRoom(fit, stand) && touchesNone(ownShape(fit), occupied) && accept(fit);
+    const fits = (fit: StandFit) => hasRoom(fit, stand) && isClearOf(ownShape(fit), occupied) && accept(fit);
     for (const { record, shift, isConcourseNormal } of trialsAt(stand, facingPier)) {
       const fit = placer.place(model, record, NO_FOOTPRINTS, fits);
       if (!fit) continue;
@@ -132,7 +132,7 @@ export function* createKaohsiungStandLayoutInSlices(
     return null;
   }
 
-  function runInTo({ model, center, u, yaw }: StandFit, occupied: readonly Footprint[]): DockingApproach | undefined {
+  function findRunIn({ model, center, u, yaw }: StandFit, occupied: readonly Footprint[]): DockingApproach | undefined {
     const isFree = (point: PlanPoint) => {
       const footprint = aircraftFootprint(model, point, u);
       return footprint.wheels.every((wheel) => isOnApron(data, wheel)) && clear(footprint, occupied);
@@ -152,7 +152,7 @@ export function* createKaohsiungStandLayoutInSlices(
       search(model, stand, occupied, true, accept),
     docking(model, stand, occupied = NO_FOOTPRINTS) {
       let approach = undefined as DockingApproach | undefined;
-      const pose = search(model, stand, occupied, false, (fit) => (approach = runInTo(fit, occupied)) !== undefined);
+      const pose = search(model, stand, occupied, false, (fit) => (approach = findRunIn(fit, occupied)) !== undefined);
       return pose && approach ? { pose, approach } : null;
     },
     clear,
