@@ -92,7 +92,7 @@ test('a vehicle passes under a wing that is high enough, never through an engine
   expect(orientedBoxesOverlap(boxAt(0, 0), boxAt(2, 0))).toBe(false);
 });
 
-test('the index knows real triangles, instanced ones too, and is built again only after a move', () => {
+test('the index finds real triangles, also of instanced meshes, and is built again only after a move', () => {
   const canopy = new Mesh(new BoxGeometry(10, 1, 10).translate(0, 6, 0));
   const posts = new InstancedMesh(new BoxGeometry(2, 4, 2), undefined, 2);
   posts.setMatrixAt(1, new Matrix4().setPosition(40, 2, 0));

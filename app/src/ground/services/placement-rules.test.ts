@@ -25,7 +25,7 @@ const testBeside = (
     ...options,
   });
 
-test('a tug that an aircraft has come to stand beside may draw back from it, but not drive through it', () => {
+test('a tug beside which an aircraft has parked may drive away from it, but not through it', () => {
   const aircraft = { object: standIn('A321', [0, 0]), on_ground: true };
   const canPlace = testBeside(aircraft);
   const tug = createServiceModel('牽引車');
@@ -41,7 +41,7 @@ test('a tug that an aircraft has come to stand beside may draw back from it, but
   expect([canBe(4), canBe(-4)]).toEqual([true, true]);
 });
 
-test('a tug that drives up to an aircraft comes no nearer than one that asks from afar', () => {
+test('a tug that drives up to an aircraft keeps the same distance as a search does', () => {
   const canPlace = testBeside({ object: standIn('A321', [0, 0]), on_ground: true });
   const tug = createServiceModel('牽引車');
   const canBe = (z: number) => canPlace([-12, z], Math.PI / 2, 'tug', tug, null);
@@ -53,7 +53,7 @@ test('a tug that drives up to an aircraft comes no nearer than one that asks fro
   expect([canBe(reached), canBe(reached - 0.03)]).toEqual([true, false]);
 });
 
-test('nobody drives under an aircraft that waits on its way to the runway, and who is there gets out', () => {
+test('nobody drives under an aircraft that waits to taxi, but a vehicle that is already there may leave', () => {
   const aircraft = { object: standIn('A321', [0, 0]), on_ground: true };
   const tug = createServiceModel('牽引車');
   const waiting = { stations: [], length: 100, distance: 50, speed: 0 };
@@ -66,7 +66,7 @@ test('nobody drives under an aircraft that waits on its way to the runway, and w
   expect([canBe(13, waiting), canBe(11, waiting), canBe(3, waiting)]).toEqual([true, true, false]);
 });
 
-test('a bus over whose way an aircraft has come to stand leaves it sideways, and not through the fuselage', () => {
+test('a bus in whose way an aircraft has parked leaves sideways, and not through the fuselage', () => {
   const canPlace = testBeside({ object: standIn('AT76', [0, 0]), on_ground: true }, [], { coarse: true });
   const bus = createServiceModel('機坪接駁車');
   bus.rotation.y = Math.PI / 2;
@@ -75,7 +75,7 @@ test('a bus over whose way an aircraft has come to stand leaves it sideways, and
   expect([canBe(9), canBe(7), canBe(0)]).toEqual([true, false, false]);
 });
 
-test('a baggage train below a wing that leaves it no headroom may draw back, but touches nothing', () => {
+test('a baggage train under a wing that is too low for it may reverse, but touches nothing', () => {
   const aircraft = { object: standIn('A21N', [0, 0], -Math.PI / 2), on_ground: true };
   const canPlace = testBeside(aircraft);
   const train = createServiceModel('行李拖車');
@@ -86,7 +86,7 @@ test('a baggage train below a wing that leaves it no headroom may draw back, but
   expect([canBe(-14.6), canBe(-13.5)]).toEqual([true, false]);
 });
 
-test('two vehicles that have come too near to each other may part, but come no nearer', () => {
+test('two vehicles that have come too close to each other may move apart, but no closer', () => {
   const actors = createApronActors();
   const [still, tug] = [actors.createModel('燃油車'), actors.createModel('牽引車')];
   const canPlace = testBeside(undefined, actors.all);
@@ -98,7 +98,7 @@ test('two vehicles that have come too near to each other may part, but come no n
   expect([canBe(7.15), canBe(7.05), canBe(6)]).toEqual([true, false, false]);
 });
 
-test('people and vehicles come no nearer to each other than the release of a pushback lets a person stand', () => {
+test('people and vehicles keep a distance from each other that lets a person leave after the pushback', () => {
   const actors = createApronActors();
   const [truck, person] = [actors.createModel('燃油車'), actors.createModel('引導人員')];
   const canPlace = testBeside(undefined, actors.all);

@@ -41,7 +41,7 @@ function wayOfWingWalker(bays: readonly PlanPoint[]): PlanPoint[] {
   return [...stations, ...exitRoute].map(({ point }) => [...point] as PlanPoint);
 }
 
-test('a wing walker keeps out of the bays, to which their vehicles may come home before him, unless he stands in one', () => {
+test("a wing walker stays out of the vehicles' bays, except one in which they already stand", () => {
   const straight = wayOfWingWalker([]);
   const bay = straight[straight.length >> 1];
   const around = wayOfWingWalker([bay]);
@@ -50,7 +50,7 @@ test('a wing walker keeps out of the bays, to which their vehicles may come home
   expect(wayOfWingWalker([[x + 3, z]]).length).toBeGreaterThan(1);
 });
 
-test('the marshaller of a pushed aircraft leaves while a reported one comes to where he stands', () => {
+test('the marshaller of a pushed-back aircraft leaves while another aircraft rolls towards them', () => {
   let comes = false;
   const withdraw = vi.fn();
   const apron = {

@@ -8,7 +8,7 @@ import { type Apron, createServiceEntry } from './service-entries';
 import { serveSideVehicles } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
-test('a fuel truck that found no way out from an aircraft serves the next one, and comes back when there may be one', () => {
+test('a fuel truck without a path away from an aircraft serves the next one, and returns when there may be a path', () => {
   let hasGate = false;
   const isFree = ([x, z]: PlanPoint) => x > 200 || Math.hypot(x, z) < 100 || (hasGate && x > 0 && Math.abs(z) < 5);
   const truck = { modelName: '燃油車', kind: 'fuel', createModel: createServiceModel } as const;

@@ -31,7 +31,7 @@ function tightestBendOf(route: ShuttleRouteResult): number {
   return Math.min(...bends);
 }
 
-test('a bus keeps to bends that it can drive, also where service roads cross its way and run beside it', () => {
+test("a bus's route has only bends that it can drive, also where service roads cross it or run beside it", () => {
   const corners: PlanPoint[] = [
     [-60, -90],
     [460, -90],
