@@ -7,7 +7,7 @@ import type { AircraftPaths } from '../routing/known-ways';
 import { type Clock, createRoundRobin, type MoveTest } from '../routing/search';
 import { createEvasionSearch } from '../routing/way-out-search';
 import { copyBaggageTrainState } from '../vehicles/baggage-train';
-import { bentTrainTest } from '../vehicles/bent-train';
+import { createBentTrainTest } from '../vehicles/bent-train';
 import { copyGroundPose, groundPoseOf } from '../vehicles/motion';
 import { createCrossings } from './crossings';
 import {
@@ -69,7 +69,7 @@ export function createFleetJourneys({
   clock,
 }: JourneyOptions) {
   const nextSearching = createRoundRobin<FleetUnit>(({ search }) => search?.status === 'pending');
-  const nextFleeing = createRoundRobin<FleetUnit>(
+  const nextEvading = createRoundRobin<FleetUnit>(
     ({ search, isEvading }) => isEvading === true && search?.status === 'pending',
   );
   const crossings = createCrossings({ aircraftPaths, now });
@@ -77,7 +77,7 @@ export function createFleetJourneys({
   const meetings = createMeetings({ units, now, canMove, isInPath });
   const distanceFromBay = ({ object, home }: FleetUnit) => distance(groundPoseOf(object).point, home.point);
 
-  function send(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {
+  function sendTo(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {
     if (unit.state === 'standby' && distanceFromBay(unit) <= AT_BAY_M.leaving) {
       unit.history = [];
       recordHistory(unit);
@@ -117,7 +117,7 @@ export function createFleetJourneys({
     if (hasPushed) unit.history = undefined;
     recordHistory(unit, true);
     detachSource(unit);
-    send(unit, unit.home, 'returning');
+    sendTo(unit, unit.home, 'returning');
     unit.route = createReturnRoute(unit);
     unit.routeIndex = 1;
     unit.cachedReturn = unit.route !== null;
@@ -200,16 +200,16 @@ export function createFleetJourneys({
     const bays = units
       .filter((other) => other !== unit)
       .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind));
-    const mayEscape = isInPath(start, unit) && !isInPath(start, unit, STARTS_S);
+    const mustLeavePath = isInPath(start, unit) && !isInPath(start, unit, STARTS_S);
     const outline = serviceFootprint(start.point, start.yaw, unit.kind);
     const others = bays.filter((bay) => !orientedBoxesOverlap(bay, outline));
-    const drawsAhead = bentTrainTest(unit.object, canPoint && ((point) => canPoint(point, unit)));
+    const canDriveAhead = createBentTrainTest(unit.object, canPoint && ((point) => canPoint(point, unit)));
     return (point, yaw) => {
-      const isFree = drawsAhead(point, yaw);
+      const isFree = canDriveAhead(point, yaw);
       if (isFree !== undefined) return isFree;
       serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, outline);
       for (const bay of others) if (orientedBoxesOverlap(bay, outline)) return false;
-      if (mayEscape && isInPath({ point, yaw }, unit, distance(start.point, point) / DRIVE.speedMps + STARTS_S))
+      if (mustLeavePath && isInPath({ point, yaw }, unit, distance(start.point, point) / DRIVE.speedMps + STARTS_S))
         return false;
       return canMove(point, yaw, unit, true);
     };
@@ -276,7 +276,7 @@ export function createFleetJourneys({
    * that it used.
    */
   function advanceSearch(budget: number): number {
-    const unit = budget > 0 ? (nextFleeing(units) ?? nextSearching(units)) : undefined;
+    const unit = budget > 0 ? (nextEvading(units) ?? nextSearching(units)) : undefined;
     if (!unit?.search) return 0;
     if (unit.search.step(budget) === 'blocked') handleFailedSearch(unit);
     else if (unit.search.path) {
@@ -352,7 +352,7 @@ export function createFleetJourneys({
       .filter((portal) => portal.kind === kind && portal.zone === home.zone)
       .sort((a, b) => distance(a.point, home.point) - distance(b.point, home.point))
       .find(({ point, yaw }) => canMove(point, yaw, unit, true));
-    if (unit.portal) send(unit, unit.portal, 'exiting');
+    if (unit.portal) sendTo(unit, unit.portal, 'exiting');
     else unit.portalRetryAt = now() + RETRY_S.portal;
   }
 
@@ -365,7 +365,7 @@ export function createFleetJourneys({
     } else if (now() - unit.hiddenSince >= PORTAL_S.hidden) endJourney(unit, 'stored');
   }
 
-  return { send, returnHome, updateRoute, advanceSearch, drive, considerPortal, watchPortal };
+  return { sendTo, returnHome, updateRoute, advanceSearch, drive, considerPortal, watchPortal };
 }
 
 export function detachSource(unit: FleetUnit): void {

@@ -131,8 +131,9 @@ export function shapeRouteSpeeds(poses: readonly RecordedPose[]): RoutePoint[] {
   route[route.length - 1].limit = 0;
   for (let index = 1; index < route.length; index++) {
     const [from, to] = [route[index - 1], route[index]];
-    const along = (to.point[0] - from.point[0]) * Math.cos(to.yaw) - (to.point[1] - from.point[1]) * Math.sin(to.yaw);
-    to.driveDirection = Math.sign(along) || from.driveDirection;
+    const distanceAhead =
+      (to.point[0] - from.point[0]) * Math.cos(to.yaw) - (to.point[1] - from.point[1]) * Math.sin(to.yaw);
+    to.driveDirection = Math.sign(distanceAhead) || from.driveDirection;
     if (index > 1 && to.driveDirection !== from.driveDirection) from.limit = 0;
     const radius = distance(from.point, to.point) / Math.abs(wrapAngle(to.yaw - from.yaw));
     to.limit = Math.min(to.limit, DRIVE.turnRadS * radius);

@@ -124,9 +124,11 @@ export function createServiceFleet({
   }
 
   function addJob(source: Object3D, { dueInS = 0, ...asked }: FleetRequest): FleetJob {
-    const away = ({ point }: FleetBay) => distance(point, asked.target.point);
-    const [nearest] = sites.bays.filter(({ kind }) => kind === asked.kind).sort((a, b) => away(a) - away(b));
-    const queuedAt = now + Math.max(0, dueInS - (nearest ? away(nearest) / TRAVEL_MPS : 0));
+    const distanceToTarget = ({ point }: FleetBay) => distance(point, asked.target.point);
+    const [nearest] = sites.bays
+      .filter(({ kind }) => kind === asked.kind)
+      .sort((a, b) => distanceToTarget(a) - distanceToTarget(b));
+    const queuedAt = now + Math.max(0, dueInS - (nearest ? distanceToTarget(nearest) / TRAVEL_MPS : 0));
     const fresh = { zone: nearest?.zone, queuedAt, requested: true, isDue: false, unit: null, completed: false };
     const job: FleetJob = { priority: 0, ...asked, target: createGroundPose(), source, ...fresh };
     jobs.set(source, job);
@@ -149,7 +151,7 @@ export function createServiceFleet({
     if (unit.state === 'arrived' && job.isDue) handOver(unit, job);
     // Its place at the aircraft is occupied, and another one was chosen.
     else if (unit.state === 'inbound' && unit.failures && !isAt(unit.target, job.target))
-      journeys.send(unit, job.target, 'inbound');
+      journeys.sendTo(unit, job.target, 'inbound');
     return unit.state === 'working';
   }
 
@@ -161,7 +163,7 @@ export function createServiceFleet({
 
   function handOver(unit: FleetUnit, { source, target }: FleetJob): void {
     if (!isAt(groundPoseOf(unit.object, pose), target)) {
-      journeys.send(unit, target, 'inbound');
+      journeys.sendTo(unit, target, 'inbound');
       return;
     }
     applyGroundPose(source, pose);
@@ -183,7 +185,7 @@ export function createServiceFleet({
     if (job.unit) journeys.returnHome(job.unit);
   }
 
-  function complete(job: FleetJob, unit: FleetUnit): void {
+  function completeJob(job: FleetJob, unit: FleetUnit): void {
     job.completed = true;
     job.unit = null;
     journeys.returnHome(unit);
@@ -193,7 +195,7 @@ export function createServiceFleet({
    * Gives up a job for a while and moves it to the end. Otherwise other aircraft would have to do without the vehicle
    * for a whole turnaround.
    */
-  function postpone(job: FleetJob, unit: FleetUnit): void {
+  function postponeJob(job: FleetJob, unit: FleetUnit): void {
     job.unit = null;
     job.queuedAt = now + TRIES_AGAIN_S;
     jobs.delete(job.source);
@@ -207,8 +209,8 @@ export function createServiceFleet({
       if (!job.requested) release(job.source, true);
       else if (!unit || job.kind === 'tug') continue;
       else if (unit.state === 'working') {
-        if (now - (unit.workingAt ?? now) >= WORK_S[job.kind]) complete(job, unit);
-      } else if ((unit.failures ?? 0) >= MAX_FAILURES) postpone(job, unit);
+        if (now - (unit.workingAt ?? now) >= WORK_S[job.kind]) completeJob(job, unit);
+      } else if ((unit.failures ?? 0) >= MAX_FAILURES) postponeJob(job, unit);
     }
   }
 
@@ -268,7 +270,7 @@ export function createServiceFleet({
       const { source, reference, profile } = job;
       job.unit = Object.assign(unit, { source, reference, profile, portal: undefined, portalRetryAt: undefined });
       source.userData.serviceFleetId = unit.id;
-      journeys.send(unit, job.target, 'inbound');
+      journeys.sendTo(unit, job.target, 'inbound');
       if (!isAfterPause || job.kind !== 'tug' || !tests.canMove(job.target.point, job.target.yaw, unit, true)) continue;
       applyGroundPose(unit.object, job.target);
       unit.state = 'arrived';
@@ -323,7 +325,7 @@ export function createServiceFleet({
   }
 
   /** Whether the fuel trucks and baggage trains that served an aircraft are out of its way. */
-  function clearFor(aircraft: Object3D): boolean {
+  function isAreaClear(aircraft: Object3D): boolean {
     for (const unit of units) {
       const { kind, actor, profile } = unit;
       if (unit.reference !== aircraft || !profile || isWaiting(unit)) continue;
@@ -335,7 +337,7 @@ export function createServiceFleet({
     return true;
   }
 
-  function bringHome(unit: FleetUnit, isDone: boolean): void {
+  function resetToBay(unit: FleetUnit, isDone: boolean): void {
     const job = unit.source && jobs.get(unit.source);
     if (job) Object.assign(job, { unit: null, completed: isDone });
     endFade(unit);
@@ -343,7 +345,7 @@ export function createServiceFleet({
     detachSource(unit);
     applyGroundPose(unit.object, unit.home);
     resetBaggageTrain(unit.object);
-    journeys.send(unit, unit.home, 'unplaced');
+    journeys.sendTo(unit, unit.home, 'unplaced');
     unit.reference = unit.profile = null;
     unit.history = unit.portal = undefined;
   }
@@ -360,7 +362,7 @@ export function createServiceFleet({
   function fadeIfStuck(unit: FleetUnit): void {
     const lostS = now - unit.movedAt - GIVES_UP_S;
     if (lostS < 0) endFade(unit);
-    else if (lostS >= FADE_S) bringHome(unit, false);
+    else if (lostS >= FADE_S) resetToBay(unit, false);
     else (unit.fade ??= createMaterialFade(unit.object)).set(1 - lostS / FADE_S);
   }
 
@@ -373,7 +375,7 @@ export function createServiceFleet({
     for (const unit of units) {
       const isDone = unit.state === 'working' && unit.kind !== 'tug';
       if (!isDone && !isUnderWay(unit) && unit.state !== 'at-portal') continue;
-      bringHome(unit, isDone);
+      resetToBay(unit, isDone);
     }
   }
 
@@ -391,7 +393,7 @@ export function createServiceFleet({
     comingTo,
     release,
     ready: (source: Object3D): boolean => jobs.get(source)?.unit?.state === 'working',
-    clearFor,
+    clearFor: isAreaClear,
     update,
     get stats() {
       const all = [...jobs.values()];

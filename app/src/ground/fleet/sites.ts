@@ -61,8 +61,9 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   const gates = [...gatesOf(data), ...remoteStandsOf(data)].filter(
     ({ status, ref }) => status !== 'planned' && ZONES.includes(ref?.[0]),
   );
-  const isOffLines = createLineTest(data, SITE);
-  const isSite: SiteTest = ({ point, yaw }, kind) => pavement.pose(point, yaw, kind, SITE.marginM) && isOffLines(point);
+  const isClearOfLines = createLineTest(data, SITE);
+  const isSite: SiteTest = ({ point, yaw }, kind) =>
+    pavement.pose(point, yaw, kind, SITE.marginM) && isClearOfLines(point);
 
   const candidates = parkingSegments(data, SPOT.minSegmentM)
     .flatMap(({ middle, roadId, width }) =>
@@ -153,12 +154,12 @@ export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): Orien
 export function findPatrolParkingPose(data: AirportSceneData, pavement: PavementMap): RoadSpot | null {
   if (!pavement.available) return null;
   const gates = gatesOf(data);
-  const isOffLines = createLineTest(data, PATROL);
+  const isClearOfLines = createLineTest(data, PATROL);
   const spots = parkingSegments(data, PATROL.minSegmentM)
     .map(({ middle, roadId }) => ({ ...middle, roadId, distance: nearestGate(gates, middle.point).distance }))
     .filter(({ distance }) => distance >= PATROL.nearestM && distance <= PATROL.maxDistanceM)
     .sort(byDistance);
-  return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isOffLines(point)) ?? null;
+  return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isClearOfLines(point)) ?? null;
 }
 
 const gatesOf = ({ features }: AirportSceneData) =>

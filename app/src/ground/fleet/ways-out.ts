@@ -37,7 +37,7 @@ export type WithdrawalProgress = {
 const LOOK = { everyS: 1, poses: 48, step: 4, patienceS: 45 };
 const TRACK = { everyM: 0.25, max: 600 };
 const REVERSES = { speedMps: 1, patienceS: 5 };
-/** A vehicle that is farther away would slide sideways back to its path. */
+/** Maximum distance from a known path at which a vehicle continues on it. From farther away it would slide sideways. */
 const RESUMES_M = 1;
 const SAME_M = 1e-8;
 

@@ -15,7 +15,7 @@ import type { Clock, PathSearch, SearchStatus } from '../routing/search';
 import { createEvasionSearch } from '../routing/way-out-search';
 import { canCrossInTime, posesAlong } from '../routing/way-through';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
-import { bentTrainTest } from '../vehicles/bent-train';
+import { createBentTrainTest } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import type { MaterialFade } from '../vehicles/material-fade';
@@ -125,16 +125,16 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    */
   const isInReportedPath = (record: WithdrawalRecord): boolean =>
     isPoseInPath(groundPoseOf(record.object, here), record, Infinity, true);
-  /** True once a second, because more is known then about the paths of aircraft. */
+  /** True in one step of each second. Only then are the paths of aircraft checked again. */
   const isNewSecond = ({ travel }: WithdrawalRecord, dt: number) => Math.floor(travel) !== Math.floor(travel - dt);
 
   function walk(record: WithdrawalRecord, dt: number, isClear: boolean): void {
     const { motion, object } = record;
     const isInPathNow = isPoseInPath(motion, record);
-    const checksRoute = !record.isInPath || (!record.search && isNewSecond(record, dt));
+    const isCheckDue = !record.isInPath || (!record.search && isNewSecond(record, dt));
     record.isInPath = isInPathNow;
     record.isEvading &&= isInPathNow;
-    if (isInPathNow && checksRoute && !(record.isEvading ? endsNearerToEdge : leavesPathInTime)(record))
+    if (isInPathNow && isCheckDue && !(record.isEvading ? endsNearerToEdge : leavesPathInTime)(record))
       searchOnFoot(record);
     const goal = walkingGoalOf(record, isClear);
     const remaining = distance(motion.point, goal);
@@ -201,9 +201,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const isInPathNow = isPoseInPath(groundPoseOf(record.object, here), record);
     const isLost = !record.route && !record.search && record.travel >= record.retryAt;
     // its own route may lead right in front of the aircraft
-    const checksRoute = !record.isInPath || (!record.isEvading && isNewSecond(record, dt));
+    const isCheckDue = !record.isInPath || (!record.isEvading && isNewSecond(record, dt));
     record.isEvading &&= isInPathNow;
-    if (isInPathNow && (checksRoute || isLost) && !leavesPathInTime(record)) searchEvasion(record);
+    if (isInPathNow && (isCheckDue || isLost) && !leavesPathInTime(record)) searchEvasion(record);
     record.isInPath = isInPathNow;
     // There is no path out in time. One that leads out later could end right in front of an aircraft that stops before
     // it reaches this place.
@@ -289,7 +289,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       direction,
-      canDriveAhead: bentTrainTest(object, canPoint && ((point) => canPoint(point, record))),
+      canDriveAhead: createBentTrainTest(object, canPoint && ((point) => canPoint(point, record))),
       canMove: (point, yaw) => canMove(point, yaw, record, true) && (kind === 'baggage' || canMove(point, yaw, record)),
       mayBeLate: isInReportedPath(record),
       clock,
@@ -313,7 +313,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     record.route = null;
     record.blockedTime = 0;
     record.searchVersion = version;
-    const drawsAhead = bentTrainTest(record.object, canPoint && ((point) => canPoint(point, record)));
+    const drawsAhead = createBentTrainTest(record.object, canPoint && ((point) => canPoint(point, record)));
     record.search = createExitSearch({
       ...pose,
       canPoint: (point) => (canPoint ? canPoint(point, record) : canMove(point, pose.yaw, record, true)),

@@ -85,15 +85,15 @@ function findFamily(profile: AircraftProfile): AircraftFamily | null {
 }
 
 /** What a box must keep clear of, in the aircraft's own frame, so that nothing is computed again when it moves. */
-type AircraftPlan = { parts: readonly FootprintPart[]; low: readonly OrientedBox[] };
+type AircraftPlan = { parts: readonly FootprintPart[]; lowParts: readonly OrientedBox[] };
 const plans = new WeakMap<AircraftProfile, AircraftPlan>();
 const MIDDLE: PlanPoint = [0, 0];
 
-function planOf(profile: AircraftProfile, family: AircraftFamily): AircraftPlan {
+function clearancePlanOf(profile: AircraftProfile, family: AircraftFamily): AircraftPlan {
   let plan = plans.get(profile);
   if (!plan) {
     const { parts } = aircraftFootprint(family, MIDDLE, [1, 0]);
-    plans.set(profile, (plan = { parts, low: listLowParts(profile, family) }));
+    plans.set(profile, (plan = { parts, lowParts: listLowParts(profile, family) }));
   }
   return plan;
 }
@@ -134,25 +134,26 @@ export function serviceClearOfAircraft(
   const reach = Math.sqrt(length * length + span * span) / 2 + radius + MARGIN_M.far;
   if ((x - aircraft.position.x) ** 2 + (z - aircraft.position.z) ** 2 > reach * reach) return true;
 
-  const seen = boxInFrameOf(groundPoseOf(aircraft, pose), box, own);
+  const boxInPlan = boxInFrameOf(groundPoseOf(aircraft, pose), box, own);
   const family = aircraftFamilyOfProfile(profile);
   if (!family || options?.moving) {
     const whole = setOrientedBox(part, MIDDLE, 0, length / 2 + MARGIN_M.moving, span / 2 + MARGIN_M.moving);
-    return !orientedBoxesOverlap(seen, whole);
+    return !orientedBoxesOverlap(boxInPlan, whole);
   }
   if (options?.own) {
     const body = kind === 'tug' ? BODY_FOR_TUG * length : length;
     setOrientedBox(part, MIDDLE, 0, body / 2 + MARGIN_M.fuselage, width / 2 + MARGIN_M.fuselage, (body - length) / 2);
-    if (orientedBoxesOverlap(seen, part)) return false;
+    if (orientedBoxesOverlap(boxInPlan, part)) return false;
   }
 
-  const top = (PASSING_HEIGHT_M[kind] ?? OTHER_HEIGHT_M) + HEADROOM_M;
-  const { parts, low } = planOf(profile, family);
+  const heightNeeded = (PASSING_HEIGHT_M[kind] ?? OTHER_HEIGHT_M) + HEADROOM_M;
+  const { parts, lowParts } = clearancePlanOf(profile, family);
   for (let index = options?.own ? 1 : 0; index < parts.length; index++) {
     const { minY, bounds, polygon } = parts[index];
-    if (minY <= top && boxMeets(bounds, seen.center, radius) && boxOverlapsPolygon(seen, polygon)) return false;
+    if (minY <= heightNeeded && boxMeets(bounds, boxInPlan.center, radius) && boxOverlapsPolygon(boxInPlan, polygon))
+      return false;
   }
-  for (const one of low) if (orientedBoxesOverlap(seen, one)) return false;
+  for (const one of lowParts) if (orientedBoxesOverlap(boxInPlan, one)) return false;
   return true;
 }
 

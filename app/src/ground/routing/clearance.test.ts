@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { aircraftPlanforms } from '../../aircraft/types/planforms';
 import { type PlanPoint, pointInPolygon } from '../../core/plan';
 import { withoutPauses } from '../../scene/blocks/geometry/sliced-build';
-import { standIn } from '../taoyuan-apron.node';
+import { createTestAircraft } from '../taoyuan-apron.node';
 import { serviceClearOfAircraft } from './aircraft-clearance';
 import { createOrientedBox, orientedBoxesOverlap, serviceFootprint, setOrientedBox } from './boxes';
 import { createPavementMap } from './pavement-map';
@@ -79,7 +79,7 @@ test('a jagged apron is paved exactly where its outline says', () => {
 });
 
 test('a vehicle passes under a wing that is high enough, never through an engine, and never near an aircraft that moves', () => {
-  const jet = standIn('B77W', [0, 0]);
+  const jet = createTestAircraft('B77W', [0, 0]);
   const underWing = (kind: 'baggage' | 'stairs', moving = false) =>
     serviceClearOfAircraft(serviceFootprint([-4, 22], 0, kind), kind, jet, { moving });
   expect([underWing('baggage'), underWing('stairs'), underWing('baggage', true)]).toEqual([true, false, false]);

@@ -28,7 +28,7 @@ export function findDirectPath(
 ): GroundPose[] | null {
   for (const first of SIDES) {
     for (const last of SIDES) {
-      const legs = legsBetween(from, to, gear, first, last);
+      const legs = curveLegsBetween(from, to, gear, first, last);
       if (!legs || legs.reduce((sum, { length }) => sum + Math.abs(length), 0) > maxLengthM) continue;
       // Most paths fail within the first metres, so those are tested first.
       if (!isEveryPoseFree(from, legs, FIRST_LOOK_M, ({ point, yaw }) => canMove(point, yaw))) continue;
@@ -52,7 +52,7 @@ export function findDirectPath(
  * Returns the bend, the straight and the second bend: the tangent of two turning circles. A side of 1 turns towards
  * larger yaws.
  */
-function legsBetween(from: GroundPose, to: GroundPose, gear: number, first: number, last: number): Leg[] | null {
+function curveLegsBetween(from: GroundPose, to: GroundPose, gear: number, first: number, last: number): Leg[] | null {
   const a = offsetPose(from, 0, -gear * first * RADIUS_M).point;
   const b = offsetPose(to, 0, -gear * last * RADIUS_M).point;
   const across = (first - last) * RADIUS_M;

@@ -40,7 +40,7 @@ export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): P
   const places: PlanPoint[] = [];
   const search = createPathSearch(iterate, FRAME_ITERATIONS, clock);
   let ray = 0;
-  let guided: { guide: RouteGuide; exact: PathSearch } | undefined;
+  let guided: { guide: RouteGuide; steering: PathSearch } | undefined;
 
   /** Returns where a ray from the start is far enough from the aircraft. */
   function pointOutside(angle: number): PlanPoint {
@@ -64,16 +64,16 @@ export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): P
       return;
     }
     if (!guided.guide.prepare()) return;
-    const { exact } = guided;
-    exact.step(1);
-    search.expanded = exact.expanded;
-    if (exact.status !== 'pending') finishSearch(search, exact.path);
+    const { steering } = guided;
+    steering.step(1);
+    search.expanded = steering.expanded;
+    if (steering.status !== 'pending') finishSearch(search, steering.path);
   }
 
   function startSearch() {
     const guide = createRouteGuide(point, places.length ? places : [point], hasRoom, clock);
     const guidance = { distanceFrom: guide.distanceFrom, gear: direction };
-    return { guide, exact: createSteeringSearch({ limit: MAX_EXPANSIONS, ...options, ...start, guidance }) };
+    return { guide, steering: createSteeringSearch({ limit: MAX_EXPANSIONS, ...options, ...start, guidance }) };
   }
 
   return search;

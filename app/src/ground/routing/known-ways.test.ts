@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { ObservationSample } from '../../aircraft/motion/track/observed-aircraft';
-import { standIn } from '../taoyuan-apron.node';
+import { createTestAircraft } from '../taoyuan-apron.node';
 import { createAircraftPaths } from './known-ways';
 
 const SPEED_MPS = 10;
@@ -19,7 +19,7 @@ function rollingAircraft(aheadS: number) {
       speed_kmh: SPEED_MPS * 3.6,
     };
   });
-  return { object: standIn('A321', [0, 0]), history, renderState: { ground: true } };
+  return { object: createTestAircraft('A321', [0, 0]), history, renderState: { ground: true } };
 }
 
 test.each([
@@ -58,7 +58,7 @@ test.each([
     distance: 0,
     speed: 0,
   };
-  const aircraftPaths = createAircraftPaths([{ object: standIn('A321', [0, 0]), departurePlan }]);
+  const aircraftPaths = createAircraftPaths([{ object: createTestAircraft('A321', [0, 0]), departurePlan }]);
   const isInPath = (time: number) => {
     aircraftPaths.update(time);
     return aircraftPaths.isInPath({ point: [-45, 0], yaw: 0 }, kind, null);

@@ -59,8 +59,8 @@ export type AircraftPaths = {
   distanceOut(point: PlanPoint, kind: ServiceVehicleKind, own: AircraftReference): number;
 };
 
-/** Where an aircraft will be in `inS` seconds. `isGuess`: this is beyond its last report. */
-type TimedBox = { afterS: number; box: OrientedBox; isGuess?: boolean };
+/** Where an aircraft will be in `inS` seconds. `isPredicted`: this is beyond its last report. */
+type TimedBox = { afterS: number; box: OrientedBox; isPredicted?: boolean };
 type BoxAt = (point: PlanPoint, yaw: number) => OrientedBox;
 type PredictedPath = {
   object: Object3D;
@@ -91,7 +91,7 @@ const JUMP_M = 60;
 const isReported = (aircraft: PredictedAircraft): aircraft is ReportedAircraft => Boolean(aircraft.history?.length);
 
 /** `bearing` is that of the scene, because reports have true headings. */
-export function createAircraftPaths(everyone: readonly PredictedAircraft[], bearing = 0): AircraftPaths {
+export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], bearing = 0): AircraftPaths {
   const vehicleBox = createOrientedBox();
   const pose = createAircraftPose();
   const pushedBack = new WeakSet<Object3D>();
@@ -114,7 +114,7 @@ export function createAircraftPaths(everyone: readonly PredictedAircraft[], bear
       ({ observed_at, position: [x, , z] }) =>
         observed_at > shownAt && Math.hypot(x - object.position.x, z - object.position.z) > MIN_ROLL_M,
     );
-    const covered: TimedBox[] = [];
+    const boxes: TimedBox[] = [];
     const speedMps = (renderState?.speed ?? 0) / KMH_PER_MPS;
     if (!isRolling)
       return speedMps > 0
@@ -126,13 +126,13 @@ export function createAircraftPaths(everyone: readonly PredictedAircraft[], bear
       const at = smoothedPose(aircraft, shownAt + inS, bearing, pose);
       if (!at?.ground || !isNumber(at.yaw)) break;
       const [x, , z] = at.position;
-      const last = covered.at(-1)?.box.center;
+      const last = boxes.at(-1)?.box.center;
       const step = last ? Math.hypot(x - last[0], z - last[1]) : 0;
       if (step > JUMP_M) break;
       metres += step;
-      covered.push({ afterS: Math.max(inS, minSecondsFor(metres, speedMps)), box: boxAt([x, z], at.yaw) });
+      boxes.push({ afterS: Math.max(inS, minSecondsFor(metres, speedMps)), box: boxAt([x, z], at.yaw) });
     }
-    return extendStraight(covered);
+    return extendStraight(boxes);
   }
 
   function predictPaths(aircraft: PredictedAircraft, shownAt: number): PredictedPath[] {
@@ -148,23 +148,23 @@ export function createAircraftPaths(everyone: readonly PredictedAircraft[], bear
     if (!isReported(aircraft) || !renderState?.ground) return [];
     // on the runway, an inferred arrival also follows its reports
     const isModelled = renderState.inferredArrival && arrivalPlan;
-    const covered = isModelled ? plannedPath(arrivalPlan, boxAt) : reportedPath(aircraft, shownAt, boxAt);
+    const boxes = isModelled ? plannedPath(arrivalPlan, boxAt) : reportedPath(aircraft, shownAt, boxAt);
     if (renderState.speed) pushedBack[renderState.reverse ? 'add' : 'delete'](object);
-    const [before, last] = covered.slice(-2);
+    const [before, last] = boxes.slice(-2);
     const isStanding = !last || distance(before.box.center, last.box.center) < MIN_ROLL_M;
     const lastReportInS = aircraft.history[aircraft.history.length - 1].observed_at - shownAt;
     const startingPath =
       isStanding && pushedBack.has(object)
         ? predictStraight(last?.box ?? boxOfModel(object, boxAt), TAXI_START_MPS, lastReportInS)
         : [];
-    return [...createPath(covered), ...createPath(startingPath)];
+    return [...createPath(boxes), ...createPath(startingPath)];
   }
 
   return {
     update(time) {
       if (Math.abs(time - updatedAt) < UPDATE_EVERY_S) return;
       updatedAt = time;
-      paths = everyone.flatMap((aircraft) => predictPaths(aircraft, time - OBSERVATION_DISPLAY_DELAY));
+      paths = allAircraft.flatMap((aircraft) => predictPaths(aircraft, time - OBSERVATION_DISPLAY_DELAY));
     },
 
     isInPath({ point, yaw }, kind, own, withinS = Infinity, surely = false) {
@@ -175,8 +175,8 @@ export function createAircraftPaths(everyone: readonly PredictedAircraft[], bear
       for (const { object, bounds, boxes, stopsForServices } of paths) {
         if (object === own || (stopsForServices && kind !== 'bus') || boxes[0].afterS > withinS) continue;
         if (!boundsOverlapBox(bounds, x, z, reach)) continue;
-        for (const { afterS, box, isGuess } of boxes) {
-          if (surely && isGuess) break;
+        for (const { afterS, box, isPredicted } of boxes) {
+          if (surely && isPredicted) break;
           if (orientedBoxesOverlap(vehicleBox, box)) return true;
           if (afterS > withinS) break; // the aircraft is then between this position and the previous one
         }
@@ -186,14 +186,14 @@ export function createAircraftPaths(everyone: readonly PredictedAircraft[], bear
 
     distanceOut([x, z], kind, own) {
       const { rear, front } = serviceSizeOf(kind);
-      const room = Math.max(-rear, front) + MARGIN_M;
+      const reachM = Math.max(-rear, front) + MARGIN_M;
       let max = 0;
       for (const { object, boxes, stopsForServices } of paths) {
         if (object === own || (stopsForServices && kind !== 'bus')) continue;
         for (const { box } of boxes) {
           const [dx, dz] = [x - box.center[0], z - box.center[1]];
           const [along, across] = box.axes.map((axis) => Math.abs(dx * axis[0] + dz * axis[1]));
-          max = Math.max(max, Math.min(box.half[0] + room - along, box.half[1] + room - across));
+          max = Math.max(max, Math.min(box.half[0] + reachM - along, box.half[1] + reachM - across));
         }
       }
       return max;
@@ -207,15 +207,15 @@ const minSecondsFor = (metres: number, speedMps: number): number =>
 
 /** Predicts an aircraft on a planned route. It may also come later, if it has to wait for others. */
 function plannedPath(plan: ModelledPlan, boxAt: BoxAt): TimedBox[] {
-  const covered: TimedBox[] = [];
+  const boxes: TimedBox[] = [];
   let { distance, speed } = plan;
   for (let afterS = 0; afterS <= OBSERVATION_DISPLAY_DELAY && distance < plan.length; afterS += STEP_S) {
     const { point, yaw, limit } = locateOnRoute(plan, distance);
-    covered.push({ afterS, box: boxAt(point, yaw) });
+    boxes.push({ afterS, box: boxAt(point, yaw) });
     speed = nextSpeed(speed, limit, Infinity, STEP_S);
     distance += speed * STEP_S;
   }
-  return covered;
+  return boxes;
 }
 
 const boxOfModel = ({ position: { x, z }, rotation }: Object3D, boxAt: BoxAt): OrientedBox => boxAt([x, z], rotation.y);
@@ -224,22 +224,22 @@ const boxOfModel = ({ position: { x, z }, rotation }: Object3D, boxAt: BoxAt): O
 function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, fromS = 0): TimedBox[] {
   const at = (inS: number): TimedBox => {
     const [x, z] = axes[0].map((part, axis) => center[axis] + inS * speedMps * part);
-    return { afterS: fromS + inS, box: { center: [x, z], axes, half }, isGuess: inS > 0 };
+    return { afterS: fromS + inS, box: { center: [x, z], axes, half }, isPredicted: inS > 0 };
   };
   return extendStraight([at(0), at(STEP_S)]);
 }
 
 /** Continues a path beyond the last report, in the same direction and at the same speed. */
-function extendStraight(covered: TimedBox[]): TimedBox[] {
-  const [before, last] = covered.slice(-2);
-  if (!last) return covered;
+function extendStraight(boxes: TimedBox[]): TimedBox[] {
+  const [before, last] = boxes.slice(-2);
+  if (!last) return boxes;
   const { center, axes, half } = last.box;
   const [dx, dz] = [center[0] - before.box.center[0], center[1] - before.box.center[1]];
-  if (Math.hypot(dx, dz) < MIN_ROLL_M) return covered;
+  if (Math.hypot(dx, dz) < MIN_ROLL_M) return boxes;
   for (let steps = 1; steps * STEP_S <= PREDICTED_S; steps++) {
     const afterS = last.afterS + steps * STEP_S;
     const box = { center: [center[0] + steps * dx, center[1] + steps * dz], axes, half } satisfies OrientedBox;
-    covered.push({ afterS, box, isGuess: true });
+    boxes.push({ afterS, box, isPredicted: true });
   }
-  return covered;
+  return boxes;
 }

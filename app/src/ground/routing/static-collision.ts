@@ -50,7 +50,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
   }
 
   let query = 0;
-  const askedIn = new Uint32Array(triangles.length / TRIANGLE.length);
+  const lastQueryOf = new Uint32Array(triangles.length / TRIANGLE.length);
   const corners: [number, number][] = [
     [0, 0],
     [0, 0],
@@ -75,9 +75,9 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
         if (!cell) continue;
         for (const triangle of cell) {
           const number = triangle / TRIANGLE.length;
-          if (askedIn[number] === query || triangles[triangle + TRIANGLE.lowest] > maxY) continue;
+          if (lastQueryOf[number] === query || triangles[triangle + TRIANGLE.lowest] > maxY) continue;
           if (ignoreVertical && triangles[triangle + TRIANGLE.isVertical] === 1) continue;
-          askedIn[number] = query;
+          lastQueryOf[number] = query;
           if (overlaps(triangle, box)) return false;
         }
       }

@@ -123,14 +123,14 @@ export function createSteeringSearch({
     if (!node) return finishSearch(search, null);
     if (node.cost !== bestCosts.get(node.key)) return;
     search.expanded++;
-    if (target ? reaches(node, target) : clearance(node.point) >= EXIT_DISTANCE_M)
+    if (target ? reachesGoal(node, target) : clearance(node.point) >= EXIT_DISTANCE_M)
       return finishSearch(search, pathTo(node));
     const shortcut = guidance?.shortcutFrom?.(node);
     if (shortcut) return finishSearch(search, pathTo(node, shortcut));
     for (const length of ARCS_M) if (expand(node, length)) return;
   }
 
-  function reaches(node: Node, goal: GroundPose): boolean {
+  function reachesGoal(node: Node, goal: GroundPose): boolean {
     const away = distance(node.point, goal.point);
     if (away > GOAL.withinM) return false;
     const error = Math.abs(wrapAngle(goal.yaw - node.yaw));

@@ -45,17 +45,17 @@ export function createEvasionSearch({
   clock,
 }: EvasionSearchOptions): PathSearch {
   const start = groundPoseOf(object);
-  const startSearch = (inTime: boolean) =>
+  const startSearch = (mustBeInTime: boolean) =>
     createSteeringSearch({
       ...start,
       direction,
       reverseTurns: kind !== 'baggage',
-      limit: inTime ? MAX_EXPANSIONS.inTime : MAX_EXPANSIONS.late,
+      limit: mustBeInTime ? MAX_EXPANSIONS.inTime : MAX_EXPANSIONS.late,
       canMove: (point, yaw) =>
         canDriveAhead?.(point, yaw) ??
         (canMove(point, yaw) &&
           !(
-            inTime &&
+            mustBeInTime &&
             aircraftPaths.isInPath(
               { point, yaw },
               kind,

@@ -91,7 +91,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     entries.set(entry.key, entry);
     byModel.set(object, entry);
     layer.add(entry.root);
-    if (hasJumped(entry, object)) restart(entry);
+    if (hasJumped(entry, object)) withdrawAll(entry);
     entry.aircraft = object;
     entry.profile = object.userData.profile;
     entry.owner = ownerTagsOf(aircraft);
@@ -115,7 +115,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   const hasJumped = (entry: AircraftServiceEntry, object: Object3D): boolean =>
     entry.lastTime === undefined || distance(groundPoseOf(object, pose).point, entry.ownerPose.point) > JUMP_M;
 
-  function restart(entry: AircraftServiceEntry): void {
+  function withdrawAll(entry: AircraftServiceEntry): void {
     for (const role of SERVICE_ROLES) withdrawServiceActor(apron, entry, role);
     for (const kind of WORKING_KINDS) entry[kind].exit = undefined;
     entry.tugPose = entry.dispatchRouting = null;
@@ -123,8 +123,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     entry.tow.visible = false;
   }
 
-  function remove(entry: AircraftServiceEntry): void {
-    restart(entry);
+  function removeEntry(entry: AircraftServiceEntry): void {
+    withdrawAll(entry);
     clearFlags(entry);
     for (const kind of WORKING_KINDS) if (entry[kind].object) apron.actors.forget(entry[kind].object);
     entry.root.removeFromParent();
@@ -217,7 +217,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     const entry = entryFor(aircraft);
     // After a pause without frames, a pushed aircraft has moved on, and its tug with it.
     if (plan !== PUSHED && hasJumped(entry, object)) {
-      restart(entry);
+      withdrawAll(entry);
       groundPoseOf(object, entry.standPose);
     }
     copyGroundPose(groundPoseOf(object, pose), entry.ownerPose);
@@ -242,7 +242,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
       dismissSideVehicles(apron, entry, dt);
       withdrawServiceActor(apron, entry, 'marshal');
       withdrawServiceActor(apron, entry, 'wing');
-      if (dt < 0 || !entry.tug.motion) remove(entry);
+      if (dt < 0 || !entry.tug.motion) removeEntry(entry);
     }
     frame++;
   }
@@ -253,7 +253,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     serve,
     windDown,
     dispose(): void {
-      for (const entry of entries.values()) remove(entry);
+      for (const entry of entries.values()) removeEntry(entry);
     },
   };
 }

@@ -68,8 +68,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const sites = fleetEnabled ? planFleetSites(data, pavement) : null;
   const actors = createApronActors();
   const { createModel } = actors;
-  const distinct: ServicedAircraft[] = [];
-  const grounded: ServicedAircraft[] = [];
+  const distinctAircraft: ServicedAircraft[] = [];
+  const groundedAircraft: ServicedAircraft[] = [];
   const obstacles: Footprint[] = [];
 
   // ── Obstacles ──
@@ -80,15 +80,15 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     pavement,
     supports: sites?.supports ?? bridgeSupports(data.bridges),
     coarse: !sites,
-    aircraft: grounded,
+    aircraft: groundedAircraft,
     actors: actors.all,
     isPresent,
     leaving: () => retirement.records,
   });
 
-  const aircraftPaths = createAircraftPaths(grounded, data.meta?.bearing);
+  const aircraftPaths = createAircraftPaths(groundedAircraft, data.meta?.bearing);
 
-  const getObstacleVersion = createObstacleVersion({ aircraft: grounded, actors: actors.all, isPresent });
+  const getObstacleVersion = createObstacleVersion({ aircraft: groundedAircraft, actors: actors.all, isPresent });
 
   /**
    * Returns the footprints that a parked aircraft must keep clear of: all vehicles and people except those who serve
@@ -225,11 +225,11 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   function advanceSearches(dt: number): number {
     const free = FRAME_ITERATIONS - retirement.update(dt, forRetirement);
     let left = free;
-    for (let frame = framesIn(dt); frame > 0; frame--) left = Math.min(left, advanceForAircraft(free));
+    for (let frame = framesIn(dt); frame > 0; frame--) left = Math.min(left, advanceAircraftSearches(free));
     return left;
   }
 
-  function advanceForAircraft(free: number): number {
+  function advanceAircraftSearches(free: number): number {
     const left = free - (nextDispatch(entries)?.dispatchRouting?.step(Math.min(SHARE_OF_FRAME, free)) ?? 0);
     const entry = vehiclePools && left > 0 ? nextExit(entries) : undefined;
     if (!entry) return left;
@@ -242,13 +242,13 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   function update(everyone: readonly ServicedAircraft[], time: number): void {
     if (disposed) return;
     let count = 0;
-    for (const aircraft of distinctServicedAircraft(everyone, distinct)) {
+    for (const aircraft of distinctServicedAircraft(everyone, distinctAircraft)) {
       const { position, userData } = aircraft.object;
-      if (userData.profile && Math.abs(position.y) <= NEAR_GROUND_M) grounded[count++] = aircraft;
+      if (userData.profile && Math.abs(position.y) <= NEAR_GROUND_M) groundedAircraft[count++] = aircraft;
     }
-    grounded.length = count;
+    groundedAircraft.length = count;
     aircraftPaths.update(time);
-    servicing.followReplacedAircraft(grounded);
+    servicing.followReplacedAircraft(groundedAircraft);
     const dt = Math.max(0, time - (lastTime ?? time));
     lastTime = forRetirement.time = forFleet.now = time;
     forRetirement.enabled = forFleet.lighting = isLightingEnabled();
@@ -256,9 +256,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     neighbourhood.center = null;
     forFleet.routingBudget = advanceSearches(dt);
     fleet?.begin(time);
-    shuttles.update(distinct, time);
-    patrol.update(time, distinct);
-    for (const aircraft of distinct) {
+    shuttles.update(distinctAircraft, time);
+    patrol.update(time, distinctAircraft);
+    for (const aircraft of distinctAircraft) {
       const plan = planFor(aircraft, time);
       if (plan) servicing.serve(aircraft, plan, time);
     }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { serviceActorFootprint } from '../../aircraft/motion/ground/pushback-crew';
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import { createPavementMap } from '../routing/pavement-map';
-import { standIn } from '../taoyuan-apron.node';
+import { createTestAircraft } from '../taoyuan-apron.node';
 import { resetBaggageTrain } from '../vehicles/baggage-train';
 import { groundPoseOf } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
@@ -26,7 +26,7 @@ const testBeside = (
   });
 
 test('a tug beside which an aircraft has parked may drive away from it, but not through it', () => {
-  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true };
+  const aircraft = { object: createTestAircraft('A321', [0, 0]), on_ground: true };
   const canPlace = testBeside(aircraft);
   const tug = createServiceModel('牽引車');
   const canBe = (z: number) => canPlace([-12, z], Math.PI / 2, 'tug', tug, null);
@@ -42,7 +42,7 @@ test('a tug beside which an aircraft has parked may drive away from it, but not 
 });
 
 test('a tug that drives up to an aircraft keeps the same distance as a search does', () => {
-  const canPlace = testBeside({ object: standIn('A321', [0, 0]), on_ground: true });
+  const canPlace = testBeside({ object: createTestAircraft('A321', [0, 0]), on_ground: true });
   const tug = createServiceModel('牽引車');
   const canBe = (z: number) => canPlace([-12, z], Math.PI / 2, 'tug', tug, null);
   tug.rotation.y = Math.PI / 2;
@@ -54,7 +54,7 @@ test('a tug that drives up to an aircraft keeps the same distance as a search do
 });
 
 test('nobody drives under an aircraft that waits to taxi, but a vehicle that is already there may leave', () => {
-  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true };
+  const aircraft = { object: createTestAircraft('A321', [0, 0]), on_ground: true };
   const tug = createServiceModel('牽引車');
   const waiting = { stations: [], length: 100, distance: 50, speed: 0 };
   const canBe = (z: number, departurePlan?: typeof waiting) =>
@@ -67,7 +67,7 @@ test('nobody drives under an aircraft that waits to taxi, but a vehicle that is 
 });
 
 test('a bus in whose way an aircraft has parked leaves sideways, and not through the fuselage', () => {
-  const canPlace = testBeside({ object: standIn('AT76', [0, 0]), on_ground: true }, [], { coarse: true });
+  const canPlace = testBeside({ object: createTestAircraft('AT76', [0, 0]), on_ground: true }, [], { coarse: true });
   const bus = createServiceModel('機坪接駁車');
   bus.rotation.y = Math.PI / 2;
   bus.position.set(0, 0, 8);
@@ -76,7 +76,7 @@ test('a bus in whose way an aircraft has parked leaves sideways, and not through
 });
 
 test('a baggage train under a wing that is too low for it may reverse, but touches nothing', () => {
-  const aircraft = { object: standIn('A21N', [0, 0], -Math.PI / 2), on_ground: true };
+  const aircraft = { object: createTestAircraft('A21N', [0, 0], -Math.PI / 2), on_ground: true };
   const canPlace = testBeside(aircraft);
   const train = createServiceModel('行李拖車');
   const canBe = (x: number) => canPlace([x, -4], Math.PI, 'baggage', train, null);

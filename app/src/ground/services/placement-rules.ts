@@ -158,9 +158,9 @@ export function createPlacementTest({
       return serviceClearOfAircraft(shrinkBox(box, margin - DEFAULT_MARGIN_M, innerBox), kind, aircraft, clearance);
     serviceFootprint(groundPoseOf(actor, here).point, here.yaw, kind, 0, standingBox);
     if (isUnderBody(shrinkBox(box, margin, innerBox), aircraft) && !isUnderBody(standingBox, aircraft)) return false;
-    for (const depth of DEPTHS_M) {
-      if (!touches(shrinkBox(box, margin + depth, innerBox), kind, aircraft)) break;
-      const units = serviceBoxesOf(actor, kind, -depth, baggageTrainOf(actor) ? trainBoxes : singleBox);
+    for (const depthM of DEPTHS_M) {
+      if (!touches(shrinkBox(box, margin + depthM, innerBox), kind, aircraft)) break;
+      const units = serviceBoxesOf(actor, kind, -depthM, baggageTrainOf(actor) ? trainBoxes : singleBox);
       if (!units.some((own) => touches(own, kind, aircraft))) return false;
     }
     return true;

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { createGroundDispatch } from '../../aircraft/motion/ground/pushback-crew';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { distance, type PlanPoint } from '../../core/plan';
-import { standIn } from '../taoyuan-apron.node';
+import { createTestAircraft } from '../taoyuan-apron.node';
 import { applyGroundPose, createGroundPose, offsetPose } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
 import { dispatchOptionsFor, followDispatch } from './pushback-dispatch';
@@ -58,7 +58,7 @@ test('the marshaller of a pushed-back aircraft leaves while another aircraft rol
     crew: { acquire: () => createServiceModel('引導人員'), withdraw },
     canPlace: () => true,
   } as unknown as Apron;
-  const entry = createServiceEntry('K', standIn('A321', [0, 0]), { boardingKey: 'K' });
+  const entry = createServiceEntry('K', createTestAircraft('A321', [0, 0]), { boardingKey: 'K' });
   const dispatch = createGroundDispatch(pushed, profile).sample(0);
   const stays = [false, true, true, false].map((isComing) => {
     comes = isComing;

@@ -43,10 +43,10 @@ export function dispatchOptionsFor(
     const [tug, marshal, wing] = DISPATCH_ROLES.map((role) => entry[role].object);
     if (!tug?.visible || !marshal?.visible || !wing?.visible) return { pending: true };
     const starts = { tug: groundPoseOf(tug), marshal: groundPoseOf(marshal), wing: groundPoseOf(wing) };
-    const isInto = (bay: PlanPoint, point: PlanPoint, from: PlanPoint) =>
+    const entersBay = (bay: PlanPoint, point: PlanPoint, from: PlanPoint) =>
       distance(bay, point) < BAY_M && distance(bay, from) >= BAY_M;
     const isIntoBay = (point: PlanPoint, kind: DispatchRole) =>
-      kind !== 'tug' && apron.fleet?.units.some(({ home }) => isInto(home.point, point, starts[kind].point));
+      kind !== 'tug' && apron.fleet?.units.some(({ home }) => entersBay(home.point, point, starts[kind].point));
     // Each is routed as if those before it had left already.
     const tests = [[], [tug], [tug, marshal]].map((exclude) => ({ strict: true, exclude }));
     entry.dispatchVersion = apron.getObstacleVersion(reference.point);

@@ -133,7 +133,7 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
   };
 }
 
-function assign(entry: AircraftServiceEntry, role: ServiceRole, object: Object3D | null): Object3D | null {
+function assignModel(entry: AircraftServiceEntry, role: ServiceRole, object: Object3D | null): Object3D | null {
   if (object && object !== entry[role].object) tagOwner(object, entry.owner);
   entry[role].object = object;
   return object;
@@ -143,15 +143,15 @@ function assign(entry: AircraftServiceEntry, role: ServiceRole, object: Object3D
 export function acquireServiceVehicle(apron: Apron, entry: AircraftServiceEntry, kind: WorkingKind): Object3D | null {
   const { object, poolKey } = entry[kind];
   if (object) return object;
-  if (apron.vehiclePools) return assign(entry, kind, apron.vehiclePools[kind].acquire(poolKey, entry.root));
+  if (apron.vehiclePools) return assignModel(entry, kind, apron.vehiclePools[kind].acquire(poolKey, entry.root));
   const own = apron.actors.createModel(SERVICE_KINDS[kind].model);
   own.visible = false;
   entry.root.add(own);
-  return assign(entry, kind, own);
+  return assignModel(entry, kind, own);
 }
 
 export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, role: CrewRole): Object3D | null =>
-  entry[role].object ?? assign(entry, role, crew.acquire(entry[role].poolKey, entry.root));
+  entry[role].object ?? assignModel(entry, role, crew.acquire(entry[role].poolKey, entry.root));
 
 const fleetRequest: Partial<FleetRequest> = {};
 

@@ -42,29 +42,29 @@ export function clearOfEnginesOffset(profile: AircraftProfile): number {
 function listSpots(profile: AircraftProfile): ServiceSpots {
   const { length, span, width } = profile;
   const family = aircraftFamilyOfProfile(profile);
-  const crossed = (aheads: number[], rights: number[]) =>
+  const combineSpots = (aheads: number[], rights: number[]) =>
     rights.flatMap((right) => aheads.map((ahead) => [ahead, right] as const));
   const beforeNose = length / 2 + BEFORE_NOSE_M;
-  const walkerOut = span / 2 + BESIDE_M.wingTipOnFoot;
-  const truckOut = span / 2 + BESIDE_M.wingTip;
+  const walkerAside = span / 2 + BESIDE_M.wingTipOnFoot;
+  const truckAside = span / 2 + BESIDE_M.wingTip;
   const underWing = 0.38 * span + 4;
-  const trainOut = clearOfEnginesOffset(profile);
+  const trainAside = clearOfEnginesOffset(profile);
   const behindWing = -0.145 * length - 4;
   const frontHold = 0.35 * length + 2;
   return {
     // The position of the real nose gear. On a long aircraft the usual share lies so far behind it that the tug would
     // touch the gear.
     noseGear: family ? gearLayoutFor(profile, family)[0].x : USUAL_NOSE_GEAR * length,
-    marshal: crossed([beforeNose, beforeNose - FROM_WALL_M], [0, 5, -5]),
-    wing: [...crossed([-0.12 * length], [-walkerOut, walkerOut]), ...crossed([beforeNose], [-4, 4])],
+    marshal: combineSpots([beforeNose, beforeNose - FROM_WALL_M], [0, 5, -5]),
+    wing: [...combineSpots([-0.12 * length], [-walkerAside, walkerAside]), ...combineSpots([beforeNose], [-4, 4])],
     pools: { fuel: [[-0.05 * length, underWing]], baggage: [[frontHold, width / 2 + BESIDE_M.fuselage]] },
     fleet: {
-      fuel: crossed([-0.05 * length, 0.18 * length, -0.25 * length], [truckOut, -truckOut, underWing]),
+      fuel: combineSpots([-0.05 * length, 0.18 * length, -0.25 * length], [truckAside, -truckAside, underWing]),
       baggage: [
-        ...crossed([frontHold, 0.2 * length], [trainOut, -trainOut]),
+        ...combineSpots([frontHold, 0.2 * length], [trainAside, -trainAside]),
         // A train does not fit under a low wing. There it stops behind the wing, or beside its tip.
-        ...crossed([behindWing], [trainOut, -trainOut]),
-        ...crossed([0], [truckOut, -truckOut]),
+        ...combineSpots([behindWing], [trainAside, -trainAside]),
+        ...combineSpots([0], [truckAside, -truckAside]),
       ],
     },
   };

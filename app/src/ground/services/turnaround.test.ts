@@ -3,7 +3,7 @@ import { aircraftFootprint } from '../../aircraft/placement/footprints';
 import { pointInPolygon } from '../../core/plan';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
-import { standIn } from '../taoyuan-apron.node';
+import { createTestAircraft } from '../taoyuan-apron.node';
 import { arrivedServicePlan, arrivingServicePlan } from './arrival-services';
 import { pushbackRoom } from './pushback-room';
 import { createServicePlans } from './service-plans';
@@ -47,7 +47,7 @@ test('a reported departure is served on all stands of its gate, however far from
   const planFor = createServicePlans('RCSS', [stand('8', 200), stand('3B', 450)]);
   const matchedService: ScheduleRow = { id: '', kind: 'departure', date: '2026-03-20', scheduled: clock(600) };
   const at = (x: number) => ({
-    object: standIn('AT76', [x, 0]),
+    object: createTestAircraft('AT76', [x, 0]),
     id: 'a',
     on_ground: true,
     matchedService,

@@ -268,7 +268,7 @@ function loopAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[number]
   const poses = line.map((point, index) =>
     copyGroundPose({ point, yaw: yawTowards(line[Math.max(0, index - 1)], line[Math.min(last, index + 1)]) }),
   );
-  const leg = (side: number) =>
+  const offsetLeg = (side: number) =>
     poses.map((pose, index) => {
       const spread = Math.max(0, 1 - Math.min(along[index], along[last] - along[index]) / LOOP.spreadsOverM);
       return offsetPose(pose, 0, side * (middleM + (endM - middleM) * spread)).point;
@@ -278,10 +278,10 @@ function loopAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[number]
       (angle) =>
         offsetPose(pose, way * (LOOP.beyondEndM - endM * (1 - Math.cos(angle))), way * endM * -Math.sin(angle)).point,
     );
-  const outline = [...leg(1), ...turn(poses[last], 1), ...leg(-1).reverse(), ...turn(poses[0], -1)];
-  const cut = (ring: Polyline) =>
+  const outline = [...offsetLeg(1), ...turn(poses[last], 1), ...offsetLeg(-1).reverse(), ...turn(poses[0], -1)];
+  const cutCorners = (ring: Polyline) =>
     ring.flatMap((a, index) => [0.25, 0.75].map((share) => lerpPlanPoint(a, ring[(index + 1) % ring.length], share)));
-  return cut(cut(outline));
+  return cutCorners(cutCorners(outline));
 }
 
 function* sampleLoop(

@@ -33,8 +33,8 @@ export function buildCrewFigure(figure: Group, captured: boolean): void {
 
 function buildLeg(side: number): Group {
   const leg = joint(0.8, 0.12 * side, { legSign: side, runtimeArticulation: true });
-  const trousers = tinted(new BoxGeometry(0.17, 0.6, 0.17).translate(0, -0.3, 0), 'slate');
-  const shoe = tinted(new BoxGeometry(0.3, 0.13, 0.2).translate(0.06, -0.66, 0), 'rubber');
+  const trousers = withVertexColor(new BoxGeometry(0.17, 0.6, 0.17).translate(0, -0.3, 0), 'slate');
+  const shoe = withVertexColor(new BoxGeometry(0.3, 0.13, 0.2).translate(0.06, -0.66, 0), 'rubber');
   return leg.add(limb(mergeGeometries([trousers, shoe]), 'mixed'));
 }
 
@@ -45,8 +45,8 @@ function buildArm(side: number, captured: boolean): Group {
   wand.position.y = captured ? 0.7 : 0.45;
   if (captured) return arm.add(limb(new BoxGeometry(0.12, 0.55, 0.12).translate(0, 0.24, 0), 'orange'), wand);
 
-  const sleeve = tinted(new BoxGeometry(0.1, 0.23, 0.1).translate(0, 0.115, 0), 'orange');
-  const hand = tinted(new SphereGeometry(0.065, 8, 6).translate(0, 0.27, 0), 'skin');
+  const sleeve = withVertexColor(new BoxGeometry(0.1, 0.23, 0.1).translate(0, 0.115, 0), 'orange');
+  const hand = withVertexColor(new SphereGeometry(0.065, 8, 6).translate(0, 0.27, 0), 'skin');
   const elbow = joint(0.28, 0, { crewElbow: true }).add(limb(mergeGeometries([sleeve, hand]), 'mixed'), wand);
   return arm.add(limb(new BoxGeometry(0.12, 0.28, 0.12).translate(0, 0.14, 0), 'orange'), elbow);
 }
@@ -65,7 +65,7 @@ function limb(shape: BufferGeometry, material: ServiceMaterial): Mesh {
   return mesh;
 }
 
-function tinted(shape: BufferGeometry, like: ServiceMaterial): BufferGeometry {
+function withVertexColor(shape: BufferGeometry, like: ServiceMaterial): BufferGeometry {
   const rgb = SERVICE_MATERIALS[like].color.toArray();
   const colors = Array.from({ length: shape.attributes.position.count }, () => rgb).flat();
   return shape.setAttribute('color', new Float32BufferAttribute(colors, 3));

@@ -112,10 +112,10 @@ export function followBaggageTrainPath(
     const tractor = lerpGroundPose(state.tractor, move.to, step / steps);
     const next = endOfMove(reference, tractor);
     const before = last.carts;
-    const jumps = (cart: GroundPose, index: number) =>
+    const hasJumped = (cart: GroundPose, index: number) =>
       distance(cart.point, before[index].point) > 2 * stride + 0.005 ||
       Math.abs(wrapAngle(cart.yaw - before[index].yaw)) > 0.8 * stride + 0.003;
-    if (!next || next.carts.some(jumps)) return null;
+    if (!next || next.carts.some(hasJumped)) return null;
     swept.push(
       (last = { tractor, carts: next.carts.map((cart) => copyGroundPose(cart)), revision: state.revision + 1 }),
     );

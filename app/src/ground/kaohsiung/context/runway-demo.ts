@@ -69,8 +69,8 @@ export function createRunwayDemo(
 
   const nameOf = ({ row, model }: RunwayDemo) => row?.code || model;
 
-  function start(kind: MovementKind, { focus = true } = {}): void {
-    stop();
+  function startDemo(kind: MovementKind, { focus = true } = {}): void {
+    stopDemo();
     if (!runway) return;
     const row = pickLiveDemoService(getSchedule(), kind, now(), getObserved());
     const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;
@@ -85,7 +85,7 @@ export function createRunwayDemo(
     if (focus) open();
   }
 
-  function stop(): void {
+  function stopDemo(): void {
     if (!demo) return;
     removeEstimate(demo);
     demo = null;
@@ -105,7 +105,7 @@ export function createRunwayDemo(
   function step(dt: number): void {
     if (!demo) return;
     const { object, kind, model, row } = demo;
-    if (row && flightSeenInObservations(row, getObserved())) return void start(kind, { focus: false });
+    if (row && flightSeenInObservations(row, getObserved())) return void startDemo(kind, { focus: false });
     const pose = demoRunwayMovement(runway, kind, demo.elapsed);
     const { position, yaw, height, speed, ground, phase, finished } = pose;
     demo.pose = pose;
@@ -120,7 +120,7 @@ export function createRunwayDemo(
     setText(status, `${row?.code || `中性 ${model}`} · ${phase.replace('示意', '模擬')}（非即時位置）`);
     demo.elapsed += clampTimeStep(dt);
     if (!finished) return;
-    stop();
+    stopDemo();
     pause = PAUSE_S;
   }
 
@@ -143,11 +143,11 @@ export function createRunwayDemo(
     };
   }
 
-  const startNext = () => demo ?? start(nextKind, { focus: false });
+  const startNext = () => demo ?? startDemo(nextKind, { focus: false });
 
   function onDemoStop(): void {
     automatic.checked = false;
-    stop();
+    stopDemo();
     setText(status, '自動起降模擬已暫停');
   }
 
@@ -159,13 +159,13 @@ export function createRunwayDemo(
     startNext();
     open();
   });
-  section.onPress('demo-arrival', () => start('arrival'));
-  section.onPress('demo-departure', () => start('departure'));
+  section.onPress('demo-arrival', () => startDemo('arrival'));
+  section.onPress('demo-departure', () => startDemo('departure'));
   section.onPress('demo-stop', onDemoStop);
 
   return {
-    start,
-    stop,
+    start: startDemo,
+    stop: stopDemo,
     find,
     get demo() {
       return demo;

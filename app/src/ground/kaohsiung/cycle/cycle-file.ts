@@ -38,12 +38,12 @@ export const standFramePoint = ({ center, yaw }: StandFrame, along: number, late
 const isPoint = (value: unknown) => Array.isArray(value) && value.length === 2 && value.every(isNumber);
 const hasNumbers = (value: unknown, ...names: string[]) => names.every((name) => isNumber(asRecord(value)[name]));
 
-function isWay(value: unknown, ...numbers: string[]): boolean {
+function isPath(value: unknown, ...numbers: string[]): boolean {
   const { stations } = asRecord(value);
   const isStation = (station: unknown) => isPoint(asRecord(station)['point']) && hasNumbers(station, 'yaw', ...numbers);
   return Array.isArray(stations) && stations.length >= 2 && stations.every(isStation);
 }
-const isRoute = (value: unknown) => isWay(value, 'distance', 'limit') && hasNumbers(value, 'length');
+const isRoute = (value: unknown) => isPath(value, 'distance', 'limit') && hasNumbers(value, 'length');
 
 /** Null for a file that is missing, of another airport, or broken. */
 export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
@@ -65,8 +65,8 @@ export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
     ['fuel', 'baggage'].every((kind) =>
       hasNumbers(asRecord(services)[kind], 'start', 'stop', 'end', 'lateral', 'yaw'),
     ) &&
-    isWay(tugArrival) &&
-    isWay(tugRelease);
+    isPath(tugArrival) &&
+    isPath(tugRelease);
   return isWhole ? (file as KaohsiungGroundCycle) : null;
 }
 

@@ -118,7 +118,7 @@ export function createDeparturePlanning(
     requests.delete(key);
   }
 
-  function stampOf(flight: GroundObservation, signature: string, now: number): Stamp {
+  function evaluateAhead(flight: GroundObservation, signature: string, now: number): Stamp {
     const then = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
     const found = evaluateObservedGround({ flight, now: then, bearing });
     return {
@@ -150,7 +150,7 @@ export function createDeparturePlanning(
       const signature = typeSignature(flight);
       if (known?.stamp !== flight.observed_at || known.signature !== signature) {
         forget(key);
-        stamps.set(key, (known = stampOf(flight, signature, now)));
+        stamps.set(key, (known = evaluateAhead(flight, signature, now)));
       }
       const { departure, stamp } = known;
       const isTooOld = now - stamp > observedGroundLimits.startMaxAge;

@@ -182,12 +182,12 @@ export function createGroundContinuation({
    */
   function startPlan(entry: ContinuationEntry, { now, renderStart, occupied = NO_FOOTPRINTS }: ContinuationStep) {
     const found = evaluateObservedGround({ flight: entry.source, now, bearing });
-    const held = entry.pending;
+    const pendingPose = entry.pending;
     entry.pending = null;
-    if (!found.eligible) return notHandedOver(entry, now, found.reason);
-    if (suspended) return notHandedOver(entry, now, 'preparation-suspended');
+    if (!found.eligible) return observedState(entry, now, found.reason);
+    if (suspended) return observedState(entry, now, 'preparation-suspended');
     if (entry.attempts >= limits.maxAttempts || now < entry.nextAttempt) {
-      return notHandedOver(entry, now, entry.lastFailure ?? 'route-unavailable');
+      return observedState(entry, now, entry.lastFailure ?? 'route-unavailable');
     }
     const countAttempt = () => {
       entry.attempts++;
@@ -195,11 +195,14 @@ export function createGroundContinuation({
     };
     const fail = (reason: ContinuationReason) => {
       countAttempt();
-      return notHandedOver(entry, now, (entry.lastFailure = reason));
+      return observedState(entry, now, (entry.lastFailure = reason));
     };
 
-    const start = held ?? resolveRenderHandoff(found, renderStart, clear, occupied);
-    if (!start || (held && !isSurelyClear(clear, found.model, pointOf(held), held.yaw, occupied))) {
+    const start = pendingPose ?? resolveRenderHandoff(found, renderStart, clear, occupied);
+    if (
+      !start ||
+      (pendingPose && !isSurelyClear(clear, found.model, pointOf(pendingPose), pendingPose.yaw, occupied))
+    ) {
       return fail('unsafe-render-handoff');
     }
     try {
@@ -208,13 +211,13 @@ export function createGroundContinuation({
       if (plan.model !== found.model || plan.mode !== found.mode || !isModelEstimate(plan)) {
         return fail('invalid-model-plan');
       }
-      if ('pending' in plan) return preparing(entry, now, start);
+      if ('pending' in plan) return preparingState(entry, now, start);
       if (!isKnownStand(plan.standRef)) return fail('invalid-model-plan');
       const first = plan.sampler.sample(0, occupied);
       if (!isValid(plan, first, occupied) || !beginsAt(first, start)) return fail('route-start-mismatch');
       countAttempt();
       entry.active = plan;
-      return handedOver(entry, now, plan, first);
+      return plannedState(entry, now, plan, first);
     } catch (cause) {
       console.warn('No way over the ground could be planned', cause);
       return fail('planner-error');
@@ -226,7 +229,7 @@ export function createGroundContinuation({
     try {
       const sample = plan.sampler.sample(step, occupied);
       if (isValid(plan, sample, occupied) && canFollow(entry.lastSample, sample, plan.mode, step)) {
-        return handedOver(entry, now, plan, sample);
+        return plannedState(entry, now, plan, sample);
       }
       return giveUp(entry, now, 'invalid-sampled-motion');
     } catch (cause) {
@@ -247,7 +250,7 @@ export function createGroundContinuation({
     let entry = known;
     if (!entry || flight.observed_at > entry.source.observed_at) {
       entries.set(key, (entry = createEntry(snapshotGroundObservation(flight), now)));
-      if (known) return notHandedOver(entry, now, 'new-observation');
+      if (known) return observedState(entry, now, 'new-observation');
     } else if (flight.observed_at === entry.source.observed_at && !isSameType(flight, entry.source)) {
       const { model, source_model, model_source } = flight;
       entry = createEntry({ ...entry.source, model, source_model, model_source }, now);
@@ -327,7 +330,7 @@ function canFollow(
 
 // ── Results ──
 
-function notHandedOver(
+function observedState(
   { source }: ContinuationEntry,
   now: number,
   reason: ContinuationReason,
@@ -343,16 +346,16 @@ function notHandedOver(
 function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
   entry.active = entry.pending = null;
   entry.attempts = limits.maxAttempts;
-  return notHandedOver(entry, now, reason);
+  return observedState(entry, now, reason);
 }
 
-function preparing(entry: ContinuationEntry, now: number, start: GroundState): GroundContinuationState {
+function preparingState(entry: ContinuationEntry, now: number, start: GroundState): GroundContinuationState {
   entry.pending = start;
   const waits = { point: pointOf(start), yaw: start.yaw, speed: 0, phase: WAITING };
-  return estimated(entry, now, 'preparing', { mode: 'departure', standRef: null }, waits);
+  return createEstimatedState(entry, now, 'preparing', { mode: 'departure', standRef: null }, waits);
 }
 
-function handedOver(entry: ContinuationEntry, now: number, plan: ContinuationPlan, sample: GroundMotionSample) {
+function plannedState(entry: ContinuationEntry, now: number, plan: ContinuationPlan, sample: GroundMotionSample) {
   const { lastSample } = entry;
   const { point, speed, reverse = false, parked, finished, blocked } = sample;
   lastSample.point[0] = point[0];
@@ -360,10 +363,10 @@ function handedOver(entry: ContinuationEntry, now: number, plan: ContinuationPla
   lastSample.speed = speed;
   lastSample.reverse = reverse;
   const status = parked ? 'parked' : finished ? 'holding' : blocked ? 'blocked' : 'estimated';
-  return estimated(entry, now, status, plan, sample);
+  return createEstimatedState(entry, now, status, plan, sample);
 }
 
-function estimated(
+function createEstimatedState(
   { source, pose }: ContinuationEntry,
   now: number,
   status: GroundContinuationState['status'],

@@ -87,7 +87,11 @@ const isJoinable = (plan: KaohsiungDeparturePlan): boolean =>
   plan.segments[1].kind === 'taxi';
 
 /** Returns the point on each stretch of a route that is nearest to `point`. */
-function projections(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint, { locate }: DepartureGeometry) {
+function projectOntoStretches(
+  route: Pick<DepartureSegment, 'stations'>,
+  point: PlanPoint,
+  { locate }: DepartureGeometry,
+) {
   return route.stations.slice(1).flatMap((to, index) => {
     const from = route.stations[index];
     if (distance(from.point, to.point) === 0) return [];
@@ -98,7 +102,7 @@ function projections(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint
 }
 
 function nearestRoutePoint(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint, geometry: DepartureGeometry) {
-  const all = projections(route, point, geometry);
+  const all = projectOntoStretches(route, point, geometry);
   return all.length ? all.reduce((nearest, other) => (other.offset < nearest.offset ? other : nearest)) : null;
 }
 
@@ -116,7 +120,7 @@ function isPushClear(
   }
 }
 
-function joinOf(plan: KaohsiungDeparturePlan, geometry: DepartureGeometry, distance: number, speed: number) {
+function createJoin(plan: KaohsiungDeparturePlan, geometry: DepartureGeometry, distance: number, speed: number) {
   const { model, standRef, gate, positionKind, atcClearance, officialHold } = plan;
   const sampler = createDepartureMotion(plan, geometry, { distance, speed });
   return { mode: 'departure', model, standRef, gate, positionKind, atcClearance, officialHold, plan, sampler } as const;
@@ -143,7 +147,7 @@ export function joinPushbackInPlace(
   if (plan?.model !== model || plan.standRef !== standRef || !isJoinable(plan)) return null;
 
   const [pushback] = plan.segments;
-  const found = projections(pushback, pointOf(start), departures).filter(
+  const found = projectOntoStretches(pushback, pointOf(start), departures).filter(
     ({ distance, pose, offset }) =>
       distance > 0 &&
       distance < pushback.length &&
@@ -156,7 +160,7 @@ export function joinPushbackInPlace(
   if (speed > pose.limit + ROUNDING || !departures.clear(model, pointOf(start), pose.yaw, occupied)) return null;
   const room = speed ** 2 / (2 * STOPPING.brakeMps2) + STOPPING.marginM;
   if (!isPushClear(plan, [distance, distance + room], departures, occupied)) return null;
-  return { ...joinOf(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
+  return { ...createJoin(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
 }
 
 /**
@@ -168,11 +172,16 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
   const chord = distance(start, target.point);
   if (chord < MIN_CHORD_M || chord > maxChord) return null;
   const handle = Math.min(HANDLE_M.max, Math.max(HANDLE_M.min, chord * ratio));
-  const moved = ([x, z]: PlanPoint, yaw: number, by: number): PlanPoint => [
+  const movePoint = ([x, z]: PlanPoint, yaw: number, by: number): PlanPoint => [
     x + by * Math.cos(yaw),
     z - by * Math.sin(yaw),
   ];
-  const [a, b, c, d] = [start, moved(start, state.yaw, -handle), moved(target.point, target.yaw, handle), target.point];
+  const [a, b, c, d] = [
+    start,
+    movePoint(start, state.yaw, -handle),
+    movePoint(target.point, target.yaw, handle),
+    target.point,
+  ];
   const steps = Math.ceil((3 * Math.max(distance(a, b), distance(b, c), distance(c, d))) / curveStep);
   if (steps > maxSamples) return null;
 
@@ -196,7 +205,12 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
 }
 
 /** Returns the plan with the curve instead of its pushback up to `meeting`. */
-function withCurve(plan: KaohsiungDeparturePlan, curve: readonly RouteStation[], meeting: number, limit: number) {
+function replacePushbackStart(
+  plan: KaohsiungDeparturePlan,
+  curve: readonly RouteStation[],
+  meeting: number,
+  limit: number,
+) {
   const [pushback, taxi] = plan.segments;
   const stations = curve.map((station) => ({ ...station }));
   const last = () => stations[stations.length - 1];
@@ -246,12 +260,12 @@ export function joinPushbackByCurve({
     if (joinDistance >= pushback.length - LEFT_M.meeting) continue;
     const target = geometry.locate(pushback, joinDistance);
     const curve = buildPushbackConnector(state, target, ratio);
-    const joined = curve && withCurve(plan, curve, joinDistance, target.limit);
+    const joined = curve && replacePushbackStart(plan, curve, joinDistance, target.limit);
     if (!curve || !joined || geometry.locate(joined.segments[0], 0).limit < speed - ROUNDING) continue;
     const { distance: length } = curve[curve.length - 1];
     if (!isPushClear(joined, [0, length + TESTED_BEYOND_CURVE_M], geometry, occupied)) continue;
     return {
-      ...joinOf({ ...joined, initialSpeed: speed }, geometry, 0, speed),
+      ...createJoin({ ...joined, initialSpeed: speed }, geometry, 0, speed),
       connection: { length, joinDistance, offset: nearest.offset, attempts: index + 1, policy },
     };
   }

@@ -36,7 +36,7 @@ function envelopeParts(profile: AircraftProfile): Parts {
   const disc = propellerRadius + plan;
   const engines = cargo ? TRANSPORT.enginesOfHalfSpan.map((share) => share * halfSpan) : [AIRLINER.engineAsideM];
 
-  const around = (y: number, below: number, above = below) => ({
+  const heightBand = (y: number, below: number, above = below) => ({
     minY: cg + SETTLED_M.low + y - below,
     maxY: cg + SETTLED_M.high + y + above,
   });
@@ -65,14 +65,14 @@ function envelopeParts(profile: AircraftProfile): Parts {
       [-0.44 * length, 0],
     ];
     return [
-      { polygon: wing, ...around(wingY, 0.17 * radius + clearance, 0.35 + 0.17 * radius + clearance) },
-      { polygon: tailplane, ...around(tailY, 0.46, 1.06) },
+      { polygon: wing, ...heightBand(wingY, 0.17 * radius + clearance, 0.35 + 0.17 * radius + clearance) },
+      { polygon: tailplane, ...heightBand(tailY, 0.46, 1.06) },
       ...engines.flatMap((aside) => [
         {
           polygon: rectangle(nacelleAt, 0.55 * nacelleLength, aside * side, engine + plan),
-          ...around(engineY, engine + clearance),
+          ...heightBand(engineY, engine + clearance),
         },
-        { polygon: rectangle(propellerAt, PROPELLER_HALF_DEPTH_M, aside * side, disc), ...around(engineY, disc) },
+        { polygon: rectangle(propellerAt, PROPELLER_HALF_DEPTH_M, aside * side, disc), ...heightBand(engineY, disc) },
       ]),
     ];
   });
