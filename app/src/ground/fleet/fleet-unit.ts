@@ -61,7 +61,7 @@ export type FleetUnit = {
   /** Number of jobs that it has had. */
   used: number;
   created: number;
-  /** Its path from its bay. */
+  /** Recorded path since it left its bay. */
   history?: RecordedPose[];
   /** Whether `route` leads home along that path. */
   cachedReturn?: boolean;

@@ -75,8 +75,8 @@ const PLAIN: PlacementOptions = {};
 const STRICT_MARGIN_M = { trainBox: 0.8, box: 0.5, trainPaving: 0.5, paving: 0.15 };
 const MOVING_KMH = 0.1;
 /**
- * Depths by which an aircraft may already reach over a vehicle. With less than the last, the vehicle must not get
- * deeper under it. With more, the vehicle may leave as it can.
+ * A vehicle that an aircraft covers by no more than the last of these depths must not get deeper under it. One that is
+ * covered farther may leave in any direction.
  */
 const DEPTHS_M = [0, 0.3];
 const NEIGHBOUR_M = 40;
