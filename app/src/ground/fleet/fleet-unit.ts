@@ -113,8 +113,8 @@ export const isUnderWay = ({ state }: FleetUnit): boolean =>
   state === 'inbound' || state === 'returning' || state === 'exiting';
 
 /** Whether it is leaving an aircraft's path, and so may pass close to the aircraft. */
-export const isLeavingPath = ({ isEvading, givingWay, waitsForAircraft }: FleetUnit): boolean =>
-  Boolean(isEvading || (givingWay && waitsForAircraft));
+export const isLeavingPath = ({ isEvading, givingWay }: FleetUnit): boolean =>
+  Boolean(isEvading || givingWay?.isForAircraft);
 
 export const isWaiting = ({ state }: FleetUnit): boolean =>
   state === 'standby' || state === 'stored' || state === 'unplaced';

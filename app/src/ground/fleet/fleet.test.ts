@@ -19,7 +19,7 @@ import { previewBaggageTrain, resetBaggageTrain, serviceBoxesOf } from '../vehic
 import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
 import { applyGroundPose, groundPoseOf, offsetPose } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
-import type { UnitMoveTest } from './fleet-unit';
+import { isLeavingPath, type UnitMoveTest } from './fleet-unit';
 import { createServiceFleet } from './service-fleet';
 import { createServicePool } from './service-pool';
 import { type FleetBay, findPatrolParkingPose, planFleetSites, WORKING_KINDS, type WorkingKind } from './sites';
@@ -471,6 +471,24 @@ test('a truck in the path of an aircraft drives back as far as it can, and conti
   comes = false;
   play(120, true);
   expect(fleet.ready(source)).toBe(true);
+});
+
+test('a baggage train that was stopped on its way home may pass close to an aircraft that rolls towards it', () => {
+  let [isStopped, comes] = [false, false];
+  const { fleet, play } = openFleet({
+    kind: 'baggage',
+    canMove: (_point, _yaw, unit, strict) => (comes ? !strict && isLeavingPath(unit) : !isStopped),
+    isOnItsWay: () => comes,
+  });
+  const [train] = fleet.units;
+  for (let second = 0; train.state !== 'returning'; second++) play(1, second < 200);
+  play(5, false);
+  isStopped = true;
+  play(15, false);
+  const stoppedAt = groundPoseOf(train.object).point;
+  comes = true;
+  play(8, false);
+  expect(distance(groundPoseOf(train.object).point, stoppedAt)).toBeGreaterThan(5);
 });
 
 test("a truck drives back no farther than needed, because its route may enter the aircraft's path again", () => {
