@@ -218,7 +218,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const forRetirement = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };
   const forFleet = { now: 0, routingBudget: 0, lighting: true, isAfterPause: true };
   let lastTime: number | undefined;
-  let settlingS = SETTLING_S; // when the page opens, nobody has seen yet who is there
+  let settlingS = SETTLING_S; // also right after the page has opened
   let disposed = false;
 
   /** Returns the iterations that are left for the fleet in each frame. */
