@@ -86,6 +86,22 @@ test('a baggage train under a wing that is too low for it may reverse, but touch
   expect([canBe(-14.6), canBe(-13.5)]).toEqual([true, false]);
 });
 
+test('a search can begin where a baggage train has reversed up to an aircraft', () => {
+  const canPlace = testBeside({ object: createTestAircraft('A333', [0, 0]), on_ground: true });
+  const train = createServiceModel('行李拖車');
+  const canBe = (x: number, strict = false) => canPlace([x, 0], Math.PI, 'baggage', train, null, { strict });
+  const placeAt = (x: number) => {
+    train.position.x = x;
+    resetBaggageTrain(train);
+  };
+  train.rotation.y = Math.PI;
+  placeAt(-60);
+  while (canBe(train.position.x + 0.03)) placeAt(train.position.x + 0.03);
+  const { x } = train.position;
+  expect(x).toBeGreaterThan(-50);
+  expect([x - 0.1, x - 1, x - 4, x + 0.2].map((place) => canBe(place, true))).toEqual([true, true, true, false]);
+});
+
 test('two vehicles that have come too close to each other may move apart, but no closer', () => {
   const actors = createApronActors();
   const [still, tug] = [actors.createModel('燃油車'), actors.createModel('牽引車')];

@@ -167,14 +167,15 @@ export function createPlacementTest({
   }
 
   /**
-   * Whether a vehicle or person is too close to an aircraft where it stands. `margin` is the one with which searches
-   * test, so that no search ends where it begins. Without a margin, only touching counts.
+   * Whether a vehicle or person is too close to an aircraft where it stands. With the margin of searches, it is tested
+   * as they do it, a baggage train as one straight box. Otherwise a search would end where it begins.
    */
   function isTooClose(actor: Object3D, kind: ServiceVehicleKind, aircraft: Object3D, margin: number): boolean {
     const { point, yaw } = groundPoseOf(actor, here);
     serviceFootprint(point, yaw, kind, margin, standingBox);
     if (!baggageTrainOf(actor)) return !serviceClearOfAircraft(standingBox, kind, aircraft, clearance);
-    if (clearance.moving && !serviceClearOfAircraft(standingBox, kind, aircraft, clearance)) return true;
+    const isTestedAsStraight = clearance.moving || margin > DEFAULT_MARGIN_M;
+    if (isTestedAsStraight && !serviceClearOfAircraft(standingBox, kind, aircraft, clearance)) return true;
     const units = serviceBoxesOf(actor, kind, Math.min(margin, DEFAULT_MARGIN_M), trainBoxes);
     return units.some((unit) => !serviceClearOfAircraft(unit, kind, aircraft, clearance));
   }
