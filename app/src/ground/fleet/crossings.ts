@@ -1,4 +1,5 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import type { PlanPoint } from '../../core/plan';
 import type { AircraftPaths } from '../routing/known-ways';
 import { canCrossInTime, posesAlong } from '../routing/way-through';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
@@ -30,6 +31,9 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
 
   return {
     isInPath,
+    /** Minimum distance from a point to where no aircraft will roll over a vehicle. */
+    distanceOut: (point: PlanPoint, { kind, reference }: FleetUnit): number =>
+      aircraftPaths?.distanceOut(point, kind, reference) ?? 0,
     standsInPath,
     canReverseOut,
 

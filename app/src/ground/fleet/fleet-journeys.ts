@@ -73,8 +73,8 @@ export function createFleetJourneys({
     ({ search, isEvading }) => isEvading === true && search?.status === 'pending',
   );
   const crossings = createCrossings({ aircraftPaths, now });
-  const { isInPath } = crossings;
-  const meetings = createMeetings({ units, now, canMove, isInPath });
+  const { isInPath, distanceOut } = crossings;
+  const meetings = createMeetings({ units, now, canMove, isInPath, distanceOut });
   const distanceFromBay = ({ object, home }: FleetUnit) => distance(groundPoseOf(object).point, home.point);
 
   function sendTo(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {

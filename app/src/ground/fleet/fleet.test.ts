@@ -301,6 +301,7 @@ type FleetSituation = {
   canMove?: UnitMoveTest;
   /** Of an aircraft. */
   isOnItsWay?(point: PlanPoint): boolean;
+  distanceOut?(point: PlanPoint): number;
 };
 
 function openFleet({
@@ -309,6 +310,7 @@ function openFleet({
   camera = new PerspectiveCamera(),
   canMove = () => true,
   isOnItsWay = () => false,
+  distanceOut = (point) => (isOnItsWay(point) ? 10 : 0),
 }: FleetSituation = {}) {
   const scene = new Group();
   const bridge = new Mesh(new BoxGeometry(60, 1, 60).translate(60, 6, 20));
@@ -326,7 +328,7 @@ function openFleet({
     aircraftPaths: {
       update() {},
       isInPath: ({ point }, _kind, _own, withinS = Infinity) => withinS > 10 && isOnItsWay(point),
-      distanceOut: (point) => (isOnItsWay(point) ? 10 : 0),
+      distanceOut,
     },
     clock,
   });
@@ -473,12 +475,16 @@ test('a truck in the path of an aircraft drives back as far as it can, and conti
   expect(fleet.ready(source)).toBe(true);
 });
 
-test('a baggage train that was stopped on its way home may pass close to an aircraft that rolls towards it', () => {
+test.each([
+  ['drives on towards its aircraft, if that is out of the path of another one', -1, true],
+  ['stays at the edge of that path, if its route leads to the middle', 1, false],
+])('a baggage train that was stopped on its way home %s', (_, deeperWithX, moves) => {
   let [isStopped, comes] = [false, false];
   const { fleet, play } = openFleet({
     kind: 'baggage',
     canMove: (_point, _yaw, unit, strict) => (comes ? !strict && isLeavingPath(unit) : !isStopped),
     isOnItsWay: () => comes,
+    distanceOut: ([x]) => 100 + deeperWithX * x,
   });
   const [train] = fleet.units;
   for (let second = 0; train.state !== 'returning'; second++) play(1, second < 200);
@@ -488,7 +494,7 @@ test('a baggage train that was stopped on its way home may pass close to an airc
   const stoppedAt = groundPoseOf(train.object).point;
   comes = true;
   play(8, false);
-  expect(distance(groundPoseOf(train.object).point, stoppedAt)).toBeGreaterThan(5);
+  expect(distance(groundPoseOf(train.object).point, stoppedAt) > 5).toBe(moves);
 });
 
 test("a truck drives back no farther than needed, because its route may enter the aircraft's path again", () => {

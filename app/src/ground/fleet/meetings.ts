@@ -1,5 +1,5 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { distance } from '../../core/plan';
+import { distance, type PlanPoint } from '../../core/plan';
 import { groundPoseOf } from '../vehicles/motion';
 import {
   type FleetUnit,
@@ -30,12 +30,15 @@ export function createMeetings({
   now,
   canMove,
   isInPath,
+  distanceOut,
 }: {
   units: readonly FleetUnit[];
   now(): number;
   canMove: UnitMoveTest;
   /** Whether an aircraft will roll over a place. */
   isInPath(place: GroundPose, unit: FleetUnit): boolean;
+  /** Minimum distance from a point to where no aircraft will roll over a vehicle. */
+  distanceOut(point: PlanPoint, unit: FleetUnit): number;
 }) {
   const distanceBetween = (one: FleetUnit, other: FleetUnit) =>
     distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point);
@@ -91,6 +94,8 @@ export function createMeetings({
       back.push(pose);
     }
     if (back.length < 2) return false;
+    const isWorse = distanceOut(back[back.length - 1].point, unit) >= distanceOut(back[0].point, unit);
+    if (isForAircraft && clearM === 0 && isWorse) return false; // it stands at the edge, and its route leads to the middle
     unit.givingWay = {
       ...savedRoute,
       index: index + 1,
