@@ -32,7 +32,7 @@ type CycleCrewOptions = Pick<ServicePose, 'data' | 'layout'> & {
 };
 
 /**
- * Creates the three vehicles and the marshaller of the ground cycle. `stand` puts one at a pose, and after `withdraw`
+ * Creates the three vehicles and the marshaller of the ground cycle. `placeAt` puts one at a pose, and after `withdraw`
  * it drives or walks away by itself.
  */
 export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers, clock }: CycleCrewOptions) {
