@@ -83,7 +83,7 @@ test('a bridge is a portal for the kinds of vehicles that fit under it', () => {
   expect(planFleetSites(bridged, pavement)!.portals.map(({ kind }) => kind)).toEqual(['fuel', 'tug']);
 });
 
-/** Among parked aircraft alone. */
+/** Creates a withdrawal manager on an apron with nothing but parked aircraft. */
 function openWithdrawal(kind: ServiceVehicleKind, aircraft: { object: Object3D }[], served: Object3D) {
   const canPlace = createPlacementTest({
     pavement,
@@ -102,7 +102,7 @@ function openWithdrawal(kind: ServiceVehicleKind, aircraft: { object: Object3D }
 
 test.each([
   ['fuel', -4, 36, Math.PI],
-  ['baggage', 26, 14, 0], // faces the terminal: it has to find another way
+  ['baggage', 26, 14, 0], // faces the terminal, so it must find another path
   ['marshal', 45, 0, Math.PI],
 ] as const)(
   'between wide-bodies, a released %s moves 100 m away on paving, and only then fades',
@@ -166,7 +166,7 @@ test('a unit of a pool is free only when it has left, and its fading starts agai
   pool.prepare();
   const [{ object: ready }] = pool.units;
   const tug = pool.acquire('first', parent)!;
-  expect(tug).toBe(ready); // no frame has to build it
+  expect(tug).toBe(ready); // built in advance, so that no frame has to build it
   tug.visible = true;
   tug.position.x = 130;
   pool.withdraw('first', manager, aircraft, aircraft.userData.profile);
@@ -295,11 +295,11 @@ const bayOf = (kind: WorkingKind, id: string, zone: string, point: PlanPoint, ya
 
 type FleetSituation = {
   kind?: WorkingKind;
-  /** Of the nearer of two vehicles. */
+  /** Bay of the nearer one of two vehicles. */
   bay?: PlanPoint;
   camera?: PerspectiveCamera;
   canMove?: UnitMoveTest;
-  /** Of an aircraft. */
+  /** Whether a point is in the path of an aircraft. */
   isOnItsWay?(point: PlanPoint): boolean;
   distanceOut?(point: PlanPoint): number;
 };
@@ -367,7 +367,7 @@ test('a truck drives to its job, works for three minutes and drives home, and no
   ]);
   play(150, true);
   expect([fleet.units[0].state, source.visible]).toEqual(['returning', false]);
-  play(200, true); // the camera sees its portal: it goes there once, and comes back
+  play(200, true); // the camera sees its portal, so it drives there only once and comes back
   expect(fleet.stats).toMatchObject({ completed: 1, queued: 0, states: { standby: 2 } });
   expect(groundPoseOf(fleet.units[0].object).point).toEqual([0, 0]);
 });
@@ -441,8 +441,8 @@ test('a job that no truck can reach is tried again after the others', () => {
 });
 
 test.each([
-  { kind: 'baggage', goesOn: true }, // so near its bay a train finds no other way
-  { kind: 'fuel', goesOn: false }, // it would creep up to whoever stops it until neither can turn
+  { kind: 'baggage', goesOn: true }, // a baggage train this near to its bay finds no other path
+  { kind: 'fuel', goesOn: false }, // if it drove up to the obstacle, neither of them could turn
 ] as const)('a $kind that was stopped continues on its route when that is free again: $goesOn', ({ kind, goesOn }) => {
   let [isShut, finds] = [false, true];
   const { fleet, source, play } = openFleet({

@@ -75,7 +75,7 @@ test('a jagged apron is paved exactly where its outline says', () => {
   let wrong = 0;
   for (let x = -160; x < 160; x += 3.1)
     for (let z = -160; z < 160; z += 2.9) wrong += Number(map.point([x, z]) !== pointInPolygon(points, x, z));
-  expect(wrong).toBeLessThan(12); // those within a centimetre of an edge
+  expect(wrong).toBeLessThan(12); // points within a centimetre of an edge may differ
 });
 
 test('a vehicle passes under a wing that is high enough, never through an engine, and never near an aircraft that moves', () => {
@@ -96,7 +96,7 @@ test('the index finds real triangles, also of instanced meshes, and is built aga
   const canopy = new Mesh(new BoxGeometry(10, 1, 10).translate(0, 6, 0));
   const posts = new InstancedMesh(new BoxGeometry(2, 4, 2), undefined, 2);
   posts.setMatrixAt(1, new Matrix4().setPosition(40, 2, 0));
-  posts.setMatrixAt(0, new Matrix4().setPosition(80, -1.8, 0)); // no higher than paint
+  posts.setMatrixAt(0, new Matrix4().setPosition(80, -1.8, 0)); // no higher than the markings
   const group = new Group().add(canopy, posts);
   const key = {};
   expect(serviceStructuresFor(key)).toBeNull();

@@ -6,7 +6,7 @@ import { createAircraftPaths } from './known-ways';
 const SPEED_MPS = 10;
 const NOW = 1_000_000;
 
-/** It rolls along the x axis, is drawn at 0, and was last heard `aheadS` farther on. */
+/** Returns an aircraft that rolls along the x axis. It is drawn at 0, and its last report is `aheadS` seconds newer. */
 function rollingAircraft(aheadS: number) {
   const history = Array.from({ length: 7 }, (_, index): ObservationSample => {
     const inS = aheadS - (6 - index) * 5;

@@ -21,7 +21,7 @@ function finished<Search extends PathSearch>(search: Search): Search {
   return search;
 }
 
-/** Nothing on wheels moves sideways, or turns tighter than this. */
+/** Checks that a path has no sideways moves, and no bends that are too tight for wheels. */
 function expectDrivable(path: readonly GroundPose[], radius: number): void {
   for (const [index, { point, yaw }] of path.slice(1, -8).entries()) {
     const before = path[index];
@@ -41,7 +41,8 @@ test.each(['tug', 'fuel', 'baggage'] as const)('a %s drives around a wall to its
 });
 
 test('a baggage train never has to reverse around a bend, where its carts would fold', () => {
-  const canMove = ([x, z]: PlanPoint) => !(Math.abs(x - 60) < 10 && z > -40 && z < -20); // where it would come in straight
+  // the area from which it would arrive in a straight line
+  const canMove = ([x, z]: PlanPoint) => !(Math.abs(x - 60) < 10 && z > -40 && z < -20);
   const target: GroundPose = { point: [60, 0], yaw: -Math.PI / 2 };
   const { path } = finished(createFleetRouteSearch({ ...start, target, kind: 'baggage', canMove }));
   for (const [index, { point, yaw }] of path!.slice(1).entries()) {
@@ -149,15 +150,17 @@ test('after a pushback, all three leave the lane on which the aircraft will taxi
     expect(stations.at(-1)!.point[1]).toBeLessThan(-10);
     expect(exitRoute[0]).toBe(stations.at(-1));
     const [first, second] = stations;
-    if (role !== 'tug') expect(first.yaw).toBeCloseTo(yawTowards(first.point, second.point)); // nobody walks backwards
+    // people face the way that they walk
+    if (role !== 'tug') expect(first.yaw).toBeCloseTo(yawTowards(first.point, second.point));
   }
   const waiting = routing.routes.marshal!.stations.at(-1)!.point;
-  const behind = { ...options.starts, wing: at(27, 4) }; // the marshal stops on his shortest way
+  // the marshaller's last station is on the wing walker's shortest path
+  const behind = { ...options.starts, wing: at(27, 4) };
   const around = createDispatchRouting({ ...options, starts: behind, refuge: [0, -100], canMove: () => true });
   while (around.step());
   const passes = around.routes.wing!.stations.map(({ point }) => distance(point, waiting));
   expect(Math.min(...passes)).toBeGreaterThan(1);
-  const wing = at(0, -160); // left behind during the push, and out of the way
+  const wing = at(0, -160); // stayed behind during the pushback, far enough away
   const released = createDispatchRouting({ ...options, starts: { ...options.starts, wing }, canMove: () => true });
   while (released.step());
   expect([released.status, released.routes.wing?.stations]).toEqual(['ready', [wing]]);

@@ -33,7 +33,7 @@ const rowOf = (more: Partial<ScheduleRow>): ScheduleRow => ({
   ...more,
 });
 
-/** The page has been open for a while, unless it `isNew`. */
+/** With `isNew` the page has only just been opened. */
 function open({ isNew = false, ...options }: Partial<GroundServicesOptions> & { isNew?: boolean } = {}) {
   const camera = new PerspectiveCamera();
   camera.position.set(0, 200, 300);
@@ -52,7 +52,7 @@ function open({ isNew = false, ...options }: Partial<GroundServicesOptions> & { 
   const selection = openTestSelection(services.entitySources);
   if (!isNew) for (const agoS of [60, 30]) services.update([], NOON - agoS);
   let now = NOON;
-  /** Whether it came to that in time. */
+  /** Whether the condition became true in time. */
   function playUntil(everyone: ServicedAircraft[], isDone: () => unknown, seconds = 400): boolean {
     for (const end = now + seconds; now < end; now += FRAME_S) {
       services.update(everyone, now);
@@ -210,7 +210,7 @@ test.each([
       serviceGate: gate,
     };
     playUntil(isNew ? [] : [reported], () => true);
-    services.resume(isNew ? 5 : 600); // its first picture takes long
+    services.resume(isNew ? 5 : 600); // the first frame takes long
     const start = object.position.clone();
     const pushed = { ...reported, renderState: { ground: true, reverse: true, speed: 5.6 } };
     const goesBack = () => {
@@ -285,7 +285,7 @@ test('a tug that has left the nose after a pushback never jumps back to it', () 
   expect(longest).toBeLessThan(0.5);
 });
 
-/** Puts an aircraft where its reports had it half a minute ago, when it has been heard up to now. */
+/** Places an aircraft where its reports had it half a minute ago. */
 function drawReports(aircraft: ServicedAircraft, placeAtTime: (time: number) => GroundPose): (now: number) => void {
   const speedAt = (time: number) => distance(placeAtTime(time).point, placeAtTime(time + 1).point) * 3.6;
   const reports = Array.from({ length: 60 }, (_, index): ObservationSample => {
@@ -326,7 +326,7 @@ test('a truck leaves the path of a reported aircraft that comes to the place whe
     return false;
   };
   look();
-  playUntil([coming, parked], look, parksAt + 30 - 12 - now); // then the estimate gives way
+  playUntil([coming, parked], look, parksAt + 30 - 12 - now); // then the reported aircraft replaces the estimated one
   playUntil([coming], look, 30);
   expect(touches).toBe(0);
 });
@@ -414,7 +414,7 @@ test.each([
     [last, speed] = [here, shown];
     return false;
   };
-  playUntil([served], brakes, 2.5); // then it has faded
+  playUntil([served], brakes, 2.5); // by then the bus has faded
   expect([services.shuttles.entries.size, hardest < 0.5]).toEqual([0, true]);
 });
 

@@ -9,7 +9,7 @@ import { createServiceModel } from '../vehicles/service-models';
 import { type Actor, createApronActors, footprintOf } from './actors';
 import { createPlacementTest, type PlacementTestOptions } from './placement-rules';
 
-/** The test on an apron with nothing but one aircraft, or other vehicles. */
+/** Creates the test for an apron with nothing but one aircraft, or only other vehicles. */
 const testBeside = (
   aircraft?: PlacementTestOptions['aircraft'][number],
   actors: readonly Actor[] = [],
@@ -108,7 +108,7 @@ test('two vehicles that have come too close to each other may move apart, but no
   const canPlace = testBeside(undefined, actors.all);
   const canBe = (x: number) => canPlace([x, 0], 0, 'tug', tug, null);
   still.position.x = 0;
-  tug.position.x = 8; // 6.9 m is contact
+  tug.position.x = 8; // they touch at 6.9 m
   expect([canBe(7.4), canBe(7.2)]).toEqual([true, false]);
   tug.position.x = 7.1;
   expect([canBe(7.15), canBe(7.05), canBe(6)]).toEqual([true, false, false]);

@@ -13,7 +13,7 @@ import { serviceSpotsOf } from './service-spots';
 const profile = aircraftProfileFor('A321');
 const pushed = createGroundPose();
 
-/** Where the wing walker goes once the aircraft has been pushed, on open ground with these bays. */
+/** Returns the path of the wing walker after a pushback, on open ground with these bays. */
 function wayOfWingWalker(bays: readonly PlanPoint[]): PlanPoint[] {
   const spots = serviceSpotsOf(profile);
   const actorAt = (ahead: number, right: number) => {

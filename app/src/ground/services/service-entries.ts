@@ -94,7 +94,7 @@ export type Apron = {
   /** Returns a text that changes when something has moved near a point. */
   getObstacleVersion(about: PlanPoint): string;
   clock: Clock | undefined;
-  /** Whether the page has just become visible. Then those who would have arrived meanwhile are there at once. */
+  /** Whether the page has just become visible. Vehicles that would have arrived meanwhile are then there at once. */
   isAfterPause(): boolean;
 };
 

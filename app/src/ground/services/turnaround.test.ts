@@ -55,7 +55,7 @@ test('a reported departure is served on all stands of its gate, however far from
   });
   const phaseAt = (x: number) => planFor(at(x), NOON)?.phase;
   expect([0, 200, 440].map(phaseAt)).toEqual(['行李裝載推估', undefined, '行李裝載推估']);
-  matchedService.scheduled = clock(-1200); // while it is awaited and stands there, its tug does not leave it
+  matchedService.scheduled = clock(-1200); // overdue, but still at its gate: the tug stays
   expect(planFor({ ...at(0), matchedService: { ...matchedService, remark: '準時ON TIME' } }, NOON)).toMatchObject({
     tug: true,
     marshal: true,
@@ -146,7 +146,7 @@ test.each([
   ['已飛', '登機', [false, false, true]], // it stood there until now
   ['已飛', '登機結束', [true, true, true]],
 ])('a late flight is at most ready until the board says %s after %s, and then it leaves', (remark, before, isGone) => {
-  let shown: ScheduleRow[] = []; // also who looks only now sees it
+  let shown: ScheduleRow[] = []; // the rows of the last look; empty for a page that has just been opened
   const parkedAt = (seconds: number, change: ScheduleRow) => {
     const schedule = board([departure(-2400, change)], { fetched_at: clock(seconds) });
     const [row] = parkedDepartureRows(schedule, NOON + seconds, shown);

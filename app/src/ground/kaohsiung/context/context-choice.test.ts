@@ -34,7 +34,7 @@ test('late in the evening, a flight of this morning is not shown, but one that i
   const rows = [
     row('CI1', '00:10'),
     row('CI2', '23:40', { estimated: '2026-12-31T00:20:00', estimated_clock: '00:20' }),
-    row('CI3', '00:05', { scheduled: undefined }), // a bare clock
+    row('CI3', '00:05', { scheduled: undefined }), // a time without a date
     row('CI4', '23:55'),
     row('CI5', '24:00'),
     row('CI6', '23:20'),

@@ -55,7 +55,7 @@ test.each<[string | null, Partial<GroundObservation>, number?]>([
   expect(evaluateObservedGround({ flight, now: SEEN + age, bearing: BEARING }).reason).toBe(reason);
 });
 
-/** Along the x axis, from one place to another, facing +x. */
+/** Returns the stations of a straight route along the x axis, with an aircraft that faces +x. */
 const stationsOf = (from: number, to: number, limit: number, z = 0, distance = 0) =>
   Array.from({ length: Math.abs(to - from) + 1 }, (_, metre) => ({
     point: [from + Math.sign(to - from) * metre, z] as [number, number],
@@ -124,7 +124,7 @@ function open({ pushbackZ = 0 } = {}) {
       renderStart: { ...frozen, ...drawn } as AircraftPose,
     });
   }
-  /** The statuses in the order in which they come. */
+  /** The statuses that follow one another. */
   function play(from: number, to: number, flight = taxiing): string[] {
     const statuses = new Set<string>();
     for (let age = from; age < to; age += 0.1) statuses.add(at(age, flight).status);
