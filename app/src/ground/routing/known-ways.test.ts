@@ -7,23 +7,23 @@ const SPEED_MPS = 10;
 const NOW = 1_000_000;
 
 /** Returns an aircraft that rolls along the x axis. It is drawn at 0, and its last report is `aheadS` seconds newer. */
-function rollingAircraft(aheadS: number) {
+function rollingAircraft(aheadS: number, speedMps = SPEED_MPS) {
   const history = Array.from({ length: 7 }, (_, index): ObservationSample => {
     const inS = aheadS - (6 - index) * 5;
     return {
       observed_at: NOW - 30 + inS,
-      position: [inS * SPEED_MPS, 0, 0],
+      position: [inS * speedMps, 0, 0],
       on_ground: true,
       heading: 0,
       track: 0,
-      speed_kmh: SPEED_MPS * 3.6,
+      speed_kmh: speedMps * 3.6,
     };
   });
   return { object: createTestAircraft('A321', [0, 0]), history, renderState: { ground: true } };
 }
 
 test.each([
-  ['as it was heard to', rollingAircraft(20)],
+  ['as it was reported', rollingAircraft(20)],
   ['straight on when its last report is older', rollingAircraft(5)],
   [
     'along its route to the stand when the model moves it',
@@ -46,6 +46,13 @@ test.each([
   expect([comesTo(150, 0), comesTo(150, 0, 20), comesTo(150, 0, 8)]).toEqual([true, true, false]);
   expect([comesTo(150, 40), comesTo(-60, 0)]).toEqual([false, false]);
   expect(aircraftPaths.distanceOut([150, 0], 'fuel', null)).toBeGreaterThan(10);
+});
+
+test('an aircraft as slow as a pushback rolls on after its last report', () => {
+  const aircraftPaths = createAircraftPaths([rollingAircraft(20, 1.2)]);
+  aircraftPaths.update(NOW);
+  const comesTo = (x: number) => aircraftPaths.isInPath({ point: [x, 0], yaw: 0 }, 'fuel', null);
+  expect([comesTo(60), comesTo(80)]).toEqual([true, false]);
 });
 
 test.each([

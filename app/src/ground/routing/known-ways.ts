@@ -76,6 +76,8 @@ const UPDATE_EVERY_S = 1;
 const MARGIN_M = 2;
 /** Reports of a standing aircraft differ by less. */
 const MIN_ROLL_M = 3;
+/** The same between two steps of a path. Pushbacks are hardly faster than 1 m/s. */
+const MIN_STEP_M = 1;
 /** Prediction beyond the last report. The next report usually comes by then. */
 const PREDICTED_S = 15;
 /**
@@ -151,7 +153,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     const boxes = isModelled ? plannedPath(arrivalPlan, boxAt) : reportedPath(aircraft, shownAt, boxAt);
     if (renderState.speed) pushedBack[renderState.reverse ? 'add' : 'delete'](object);
     const [before, last] = boxes.slice(-2);
-    const isStanding = !last || distance(before.box.center, last.box.center) < MIN_ROLL_M;
+    const isStanding = !last || distance(before.box.center, last.box.center) < MIN_STEP_M;
     const lastReportInS = aircraft.history[aircraft.history.length - 1].observed_at - shownAt;
     const startingPath =
       isStanding && pushedBack.has(object)
@@ -235,7 +237,7 @@ function extendStraight(boxes: TimedBox[]): TimedBox[] {
   if (!last) return boxes;
   const { center, axes, half } = last.box;
   const [dx, dz] = [center[0] - before.box.center[0], center[1] - before.box.center[1]];
-  if (Math.hypot(dx, dz) < MIN_ROLL_M) return boxes;
+  if (Math.hypot(dx, dz) < MIN_STEP_M) return boxes;
   for (let steps = 1; steps * STEP_S <= PREDICTED_S; steps++) {
     const afterS = last.afterS + steps * STEP_S;
     const box = { center: [center[0] + steps * dx, center[1] + steps * dz], axes, half } satisfies OrientedBox;
