@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { isServicePoseClear } from './services/service-clearance';
 import { createMaterialFade } from './vehicles/material-fade';
 
-test('a fading object leaves the materials that it shares alone, and gets them back', () => {
+test('fading an object does not change shared materials, and the object gets them back', () => {
   const shared = new MeshBasicMaterial({ opacity: 0.8, transparent: true });
   const own = new MeshBasicMaterial();
   const object = new Group().add(new Mesh(new BoxGeometry(), [shared, own]), new Mesh(new BoxGeometry(), shared));

@@ -8,8 +8,8 @@ import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-da
 import { planFleetSites } from './fleet/sites';
 import { createPavementMap } from './routing/pavement-map';
 
-/** An aircraft as the ground services see it: a place and a profile, without a shape. */
-export function standIn(type: string, [x, z]: readonly [number, number], yaw = 0): Object3D {
+/** Returns an aircraft as the ground services need it: with a position and a profile, but without a shape. */
+export function createTestAircraft(type: string, [x, z]: readonly [number, number], yaw = 0): Object3D {
   const object = new Object3D();
   object.userData = { model: type, family: aircraftFamilyOf(type), profile: aircraftProfileFor(type) };
   object.position.set(x, 5, z);
@@ -17,7 +17,7 @@ export function standIn(type: string, [x, z]: readonly [number, number], yaw = 0
   return object;
 }
 
-/** Taoyuan's real ground, and the gates that are in use. */
+/** Loads Taoyuan's real apron, and the gates that are in use. */
 export function openTaoyuanApron() {
   const file = join(import.meta.dirname, '../../../build/packages/RCTP/airport.json');
   const data: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));
@@ -26,7 +26,7 @@ export function openTaoyuanApron() {
   const gates = data.features.filter(({ kind, stand, status }) => kind === 'gate' && stand && status !== 'planned');
   function parkAt(gate: SceneFeature, type = gate.max_aircraft!): Object3D {
     const { center, yaw } = standLayout.place(type, gate)!;
-    return standIn(type, center, yaw);
+    return createTestAircraft(type, center, yaw);
   }
   return { data, pavement, standLayout, gates, sites: planFleetSites(data, pavement)!, parkAt };
 }

@@ -11,7 +11,7 @@ const RAY = { fromM: 0.05, shortM: 0.1 };
 const OPAQUE = 0.99;
 const SPREAD = [-1, 0, 1];
 
-/** Whether a portal's boarding bridge hides every part of a vehicle from the camera. */
+/** Creates a test of whether a boarding bridge hides a whole vehicle from the camera. */
 export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | undefined) {
   let bridges: Map<string, Mesh[]> | undefined;
   const raycaster = new Raycaster();
@@ -42,7 +42,7 @@ export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | unde
   };
 }
 
-/** A mesh in which bridges were joined lists all their segments. */
+/** Maps the keys of bridge segments to their meshes. A mesh may hold several segments. */
 function indexBridges(scene: Object3D): Map<string, Mesh[]> {
   const bridges = new Map<string, Mesh[]>();
   scene.traverse((part) => {

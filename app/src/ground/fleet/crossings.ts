@@ -1,50 +1,58 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import type { KnownWays } from '../routing/known-ways';
-import { leadsThrough, wayAlong } from '../routing/way-through';
+import type { PlanPoint } from '../../core/plan';
+import type { AircraftPaths } from '../routing/known-ways';
+import { canCrossInTime, posesAlong } from '../routing/way-through';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 
-// A reported aircraft waits for no one: who would meet it on its known way stops before that.
+// Keeps vehicles of the fleet off the paths of reported aircraft, which do not stop for anybody.
 
-const LOOKS_EVERY_S = 0.5;
+const CHECK_EVERY_S = 0.5;
 
 const here = createGroundPose();
 
-export function createCrossings({ ways, now }: { ways: KnownWays | undefined; now(): number }) {
-  /** Whether an aircraft comes there, within so many seconds. */
-  const isCrossed = (place: GroundPose, { kind, reference }: FleetUnit, withinS?: number): boolean =>
-    ways?.isCrossed(place, kind, reference, withinS) ?? false;
+export function createCrossings({ aircraftPaths, now }: { aircraftPaths: AircraftPaths | undefined; now(): number }) {
+  /** Whether an aircraft will roll over a place, at any time or within so many seconds. */
+  const isInPath = (place: GroundPose, { kind, reference }: FleetUnit, withinS?: number): boolean =>
+    aircraftPaths?.isInPath(place, kind, reference, withinS) ?? false;
 
-  const leads = (unit: FleetUnit, route: readonly RoutePoint[], from: number, step: 1 | -1): boolean =>
-    leadsThrough(wayAlong(groundPoseOf(unit.object), route, from, step), {
-      isCrossed: (place, withinS) => isCrossed(place, unit, withinS),
+  const canCross = (unit: FleetUnit, route: readonly RoutePoint[], from: number, step: 1 | -1): boolean =>
+    canCrossInTime(posesAlong(groundPoseOf(unit.object), route, from, step), {
+      isInPath: (place, withinS) => isInPath(place, unit, withinS),
       speedMps: DRIVE.speedMps,
     });
 
-  /** Whether a unit stands where an aircraft comes. */
-  const isCaught = (unit: FleetUnit): boolean => isCrossed(groundPoseOf(unit.object, here), unit);
+  /** Whether a vehicle stands in the path of an aircraft. */
+  const standsInPath = (unit: FleetUnit): boolean => isInPath(groundPoseOf(unit.object, here), unit);
 
-  /** Whether one that is caught gets out in time as it came. */
-  const leadsBack = (unit: FleetUnit): boolean =>
-    unit.route !== null && !unit.givesWay && leads(unit, unit.route, unit.routeIndex - 1, -1);
+  /** Whether a vehicle in the path of an aircraft gets out in time if it drives back. */
+  const canReverseOut = (unit: FleetUnit): boolean =>
+    unit.route !== null && !unit.givingWay && canCross(unit, unit.route, unit.routeIndex - 1, -1);
 
   return {
-    isCrossed,
-    isCaught,
-    leadsBack,
+    isInPath,
+    /** Minimum distance from a point to where no aircraft will roll over a vehicle. */
+    distanceOut: (point: PlanPoint, { kind, reference }: FleetUnit): number =>
+      aircraftPaths?.distanceOut(point, kind, reference) ?? 0,
+    standsInPath,
+    canReverseOut,
 
-    /** Whether an aircraft surely comes to where a unit's route ends. */
-    endsOnWay: ({ route, kind, reference }: FleetUnit): boolean =>
-      route !== null && (ways?.isCrossed(route[route.length - 1], kind, reference, Infinity, true) ?? false),
+    /** Whether an aircraft has been reported to roll over the end of a vehicle's route. */
+    endsInPath: ({ route, kind, reference }: FleetUnit): boolean =>
+      route !== null && (aircraftPaths?.isInPath(route[route.length - 1], kind, reference, Infinity, true) ?? false),
 
-    /** Whether a unit must not go on along its route. One that is caught does, if it knows nothing better. */
-    stops(unit: FleetUnit, route: readonly RoutePoint[], mayFlee: boolean): boolean {
-      if (!ways || unit.givesWay || unit.flees) return false;
-      if (now() < (unit.looksAgainAt ?? 0)) return unit.letsPass === true;
-      unit.looksAgainAt = now() + LOOKS_EVERY_S;
-      const caught = isCaught(unit);
-      unit.letsPass = !leads(unit, route, unit.routeIndex, 1) && (!caught || mayFlee || leadsBack(unit));
-      return unit.letsPass;
+    /**
+     * Whether a vehicle must stop on its route, or must not set out. A vehicle in the path of an aircraft continues if
+     * there is no better way out.
+     */
+    mustStop(unit: FleetUnit, route: readonly RoutePoint[], canEvade: boolean): boolean {
+      if (!aircraftPaths || unit.givingWay || unit.isEvading) return false;
+      if (now() < (unit.checksPathsAt ?? 0)) return unit.waitsForAircraft === true;
+      unit.checksPathsAt = now() + CHECK_EVERY_S;
+      const isInPathNow = standsInPath(unit);
+      unit.waitsForAircraft =
+        !canCross(unit, route, unit.routeIndex, 1) && (!isInPathNow || canEvade || canReverseOut(unit));
+      return unit.waitsForAircraft;
     },
   };
 }

@@ -8,7 +8,7 @@ import { findPatrolParkingPose, type RoadSpot } from './sites';
 
 export type PatrolCar = {
   root: Group;
-  /** Null until its spot has been free. */
+  /** Null until its parking place has been free. */
   car: Object3D | null;
   pose: RoadSpot | null;
   update(time: number, aircraft?: readonly { object: Object3D }[]): void;
@@ -27,7 +27,7 @@ type PatrolCarOptions = {
 const USUAL_SPAN_M = 60;
 const FROM_WING_TIP_M = 20;
 
-/** The one patrol car of an airport without a fleet. It stands, and its beacons flash. */
+/** Shows the patrol car of an airport without a fleet. It is parked, and its beacons flash. */
 export function createPatrolCar({
   data,
   group,
@@ -41,7 +41,7 @@ export function createPatrolCar({
   group.add(root);
   const pose = findPatrolParkingPose(data, pavement);
   const beacons = { enabled: true };
-  const model = pose && createModel(SERVICE_KINDS.patrol.model); // now, or it would hold up a frame
+  const model = pose && createModel(SERVICE_KINDS.patrol.model); // built now, because it would delay a frame later
   if (model) model.visible = false;
 
   const standsThere = ({ object: { visible, position, userData } }: { object: Object3D }) =>

@@ -9,7 +9,7 @@ import { copyBaggageTrainState, resetBaggageTrain, serviceClearance } from '../v
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
-import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepsIn } from '../vehicles/motion';
+import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepCountIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
 import { createFleetJourneys, detachSource, type JourneyOptions } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, recordHistory } from './fleet-unit';
@@ -18,27 +18,27 @@ import { FADE_S, GIVES_UP_S } from './withdrawal';
 import { CLEAR_M as WITHDRAWN_M } from './withdrawal-moves';
 
 export type FleetRequest = {
-  /** Of the aircraft's service entry. */
+  /** Key of the aircraft's service entry. */
   key: string;
   kind: WorkingKind;
   target: GroundPose;
   reference: Object3D;
   profile: AircraftExtent;
-  /** The smaller is served first. */
+  /** Jobs with smaller numbers are served first. */
   priority?: number;
-  /** Until then it is not at work: it comes early enough and waits there. */
+  /** Seconds until the vehicle is to start its work. It arrives early enough, and waits there. */
   dueInS?: number | undefined;
 };
 
-/** `source` is the aircraft's own model of the vehicle, which stands for the unit while that works. */
+/** `source` is the aircraft's own model of the vehicle. It is drawn instead of the fleet's while that works. */
 type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
   source: Object3D;
   zone: string | undefined;
-  /** Nobody is sent before. */
+  /** No vehicle sets out before this time. */
   queuedAt: number;
-  /** Since the last `begin`. */
+  /** Whether the job has been requested since the last `begin`. */
   requested: boolean;
-  /** It may begin now. */
+  /** Whether the work may begin now. */
   isDue: boolean;
   unit: FleetUnit | null;
   completed: boolean;
@@ -47,7 +47,7 @@ type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
 export type ServiceFleet = ReturnType<typeof createServiceFleet>;
 
 type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'> &
-  Partial<Pick<JourneyOptions, 'getObstacleVersion' | 'ways' | 'isOccluded'>> & {
+  Partial<Pick<JourneyOptions, 'getObstacleVersion' | 'aircraftPaths' | 'isOccluded'>> & {
     group: Object3D;
     camera?: Camera;
     sites: Pick<FleetSites, 'bays' | 'portals'>;
@@ -59,11 +59,16 @@ const TRIES_AGAIN_S = 60;
 const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
-/** So far from its last aircraft a tug takes the next job: a pushback waits for the whole of it to be gone. */
+/**
+ * Distance from its last aircraft at which a tug may take the next job. A pushback waits until the tug is that far
+ * away.
+ */
 const TUG_LEFT_M = WITHDRAWN_M + 3;
-/** A tug also serves the next pier's stands that are no farther from its bay: those across the terminals are. */
+/**
+ * A tug also serves stands of the next pier that are this near to its bay. Those across the terminals are farther away.
+ */
 const LENDS_TUG_M = 450;
-/** As the crow flies: ways round the piers are twice or three times as long. */
+/** Average speed in a straight line. The paths around the piers are two or three times as long. */
 const TRAVEL_MPS = 1;
 
 const isAt = (here: GroundPose, there: GroundPose): boolean =>
@@ -71,7 +76,7 @@ const isAt = (here: GroundPose, there: GroundPose): boolean =>
 
 const sceneOf = (part: Object3D): Object3D => (part.parent ? sceneOf(part.parent) : part);
 
-/** Vehicles that wait in bays, drive to the aircraft that ask for them, and drive home. */
+/** Creates vehicles that wait in bays, drive to the aircraft that need them, and drive home. */
 export function createServiceFleet({
   group,
   camera,
@@ -109,7 +114,7 @@ export function createServiceFleet({
     object.visible = false;
     applyGroundPose(object, home);
     resetBaggageTrain(object);
-    // A vehicle's own `visible` says that it is in the way. What hides it from a far camera is a group around it.
+    // A vehicle's own `visible` says that it is on the apron. A group around it hides it if the camera is far away.
     const cover = new Group().add(object);
     skipMatricesWhileHidden(cover);
     root.add(cover);
@@ -119,16 +124,18 @@ export function createServiceFleet({
   }
 
   function addJob(source: Object3D, { dueInS = 0, ...asked }: FleetRequest): FleetJob {
-    const away = ({ point }: FleetBay) => distance(point, asked.target.point);
-    const [nearest] = sites.bays.filter(({ kind }) => kind === asked.kind).sort((a, b) => away(a) - away(b));
-    const queuedAt = now + Math.max(0, dueInS - (nearest ? away(nearest) / TRAVEL_MPS : 0));
+    const distanceToTarget = ({ point }: FleetBay) => distance(point, asked.target.point);
+    const [nearest] = sites.bays
+      .filter(({ kind }) => kind === asked.kind)
+      .sort((a, b) => distanceToTarget(a) - distanceToTarget(b));
+    const queuedAt = now + Math.max(0, dueInS - (nearest ? distanceToTarget(nearest) / TRAVEL_MPS : 0));
     const fresh = { zone: nearest?.zone, queuedAt, requested: true, isDue: false, unit: null, completed: false };
     const job: FleetJob = { priority: 0, ...asked, target: createGroundPose(), source, ...fresh };
     jobs.set(source, job);
     return job;
   }
 
-  /** To be called in every frame in which the vehicle is wanted. True while a unit works there. */
+  /** Must be called in every frame in which the vehicle is needed. Returns true while one works there. */
   function request(source: Object3D, asked: FleetRequest): boolean {
     const job = jobs.get(source) ?? addJob(source, asked);
     job.requested = true;
@@ -139,16 +146,16 @@ export function createServiceFleet({
     job.priority = asked.priority ?? 0;
     const { unit } = job;
     if (!unit) return false;
-    unit.reference = job.reference; // a reported aircraft may have replaced the schedule's
+    unit.reference = job.reference; // a reported aircraft may have replaced the one from the schedule
     unit.profile = job.profile;
     if (unit.state === 'arrived' && job.isDue) handOver(unit, job);
-    // Somebody has come to where it was sent.
+    // Its place at the aircraft is occupied, and another one was chosen.
     else if (unit.state === 'inbound' && unit.failures && !isAt(unit.target, job.target))
-      journeys.send(unit, job.target, 'inbound');
+      journeys.sendTo(unit, job.target, 'inbound');
     return unit.state === 'working';
   }
 
-  /** The unit that is on its way to a job. */
+  /** Returns the vehicle that is driving to a job. */
   function comingTo(source: Object3D): FleetUnit | null {
     const unit = jobs.get(source)?.unit;
     return unit?.state === 'inbound' ? unit : null;
@@ -156,7 +163,7 @@ export function createServiceFleet({
 
   function handOver(unit: FleetUnit, { source, target }: FleetJob): void {
     if (!isAt(groundPoseOf(unit.object, pose), target)) {
-      journeys.send(unit, target, 'inbound');
+      journeys.sendTo(unit, target, 'inbound');
       return;
     }
     applyGroundPose(source, pose);
@@ -169,7 +176,7 @@ export function createServiceFleet({
     unit.used++;
   }
 
-  /** A completed job stays unless it is forced, so that it gets no second unit. */
+  /** Ends a job. A completed one is kept unless `force` is set, so that no second vehicle comes for it. */
   function release(source: Object3D, force = false): void {
     const job = jobs.get(source);
     if (!job) return;
@@ -178,14 +185,17 @@ export function createServiceFleet({
     if (job.unit) journeys.returnHome(job.unit);
   }
 
-  function complete(job: FleetJob, unit: FleetUnit): void {
+  function completeJob(job: FleetJob, unit: FleetUnit): void {
     job.completed = true;
     job.unit = null;
     journeys.returnHome(unit);
   }
 
-  /** A unit that finds no way would be lost to the other aircraft for a whole turnaround. The job goes to the end. */
-  function postpone(job: FleetJob, unit: FleetUnit): void {
+  /**
+   * Gives up a job for a while and moves it to the end. Otherwise other aircraft would have to do without the vehicle
+   * for a whole turnaround.
+   */
+  function postponeJob(job: FleetJob, unit: FleetUnit): void {
     job.unit = null;
     job.queuedAt = now + TRIES_AGAIN_S;
     jobs.delete(job.source);
@@ -199,22 +209,22 @@ export function createServiceFleet({
       if (!job.requested) release(job.source, true);
       else if (!unit || job.kind === 'tug') continue;
       else if (unit.state === 'working') {
-        if (now - (unit.workingAt ?? now) >= WORK_S[job.kind]) complete(job, unit);
-      } else if ((unit.failures ?? 0) >= MAX_FAILURES) postpone(job, unit);
+        if (now - (unit.workingAt ?? now) >= WORK_S[job.kind]) completeJob(job, unit);
+      } else if ((unit.failures ?? 0) >= MAX_FAILURES) postponeJob(job, unit);
     }
   }
 
-  /** Only a tug takes a job on its way home, once it has left its last aircraft behind. */
+  /** Whether a vehicle can take a job. Only a tug can on its way home, when it is far enough from its last aircraft. */
   function isFree(unit: FleetUnit): boolean {
     const { state, reference, profile, object } = unit;
     if (state === 'stored') return isOccluded(unit, unit.portal!);
     if (state !== 'returning' || unit.kind !== 'tug') return state === 'standby';
-    if (isAfterPause) return true; // its aircraft was only not heard yet
-    if (unit.givesWay) return false;
+    if (isAfterPause) return true; // the tug was only sent home because its aircraft had not been reported yet
+    if (unit.givingWay) return false;
     return !profile || distanceToAircraft(groundPoseOf(object, pose).point, reference, profile) > TUG_LEFT_M;
   }
 
-  const serves = ({ kind, home }: FleetUnit, job: FleetJob): boolean =>
+  const isSuitedFor = ({ kind, home }: FleetUnit, job: FleetJob): boolean =>
     kind === job.kind &&
     (home.zone === job.zone || (kind === 'tug' && distance(home.point, job.target.point) < LENDS_TUG_M));
 
@@ -222,7 +232,7 @@ export function createServiceFleet({
     let nearest: FleetUnit | undefined;
     let min = Infinity;
     for (const unit of units) {
-      if (!serves(unit, job) || !isFree(unit)) continue;
+      if (!isSuitedFor(unit, job) || !isFree(unit)) continue;
       const away = distance(groundPoseOf(unit.object, pose).point, job.target.point);
       if (away >= min) continue;
       nearest = unit;
@@ -231,7 +241,10 @@ export function createServiceFleet({
     return nearest;
   }
 
-  /** The most urgent job that a unit is free for; of equally urgent ones the oldest, which comes first in the map. */
+  /**
+   * Returns the most urgent job for which a vehicle is free. The oldest one comes first among equals, because the map
+   * keeps their order.
+   */
   function nextJob(): FleetJob | undefined {
     let first: FleetJob | undefined;
     for (const job of jobs.values()) {
@@ -247,23 +260,26 @@ export function createServiceFleet({
     return first;
   }
 
-  /** A tug that is wanted after a pause has come meanwhile: the aircraft leaves before one could drive up. */
+  /**
+   * Sends free vehicles to their jobs. After a pause, a tug is there at once, because the aircraft would leave before
+   * it could drive there.
+   */
   function assignJobs(): void {
     for (let job = nextJob(); job; job = nextJob()) {
       const unit = nearestFreeUnit(job)!;
       const { source, reference, profile } = job;
       job.unit = Object.assign(unit, { source, reference, profile, portal: undefined, portalRetryAt: undefined });
       source.userData.serviceFleetId = unit.id;
-      journeys.send(unit, job.target, 'inbound');
+      journeys.sendTo(unit, job.target, 'inbound');
       if (!isAfterPause || job.kind !== 'tug' || !tests.canMove(job.target.point, job.target.yaw, unit, true)) continue;
       applyGroundPose(unit.object, job.target);
       unit.state = 'arrived';
       unit.history = undefined;
-      if (job.isDue) handOver(unit, job); // at once: its aircraft may be rolling back already
+      if (job.isDue) handOver(unit, job); // at once, because its aircraft may already be moving backwards
     }
   }
 
-  function show(unit: FleetUnit, lighting: boolean): void {
+  function updateVisibility(unit: FleetUnit, lighting: boolean): void {
     const { object, actor, state } = unit;
     if (actor === object) object.visible = state !== 'stored' && state !== 'unplaced';
     const isNear = !camera || camera.position.distanceTo(actor.position) < SERVICES_SEEN_M;
@@ -272,7 +288,7 @@ export function createServiceFleet({
     if (isNear && (unit.kind === 'tug' || unit.kind === 'patrol')) flashServiceBeacons(actor, now, beacons);
   }
 
-  /** Returns the iterations a frame that it gave to a search. */
+  /** Returns the iterations that searches used in each frame. */
   function update(
     dt: number,
     options?: { now?: number; routingBudget?: number; lighting?: boolean; isAfterPause?: boolean },
@@ -288,14 +304,14 @@ export function createServiceFleet({
     isAfterPause = options?.isAfterPause ?? false;
     assignJobs();
     for (const unit of units) {
-      if (isUnderWay(unit)) fadeLost(unit);
-      if (isUnderWay(unit)) journeys.keepRouted(unit);
+      if (isUnderWay(unit)) fadeIfStuck(unit);
+      if (isUnderWay(unit)) journeys.updateRoute(unit);
     }
     const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
     let spent = 0;
     for (let frame = framesIn(dt); frame > 0; frame--) spent = Math.max(spent, journeys.advanceSearch(budget));
     const seconds = clampTimeStep(dt, 1);
-    const steps = stepsIn(seconds);
+    const steps = stepCountIn(seconds);
     for (let step = 0; step < steps; step++) {
       for (const unit of units) journeys.drive(unit, seconds / steps);
     }
@@ -303,13 +319,13 @@ export function createServiceFleet({
       if (unit.state === 'working') recordHistory(unit);
       else if (unit.state === 'at-portal') journeys.watchPortal(unit);
       else if (unit.state === 'standby') journeys.considerPortal(unit);
-      show(unit, options?.lighting ?? true);
+      updateVisibility(unit, options?.lighting ?? true);
     }
     return spent;
   }
 
   /** Whether the fuel trucks and baggage trains that served an aircraft are out of its way. */
-  function clearFor(aircraft: Object3D): boolean {
+  function isAreaClear(aircraft: Object3D): boolean {
     for (const unit of units) {
       const { kind, actor, profile } = unit;
       if (unit.reference !== aircraft || !profile || isWaiting(unit)) continue;
@@ -321,7 +337,7 @@ export function createServiceFleet({
     return true;
   }
 
-  function bringHome(unit: FleetUnit, isDone: boolean): void {
+  function resetToBay(unit: FleetUnit, isDone: boolean): void {
     const job = unit.source && jobs.get(unit.source);
     if (job) Object.assign(job, { unit: null, completed: isDone });
     endFade(unit);
@@ -329,7 +345,7 @@ export function createServiceFleet({
     detachSource(unit);
     applyGroundPose(unit.object, unit.home);
     resetBaggageTrain(unit.object);
-    journeys.send(unit, unit.home, 'unplaced');
+    journeys.sendTo(unit, unit.home, 'unplaced');
     unit.reference = unit.profile = null;
     unit.history = unit.portal = undefined;
   }
@@ -339,23 +355,27 @@ export function createServiceFleet({
     unit.fade = undefined;
   }
 
-  /** One that an aircraft has shut in would stand there for hours. It fades, and is in its bay again. */
-  function fadeLost(unit: FleetUnit): void {
+  /**
+   * Fades a vehicle that an aircraft has shut in, and puts it back in its bay. Otherwise it would stand there for
+   * hours.
+   */
+  function fadeIfStuck(unit: FleetUnit): void {
     const lostS = now - unit.movedAt - GIVES_UP_S;
     if (lostS < 0) endFade(unit);
-    else if (lostS >= FADE_S) bringHome(unit, false);
+    else if (lostS >= FADE_S) resetToBay(unit, false);
     else (unit.fade ??= createMaterialFade(unit.object)).set(1 - lostS / FADE_S);
   }
 
   /**
-   * After a pause: meanwhile others have come to where somebody was driving. Nobody saw him go on, so he is home, and
-   * sets out again if he is still wanted. Whoever was at work has done it, but a tug stays with its aircraft.
+   * Called after a pause, in which others may have come to where a vehicle was driving. Nobody has seen the vehicles
+   * move, so those on their way are in their bays now, and set out again if they are still needed. Those that were
+   * working have finished, but a tug stays with its aircraft.
    */
   function resume(): void {
     for (const unit of units) {
       const isDone = unit.state === 'working' && unit.kind !== 'tug';
       if (!isDone && !isUnderWay(unit) && unit.state !== 'at-portal') continue;
-      bringHome(unit, isDone);
+      resetToBay(unit, isDone);
     }
   }
 
@@ -364,7 +384,7 @@ export function createServiceFleet({
     units,
     jobs,
     resume,
-    /** Begins a frame: jobs that are not requested again before `update` end. */
+    /** Begins a frame. Jobs that are not requested again before `update` will end. */
     begin(time: number): void {
       now = time;
       for (const job of jobs.values()) job.requested = false;
@@ -373,7 +393,7 @@ export function createServiceFleet({
     comingTo,
     release,
     ready: (source: Object3D): boolean => jobs.get(source)?.unit?.state === 'working',
-    clearFor,
+    clearFor: isAreaClear,
     update,
     get stats() {
       const all = [...jobs.values()];

@@ -9,11 +9,14 @@ type PoolUnit = { id: number; object: Object3D; state: 'idle' | 'active' | 'retu
 export type ServicePool = {
   root: Group;
   units: readonly PoolUnit[];
-  /** Builds the first model ahead: that takes longer than a frame has. */
+  /** Builds the first model in advance, because that takes longer than a frame. */
   prepare(): void;
-  /** The key's model, hidden when it is new to it. Null while that one returns, and when all are in use. */
+  /**
+   * Returns the model that the key has, or a new one, which is hidden. Returns null while the key's last model is
+   * leaving, and when all are in use.
+   */
   acquire(key: string, parent: Object3D): Object3D | null;
-  /** The unit is free again once it has left and faded. */
+  /** Sends the key's model away. It can be used again when it has left and faded. */
   withdraw(
     key: string,
     manager: WithdrawalManager,
@@ -32,11 +35,11 @@ type ServicePoolOptions = {
   kind: ServiceVehicleKind;
   person?: boolean;
   capacity?: number;
-  /** The field of a model's user data that holds its number. */
+  /** Name of the field in the userData of a model that holds its number. */
   idField?: string;
 };
 
-/** A bounded number of models of one kind, which serve one aircraft after another. */
+/** Creates a limited number of models of one kind, which serve one aircraft after another. */
 export function createServicePool({
   parent,
   createModel,
@@ -82,7 +85,7 @@ export function createServicePool({
       byKey.set(key, unit);
       group.add(unit.object);
       unit.object.visible = false;
-      unit.object.position.y = 0; // it may have left at the height of another group
+      unit.object.position.y = 0; // it may have left at another height
       resetBaggageTrain(unit.object);
       return unit.object;
     },
@@ -98,7 +101,7 @@ export function createServicePool({
         byKey.delete(key);
         if (!disposed) root.add(object);
       };
-      manager.resume(object); // a unit leaves once for each time that it was acquired
+      manager.resume(object); // it may have left another aircraft before
       const leaving = { ...options, person, kind, reuseSource: true, onComplete };
       if (!object.visible || !manager.retire(object, reference, profile, leaving)) onComplete();
     },

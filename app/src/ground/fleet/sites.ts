@@ -19,11 +19,13 @@ import { offsetPose, yawTowards } from '../vehicles/motion';
 export type WorkingKind = 'fuel' | 'baggage' | 'tug';
 export type FleetKind = WorkingKind | 'patrol';
 
-/** `distance` is that to the nearest gate's stand. */
+/** `distance` is measured to the nearest gate's stand. */
 export type RoadSpot = GroundPose & { roadId: string; distance: number };
 type Candidate = RoadSpot & { zone: string };
 export type FleetBay = Candidate & { id: string; kind: FleetKind };
-/** A place under a boarding bridge, whose segment has the key `segment`. */
+/**
+ * A place under a boarding bridge, where a vehicle is out of sight. `segment` is the key of the bridge's part above it.
+ */
 export type FleetPortal = GroundPose & { id: string; kind: WorkingKind; zone: string; segment: string };
 export type FleetSites = { bays: FleetBay[]; portals: FleetPortal[]; supports: OrientedBox[]; source: string };
 
@@ -31,29 +33,37 @@ type Gate = SceneFeature & { stand: PlanPoint; ref: string };
 type SiteTest = (pose: GroundPose, kind: FleetKind) => boolean;
 
 export const WORKING_KINDS = ['fuel', 'baggage', 'tug'] as const;
-/** The piers, and the remote stands of the north side and of the cargo terminal: those are up to a kilometre away. */
+/**
+ * First characters of the stands that have bays: the piers, the remote stands in the north, and the cargo terminal,
+ * which is up to a kilometre away.
+ */
 const ZONES = ['A', 'B', 'C', 'D', '7', '5'];
-/** No service road leads past its stands: vehicles wait before the noses, between two of them. */
+/** No service road passes the cargo stands. Vehicles wait ahead of the aircraft's noses there, between two stands. */
 const CARGO_ZONE = '5';
 const BEFORE_NOSES_M = { ahead: 64, aside: 40 };
-/** In the morning three or four aircraft of a pier leave within ten minutes, and each needs its tug for nearly as long. */
+/**
+ * In the morning, three or four aircraft leave a pier within ten minutes, and each needs its tug for nearly as long.
+ */
 const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as const;
 const SITE = { marginM: 0.6, usualLineM: 10, fromLineM: 12 };
 const SPOT = { minSegmentM: 7, besideRoadM: 4, nearestM: 48, maxDistanceM: 230 };
-/** A bay keeps others this far off, more so ahead, where it is left. */
+/** Distance between a bay and others. It is larger ahead, where vehicles leave the bay. */
 const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
 const SUPPORT = { halfM: 0.7, sameM: 0.1 };
 const PORTAL_SPARE_M = 7;
 const PATROL = { minSegmentM: 5, nearestM: 90, maxDistanceM: 250, usualLineM: 18, fromLineM: 5 };
 
-/** Where Taoyuan's shared vehicles wait, beside its service roads. Null where there is no room for a fleet. */
+/**
+ * Plans where Taoyuan's shared vehicles wait beside the service roads. Returns null if there is no room for a fleet.
+ */
 export function planFleetSites(data: AirportSceneData, pavement: PavementMap): FleetSites | null {
   if (data.meta?.icao !== 'RCTP' || !pavement.available) return null;
   const gates = [...gatesOf(data), ...remoteStandsOf(data)].filter(
     ({ status, ref }) => status !== 'planned' && ZONES.includes(ref?.[0]),
   );
-  const isOffLines = createLineTest(data, SITE);
-  const isSite: SiteTest = ({ point, yaw }, kind) => pavement.pose(point, yaw, kind, SITE.marginM) && isOffLines(point);
+  const isClearOfLines = createLineTest(data, SITE);
+  const isSite: SiteTest = ({ point, yaw }, kind) =>
+    pavement.pose(point, yaw, kind, SITE.marginM) && isClearOfLines(point);
 
   const candidates = parkingSegments(data, SPOT.minSegmentM)
     .flatMap(({ middle, roadId, width }) =>
@@ -125,11 +135,12 @@ function planBridgeSites(data: AirportSceneData, gates: readonly Gate[], isSite:
       }
     }
   }
-  // Those of planned gates too: their bridges are drawn, and the remote stands before Terminal 3 lie among them.
+  // Planned gates count as well, because their bridges are drawn, and the remote stands in front of Terminal 3 lie
+  // between them.
   return { supports: bridgeSupports(data.bridges), portals };
 }
 
-/** A column at every point of the bridges. */
+/** Returns a column for every point of the bridges. */
 export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): OrientedBox[] {
   const supports: OrientedBox[] = [];
   for (const point of bridges.flatMap(({ points }) => points)) {
@@ -139,16 +150,16 @@ export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): Orien
   return supports;
 }
 
-/** Where the patrol car of an airport without a fleet stands: on a service road near the gates. */
+/** Returns where the patrol car of an airport without a fleet is parked: on a service road near the gates. */
 export function findPatrolParkingPose(data: AirportSceneData, pavement: PavementMap): RoadSpot | null {
   if (!pavement.available) return null;
   const gates = gatesOf(data);
-  const isOffLines = createLineTest(data, PATROL);
+  const isClearOfLines = createLineTest(data, PATROL);
   const spots = parkingSegments(data, PATROL.minSegmentM)
     .map(({ middle, roadId }) => ({ ...middle, roadId, distance: nearestGate(gates, middle.point).distance }))
     .filter(({ distance }) => distance >= PATROL.nearestM && distance <= PATROL.maxDistanceM)
     .sort(byDistance);
-  return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isOffLines(point)) ?? null;
+  return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isClearOfLines(point)) ?? null;
 }
 
 const gatesOf = ({ features }: AirportSceneData) =>
@@ -179,7 +190,7 @@ function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; d
   return nearest;
 }
 
-/** Whether a point is out of the way of all lines that aircraft follow. */
+/** Creates a test of whether a point is far enough from all lines that aircraft follow. */
 function createLineTest(data: AirportSceneData, { usualLineM, fromLineM }: { usualLineM: number; fromLineM: number }) {
   const runways = data.features.filter(({ kind }) => kind === 'runway');
   const lines = [...(data.taxiways ?? []), ...(data.stands ?? []), ...runways].map(

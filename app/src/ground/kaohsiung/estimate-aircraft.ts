@@ -1,4 +1,4 @@
-// What the model's own aircraft at Kaohsiung have in common: none is observed, and each says so.
+// Shared by all simulated aircraft at Kaohsiung, each of which is labelled as an estimate.
 
 import type { Object3D } from 'three';
 import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
@@ -6,17 +6,17 @@ import { disposeAircraftModel, settleAircraftOnGround } from '../../aircraft/pla
 import type { PlanPoint } from '../../core/plan';
 
 const FIN_COLOR = 0x64879c;
-/** Kaohsiung's apron lies this high, give or take a hand. */
+/** Approximate height of Kaohsiung's apron. */
 export const FLOOR_M = 0.05;
 
-/** `tags` are what a tap on it finds. */
+/** `tags` are copied into the model's userData, so that a tap can identify it. */
 export function buildEstimateAircraft(model: string, tags: object, finColor = FIN_COLOR): AircraftModel {
   const object = buildAircraftModel(model, finColor, { inferred: true });
   Object.assign(object.userData, { positionKind: 'model_estimated', ...tags });
   return object;
 }
 
-/** Of what the apron context draws under one key. */
+/** Tags for everything that the apron context draws under one key. */
 export const contextTags = (key: string) => ({
   khhAircraftEstimate: key,
   runtimeOverlay: true,
@@ -36,7 +36,7 @@ export function createEstimateLabel(text: string, onPress: () => void): HTMLButt
   label.className = 'map-label flight inferred-arrival';
   label.tabIndex = -1;
   label.textContent = text;
-  label.style.display = 'none'; // until the first frame has found its place
+  label.style.display = 'none'; // until the first frame has positioned it
   label.addEventListener('click', onPress);
   document.getElementById('labels')?.append(label);
   return label;
@@ -48,6 +48,6 @@ export function removeEstimate({ object, label }: { object: Object3D; label?: HT
   disposeAircraftModel(object);
 }
 
-/** Domestic flights have the stands whose names begin with D. */
+/** Whether a stand suits a flight: stands whose names begin with D are for domestic flights. */
 export const isStandFor = ({ ref = '' }: { ref?: string }, domestic: boolean): boolean =>
   ref.startsWith('D') === domestic;

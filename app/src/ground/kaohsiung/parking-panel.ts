@@ -5,7 +5,7 @@ import { observedGroundModels } from './hand-over/observed-ground';
 
 export type ParkingPlay = 'play' | 'taxi' | 'depart';
 export type ParkingAction = ParkingPlay | 'focus' | 'clear';
-/** Which movements a stand has for the chosen type. */
+/** Which movements a stand offers for the chosen aircraft type. */
 export type StandOffer = { ref: string } & Record<ParkingPlay, boolean>;
 
 const FIRST_TYPE = 'A320';

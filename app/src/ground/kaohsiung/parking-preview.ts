@@ -51,9 +51,12 @@ type Sample = Omit<GroundMotionSample, 'blocked' | 'remaining'> & { remaining?: 
 type Movement = {
   start: GroundPose;
   sampler: { sample(dt: number, occupied: readonly Footprint[]): Sample };
-  /** `framed` is the part of it that the camera shows first. */
+  /** `framed` is the part of the route that the camera shows first. */
   route?: { name: string; stations: readonly RouteStation[]; framed: readonly RouteStation[] };
-  /** A run-in does not look ahead by itself, and waits until all of this is free. */
+  /**
+   * Footprints along a straight run-in. The aircraft moves only while all of them are free, because this motion does
+   * not look ahead by itself.
+   */
   runIn?: readonly Footprint[];
 };
 type Playing = Movement & { object: AircraftModel; standRef: string; line: RouteLine | null; reframed: boolean };
@@ -64,7 +67,10 @@ const LINE = { heightM: 0.3, color: 0x1686c4, opacity: 0.8 };
 const FRAME = { nearestM: 155, ofSize: 2, ofAspect: 0.6 };
 const PLAY_NAMES: Record<ParkingPlay, string> = { play: '進位', taxi: '滑行', depart: '推出' };
 
-/** A tool of preview pages: one model aircraft shows how it runs in to a stand, taxies there, or is pushed back. */
+/**
+ * Tool for preview pages: shows one model aircraft that drives the last metres to a stand, taxies there, or is pushed
+ * back.
+ */
 export function createKaohsiungParkingPreview(options: KaohsiungParkingPreviewOptions): KaohsiungParkingPreview {
   const { data, layout, container } = options;
   const { observed_only, preview } = data.capabilities;
@@ -88,40 +94,41 @@ function bindParkingPreview(
   root.name = 'KHH estimated stand docking preview';
   root.userData['modelEstimated'] = true;
   group.add(root);
-  const panel = bindParkingPanel(container, { type: chooseType, stand: chooseStand, action: act });
+  const panel = bindParkingPanel(container, { type: chooseType, stand: chooseStand, action: handleAction });
   let offers: StandOffer[] = [];
   let playing: Playing | null = null;
 
-  const PLANS: Record<ParkingPlay, (model: string, ref: string, occupied: readonly Footprint[]) => Movement | null> = {
-    play(model, ref, occupied) {
-      const stand = layout.stands.find((own) => own.ref === ref);
-      const docking = stand && layout.docking(model, stand, occupied);
-      if (!docking) return null;
-      const { approach, pose } = docking;
-      const runIn = runInPoints(approach).map((point) => aircraftFootprint(model, point, pose.u));
-      return { start: { point: approach.start, yaw: pose.yaw }, sampler: createDockingMotion(approach), runIn };
-    },
-    taxi(model, ref, occupied) {
-      const route = approaches?.demonstration(model, ref, occupied);
-      if (!approaches || !route) return null;
-      const { stations } = route;
-      return {
-        start: approaches.locate(route, 0),
-        sampler: createTaxiMotion(route, approaches),
-        route: { name: 'Model estimated approach overlay', stations, framed: stations },
-      };
-    },
-    depart(model, ref, occupied) {
-      const plan = departures?.route(model, ref, occupied);
-      if (!departures || !plan) return null;
-      const { stations, segments } = plan;
-      return {
-        start: departures.locate(plan, 0),
-        sampler: createDepartureMotion(plan, departures),
-        route: { name: 'Model estimated departure overlay', stations, framed: segments[0].stations },
-      };
-    },
-  };
+  const PLANNERS: Record<ParkingPlay, (model: string, ref: string, occupied: readonly Footprint[]) => Movement | null> =
+    {
+      play(model, ref, occupied) {
+        const stand = layout.stands.find((own) => own.ref === ref);
+        const docking = stand && layout.docking(model, stand, occupied);
+        if (!docking) return null;
+        const { approach, pose } = docking;
+        const runIn = runInPoints(approach).map((point) => aircraftFootprint(model, point, pose.u));
+        return { start: { point: approach.start, yaw: pose.yaw }, sampler: createDockingMotion(approach), runIn };
+      },
+      taxi(model, ref, occupied) {
+        const route = approaches?.demonstration(model, ref, occupied);
+        if (!approaches || !route) return null;
+        const { stations } = route;
+        return {
+          start: approaches.locate(route, 0),
+          sampler: createTaxiMotion(route, approaches),
+          route: { name: 'Model estimated approach overlay', stations, framed: stations },
+        };
+      },
+      depart(model, ref, occupied) {
+        const plan = departures?.route(model, ref, occupied);
+        if (!departures || !plan) return null;
+        const { stations, segments } = plan;
+        return {
+          start: departures.locate(plan, 0),
+          sampler: createDepartureMotion(plan, departures),
+          route: { name: 'Model estimated departure overlay', stations, framed: segments[0].stations },
+        };
+      },
+    };
 
   function clear(): void {
     if (!playing) return;
@@ -156,13 +163,13 @@ function bindParkingPreview(
     panel.say(`${panel.standRef()} · 模型停點已選取，按播放進位查看。`);
   }
 
-  function act(action: ParkingAction): void {
-    if (action === 'focus') return void frame();
+  function handleAction(action: ParkingAction): void {
+    if (action === 'focus') return void moveCameraToFit();
     clear();
     if (action === 'clear') return void panel.say('已移除停妥示意。');
     const model = panel.model();
     const standRef = panel.standRef();
-    const movement = PLANS[action](model, standRef, getOccupied());
+    const movement = PLANNERS[action](model, standRef, getOccupied());
     if (!movement) return void panel.say('目前有航機占用或空間限制，保留原位，請稍後再試。');
 
     const object = buildEstimateAircraft(model, { standRef }, FIN_COLOR);
@@ -171,10 +178,10 @@ function bindParkingPreview(
     root.add(object, ...(line ? [line] : []));
     playing = { ...movement, object, standRef, line, reframed: false };
     panel.say(`${standRef} · ${PLAY_NAMES[action]}（模型估算）`);
-    frame();
+    moveCameraToFit();
   }
 
-  function frame(): void {
+  function moveCameraToFit(): void {
     if (!playing) return;
     const { object, route, reframed } = playing;
     const target = object.position.clone();
@@ -204,7 +211,7 @@ function bindParkingPreview(
     const hasEnded = Boolean(parked || finished);
     if (route && hasEnded && !playing.reframed) {
       playing.reframed = true;
-      frame();
+      moveCameraToFit();
     }
     const stands = hasEnded || Boolean(pushStopped);
     const engines = { ground: true, onApron: true, inferredParked: stands, engineRunning: !stands };

@@ -5,7 +5,10 @@ import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kind
 
 type Pair = [number, number];
 
-/** A rectangle of the plan: two perpendicular unit axes, forward and to the right, and its half sizes along them. */
+/**
+ * A rectangle on the plan. `axes` are two perpendicular unit vectors, forward and to the right, and `half` has half its
+ * size along them.
+ */
 export type OrientedBox = { center: Pair; axes: [Pair, Pair]; half: Pair };
 
 export const DEFAULT_MARGIN_M = 0.4;
@@ -20,7 +23,7 @@ export const createOrientedBox = (): OrientedBox => ({
   half: [0, 0],
 });
 
-/** A box whose middle lies `ahead` metres before a point and `right` metres beside it. */
+/** Writes a box whose middle lies `ahead` metres in front of a point and `right` metres to its right. */
 export function setOrientedBox(
   into: OrientedBox,
   point: PlanPoint,
@@ -43,24 +46,24 @@ export function setOrientedBox(
   return into;
 }
 
-/** The box in the plan of somebody who stands at a pose: ahead and to his right. */
-export function boxSeenFrom({ point, yaw }: GroundPose, { center, axes, half }: OrientedBox, into: OrientedBox) {
+/** Converts a box to the frame of a pose: x is ahead, z is to the right. */
+export function boxInFrameOf({ point, yaw }: GroundPose, { center, axes, half }: OrientedBox, into: OrientedBox) {
   const cos = Math.cos(yaw);
   const sin = Math.sin(yaw);
-  turn(center[0] - point[0], center[1] - point[1], cos, sin, into.center);
-  turn(axes[0][0], axes[0][1], cos, sin, into.axes[0]);
-  turn(axes[1][0], axes[1][1], cos, sin, into.axes[1]);
+  rotate(center[0] - point[0], center[1] - point[1], cos, sin, into.center);
+  rotate(axes[0][0], axes[0][1], cos, sin, into.axes[0]);
+  rotate(axes[1][0], axes[1][1], cos, sin, into.axes[1]);
   into.half[0] = half[0];
   into.half[1] = half[1];
   return into;
 }
 
-function turn(x: number, z: number, cos: number, sin: number, into: Pair): void {
+function rotate(x: number, z: number, cos: number, sin: number, into: Pair): void {
   into[0] = x * cos - z * sin;
   into[1] = x * sin + z * cos;
 }
 
-/** The ground that an actor takes up. */
+/** Returns the box that a vehicle or person covers on the ground. */
 export function serviceFootprint(
   point: PlanPoint,
   yaw: number,
@@ -81,11 +84,11 @@ export function serviceFootprint(
 
 export const boxRadius = ({ half }: OrientedBox): number => Math.sqrt(half[0] * half[0] + half[1] * half[1]);
 
-/** How far a box reaches from its middle along a unit direction. */
+/** Distance from a box's middle to its edge along a unit vector. */
 export const reachAlong = ({ axes, half }: OrientedBox, x: number, z: number): number =>
   half[0] * Math.abs(axes[0][0] * x + axes[0][1] * z) + half[1] * Math.abs(axes[1][0] * x + axes[1][1] * z);
 
-/** A point of a box; −1 and 1 are its edges. */
+/** Returns a point of a box. `along` and `across` are −1 and 1 at its edges. */
 export function boxPoint(
   { center, axes, half }: OrientedBox,
   along: number,
@@ -104,7 +107,7 @@ export const boxCorners = (box: OrientedBox): Pair[] => [
   boxPoint(box, -1, 1),
 ];
 
-/** Boxes that only touch do not overlap. */
+/** Whether two boxes overlap. Boxes that only touch do not. */
 export function orientedBoxesOverlap(a: OrientedBox, b: OrientedBox): boolean {
   const dx = b.center[0] - a.center[0];
   const dz = b.center[1] - a.center[1];
@@ -117,7 +120,10 @@ export function orientedBoxesOverlap(a: OrientedBox, b: OrientedBox): boolean {
   return true;
 }
 
-/** By separating axes, so a hollow in the polygon may count as part of it. Touching is no overlap. */
+/**
+ * Whether a box overlaps a polygon, by the separating axis test. So hollows of the polygon may count as covered.
+ * Touching is no overlap.
+ */
 export function boxOverlapsPolygon(box: OrientedBox, polygon: Polyline): boolean {
   const { axes } = box;
   if (separates(box, polygon, axes[0][0], axes[0][1]) || separates(box, polygon, axes[1][0], axes[1][1])) return false;
@@ -143,7 +149,10 @@ function separates(box: OrientedBox, polygon: Polyline, x: number, z: number): b
   return middle + reach <= min || middle - reach >= max;
 }
 
-/** An actor as the planners of aircraft see it. A baggage train passes the boxes of its units. */
+/**
+ * Returns the footprint by which the planners of aircraft avoid a vehicle or person. A baggage train passes the boxes
+ * of its units.
+ */
 export function serviceObstacleFootprint(
   point: GroundPose['point'],
   yaw: number,

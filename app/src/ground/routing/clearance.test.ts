@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { aircraftPlanforms } from '../../aircraft/types/planforms';
 import { type PlanPoint, pointInPolygon } from '../../core/plan';
 import { withoutPauses } from '../../scene/blocks/geometry/sliced-build';
-import { standIn } from '../taoyuan-apron.node';
+import { createTestAircraft } from '../taoyuan-apron.node';
 import { serviceClearOfAircraft } from './aircraft-clearance';
 import { createOrientedBox, orientedBoxesOverlap, serviceFootprint, setOrientedBox } from './boxes';
 import { createPavementMap } from './pavement-map';
@@ -75,11 +75,11 @@ test('a jagged apron is paved exactly where its outline says', () => {
   let wrong = 0;
   for (let x = -160; x < 160; x += 3.1)
     for (let z = -160; z < 160; z += 2.9) wrong += Number(map.point([x, z]) !== pointInPolygon(points, x, z));
-  expect(wrong).toBeLessThan(12); // those within a centimetre of an edge
+  expect(wrong).toBeLessThan(12); // points within a centimetre of an edge may differ
 });
 
 test('a vehicle passes under a wing that is high enough, never through an engine, and never near an aircraft that moves', () => {
-  const jet = standIn('B77W', [0, 0]);
+  const jet = createTestAircraft('B77W', [0, 0]);
   const underWing = (kind: 'baggage' | 'stairs', moving = false) =>
     serviceClearOfAircraft(serviceFootprint([-4, 22], 0, kind), kind, jet, { moving });
   expect([underWing('baggage'), underWing('stairs'), underWing('baggage', true)]).toEqual([true, false, false]);
@@ -92,11 +92,11 @@ test('a vehicle passes under a wing that is high enough, never through an engine
   expect(orientedBoxesOverlap(boxAt(0, 0), boxAt(2, 0))).toBe(false);
 });
 
-test('the index knows real triangles, instanced ones too, and is built again only after a move', () => {
+test('the index finds real triangles, also of instanced meshes, and is built again only after a move', () => {
   const canopy = new Mesh(new BoxGeometry(10, 1, 10).translate(0, 6, 0));
   const posts = new InstancedMesh(new BoxGeometry(2, 4, 2), undefined, 2);
   posts.setMatrixAt(1, new Matrix4().setPosition(40, 2, 0));
-  posts.setMatrixAt(0, new Matrix4().setPosition(80, -1.8, 0)); // no higher than paint
+  posts.setMatrixAt(0, new Matrix4().setPosition(80, -1.8, 0)); // no higher than the markings
   const group = new Group().add(canopy, posts);
   const key = {};
   expect(serviceStructuresFor(key)).toBeNull();

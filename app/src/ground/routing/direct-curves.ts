@@ -16,10 +16,10 @@ const SIDES = [1, -1];
 const probe = createGroundPose();
 
 /**
- * The poses after `from` on a bend, a straight and a bend that end exactly on `to`, all in one gear (1 forwards, −1
- * backwards). Null when no such way is free, or none is as short as `maxLengthM`.
+ * Returns the poses of a bend, a straight and another bend that lead from one pose exactly to another, all in one gear
+ * (1 forwards, −1 in reverse). Returns null if no such path is free, or if all are longer than `maxLengthM`.
  */
-export function driveDirectly(
+export function findDirectPath(
   from: GroundPose,
   to: GroundPose,
   gear: number,
@@ -28,13 +28,13 @@ export function driveDirectly(
 ): GroundPose[] | null {
   for (const first of SIDES) {
     for (const last of SIDES) {
-      const legs = legsBetween(from, to, gear, first, last);
+      const legs = curveLegsBetween(from, to, gear, first, last);
       if (!legs || legs.reduce((sum, { length }) => sum + Math.abs(length), 0) > maxLengthM) continue;
-      // Most ways fail, and do so at a glance.
-      if (!everyPose(from, legs, FIRST_LOOK_M, ({ point, yaw }) => canMove(point, yaw))) continue;
+      // Most paths fail within the first metres, so those are tested first.
+      if (!isEveryPoseFree(from, legs, FIRST_LOOK_M, ({ point, yaw }) => canMove(point, yaw))) continue;
       const poses: GroundPose[] = [];
       if (
-        everyPose(
+        isEveryPoseFree(
           from,
           legs,
           POSE_STEP_M,
@@ -48,34 +48,37 @@ export function driveDirectly(
   return null;
 }
 
-/** Along the tangent of two turning circles; a side of 1 turns towards larger yaws. */
-function legsBetween(from: GroundPose, to: GroundPose, gear: number, first: number, last: number): Leg[] | null {
+/**
+ * Returns the bend, the straight and the second bend: the tangent of two turning circles. A side of 1 turns towards
+ * larger yaws.
+ */
+function curveLegsBetween(from: GroundPose, to: GroundPose, gear: number, first: number, last: number): Leg[] | null {
   const a = offsetPose(from, 0, -gear * first * RADIUS_M).point;
   const b = offsetPose(to, 0, -gear * last * RADIUS_M).point;
   const across = (first - last) * RADIUS_M;
   const straight = Math.sqrt(distance(a, b) ** 2 - across ** 2);
   const yaw = yawTowards(a, b) + Math.atan2(across, straight) + (gear < 0 ? Math.PI : 0);
-  const into = MathUtils.euclideanModulo(first * (yaw - from.yaw), 2 * Math.PI);
-  const outOf = MathUtils.euclideanModulo(last * (to.yaw - yaw), 2 * Math.PI);
-  if (!(into <= WIDEST_TURN_RAD && outOf <= WIDEST_TURN_RAD)) return null;
+  const firstTurn = MathUtils.euclideanModulo(first * (yaw - from.yaw), 2 * Math.PI);
+  const lastTurn = MathUtils.euclideanModulo(last * (to.yaw - yaw), 2 * Math.PI);
+  if (!(firstTurn <= WIDEST_TURN_RAD && lastTurn <= WIDEST_TURN_RAD)) return null;
   return [
-    { length: gear * into * RADIUS_M, turn: first * into },
+    { length: gear * firstTurn * RADIUS_M, turn: first * firstTurn },
     { length: gear * straight, turn: 0 },
-    { length: gear * outOf * RADIUS_M, turn: last * outOf },
+    { length: gear * lastTurn * RADIUS_M, turn: last * lastTurn },
   ];
 }
 
-function everyPose(
+function isEveryPoseFree(
   from: GroundPose,
   legs: readonly Leg[],
   stepM: number,
-  passes: (pose: GroundPose) => boolean,
+  isFree: (pose: GroundPose) => boolean,
 ): boolean {
   let start = from;
   for (const { length, turn } of legs) {
     const steps = Math.ceil(Math.abs(length) / stepM);
     for (let step = 1; step <= steps; step++) {
-      if (!passes(steerArc(start, (length * step) / steps, (turn * step) / steps, probe))) return false;
+      if (!isFree(steerArc(start, (length * step) / steps, (turn * step) / steps, probe))) return false;
     }
     start = steerArc(start, length, turn);
   }

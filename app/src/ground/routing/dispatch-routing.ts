@@ -11,7 +11,10 @@ import { createSteeringSearch } from './steering-search';
 export const DISPATCH_ROLES = ['tug', 'marshal', 'wing'] as const;
 export type DispatchRole = (typeof DISPATCH_ROLES)[number];
 
-/** `stations` are passed before the aircraft is released; `exitRoute` goes on from the last of them. */
+/**
+ * A path away from a pushed-back aircraft. The aircraft is released when `stations` are passed, and `exitRoute`
+ * continues from the last of them.
+ */
 type DispatchRoute = { stations: GroundPose[]; exitRoute: GroundPose[] };
 
 export type DispatchRouting = {
@@ -32,18 +35,24 @@ type DispatchRoutingOptions = {
   starts: Record<DispatchRole, GroundPose>;
   reference: AircraftReference;
   profile: AircraftExtent;
-  /** A place beside the taxiway, such as the stand. With it, all three also leave the lane on which the aircraft will taxi. */
+  /**
+   * A point beside the taxiway, such as the stand. If it is given, all three also leave the lane on which the aircraft
+   * will taxi.
+   */
   refuge?: PlanPoint;
-  /** Those of `earlierKinds` will have left where they stand now. */
+  /** Those of `earlierKinds` are ignored, because they will have left. */
   canMove(point: PlanPoint, yaw: number, kind: DispatchRole, earlierKinds: readonly DispatchRole[]): boolean;
   clock?: Clock;
 };
 
 const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<DispatchRole, number>;
-/** A metre that somebody is still inside the aircraft's lane counts like several of being near it. */
+/**
+ * A metre that somebody is still inside the aircraft's lane counts as much as `weight` metres of distance to the
+ * aircraft.
+ */
 const LANE = { besideWingM: 3, weight: 3 };
-/** The ways out that are tried in turn. One that leads into a dead end is given up early. */
-const WAYS = [
+/** Where the paths may lead, tried in turn. A search that would end in a dead end is given up early. */
+const ATTEMPTS = [
   { leaves: 'behind or beside', limit: 600 },
   { leaves: 'beside', limit: 1500 },
   { leaves: 'anyhow', limit: undefined },
@@ -52,7 +61,7 @@ const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
 
 const stance = createOrientedBox();
 
-/** Plans how tug, marshal and wing walker leave, one after the other. */
+/** Plans the paths on which tug, marshaller and wing walker leave, one after the other. */
 export function createDispatchRouting({
   starts,
   reference,
@@ -62,12 +71,12 @@ export function createDispatchRouting({
   clock,
 }: DispatchRoutingOptions): DispatchRouting {
   const searches: PathSearch[] = [];
-  const firstWay = refuge ? 0 : WAYS.length - 1;
+  const firstAttempt = refuge ? 0 : ATTEMPTS.length - 1;
   let index = 0;
-  let way = firstWay;
+  let attempt = firstAttempt;
 
   function clearanceOf(kind: DispatchRole): (point: PlanPoint) => number {
-    const { leaves } = WAYS[way];
+    const { leaves } = ATTEMPTS[attempt];
     const depth = leaves === 'anyhow' ? undefined : depthInLane(reference, profile, refuge!, leaves !== 'beside');
     return (point) =>
       distanceToAircraft(point, reference, profile) - EXTENT_M[kind] - LANE.weight * (depth?.(point) ?? 0);
@@ -75,23 +84,23 @@ export function createDispatchRouting({
 
   function startSearch(kind: DispatchRole): PathSearch {
     const earlier = DISPATCH_ROLES.slice(0, index);
-    // The tug drives on at once; the marshal stands at his last station until the aircraft is released.
-    const waiting = routing.routes.marshal?.stations.at(-1);
-    const taken = waiting && serviceFootprint(waiting.point, waiting.yaw, 'marshal');
+    // The tug drives on at once, but the marshaller stands at the last station until the aircraft is released.
+    const marshalStation = routing.routes.marshal?.stations.at(-1);
+    const taken = marshalStation && serviceFootprint(marshalStation.point, marshalStation.yaw, 'marshal');
     const isTaken = (point: PlanPoint, yaw: number) =>
       taken !== undefined && orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, stance), taken);
     return (kind === 'tug' ? createSteeringSearch : createEscapeSearch)({
       ...starts[kind],
       canMove: (point, yaw) => !isTaken(point, yaw) && canMove(point, yaw, kind, earlier),
       clearance: clearanceOf(kind),
-      limit: WAYS[way].limit,
+      limit: ATTEMPTS[attempt].limit,
       clock,
     });
   }
 
-  /** Who is far enough away where he stands has one station. */
-  function divide(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute {
-    // A person faces the way before the first stride: the dispatch turns him to it while he still stands.
+  /** Splits a path into the stations and the rest. For somebody who is far enough away already, it is one station. */
+  function splitPath(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute {
+    // A person must face the first step. The dispatch turns them before they walk.
     const isOnFoot = kind !== 'tug' && found.length > 1;
     const yaw = isOnFoot ? yawTowards(found[0].point, found[1].point) : starts[kind].yaw;
     const path = [{ ...found[0], yaw }, ...found.slice(1)];
@@ -128,12 +137,12 @@ export function createDispatchRouting({
       const kind = DISPATCH_ROLES[index];
       const search = (searches[index] ??= startSearch(kind));
       if (search.step(iterations) === 'pending') return iterations;
-      const route = search.path && divide(kind, search.path);
+      const route = search.path && splitPath(kind, search.path);
       if (route) {
         routing.routes[kind] = route;
-        way = firstWay;
+        attempt = firstAttempt;
         if (++index === DISPATCH_ROLES.length) routing.status = 'ready';
-      } else if (++way < WAYS.length) searches[index] = startSearch(kind);
+      } else if (++attempt < ATTEMPTS.length) searches[index] = startSearch(kind);
       else routing.status = 'blocked';
       return iterations;
     },
@@ -141,7 +150,10 @@ export function createDispatchRouting({
   return routing;
 }
 
-/** How far a point is from leaving the lane ahead of an aircraft: past its tail, or to the side of the refuge. */
+/**
+ * Returns how far a point is inside the lane ahead of an aircraft. The lane is left past the tail, or to the side of
+ * the refuge.
+ */
 function depthInLane(
   reference: AircraftReference,
   { length, span }: AircraftExtent,

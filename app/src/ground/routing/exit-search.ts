@@ -13,36 +13,37 @@ import { createSteeringSearch, type SteeringSearchOptions } from './steering-sea
 
 type ExitSearchOptions = Omit<SteeringSearchOptions, 'target' | 'guidance' | 'minTurnRadius'> & {
   clearance(point: PlanPoint): number;
-  /** A cheaper test, of a point alone. */
+  /** Whether a single point is free. Cheaper than `canMove`. */
   canPoint(point: PlanPoint): boolean;
 };
 
-/** Just beyond where a steering search ends: farther out, it would be led past ends that it can reach. */
+/** Just beyond the end of a steering search. Goals that are farther out would lead it past ends that it can reach. */
 const OUTSIDE_M = 104;
 const RAYS = 120;
 const RAYS_A_CALL = 20;
 const MIN_STEP_M = 0.5;
 const HEADINGS = Array.from({ length: 8 }, (_, eighth) => (eighth * Math.PI) / 4);
-/** With a guide, a search that goes on longer finds nothing. */
+/** A guided search that takes longer finds nothing. */
 const MAX_EXPANSIONS = 4000;
 
 /**
- * A way for a vehicle that leads far enough from an aircraft. The straight distance would mislead it where the way out
- * begins with a detour: a tug between a pier and the stand before it has to come past the stand.
+ * Searches for a vehicle's path that leads far enough away from an aircraft.
+ * A guide measures distances around obstacles. The straight distance would mislead the search where the path begins
+ * with a detour: a tug between a pier and the next stand must first drive past that stand.
  */
 export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): PathSearch {
   const { clearance, canMove, direction = 1, clock = searchClock } = options;
   const start = copyGroundPose(options);
   const { point } = start;
-  /** Through a gap for people a vehicle would be led into a dead end. */
+  /** A gap that only fits people would lead a vehicle into a dead end. */
   const hasRoom = (place: PlanPoint) => canPoint(place) && HEADINGS.some((yaw) => canMove(place, yaw));
   const places: PlanPoint[] = [];
   const search = createPathSearch(iterate, FRAME_ITERATIONS, clock);
   let ray = 0;
-  let way: { guide: RouteGuide; exact: PathSearch } | undefined;
+  let guided: { guide: RouteGuide; steering: PathSearch } | undefined;
 
-  /** Where a ray from the start leaves the surroundings of the aircraft. */
-  function placeOutside(angle: number): PlanPoint {
+  /** Returns where a ray from the start is far enough from the aircraft. */
+  function pointOutside(angle: number): PlanPoint {
     const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
     let place = point;
     for (let away = 0, missing = 0; away < SEARCH_RADIUS_M; away += Math.max(MIN_STEP_M, missing)) {
@@ -54,25 +55,25 @@ export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): P
   }
 
   function iterate(): undefined {
-    if (!way) {
+    if (!guided) {
       for (const end = ray + RAYS_A_CALL; ray < end; ray++) {
-        const place = placeOutside((ray * 2 * Math.PI) / RAYS);
+        const place = pointOutside((ray * 2 * Math.PI) / RAYS);
         if (hasRoom(place)) places.push(place);
       }
-      if (ray >= RAYS) way = begin();
+      if (ray >= RAYS) guided = startSearch();
       return;
     }
-    if (!way.guide.prepare()) return;
-    const { exact } = way;
-    exact.step(1);
-    search.expanded = exact.expanded;
-    if (exact.status !== 'pending') finishSearch(search, exact.path);
+    if (!guided.guide.prepare()) return;
+    const { steering } = guided;
+    steering.step(1);
+    search.expanded = steering.expanded;
+    if (steering.status !== 'pending') finishSearch(search, steering.path);
   }
 
-  function begin() {
+  function startSearch() {
     const guide = createRouteGuide(point, places.length ? places : [point], hasRoom, clock);
     const guidance = { distanceFrom: guide.distanceFrom, gear: direction };
-    return { guide, exact: createSteeringSearch({ limit: MAX_EXPANSIONS, ...options, ...start, guidance }) };
+    return { guide, steering: createSteeringSearch({ limit: MAX_EXPANSIONS, ...options, ...start, guidance }) };
   }
 
   return search;

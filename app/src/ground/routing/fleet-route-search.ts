@@ -5,11 +5,10 @@ import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint, type Polyline } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { copyGroundPose, lerpGroundPose, offsetPose, yawTowards } from '../vehicles/motion';
-import { driveDirectly } from './direct-curves';
+import { findDirectPath } from './direct-curves';
 import { createRouteGuide, type RouteGuide } from './route-guide';
 import {
   type Clock,
-  chainTo,
   createLatticeMap,
   createPathSearch,
   FRAME_ITERATIONS,
@@ -17,6 +16,7 @@ import {
   latticeKey,
   type MoveTest,
   NEIGHBOURS,
+  nodesTo,
   type PathSearch,
   SEARCH_RADIUS_M,
   searchClock,
@@ -25,7 +25,7 @@ import { createSteeringSearch, type SteeringSearch } from './steering-search';
 
 export type FleetRouteSearch = PathSearch & {
   phase: 'coarse' | 'validation' | 'steering';
-  /** Even attempts drive onto the target forwards; odd ones drive past it and back in. */
+  /** Even attempts reach the target forwards. Odd ones drive past it and reverse to it. */
   attempt: number;
   targetValid: boolean;
 };
@@ -35,13 +35,16 @@ type FleetRouteSearchOptions = {
   yaw: number;
   target: GroundPose;
   canMove: MoveTest;
-  /** A cheaper test, of a point alone. */
+  /** Whether a single point is free. Cheaper than `canMove`. */
   canPoint?(point: PlanPoint): boolean;
   kind?: ServiceVehicleKind;
   clock?: Clock;
 };
 
-/** Metres: the grid's cell, the straight at both ends, the radius of corners, and the berth given to a failed pose. */
+/**
+ * In metres: the size of a cell, the straight at both ends, the radius of bends, and the distance kept from a pose that
+ * failed.
+ */
 type Handling = { cell: number; lead: number; corner: number; avoid: number };
 const USUAL_HANDLING: Handling = { cell: 6, lead: 8, corner: 7, avoid: 2.5 };
 const HANDLING: Partial<Record<ServiceVehicleKind, Handling>> = {
@@ -56,19 +59,22 @@ const MAX_AVOIDED = 8;
 const AVOID_FROM_TARGET_M = 4;
 const BEYOND_TARGET_M = 120;
 const GREED = 1.12;
-const NEWER_FIRST = 1e-9; // of equally good nodes
+const NEWER_FIRST = 1e-9; // so that the newer one of two equal nodes comes first
 const SEGMENT_STEP_M = 2;
 const POSE_STEP_M = 0.5;
 const STRAIGHT_RAD = 0.01;
 const SHARPEST_KINK_RAD = 0.25;
 const TRAIN_RADIUS_M = 10;
-/** A guided search that goes on longer finds nothing, while the train stands in somebody's way. */
+/** A guided search that takes longer finds nothing, while the train blocks others. */
 const MAX_TRAIN_EXPANSIONS = 3000;
 const SHORTCUT_M = { from: 110, detour: 70, inOtherGear: 40 };
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
 
-/** A vehicle's way to an exact pose: a straight run, else a rounded way over a coarse grid, else the steering search. */
+/**
+ * Searches for a vehicle's path to an exact pose. It tries a straight line first, then a rounded path over a coarse
+ * grid, and finally the steering search.
+ */
 export function createFleetRouteSearch({
   point,
   yaw,
@@ -103,12 +109,12 @@ export function createFleetRouteSearch({
   else if (kind === 'tug') startSteering();
   else {
     startAttempt(0);
-    if (liesInLine(start, target)) check([start, ...straightRun(start, target)], true);
+    if (isStraightAhead(start, target)) startValidation([start, ...straightRun(start, target)], true);
   }
 
   function iterate(): boolean | undefined {
-    if (steering) return steer(steering);
-    if (shortening) return shorten(shortening);
+    if (steering) return continueSteering(steering);
+    if (shortening) return shortenPath(shortening);
     return checking ? validate(checking) : searchGrid();
   }
 
@@ -144,7 +150,7 @@ export function createFleetRouteSearch({
   }
 
   function startAttempt(attempt: number): false {
-    // Pushed back round the bend that they came by, carts fold, and the train is stuck.
+    // Carts that are pushed back around the bend by which they came fold, and the train is stuck.
     if (kind === 'baggage' && attempt % 2) attempt++;
     search.attempt = attempt;
     search.phase = 'coarse';
@@ -162,7 +168,7 @@ export function createFleetRouteSearch({
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) return;
     search.expanded++;
     if (distance(node.point, goal) <= 1.5 * cell && isSegmentFree(node.point, goal)) {
-      const points = [...chainTo(node).map((passed) => passed.point), goal];
+      const points = [...nodesTo(node).map((passed) => passed.point), goal];
       shortening = { points, kept: [points[0]], from: 0, to: points.length - 1 };
       return;
     }
@@ -177,8 +183,11 @@ export function createFleetRouteSearch({
     }
   }
 
-  /** From each point straight to the farthest that can be reached, of which it tries one: all of them take long. */
-  function shorten(way: NonNullable<typeof shortening>): false | undefined {
+  /**
+   * Shortens a path: each point is joined to the farthest one that is free in a straight line. Each call tests one such
+   * line, because all of them take too long.
+   */
+  function shortenPath(way: NonNullable<typeof shortening>): false | undefined {
     const { points, kept, from, to } = way;
     const last = points.length - 1;
     if (to > from + 1 && !isSegmentFree(points[from], points[to])) {
@@ -190,10 +199,10 @@ export function createFleetRouteSearch({
     if (to < last) return;
     shortening = null;
     const poses = roundOff(kept);
-    return poses ? check(poses, false) : startAttempt(search.attempt + 1);
+    return poses ? startValidation(poses, false) : startAttempt(search.attempt + 1);
   }
 
-  /** Null where the vehicle could not follow. */
+  /** Rounds the corners of a path. Returns null if the vehicle could not follow it. */
   function roundOff(corners: Polyline): GroundPose[] | null {
     const backsIn = search.attempt % 2 === 1;
     const end = backsIn ? offsetPose(target, lead) : target;
@@ -213,9 +222,9 @@ export function createFleetRouteSearch({
     return isDrivable ? poses : null;
   }
 
-  // ── The full test, pose by pose ──
+  // ── The full test of each pose ──
 
-  function check(poses: GroundPose[], straight: boolean): false {
+  function startValidation(poses: GroundPose[], straight: boolean): false {
     checking = { poses, next: 0, straight };
     search.phase = 'validation';
     return false;
@@ -238,13 +247,17 @@ export function createFleetRouteSearch({
 
   // ── The exact search ──
 
-  /** From the target, where room is scarce; but a train cannot turn while it reverses, so its way has a direction. */
+  /**
+   * Searches from the target, where there is little room. A train is searched from its start, because it cannot turn
+   * while it reverses.
+   */
   function startSteering(): false {
     const backwards = kind !== 'baggage';
     const [from, to] = backwards ? [target, start] : [start, target];
-    // A way that is searched from its end is driven in the other gear.
+    // A path that is searched from its end is driven in the other gear.
     const gear = backwards ? -1 : 1;
-    // Behind what it has stopped at, the straight way to its place is short but closed.
+    // Leads the search to an end of the vehicle that is free. Something may have stopped it, and the straight path
+    // through that is short but blocked.
     const approach = [-gear, gear]
       .map((way) => offsetPose(to, way * lead))
       .find((end) => straightRun(to, end).every((pose) => canMove(pose.point, pose.yaw)));
@@ -252,8 +265,8 @@ export function createFleetRouteSearch({
     const shortcutFrom = (pose: GroundPose) => {
       const away = distance(pose.point, to.point);
       if (away > SHORTCUT_M.from) return null;
-      const way = driveDirectly(pose, to, gear, away + SHORTCUT_M.detour, canMove);
-      return way ?? (backwards ? driveDirectly(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove) : null);
+      const way = findDirectPath(pose, to, gear, away + SHORTCUT_M.detour, canMove);
+      return way ?? (backwards ? findDirectPath(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove) : null);
     };
     const limits = backwards ? {} : { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MAX_TRAIN_EXPANSIONS };
     const guidance = { distanceFrom: guide.distanceFrom, shortcutFrom, gear };
@@ -263,7 +276,7 @@ export function createFleetRouteSearch({
     return false;
   }
 
-  function steer({ search: exact, guide, backwards }: NonNullable<typeof steering>): undefined {
+  function continueSteering({ search: exact, guide, backwards }: NonNullable<typeof steering>): undefined {
     if (!guide.prepare()) return;
     const before = exact.expanded;
     exact.step(1);
@@ -274,13 +287,13 @@ export function createFleetRouteSearch({
   return search;
 }
 
-function liesInLine(start: GroundPose, target: GroundPose): boolean {
+function isStraightAhead(start: GroundPose, target: GroundPose): boolean {
   const bearing = Math.abs(wrapAngle(yawTowards(start.point, target.point) - start.yaw));
   const isAlong = Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || distance(start.point, target.point) < 1e-6;
   return isAlong && Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;
 }
 
-/** Without its first pose. */
+/** Returns the poses of a straight line, without the first. */
 function straightRun(from: GroundPose, to: GroundPose): GroundPose[] {
   const steps = Math.max(1, Math.ceil(distance(from.point, to.point) / POSE_STEP_M - 1e-9));
   return Array.from({ length: steps }, (_, step) => ({

@@ -15,16 +15,16 @@ import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kind
 import { boxOverlapsPolygon, boxPoint, type OrientedBox, reachAlong } from './boxes';
 import { createPlanCells } from './plan-cells';
 
-/** Where ground vehicles and crews may be. No question allocates. */
+/** Where vehicles and people may be. None of the methods allocates. */
 export type PavementMap = {
-  /** False without aprons: then every point outside the buildings passes. */
+  /** False without aprons. Then every point outside the buildings is paved. */
   available: boolean;
   point(point: PlanPoint): boolean;
-  /** The outline of an actor. */
+  /** Whether the outline of a vehicle or person is paved. */
   pose(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin?: number): boolean;
-  /** A box with all that is inside it. */
+  /** Whether a whole box is paved. */
   rectangle(box: OrientedBox): boolean;
-  /** No wall of a building passes through the box. */
+  /** Whether no wall of a building passes through a box. */
   isClearOfWalls(box: OrientedBox): boolean;
 };
 
@@ -33,13 +33,16 @@ type PavementData = Partial<Pick<AirportSceneData, 'aprons' | 'features' | 'road
 };
 
 type Strip = { a: PlanPoint; b: PlanPoint; half: number };
-/** What a cell needs of a polygon: the edges that pass it, and whether its probe is inside. */
-type Patch = { edges: Strip[]; hasProbe: boolean };
+/**
+ * The part of a polygon in one cell: the edges that pass through it, and whether the cell's probe is inside the
+ * polygon.
+ */
+type Patch = { edges: Strip[]; containsProbe: boolean };
 type Cell = {
-  /** A point of the cell that lies on no edge. */
+  /** A point of the cell that no edge passes through. */
   probe: PlanPoint;
-  /** An apron covers all of it. */
-  paved: boolean;
+  /** Whether an apron covers the whole cell. */
+  isFullyPaved: boolean;
   aprons: Patch[];
   buildings: Patch[];
   roads: Strip[];
@@ -49,16 +52,16 @@ type Cell = {
 const CELL_M = 32;
 const PROBE_OFFSET_M = [Math.PI / 100, Math.E / 100]; // from the middle, to where no mapped line runs
 const CELL_REACH_M = CELL_M * Math.SQRT1_2 + 0.1;
-const SEAM_HALF_M = 0.01; // so that the common edge of two aprons is paved
+const SEAM_HALF_M = 0.01; // makes the common edge of two aprons count as paved
 const STAND_LINE_M = 23;
 const SAMPLE_M = 2;
 const LEVEL_M = 0.1;
 export const USUAL_ROAD_M = 4;
 const BUILDINGS = new Set(['terminal', 'concourse', 'hangar', 'facility', 'building']);
-/** These are in the way only where they reach down to a vehicle's roof. */
+/** These are obstacles only where they reach down to the roof of a vehicle. */
 const RAISED = { kinds: new Set(['observation', 'connector', 'tower']), clearFromM: 3.7 };
 
-/** The pieces of service roads that lie open and level on the ground. */
+/** Returns the pieces of service roads that lie level on the ground, under the open sky. */
 export function levelServiceSegments(
   roads: readonly RoadSegment[] = [],
 ): { road: RoadSegment; a: PlanPoint; b: PlanPoint }[] {
@@ -79,28 +82,30 @@ export const createPavementMap = withoutPauses(createPavementMapInSlices);
 
 const maps = new WeakMap<PavementData, PavementMap>();
 
-/** The one map of a page's airport: those who plan a way and those who check it must agree on the paving. */
+/** Returns the airport's one map. Those who plan a path and those who check it must agree on the paving. */
 export function pavementMapOf(data: PavementData): PavementMap {
   let map = maps.get(data);
   if (!map) maps.set(data, (map = createPavementMap(data)));
   return map;
 }
 
-/** Makes that map before anybody asks for it. */
-export function* layPavementInSlices(data: PavementData): SlicedBuild<void> {
+/** Builds that map in advance. */
+export function* preparePavementInSlices(data: PavementData): SlicedBuild<void> {
   if (!maps.has(data)) maps.set(data, yield* createPavementMapInSlices(data));
 }
 
-/** The map of a large airport takes longer than a frame. */
+/** Builds the map in a build that can be paused, because a large airport takes longer than a frame. */
 export function* createPavementMapInSlices(data: PavementData): SlicedBuild<PavementMap> {
   const cells = createPlanCells(CELL_M, (x, z): Cell => {
     const probe = [x + PROBE_OFFSET_M[0], z + PROBE_OFFSET_M[1]] as const;
-    return { probe, paved: false, aprons: [], buildings: [], roads: [], seams: [] };
+    return { probe, isFullyPaved: false, aprons: [], buildings: [], roads: [], seams: [] };
   });
   const cellsAlong = ({ a, b, half }: Strip) =>
-    cells.under(boundsOf([a, b], half)).filter(({ probe }) => distanceToSegment(a, b, ...probe) <= CELL_REACH_M + half);
+    cells
+      .overlapping(boundsOf([a, b], half))
+      .filter(({ probe }) => distanceToSegment(a, b, ...probe) <= CELL_REACH_M + half);
 
-  /** Cuts a polygon up by cells: a point is then tested against a few edges, and not against hundreds. */
+  /** Splits a polygon into cells, so that a point is tested against a few edges instead of hundreds. */
   function patchesOf(rings: readonly Polyline[]): [Cell, Patch][] {
     const passing = new Map<Cell, Strip[]>();
     for (const ring of rings) {
@@ -110,17 +115,17 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       }
     }
     return cells
-      .under(boundsOf(rings[0], SEAM_HALF_M))
+      .overlapping(boundsOf(rings[0], SEAM_HALF_M))
       .map((cell): [Cell, Patch] => [
         cell,
-        { edges: passing.get(cell) ?? [], hasProbe: pointInPolygonSet([rings], ...cell.probe) },
+        { edges: passing.get(cell) ?? [], containsProbe: pointInPolygonSet([rings], ...cell.probe) },
       ])
-      .filter(([, { edges, hasProbe }]) => hasProbe || edges.length > 0);
+      .filter(([, { edges, containsProbe }]) => containsProbe || edges.length > 0);
   }
 
   function addApron(ring: Polyline, holes: readonly Polyline[] = []): void {
     for (const [cell, patch] of patchesOf([ring, ...holes])) {
-      cell.paved ||= patch.edges.length === 0;
+      cell.isFullyPaved ||= patch.edges.length === 0;
       cell.aprons.push(patch);
       cell.seams.push(...patch.edges);
     }
@@ -147,13 +152,15 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const z = point[1];
     const cell = cells.at(x, z);
     if (!cell) return !available;
-    if (anyContains(cell.buildings, cell.probe, x, z)) return false;
-    if (cell.paved || !available) return true;
-    return anyContains(cell.aprons, cell.probe, x, z) || anyCovers(cell.roads, x, z) || anyCovers(cell.seams, x, z);
+    if (isInAnyPatch(cell.buildings, cell.probe, x, z)) return false;
+    if (cell.isFullyPaved || !available) return true;
+    return (
+      isInAnyPatch(cell.aprons, cell.probe, x, z) || isOnAnyStrip(cell.roads, x, z) || isOnAnyStrip(cell.seams, x, z)
+    );
   }
 
   const sample: [number, number] = [0, 0];
-  /** Of a thousand places in a frame, each would leave its two numbers as garbage if they were passed on by themselves. */
+  /** Passes two numbers through one array. A new array for each of the thousand points in a frame would be garbage. */
   function isPavedAt(x: number, z: number): boolean {
     sample[0] = x;
     sample[1] = z;
@@ -163,7 +170,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   function pose(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
     const size = serviceSizeOf(kind);
     if (isCrew(kind)) {
-      // Both feet: whoever stands with one on the grass is never allowed to leave his aircraft.
+      // Both feet must be paved. Somebody with one foot on the grass could never leave the aircraft.
       const [x, z] = point;
       const { half } = size;
       return (
@@ -195,7 +202,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       for (let column = cells.indexOf(center[0] - reachX); column <= cells.indexOf(center[0] + reachX); column++) {
         const cell = cells.get(column, row);
         if (!cell) continue;
-        for (const { edges } of cell.buildings) if (anyEnters(edges, box)) return false;
+        for (const { edges } of cell.buildings) if (hasWallInside(edges, box)) return false;
       }
     }
     return true;
@@ -203,7 +210,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
 
   function rectangle(box: OrientedBox): boolean {
     if (!isClearOfWalls(box)) return false;
-    // A box wholly inside a building fails here.
+    // The points inside are tested, too, because no wall crosses a box that is completely inside a building.
     const steps = Math.max(1, Math.ceil(box.half[0]));
     for (let step = 0; step <= steps; step++) {
       for (let side = -1; side <= 1; side++) {
@@ -217,7 +224,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   return { available, point: isPaved, pose, rectangle, isClearOfWalls };
 }
 
-/** A building's outline, and those of its blocks that may jut out of it. */
+/** Returns a building's outline, and those of its parts, which may extend beyond it. */
 function outlinesOnGround({ kind, points, base_height, parts = [] }: SceneFeature): Polyline[] {
   const isLow = (base = 0) => base < RAISED.clearFromM;
   if (!BUILDINGS.has(kind) && !(RAISED.kinds.has(kind) && isLow(base_height))) return [];
@@ -225,7 +232,7 @@ function outlinesOnGround({ kind, points, base_height, parts = [] }: SceneFeatur
   return [points ?? [], ...blocks].filter((outline) => outline.length > 2);
 }
 
-/** Taoyuan's stand lines are drawn as strips of concrete with mitred corners. */
+/** Returns the concrete strips along Taoyuan's stand lines, with mitred corners. */
 function stripQuads(line: Polyline): PlanPoint[][] {
   const corners = ribbonCorners(line, STAND_LINE_M, 0);
   const corner = (index: number): PlanPoint => [corners[index * 3], corners[index * 3 + 2]];
@@ -233,13 +240,16 @@ function stripQuads(line: Polyline): PlanPoint[][] {
   return Array.from({ length: Math.max(0, pairs - 1) }, (_, pair) => [0, 1, 3, 2].map((at) => corner(2 * pair + at)));
 }
 
-/** A point is inside where the probe is, unless an odd number of edges lies between them. */
-function anyContains(patches: readonly Patch[], probe: PlanPoint, x: number, z: number): boolean {
+/**
+ * Whether a point is in any of the patches. It is on the same side as the probe unless an odd number of edges lies
+ * between them.
+ */
+function isInAnyPatch(patches: readonly Patch[], probe: PlanPoint, x: number, z: number): boolean {
   const dx = probe[0] - x;
   const dz = probe[1] - z;
   for (let index = 0; index < patches.length; index++) {
-    const { edges, hasProbe } = patches[index];
-    let isInside = hasProbe;
+    const { edges, containsProbe } = patches[index];
+    let isInside = containsProbe;
     for (let at = 0; at < edges.length; at++) {
       const { a, b } = edges[at];
       const ax = a[0] - x;
@@ -254,7 +264,7 @@ function anyContains(patches: readonly Patch[], probe: PlanPoint, x: number, z: 
   return false;
 }
 
-function anyCovers(strips: readonly Strip[], x: number, z: number): boolean {
+function isOnAnyStrip(strips: readonly Strip[], x: number, z: number): boolean {
   for (let index = 0; index < strips.length; index++) {
     const { a, b, half } = strips[index];
     const share = projectOntoSegment(a, b, x, z);
@@ -266,7 +276,7 @@ function anyCovers(strips: readonly Strip[], x: number, z: number): boolean {
 const wall: PlanPoint[] = [];
 
 /** Whether a wall crosses the box or ends in it. */
-function anyEnters(walls: readonly Strip[], box: OrientedBox): boolean {
+function hasWallInside(walls: readonly Strip[], box: OrientedBox): boolean {
   for (const { a, b } of walls) {
     wall[0] = a;
     wall[1] = b;

@@ -3,9 +3,9 @@ import { boundsOf, type PlanPoint } from '../../core/plan';
 import { boundsOverlapBox } from './plan-cells';
 import { type Clock, createLatticeMap, latticeKey, NEIGHBOURS } from './search';
 
-/** How far it is to the nearest goal round what is in the way, headings aside. It keeps a search out of dead ends. */
+/** Distances to the nearest goal around obstacles, regardless of headings. They keep a search out of dead ends. */
 export type RouteGuide = {
-  /** Works on; true when it knows enough for a search from the origin. */
+  /** Continues the computation. Returns true when a search from the origin can begin. */
   prepare(): boolean;
   distanceFrom(point: PlanPoint): number;
 };
@@ -13,11 +13,14 @@ export type RouteGuide = {
 type Cell = { column: number; row: number; cost: number };
 
 const CELL_M = 4;
-/** About what one node of a steering search costs, unless it looks at much that is new. */
-const A_CALL = { cells: 40, ms: 0.5 };
+/** Work in one call. It takes about as long as one node of a steering search. */
+const WORK_PER_CALL = { cells: 40, ms: 0.5 };
 const AROUND_M = 120;
 const BEYOND_ORIGIN_M = 60;
-/** Nothing is impassable, so that every place has a distance; a narrow gap is better than none. */
+/**
+ * Cells that are blocked cost more, but can be crossed, so that every place has a distance. A narrow gap is better than
+ * none.
+ */
 const TOLL = { blocked: 25, besideBlocked: 2 };
 
 export function createRouteGuide(
@@ -33,7 +36,7 @@ export function createRouteGuide(
   const free = createLatticeMap<boolean>();
   const probe: [number, number] = [0, 0];
   const originKey = latticeKey((origin[0] - goal[0]) / CELL_M, (origin[1] - goal[1]) / CELL_M);
-  let known = 0;
+  let knownCost = 0;
   for (const [x, z] of goals) queue(Math.round((x - goal[0]) / CELL_M), Math.round((z - goal[1]) / CELL_M), 0);
 
   function queue(column: number, row: number, cost: number): void {
@@ -51,7 +54,7 @@ export function createRouteGuide(
     return passes;
   }
 
-  function spread({ column, row, cost }: Cell): void {
+  function expandCell({ column, row, cost }: Cell): void {
     const isOpen = NEIGHBOURS.every(([right, down]) => isFree(column + right, row + down));
     const toll = isFree(column, row) ? (isOpen ? 1 : TOLL.besideBlocked) : TOLL.blocked;
     for (const [right, down] of NEIGHBOURS) {
@@ -65,12 +68,12 @@ export function createRouteGuide(
   return {
     prepare() {
       const start = clock();
-      for (let done = 0; done < A_CALL.cells && (done === 0 || clock() - start < A_CALL.ms); ) {
-        const cell = known < (costs.get(originKey) ?? Infinity) + BEYOND_ORIGIN_M ? open.take() : undefined;
+      for (let done = 0; done < WORK_PER_CALL.cells && (done === 0 || clock() - start < WORK_PER_CALL.ms); ) {
+        const cell = knownCost < (costs.get(originKey) ?? Infinity) + BEYOND_ORIGIN_M ? open.take() : undefined;
         if (!cell) return true;
         if (cell.cost !== costs.get(latticeKey(cell.column, cell.row))) continue;
-        known = cell.cost;
-        spread(cell);
+        knownCost = cell.cost;
+        expandCell(cell);
         done++;
       }
       return false;
@@ -78,7 +81,7 @@ export function createRouteGuide(
     distanceFrom(point) {
       const column = (point[0] - goal[0]) / CELL_M;
       const row = (point[1] - goal[1]) / CELL_M;
-      let min = known + AROUND_M;
+      let min = knownCost + AROUND_M;
       for (let corner = 0; corner < 4; corner++) {
         const x = Math.floor(column) + (corner & 1);
         const z = Math.floor(row) + (corner >> 1);

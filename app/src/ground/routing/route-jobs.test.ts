@@ -14,7 +14,7 @@ function* plan(steps: number, log: string[], name: string): Generator<undefined,
   }
 }
 
-test('pending jobs take turns, and the turn goes on with the next frame', () => {
+test('pending jobs take turns, also from one frame to the next', () => {
   const log: string[] = [];
   const jobs = createRouteJobScheduler<string>({ clock: () => 0, maxSteps: 3 });
   expect(jobs.advance()).toEqual({ steps: 0, pending: 0, elapsed: 0 });
@@ -34,7 +34,7 @@ test('pending jobs take turns, and the turn goes on with the next frame', () => 
   expect(jobs.request('b', plan(1, log, 'b'))).toMatchObject({ status: 'pending', value: null });
 });
 
-test('a frame spends no more than its steps and its time', () => {
+test('a frame uses no more than its steps and its time', () => {
   const endless = function* (): Generator<undefined, string> {
     for (;;) yield undefined;
   };
@@ -49,7 +49,7 @@ test('a frame spends no more than its steps and its time', () => {
   expect(fast.advance()).toEqual({ steps: 128, pending: 200, elapsed: 0 });
 });
 
-test('ten calls a second plan as much as thirty', () => {
+test('ten frames a second plan as much as thirty', () => {
   const endless = function* (): Generator<undefined, string> {
     for (;;) yield undefined;
   };
@@ -65,7 +65,7 @@ test('ten calls a second plan as much as thirty', () => {
   expect(planned).toEqual([3840, 3840]);
 });
 
-test('a planner that fails stays failed until it is cancelled, and the others go on', () => {
+test('a failed job stays failed until it is cancelled, and the others continue', () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const jobs = createRouteJobScheduler<string>({ clock: () => 0 });
   const fail = function* (): Generator<undefined, string> {

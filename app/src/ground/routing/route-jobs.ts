@@ -5,36 +5,36 @@ export type RouteJob<Route> = {
   status: 'pending' | 'ready' | 'failed';
   /** What the planner returned, once the job is ready. */
   value: Route | null;
-  /** Dropped when the job ends. */
+  /** Null after the job has ended. */
   steps: Generator<unknown, Route> | null;
 };
 
 type RouteJobScheduler<Route> = {
-  /** The job of the key. A key that is held already keeps its job, also a failed one. */
+  /** Returns the job of a key. A key that has a job keeps it, even one that failed. */
   request(key: unknown, steps: Generator<unknown, Route>): RouteJob<Route>;
-  /** Called every frame. `elapsed` in milliseconds. */
+  /** Called in every frame. `elapsed` is in milliseconds. */
   advance(): { steps: number; pending: number; elapsed: number };
-  /** Lets the planner clean up, and forgets the key. */
+  /** Ends the job, lets its planner clean up, and forgets the key. */
   cancel(key: unknown): void;
   readonly size: number;
 };
 
 type RouteJobSchedulerOptions = {
-  /** Milliseconds. It also tells how many frames a call stands for. */
+  /** Milliseconds. Also tells how many frames have passed since the last call. */
   clock?(): number;
-  /** Both a frame. */
+  /** Limits for one frame. */
   maxMillis?: number;
   maxSteps?: number;
 };
 
-/** Plans routes that take longer than a frame: a few steps a frame, the pending jobs in turn. */
+/** Plans routes that take longer than a frame, a few steps in each frame. All pending jobs take turns. */
 export function createRouteJobScheduler<Route>({
   clock = frameMonotonicMs,
   maxMillis = 2,
   maxSteps = 128,
 }: RouteJobSchedulerOptions = {}): RouteJobScheduler<Route> {
   const jobs = new Map<unknown, RouteJob<Route>>();
-  const pending: RouteJob<Route>[] = []; // in the order of their requests
+  const pending: RouteJob<Route>[] = []; // in the order in which they were requested
   const report = { steps: 0, pending: 0, elapsed: 0 };
   let turn = 0;
   let advancedAt: number | undefined;

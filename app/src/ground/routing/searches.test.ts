@@ -21,7 +21,7 @@ function finished<Search extends PathSearch>(search: Search): Search {
   return search;
 }
 
-/** Nothing on wheels moves sideways, or turns tighter than this. */
+/** Checks that a path has no sideways moves, and no bends that are too tight for wheels. */
 function expectDrivable(path: readonly GroundPose[], radius: number): void {
   for (const [index, { point, yaw }] of path.slice(1, -8).entries()) {
     const before = path[index];
@@ -31,7 +31,7 @@ function expectDrivable(path: readonly GroundPose[], radius: number): void {
   }
 }
 
-test.each(['tug', 'fuel', 'baggage'] as const)('a %s drives round a wall onto its exact pose', (kind) => {
+test.each(['tug', 'fuel', 'baggage'] as const)('a %s drives around a wall to its exact pose', (kind) => {
   const target: GroundPose = { point: [120, 20], yaw: -Math.PI / 2 };
   const { path } = finished(createFleetRouteSearch({ ...start, target, kind, canMove: besideWall }));
   expect(path![0].point).toEqual([0, 0]);
@@ -40,8 +40,9 @@ test.each(['tug', 'fuel', 'baggage'] as const)('a %s drives round a wall onto it
   expectDrivable(path!, kind === 'baggage' ? 10 : 2);
 });
 
-test('a baggage train is never to be pushed back round a bend, which its carts would not take', () => {
-  const canMove = ([x, z]: PlanPoint) => !(Math.abs(x - 60) < 10 && z > -40 && z < -20); // where it would come in straight
+test('a baggage train never has to reverse around a bend, where its carts would fold', () => {
+  // the area from which it would arrive in a straight line
+  const canMove = ([x, z]: PlanPoint) => !(Math.abs(x - 60) < 10 && z > -40 && z < -20);
   const target: GroundPose = { point: [60, 0], yaw: -Math.PI / 2 };
   const { path } = finished(createFleetRouteSearch({ ...start, target, kind: 'baggage', canMove }));
   for (const [index, { point, yaw }] of path!.slice(1).entries()) {
@@ -51,7 +52,7 @@ test('a baggage train is never to be pushed back round a bend, which its carts w
   }
 });
 
-test('a target straight ahead needs no grid, and one that is taken no search', () => {
+test('a target straight ahead needs no grid, and an occupied one needs no search', () => {
   const target: GroundPose = { point: [30, 0], yaw: 0 };
   expect(finished(createFleetRouteSearch({ ...start, target, kind: 'fuel', canMove: () => true })).expanded).toBe(61);
   expect(createFleetRouteSearch({ ...start, target, canMove: () => false })).toMatchObject({
@@ -60,7 +61,7 @@ test('a target straight ahead needs no grid, and one that is taken no search', (
   });
 });
 
-test('a tug that stands before a long thin wall finds a way round it', () => {
+test('a tug in front of a long thin wall finds a path around it', () => {
   const besideLongWall: MoveTest = (point, yaw) => !orientedBoxesOverlap(serviceFootprint(point, yaw, 'tug'), longWall);
   const longWall = setOrientedBox(createOrientedBox(), [4, 0], 0, 1, 80);
   const target: GroundPose = { point: [110, -34], yaw: Math.PI / 2 };
@@ -68,14 +69,14 @@ test('a tug that stands before a long thin wall finds a way round it', () => {
   expect(path!.at(-1)).toEqual(target);
 });
 
-test('a vehicle backs out of a dead end, in a straight line where it may not turn while it does', () => {
+test('a vehicle reverses out of a dead end, in a straight line if it may not turn while reversing', () => {
   const canMove = ([x, z]: PlanPoint) => x < -20 || (x < 5 && Math.abs(z) < 1);
   const { path } = finished(createSteeringSearch({ ...start, canMove, clearance, reverseTurns: false }));
   expectDrivable(path!, 15);
   expect(clearance(path!.at(-1)!.point)).toBeGreaterThanOrEqual(103);
 });
 
-test('a tug between a pier and an aircraft comes past that to the one way off the apron, and tries no door for people', () => {
+test('a tug between a pier and an aircraft finds the only way off the apron, past the aircraft, and tries no gap for people', () => {
   const canMove = ([x, z]: PlanPoint) => x < -2 && x > -110 && ((z > -75 && z < 100) || x < -95);
   const aircraft: GroundPose = { point: [-45, 0], yaw: 0 };
   const fromAircraft = (point: PlanPoint) => distanceToAircraft(point, aircraft, { length: 44, span: 36 });
@@ -88,7 +89,7 @@ test('a tug between a pier and an aircraft comes past that to the one way off th
   expect(expanded).toBeLessThan(1000);
 });
 
-test('a walker meets no wall on his way, however thin it is', () => {
+test("a person's path leads through no wall, however thin", () => {
   const canMove = ([x, z]: PlanPoint) => !(Math.abs(x - 1.25) < 0.06 && Math.abs(z) < 5);
   const { path } = finished(createEscapeSearch({ ...start, canMove, clearance: ([x]) => x }));
   for (const [index, { point }] of path!.slice(1).entries()) {
@@ -100,7 +101,7 @@ test('a walker meets no wall on his way, however thin it is', () => {
   }
 });
 
-test('a walker sets out past the tip of a wing that he would only touch with his first short steps', () => {
+test('a person can leave a place beside the tip of a wing, which only the first short steps would touch', () => {
   const canMove = ([x, z]: PlanPoint) => !(x > 0.005 && x < 0.06 && Math.abs(z) < 0.003);
   const { path } = finished(createEscapeSearch({ ...start, canMove, clearance: ([x]) => x }));
   expect(path![1].point[1]).not.toBe(0);
@@ -109,19 +110,16 @@ test('a walker sets out past the tip of a wing that he would only touch with his
 test.each([
   ['steering', createSteeringSearch],
   ['escape', createEscapeSearch],
-])(
-  'a %s search that is walled in ends, and every step makes an iteration however little time there is',
-  (_, create) => {
-    let now = 0;
-    const search = create({ ...start, canMove: (point) => clearance(point) < 6, clearance, clock: () => now++ });
-    search.step(24, 0);
-    expect(search.expanded).toBe(1);
-    while (search.step(24, 0) === 'pending');
-    expect(search).toMatchObject({ status: 'blocked', path: null });
-  },
-);
+])('a %s search that is walled in ends, and every step makes an iteration even without time', (_, create) => {
+  let now = 0;
+  const search = create({ ...start, canMove: (point) => clearance(point) < 6, clearance, clock: () => now++ });
+  search.step(24, 0);
+  expect(search.expanded).toBe(1);
+  while (search.step(24, 0) === 'pending');
+  expect(search).toMatchObject({ status: 'blocked', path: null });
+});
 
-test('a search for a way out ends its turn in time, also where it looks at much that is new', () => {
+test('a search for a path away from an aircraft keeps to its time in each call, also in places that are new to it', () => {
   let now = 0;
   const isFree = (point: PlanPoint) => {
     now += 0.01; // ms
@@ -138,7 +136,7 @@ test('a search for a way out ends its turn in time, also where it looks at much 
   expect(longest).toBeLessThan(2);
 });
 
-test('after a push the three leave the lane on which the aircraft will taxi, and nobody is routed after one who is stuck', () => {
+test('after a pushback, all three leave the lane on which the aircraft will taxi, and the search ends if one of them is stuck', () => {
   const at = (x: number, z: number): GroundPose => ({ point: [x, z], yaw: 0 });
   const options = {
     starts: { tug: at(23, 0), marshal: at(31, 0), wing: at(-5, -21) },
@@ -152,15 +150,17 @@ test('after a push the three leave the lane on which the aircraft will taxi, and
     expect(stations.at(-1)!.point[1]).toBeLessThan(-10);
     expect(exitRoute[0]).toBe(stations.at(-1));
     const [first, second] = stations;
-    if (role !== 'tug') expect(first.yaw).toBeCloseTo(yawTowards(first.point, second.point)); // nobody walks backwards
+    // people face the way that they walk
+    if (role !== 'tug') expect(first.yaw).toBeCloseTo(yawTowards(first.point, second.point));
   }
   const waiting = routing.routes.marshal!.stations.at(-1)!.point;
-  const behind = { ...options.starts, wing: at(27, 4) }; // the marshal stops on his shortest way
+  // the marshaller's last station is on the wing walker's shortest path
+  const behind = { ...options.starts, wing: at(27, 4) };
   const around = createDispatchRouting({ ...options, starts: behind, refuge: [0, -100], canMove: () => true });
   while (around.step());
   const passes = around.routes.wing!.stations.map(({ point }) => distance(point, waiting));
   expect(Math.min(...passes)).toBeGreaterThan(1);
-  const wing = at(0, -160); // left behind during the push, and out of the way
+  const wing = at(0, -160); // stayed behind during the pushback, far enough away
   const released = createDispatchRouting({ ...options, starts: { ...options.starts, wing }, canMove: () => true });
   while (released.step());
   expect([released.status, released.routes.wing?.stations]).toEqual(['ready', [wing]]);

@@ -5,14 +5,14 @@ import { boxOverlapsPolygon, type OrientedBox, reachAlong } from './boxes';
 import { createPlanCells } from './plan-cells';
 
 type StaticCollisionIndex = {
-  /** Names the group and where it stood. */
+  /** Identifies the group, and where it stood. */
   stamp: string;
-  /** Whether no triangle that begins at or below `maxY` is over the box. `ignoreVertical` leaves out the walls. */
+  /** Whether no triangle with a corner at or below `maxY` is above the box. `ignoreVertical` leaves out walls. */
   clear(box: OrientedBox, maxY?: number, ignoreVertical?: boolean): boolean;
 };
 
 const CELL_M = 8;
-const GROUND_M = 0.25; // paving and paint never block
+const GROUND_M = 0.25; // paving and markings are no obstacles
 const EDGE_ON = 1e-8;
 const TRIANGLE = { lowest: 6, isVertical: 7, length: 8 };
 
@@ -20,7 +20,7 @@ const indexes = new WeakMap<object, StaticCollisionIndex>();
 
 export const serviceStructuresFor = (key: object): StaticCollisionIndex | null => indexes.get(key) ?? null;
 
-/** Indexes the triangles of an airport's buildings, so that vehicles keep clear of what is really drawn. */
+/** Indexes the triangles of an airport's buildings, so that vehicles keep clear of what is drawn. */
 export function* registerServiceStructuresInSlices(key: object, group: Object3D): SlicedBuild<StaticCollisionIndex> {
   group.updateWorldMatrix(true, true);
   const stamp = `${group.uuid}|${group.matrixWorld.elements.join(',')}`;
@@ -37,7 +37,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
     if (Math.max(a.y, b.y, c.y) <= GROUND_M) return;
     const points = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const vertical = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z)) < EDGE_ON;
-    for (const cell of cells.under(boundsOf(points))) cell.push(triangles.length);
+    for (const cell of cells.overlapping(boundsOf(points))) cell.push(triangles.length);
     triangles.push(...points.flat(), Math.min(a.y, b.y, c.y), Number(vertical));
   };
   const meshes: Mesh[] = [];
@@ -50,7 +50,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
   }
 
   let query = 0;
-  const askedIn = new Uint32Array(triangles.length / TRIANGLE.length);
+  const lastQueryOf = new Uint32Array(triangles.length / TRIANGLE.length);
   const corners: [number, number][] = [
     [0, 0],
     [0, 0],
@@ -75,9 +75,9 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
         if (!cell) continue;
         for (const triangle of cell) {
           const number = triangle / TRIANGLE.length;
-          if (askedIn[number] === query || triangles[triangle + TRIANGLE.lowest] > maxY) continue;
+          if (lastQueryOf[number] === query || triangles[triangle + TRIANGLE.lowest] > maxY) continue;
           if (ignoreVertical && triangles[triangle + TRIANGLE.isVertical] === 1) continue;
-          askedIn[number] = query;
+          lastQueryOf[number] = query;
           if (overlaps(triangle, box)) return false;
         }
       }
@@ -89,7 +89,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
 
 type TriangleVisitor = (a: Vector3, b: Vector3, c: Vector3) => void;
 
-/** In the scene's frame; the three corners are written again for the next triangle. */
+/** Visits all triangles in the scene's frame. The next one overwrites the three corners. */
 export function forEachTriangle(group: Object3D, visit: TriangleVisitor): void {
   group.traverse((part) => {
     if ((part as Mesh).isMesh) readTriangles(part as Mesh, visit);

@@ -5,13 +5,13 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { copyGroundPose, createGroundPose, lerpGroundPose, offsetPose, setGroundPose } from '../vehicles/motion';
 import {
   type Clock,
-  chainTo,
   createLatticeMap,
   createPathSearch,
   finishSearch,
   latticeKey,
   MAX_EXPANSIONS,
   type MoveTest,
+  nodesTo,
   type PathSearch,
   SEARCH_RADIUS_M,
   searchClock,
@@ -22,23 +22,23 @@ export type SteeringSearch = PathSearch;
 export type SteeringSearchOptions = {
   point: PlanPoint;
   yaw: number;
-  /** The gear at the start: 1 forward, −1 reverse. */
+  /** The gear at the start: 1 is forwards, −1 is reverse. */
   direction?: number;
   canMove: MoveTest;
-  /** Without a target the search ends far enough from an aircraft: metres from it. */
+  /** Metres between a point and an aircraft. A search without a target ends far enough from it. */
   clearance?(point: PlanPoint): number;
   limit?: number;
   target?: GroundPose;
-  /** False: reverses only in a straight line, and only at the start. */
+  /** If false, the vehicle reverses only in a straight line, and only at the start. */
   reverseTurns?: boolean;
-  /** Of the last bit before the target. */
+  /** Minimum radius of the last piece before the target. */
   minTurnRadius?: number;
-  /** For a long way among obstacles, on which the straight distance to the target would mislead. */
+  /** For long paths among obstacles, where the straight distance to the target would mislead the search. */
   guidance?: {
     distanceFrom(point: PlanPoint): number;
-    /** A way from a pose right onto the target, where there is one. */
+    /** Returns a path from a pose directly to the target, if there is one. */
     shortcutFrom?(pose: GroundPose): GroundPose[] | null;
-    /** Metres in the other gear count for more. */
+    /** The preferred gear. Metres in the other one cost more. */
     gear: number;
   };
   clock?: Clock;
@@ -46,7 +46,7 @@ export type SteeringSearchOptions = {
 
 type Node = GroundPose & {
   direction: number;
-  /** The arc that led here. */
+  /** Change of yaw on the arc that led here. */
   turn: number;
   distance: number;
   key: number;
@@ -55,17 +55,20 @@ type Node = GroundPose & {
 };
 
 const ARCS_M = [4, 2, 1];
-const HEADING_STEP = Math.PI / 12; // of the longest arc, which makes a radius of 15.3 m
+const HEADING_STEP = Math.PI / 12; // on the longest arc, which gives a radius of 15.3 m
 const STEERINGS = [0, 1, -1];
 const POSES_AN_ARC = 8;
 const CELL_M = { coarse: 2, fine: 0.5 };
 const COST = { turn: 0.3, gearChange: 5, yawErrorM: 3, greed: 1.15 };
 const GUIDED_COST = { greed: 2, otherGear: 2 };
-/** So far from the aircraft a search without a target ends. */
-export const ENDS_CLEAR_M = 103;
+/** A search without a target ends this far from the aircraft. */
+export const EXIT_DISTANCE_M = 103;
 const GOAL = { withinM: 1.5, withinRad: 0.27, beyondTargetM: 80 };
 
-/** Where a vehicle is after `length` metres (backwards when negative) on an arc that turns it by `turn`. */
+/**
+ * Returns where a vehicle is after `length` metres on an arc that turns it by `turn`. A negative length is driven in
+ * reverse.
+ */
 export function steerArc(pose: GroundPose, length: number, turn: number, into = createGroundPose()): GroundPose {
   if (Math.abs(turn) < 1e-9) return offsetPose(pose, length, 0, turn, into);
   const yaw = pose.yaw + turn;
@@ -74,7 +77,7 @@ export function steerArc(pose: GroundPose, length: number, turn: number, into = 
   return setGroundPose(into, x, pose.point[1] + radius * (Math.cos(yaw) - Math.cos(pose.yaw)), yaw);
 }
 
-/** A way that something with steered wheels can drive, forwards and backwards: A* over arcs. */
+/** Searches for a path that a vehicle with steered wheels can drive, forwards and in reverse: A* over arcs. */
 export function createSteeringSearch({
   point,
   yaw,
@@ -107,7 +110,7 @@ export function createSteeringSearch({
   function queue(node: Node): void {
     const estimate = target
       ? distance(node.point, target.point) + COST.yawErrorM * Math.abs(wrapAngle(node.yaw - target.yaw))
-      : Math.max(0, ENDS_CLEAR_M - clearance(node.point));
+      : Math.max(0, EXIT_DISTANCE_M - clearance(node.point));
     bestCosts.set(node.key, node.cost);
     open.add(
       node.cost + (guidance ? GUIDED_COST.greed * guidance.distanceFrom(node.point) : COST.greed * estimate),
@@ -120,14 +123,14 @@ export function createSteeringSearch({
     if (!node) return finishSearch(search, null);
     if (node.cost !== bestCosts.get(node.key)) return;
     search.expanded++;
-    if (target ? reaches(node, target) : clearance(node.point) >= ENDS_CLEAR_M)
+    if (target ? reachesGoal(node, target) : clearance(node.point) >= EXIT_DISTANCE_M)
       return finishSearch(search, pathTo(node));
     const shortcut = guidance?.shortcutFrom?.(node);
     if (shortcut) return finishSearch(search, pathTo(node, shortcut));
     for (const length of ARCS_M) if (expand(node, length)) return;
   }
 
-  function reaches(node: Node, goal: GroundPose): boolean {
+  function reachesGoal(node: Node, goal: GroundPose): boolean {
     const away = distance(node.point, goal.point);
     if (away > GOAL.withinM) return false;
     const error = Math.abs(wrapAngle(goal.yaw - node.yaw));
@@ -139,23 +142,23 @@ export function createSteeringSearch({
     return true;
   }
 
-  /** Whether any arc of this length can be driven. */
+  /** Adds the poses that arcs of this length reach. Returns whether any of these arcs can be driven. */
   function expand(node: Node, length: number): boolean {
     let accepted = false;
     for (let change = 0; change < 2; change++) {
       const gear = change ? -node.direction : node.direction;
-      // Carts that have been round a bend fold up when they are pushed.
+      // Carts that have followed a bend fold when they are pushed back.
       if (gear < 0 && !reverseTurns && node.parent && node.direction > 0) continue;
-      const toll = guidance && gear !== guidance.gear ? GUIDED_COST.otherGear : 1;
+      const gearFactor = guidance && gear !== guidance.gear ? GUIDED_COST.otherGear : 1;
       for (const steering of STEERINGS) {
         if (gear < 0 && steering && !reverseTurns) continue;
         const turn = (steering * HEADING_STEP * length) / ARCS_M[0];
         steerArc(node, gear * length, turn, end);
         if (distance(end.point, start.point) > radius) continue;
-        const cost = node.cost + length * toll + (steering ? COST.turn : 0) + change * COST.gearChange;
+        const cost = node.cost + length * gearFactor + (steering ? COST.turn : 0) + change * COST.gearChange;
         const key = keyOf(end, gear, length < ARCS_M[0]);
         const isBetter = cost < (bestCosts.get(key) ?? Infinity);
-        // An arc that leads nowhere new matters only as long as none has passed.
+        // An arc that reaches no new cell is only tested to find out whether any can be driven.
         if ((accepted && !isBetter) || !canDrive(node, gear * length, turn)) continue;
         accepted = true;
         if (!isBetter) continue;
@@ -167,7 +170,7 @@ export function createSteeringSearch({
   }
 
   function canDrive(from: GroundPose, length: number, turn: number): boolean {
-    // From the far end, where an arc most often fails.
+    // Begins at the far end, where most arcs fail.
     for (let pose = POSES_AN_ARC; pose >= 1; pose--) {
       steerArc(from, (length * pose) / POSES_AN_ARC, (turn * pose) / POSES_AN_ARC, probe);
       if (!canMove(probe.point, probe.yaw)) return false;
@@ -177,7 +180,7 @@ export function createSteeringSearch({
 
   function pathTo(last: Node, shortcut?: GroundPose[]): GroundPose[] {
     const shares = Array.from({ length: POSES_AN_ARC }, (_, pose) => (pose + 1) / POSES_AN_ARC);
-    const path = chainTo(last).flatMap(({ parent, direction: gear, distance, turn }) =>
+    const path = nodesTo(last).flatMap(({ parent, direction: gear, distance, turn }) =>
       parent ? shares.map((share) => steerArc(parent, gear * distance * share, turn * share)) : [copyGroundPose(start)],
     );
     if (shortcut) return [...path, ...shortcut];

@@ -3,24 +3,24 @@ import { distance, type PlanPoint } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { groundPoseOf } from '../vehicles/motion';
 import type { AircraftReference } from './aircraft-clearance';
-import type { KnownWays } from './known-ways';
+import type { AircraftPaths } from './known-ways';
 import type { Clock, MoveTest, PathSearch } from './search';
-import { createSteeringSearch, ENDS_CLEAR_M } from './steering-search';
+import { createSteeringSearch, EXIT_DISTANCE_M } from './steering-search';
 
-type WayOutSearchOptions = {
-  ways: KnownWays;
+type EvasionSearchOptions = {
+  aircraftPaths: AircraftPaths;
   object: Object3D;
   kind: ServiceVehicleKind;
-  /** The aircraft that the vehicle serves or leaves. */
-  own: AircraftReference;
+  /** The aircraft that the vehicle serves or leaves. Its path is ignored. */
+  ownAircraft: AircraftReference;
   speedMps: number;
   direction?: number;
-  /** For the first metres of a bent train, where `canMove` knows nothing. */
-  drawsAhead?(point: PlanPoint, yaw: number): boolean | undefined;
+  /** Replaces `canMove` for the first metres of a bent baggage train, where it returns true or false. */
+  canDriveAhead?(point: PlanPoint, yaw: number): boolean | undefined;
   canMove: MoveTest;
   /**
-   * Where no way leads out in time, one that doesn't is better than standing still: only the wings pass over who is nearly
-   * out.
+   * Whether the vehicle may also take a path that leads out too late. That is better than standing still: only the
+   * wings pass over a vehicle that is nearly out.
    */
   mayBeLate?: boolean;
   clock: Clock | undefined;
@@ -29,38 +29,46 @@ type WayOutSearchOptions = {
 const STARTS_S = 1; // until it is up to speed
 const MAX_EXPANSIONS = { inTime: 800, late: 2000 };
 
-export const secondsFor = (metres: number, speedMps: number): number => metres / speedMps + STARTS_S;
+export const drivingSeconds = (metres: number, speedMps: number): number => metres / speedMps + STARTS_S;
 
-/** The shortest way to where no aircraft comes, for a vehicle that stands in the way of one. */
-export function createWayOutSearch({
-  ways,
+/** Searches for the shortest path to where no aircraft comes, for a vehicle that stands in the path of one. */
+export function createEvasionSearch({
+  aircraftPaths,
   object,
   kind,
-  own,
+  ownAircraft,
   speedMps,
   direction = 1,
-  drawsAhead,
+  canDriveAhead,
   canMove,
   mayBeLate = false,
   clock,
-}: WayOutSearchOptions): PathSearch {
+}: EvasionSearchOptions): PathSearch {
   const start = groundPoseOf(object);
-  const searchWay = (inTime: boolean) =>
+  const startSearch = (mustBeInTime: boolean) =>
     createSteeringSearch({
       ...start,
       direction,
       reverseTurns: kind !== 'baggage',
-      limit: inTime ? MAX_EXPANSIONS.inTime : MAX_EXPANSIONS.late,
+      limit: mustBeInTime ? MAX_EXPANSIONS.inTime : MAX_EXPANSIONS.late,
       canMove: (point, yaw) =>
-        drawsAhead?.(point, yaw) ??
+        canDriveAhead?.(point, yaw) ??
         (canMove(point, yaw) &&
-          !(inTime && ways.isCrossed({ point, yaw }, kind, own, secondsFor(distance(start.point, point), speedMps)))),
-      clearance: (point) => ENDS_CLEAR_M - ways.metresOut(point, kind, own),
+          !(
+            mustBeInTime &&
+            aircraftPaths.isInPath(
+              { point, yaw },
+              kind,
+              ownAircraft,
+              drivingSeconds(distance(start.point, point), speedMps),
+            )
+          )),
+      clearance: (point) => EXIT_DISTANCE_M - aircraftPaths.distanceOut(point, kind, ownAircraft),
       clock,
     });
 
   let mayTryAgain = mayBeLate;
-  let current = searchWay(true);
+  let current = startSearch(true);
   const search: PathSearch = {
     status: 'pending',
     path: null,
@@ -70,7 +78,7 @@ export function createWayOutSearch({
       search.expanded = current.expanded;
       if (status === 'blocked' && mayTryAgain) {
         mayTryAgain = false;
-        current = searchWay(false);
+        current = startSearch(false);
       } else {
         search.path = current.path;
         search.status = status;

@@ -1,39 +1,50 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance } from '../../core/plan';
-import { secondsFor } from './way-out-search';
+import { drivingSeconds } from './way-out-search';
 
-/** Where a vehicle is after so many metres, to be asked from near to far; null beyond the end of its way. */
-type WayAhead = (metres: number) => GroundPose | null;
+/** Returns the pose after so many metres of a path, or null beyond its end. Must be called with growing distances. */
+type PoseAfter = (metres: number) => GroundPose | null;
 
-type WayTests = {
-  /** Whether an aircraft comes there, within so many seconds. */
-  isCrossed(place: GroundPose, withinS?: number): boolean;
-  /** Who meets somebody on an aircraft's way would have to wait there. */
+type CrossingTests = {
+  /** Whether an aircraft will roll over a place, at any time or within so many seconds. */
+  isInPath(place: GroundPose, withinS?: number): boolean;
+  /**
+   * Whether a place is free of others. A vehicle that meets somebody on an aircraft's path would have to wait there.
+   */
   isClear?(place: GroundPose): boolean;
   speedMps: number;
 };
 
-/** `haltsM`: so far before an aircraft's way a vehicle waits. Who stood at its edge would be caught by the next report. */
+/**
+ * `haltsM` is the distance from an aircraft's path at which vehicles wait. At its very edge, the next report could put
+ * them on the path.
+ */
 const LOOK = { everyM: 2, haltsM: 15, maxM: 120 };
 
-/** Whether a vehicle gets along its own way to where no aircraft comes, before one comes to it. */
-export function leadsThrough(way: WayAhead, { isCrossed, isClear = () => true, speedMps }: WayTests): boolean {
-  let isOnWay = false;
+/**
+ * Whether a vehicle on its route stays clear of all aircraft. It may cross the path of one if it is out of it before
+ * the aircraft comes.
+ */
+export function canCrossInTime(
+  poseAfter: PoseAfter,
+  { isInPath, isClear = () => true, speedMps }: CrossingTests,
+): boolean {
+  let hasEntered = false;
   for (let metres = 0; metres < LOOK.maxM; metres += LOOK.everyM) {
-    const place = way(metres);
+    const place = poseAfter(metres);
     if (!place) break;
-    if (!isCrossed(place)) {
-      if (isOnWay) return isClear(place);
+    if (!isInPath(place)) {
+      if (hasEntered) return isClear(place);
       if (metres > LOOK.haltsM) return true;
-    } else if (isCrossed(place, secondsFor(metres, speedMps))) return false;
-    else isOnWay = true;
-    if (isOnWay && metres > 0 && !isClear(place)) return false;
+    } else if (isInPath(place, drivingSeconds(metres, speedMps))) return false;
+    else hasEntered = true;
+    if (hasEntered && metres > 0 && !isClear(place)) return false;
   }
-  return !isOnWay;
+  return !hasEntered;
 }
 
-/** Along a route from one of its places, forwards or back. */
-export function wayAlong(start: GroundPose, route: readonly GroundPose[], from: number, step = 1): WayAhead {
+/** Returns the poses along a route from a vehicle's place, forwards or in reverse. */
+export function posesAlong(start: GroundPose, route: readonly GroundPose[], from: number, step = 1): PoseAfter {
   let place = start;
   let index = from;
   let driven = 0;

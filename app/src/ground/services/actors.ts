@@ -8,7 +8,10 @@ import { groundPoseOf } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
 import type { BaggageTrainState } from '../vehicles/train-kinematics';
 
-/** A vehicle or a person, with the ground that it took up when it was last asked for. */
+/**
+ * A vehicle or person of the ground services, with the boxes and the footprint that it covered when they were last
+ * computed.
+ */
 export type Actor = {
   object: Object3D;
   kind: ServiceVehicleKind;
@@ -17,12 +20,12 @@ export type Actor = {
   footprint: Footprint | null;
 };
 
-/** By these tags a tap on an actor finds the aircraft that it serves. */
+/** Copied into the userData of a vehicle or person, so that a tap on it finds the aircraft that it serves. */
 export type OwnerTags = { boardingKey: string } | { flightId: string };
 
 export type ApronActors = ReturnType<typeof createApronActors>;
 
-/** Every model of the ground services, whoever moves it: the one list of who may be in the way. */
+/** Creates the models of the ground services and lists them all: everything on the apron that may be in the way. */
 export function createApronActors() {
   const all: Actor[] = [];
   const kinds = Object.keys(SERVICE_KINDS) as ServiceVehicleKind[];
@@ -43,7 +46,7 @@ export function createApronActors() {
   };
 }
 
-/** Worked out again only after a move. */
+/** Returns the boxes that a vehicle or person covers. They are computed again only after a move. */
 export function boxesOf(actor: Actor): readonly OrientedBox[] {
   const { object, measured } = actor;
   const { x, z } = object.position;
@@ -76,7 +79,7 @@ export function tagOwner(root: Object3D, tags: OwnerTags): void {
   });
 }
 
-/** Whether an object serves the aircraft with this key of the ground's registry. */
+/** Whether an object serves the aircraft that has this key in the ground registry. */
 export function isOwnedBy({ userData: { boardingKey, flightId } }: Object3D, owner: string): boolean {
   const id: string | undefined = boardingKey ?? flightId;
   const prefix = boardingKey === undefined ? 'flight:' : 'parked:';

@@ -3,7 +3,7 @@ import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-cl
 import type { StandFit } from '../../aircraft/placement/stand-placement';
 import type { ServicePlan } from './turnaround';
 
-/** An aircraft that was seen at its stand, by the seconds to its scheduled arrival. */
+/** Returns the services for an aircraft that was observed at its stand, by the seconds until its scheduled arrival. */
 export const arrivedServicePlan = (secondsToArrival: number): ServicePlan => ({
   phase: '到站地勤推估',
   marshal: Math.abs(secondsToArrival) < 120,
@@ -14,7 +14,10 @@ export const arrivedServicePlan = (secondsToArrival: number): ServicePlan => ({
 const STANDS_M = 0.35;
 const GUIDED_M = 85;
 
-/** An aircraft whose way to its stand is modelled; `now` on the page clock. Null while the way has no end yet. */
+/**
+ * Returns the services for an aircraft whose taxi to its stand is modelled, or null while its route has no end. `now`
+ * is on the page clock.
+ */
 export function arrivingServicePlan(
   {
     layout,

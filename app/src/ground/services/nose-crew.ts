@@ -22,49 +22,52 @@ import {
   acquireCrewMember,
   acquireServiceVehicle,
   type CrewRole,
-  isGranted,
+  requestVehicle,
   withdrawServiceActor,
 } from './service-entries';
 import { serviceSpotsOf, TOW_BAR_M } from './service-spots';
-import { findServiceLane, isOnWayOut, moveInLane } from './side-vehicles';
+import { blocksOthers, findServiceLane, moveInLane } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
-// Tug, marshal and wing walker until the end of the push.
+// Serves tug, marshaller and wing walker until the end of the pushback.
 
 const COUPLING_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
-/** A tug of the fleet backs up to the nose: from so far before its place. */
+/** Distances before its place at the nose that must be free, so that a tug of the fleet can drive up to it. */
 const RUN_UPS_M = [0, 3, 6, 9];
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
-const nose = createGroundPose();
+const noseGearPose = createGroundPose();
 const post = createGroundPose();
 const walk = newCrewMotion();
 
-/** The same record at every call. */
-const noseOf = (entry: AircraftServiceEntry, at = entry.ownerPose): GroundPose =>
-  offsetPose(at, serviceSpotsOf(entry.profile).noseGear, 0, 0, nose);
+/** Returns the same record at every call. */
+const noseGearPoseOf = (entry: AircraftServiceEntry, at = entry.ownerPose): GroundPose =>
+  offsetPose(at, serviceSpotsOf(entry.profile).noseGear, 0, 0, noseGearPose);
 
-/** Where the coupled tug is when its aircraft has come to a pose. */
+/** Returns where the coupled tug is when its aircraft is at a pose. */
 export const towPoseAt = (entry: AircraftServiceEntry, at: GroundPose, into?: TowPose): TowPose =>
-  followTowPose(entry.tugPose, noseOf(entry, at).point, at.yaw, TOW_BAR_M, 0, into);
+  followTowPose(entry.tugPose, noseGearPoseOf(entry, at).point, at.yaw, TOW_BAR_M, 0, into);
 
 export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void {
   const tug = entry.tug.object;
   entry.tow.visible = coupled && tug?.visible === true;
-  if (entry.tow.visible) placeTowBar(entry.tow, noseOf(entry).point, tug!);
+  if (entry.tow.visible) placeTowBar(entry.tow, noseGearPoseOf(entry).point, tug!);
 }
 
-/** The straightest way to couple for which there is room to drive up, if only a little; else the widest that is free. */
+/**
+ * Returns the straightest pose for the coupled tug to which it can drive up, even if there is little room. If there is
+ * none, returns the most turned pose that is free.
+ */
 function chooseCoupling(anchor: GroundPose, canStand: (pose: GroundPose) => boolean): TowPose | null {
   const poses = COUPLING_TURNS.map((turn) => followTowPose(null, anchor.point, anchor.yaw + turn, TOW_BAR_M));
-  const withRoom = (way: number) =>
+  const findWithRoom = (way: number) =>
     poses.find((pose) => RUN_UPS_M.every((metres) => canStand(offsetPose(pose, way * metres))));
-  return withRoom(1) ?? withRoom(-1) ?? withRoom(1 / 3) ?? poses.findLast(canStand) ?? null;
+  return findWithRoom(1) ?? findWithRoom(-1) ?? findWithRoom(1 / 3) ?? poses.findLast(canStand) ?? null;
 }
 
-/** Whether the tug is coupled. One from the fleet sets out early enough to couple in `dueInS` seconds. */
+/** Whether the tug is coupled. One of the fleet sets out early enough to be coupled in `dueInS` seconds. */
 export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: number | undefined, dt: number): boolean {
-  if (entry.tug.motion) withdrawServiceActor(apron, entry, 'tug'); // it has left the nose: another one comes
+  if (entry.tug.motion) withdrawServiceActor(apron, entry, 'tug'); // it has already left the nose, so another one comes
   const isWanted = dueInS === 0 || (dueInS !== undefined && apron.fleet !== null);
   const tug = isWanted ? acquireServiceVehicle(apron, entry, 'tug') : null;
   if (!tug) {
@@ -74,7 +77,7 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
   }
   const { fleet } = apron;
   const failures = fleet?.comingTo(tug)?.failures ?? 0;
-  // The crew comes when the tug is on its way already, and may stand where it was to drive up.
+  // The crew arrives while the tug is on its way, and may stand where the tug was to drive up.
   if (fleet && (fleet.jobs.has(tug) ? failures > entry.tugFailures : !entry.tugPose))
     entry.tugPose = findCoupling(apron, entry, tug);
   entry.tugFailures = failures;
@@ -82,19 +85,19 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
   entry.tugPose = pose;
   const appears = !apron.fleet && !tug.visible;
   tug.visible = appears
-    ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !isOnWayOut(apron, entry, 'tug', pose)
-    : isGranted(apron, entry, 'tug', pose, dueInS);
+    ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !blocksOthers(apron, entry, 'tug', pose)
+    : requestVehicle(apron, entry, 'tug', pose, dueInS);
   applyGroundPose(tug, pose);
   showTowBar(entry, true);
   return tug.visible;
 }
 
 const findCoupling = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D) =>
-  chooseCoupling(copyGroundPose(noseOf(entry)), ({ point, yaw }) =>
+  chooseCoupling(copyGroundPose(noseGearPoseOf(entry)), ({ point, yaw }) =>
     apron.canPlace(point, yaw, 'tug', tug, entry.aircraft, STRICT),
   );
 
-/** A tug from a pool first draws away from the nose along a lane. */
+/** A tug from a pool first drives away from the nose on a lane. */
 export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const slot = entry.tug;
   if (!apron.fleet && !slot.motion && entry.tugPose && slot.object?.visible) {
@@ -107,7 +110,7 @@ export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number
   else withdrawServiceActor(apron, entry, 'tug');
 }
 
-/** Whether a member of the crew is where the plan wants one, or is not wanted. */
+/** Returns whether the marshaller or wing walker is where the plan wants them, or is not needed. */
 export function serveCrewMember(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -125,7 +128,7 @@ export function serveCrewMember(
   if (!figure) return false;
   const slot = entry[role];
   const spots = serviceSpotsOf(entry.profile)[role];
-  // Who appears takes the first spot that is free, and then keeps to it.
+  // A person who appears takes the first spot that is free, and keeps it.
   for (let index = figure.visible ? slot.spot : 0; index < spots.length; index++) {
     const aircraft = layout ? setGroundPose(post, layout.center[0], layout.center[1], layout.yaw) : entry.ownerPose;
     offsetPose(aircraft, spots[index][0], spots[index][1], Math.PI, post);
@@ -133,7 +136,7 @@ export function serveCrewMember(
     const isFree = figure.visible
       ? apron.canPlace(walk.point, walk.yaw, role, figure, entry.aircraft)
       : apron.canPlace(walk.point, walk.yaw, role, figure, entry.aircraft, CREW_APPEARS) &&
-        !isOnWayOut(apron, entry, role, walk);
+        !blocksOthers(apron, entry, role, walk);
     if (isFree) {
       const motion = copyGroundPose(walk, (slot.motion ??= newCrewMotion())) as typeof walk;
       motion.speed = walk.speed;

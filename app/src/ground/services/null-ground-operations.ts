@@ -2,7 +2,7 @@ import type { GroundPlanner } from '../../aircraft/motion/ground/planner';
 import type { BoardingStands } from '../../traffic/stands/boarding-stands';
 import type { GroundServices } from './ground-services';
 
-/** What stands in for the ground operations at an airport that has none. */
+/** Replaces the ground operations at an airport that has none. */
 type NullGroundOperations = {
   services: Pick<GroundServices, 'update'>;
   arrivals: Pick<GroundPlanner, 'retain' | 'retainCandidate' | 'prepare' | 'sample'>;

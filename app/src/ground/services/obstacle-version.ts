@@ -1,7 +1,10 @@
 import type { Object3D } from 'three';
 import type { PlanPoint } from '../../core/plan';
 
-/** Smaller moves do not change the version, and none farther off: a way out ends 100 m from the aircraft that is left. */
+/**
+ * A move changes the version only if it is at least this large and this near. A path away from an aircraft ends 100 m
+ * from it.
+ */
 const NOTICED = { withinM: 160, cellM: 2, stepRad: 0.01 };
 
 type ObstacleVersionOptions = {
@@ -10,21 +13,24 @@ type ObstacleVersionOptions = {
   isPresent(object: Object3D): boolean;
 };
 
-/** Searches that failed are tried again only when this has changed: somebody has moved near the place. */
+/** Returns a text that changes when something has moved near a point. Searches that failed are repeated only then. */
 export function createObstacleVersion({ aircraft, actors, isPresent }: ObstacleVersionOptions) {
   return ([x, z]: PlanPoint): string => {
     const isNear = ({ position }: Object3D) =>
       Math.abs(position.x - x) < NOTICED.withinM && Math.abs(position.z - z) < NOTICED.withinM;
     let hash = 0;
-    for (const { object } of aircraft) if (isNear(object)) hash = mixPose(hash, object);
-    for (const { object } of actors) if (isNear(object) && isPresent(object)) hash = mixPose(hash, object);
+    for (const { object } of aircraft) if (isNear(object)) hash = addPoseToHash(hash, object);
+    for (const { object } of actors) if (isNear(object) && isPresent(object)) hash = addPoseToHash(hash, object);
     return String(hash);
   };
 }
 
 /** Adds a value, rounded, to a hash that stays a small integer. */
-export const mix = (hash: number, value: number): number =>
+export const addToHash = (hash: number, value: number): number =>
   (Math.imul(hash, 1_000_003) + Math.round(value)) & 0x3fffffff;
 
-const mixPose = (hash: number, { id, position, rotation }: Object3D): number =>
-  mix(mix(mix(mix(hash, id), position.x / NOTICED.cellM), position.z / NOTICED.cellM), rotation.y / NOTICED.stepRad);
+const addPoseToHash = (hash: number, { id, position, rotation }: Object3D): number =>
+  addToHash(
+    addToHash(addToHash(addToHash(hash, id), position.x / NOTICED.cellM), position.z / NOTICED.cellM),
+    rotation.y / NOTICED.stepRad,
+  );

@@ -2,14 +2,14 @@ import { expect, test } from 'vitest';
 import { serviceActorFootprint } from '../../aircraft/motion/ground/pushback-crew';
 import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import { createPavementMap } from '../routing/pavement-map';
-import { standIn } from '../taoyuan-apron.node';
+import { createTestAircraft } from '../taoyuan-apron.node';
 import { resetBaggageTrain } from '../vehicles/baggage-train';
 import { groundPoseOf } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
 import { type Actor, createApronActors, footprintOf } from './actors';
 import { createPlacementTest, type PlacementTestOptions } from './placement-rules';
 
-/** The test on an apron with nothing but one aircraft, or other vehicles. */
+/** Creates the test for an apron with nothing but one aircraft, or only other vehicles. */
 const testBeside = (
   aircraft?: PlacementTestOptions['aircraft'][number],
   actors: readonly Actor[] = [],
@@ -25,8 +25,8 @@ const testBeside = (
     ...options,
   });
 
-test('a tug that an aircraft has come to stand beside may draw back from it, but not drive through it', () => {
-  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true };
+test('a tug beside which an aircraft has parked may drive away from it, but not through it', () => {
+  const aircraft = { object: createTestAircraft('A321', [0, 0]), on_ground: true };
   const canPlace = testBeside(aircraft);
   const tug = createServiceModel('牽引車');
   const canBe = (z: number) => canPlace([-12, z], Math.PI / 2, 'tug', tug, null);
@@ -41,8 +41,8 @@ test('a tug that an aircraft has come to stand beside may draw back from it, but
   expect([canBe(4), canBe(-4)]).toEqual([true, true]);
 });
 
-test('a tug that drives up to an aircraft comes no nearer than one that asks from afar', () => {
-  const canPlace = testBeside({ object: standIn('A321', [0, 0]), on_ground: true });
+test('a tug that drives up to an aircraft keeps the same distance as a search does', () => {
+  const canPlace = testBeside({ object: createTestAircraft('A321', [0, 0]), on_ground: true });
   const tug = createServiceModel('牽引車');
   const canBe = (z: number) => canPlace([-12, z], Math.PI / 2, 'tug', tug, null);
   tug.rotation.y = Math.PI / 2;
@@ -53,8 +53,8 @@ test('a tug that drives up to an aircraft comes no nearer than one that asks fro
   expect([canBe(reached), canBe(reached - 0.03)]).toEqual([true, false]);
 });
 
-test('nobody drives under an aircraft that waits on its way to the runway, and who is there gets out', () => {
-  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true };
+test('nobody drives under an aircraft that waits to taxi, but a vehicle that is already there may leave', () => {
+  const aircraft = { object: createTestAircraft('A321', [0, 0]), on_ground: true };
   const tug = createServiceModel('牽引車');
   const waiting = { stations: [], length: 100, distance: 50, speed: 0 };
   const canBe = (z: number, departurePlan?: typeof waiting) =>
@@ -66,8 +66,8 @@ test('nobody drives under an aircraft that waits on its way to the runway, and w
   expect([canBe(13, waiting), canBe(11, waiting), canBe(3, waiting)]).toEqual([true, true, false]);
 });
 
-test('a bus over whose way an aircraft has come to stand leaves it sideways, and not through the fuselage', () => {
-  const canPlace = testBeside({ object: standIn('AT76', [0, 0]), on_ground: true }, [], { coarse: true });
+test('a bus in whose way an aircraft has parked leaves sideways, and not through the fuselage', () => {
+  const canPlace = testBeside({ object: createTestAircraft('AT76', [0, 0]), on_ground: true }, [], { coarse: true });
   const bus = createServiceModel('機坪接駁車');
   bus.rotation.y = Math.PI / 2;
   bus.position.set(0, 0, 8);
@@ -75,8 +75,8 @@ test('a bus over whose way an aircraft has come to stand leaves it sideways, and
   expect([canBe(9), canBe(7), canBe(0)]).toEqual([true, false, false]);
 });
 
-test('a baggage train below a wing that leaves it no headroom may draw back, but touches nothing', () => {
-  const aircraft = { object: standIn('A21N', [0, 0], -Math.PI / 2), on_ground: true };
+test('a baggage train under a wing that is too low for it may reverse, but touches nothing', () => {
+  const aircraft = { object: createTestAircraft('A21N', [0, 0], -Math.PI / 2), on_ground: true };
   const canPlace = testBeside(aircraft);
   const train = createServiceModel('行李拖車');
   const canBe = (x: number) => canPlace([x, -4], Math.PI, 'baggage', train, null);
@@ -86,19 +86,35 @@ test('a baggage train below a wing that leaves it no headroom may draw back, but
   expect([canBe(-14.6), canBe(-13.5)]).toEqual([true, false]);
 });
 
-test('two vehicles that have come too near to each other may part, but come no nearer', () => {
+test('a search can begin where a baggage train has reversed up to an aircraft', () => {
+  const canPlace = testBeside({ object: createTestAircraft('A333', [0, 0]), on_ground: true });
+  const train = createServiceModel('行李拖車');
+  const canBe = (x: number, strict = false) => canPlace([x, 0], Math.PI, 'baggage', train, null, { strict });
+  const placeAt = (x: number) => {
+    train.position.x = x;
+    resetBaggageTrain(train);
+  };
+  train.rotation.y = Math.PI;
+  placeAt(-60);
+  while (canBe(train.position.x + 0.03)) placeAt(train.position.x + 0.03);
+  const { x } = train.position;
+  expect(x).toBeGreaterThan(-50);
+  expect([x - 0.1, x - 1, x - 4, x + 0.2].map((place) => canBe(place, true))).toEqual([true, true, true, false]);
+});
+
+test('two vehicles that have come too close to each other may move apart, but no closer', () => {
   const actors = createApronActors();
   const [still, tug] = [actors.createModel('燃油車'), actors.createModel('牽引車')];
   const canPlace = testBeside(undefined, actors.all);
   const canBe = (x: number) => canPlace([x, 0], 0, 'tug', tug, null);
   still.position.x = 0;
-  tug.position.x = 8; // 6.9 m is contact
+  tug.position.x = 8; // they touch at 6.9 m
   expect([canBe(7.4), canBe(7.2)]).toEqual([true, false]);
   tug.position.x = 7.1;
   expect([canBe(7.15), canBe(7.05), canBe(6)]).toEqual([true, false, false]);
 });
 
-test('people and vehicles come no nearer to each other than the release of a pushback lets a person stand', () => {
+test('people and vehicles keep a distance from each other that lets a person leave after the pushback', () => {
   const actors = createApronActors();
   const [truck, person] = [actors.createModel('燃油車'), actors.createModel('引導人員')];
   const canPlace = testBeside(undefined, actors.all);

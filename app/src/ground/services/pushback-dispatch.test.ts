@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { createGroundDispatch } from '../../aircraft/motion/ground/pushback-crew';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { distance, type PlanPoint } from '../../core/plan';
-import { standIn } from '../taoyuan-apron.node';
+import { createTestAircraft } from '../taoyuan-apron.node';
 import { applyGroundPose, createGroundPose, offsetPose } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
 import { dispatchOptionsFor, followDispatch } from './pushback-dispatch';
@@ -13,7 +13,7 @@ import { serviceSpotsOf } from './service-spots';
 const profile = aircraftProfileFor('A321');
 const pushed = createGroundPose();
 
-/** Where the wing walker goes once the aircraft has been pushed, on open ground with these bays. */
+/** Returns the path of the wing walker after a pushback, on open ground with these bays. */
 function wayOfWingWalker(bays: readonly PlanPoint[]): PlanPoint[] {
   const spots = serviceSpotsOf(profile);
   const actorAt = (ahead: number, right: number) => {
@@ -41,7 +41,7 @@ function wayOfWingWalker(bays: readonly PlanPoint[]): PlanPoint[] {
   return [...stations, ...exitRoute].map(({ point }) => [...point] as PlanPoint);
 }
 
-test('a wing walker keeps out of the bays, to which their vehicles may come home before him, unless he stands in one', () => {
+test("a wing walker stays out of the vehicles' bays, except one in which they already stand", () => {
   const straight = wayOfWingWalker([]);
   const bay = straight[straight.length >> 1];
   const around = wayOfWingWalker([bay]);
@@ -50,15 +50,15 @@ test('a wing walker keeps out of the bays, to which their vehicles may come home
   expect(wayOfWingWalker([[x + 3, z]]).length).toBeGreaterThan(1);
 });
 
-test('the marshaller of a pushed aircraft leaves while a reported one comes to where he stands', () => {
+test('the marshaller of a pushed-back aircraft leaves while another aircraft rolls towards them', () => {
   let comes = false;
   const withdraw = vi.fn();
   const apron = {
-    ways: { isCrossed: () => comes },
+    aircraftPaths: { isInPath: () => comes },
     crew: { acquire: () => createServiceModel('引導人員'), withdraw },
     canPlace: () => true,
   } as unknown as Apron;
-  const entry = createServiceEntry('K', standIn('A321', [0, 0]), { boardingKey: 'K' });
+  const entry = createServiceEntry('K', createTestAircraft('A321', [0, 0]), { boardingKey: 'K' });
   const dispatch = createGroundDispatch(pushed, profile).sample(0);
   const stays = [false, true, true, false].map((isComing) => {
     comes = isComing;

@@ -32,13 +32,13 @@ export function kaohsiungServiceFootprint([x, z]: PlanPoint, yaw: number, kind: 
 
 export type ServicePose = GroundPose & {
   data: Pick<AirportSceneData, 'aprons' | 'taxiways'>;
-  /** A placer that knows the paving better than the map is asked instead. */
+  /** A layout may know the paving better than the airport's data. Then its `servicePaved` is used. */
   layout: Pick<StandPlacer, 'clear'> & { servicePaved?(point: PlanPoint): boolean };
   kind: KaohsiungServiceKind;
   occupied?: readonly Footprint[];
 };
 
-/** Whether a vehicle or a member of the crew can be there: on paving, and in nobody's way. */
+/** Whether a vehicle or person fits at a pose: on paving, and clear of buildings and of `occupied`. */
 export function isServicePoseClear({ data, layout, point, yaw, kind, occupied = [] }: ServicePose): boolean {
   const isPaved = (corner: PlanPoint): boolean => {
     if (layout.servicePaved) return layout.servicePaved(corner);

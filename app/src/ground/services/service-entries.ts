@@ -9,7 +9,7 @@ import type { ServicePool } from '../fleet/service-pool';
 import type { WorkingKind } from '../fleet/sites';
 import type { WithdrawalManager } from '../fleet/withdrawal';
 import type { DispatchRouting } from '../routing/dispatch-routing';
-import type { KnownWays } from '../routing/known-ways';
+import type { AircraftPaths } from '../routing/known-ways';
 import type { PavementMap } from '../routing/pavement-map';
 import type { Clock, PathSearch } from '../routing/search';
 import { APRON_SURFACE_M, isCrew, SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
@@ -22,30 +22,39 @@ export const SERVICE_ROLES = ['tug', 'fuel', 'baggage', 'marshal', 'wing'] as co
 export type ServiceRole = (typeof SERVICE_ROLES)[number];
 export type CrewRole = 'marshal' | 'wing';
 
-/** A vehicle comes in from `distance` behind its spot, and leaves forwards (1) or backwards (−1). */
+/**
+ * Lane of a vehicle at an aircraft. It arrives from `distance` metres behind its spot, and leaves forwards (1) or
+ * backwards (−1).
+ */
 export type ServiceLane = { distance: number; exitDirection: number };
 
 type Slot = {
-  /** Null while nobody is assigned. */
+  /** Null while no vehicle or person is assigned. */
   object: Object3D | null;
-  /** Under which its pool knows it. */
+  /** The key with which it is taken from its pool. */
   poolKey: string;
-  /** The rest of its way out after a pushback. */
+  /** The rest of its path away from the aircraft after a pushback. */
   exitRoute?: readonly GroundPose[];
 };
 type VehicleSlot = Slot & {
   motion: LaneMotion | null;
-  /** Where it will work, and its way in and out. */
+  /** Where the vehicle works. Its `lane` leads there and away. */
   spot?: GroundPose;
   lane?: ServiceLane;
   fits: boolean;
-  /** With pools: the proof that it will get out again, and for which placement that was begun. */
+  /**
+   * With pools: the search for a path away from the aircraft, which must succeed before the vehicle drives there, and
+   * the placement for which it began.
+   */
   exit?: { search: PathSearch; bay: string; placement: number; version: string; retryAt: number };
 };
-/** `spot` is the number of the one that the figure has taken. */
+/** `spot` is the index of the spot that the person has taken. */
 type CrewSlot = Slot & { motion: CrewMotion | null; spot: number };
 
-/** Everyone who works at one aircraft. It follows the flight, whichever model stands for that. */
+/**
+ * The vehicles and people that serve one aircraft. The entry belongs to the flight, and stays when another model
+ * replaces its aircraft.
+ */
 export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
   Record<CrewRole, CrewSlot> & {
     key: string;
@@ -55,37 +64,37 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     aircraft: Object3D;
     profile: AircraftProfile;
     serviceRow: ScheduleRow | undefined;
-    /** Where the aircraft was when it was last served, and where its turnaround began. */
+    /** Where the aircraft was when it was last served. `standPose` is where its turnaround began. */
     ownerPose: GroundPose;
     standPose: GroundPose;
     lastTime: number | undefined;
     servedAt: number;
     tugPose: TowPose | null;
-    /** How often the tug had looked for a way in vain when its place was last chosen. */
+    /** How many searches of the tug had failed when its pose was last chosen. */
     tugFailures: number;
-    /** A number for the aircraft's place, size and needs; the spots beside it are looked for again when it changes. */
+    /** Hash of the aircraft's pose, size and needs. When it changes, new spots beside the aircraft are looked for. */
     placementKey: number | undefined;
     placementAt: number;
     dispatchRouting: DispatchRouting | null;
     dispatchVersion?: string;
   };
 
-/** What the work at every aircraft shares. There is a fleet or there are pools, never both. */
+/** Shared by the services at all aircraft. An airport has either a fleet or pools. */
 export type Apron = {
   pavement: PavementMap;
   canPlace: PlacementTest;
-  /** For searches: whether a part of an actor may be there. */
+  /** For searches: whether a part of a vehicle fits at a point. */
   canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, aircraft: Object3D | null): boolean;
-  ways: KnownWays;
+  aircraftPaths: AircraftPaths;
   actors: ApronActors;
   fleet: ServiceFleet | null;
   vehiclePools: Record<WorkingKind, ServicePool> | null;
   crew: ServicePool;
   retirement: WithdrawalManager;
-  /** Changes when somebody near a place has moved. */
+  /** Returns a text that changes when something has moved near a point. */
   getObstacleVersion(about: PlanPoint): string;
   clock: Clock | undefined;
-  /** The user looks again, or for the first time: who has come meanwhile is there at once. */
+  /** Whether the page has just become visible. Vehicles that would have arrived meanwhile are then there at once. */
   isAfterPause(): boolean;
 };
 
@@ -124,30 +133,30 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
   };
 }
 
-function assign(entry: AircraftServiceEntry, role: ServiceRole, object: Object3D | null): Object3D | null {
+function assignModel(entry: AircraftServiceEntry, role: ServiceRole, object: Object3D | null): Object3D | null {
   if (object && object !== entry[role].object) tagOwner(object, entry.owner);
   entry[role].object = object;
   return object;
 }
 
-/** The entry's model of a vehicle. Null when its pool has none left. */
+/** Returns the entry's model of a vehicle, or null if its pool is empty. */
 export function acquireServiceVehicle(apron: Apron, entry: AircraftServiceEntry, kind: WorkingKind): Object3D | null {
   const { object, poolKey } = entry[kind];
   if (object) return object;
-  if (apron.vehiclePools) return assign(entry, kind, apron.vehiclePools[kind].acquire(poolKey, entry.root));
+  if (apron.vehiclePools) return assignModel(entry, kind, apron.vehiclePools[kind].acquire(poolKey, entry.root));
   const own = apron.actors.createModel(SERVICE_KINDS[kind].model);
   own.visible = false;
   entry.root.add(own);
-  return assign(entry, kind, own);
+  return assignModel(entry, kind, own);
 }
 
 export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, role: CrewRole): Object3D | null =>
-  entry[role].object ?? assign(entry, role, crew.acquire(entry[role].poolKey, entry.root));
+  entry[role].object ?? assignModel(entry, role, crew.acquire(entry[role].poolKey, entry.root));
 
-const asked: Partial<FleetRequest> = {};
+const fleetRequest: Partial<FleetRequest> = {};
 
-/** Whether the vehicle is there to work at the pose: at once with pools, else when the fleet's has driven there. */
-export function isGranted(
+/** Whether a vehicle can work at a pose: at once with pools, otherwise when one of the fleet has driven there. */
+export function requestVehicle(
   { fleet }: Apron,
   entry: AircraftServiceEntry,
   kind: WorkingKind,
@@ -155,17 +164,17 @@ export function isGranted(
   dueInS?: number,
 ): boolean {
   if (!fleet) return true;
-  asked.key = entry.key;
-  asked.kind = kind;
-  asked.target = target;
-  asked.reference = entry.aircraft;
-  asked.profile = entry.profile;
-  asked.priority = PRIORITY[kind];
-  asked.dueInS = dueInS;
-  return fleet.request(entry[kind].object!, asked as FleetRequest);
+  fleetRequest.key = entry.key;
+  fleetRequest.kind = kind;
+  fleetRequest.target = target;
+  fleetRequest.reference = entry.aircraft;
+  fleetRequest.profile = entry.profile;
+  fleetRequest.priority = PRIORITY[kind];
+  fleetRequest.dueInS = dueInS;
+  return fleet.request(entry[kind].object!, fleetRequest as FleetRequest);
 }
 
-/** Sends an actor away: a vehicle of the fleet drives home, everyone else leaves and fades. */
+/** Sends a vehicle or person away. Vehicles of the fleet drive home, all others leave the aircraft and fade. */
 export function withdrawServiceActor(apron: Apron, entry: AircraftServiceEntry, role: ServiceRole): void {
   const slot = entry[role];
   const { object, poolKey, exitRoute } = slot;

@@ -12,26 +12,31 @@ import { type ServicePlan, turnaroundPhase } from './turnaround';
 
 const STANDS = { withinM: 55, slowerThanKmh: 4 };
 const NOSE_WHEEL = 0.34; // of the length, ahead of the middle
-/** A push begins when the aircraft no longer only creeps, and lasts until it stands. */
+/** A pushback begins when an aircraft reverses faster than `from`, and ends when it is slower than `to`. */
 const PUSH_KMH = { from: STANDS.slowerThanKmh, to: 1 };
 const TAXIES_KMH = 20;
 const READY_S = 1;
 export const PUSHED: ServicePlan = { phase: '後推推估', tug: true, marshal: true };
 
-/** What a standing aircraft needs, and for which second, row and place that was worked out. */
+/** The plan for a standing aircraft, with the second, schedule row and position for which it was made. */
 type Known = { second: number; row: ScheduleRow; x: number; z: number; plan: ServicePlan | null };
 
-/** Says what an aircraft needs of the ground services now; null when it needs nothing. */
+/**
+ * Creates a function that returns what an aircraft needs of the ground services now. It returns null if the aircraft
+ * needs nothing.
+ */
 export function createServicePlans(icao: string | undefined, features: readonly SceneFeature[]) {
   const stands = features.filter(({ kind, stand_heading }) => kind === 'stand' && stand_heading);
   const known = new WeakMap<Object3D, Known>();
-  const pushed = new WeakSet<Object3D>();
+  const pushedBack = new WeakSet<Object3D>();
 
-  /** Only at Songshan does the terminal tell the kind of route. */
+  /** At Songshan the terminal says whether a flight is domestic. */
   const routeOf = (row: ScheduleRow) =>
     (icao === 'RCSS' ? row.terminal !== 'T1' : isDomesticFlight(row)) ? 'domestic' : 'international';
 
-  /** Where the middle of this aircraft would be on the nearest stand that suits it, of all or of those named. */
+  /**
+   * Returns where the middle of this aircraft would be at the nearest stand that suits it. `refs` limits the stands.
+   */
   function nearestServiceStand(
     object: Object3D,
     { length, span }: AircraftProfile,
@@ -61,7 +66,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     if (!isAt(gate?.stand) && !isAt(nearestServiceStand(object, object.userData.profile, row, refs))) return null;
     const seconds = expectedTimeMs(row) / 1000 - time;
     if (row.kind !== 'departure') return arrivedServicePlan(seconds);
-    // Who is late and still seen at his gate has not been pushed back: his tug and crew wait.
+    // An overdue aircraft that is still at its gate has not been pushed back, so its tug and crew wait.
     return turnaroundPhase(isOverdue(row, seconds * 1000) ? READY_S : seconds);
   }
 
@@ -74,15 +79,16 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const row = serviceRowOf(aircraft);
     if (!row || renderState?.modelLanding) return null;
     const speed = groundSpeedOf(aircraft);
-    // The first frame after a pause doesn't know yet which way it goes: with a tug at its nose, backwards.
-    const hasTug = pushed.has(object) || (renderState?.reanchored && known.get(object)?.plan?.tug);
-    const goesBack = renderState?.reverse ?? hasTug;
-    if (goesBack && speed > (pushed.has(object) ? PUSH_KMH.to : PUSH_KMH.from)) {
-      pushed.add(object);
+    // In the first frame after a pause the direction is unknown. An aircraft with a tug at its nose is going backwards.
+    const hasTug = pushedBack.has(object) || (renderState?.reanchored && known.get(object)?.plan?.tug);
+    const isReversing = renderState?.reverse ?? hasTug;
+    if (isReversing && speed > (pushedBack.has(object) ? PUSH_KMH.to : PUSH_KMH.from)) {
+      pushedBack.add(object);
       return PUSHED;
     }
-    if (renderState?.reverse === false && speed > TAXIES_KMH) pushed.delete(object); // it may come back to a gate
-    if (pushed.has(object)) return null; // everybody makes way, also close to the stand
+    if (renderState?.reverse === false && speed > TAXIES_KMH) pushedBack.delete(object); // it may come back to a gate
+    // after its pushback it needs nothing more, even if it is still close to the stand
+    if (pushedBack.has(object)) return null;
     if (!renderState?.inferredArrival && speed > STANDS.slowerThanKmh) return null;
 
     const second = Math.floor(time);

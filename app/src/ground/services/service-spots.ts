@@ -6,13 +6,13 @@ import { aircraftFamilyOfProfile } from '../routing/aircraft-clearance';
 /** Metres ahead of an aircraft's middle, and to its right. */
 export type AircraftSpot = readonly [ahead: number, right: number];
 
-/** Where everyone may stand at an aircraft of one type; of several spots the first that is free. */
+/** Where vehicles and people may stand at an aircraft of one type. They take the first spot that is free. */
 type ServiceSpots = {
-  /** Where the tow bar holds the aircraft. */
+  /** Where the tow bar is attached: metres ahead of the aircraft's middle. */
   noseGear: number;
   marshal: readonly AircraftSpot[];
   wing: readonly AircraftSpot[];
-  /** Vehicles from pools have one spot; those of a fleet choose. */
+  /** Vehicles from pools have one spot. Those of a fleet choose between several. */
   pools: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;
   fleet: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;
 };
@@ -20,7 +20,7 @@ type ServiceSpots = {
 export const TOW_BAR_M = 5.8;
 const USUAL_NOSE_GEAR = 0.34; // of the length, for a type whose legs are not known
 const BEFORE_NOSE_M = 9;
-const FROM_WALL_M = 1; // where the longest noses leave the marshal no more room than that
+const FROM_WALL_M = 1; // so much nearer to the nose the marshaller stands if there is a wall ahead
 const BESIDE_M = { fuselage: 4.4, engine: 2.25, wingTipOnFoot: 3, wingTip: 3.5 };
 
 const known = new WeakMap<AircraftProfile, ServiceSpots>();
@@ -31,7 +31,7 @@ export function serviceSpotsOf(profile: AircraftProfile): ServiceSpots {
   return spots;
 }
 
-/** How far from the axis a baggage train passes all engines. */
+/** Returns the distance from the aircraft's axis at which a baggage train passes all engines. */
 export function clearOfEnginesOffset(profile: AircraftProfile): number {
   const family = aircraftFamilyOfProfile(profile);
   const engines = family ? aircraftPlanforms[family].engines : [];
@@ -42,28 +42,29 @@ export function clearOfEnginesOffset(profile: AircraftProfile): number {
 function listSpots(profile: AircraftProfile): ServiceSpots {
   const { length, span, width } = profile;
   const family = aircraftFamilyOfProfile(profile);
-  const crossed = (aheads: number[], rights: number[]) =>
+  const combineSpots = (aheads: number[], rights: number[]) =>
     rights.flatMap((right) => aheads.map((ahead) => [ahead, right] as const));
   const beforeNose = length / 2 + BEFORE_NOSE_M;
-  const walkerOut = span / 2 + BESIDE_M.wingTipOnFoot;
-  const truckOut = span / 2 + BESIDE_M.wingTip;
+  const walkerAside = span / 2 + BESIDE_M.wingTipOnFoot;
+  const truckAside = span / 2 + BESIDE_M.wingTip;
   const underWing = 0.38 * span + 4;
-  const trainOut = clearOfEnginesOffset(profile);
+  const trainAside = clearOfEnginesOffset(profile);
   const behindWing = -0.145 * length - 4;
   const frontHold = 0.35 * length + 2;
   return {
-    // The real leg: on a long aircraft it is so far before the usual share that a tug held there would stand in it.
+    // The position of the real nose gear. On a long aircraft the usual share lies so far behind it that the tug would
+    // touch the gear.
     noseGear: family ? gearLayoutFor(profile, family)[0].x : USUAL_NOSE_GEAR * length,
-    marshal: crossed([beforeNose, beforeNose - FROM_WALL_M], [0, 5, -5]),
-    wing: [...crossed([-0.12 * length], [-walkerOut, walkerOut]), ...crossed([beforeNose], [-4, 4])],
+    marshal: combineSpots([beforeNose, beforeNose - FROM_WALL_M], [0, 5, -5]),
+    wing: [...combineSpots([-0.12 * length], [-walkerAside, walkerAside]), ...combineSpots([beforeNose], [-4, 4])],
     pools: { fuel: [[-0.05 * length, underWing]], baggage: [[frontHold, width / 2 + BESIDE_M.fuselage]] },
     fleet: {
-      fuel: crossed([-0.05 * length, 0.18 * length, -0.25 * length], [truckOut, -truckOut, underWing]),
+      fuel: combineSpots([-0.05 * length, 0.18 * length, -0.25 * length], [truckAside, -truckAside, underWing]),
       baggage: [
-        ...crossed([frontHold, 0.2 * length], [trainOut, -trainOut]),
-        // A train cannot pass under a low wing: then it stops behind it, or beside its tip.
-        ...crossed([behindWing], [trainOut, -trainOut]),
-        ...crossed([0], [truckOut, -truckOut]),
+        ...combineSpots([frontHold, 0.2 * length], [trainAside, -trainAside]),
+        // A train does not fit under a low wing. There it stops behind the wing, or beside its tip.
+        ...combineSpots([behindWing], [trainAside, -trainAside]),
+        ...combineSpots([0], [truckAside, -truckAside]),
       ],
     },
   };

@@ -8,12 +8,15 @@ import type { SceneFeature } from '../../scene/contracts/scene-data';
 import type { OwnerTags } from './actors';
 import type { ServicePlan } from './turnaround';
 
-/** A reported aircraft, or one that the schedule puts at its stand: that one has a `flight`. Speeds in km/h. */
+/**
+ * An aircraft that has been reported, or one that stands at its gate because the schedule says so. Only the latter has
+ * a `flight`. Speeds are in km/h.
+ */
 export type ServicedAircraft = {
   object: Object3D;
   modelOccluded?: boolean;
 
-  /** `seconds` to its departure, at the time `syncedAt`. */
+  /** `seconds` are those until its departure, counted from the time `syncedAt`. */
   flight?: ScheduleRow & { key?: string; seconds?: number; isAwaited?: boolean };
   syncedAt?: number;
   groundPlan?: ServicePlan & { speed?: number };
@@ -37,7 +40,9 @@ export type ServicedAircraft = {
 const identities = new WeakMap<ScheduleRow, readonly string[]>();
 const NO_IDENTITY: readonly string[] = [];
 
-/** The names by which a row is one flight of one day; worked out once, as they are compared in every frame. */
+/**
+ * Returns the names by which a row is one flight of one day. They are cached, because they are compared in every frame.
+ */
 function identitiesOf(row: ScheduleRow | null | undefined): readonly string[] {
   if (!row?.date) return NO_IDENTITY;
   let names = identities.get(row);
@@ -69,31 +74,31 @@ export const ownerTagsOf = ({ flight, id = '' }: ServicedAircraft): OwnerTags =>
 export const serviceKeyOf = ({ flight, id }: ServicedAircraft): string =>
   flight ? `parked:${flight.key}` : `observed:${id}`;
 
-/** In which call a flight was last kept: a set that never has to be emptied. */
-const keptIn = new Map<string, number>();
+/** The number of the call in which each flight was last kept. So the map need not be cleared for every call. */
+const lastCallOf = new Map<string, number>();
 const MAX_REMEMBERED = 4096;
-let call = 0;
+let callCount = 0;
 
-/** Everyone in sight, once for each flight; a reported aircraft counts before an estimated one. */
+/** Lists the visible aircraft, each flight once. A reported aircraft wins over an estimated one. */
 export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   everyone: readonly Aircraft[],
   into: Aircraft[] = [],
 ): Aircraft[] {
-  if (keptIn.size > MAX_REMEMBERED) keptIn.clear();
-  call++;
+  if (lastCallOf.size > MAX_REMEMBERED) lastCallOf.clear();
+  callCount++;
   let count = 0;
-  for (const aircraft of everyone) if (!aircraft.flight && keeps(aircraft)) into[count++] = aircraft;
-  for (const aircraft of everyone) if (aircraft.flight && keeps(aircraft)) into[count++] = aircraft;
+  for (const aircraft of everyone) if (!aircraft.flight && isFirstOfFlight(aircraft)) into[count++] = aircraft;
+  for (const aircraft of everyone) if (aircraft.flight && isFirstOfFlight(aircraft)) into[count++] = aircraft;
   into.length = count;
   return into;
 }
 
-function keeps(aircraft: ServicedAircraft): boolean {
+function isFirstOfFlight(aircraft: ServicedAircraft): boolean {
   const { object, flight, modelOccluded } = aircraft;
   if (!object.visible || modelOccluded) return false;
-  if (flight && object.parent?.visible === false) return false; // the user has switched the estimated ones off
+  if (flight && object.parent?.visible === false) return false; // the user has hidden the estimated aircraft
   const names = identitiesOf(serviceRowOf(aircraft));
-  for (const name of names) if (keptIn.get(name) === call) return false;
-  for (const name of names) keptIn.set(name, call);
+  for (const name of names) if (lastCallOf.get(name) === callCount) return false;
+  for (const name of names) lastCallOf.set(name, callCount);
   return true;
 }

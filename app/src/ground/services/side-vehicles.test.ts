@@ -5,10 +5,10 @@ import type { PlanPoint } from '../../core/plan';
 import { createServicePool } from '../fleet/service-pool';
 import { createServiceModel } from '../vehicles/service-models';
 import { type Apron, createServiceEntry } from './service-entries';
-import { serveSides } from './side-vehicles';
+import { serveSideVehicles } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
-test('a fuel truck that found no way out from an aircraft serves the next one, and comes back when there may be one', () => {
+test('a fuel truck without a path away from an aircraft serves the next one, and returns when there may be a path', () => {
   let hasGate = false;
   const isFree = ([x, z]: PlanPoint) => x > 200 || Math.hypot(x, z) < 100 || (hasGate && x > 0 && Math.abs(z) < 5);
   const truck = { modelName: '燃油車', kind: 'fuel', createModel: createServiceModel } as const;
@@ -19,7 +19,7 @@ test('a fuel truck that found no way out from an aircraft serves the next one, a
     vehiclePools: { fuel: createServicePool({ ...truck, parent: new Group() }) },
     retirement: { records: new Set(), resume() {}, retire() {} },
     fleet: null,
-    ways: { isCrossed: () => false },
+    aircraftPaths: { isInPath: () => false },
     getObstacleVersion: () => String(hasGate),
     clock: () => 0,
   } as unknown as Apron;
@@ -34,7 +34,7 @@ test('a fuel truck that found no way out from an aircraft serves the next one, a
       for (const entry of [walled, other]) {
         const search = entry.fuel.exit?.search;
         if (search?.status === 'pending') entry.fuel.fits = search.step(500) === 'ready';
-        serveSides(apron, entry, { phase: '', fuel: wanting.includes(entry) } as ServicePlan, now, 0.1);
+        serveSideVehicles(apron, entry, { phase: '', fuel: wanting.includes(entry) } as ServicePlan, now, 0.1);
       }
     }
     return [walled, other].map(({ fuel }) => fuel.object?.visible === true);

@@ -15,13 +15,13 @@ import { createExitSearch } from '../routing/exit-search';
 import { moveBaggageTrain, resetBaggageTrain } from '../vehicles/baggage-train';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { applyGroundPose, createGroundPose, type LaneMotion, offsetPose, stepServiceLane } from '../vehicles/motion';
-import { mix } from './obstacle-version';
+import { addToHash } from './obstacle-version';
 import type { PlacementOptions } from './placement-rules';
 import {
   type AircraftServiceEntry,
   type Apron,
   acquireServiceVehicle,
-  isGranted,
+  requestVehicle,
   type ServiceLane,
   withdrawServiceActor,
 } from './service-entries';
@@ -33,7 +33,7 @@ import type { ServicePlan } from './turnaround';
 export const SIDE_KINDS = ['fuel', 'baggage'] as const;
 type SideKind = (typeof SIDE_KINDS)[number];
 
-/** `turn` from the aircraft's heading; `extent` is how far it reaches from its reference point. */
+/** `turn` is added to the aircraft's heading. `extent` is how far the vehicle reaches from its reference point. */
 const STANCE = { fuel: { turn: Math.PI, extent: 5 }, baggage: { turn: 0, extent: 12 } };
 const SHIFTS_BACK_M = [0, 3, 6, 9, 12];
 const LANES_M = [12, 8, 4, 2, 1, 0.5];
@@ -43,7 +43,7 @@ const LOOK_AGAIN_S = 2;
 const EXIT_RETRY_S = 5;
 const MAKES_ROOM_S = 15;
 const ROOM_TO_PASS_M = 1;
-/** Of a way, in the length of a train. */
+/** Number of a path's poses within the length of a train. */
 const TRAIN_POSES = 26;
 const APPEARS: PlacementOptions = { nearbyWithdrawal: true, fresh: true };
 const TAKES_OVER: PlacementOptions = { nearbyWithdrawal: true };
@@ -58,31 +58,36 @@ function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: Worki
   );
 }
 
-const stance = createOrientedBox();
-const passing = createOrientedBox();
+const placeBox = createOrientedBox();
+const passingBox = createOrientedBox();
 
-/** Whether a vehicle on a way would touch `stance`. */
-function passesStance(way: readonly GroundPose[] | null | undefined, kind: ServiceVehicleKind, from = 0): boolean {
+/** Whether a vehicle that drives a path would touch `placeBox`. */
+function touchesStance(way: readonly GroundPose[] | null | undefined, kind: ServiceVehicleKind, from = 0): boolean {
   for (let index = from; way && index < way.length; index++) {
     const { point, yaw } = way[index];
-    if (orientedBoxesOverlap(stance, serviceFootprint(point, yaw, kind, DEFAULT_MARGIN_M, passing))) return true;
+    if (orientedBoxesOverlap(placeBox, serviceFootprint(point, yaw, kind, DEFAULT_MARGIN_M, passingBox))) return true;
   }
   return false;
 }
 
-/** Whether a place is on the way of a vehicle that leaves its aircraft, and has stood still for so many seconds. */
-function isWanted({ retirement }: Apron, kind: ServiceVehicleKind, { point, yaw }: GroundPose, stillS = 0): boolean {
-  serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, stance);
-  for (const { person, route, routeIndex, way, kind: leaving, travel, movedAt } of retirement.records) {
+/** Whether a place is on the path of a vehicle that leaves its aircraft, and has not moved for `stillS` seconds. */
+function isOnExitPath(
+  { retirement }: Apron,
+  kind: ServiceVehicleKind,
+  { point, yaw }: GroundPose,
+  stillS = 0,
+): boolean {
+  serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, placeBox);
+  for (const { person, route, routeIndex, knownPath, kind: leaving, travel, movedAt } of retirement.records) {
     if (person || travel - movedAt < stillS) continue;
-    const from = (route ? routeIndex : (way?.index ?? 0)) - TRAIN_POSES; // its carts still come by
-    if (passesStance(route ?? way?.route, leaving, Math.max(0, from))) return true;
+    const from = (route ? routeIndex : (knownPath?.index ?? 0)) - TRAIN_POSES; // its carts still come by
+    if (touchesStance(route ?? knownPath?.route, leaving, Math.max(0, from))) return true;
   }
   return false;
 }
 
-/** Whether somebody who took a place now would shut in a vehicle that leaves this aircraft, or keep its tug away. */
-export function isOnWayOut(
+/** Whether somebody at this place would block a vehicle that leaves the aircraft, or the tug that comes to it. */
+export function blocksOthers(
   apron: Apron,
   { fuel, baggage, tug }: AircraftServiceEntry,
   kind: ServiceVehicleKind,
@@ -90,26 +95,29 @@ export function isOnWayOut(
 ): boolean {
   const comingTug = tug.object && apron.fleet?.comingTo(tug.object);
   return (
-    isWanted(apron, kind, place) ||
-    passesStance(comingTug?.route, 'tug', comingTug?.routeIndex) ||
-    (fuel.motion !== null && passesStance(fuel.exit?.search.path, 'fuel')) ||
-    (baggage.motion !== null && passesStance(baggage.exit?.search.path, 'baggage'))
+    isOnExitPath(apron, kind, place) ||
+    touchesStance(comingTug?.route, 'tug', comingTug?.routeIndex) ||
+    (fuel.motion !== null && touchesStance(fuel.exit?.search.path, 'fuel')) ||
+    (baggage.motion !== null && touchesStance(baggage.exit?.search.path, 'baggage'))
   );
 }
 
-/** Whoever shuts in a leaving vehicle, or stands where another aircraft comes, makes room and comes back later. */
-const makesRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: SideKind, place: GroundPose): boolean =>
-  isWanted(apron, kind, place, MAKES_ROOM_S) || apron.ways.isCrossed(place, kind, aircraft);
+/**
+ * Whether a vehicle must leave its spot for a while: it blocks one that is leaving, or stands where another aircraft
+ * will roll.
+ */
+const mustMakeRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: SideKind, place: GroundPose): boolean =>
+  isOnExitPath(apron, kind, place, MAKES_ROOM_S) || apron.aircraftPaths.isInPath(place, kind, aircraft);
 
-/** At the spot or somewhat behind it. */
+/** Puts a vehicle at a spot, or up to 12 m behind it. Returns its pose, or undefined if there is no room. */
 function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
   const vehicle = entry[kind].object!;
   const pose = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, STANCE[kind].turn)).find(
     (tried) =>
       isOnPaving(apron, tried, kind) &&
       apron.canPlace(tried.point, tried.yaw, kind, vehicle, entry.aircraft, APPEARS) &&
-      (apron.fleet || !apron.ways.isCrossed(tried, kind, entry.aircraft)) &&
-      !isOnWayOut(apron, entry, kind, tried),
+      (apron.fleet || !apron.aircraftPaths.isInPath(tried, kind, entry.aircraft)) &&
+      !blocksOthers(apron, entry, kind, tried),
   );
   if (!pose) return undefined;
   applyGroundPose(vehicle, pose);
@@ -117,7 +125,7 @@ function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: Si
   return pose;
 }
 
-/** The longest straight run through a spot; where there is no room ahead, one that is left backwards. */
+/** Returns the longest straight lane through a spot. If there is no room ahead, the vehicle leaves it backwards. */
 export function findServiceLane(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -137,7 +145,9 @@ export function findServiceLane(
   return undefined;
 }
 
-/** A train of the fleet can only come forwards, so it needs a straight run before its lane. */
+/**
+ * Whether there is a straight run before the lane. A train of the fleet needs one, because it can only arrive forwards.
+ */
 const hasRunUp = (
   { canPlace }: Apron,
   { baggage, aircraft }: AircraftServiceEntry,
@@ -157,11 +167,14 @@ function findSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, tim
       slot.lane !== undefined && (!apron.fleet || kind === 'fuel' || hasRunUp(apron, entry, slot.spot!, slot.lane))
     );
   });
-  if (slot.fits && !apron.fleet && apron.pavement.available) slot.fits = knowsWayOut(apron, entry, kind, time);
+  if (slot.fits && !apron.fleet && apron.pavement.available) slot.fits = hasExitPath(apron, entry, kind, time);
 }
 
-/** A vehicle from a pool never drives in before its way out is known. Begins the search for one. */
-function knowsWayOut(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
+/**
+ * Whether the path away from the aircraft is known. If not, its search begins. A vehicle from a pool drives to an
+ * aircraft only when it is known.
+ */
+function hasExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
   const { aircraft, profile, placementKey: placement = 0 } = entry;
   const slot = entry[kind];
   const { exit, spot, lane } = slot;
@@ -182,10 +195,16 @@ function knowsWayOut(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
 }
 
 /**
- * Whether the aircraft does without a vehicle that has found no way out, until a new search may find one. Its pool has
- * few: meanwhile the vehicle serves others.
+ * Whether the aircraft must do without a vehicle, because no path away from it was found. The vehicle returns to its
+ * small pool and serves others, until a new search may succeed.
  */
-function isShutIn(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number, looks = false): boolean {
+function isShutIn(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  kind: SideKind,
+  time: number,
+  updatesPlacement = false,
+): boolean {
   const slot = entry[kind];
   const { exit, spot, object } = slot;
   if (exit?.search.status !== 'blocked') return false;
@@ -193,20 +212,20 @@ function isShutIn(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, tim
     withdrawServiceActor(apron, entry, kind);
     return true;
   }
-  const mayFind = () => time >= exit.retryAt && exit.version !== apron.getObstacleVersion(spot!.point);
-  if (!looks || (exit.placement === entry.placementKey && !mayFind())) return true;
+  const canFindPath = () => time >= exit.retryAt && exit.version !== apron.getObstacleVersion(spot!.point);
+  if (!updatesPlacement || (exit.placement === entry.placementKey && !canFindPath())) return true;
   slot.exit = undefined;
   return false;
 }
 
 function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceEntry, plan: ServicePlan): number {
   let key = (plan.fuel ? 1 : 0) + (plan.baggage ? 2 : 0);
-  key = mix(mix(key, point[0]), point[1]);
-  return mix(mix(key, yaw * 1000), profile.length * 100);
+  key = addToHash(addToHash(key, point[0]), point[1]);
+  return addToHash(addToHash(key, yaw * 1000), profile.length * 100);
 }
 
-/** One frame of an aircraft's turnaround. */
-export function serveSides(
+/** Serves fuel truck and baggage train for one frame of a turnaround. */
+export function serveSideVehicles(
   apron: Apron,
   entry: AircraftServiceEntry,
   plan: ServicePlan,
@@ -214,29 +233,31 @@ export function serveSides(
   dt: number,
 ): void {
   const key = placementKeyOf(entry, plan);
-  const awaits = (plan.fuel && !entry.fuel.motion) || (plan.baggage && !entry.baggage.motion);
-  const looks = key !== entry.placementKey || (awaits && time - entry.placementAt > LOOK_AGAIN_S);
-  if (looks) {
+  const isWaitingForVehicle = (plan.fuel && !entry.fuel.motion) || (plan.baggage && !entry.baggage.motion);
+  const updatesPlacement =
+    key !== entry.placementKey || (isWaitingForVehicle && time - entry.placementAt > LOOK_AGAIN_S);
+  if (updatesPlacement) {
     entry.placementKey = key;
     entry.placementAt = time;
   }
   for (const kind of SIDE_KINDS) {
     const slot = entry[kind];
-    if (plan[kind] && isShutIn(apron, entry, kind, time, looks)) continue;
+    if (plan[kind] && isShutIn(apron, entry, kind, time, updatesPlacement)) continue;
     const vehicle = plan[kind] ? acquireServiceVehicle(apron, entry, kind) : null;
     if (!vehicle && !slot.motion) {
       slot.fits = false;
       slot.exit = undefined;
-      if (slot.object) withdrawServiceActor(apron, entry, kind); // it never came: its pool may have it back
+      if (slot.object) withdrawServiceActor(apron, entry, kind); // it never arrived, so its pool gets it back
       continue;
     }
-    if (looks && vehicle && !slot.motion && !isBusy(apron, entry, kind, vehicle)) findSpot(apron, entry, kind, time);
+    if (updatesPlacement && vehicle && !slot.motion && !isBusy(apron, entry, kind, vehicle))
+      findSpot(apron, entry, kind, time);
     const { spot, lane } = slot;
-    if (slot.motion && !apron.fleet && makesRoom(apron, entry, kind, slot.motion)) slot.fits = false;
+    if (slot.motion && !apron.fleet && mustMakeRoom(apron, entry, kind, slot.motion)) slot.fits = false;
     const wanted =
       vehicle !== null &&
       slot.fits &&
-      isGranted(apron, entry, kind, slot.motion ?? offsetPose(spot!, -lane!.distance, 0, 0, laneStart));
+      requestVehicle(apron, entry, kind, slot.motion ?? offsetPose(spot!, -lane!.distance, 0, 0, laneStart));
     moveInLane(apron, entry, kind, wanted, dt);
   }
 }
@@ -246,7 +267,7 @@ function isBusy({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKind, v
   return fleet ? fleet.jobs.has(vehicle) : exit?.search.status === 'pending' && exit.placement === entry.placementKey;
 }
 
-/** Lets a vehicle come in or go out for a frame, in short steps. */
+/** Moves a vehicle on its lane for one frame, in short steps. */
 export function moveInLane(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -260,7 +281,7 @@ export function moveInLane(
     const { motion, spot, lane } = slot;
     if (!motion && !wanted) return;
     const { point, yaw } = motion ?? spot!;
-    const step = motion ? Math.min(left, MAX_STEP_S) : 0; // it is first seen at the very start of its lane
+    const step = motion ? Math.min(left, MAX_STEP_S) : 0; // it appears at the very start of its lane
     const next = stepServiceLane(motion, point, yaw, wanted, step, lane?.distance, lane?.exitDirection);
     if (next === motion) return;
     applyLaneMotion(apron, entry, kind, next);

@@ -3,14 +3,17 @@ import { type DrivenUnit, driveUnit, type RoutePoint, shapeRouteSpeeds } from '.
 import type { PathSearch } from '../routing/search';
 import { groundPoseOf } from '../vehicles/motion';
 
-/** Off a bus's route, before an aircraft that comes there: kept to its end, and driven back when that has passed. */
+/**
+ * A bus's path off its route, out of the way of an aircraft. The bus drives it to the end, and back when the aircraft
+ * has passed.
+ */
 export type Detour = DrivenUnit & {
-  /** It brakes first, and stands until the search ends. */
+  /** The search for that path. The bus stands until it ends. */
   search: PathSearch | null;
-  /** From its route. */
+  /** All poses since the bus left its route. */
   path: GroundPose[];
   route: RoutePoint[];
-  returns: boolean;
+  isReturning: boolean;
 };
 
 const STUCK_S = 1;
@@ -23,33 +26,37 @@ export const newDetour = (object: DrivenUnit['object'], search: PathSearch): Det
   routeIndex: 0,
   speed: 0,
   blocked: 0,
-  returns: false,
+  isReturning: false,
 });
 
-/** Whether it needs another one, if an aircraft comes to where it is now. */
-export const isSpent = ({ search, speed, route, routeIndex, returns, blocked }: Detour): boolean =>
-  !search && speed === 0 && (returns || routeIndex >= route.length || blocked > STUCK_S);
+/**
+ * Whether the detour has nothing more to offer, so that a new one is needed if an aircraft comes to where the bus is
+ * now.
+ */
+export const isFinished = ({ search, speed, route, routeIndex, isReturning, blocked }: Detour): boolean =>
+  !search && speed === 0 && (isReturning || routeIndex >= route.length || blocked > STUCK_S);
 
-/** From where it is, which may be halfway there or back. */
-export function searchOn(detour: Detour, search: PathSearch): void {
-  const { route, routeIndex, returns, object, path } = detour;
+/** Searches for another path from where the bus is now, which may be halfway there or back. */
+export function restartDetour(detour: Detour, search: PathSearch): void {
+  const { route, routeIndex, isReturning, object, path } = detour;
   const rest = route.slice(routeIndex);
-  if (returns) detour.path = rest.reverse();
+  if (isReturning) detour.path = rest.reverse();
   else path.length -= rest.length;
   detour.path.push(groundPoseOf(object));
-  Object.assign(detour, { search, route: [], routeIndex: 0, returns: false, speed: 0, blocked: 0 });
+  Object.assign(detour, { search, route: [], routeIndex: 0, isReturning: false, speed: 0, blocked: 0 });
 }
 
 /**
- * One frame. False when the bus is on its route again, or found no way off it. `mayGoOn`: from where it left that, as it
- * would only leave it again there.
+ * Drives the detour for one frame. Returns false when the bus is back on its route, or has found no path off it.
+ * `canContinue` returns whether the bus could drive on from where it left the route. Otherwise it would only have to leave
+ * it again.
  */
 export function driveDetour(
   detour: Detour,
   dt: number,
   isClear: (pose: GroundPose) => boolean,
-  isCrossed: (pose: GroundPose) => boolean,
-  mayGoOn: () => boolean,
+  isInPath: (pose: GroundPose) => boolean,
+  canContinue: () => boolean,
 ): boolean {
   const { search } = detour;
   if (search?.step() === 'pending') return true;
@@ -60,15 +67,16 @@ export function driveDetour(
     detour.routeIndex = 1;
   }
   if (detour.path.length === 1) return false;
-  const mayReturn = detour.returns || detour.routeIndex >= detour.route.length;
-  const waits = mayReturn && (isCrossed(detour.path[0]) || isCrossed(groundPoseOf(detour.object)) || !mayGoOn());
+  const isReadyToReturn = detour.isReturning || detour.routeIndex >= detour.route.length;
+  const mustWait =
+    isReadyToReturn && (isInPath(detour.path[0]) || isInPath(groundPoseOf(detour.object)) || !canContinue());
   if (detour.routeIndex >= detour.route.length) {
-    if (detour.returns) return false;
-    if (waits) return true;
-    detour.returns = true;
+    if (detour.isReturning) return false;
+    if (mustWait) return true;
+    detour.isReturning = true;
     detour.route = shapeRouteSpeeds(detour.path.toReversed());
     detour.routeIndex = 1;
   }
-  driveUnit(detour, detour.route, dt, (point, yaw) => isClear({ point, yaw }), waits ? 0 : undefined);
+  driveUnit(detour, detour.route, dt, (point, yaw) => isClear({ point, yaw }), mustWait ? 0 : undefined);
   return true;
 }

@@ -20,7 +20,7 @@ export type ShuttleGround = Pick<AirportSceneData, 'aprons' | 'roads' | 'surface
 
 type ShuttleDrivableArea = {
   contains(point: PlanPoint): boolean;
-  /** The nearest place on a service road that is close by; else the point itself. */
+  /** Returns the nearest point on a service road close by, otherwise the point itself. */
   roadPoint(point: PlanPoint): PlanPoint;
 };
 
@@ -34,13 +34,13 @@ const OUTLINE_STEP_M = 3;
 const CELL_M = 32;
 const NOBODY: readonly Footprint[] = [];
 
-/** Mapped once for each airport; while that is under way, all who ask take it on together. */
+/** Each airport's area is built once. While that lasts, all callers advance the same build. */
 const areas = new WeakMap<
   ShuttleGround,
   { area: ShuttleDrivableArea | null; steps: SlicedBuild<ShuttleDrivableArea> }
 >();
 
-function takeOn(data: ShuttleGround): ShuttleDrivableArea | null {
+function advanceBuild(data: ShuttleGround): ShuttleDrivableArea | null {
   let known = areas.get(data);
   if (!known) areas.set(data, (known = { area: null, steps: mapArea(data) }));
   if (!known.area) {
@@ -50,18 +50,18 @@ function takeOn(data: ShuttleGround): ShuttleDrivableArea | null {
   return known.area;
 }
 
-/** The aprons, and the service roads on and near them. */
+/** Returns where buses may drive: the aprons, and the service roads on and near them. */
 function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
   for (;;) {
-    const area = takeOn(data);
+    const area = advanceBuild(data);
     if (area) return area;
   }
 }
 
-/** The same in steps between which a frame may be drawn. */
+/** Returns the same area by a build that can be paused. */
 export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
   for (;;) {
-    const area = takeOn(data);
+    const area = advanceBuild(data);
     if (area) return area;
     yield;
   }
@@ -89,7 +89,7 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
     for (const [index, b] of points.slice(1).entries()) {
       const a = points[index];
       if (!isNearApron([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2])) continue;
-      for (const cell of cells.under(boundsOf([a, b], radius + ROAD.drawsFromM))) cell.push({ a, b, radius });
+      for (const cell of cells.overlapping(boundsOf([a, b], radius + ROAD.drawsFromM))) cell.push({ a, b, radius });
     }
     yield;
   }
@@ -117,7 +117,10 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
   };
 }
 
-/** The room of a bus, or with a radius that of a circle, to be moved about: each call returns the same record. */
+/**
+ * Creates a function that places the footprint of a bus at a pose, or that of a circle with a `radius`. It returns the
+ * same record at every call.
+ */
 export function createShuttleEnvelope(radius?: number, margin = 0): PlaceFootprint {
   const [along, across] = [BUS.halfLength + margin, BUS.halfWidth + margin];
   const polygon: PlanPoint[] = radius
@@ -131,36 +134,42 @@ export function createShuttleEnvelope(radius?: number, margin = 0): PlaceFootpri
         [along, across],
         [-along, across],
       ];
-  return moving(polygon, radius !== undefined);
+  return createMovingOutline(polygon, radius !== undefined);
 }
 
-/** What the ground services keep free for a bus, and it for others: more than it covers, which a route is planned with. */
+/**
+ * Creates a function that places the outline of a bus at a pose, as the ground services measure it. It is larger than
+ * the footprint with which routes are planned.
+ */
 export const createBusOutline = (margin?: number): PlaceFootprint =>
-  moving(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
+  createMovingOutline(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
 
 const ownOutline = createBusOutline(0);
 
-/** Whether a bus touches none of the others at a pose. Allocates nothing. */
+/** Whether a bus at a pose touches none of the footprints. Allocates nothing. */
 export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footprint[]): boolean {
   const outline = ownOutline(point, yaw);
   for (const other of others) if (footprintsOverlap(outline, other)) return false;
   return true;
 }
 
-function moving(polygon: Polyline, isRound = false): PlaceFootprint {
+function createMovingOutline(polygon: Polyline, isRound = false): PlaceFootprint {
   const { minY, maxY } = BUS;
   const place = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
   return ([x, z], yaw) => (isRound ? place(x, z, 1, 0) : place(x, z, Math.cos(yaw), -Math.sin(yaw)));
 }
 
-/** One that stays where it is. */
+/** Returns the footprint of a bus, or of a circle, in a record of its own. */
 export const shuttleEnvelope = (point: PlanPoint, yaw = 0, radius?: number, margin?: number): Footprint =>
   createShuttleEnvelope(radius, margin)(point, yaw);
 
-const tried = new Map<number, ReturnType<typeof createShuttleEnvelope>>();
+const placersByShape = new Map<number, ReturnType<typeof createShuttleEnvelope>>();
 const sample: [number, number] = [0, 0];
 
-/** On the drivable area, and clear of what is built and of the `occupied` ground. Allocates nothing. */
+/**
+ * Whether a bus at a pose is on the drivable area, and clear of buildings and of the `occupied` footprints. With a
+ * `radius` it tests a circle instead. Allocates nothing.
+ */
 export function isShuttlePoseClear(
   data: ShuttleGround,
   standLayout: Pick<StandPlacer, 'clear'>,
@@ -172,8 +181,8 @@ export function isShuttlePoseClear(
 ): boolean {
   const area = shuttleDrivableArea(data);
   const shape = radius ? -radius : margin;
-  let place = tried.get(shape);
-  if (!place) tried.set(shape, (place = createShuttleEnvelope(radius, margin)));
+  let place = placersByShape.get(shape);
+  if (!place) placersByShape.set(shape, (place = createShuttleEnvelope(radius, margin)));
   const envelope = place(point, yaw);
   const { polygon } = envelope.parts[0];
   for (let to = 0, from = polygon.length - 1; to < polygon.length; from = to++) {

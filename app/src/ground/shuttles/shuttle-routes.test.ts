@@ -9,8 +9,8 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createRouteJobScheduler } from '../routing/route-jobs';
 import { apronShuttleRouteSteps, busStopsAt, type ShuttleRouteResult } from './shuttle-routes';
 
-const BUS_BEND_M = 5; // nine metres of bus turn no tighter
-const NEAR_M = 70; // so near to the lounge nobody takes a bus
+const BUS_BEND_M = 5; // minimum turning radius of a bus that is nine metres long
+const NEAR_M = 70; // no bus drives to stands that are nearer to the lounge
 const road = (...points: PlanPoint[]) => ({ highway: 'service', width: 6, points });
 
 function planned(options: Parameters<typeof apronShuttleRouteSteps>[0]): ShuttleRouteResult {
@@ -20,7 +20,7 @@ function planned(options: Parameters<typeof apronShuttleRouteSteps>[0]): Shuttle
   return job.value!;
 }
 
-/** Radius in metres; 0 without a route. */
+/** Returns the radius of the tightest bend in metres, or 0 without a route. */
 function tightestBendOf(route: ShuttleRouteResult): number {
   if (!('points' in route)) return 0;
   const { yaws, cumulative } = route;
@@ -31,7 +31,7 @@ function tightestBendOf(route: ShuttleRouteResult): number {
   return Math.min(...bends);
 }
 
-test('a bus keeps to bends that it can drive, also where service roads cross its way and run beside it', () => {
+test("a bus's route has only bends that it can drive, also where service roads cross it or run beside it", () => {
   const corners: PlanPoint[] = [
     [-60, -90],
     [460, -90],

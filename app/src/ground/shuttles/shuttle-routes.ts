@@ -16,7 +16,7 @@ import {
 } from '../../core/plan';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { boundsOverlapBox } from '../routing/plan-cells';
-import { chainTo, latticeKey, NEIGHBOURS } from '../routing/search';
+import { latticeKey, NEIGHBOURS, nodesTo } from '../routing/search';
 import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
 import {
   createShuttleDrivableAreaInSlices,
@@ -32,12 +32,15 @@ export type ApronShuttleRoute = {
   yaws: number[];
   cumulative: number[];
   length: number;
-  /** Where the bus stops beside the aircraft. */
+  /** Distance along the loop at which the bus stops beside the aircraft. */
   remoteDistance: number;
   source: 'apron-model-simulation';
 };
 
-/** The sample of a loop that hit something; `obstacle` is false when that was the edge of the paving, or the margin. */
+/**
+ * First pose of a loop that was not clear. `obstacle` is false if the bus left the paving there, or only lacked the
+ * margin.
+ */
 type LoopFailure = { p: PlanPoint; yaw: number; i: number; count: number; obstacle: boolean };
 type ShuttleRouteFailure = {
   error: 'start' | 'finish' | 'range' | 'grid-endpoint' | 'connection' | 'short-route' | 'swept-envelope';
@@ -52,11 +55,14 @@ type ShuttleRouteOptions = {
   data: ShuttleGround;
   standLayout: Pick<StandPlacer, 'clear'>;
   lounge: { center: PlanPoint };
-  /** Places near the aircraft, tried in turn. */
+  /** Points near the aircraft where the bus may stop, tried in this order. */
   targets?: Polyline;
   target?: PlanPoint;
   owner: Footprint;
-  /** What else stands about. A bus waits before whatever is on its route, so the way goes round it where there is one. */
+  /**
+   * Other obstacles that stand on the apron. The route avoids them where it can. Where it cannot, the bus waits in
+   * front of them.
+   */
   standing?: readonly Footprint[];
 };
 
@@ -66,30 +72,35 @@ const TURNING = { radiusM: 22, ringM: 8, directions: 24, fromLoungeM: 176, fromT
 const MAX_DISTANCE_M = 1500;
 const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, maxPops: 40_000, shortest: 4, greed: 1.25 };
 const MARGIN_M = 0.15;
-/** Shares of the aircraft's length ahead of its middle, and metres left of its fuselage. */
+/**
+ * Positions of a bus stop: shares of the aircraft's length ahead of its middle, and metres to the left of its fuselage.
+ */
 const STOPS = { aheads: [0.05, 0.4, -0.25, 1], besideM: 32 };
-/** What a bus of nine metres can drive. */
+/** Minimum turning radius of a bus that is nine metres long. */
 const TIGHTEST_BEND_M = 5;
-/** In how many rounds the way is eased, tried in turn. */
+/** How often the middle line is smoothed. The next number is tried when the loop is not clear. */
 const EASINGS = [12, 6, 3];
-/** Of the half circles at both ends. */
+/** Corners of the half circles at both ends of the loop. */
 const TURN_ANGLES = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 const PIECE_M = { tested: 3, snapped: 4 };
-/** How far the two legs keep from the middle line: at the ends, and between them. */
+/** Distance of the two legs from the middle line: at the ends, and in between. */
 const VARIANTS = [
   { endM: 6, middleM: 1.45 },
   { endM: 6, middleM: 0 },
   { endM: 4, middleM: 0 },
 ];
 const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, minLegM: 20 };
-/** The middle line keeps this much farther from what stands about, so that both legs pass it. */
+/** Additional distance between the middle line and obstacles, so that both legs can pass them. */
 const LEGS_ROOM_M = 2;
 
-/** Where a bus may turn at an aircraft, best first: on the left of its fuselage, at last ahead of its nose. */
+/**
+ * Returns the points where a bus may turn at an aircraft, best first: to the left of the fuselage, and finally ahead of
+ * the nose.
+ */
 export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProfile): PlanPoint[] =>
   STOPS.aheads.map((share) => offsetPose(aircraft, share * length, -width / 2 - STOPS.besideM).point);
 
-/** Plans a bus's loop between a lounge and an aircraft, in steps between which a frame may be drawn. */
+/** Plans a bus's loop between a lounge and an aircraft, by a build that can be paused. */
 export function* apronShuttleRouteSteps({
   target,
   targets = target ? [target] : [],
@@ -123,9 +134,9 @@ function* planLoop(
     isShuttlePoseClear(data, standLayout, point, 0, [owner], TURNING.radiusM) &&
     (others.length === 0 || isClear(point, 0, LOOP.beyondEndM + LEGS_ROOM_M));
 
-  const start = yield* spiral(lounge.center, TURNING.fromLoungeM, canTurn);
+  const start = yield* searchSpiral(lounge.center, TURNING.fromLoungeM, canTurn);
   if (!start) return { error: 'start' };
-  const finish = yield* spiral(target, TURNING.fromTargetM, canTurn);
+  const finish = yield* searchSpiral(target, TURNING.fromTargetM, canTurn);
   if (!finish) return { error: 'finish' };
   if (distance(start, finish) > MAX_DISTANCE_M) return { error: 'range' };
 
@@ -135,16 +146,16 @@ function* planLoop(
   const dense = resample(straight, PIECE_M.snapped);
   const snapped = dense.map((point, index) => (index ? roadPoint(point) : point));
 
-  // It is driven with more room than a search needs: there must be that much beside whatever stands there.
+  // A moving bus keeps more distance than a search does, so the loop needs that distance from all obstacles.
   const isDrivable: PoseTest = (point, yaw) =>
     isClear(point, yaw, undefined, MARGIN_M) && isBusClear(point, yaw, occupied);
   const failures: LoopFailure[] = [];
   for (const easing of EASINGS) {
     for (const line of [snapped, dense]) {
-      const middle = eased(line, easing);
+      const middle = smoothLine(line, easing);
       for (const variant of VARIANTS) {
         yield;
-        const loop = yield* sampleLoop(outlineAround(middle, variant), finish, isDrivable);
+        const loop = yield* sampleLoop(loopAround(middle, variant), finish, isDrivable);
         if ('p' in loop)
           failures.push({ ...loop, obstacle: !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied) });
         else if (loop.remoteDistance > LOOP.minLegM) return loop;
@@ -154,7 +165,7 @@ function* planLoop(
   return { error: 'swept-envelope', start, finish, failures };
 }
 
-function* spiral(
+function* searchSpiral(
   middle: PlanPoint,
   reach: number,
   accepts: (point: PlanPoint) => boolean,
@@ -205,7 +216,7 @@ function* searchGrid(
   ) {
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) continue;
     if (node.column === last.column && node.row === last.row) {
-      const path = chainTo(node).map(({ column, row }) => pointOf(column, row));
+      const path = nodesTo(node).map(({ column, row }) => pointOf(column, row));
       return path.length < GRID.shortest ? { error: 'short-route' } : path;
     }
     for (const [right, down] of NEIGHBOURS) {
@@ -221,8 +232,8 @@ function* searchGrid(
   return { error: 'connection', expanded: pops, start, finish };
 }
 
-/** Without corners: each point moves between its neighbours, again and again. The ends stay. */
-function eased(line: Polyline, rounds: number): Polyline {
+/** Smooths a line: in each round, all points move towards the middle of their neighbours. The ends stay. */
+function smoothLine(line: Polyline, rounds: number): Polyline {
   let bent = line;
   for (let round = 0; round < rounds; round++) {
     bent = bent.map((point, index) => {
@@ -247,14 +258,17 @@ function* straighten(path: Polyline, isClear: PoseTest): SlicedBuild<PlanPoint[]
   return kept;
 }
 
-/** Out on the right of a line and back on its left, with room to turn at both ends; its corners are cut twice. */
-function outlineAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[number]): PlanPoint[] {
+/**
+ * Returns a loop around a line: out on its right, back on its left, with half circles at both ends. Its corners are cut
+ * twice, which rounds them.
+ */
+function loopAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[number]): PlanPoint[] {
   const along = distancesAlong(line);
   const last = line.length - 1;
   const poses = line.map((point, index) =>
     copyGroundPose({ point, yaw: yawTowards(line[Math.max(0, index - 1)], line[Math.min(last, index + 1)]) }),
   );
-  const leg = (side: number) =>
+  const offsetLeg = (side: number) =>
     poses.map((pose, index) => {
       const spread = Math.max(0, 1 - Math.min(along[index], along[last] - along[index]) / LOOP.spreadsOverM);
       return offsetPose(pose, 0, side * (middleM + (endM - middleM) * spread)).point;
@@ -264,10 +278,10 @@ function outlineAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[numb
       (angle) =>
         offsetPose(pose, way * (LOOP.beyondEndM - endM * (1 - Math.cos(angle))), way * endM * -Math.sin(angle)).point,
     );
-  const outline = [...leg(1), ...turn(poses[last], 1), ...leg(-1).reverse(), ...turn(poses[0], -1)];
-  const cut = (ring: Polyline) =>
+  const outline = [...offsetLeg(1), ...turn(poses[last], 1), ...offsetLeg(-1).reverse(), ...turn(poses[0], -1)];
+  const cutCorners = (ring: Polyline) =>
     ring.flatMap((a, index) => [0.25, 0.75].map((share) => lerpPlanPoint(a, ring[(index + 1) % ring.length], share)));
-  return cut(cut(outline));
+  return cutCorners(cutCorners(outline));
 }
 
 function* sampleLoop(
@@ -280,7 +294,7 @@ function* sampleLoop(
     true,
     'centripetal',
   );
-  // The outline's points lie so close together that the curve is as long as they are apart.
+  // The outline's points are so close together that the curve is as long as the polyline.
   const along = distancesAlong([...outline, outline[0]]);
   const count = Math.ceil(along[outline.length] / LOOP.sampleM);
   const points: PlanPoint[] = [];

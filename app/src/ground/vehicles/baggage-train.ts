@@ -17,7 +17,8 @@ import {
   trainUnitBoxes,
 } from './train-kinematics';
 
-// The articulation of a baggage train's model. A move is previewed, tested by whoever drives, and only then made.
+// Bends the model of a baggage train as it drives. Vehicles preview a move, test the boxes that the train would cover,
+// and only then make the move.
 
 type BaggageTrain = {
   parts: Object3D[];
@@ -28,7 +29,7 @@ type BaggageTrain = {
 const BENT_RAD = 0.01;
 const trains = new WeakMap<Object3D, BaggageTrain>();
 
-/** Null for any other model. */
+/** Returns null if the model is not a baggage train. */
 export function baggageTrainOf(model: Object3D): BaggageTrain | null {
   if (!model.userData.baggageTrain) return null;
   let train = trains.get(model);
@@ -47,8 +48,8 @@ function readTrain(model: Object3D): BaggageTrain {
   return { parts, state, preview: null };
 }
 
-/** A pose in the tractor's own frame. */
-function seenFrom(tractor: GroundPose, { point, yaw }: GroundPose): GroundPose {
+/** Converts a pose from the scene's frame into the tractor's. */
+function toTractorFrame(tractor: GroundPose, { point, yaw }: GroundPose): GroundPose {
   const dx = point[0] - tractor.point[0];
   const dz = point[1] - tractor.point[1];
   const cos = Math.cos(tractor.yaw);
@@ -56,20 +57,21 @@ function seenFrom(tractor: GroundPose, { point, yaw }: GroundPose): GroundPose {
   return { point: [cos * dx - sin * dz, sin * dx + cos * dz], yaw: yaw - tractor.yaw };
 }
 
-function adopt(train: BaggageTrain, state: BaggageTrainState): void {
+function applyState(train: BaggageTrain, state: BaggageTrainState): void {
   train.state = state;
   train.preview = null;
-  for (const [index, part] of train.parts.entries()) applyGroundPose(part, seenFrom(state.tractor, state.carts[index]));
+  for (const [index, part] of train.parts.entries())
+    applyGroundPose(part, toTractorFrame(state.tractor, state.carts[index]));
 }
 
 export function resetBaggageTrain(model: Object3D): void {
   const train = baggageTrainOf(model);
-  if (train) adopt(train, straightTrain(groundPoseOf(model)));
+  if (train) applyState(train, straightTrain(groundPoseOf(model)));
 }
 
 export const baggageTrainState = (model: Object3D): BaggageTrainState | null => baggageTrainOf(model)?.state ?? null;
 
-/** Whether its carts stand in one line behind the tractor; so does whatever has none. */
+/** Whether the carts stand in one line behind the tractor. True for every other vehicle. */
 export function isStraight(model: Object3D): boolean {
   const state = baggageTrainState(model);
   return !state?.carts.some(({ yaw }) => Math.abs(wrapAngle(yaw - state.tractor.yaw)) > BENT_RAD);
@@ -87,7 +89,10 @@ export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: numb
   return train.preview!.move;
 }
 
-/** Previews a move along a recorded way, which a `moveBaggageTrain` to the same pose then makes. */
+/**
+ * Previews a move along a recorded path. Returns whether the train can make it. `moveBaggageTrain` to the same pose
+ * then does.
+ */
 export function previewBaggageTrainPath(
   model: Object3D,
   reference: BaggageTrainState | null | undefined,
@@ -103,25 +108,28 @@ export function previewBaggageTrainPath(
   return train.preview.move !== null;
 }
 
-/** Lets the carts follow, or leaves them and says no. The caller places the model. Any other model can always move. */
+/**
+ * Moves the carts to where they follow the tractor at a pose. Returns false, and changes nothing, if they cannot
+ * follow. The caller moves the model itself. Vehicles without carts always return true.
+ */
 export function moveBaggageTrain(model: Object3D, point: PlanPoint, yaw: number): boolean {
   const train = baggageTrainOf(model);
   if (!train) return true;
   const move = previewBaggageTrain(model, point, yaw);
-  if (move && move.state !== train.state) adopt(train, move.state);
+  if (move && move.state !== train.state) applyState(train, move.state);
   return move !== null;
 }
 
-/** Bends one train like another, with its tractor at the pose. */
+/** Bends a train like another one, with its tractor at `pose`. */
 export function copyBaggageTrainState(from: Object3D, to: Object3D, pose = groundPoseOf(to)): void {
   const source = baggageTrainState(from);
   const train = baggageTrainOf(to);
   if (!source || !train) return;
   const carts = source.carts.map((cart) => {
-    const { point, yaw } = seenFrom(source.tractor, cart);
+    const { point, yaw } = toTractorFrame(source.tractor, cart);
     return offsetPose(pose, point[0], point[1], yaw);
   });
-  adopt(train, { tractor: copyGroundPose(pose), carts, revision: source.revision });
+  applyState(train, { tractor: copyGroundPose(pose), carts, revision: source.revision });
 }
 
 export function baggageTrainBoxes(model: Object3D, margin = DEFAULT_MARGIN_M): OrientedBox[] | null {
@@ -131,7 +139,10 @@ export function baggageTrainBoxes(model: Object3D, margin = DEFAULT_MARGIN_M): O
 
 const pose = createGroundPose();
 
-/** The ground that any actor takes up. `into` are boxes to write into: four for a train, else one. */
+/**
+ * Returns the boxes that a vehicle or person covers on the ground: four for a baggage train, otherwise one. They are
+ * written to `into`.
+ */
 export function serviceBoxesOf(
   model: Object3D,
   kind: ServiceVehicleKind,
@@ -147,7 +158,7 @@ export function serviceBoxesOf(
 
 const scratch = { train: newTrainBoxes(), single: [createOrientedBox()] };
 
-/** Metres between an aircraft and the nearest unit of an actor, rather too few than too many. */
+/** Distance between an aircraft and the nearest part of a vehicle, metres. It may be too short, but never too long. */
 export function serviceClearance(
   model: Object3D,
   kind: ServiceVehicleKind,

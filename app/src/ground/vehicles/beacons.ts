@@ -2,7 +2,7 @@ import { MathUtils, Mesh, MeshBasicMaterial, type Object3D, SphereGeometry } fro
 import type { Point } from '../../scene/blocks/geometry/merged-shapes';
 import { createSoftLights, type SoftLights } from '../../scene/blocks/lights/soft-lights';
 
-/** A place on the model, and its side: −1 left, 1 right. */
+/** Position on the model, and the side of the vehicle: −1 left, 1 right. */
 type BeaconMount = readonly [position: Point, side: number];
 
 const BRIGHTNESS = 10;
@@ -36,7 +36,7 @@ const usualMounts = (kind: string): BeaconMount[] =>
         ],
   );
 
-/** Amber warning lights, dark until they are flashed. */
+/** Adds amber warning lights. They stay dark until `flashServiceBeacons` lights them. */
 export function addServiceBeacons(
   object: Object3D,
   { kind = 'tug', mounts = usualMounts(kind) }: { kind?: string; mounts?: readonly BeaconMount[] } = {},
@@ -58,7 +58,10 @@ export function addServiceBeacons(
   }
 }
 
-/** A deep copy shares its materials, but must fade its beacons by itself. */
+/**
+ * Gives the beacons of a copied vehicle materials of their own. Clones share materials, but each vehicle fades by
+ * itself.
+ */
 export function separateBeacons(copy: Object3D, source: Object3D): void {
   for (const [index, part] of copy.children.entries()) {
     if (!part.userData.tugWarningSide) continue;
@@ -71,21 +74,23 @@ export function separateBeacons(copy: Object3D, source: Object3D): void {
 const isFlash = (phase: number): boolean =>
   (phase >= 0 && phase < FLASH.lengthS) || (phase >= FLASH.secondAtS && phase < FLASH.secondAtS + FLASH.lengthS);
 
-/** Each side gives a double flash, the two in turn. `time` in seconds. */
+/**
+ * Switches the beacons to their state at `time`, in seconds. Each side gives a double flash, and the sides alternate.
+ */
 export function flashServiceBeacons(object: Object3D, time: number, options?: { enabled?: boolean }): void {
   const enabled = options?.enabled ?? true;
   const phase = MathUtils.euclideanModulo(time, FLASH.periodS);
-  light(object, enabled && isFlash(phase), enabled && isFlash(phase - FLASH.periodS / 2));
+  switchBeacons(object, enabled && isFlash(phase), enabled && isFlash(phase - FLASH.periodS / 2));
 }
 
-function light(part: Object3D, left: boolean, right: boolean): void {
+function switchBeacons(part: Object3D, left: boolean, right: boolean): void {
   const { tugWarningSide, serviceWarningCapSide, runtimeArticulation } = part.userData;
-  if (runtimeArticulation) return; // carts and limbs carry none
+  if (runtimeArticulation) return; // carts and limbs have no beacons
   const side = tugWarningSide ?? serviceWarningCapSide;
   if (side) part.visible = side < 0 ? left : right;
   if (tugWarningSide) {
     const opacity = part.parent?.userData.serviceOpacity ?? 1;
     (part as SoftLights).material.uniforms.brightness.value = BRIGHTNESS * opacity;
   }
-  for (let index = 0; index < part.children.length; index++) light(part.children[index], left, right);
+  for (let index = 0; index < part.children.length; index++) switchBeacons(part.children[index], left, right);
 }

@@ -4,7 +4,10 @@ import { isStraight } from './baggage-train';
 import { SERVICE_KINDS } from './kinds';
 import { createGroundPose, groundPoseOf, offsetPose, setGroundPose, yawTowards } from './motion';
 
-/** People standing here would cover the tractor's front. */
+/**
+ * Two points at the tractor's front, metres ahead and to the right. `canPoint` tests the room of a person at a point,
+ * and two of those cover the front.
+ */
 const TRACTOR_CORNERS = [
   [1.2, -0.7],
   [1.2, 0.7],
@@ -13,10 +16,12 @@ const TRACTOR_CORNERS = [
 const tractor = createGroundPose();
 
 /**
- * Searches take a train as straight. A bent one is not where they think until it has drawn ahead by its length, and it
- * cannot back. Answers for that first part of its way, where `canPoint` asks for a point, and nothing for the rest.
+ * Returns a test for the first metres of a path that a bent baggage train drives.
+ * Searches assume a straight train. A bent one cannot reverse, and it is straight only after it has driven ahead by its
+ * own length. For poses that are nearer, the test returns whether the tractor fits there, according to `canPoint`. For
+ * all others it returns undefined, and the search applies its usual test.
  */
-export function bentTrainTest(
+export function createBentTrainTest(
   object: Object3D,
   canPoint: ((point: PlanPoint) => boolean) | undefined,
 ): (point: PlanPoint, yaw: number) => boolean | undefined {

@@ -14,9 +14,12 @@ import { SERVICE_MATERIALS, type ServiceMaterial } from './materials';
 import type { CrewMotion } from './motion';
 import { addPieces } from './vehicle-shapes';
 
-// ── Its shape: it faces +x, and at rest both arms point straight up ──
+// ── The figure's shape: it faces +x, and at rest both arms point straight up ──
 
-/** The `captured` form is the one that the vehicle package keeps: it has no eye shield and no elbows. */
+/**
+ * Builds the figure of a marshaller. With `captured` it is the simpler one of the vehicle package, without eye shield
+ * and elbows.
+ */
 export function buildCrewFigure(figure: Group, captured: boolean): void {
   addPieces(figure, ({ add, box }) => {
     box('orange', [0.38, 0.58, 0.28], [0, 1.08, 0]); // vest
@@ -30,8 +33,8 @@ export function buildCrewFigure(figure: Group, captured: boolean): void {
 
 function buildLeg(side: number): Group {
   const leg = joint(0.8, 0.12 * side, { legSign: side, runtimeArticulation: true });
-  const trousers = tinted(new BoxGeometry(0.17, 0.6, 0.17).translate(0, -0.3, 0), 'slate');
-  const shoe = tinted(new BoxGeometry(0.3, 0.13, 0.2).translate(0.06, -0.66, 0), 'rubber');
+  const trousers = withVertexColor(new BoxGeometry(0.17, 0.6, 0.17).translate(0, -0.3, 0), 'slate');
+  const shoe = withVertexColor(new BoxGeometry(0.3, 0.13, 0.2).translate(0.06, -0.66, 0), 'rubber');
   return leg.add(limb(mergeGeometries([trousers, shoe]), 'mixed'));
 }
 
@@ -42,8 +45,8 @@ function buildArm(side: number, captured: boolean): Group {
   wand.position.y = captured ? 0.7 : 0.45;
   if (captured) return arm.add(limb(new BoxGeometry(0.12, 0.55, 0.12).translate(0, 0.24, 0), 'orange'), wand);
 
-  const sleeve = tinted(new BoxGeometry(0.1, 0.23, 0.1).translate(0, 0.115, 0), 'orange');
-  const hand = tinted(new SphereGeometry(0.065, 8, 6).translate(0, 0.27, 0), 'skin');
+  const sleeve = withVertexColor(new BoxGeometry(0.1, 0.23, 0.1).translate(0, 0.115, 0), 'orange');
+  const hand = withVertexColor(new SphereGeometry(0.065, 8, 6).translate(0, 0.27, 0), 'skin');
   const elbow = joint(0.28, 0, { crewElbow: true }).add(limb(mergeGeometries([sleeve, hand]), 'mixed'), wand);
   return arm.add(limb(new BoxGeometry(0.12, 0.28, 0.12).translate(0, 0.14, 0), 'orange'), elbow);
 }
@@ -62,17 +65,17 @@ function limb(shape: BufferGeometry, material: ServiceMaterial): Mesh {
   return mesh;
 }
 
-function tinted(shape: BufferGeometry, like: ServiceMaterial): BufferGeometry {
+function withVertexColor(shape: BufferGeometry, like: ServiceMaterial): BufferGeometry {
   const rgb = SERVICE_MATERIALS[like].color.toArray();
   const colors = Array.from({ length: shape.attributes.position.count }, () => rgb).flat();
   return shape.setAttribute('color', new Float32BufferAttribute(colors, 3));
 }
 
-// ── Its movements ──
+// ── The figure's movements ──
 
 export type CrewGesture = Partial<Pick<CrewMotion, 'distance' | 'walkingSpeed' | 'speed' | 'signal'>>;
 
-const LONGEST_STEP = { m: 5, s: 2 }; // more is a figure that was put somewhere else
+const LONGEST_STEP = { m: 5, s: 2 }; // a longer step means that the figure was placed elsewhere
 const WALKS_FROM_MPS = 0.08;
 const PACE_M = 0.65;
 const SWING_RAD = { leg: 0.42, arm: 0.3 };
@@ -84,7 +87,10 @@ const NO_GESTURE: CrewGesture = {};
 const memories = new WeakMap<Object3D, { x: number; z: number; time: number; distance: number }>();
 const place = new Vector3();
 
-/** Legs and arms swing with the distance walked. Who stands waves the wands, or gives the motion's signal. */
+/**
+ * Swings the legs and arms with the distance walked. A standing figure waves its wands, or gives the signal of
+ * `motion`.
+ */
 export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GESTURE, time = 0): void {
   const { x, z } = figure.getWorldPosition(place);
   let memory = memories.get(figure);

@@ -1,6 +1,9 @@
 export type ServiceVehicleKind = 'tug' | 'fuel' | 'baggage' | 'marshal' | 'wing' | 'patrol' | 'bus' | 'stairs';
 
-/** Metres from an actor's reference point: along its forward axis, and across it. `height` is its top as an obstacle. */
+/**
+ * Size of a vehicle or person in metres. `rear` and `front` are positions on its forward axis, from its reference
+ * point. `half` is half its width.
+ */
 type ServiceSize = { rear: number; front: number; half: number; height: number };
 
 const PERSON = { model: '引導人員', rear: -0.4, front: 0.4, half: 0.4, height: 1.9 } as const;
@@ -24,7 +27,7 @@ export const serviceSizeOf = (kind: ServiceVehicleKind): ServiceSize => SERVICE_
 
 export const isCrew = (kind: ServiceVehicleKind): kind is 'marshal' | 'wing' => kind === 'marshal' || kind === 'wing';
 
-/** Actors stand this high: above every paving and its paint. */
+/** Height at which vehicles and people stand: above all paving and its markings. */
 export const APRON_SURFACE_M = 0.27;
-/** Actors are shown up to this far from the camera. */
+/** Vehicles and people that are farther from the camera are hidden. */
 export const SERVICES_SEEN_M = 1100;

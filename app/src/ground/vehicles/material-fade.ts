@@ -1,25 +1,25 @@
 import { type Material, MathUtils, type Mesh, type Object3D } from 'three';
 
 export type MaterialFade = {
-  /** From 0, gone, to 1, as it was. */
+  /** At 0 the object is invisible, at 1 it looks as usual. */
   set(opacity: number): void;
-  /** The object gets its own materials back. */
+  /** Gives the object its own materials back. */
   dispose(): void;
 };
 
 type Copy = { source: Material; copy: Material };
-type Clothed = Object3D & { material: Material | Material[] };
+type PartWithMaterial = Object3D & { material: Material | Material[] };
 
 const CASTS_SHADOW_FROM = 0.5;
 
-/** The opacity of what leaves, `t` seconds after it set out. */
+/** Opacity of a departing vehicle, `t` seconds after it set out. */
 export const serviceFadeOut = (t: number, start = 5, length = 3): number =>
   1 - MathUtils.smoothstep(t, start, start + length);
 
 /** Fades an object in and out without touching the materials that it may share with others. */
 export function createMaterialFade(object: Object3D, { clone = true }: { clone?: boolean } = {}): MaterialFade {
   const copies = new Map<Material, Copy & Pick<Material, 'opacity' | 'transparent' | 'depthWrite'>>();
-  const clothed: { node: Clothed; own: Material | Material[] }[] = [];
+  const originalMaterials: { node: PartWithMaterial; own: Material | Material[] }[] = [];
   const meshes: { mesh: Mesh; castShadow: boolean }[] = [];
   let disposed = false;
   let shown: number | undefined;
@@ -29,7 +29,8 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
     if (!entry) {
       const { opacity, transparent, depthWrite } = source;
       entry = { source, copy: clone ? source.clone() : source, opacity, transparent, depthWrite };
-      entry.copy.forceSinglePass = true; // its back and its front apart would take two more programs
+      // otherwise three.js compiles two more shader programs, for back and front faces
+      entry.copy.forceSinglePass = true;
       copies.set(source, entry);
     }
     return entry.copy;
@@ -37,9 +38,9 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
   object.traverse((part) => {
     const mesh = part as Mesh;
     if (mesh.isMesh) meshes.push({ mesh, castShadow: mesh.castShadow });
-    const node = part as Clothed;
+    const node = part as PartWithMaterial;
     if (!node.material) return;
-    clothed.push({ node, own: node.material });
+    originalMaterials.push({ node, own: node.material });
     node.material = Array.isArray(node.material) ? node.material.map(copyOf) : copyOf(node.material);
   });
 
@@ -65,7 +66,7 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
       if (disposed) return;
       set(1);
       disposed = true;
-      for (const { node, own } of clothed) node.material = own;
+      for (const { node, own } of originalMaterials) node.material = own;
       if (clone) for (const { copy } of copies.values()) copy.dispose();
     },
   };

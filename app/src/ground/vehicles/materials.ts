@@ -12,7 +12,7 @@ export const SERVICE_MATERIALS = {
   orange: finish({ color: 0xf57427 }),
   skin: finish({ color: 0xeed0af }),
   lime: finish({ color: 0x98dc56 }),
-  /** For a mesh that has its colours in its corners. */
+  /** For meshes with vertex colours. */
   mixed: finish({ vertexColors: true }),
 };
 export type ServiceMaterial = keyof typeof SERVICE_MATERIALS;

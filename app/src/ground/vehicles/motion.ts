@@ -5,16 +5,17 @@ import { distance, type PlanPoint, type WritablePoint } from '../../core/plan';
 import { MAX_STEP_S } from '../../runtime/page/frame-time';
 import { serviceFadeOut } from './material-fade';
 
-// Each function returns a new record, so that its caller can test the new pose and keep the old one. Per-frame code passes a
-// record to write into as the last argument. A yaw θ points along (cos θ, −sin θ).
+// Each function returns a new record, so that the caller can test the new pose before it replaces the old one. Code
+// that runs every frame passes a record to write to as the last argument, which avoids garbage. An object with a yaw θ
+// faces (cos θ, −sin θ).
 
 export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakingMps2: 4 };
 
 /**
- * Into how many equal short steps a frame's time is divided. Equal, because a sliver that is left over moves nothing,
- * passes every test, and lets who is stuck believe that he is not.
+ * Number of equal steps into which a frame's time is divided. Equal, because a tiny last step would move a vehicle by
+ * almost nothing, pass every test, and make a blocked vehicle look as if it moved.
  */
-export const stepsIn = (seconds: number): number =>
+export const stepCountIn = (seconds: number): number =>
   seconds > 0 ? Math.max(1, Math.ceil(seconds / MAX_STEP_S - 0.001)) : 0;
 
 export const createGroundPose = (): GroundPose => ({ point: [0, 0], yaw: 0 });
@@ -33,7 +34,7 @@ export const copyGroundPose = ({ point, yaw }: GroundPose, into = createGroundPo
 export const groundPoseOf = ({ position, rotation }: Object3D, into = createGroundPose()): GroundPose =>
   setGroundPose(into, position.x, position.z, rotation.y);
 
-/** The pose `ahead` metres before another and `right` metres beside it, turned by `turn`. */
+/** Returns the pose `ahead` metres in front of another one and `right` metres to its right, turned by `turn`. */
 export function offsetPose(
   { point, yaw }: GroundPose,
   ahead: number,
@@ -68,14 +69,14 @@ export function applyGroundPose(object: Object3D, { point, yaw }: GroundPose): v
 
 export const yawTowards = (from: PlanPoint, to: PlanPoint): number => Math.atan2(from[1] - to[1], to[0] - from[0]);
 
-// ── A tug on its bar ──
+// ── A tug with its tow bar ──
 
-/** `heading` is the direction from the anchor to the tug. */
+/** `anchor` is the nose gear that the tug holds, and `heading` the direction from there to the tug. */
 export type TowPose = GroundPose & { anchor: [number, number]; heading: number };
 
 const TOW = { jumpM: 20, stepM: 0.1 };
 
-/** The tug swings like a trailer that is held at the bar's length from the moving anchor. */
+/** Moves a tug with its aircraft's nose gear, like a trailer that is held at the length of the tow bar. */
 export function followTowPose(
   state: TowPose | null | undefined,
   anchor: PlanPoint,
@@ -104,20 +105,20 @@ export function followTowPose(
   return setGroundPose(into, x, anchor[1] - barLength * Math.sin(heading), heading + yawOffset);
 }
 
-// ── Into a service spot, and out of it ──
+// ── Driving to the spot beside an aircraft, and away from it ──
 
 export type LaneMotion = GroundPose & {
-  /** The spot. */
+  /** Position of the spot. */
   anchor: PlanPoint;
-  /** Metres ahead of the spot. */
+  /** Position on the lane: metres ahead of the spot, negative behind it. */
   offset: number;
-  /** How far from the spot the lane begins and ends. */
+  /** Distance between the spot and either end of the lane. */
   distance: number;
-  /** 1 drives out forwards, −1 backs out. */
+  /** 1 drives out forwards, −1 reverses out. */
   exitDirection: number;
   speed: number;
   phase: 'in' | 'out';
-  /** Seconds since leaving began. */
+  /** Seconds since it began to leave. */
   exitTime: number;
   opacity: number;
   visible: true;
@@ -125,7 +126,7 @@ export type LaneMotion = GroundPose & {
 
 const LANE = { speedMps: 1.2, accelerationMps2: 1.2 };
 
-/** A motion that stands `offset` metres ahead of its spot. */
+/** Creates a motion for a vehicle that stands `offset` metres ahead of its spot. */
 export const createLaneMotion = (
   { point, yaw }: { point: PlanPoint; yaw: number },
   offset: number,
@@ -144,7 +145,10 @@ export const createLaneMotion = (
   visible: true,
 });
 
-/** Null before the actor comes and once it is gone. One that stands on its spot keeps its record. */
+/**
+ * Moves a vehicle on its lane by one step. Returns null before the vehicle comes and after it has gone, and the same
+ * record while it stands on its spot.
+ */
 export function stepServiceLane(
   state: LaneMotion | null | undefined,
   anchor: PlanPoint,
@@ -177,9 +181,9 @@ export function stepServiceLane(
 
 export type CrewMotion = GroundPose & {
   speed: number;
-  /** What the last step really covered, m/s. */
+  /** Speed that the last step really had, m/s. It is lower than `speed` while the figure turns. */
   walkingSpeed: number;
-  /** Metres walked in all. */
+  /** Metres walked in total. */
   distance: number;
   signal?: 'hold' | 'salute';
 };
@@ -189,7 +193,10 @@ const WALKS_WITHIN_RAD = 0.35;
 
 export const newCrewMotion = (): CrewMotion => ({ ...createGroundPose(), speed: 0, walkingSpeed: 0, distance: 0 });
 
-/** Turns to the target first, then walks. Without a state the figure starts there, facing `yaw`. */
+/**
+ * Moves a walking figure by one step: it turns to the target first, then walks. Without a state the figure starts at
+ * the target and faces `yaw`.
+ */
 export function stepCrewWalk(
   state: CrewMotion | null | undefined,
   target: PlanPoint,

@@ -11,7 +11,7 @@ const ROOF_BAR_X = -0.25;
 const LAMPS_Z = 0.53;
 const SIDES = [-1, 1];
 
-/** A sedan of the car parks in the colours of the apron patrol. It faces +x. */
+/** Builds the patrol car: a sedan like those in the car parks, painted for the apron. It faces +x. */
 export function createPatrolCarModel(): Group {
   const car = new Group();
   car.name = '巡場／引導車 · 停駐示意';
@@ -36,7 +36,7 @@ export function createPatrolCarModel(): Group {
   return car;
 }
 
-/** Returns the height of the roof. */
+/** Adds the car's body in its own paint. Returns the height of the roof. */
 function addBody(car: Group): number {
   const parked = addParkedCars(new Group(), [{ x: 0, z: 0, angle: (-3 * Math.PI) / 2 }]);
   const placement = new Matrix4();
@@ -44,7 +44,7 @@ function addBody(car: Group): number {
   for (const part of parked.children as InstancedMesh[]) {
     if ((part.userData as DistanceFlags).minCameraDistance) continue;
     part.getMatrixAt(0, placement);
-    // A copy: the parked cars' shapes are shared.
+    // Copied, because the parked cars share their geometry.
     const shape = copyGeometry(part.geometry).applyMatrix4(placement);
     const mesh = new Mesh(shape, (part.material as MeshStandardMaterial).clone());
     mesh.name = `Patrol ${part.name}`;

@@ -14,19 +14,19 @@ const PARTS: Partial<Record<ServiceModelName, (model: Group) => void>> = {
   牽引車: buildTug,
   燃油車: buildFuelTruck,
   行李拖車: buildBaggageTrain,
-  // The stairs "登機梯" have none: they hold their place beside an aircraft, and show nothing.
+  // The stairs "登機梯" are never drawn. Their model only keeps a place beside the aircraft free.
 };
 const EXTENT_M: Partial<Record<ServiceModelName, number>> = { 行李拖車: 15, 引導人員: 1.8 };
 const USUAL_EXTENT_M = 9;
 
 const templates = new Map<ServiceModelName, Object3D>();
 
-/** A new vehicle or figure that faces +x. All of a name share their shapes and materials. */
+/** Creates a vehicle or figure that faces +x. All models of one name share their geometry and materials. */
 export function createServiceModel(name: ServiceModelName): Object3D {
   let template = templates.get(name);
   if (!template) templates.set(name, (template = buildServiceTemplate(name)));
   const model = copyServiceModel(template);
-  // Carts turn by themselves, so each is simplified by itself.
+  // Each cart gets a simplified model for distant views of its own, because carts turn independently.
   for (const part of model.children) {
     if (part.userData.baggageCart === undefined) continue;
     registerVisualLod(part, { kind: 'service', key: '行李車節', extent: USUAL_EXTENT_M });
@@ -34,7 +34,7 @@ export function createServiceModel(name: ServiceModelName): Object3D {
   return registerVisualLod(model, { kind: 'service', key: name, extent: EXTENT_M[name] ?? USUAL_EXTENT_M });
 }
 
-/** Builds a model anew, which lets the step that makes the vehicle package see it. */
+/** Builds a model without the cache, so that the data step for the vehicle package can capture its geometry. */
 export function buildServiceTemplate(name: ServiceModelName): Object3D {
   if (name === '機坪接駁車') return createApronBusModel();
   if (name === '巡場引導車') return useBundledGeometry(createPatrolCarModel(), `ground:${name}`);
@@ -49,7 +49,7 @@ export function buildServiceTemplate(name: ServiceModelName): Object3D {
   return useBundledGeometry(model, `ground:${name}`);
 }
 
-/** A deep copy in full detail, whose beacons are its own. */
+/** Copies a model in full detail. Its beacons fade independently of the original's. */
 export function copyServiceModel(source: Object3D): Object3D {
   const copy = source.clone();
   separateBeacons(copy, source);
@@ -67,7 +67,10 @@ const along = new Vector3();
 
 export const createTowBar = (): Mesh => new Mesh(barShape, SERVICE_MATERIALS.metal);
 
-/** Joins a tug to a nose. The hitch is behind a tug that faces away from the aircraft; pass 2.2 for one that faces it. */
+/**
+ * Places a tow bar between a nose gear and a tug. `hitchOffset` is the position of the tug's hitch, metres ahead of its
+ * middle: −2.2 if the tug faces away from the aircraft, and 2.2 if it faces the aircraft.
+ */
 export function placeTowBar(bar: Object3D, nose: PlanPoint, tug: Object3D, hitchOffset = -2.2): void {
   const x = tug.position.x + Math.cos(tug.rotation.y) * hitchOffset;
   const z = tug.position.z - Math.sin(tug.rotation.y) * hitchOffset;

@@ -4,19 +4,20 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { createOrientedBox, type OrientedBox, orientedBoxesOverlap, setOrientedBox } from '../routing/boxes';
 import { copyGroundPose, createGroundPose, lerpGroundPose, offsetPose } from './motion';
 
-/** Never changed once it is made. */
+/** Poses of a baggage train. A move returns a new state and leaves this one unchanged. */
 export type BaggageTrainState = {
   tractor: GroundPose;
   /** From front to back. */
   carts: GroundPose[];
-  /** Grows with every move. */
+  /** Number of moves until now. */
   revision: number;
 };
-/** `swept` are the states on the way, the last of which is `state`. */
+/** A move of a train: all states on the way, and the last of them as `state`. */
 export type TrainMove = { state: BaggageTrainState; swept: BaggageTrainState[] };
 
 export const CARTS = 3;
-// Metres ahead of a unit's reference point. `core` is half the length that no other unit may enter.
+// Positions on a unit of the train, metres ahead of its reference point. `core` is half the length of the part that no
+// other unit may touch.
 const TRACTOR = { hitch: -1.8, rear: -1.8, front: 1.6, core: 1.3 };
 const CART = { hitch: -1.1, rear: -1.35, front: 2.2, core: 1.35 };
 const DRAWBAR_M = 2.2;
@@ -46,7 +47,7 @@ export function straightTrain(tractor: GroundPose): BaggageTrainState {
   return { tractor: copyGroundPose(tractor), carts, revision: 0 };
 }
 
-/** A box for the tractor and one for each cart. */
+/** Returns the boxes that a train covers: the tractor's, then one for each cart. */
 export function trainUnitBoxes(state: BaggageTrainState, margin: number, into = newTrainBoxes()): OrientedBox[] {
   for (let index = 0; index <= CARTS; index++) {
     const { point, yaw } = unitOf(state, index);
@@ -56,43 +57,43 @@ export function trainUnitBoxes(state: BaggageTrainState, margin: number, into = 
   return into;
 }
 
-/** The carts follow the tractor to a pose as trailers do. Null when they cannot. */
+/** Moves the tractor to a pose, and the carts behind it like trailers. Returns null if they cannot follow. */
 export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, yaw: number): TrainMove | null {
-  const move = measure(state, point, yaw);
+  const move = measureMove(state, point, yaw);
   if (!move) return null;
   if (move.isNone) return { state, swept: [state] };
-  const steps = stepsOf(move);
+  const steps = stepCountOf(move);
   const swept: BaggageTrainState[] = [];
   let last = state;
   for (let step = 1; step <= steps; step++) {
     const next = newState(state.revision + 1);
     lerpGroundPose(state.tractor, move.to, step / steps, next.tractor);
-    if (!pull(last, next)) return null;
+    if (!pullCarts(last, next)) return null;
     swept.push((last = next));
   }
   return { state: last, swept };
 }
 
-const onTheWay = [newState(0), newState(0)];
+const scratchStates = [newState(0), newState(0)];
 
-/** The same move without the states on its way. The answer is good until the next call. */
+/** Returns only the last state of the same move. The next call overwrites it. */
 function endOfMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
-  const move = measure(state, point, yaw);
+  const move = measureMove(state, point, yaw);
   if (!move || move.isNone) return move && state;
-  const steps = stepsOf(move);
+  const steps = stepCountOf(move);
   let last = state;
   for (let step = 1; step <= steps; step++) {
-    const next = onTheWay[step % 2];
+    const next = scratchStates[step % 2];
     lerpGroundPose(state.tractor, move.to, step / steps, next.tractor);
-    if (!pull(last, next)) return null;
+    if (!pullCarts(last, next)) return null;
     last = next;
   }
   return last;
 }
 
 /**
- * Moves the tractor with the carts as they were when it passed there before: `reference` is the train recorded at the
- * point that it approaches. So a train can back along its own track.
+ * Moves the tractor along a recorded path, with each cart where it was at that time. That lets a train reverse along
+ * its own track. `reference` is the train as it was recorded at the point that the tractor approaches.
  */
 export function followBaggageTrainPath(
   state: BaggageTrainState,
@@ -100,7 +101,7 @@ export function followBaggageTrainPath(
   point: PlanPoint,
   yaw: number,
 ): TrainMove | null {
-  const move = reference && measure(state, point, yaw);
+  const move = reference && measureMove(state, point, yaw);
   if (!move) return null;
   if (move.isNone) return { state, swept: [state] };
   const steps = Math.max(1, Math.ceil(move.distance / SUB_STEP.m));
@@ -111,10 +112,10 @@ export function followBaggageTrainPath(
     const tractor = lerpGroundPose(state.tractor, move.to, step / steps);
     const next = endOfMove(reference, tractor);
     const before = last.carts;
-    const jumps = (cart: GroundPose, index: number) =>
+    const hasJumped = (cart: GroundPose, index: number) =>
       distance(cart.point, before[index].point) > 2 * stride + 0.005 ||
       Math.abs(wrapAngle(cart.yaw - before[index].yaw)) > 0.8 * stride + 0.003;
-    if (!next || next.carts.some(jumps)) return null;
+    if (!next || next.carts.some(hasJumped)) return null;
     swept.push(
       (last = { tractor, carts: next.carts.map((cart) => copyGroundPose(cart)), revision: state.revision + 1 }),
     );
@@ -122,27 +123,30 @@ export function followBaggageTrainPath(
   return { state: last, swept };
 }
 
-/** Null for a move that no tractor makes. */
-function measure({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
+/** Measures a move of the tractor. Returns null if it is too long or too tight for one step. */
+function measureMove({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
   const moved = distance(tractor.point, point);
   const turn = Math.abs(wrapAngle(yaw - tractor.yaw));
   if (!(moved <= MAX_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + 0.002)) return null;
   return { to: copyGroundPose({ point, yaw }), distance: moved, turn, isNone: moved < NONE && turn < NONE };
 }
 
-const stepsOf = ({ distance, turn }: { distance: number; turn: number }): number =>
+const stepCountOf = ({ distance, turn }: { distance: number; turn: number }): number =>
   Math.max(1, Math.ceil(distance / SUB_STEP.m), Math.ceil(turn / SUB_STEP.rad));
 
 const hitchBefore = createGroundPose();
 
-/** Lets the carts of `from` follow the tractor of `into`, and writes them there; false when they cannot. */
-function pull(from: BaggageTrainState, into: BaggageTrainState): boolean {
+/**
+ * Lets the carts of `from` follow the tractor of `into`, and writes their poses to `into`. Returns false if they cannot
+ * follow.
+ */
+function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
   for (let index = 0; index < CARTS; index++) {
     const leader = unitOf(into, index);
     const hitch = offsetPose(leader, unitSize(index).hitch, 0, 0, into.carts[index]);
-    const was = offsetPose(unitOf(from, index), unitSize(index).hitch, 0, 0, hitchBefore).point;
-    const dx = hitch.point[0] - was[0];
-    const dz = hitch.point[1] - was[1];
+    const oldHitch = offsetPose(unitOf(from, index), unitSize(index).hitch, 0, 0, hitchBefore).point;
+    const dx = hitch.point[0] - oldHitch[0];
+    const dz = hitch.point[1] - oldHitch[1];
     const oldYaw = from.carts[index].yaw;
     hitch.yaw = oldYaw;
     for (let round = 0; round < SOLVER_ROUNDS; round++) {
@@ -151,7 +155,8 @@ function pull(from: BaggageTrainState, into: BaggageTrainState): boolean {
     }
     const joint = Math.abs(wrapAngle(hitch.yaw - leader.yaw));
     if (joint > WIDEST_JOINT_RAD) return false;
-    if (joint < NONE) hitch.yaw = leader.yaw; // or an error of rounding would fold a straight train that reverses
+    // otherwise rounding errors grow until a straight train folds while it reverses
+    if (joint < NONE) hitch.yaw = leader.yaw;
     offsetPose(hitch, -DRAWBAR_M, 0, 0, hitch);
   }
   return !foldsIntoItself(into);

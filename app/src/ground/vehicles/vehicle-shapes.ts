@@ -4,7 +4,7 @@ import { rotateAndMove } from '../../scene/blocks/geometry/turned-shape';
 import { addServiceBeacons } from './beacons';
 import { SERVICE_MATERIALS, type ServiceMaterial } from './materials';
 
-// A vehicle's own frame: x forward, y up, z to its right. Metres.
+// Vehicles are built in their own frame: x forward, y up, z to the right, in metres.
 
 type Pieces = {
   add(material: ServiceMaterial, shape: BufferGeometry, at: Point, turn?: Point): void;
@@ -15,10 +15,10 @@ const QUARTER = Math.PI / 2;
 const ACROSS: Point = [QUARTER, 0, 0];
 const SIDES = [-1, 1];
 const SPOKES = 5;
-/** Where the carts of a straight train stand. */
+/** Positions of the carts behind the tractor of a straight train. */
 const CARTS_X = [-4, -7.3, -10.6];
 
-/** Gives the parent one mesh for each material that `draw` uses. */
+/** Calls `draw` and adds its pieces to the parent, merged into one mesh for each material. */
 export function addPieces(parent: Object3D, draw: (pieces: Pieces) => void): void {
   const shapes = createMergedShapes(parent);
   const add: Pieces['add'] = (material, shape, at, turn) =>

@@ -24,7 +24,7 @@ test.each([
   expect(spritesOf(tug).flatMap(({ visible, userData }) => (visible ? [userData.tugWarningSide] : []))).toEqual(sides);
 });
 
-test('a fading tug dims its own beacons alone', () => {
+test('fading a tug dims only its own beacons', () => {
   const tugs = [createServiceModel('牽引車'), createServiceModel('牽引車')];
   createMaterialFade(tugs[1], { clone: false }).set(0.3);
   for (const tug of tugs) flashServiceBeacons(tug, 0);
@@ -32,7 +32,7 @@ test('a fading tug dims its own beacons alone', () => {
   createMaterialFade(tugs[1], { clone: false }).set(1);
 });
 
-test('a tug that is coupled askew swings into line behind a nose that is pushed back, and snaps after a jump', () => {
+test('a tug that is coupled at an angle swings into line while it pushes, and is in line at once after a jump', () => {
   let pose = followTowPose(null, [0, 0], 0.8, 5.8);
   for (let back = 1; back <= 40; back++) pose = followTowPose(pose, [-back, 0], 0, 5.8);
   expect(pose.heading).toBeCloseTo(0, 2);
@@ -40,7 +40,7 @@ test('a tug that is coupled askew swings into line behind a nose that is pushed 
   expect(followTowPose(pose, [-65, 0], 1, 5.8).heading).toBe(1);
 });
 
-test('a vehicle slides onto its spot, and is gone eight seconds after it set out', () => {
+test('a vehicle drives to its spot, and has faded eight seconds after it began to leave', () => {
   expect(stepServiceLane(null, [0, 0], 0, false, 0.1)).toBeNull();
   let motion = stepServiceLane(null, [0, 0], 0, true, Number.NaN);
   expect(motion!.point).toEqual([-12, 0]);
@@ -51,7 +51,7 @@ test('a vehicle slides onto its spot, and is gone eight seconds after it set out
   expect(steps / 10).toBeCloseTo(8, 0);
 });
 
-test('a figure turns before it walks, and its legs swing by the way and not by the time', () => {
+test('a figure turns before it walks, and its legs swing with the distance, not with the time', () => {
   const start = stepCrewWalk(null, [0, 0], 0, 0.1);
   expect(stepCrewWalk(start, [-10, 0], 0, 0.1).point).toEqual([0, 0]);
   const figure = createServiceModel('引導人員');
@@ -75,7 +75,7 @@ function driveBend(train: Object3D) {
   return track;
 }
 
-test('carts cut the corner, and a move that they cannot follow leaves the train as it was', () => {
+test('carts cut corners, and a move that they cannot follow leaves the train unchanged', () => {
   const train = createServiceModel('行李拖車');
   driveBend(train);
   const state = baggageTrainState(train)!;
@@ -92,7 +92,7 @@ test('carts cut the corner, and a move that they cannot follow leaves the train 
   expect(baggageTrainState(train)).toBe(state);
 });
 
-test('a bent train folds when it is simply pushed back, but can retrace its track', () => {
+test('a bent train folds if it simply reverses, but it can follow its own track back', () => {
   const [pushed, retracing] = [createServiceModel('行李拖車'), createServiceModel('行李拖車')];
   driveBend(pushed);
   const from = groundPoseOf(pushed);

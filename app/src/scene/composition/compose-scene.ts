@@ -2,7 +2,7 @@ import type { AmbienceController } from '../../audio/ambience/player';
 import { AMBIENCE_TRACK } from '../../audio/ambience/track';
 import { createPovLiveAudio } from '../../audio/pov/live-audio';
 import type { ATCPreparationSession } from '../../audio/tower/preparation';
-import { layPavementInSlices } from '../../ground/routing/pavement-map';
+import { preparePavementInSlices } from '../../ground/routing/pavement-map';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { bindBusPanel } from '../../transit/buses/panel';
@@ -130,7 +130,7 @@ export async function composeScene({
   const governor = addDetailLevels(context);
   await yieldToMain();
   const simulatedTraffic = await loadSimulatedKaohsiungTraffic(context);
-  if (capabilities.ready.includes('ground')) await finishInSlices(layPavementInSlices(data));
+  if (capabilities.ready.includes('ground')) await finishInSlices(preparePavementInSlices(data));
   addAircraft(context, simulatedTraffic);
   await yieldToMain();
   const taoyuanSurroundings = await arriving.taoyuanSurroundings;

@@ -19,7 +19,8 @@ export function createSurfaceIndex(
   context: Pick<TaichungSurroundingsData, 'taxiways'>,
 ): SurfaceAt {
   const cells = createPlanCells(CELL_M, () => ({ aprons: [] as Polyline[], strips: [] as Strip[] }));
-  for (const { points } of data.aprons) for (const cell of cells.under(boundsOf(points))) cell.aprons.push(points);
+  for (const { points } of data.aprons)
+    for (const cell of cells.overlapping(boundsOf(points))) cell.aprons.push(points);
 
   function addCorridor(
     kind: SurfaceKind,
@@ -28,7 +29,7 @@ export function createSurfaceIndex(
     const half = width / 2 + SHOULDER_M;
     for (let index = 1; index < points.length; index++) {
       const strip = { kind, a: points[index - 1], b: points[index], half };
-      for (const cell of cells.under(boundsOf([strip.a, strip.b], half))) cell.strips.push(strip);
+      for (const cell of cells.overlapping(boundsOf([strip.a, strip.b], half))) cell.strips.push(strip);
     }
   }
   for (const taxiway of context.taxiways) addCorridor('taxiway', taxiway);

@@ -8,7 +8,7 @@ import type { PlanPoint } from '../../core/plan';
 import { distanceToAircraft } from '../../ground/routing/aircraft-clearance';
 import { createDispatchRouting, type DispatchRouting } from '../../ground/routing/dispatch-routing';
 import { createEscapeSearch } from '../../ground/routing/escape-search';
-import { type Clock, createTurns, type MoveTest, type SearchStatus } from '../../ground/routing/search';
+import { type Clock, createRoundRobin, type MoveTest, type SearchStatus } from '../../ground/routing/search';
 import { createSteeringSearch } from '../../ground/routing/steering-search';
 import { copyGroundPose } from '../../ground/vehicles/motion';
 import { type CrewKind, MARGIN_M, type StandTest } from './crew-ground';
@@ -32,7 +32,7 @@ const TUG_LANE_M = 14;
 /** Searches the paths by which the crew leaves: for each member before it appears, and for the team of a pushback. */
 export function createCrewSearches(canStand: StandTest, clock: Clock | undefined) {
   const pending = new Set<Search>();
-  const nextInTurn = createTurns<Search>(() => true);
+  const nextInTurn = createRoundRobin<Search>(() => true);
   const dispatches: Dispatch[] = [];
 
   function dropExit(member: CrewMember): void {

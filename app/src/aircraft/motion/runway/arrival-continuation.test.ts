@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
-import { standIn } from '../../../ground/taoyuan-apron.node';
+import { createTestAircraft } from '../../../ground/taoyuan-apron.node';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
 import { footprintsOverlap } from '../../placement/ground-obstacles';
@@ -139,7 +139,7 @@ test('two arrivals that search a stand at the same time get different ones, also
   const both = [0, -200].map((z) => {
     const aircraft = landed({ id: `at ${z}`, matchedRows: [arrival], matchedService: arrival });
     for (const { position } of aircraft.history) position[2] = z;
-    const object = standIn('A320', [80, z]);
+    const object = createTestAircraft('A320', [80, z]);
     planner.prepare(aircraft, schedule([arrival], { airport: 'RCSS' }), LANDED + 5);
     return Object.assign(aircraft, { object });
   });

@@ -43,7 +43,10 @@ const CYCLE_STATES: Partial<Record<GroundCycleStage, FollowState>> = {
   taxi: 'taxi',
 };
 
-/** Keeps the apron of a Kaohsiung page without a ground model from looking empty, with estimates that say so. */
+/**
+ * Fills the apron of a Kaohsiung page that has no ground model: with parked aircraft, one turnaround and flights on the
+ * runway, all of which are labelled as simulated.
+ */
 export function createKaohsiungApronContext(options: KaohsiungApronContextOptions): KaohsiungApronContext {
   const { data, layout, container, now = frameNowS, clock = searchClock } = options;
   const { observed_only, ready } = data.capabilities;
@@ -101,7 +104,7 @@ function runApronContext(scene: ApronScene): RunningContext {
     };
   }
 
-  /** The bar of operations, and a tap on their models, know all three kinds by their keys alone. */
+  /** Finds what a key stands for. The operations bar, and taps on models, use one set of keys for all three kinds. */
   function find(key: string): SceneEntity | undefined {
     if (key === GROUND_CYCLE) return findCycle();
     return key === RUNWAY_DEMO ? runway.find() : parked.find(key);
@@ -199,7 +202,7 @@ function runApronContext(scene: ApronScene): RunningContext {
   };
 }
 
-// ── For the bar of operations and the tour ──
+// ── For the operations bar and the flight carousel ──
 
 const cycleOperation = ({ blocked, stage, speed, cycle }: KaohsiungGroundWorkflow): OperationsEntry => ({
   key: GROUND_CYCLE,

@@ -30,7 +30,7 @@ export const entryLabel = (entry: PlacedCandidate): string =>
 const isSameService = (one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean =>
   (['service_id', 'code'] as const).some((name) => Boolean(one?.[name]) && one?.[name] === other?.[name]);
 
-/** The aircraft that stand on the apron for the next departures, or as illustrations. */
+/** Parks model aircraft on the apron: some stand for the next departures, the others are illustrations. */
 export function createContextAircraft(scene: ApronScene, root: Object3D) {
   const { data, layout, getSchedule, getObserved, getOccupied } = scene;
   const entries = new Map<string, ContextAircraftEntry>();
@@ -81,7 +81,10 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
     entries,
     find,
     shown: () => [...entries.values()].filter(({ object }) => object.visible),
-    /** `flown` is the flight on the runway, which does not stand on the apron as well. */
+    /**
+     * Parks the aircraft again for the current schedule. `flown` is the flight that is shown on the runway, and so must
+     * not be parked.
+     */
     refresh(reserved: readonly Footprint[], flown: ScheduleRow | null | undefined): void {
       const observed = getObserved().filter(({ object }) => object.visible);
       const departures = pickContextDepartures(getSchedule(), scene.now(), observed);
@@ -98,7 +101,7 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
       }
       for (const candidate of placed) show(candidate);
     },
-    /** Whom somebody runs into is hidden at once, and placed anew by the next refresh. */
+    /** Hides every parked model that something else now touches. The next refresh finds it a new stand. */
     giveWay(): void {
       const occupied = getOccupied();
       for (const { object, pose } of entries.values()) object.visible &&= layout.clear(pose, occupied);

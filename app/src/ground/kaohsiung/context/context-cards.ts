@@ -17,10 +17,10 @@ export const DEMO_RUNWAY = '09 · 模擬';
 export const sourceLink = (url: string, text: string): string =>
   `<a class="source-line" href="${escapeHtml(safeLink(url))}" target="_blank" rel="noopener noreferrer">${escapeHtml(text)}</a>`;
 
-const line = (text: string) => `<p>${escapeHtml(text)}</p>`;
-const note = (text: string) => `<p class="note">${escapeHtml(text)}</p>`;
+const paragraphMarkup = (text: string) => `<p>${escapeHtml(text)}</p>`;
+const noteMarkup = (text: string) => `<p class="note">${escapeHtml(text)}</p>`;
 const placeOf = ({ other_name, other }: ScheduleRow) => other_name || other || NOT_PROVIDED;
-const airline = (row: ScheduleRow | null | undefined, neutral: string) =>
+const airlineMarkup = (row: ScheduleRow | null | undefined, neutral: string) =>
   `<p class="flight-airline">${tailBadgeMarkup(row ?? {})}<span>${escapeHtml(row?.airline || neutral)}</span></p>`;
 
 function boardText({ scheduled_clock, estimated_clock, remark, date }: ScheduleRow): string {
@@ -33,11 +33,11 @@ function boardText({ scheduled_clock, estimated_clock, remark, date }: ScheduleR
 export const entryCard = ({ row, model, stand }: PlacedCandidate, isStale: boolean): string =>
   [
     cardHeader(row?.code || `${model} 機坪示意`, row ? '班表情境推估' : '機坪示意'),
-    airline(row, '中性示意機體'),
-    line(row ? `前往 ${placeOf(row)}` : '中性機體，沒有對應實際航班。'),
-    line(`${model} · 模型配置位置 ${stand.ref}。此位置與方向為估計，沒有確認登機門與停機位配對。`),
-    row ? note(boardText(row)) : '',
-    note(
+    airlineMarkup(row, '中性示意機體'),
+    paragraphMarkup(row ? `前往 ${placeOf(row)}` : '中性機體，沒有對應實際航班。'),
+    paragraphMarkup(`${model} · 模型配置位置 ${stand.ref}。此位置與方向為估計，沒有確認登機門與停機位配對。`),
+    row ? noteMarkup(boardText(row)) : '',
+    noteMarkup(
       `非 ADS-B 觀測；沒有實際機身註冊號、連續座標或確認航班與機身配對。${isStale ? '班表來源目前較舊，僅供情境參考。' : ''}真實航機出現時，示意會避讓或移除。`,
     ),
   ].join('');
@@ -45,14 +45,16 @@ export const entryCard = ({ row, model, stand }: PlacedCandidate, isStale: boole
 export const cycleCard = ({ phase, cycle }: KaohsiungGroundWorkflow): string =>
   [
     cardHeader('A320 · 地面流程', '地面作業模擬'),
-    airline(null, NEUTRAL),
+    airlineMarkup(null, NEUTRAL),
     `<p id="khh-ground-phase">${escapeHtml(phase)}</p>`,
     detailGrid([
       ['模型配置機位', cycle.stand],
       ['實際航班／登機門', '未配對'],
     ]),
-    line('同一架模型依序滑行進位、停妥、燃油車與行李拖車進出、牽引連接、後推轉向、牽引車撤離、前向滑行至等待點。'),
-    note(
+    paragraphMarkup(
+      '同一架模型依序滑行進位、停妥、燃油車與行李拖車進出、牽引連接、後推轉向、牽引車撤離、前向滑行至等待點。',
+    ),
+    noteMarkup(
       '車輛路線、作業時長與牽引車外觀為壓縮模擬，不是實際地勤位置或航管指示。僅使用模型內通過空間檢查的路徑；跑道與機坪之間尚未銜接，實際航機出現時優先避讓。',
     ),
   ].join('');
@@ -64,19 +66,19 @@ export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model:
     : '班表不可用或目前沒有適合班次，以中性機體循環模擬。';
   return [
     cardHeader(row?.code || `${model} 模擬`, row ? '班表情境模擬' : '起降模擬'),
-    airline(row, NEUTRAL),
-    line(row ? `${lands ? '來自 ' : '前往 '}${placeOf(row)}` : '沒有對應實際航班或航空公司。'),
+    airlineMarkup(row, NEUTRAL),
+    paragraphMarkup(row ? `${lands ? '來自 ' : '前往 '}${placeOf(row)}` : '沒有對應實際航班或航空公司。'),
     detailGrid([
       ['模擬動作', lands ? '降落進場／減速' : '起飛滑跑／爬升'],
       ['模型跑道方向', DEMO_RUNWAY],
       ['模型機型', model],
       ['班表時間', row?.estimated_clock || row?.scheduled_clock || '無班表 · 循環模擬'],
     ]),
-    note(`${origin}未確認航管許可或機身；不計入即時觀測架數。實際航機優先，結束後接續下一個起降情境。`),
+    noteMarkup(`${origin}未確認航管許可或機身；不計入即時觀測架數。實際航機優先，結束後接續下一個起降情境。`),
   ].join('');
 }
 
-/** `isComing`: the next of its kind follows in a moment. */
+/** With `isComing` the card waits for the next aircraft, which appears in a moment. */
 export const contextCard = (markup: string, isComing = false): EntityCard => ({
   className: 'flight-detail',
   markup: `${markup}<div class="actions">${

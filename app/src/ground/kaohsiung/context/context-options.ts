@@ -20,7 +20,7 @@ export type KaohsiungApronContextOptions = {
   layout: KaohsiungStandLayout | null;
   approaches: KaohsiungArrivalRoutes | null;
   departures: KaohsiungDepartureRoutes | null;
-  /** The cycle's file, as it was loaded. */
+  /** Content of kaohsiung-ground-cycle.json, not checked yet. */
   groundCycle: unknown;
   group: Object3D;
   camera: Camera;
@@ -33,11 +33,11 @@ export type KaohsiungApronContextOptions = {
   isLightingEnabled(): boolean;
   /** Unix seconds. */
   now?(): number;
-  /** For time budgets. */
+  /** Milliseconds, for the time budgets of searches. */
   clock?: Clock;
 };
 
-/** The options of a context that runs. */
+/** Options of a context that is active on this page. */
 export type ApronScene = Required<KaohsiungApronContextOptions> & {
   layout: KaohsiungStandLayout;
   container: HTMLElement;

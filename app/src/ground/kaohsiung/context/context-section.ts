@@ -9,25 +9,25 @@ import { CYCLE_SPEEDS, FIRST_CYCLE_SPEED } from '../cycle/ground-workflow';
 import { sourceLink } from './context-cards';
 import type { PlacedCandidate } from './context-choice';
 
-const toggle = (id: string, label: string) => checkRow({ label, attributes: `id="${id}"` });
-const button = (id: string, text: string) => `<button type="button" id="${id}" class="button">${text}</button>`;
+const toggleMarkup = (id: string, label: string) => checkRow({ label, attributes: `id="${id}"` });
+const buttonMarkup = (id: string, text: string) => `<button type="button" id="${id}" class="button">${text}</button>`;
 const speeds = CYCLE_SPEEDS.map((speed) => `<option value="${speed}">${speed}×</option>`).join('');
 
-const MARKUP = `${toggle('khh-presence-enabled', '顯示班表情境／機坪示意')}
+const MARKUP = `${toggleMarkup('khh-presence-enabled', '顯示班表情境／機坪示意')}
   <p id="khh-presence-count" class="note"></p>
   <div id="khh-ground-controls" class="khh-controls">
-    ${toggle('khh-ground-enabled', '自動地面作業')}
+    ${toggleMarkup('khh-ground-enabled', '自動地面作業')}
     <div class="khh-buttons">
-      ${button('khh-ground-locate', '查看地面流程')}
+      ${buttonMarkup('khh-ground-locate', '查看地面流程')}
       <label class="khh-choice">流程速度 <select id="khh-ground-speed" aria-label="地面流程速度">${speeds}</select></label>
     </div>
     <p id="khh-ground-status" class="note">滑行進位、地勤車進出、後推離場 · 壓縮流程模擬</p>
   </div>
-  ${toggle('khh-auto-flights', '自動模擬起降')}
+  ${toggleMarkup('khh-auto-flights', '自動模擬起降')}
   <div class="khh-buttons">
-    ${button('khh-presence-locate', '查看機坪航機')}${button('khh-demo-locate', '查看起降航機')}
-    ${button('khh-demo-arrival', '降落模擬')}${button('khh-demo-departure', '起飛模擬')}
-    ${button('khh-demo-stop', '停止模擬')}
+    ${buttonMarkup('khh-presence-locate', '查看機坪航機')}${buttonMarkup('khh-demo-locate', '查看起降航機')}
+    ${buttonMarkup('khh-demo-arrival', '降落模擬')}${buttonMarkup('khh-demo-departure', '起飛模擬')}
+    ${buttonMarkup('khh-demo-stop', '停止模擬')}
   </div>
   <p id="khh-demo-status" class="note">自動循環降落與起飛；有效班表提供班號情境，無資料時使用中性機體。方向固定為 09 跑道，非即時位置。</p>
   <details class="explanation"><summary>推估機體與來源</summary>
@@ -47,7 +47,7 @@ function rowMarkup({ key, row, model, stand }: PlacedCandidate): string {
 
 export type ContextSection = ReturnType<typeof bindContextSection>;
 
-/** The context's own part of the flight list. Its controls are asked for by their ids without "khh-". */
+/** Adds the context's section to the flight list. `part` returns a control by its id without "khh-". */
 export function bindContextSection(container: HTMLElement, onRow: (key: string) => void) {
   const element = document.createElement('section');
   element.id = 'khh-aircraft-presence';
@@ -70,7 +70,7 @@ export function bindContextSection(container: HTMLElement, onRow: (key: string) 
     onPress: (name: string, press: () => void) => part(name).addEventListener('click', press),
     onChange: (name: string, change: (control: HTMLInputElement) => void) =>
       part(name).addEventListener('change', () => change(part(name))),
-    /** Null while the context is switched off. */
+    /** Lists the parked aircraft. Null says that the context is switched off. */
     list(shown: readonly PlacedCandidate[] | null): void {
       const flights = shown?.filter(({ row }) => row).length ?? 0;
       const count = shown && `${flights} 架班表情境推估 · ${shown.length - flights} 架機坪示意（非即時位置）`;

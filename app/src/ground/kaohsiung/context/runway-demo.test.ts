@@ -45,7 +45,7 @@ const find = <Found extends HTMLElement>(selector: string) => document.querySele
 const card = () => find('#detail');
 
 test.each(['#khh-demo-stop', '#khh-auto-flights'])(
-  'a landing is shown when asked for, waits unseen while somebody is near, and ends with %s',
+  'a landing is shown on request, hidden while another aircraft is near, and ended by %s',
   (control) => {
     const { demo, observed, selection, play } = openDemo();
     find('#khh-demo-arrival').click();
@@ -74,7 +74,7 @@ test.each(['#khh-demo-stop', '#khh-auto-flights'])(
   },
 );
 
-test('whoever watches one sees the next one as well, three seconds later', () => {
+test('the selection moves to the next aircraft three seconds later', () => {
   const { demo, selection, play } = openDemo();
   find('#khh-demo-arrival').click();
   const kind = () => demo.demo?.kind;

@@ -36,7 +36,7 @@ export type RunwayDemo = {
   label: HTMLElement;
   kind: MovementKind;
   model: string;
-  /** The flight whose code it borrows. */
+  /** The scheduled flight whose code the model shows. */
   row: ScheduleRow | null;
   elapsed: number;
   pose?: RunwayDemoPose;
@@ -47,7 +47,10 @@ const GIVES_WAY_M = 180;
 const PAUSE_S = 3;
 const CAMERA_M = 350;
 
-/** One model aircraft takes off, the next one lands, and so on. It waits unseen while an observed one is near. */
+/**
+ * Shows one model aircraft after another on the runway, with take-offs and landings in turn. It is hidden while an
+ * observed aircraft is near.
+ */
 export function createRunwayDemo(
   scene: ApronScene,
   { root, section, switchOn }: { root: Object3D; section: ContextSection; switchOn(): void },
@@ -66,8 +69,8 @@ export function createRunwayDemo(
 
   const nameOf = ({ row, model }: RunwayDemo) => row?.code || model;
 
-  function start(kind: MovementKind, { focus = true } = {}): void {
-    stop();
+  function startDemo(kind: MovementKind, { focus = true } = {}): void {
+    stopDemo();
     if (!runway) return;
     const row = pickLiveDemoService(getSchedule(), kind, now(), getObserved());
     const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;
@@ -82,7 +85,7 @@ export function createRunwayDemo(
     if (focus) open();
   }
 
-  function stop(): void {
+  function stopDemo(): void {
     if (!demo) return;
     removeEstimate(demo);
     demo = null;
@@ -102,7 +105,7 @@ export function createRunwayDemo(
   function step(dt: number): void {
     if (!demo) return;
     const { object, kind, model, row } = demo;
-    if (row && flightSeenInObservations(row, getObserved())) return void start(kind, { focus: false });
+    if (row && flightSeenInObservations(row, getObserved())) return void startDemo(kind, { focus: false });
     const pose = demoRunwayMovement(runway, kind, demo.elapsed);
     const { position, yaw, height, speed, ground, phase, finished } = pose;
     demo.pose = pose;
@@ -117,13 +120,13 @@ export function createRunwayDemo(
     setText(status, `${row?.code || `中性 ${model}`} · ${phase.replace('示意', '模擬')}（非即時位置）`);
     demo.elapsed += clampTimeStep(dt);
     if (!finished) return;
-    stop();
+    stopDemo();
     pause = PAUSE_S;
   }
 
   const open = () => selectEntity('runway-demo', RUNWAY_DEMO);
 
-  /** One after the other: whoever watches one sees the next one as well. */
+  /** Stays valid when the next model replaces the last one, so that a camera that follows one also sees the next. */
   function find(): SceneEntity | undefined {
     if (!demo) return undefined;
     let last = demo;
@@ -140,11 +143,11 @@ export function createRunwayDemo(
     };
   }
 
-  const startNext = () => demo ?? start(nextKind, { focus: false });
+  const startNext = () => demo ?? startDemo(nextKind, { focus: false });
 
   function onDemoStop(): void {
     automatic.checked = false;
-    stop();
+    stopDemo();
     setText(status, '自動起降模擬已暫停');
   }
 
@@ -156,13 +159,13 @@ export function createRunwayDemo(
     startNext();
     open();
   });
-  section.onPress('demo-arrival', () => start('arrival'));
-  section.onPress('demo-departure', () => start('departure'));
+  section.onPress('demo-arrival', () => startDemo('arrival'));
+  section.onPress('demo-departure', () => startDemo('departure'));
   section.onPress('demo-stop', onDemoStop);
 
   return {
-    start,
-    stop,
+    start: startDemo,
+    stop: stopDemo,
     find,
     get demo() {
       return demo;

@@ -18,25 +18,28 @@ import { createServiceModel } from '../../vehicles/service-models';
 import { FLOOR_M } from '../estimate-aircraft';
 
 const KINDS = ['fuel', 'baggage', 'tug', 'marshal'] as const satisfies KaohsiungServiceKind[];
-const TUG_HEIGHT = 0.5; // of the model's: it works under the nose
+const TUG_HEIGHT = 0.5; // share of the model's height, because the tug works under the nose
 const BAR = { radiusM: 0.07, sides: 6, color: 0xc3cbd0 };
 
 type CycleCrewOptions = Pick<ServicePose, 'data' | 'layout'> & {
   root: Object3D;
   aircraft: AircraftModel;
-  /** What a tap on any of them finds. */
+  /** Copied into the userData of every vehicle, so that a tap can identify it. */
   tags: object;
-  /** Everything that the cycle gives way to. */
+  /** Returns the footprints of everything that the vehicles must keep clear of. */
   getOthers(): readonly Footprint[];
   clock?: Clock | undefined;
 };
 
-/** The three vehicles and the marshaller of the ground cycle. They come when they are placed, and leave by themselves. */
+/**
+ * Creates the three vehicles and the marshaller of the ground cycle. `placeAt` puts one at a pose, and after `withdraw`
+ * it drives or walks away by itself.
+ */
 export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers, clock }: CycleCrewOptions) {
   const build = (kind: KaohsiungServiceKind) => {
     const vehicle = createServiceModel(SERVICE_KINDS[kind].model);
     vehicle.traverse(({ userData }) => Object.assign(userData, tags));
-    vehicle.position.y = FLOOR_M; // as the aircraft: higher up, their shadows part from them
+    vehicle.position.y = FLOOR_M; // same height as the aircraft; higher up, vehicles float above their shadows
     vehicle.visible = false;
     root.add(vehicle);
     return vehicle;
@@ -50,16 +53,16 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
   towBar.visible = false;
   root.add(towBar);
 
-  const canBeAt = (kind: KaohsiungServiceKind, { point, yaw }: GroundPose, occupied: readonly Footprint[]) =>
+  const fitsAt = (kind: KaohsiungServiceKind, { point, yaw }: GroundPose, occupied: readonly Footprint[]) =>
     isServicePoseClear({ data, layout, point, yaw, kind, occupied });
 
   const retirement = createWithdrawalManager(root, {
     clock,
     reroute: true,
     canMove(point, yaw, { kind, person }) {
-      // Its own aircraft is in its way like any other.
+      // The cycle's own aircraft is an obstacle like any other.
       const occupied = aircraft.visible ? [...getOthers(), aircraftFootprintOf(aircraft)] : getOthers();
-      return canBeAt(kind as KaohsiungServiceKind, { point: [point[0], point[1]], yaw: person ? 0 : yaw }, occupied);
+      return fitsAt(kind as KaohsiungServiceKind, { point: [point[0], point[1]], yaw: person ? 0 : yaw }, occupied);
     },
     getObstacleVersion: () =>
       getOthers()
@@ -74,7 +77,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     return kaohsiungServiceFootprint([position.x, position.z], rotation.y, kind);
   }
 
-  function stand(kind: KaohsiungServiceKind, pose: GroundPose, visible = true): void {
+  function placeAt(kind: KaohsiungServiceKind, pose: GroundPose, visible = true): void {
     const vehicle = vehicles[kind];
     retirement.resume(vehicle);
     applyGroundPose(vehicle, pose);
@@ -100,23 +103,23 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     vehicles,
     towBar,
     retirement,
-    canBeAt,
+    fitsAt,
     isLeaving,
     footprintOf,
-    stand,
+    placeAt,
     withdraw,
-    /** Of those in sight that `counts` names. */
+    /** Returns the footprints of the visible vehicles and people for which `counts` is true. */
     footprints: (counts: (kind: KaohsiungServiceKind) => boolean = () => true): Footprint[] =>
       KINDS.filter((kind) => vehicles[kind].visible && counts(kind)).map(footprintOf),
-    /** Tug and marshaller go where the release of the aircraft has them, until it lets them leave. */
+    /** Moves tug and marshaller as the end of the pushback demands, until they may leave. */
     follow({ actors }: GroundDispatchState): void {
       for (const kind of ['tug', 'marshal'] as const) {
         const actor = actors[kind];
         if (actor?.retiring) withdraw(kind);
-        else if (actor && !isLeaving(kind)) stand(kind, actor);
+        else if (actor && !isLeaving(kind)) placeAt(kind, actor);
       }
     },
-    /** All but those who are on their way out. */
+    /** Hides all of them, except those that are leaving. */
     hide(): void {
       for (const kind of KINDS) if (!isLeaving(kind)) vehicles[kind].visible = false;
       towBar.visible = false;

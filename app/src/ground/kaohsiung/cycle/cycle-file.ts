@@ -10,23 +10,26 @@ import { offsetPose } from '../../vehicles/motion';
 /** A straight lane beside the parked aircraft: metres ahead of its middle, and `lateral` metres to its right. */
 export type ServiceLane = { start: number; stop: number; end: number; lateral: number; yaw: number };
 
-/** /static/data/kaohsiung-ground-cycle.json: the ways of one aircraft and its vehicles at one stand. */
+/** /static/data/kaohsiung-ground-cycle.json: the paths of one aircraft and its vehicles at one stand. */
 export type KaohsiungGroundCycle = {
   airport: 'RCKH';
   model: string;
   stand: string;
-  /** Its `layout` is the parked pose. */
+  /** `layout` has the parked pose. */
   arrival: TaxiMotionRoute;
   departure: Pick<DeparturePlan, 'stations' | 'length' | 'pushLength' | 'segments'>;
   services: Record<'fuel' | 'baggage', ServiceLane>;
   tugArrival: { stations: GroundPose[] };
-  /** Given from its far end. */
+  /** The path on which the tug leaves, listed from its far end. */
   tugRelease: { stations: GroundPose[] };
 };
 
 type StandFrame = TaxiMotionRoute['layout'];
 
-/** The nose gear is this share of the length ahead of the middle; the tug faces it at the end of its bar. */
+/**
+ * `noseGear` is a share of the aircraft's length, ahead of its middle. The tug stands `tugDistance` metres from there
+ * and faces the aircraft.
+ */
 export const TOWING = { noseGear: 0.34, tugDistance: 3.8, tugFacingOffset: Math.PI };
 
 export const standFramePoint = ({ center, yaw }: StandFrame, along: number, lateral: number): PlanPoint =>
@@ -35,12 +38,12 @@ export const standFramePoint = ({ center, yaw }: StandFrame, along: number, late
 const isPoint = (value: unknown) => Array.isArray(value) && value.length === 2 && value.every(isNumber);
 const hasNumbers = (value: unknown, ...names: string[]) => names.every((name) => isNumber(asRecord(value)[name]));
 
-function isWay(value: unknown, ...numbers: string[]): boolean {
+function isPath(value: unknown, ...numbers: string[]): boolean {
   const { stations } = asRecord(value);
   const isStation = (station: unknown) => isPoint(asRecord(station)['point']) && hasNumbers(station, 'yaw', ...numbers);
   return Array.isArray(stations) && stations.length >= 2 && stations.every(isStation);
 }
-const isRoute = (value: unknown) => isWay(value, 'distance', 'limit') && hasNumbers(value, 'length');
+const isRoute = (value: unknown) => isPath(value, 'distance', 'limit') && hasNumbers(value, 'length');
 
 /** Null for a file that is missing, of another airport, or broken. */
 export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
@@ -62,14 +65,14 @@ export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
     ['fuel', 'baggage'].every((kind) =>
       hasNumbers(asRecord(services)[kind], 'start', 'stop', 'end', 'lateral', 'yaw'),
     ) &&
-    isWay(tugArrival) &&
-    isWay(tugRelease);
+    isPath(tugArrival) &&
+    isPath(tugRelease);
   return isWhole ? (file as KaohsiungGroundCycle) : null;
 }
 
 const RESERVED = { everyStations: 12, halfM: 55, minY: 0, maxY: 25 };
 
-/** Where the cycle works: no other model aircraft is parked there. */
+/** Returns the area in which the cycle works. No other model aircraft is parked there. */
 export function groundCycleReservations({ arrival, departure, services }: KaohsiungGroundCycle): Footprint[] {
   const { layout } = arrival;
   const { everyStations, halfM } = RESERVED;

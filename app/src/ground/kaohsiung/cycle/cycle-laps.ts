@@ -34,10 +34,10 @@ type CycleLapsOptions = CycleGround & {
 
 const MARSHAL = { beforeNoseM: 9, guidesFromM: 85 };
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
-/** A vehicle on its way out is left to itself shortly before its lane ends, and so does not stop there. */
+/** A vehicle is handed to the withdrawal manager shortly before the end of its lane, so that it does not stop there. */
 const HAND_OVER_S = { earliest: 5, beforeEnd: 3 };
 
-/** The stages of the ground cycle, lap after lap. A stage that is blocked waits, and its clock with it. */
+/** Runs the stages of the ground cycle, lap after lap. A blocked stage waits, and its clock stops. */
 export function createCycleLaps(options: CycleLapsOptions) {
   const { cycle, aircraft, crew, root, layout, approaches, departures, getOthers } = options;
   const { model } = cycle;
@@ -48,11 +48,11 @@ export function createCycleLaps(options: CycleLapsOptions) {
     point: [cycle.arrival.layout.center[0], cycle.arrival.layout.center[1]],
     yaw: cycle.arrival.layout.yaw,
   };
-  const now = {
+  const state = {
     stage: 'arrival' as GroundCycleStage,
     round: 0,
     blocked: false,
-    /** Said in place of the stage's name. */
+    /** Text that is shown instead of the stage's name. */
     status: null as string | null,
     sample: null as GroundMotionSample | null,
   };
@@ -66,34 +66,34 @@ export function createCycleLaps(options: CycleLapsOptions) {
   const tugFor = (pose: GroundPose) =>
     followTowPose(tow, noseGearOf(pose), pose.yaw, TOWING.tugDistance, TOWING.tugFacingOffset);
 
-  function enter(stage: GroundCycleStage = stageAfter(now.stage)): void {
-    now.stage = stage;
+  function enterStage(stage: GroundCycleStage = stageAfter(state.stage)): void {
+    state.stage = stage;
     clock = 0;
-    wait(null);
+    setWaiting(null);
   }
 
-  function wait(status: string | null): void {
-    now.blocked = status !== null;
-    now.status = status;
+  function setWaiting(status: string | null): void {
+    state.blocked = status !== null;
+    state.status = status;
   }
 
-  /** While it pushes, the tug needs room, too. */
+  /** Whether the aircraft can be at a pose. During the pushback its tug needs room, too. */
   function isDepartureClear(type: string, point: PlanPoint, yaw: number, occupied: readonly Footprint[]): boolean {
     if (!departures.clear(type, point, yaw, occupied)) return false;
-    if (now.stage !== 'pushback') return true;
+    if (state.stage !== 'pushback') return true;
     const own = aircraftFootprint(type, point, [Math.cos(yaw), -Math.sin(yaw)]);
-    return crew.canBeAt('tug', tugFor({ point, yaw }), [...occupied, own]);
+    return crew.fitsAt('tug', tugFor({ point, yaw }), [...occupied, own]);
   }
 
   function startLap(): void {
-    now.sample = null;
+    state.sample = null;
     if (crew.retirement.records.size) {
       aircraft.visible = false;
       crew.hide();
-      return void enter('recycle');
+      return void enterStage('recycle');
     }
-    now.round++;
-    enter('arrival');
+    state.round++;
+    enterStage('arrival');
     tow = null;
     arrival = createTaxiMotion({ ...cycle.arrival, model }, approaches);
     departure = createDepartureMotion({ ...cycle.departure, model } as DeparturePlan, {
@@ -106,110 +106,110 @@ export function createCycleLaps(options: CycleLapsOptions) {
     placeAircraft(aircraft, point, yaw);
     aircraft.visible = true;
     crew.hide();
-    crew.stand('fuel', paths.fuelIn.stations[0], false);
-    crew.stand('baggage', paths.baggageIn.stations[0], false);
-    crew.stand('tug', paths.tugIn.stations[0], false);
+    crew.placeAt('fuel', paths.fuelIn.stations[0], false);
+    crew.placeAt('baggage', paths.baggageIn.stations[0], false);
+    crew.placeAt('tug', paths.tugIn.stations[0], false);
   }
 
-  /** The aircraft also waits for a vehicle of its own that has not got away yet. */
-  function move(motion: GroundSampler, dt: number, blockedStatus: string): GroundMotionSample {
+  /** Moves the aircraft. It also waits for those of its own vehicles that are still leaving. */
+  function moveAircraft(motion: GroundSampler, dt: number, blockedStatus: string): GroundMotionSample {
     const leaving = crew.footprints((kind) => crew.isLeaving(kind) && (kind === 'fuel' || kind === 'baggage'));
     const sample = motion.sample(dt, leaving.length ? [...getOthers(), ...leaving] : getOthers());
-    now.sample = sample;
+    state.sample = sample;
     placeAircraft(aircraft, sample.point, sample.yaw);
-    wait(sample.blocked ? blockedStatus : null);
+    setWaiting(sample.blocked ? blockedStatus : null);
     return sample;
   }
 
-  function trip(stage: keyof CyclePaths, dt: number): void {
+  function driveTrip(stage: keyof CyclePaths, dt: number): void {
     const kind = STAGE_VEHICLE[stage]!;
-    if (crew.isLeaving(kind)) return void wait(WAITS.crewReturning);
+    if (crew.isLeaving(kind)) return void setWaiting(WAITS.crewReturning);
     const path = paths[stage];
     const seconds = Math.max(TRIP.minDurationS, path.length / TRIP.speedMps);
     const pose = sampleServicePath(path, (clock + dt) / seconds);
     const occupied = [...getOthers(), aircraftFootprintOf(aircraft), ...crew.footprints((other) => other !== kind)];
-    if (!crew.canBeAt(kind, pose, occupied)) return void wait(WAITS.vehicle);
-    wait(null);
+    if (!crew.fitsAt(kind, pose, occupied)) return void setWaiting(WAITS.vehicle);
+    setWaiting(null);
     clock += dt;
-    crew.stand(kind, pose);
+    crew.placeAt(kind, pose);
     const isOut = stage.endsWith('Out');
     if (clock < (isOut ? Math.max(HAND_OVER_S.earliest, seconds - HAND_OVER_S.beforeEnd) : seconds)) return;
     if (isOut) crew.withdraw(kind);
-    enter();
+    enterStage();
   }
 
-  function isOver(stage: keyof typeof STAGE_S, dt: number): boolean {
-    wait(null);
+  function advanceClock(stage: keyof typeof STAGE_S, dt: number): boolean {
+    setWaiting(null);
     clock += dt;
     return clock >= STAGE_S[stage];
   }
 
   const WORK: Record<Exclude<GroundCycleStage, 'gap' | 'recycle'>, (dt: number) => void> = {
     arrival(dt) {
-      const sample = move(arrival, dt, WAITS.arrival);
+      const sample = moveAircraft(arrival, dt, WAITS.arrival);
       const place = marshalBefore(parked);
-      crew.stand(
+      crew.placeAt(
         'marshal',
         place,
-        sample.remaining < MARSHAL.guidesFromM && crew.canBeAt('marshal', place, getOthers()),
+        sample.remaining < MARSHAL.guidesFromM && crew.fitsAt('marshal', place, getOthers()),
       );
       if (!sample.parked) return;
       crew.withdraw('marshal');
-      enter();
+      enterStage();
     },
-    fuelIn: (dt) => trip('fuelIn', dt),
-    fuelWork: (dt) => isOver('fuelWork', dt) && enter(),
-    fuelOut: (dt) => trip('fuelOut', dt),
-    baggageIn: (dt) => trip('baggageIn', dt),
-    baggageWork: (dt) => isOver('baggageWork', dt) && enter(),
-    baggageOut: (dt) => trip('baggageOut', dt),
-    tugIn: (dt) => trip('tugIn', dt),
+    fuelIn: (dt) => driveTrip('fuelIn', dt),
+    fuelWork: (dt) => advanceClock('fuelWork', dt) && enterStage(),
+    fuelOut: (dt) => driveTrip('fuelOut', dt),
+    baggageIn: (dt) => driveTrip('baggageIn', dt),
+    baggageWork: (dt) => advanceClock('baggageWork', dt) && enterStage(),
+    baggageOut: (dt) => driveTrip('baggageOut', dt),
+    tugIn: (dt) => driveTrip('tugIn', dt),
     hook(dt) {
       towBar.visible = true;
-      if (isOver('hook', dt)) enter();
+      if (advanceClock('hook', dt)) enterStage();
     },
     pushback(dt) {
-      const { pushStopped } = move(departure, dt, WAITS.departure);
+      const { pushStopped } = moveAircraft(departure, dt, WAITS.departure);
       const pose = groundPoseOf(aircraft);
       tow = tugFor(pose);
-      crew.stand('marshal', marshalBefore(pose));
-      crew.stand('tug', tow);
+      crew.placeAt('marshal', marshalBefore(pose));
+      crew.placeAt('tug', tow);
       towBar.visible = true;
       if (!pushStopped) return;
       paths.tugOut = bendReleasePath(cycle, tow);
-      enter();
+      enterStage();
     },
     tugOut(dt) {
-      const { groundDispatch, reverse } = move(departure, dt, WAITS.dispatch);
-      now.status = groundDispatch?.label ?? WAITS.dispatch;
+      const { groundDispatch, reverse } = moveAircraft(departure, dt, WAITS.dispatch);
+      state.status = groundDispatch?.label ?? WAITS.dispatch;
       towBar.visible = groundDispatch?.coupled ?? false;
-      if (!reverse && groundDispatch?.cleared) enter();
+      if (!reverse && groundDispatch?.cleared) enterStage();
     },
-    taxi: (dt) => move(departure, dt, WAITS.departure).finished && enter(),
+    taxi: (dt) => moveAircraft(departure, dt, WAITS.departure).finished && enterStage(),
     hold(dt) {
-      if (!isOver('hold', dt)) return;
+      if (!advanceClock('hold', dt)) return;
       aircraft.visible = false;
-      enter();
+      enterStage();
     },
   };
 
   function step(dt: number): void {
-    const { stage } = now;
+    const { stage } = state;
     if (stage === 'recycle') return void (crew.retirement.records.size || startLap());
-    if (stage === 'gap') return void (isOver('gap', dt) && startLap());
-    if (stage === 'pushback' && crew.isLeaving('marshal')) return void wait(WAITS.crewReturning);
+    if (stage === 'gap') return void (advanceClock('gap', dt) && startLap());
+    if (stage === 'pushback' && crew.isLeaving('marshal')) return void setWaiting(WAITS.crewReturning);
 
     const others = getOthers();
     root.visible = layout.clear(aircraftFootprintOf(aircraft), others);
-    if (!root.visible) return void wait(WAITS.aircraftCovered);
+    if (!root.visible) return void setWaiting(WAITS.aircraftCovered);
     const kind = STAGE_VEHICLE[stage];
     if (kind && clock > 0) {
       vehicles[kind].visible = layout.clear(crew.footprintOf(kind), others);
-      if (!vehicles[kind].visible) return void wait(WAITS.vehicleCovered);
+      if (!vehicles[kind].visible) return void setWaiting(WAITS.vehicleCovered);
     }
     WORK[stage](dt);
-    if (now.sample?.groundDispatch) crew.follow(now.sample.groundDispatch);
+    if (state.sample?.groundDispatch) crew.follow(state.sample.groundDispatch);
   }
 
-  return { now, paths, startLap, step, noseGear: () => noseGearOf(groundPoseOf(aircraft)) };
+  return { state, paths, startLap, step, noseGear: () => noseGearOf(groundPoseOf(aircraft)) };
 }

@@ -20,11 +20,11 @@ import { MOVING_STAGES, RUNNING_STAGES, stageName } from './stages';
 export const GROUND_CYCLE = 'GROUND-CYCLE';
 export const CYCLE_SPEEDS = [1, 3, 6];
 export const FIRST_CYCLE_SPEED = 3;
-const HITCH_M = 2.2; // at the tug's front
+const HITCH_M = 2.2; // from the tug's middle to its front
 
 type KaohsiungGroundWorkflowOptions = { [Part in keyof CycleGround]: CycleGround[Part] | null } & {
   data: Pick<AirportSceneData, 'meta' | 'aprons' | 'taxiways'>;
-  /** The file, as it was loaded. */
+  /** Content of kaohsiung-ground-cycle.json, not checked yet. */
   cycle: unknown;
   group: Object3D;
   getOccupied?(): readonly Footprint[];
@@ -36,7 +36,10 @@ type KaohsiungGroundWorkflowOptions = { [Part in keyof CycleGround]: CycleGround
 };
 export type KaohsiungGroundWorkflow = NonNullable<ReturnType<typeof createKaohsiungGroundWorkflow>>;
 
-/** One model aircraft taxies in, is served, is pushed back and taxies out, for ever. Null without its file or routes. */
+/**
+ * Repeats one turnaround for ever: a model aircraft taxies in, is served, is pushed back and taxies out. Returns null
+ * without its file or routes.
+ */
 export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOptions) {
   const {
     data,
@@ -62,40 +65,40 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   const label = createEstimateLabel('', onSelect);
   const reservations = groundCycleReservations(cycle);
 
-  let others = NO_FOOTPRINTS; // asked for once a frame
+  let others = NO_FOOTPRINTS; // updated once a frame
   const getOthers = () => others;
   const serviceLayout = { clear: layout.clear, servicePaved: approaches.paved };
   const crew = createCycleCrew({ data, layout: serviceLayout, root, aircraft: object, tags, getOthers, clock });
   const laps = createCycleLaps({ cycle, aircraft: object, crew, root, layout, approaches, departures, getOthers });
-  const { now } = laps;
+  const { state: lap } = laps;
   let speed = FIRST_CYCLE_SPEED;
   let enabled = true;
   let destroyed = false;
-  let said = '';
+  let shownText = '';
 
   function animate(dt: number, lighting: boolean): void {
     const time = Date.now() / 1000;
     const { vehicles, towBar } = crew;
     if (towBar.visible) placeTowBar(towBar, laps.noseGear(), vehicles.tug, HITCH_M);
     if (!crew.isLeaving('marshal'))
-      animateCrewFigure(vehicles.marshal, now.sample?.groundDispatch?.actors.marshal, time);
+      animateCrewFigure(vehicles.marshal, lap.sample?.groundDispatch?.actors.marshal, time);
     flashServiceBeacons(vehicles.tug, time, { enabled: lighting });
 
-    const moves = MOVING_STAGES.includes(now.stage);
+    const moves = MOVING_STAGES.includes(lap.stage);
     const state = {
       ground: true,
-      speed: moves ? (now.sample?.speed ?? 0) * KMH_PER_MPS : 0,
-      engineRunning: RUNNING_STAGES.includes(now.stage),
+      speed: moves ? (lap.sample?.speed ?? 0) * KMH_PER_MPS : 0,
+      engineRunning: RUNNING_STAGES.includes(lap.stage),
     };
     updateAircraftEngines(object, { ...state, onApron: true, inferredParked: !moves, dt });
     updateAircraftLights(object, { ...state, enabled: lighting, night: options.isNight(), time });
   }
 
-  function narrate(): void {
-    const doing = now.status ?? stageName(now.stage);
-    const text = `第 ${now.round} 輪 · ${doing} · ${speed}× 模擬`;
-    if (text === said) return;
-    said = text;
+  function updateText(): void {
+    const doing = lap.status ?? stageName(lap.stage);
+    const text = `第 ${lap.round} 輪 · ${doing} · ${speed}× 模擬`;
+    if (text === shownText) return;
+    shownText = text;
     setText(label, `A320 · ${doing}模擬`);
     onPhase(text);
   }
@@ -110,20 +113,20 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     retirement: crew.retirement,
     paths: laps.paths,
     get stage() {
-      return now.stage;
+      return lap.stage;
     },
     get state() {
-      return now.sample;
+      return lap.sample;
     },
-    /** As it is told. */
+    /** The text that is shown lap. */
     get phase() {
-      return said;
+      return shownText;
     },
     get blocked() {
-      return now.blocked;
+      return lap.blocked;
     },
     get round() {
-      return now.round;
+      return lap.round;
     },
     get speed() {
       return speed;
@@ -144,10 +147,10 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     setEnabled(on: boolean): void {
       if (destroyed || on === enabled) return;
       root.visible = enabled = on;
-      said = '';
+      shownText = '';
       if (on) laps.startLap();
     },
-    /** A higher speed takes more steps, and never longer ones. */
+    /** A higher speed takes more steps in a frame, not longer ones. */
     update(dt: number): void {
       if (destroyed || !enabled) return;
       const step = clampTimeStep(dt);
@@ -158,7 +161,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
         laps.step(step);
       }
       animate(step, lighting);
-      narrate();
+      updateText();
     },
     destroy(): void {
       if (destroyed) return;

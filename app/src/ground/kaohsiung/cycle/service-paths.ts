@@ -11,30 +11,30 @@ export type CyclePaths = ReturnType<typeof cyclePathsOf>;
 
 const BENT_OVER_M = 12;
 
-function measured(poses: readonly GroundPose[]): ServicePath {
+function measurePath(poses: readonly GroundPose[]): ServicePath {
   const distances = distancesAlong(poses.map(({ point }) => point));
   const stations = poses.map(({ point, yaw }, index) => ({ point, yaw, distance: distances[index] }));
   return { stations, length: distances[distances.length - 1] };
 }
 
-const releasePath = ({ tugRelease }: KaohsiungGroundCycle) => measured([...tugRelease.stations].reverse());
+const releasePath = ({ tugRelease }: KaohsiungGroundCycle) => measurePath([...tugRelease.stations].reverse());
 
 export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
   const { arrival, services, tugArrival } = cycle;
-  const along = ({ lateral, yaw }: ServiceLane, ...places: number[]) =>
-    measured(places.map((place) => ({ point: standFramePoint(arrival.layout, place, lateral), yaw })));
+  const laneBetween = ({ lateral, yaw }: ServiceLane, ...places: number[]) =>
+    measurePath(places.map((place) => ({ point: standFramePoint(arrival.layout, place, lateral), yaw })));
   const { fuel, baggage } = services;
   return {
-    fuelIn: along(fuel, fuel.start, fuel.stop),
-    fuelOut: along(fuel, fuel.stop, fuel.end),
-    baggageIn: along(baggage, baggage.start, baggage.stop),
-    baggageOut: along(baggage, baggage.stop, baggage.end),
-    tugIn: measured(tugArrival.stations),
+    fuelIn: laneBetween(fuel, fuel.start, fuel.stop),
+    fuelOut: laneBetween(fuel, fuel.stop, fuel.end),
+    baggageIn: laneBetween(baggage, baggage.start, baggage.stop),
+    baggageOut: laneBetween(baggage, baggage.stop, baggage.end),
+    tugIn: measurePath(tugArrival.stations),
     tugOut: releasePath(cycle),
   };
 }
 
-/** Where a vehicle is after a share of its trip's time: it sets out and arrives gently. */
+/** Returns where a vehicle is after a share of its trip's time. It accelerates and brakes gently. */
 export function sampleServicePath({ stations, length }: ServicePath, share: number): GroundPose {
   const distance = length * MathUtils.smoothstep(share, 0, 1);
   const index = stationAfter(stations, distance);
@@ -42,13 +42,13 @@ export function sampleServicePath({ stations, length }: ServicePath, share: numb
   return lerpGroundPose(from, to, (distance - from.distance) / (to.distance - from.distance || 1));
 }
 
-/** The tug's way out, bent so that it begins where the push has left the tug. */
+/** Returns the tug's path away from the aircraft, bent so that it begins where the pushback has left the tug. */
 export function bendReleasePath(cycle: KaohsiungGroundCycle, tug: GroundPose): ServicePath {
   const { stations } = releasePath(cycle);
   const [first] = stations;
   const [dx, dz] = [tug.point[0] - first.point[0], tug.point[1] - first.point[1]];
   const turn = wrapAngle(tug.yaw - first.yaw);
-  return measured(
+  return measurePath(
     stations.map(({ point: [x, z], yaw, distance }) => {
       const weight = 1 - MathUtils.smoothstep(distance, 0, BENT_OVER_M);
       return { point: [x + dx * weight, z + dz * weight], yaw: yaw + turn * weight };

@@ -1,6 +1,6 @@
 import type { KaohsiungServiceKind } from '../../services/service-clearance';
 
-/** In the order of a lap. */
+/** The stages of a lap in their order, with the names that are shown. */
 export const groundCycleStageNames = {
   arrival: '滑行進位',
   fuelIn: '燃油車進場',
@@ -19,7 +19,7 @@ export const groundCycleStageNames = {
 } as const;
 
 type LapStage = keyof typeof groundCycleStageNames;
-/** "recycle" waits before a lap until the last vehicle has left. */
+/** "recycle" comes before a lap, until the last vehicle of the previous one has left. */
 export type GroundCycleStage = LapStage | 'recycle';
 
 const LAP = Object.keys(groundCycleStageNames) as LapStage[];
@@ -45,7 +45,7 @@ export const STAGE_VEHICLE: Partial<Record<GroundCycleStage, KaohsiungServiceKin
 export const MOVING_STAGES: readonly GroundCycleStage[] = ['arrival', 'pushback', 'taxi'];
 export const RUNNING_STAGES: readonly GroundCycleStage[] = [...MOVING_STAGES, 'tugOut', 'hold'];
 
-/** What the cycle says while it waits. */
+/** Texts that are shown while the cycle waits. */
 export const WAITS = {
   crewReturning: '地勤返場待命',
   vehicleCovered: '觀測航機優先 · 地勤車等待',

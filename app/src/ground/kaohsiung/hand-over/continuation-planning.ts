@@ -18,14 +18,14 @@ import { createPreparationQueue, LARGEST_BUDGET, MAX_STANDS, pairKey } from './p
 import { joinPushbackByCurve, joinPushbackInPlace, pointOf } from './pushback-joins';
 import { isSameYaw } from './render-handoff';
 
-/** Of a taxi to a stand, or of a departure. */
+/** One step of a modelled movement: a taxi to a stand, or a departure. */
 export type GroundMotionSample = Pick<MotionSample, 'point' | 'yaw' | 'speed' | 'parked' | 'blocked' | 'remaining'> &
   Partial<Pick<DepartureSample, 'phase' | 'reverse' | 'finished' | 'pushStopped' | 'groundDispatch'>>;
 export type GroundSampler = { sample(dt: number, occupied?: readonly Footprint[]): GroundMotionSample };
 
 type Estimate = { mode: MovementKind; model: string; gate: null; positionKind: 'model_estimated'; atcClearance: false };
 export type ContinuationPlan = Estimate & { standRef: string | null; sampler: GroundSampler };
-/** The plans that it could join are still being prepared. */
+/** Returned while the departure plans for the aircraft are still being prepared. */
 type PendingPlan = Estimate & { pending: true };
 export type StartedGround = EligibleGround & { modelStartState: GroundState };
 
@@ -40,7 +40,7 @@ function nearestStands({ stands }: Stands, refs: readonly string[], state: Groun
     .slice(0, MAX_STANDS);
 }
 
-/** To the nearest free stand whose way begins as the aircraft faces. */
+/** Plans a taxi to the nearest free stand whose route begins in the direction that the aircraft faces. */
 export function planArrival(
   layout: Stands,
   approaches: KaohsiungArrivalRoutes,
@@ -58,12 +58,21 @@ export function planArrival(
 const typeSignature = ({ model, source_model, model_source }: GroundObservation): string =>
   `${model}:${source_model}:${model_source}`;
 
-/** A locked request is made from where the aircraft is drawn, and holds over one from its report. */
+/**
+ * The departure plans that an aircraft needs. A `locked` request was made for the pose at which the aircraft is drawn.
+ * Requests for its reported pose do not replace it.
+ */
 type Request = { model: string; refs: readonly string[]; locked: boolean };
-/** `departure` is what the report will be good for once it is old enough. */
+/**
+ * A report that was evaluated in advance. `departure` is the result that it will have when it is old enough for the
+ * hand-over.
+ */
 type Stamp = { stamp: number; signature: string; departure: EligibleGround | null };
 
-/** Prepares departures for the aircraft that may need them, and only as long as they may. Keys are lower-case ids. */
+/**
+ * Prepares departure plans for aircraft that may need them, and stops when they no longer do. Keys are aircraft ids in
+ * lower case.
+ */
 export function createDeparturePlanning(
   layout: Stands,
   departures: KaohsiungDepartureRoutes,
@@ -88,8 +97,8 @@ export function createDeparturePlanning(
     return refs;
   }
 
-  /** Stops the work that nobody waits for. */
-  function sweep(): void {
+  /** Cancels the plans that no aircraft needs any more. */
+  function cancelUnneeded(): void {
     stats.pending = 0;
     if (!requested.size) return;
     for (const [pair, { model, ref }] of requested) {
@@ -109,7 +118,7 @@ export function createDeparturePlanning(
     requests.delete(key);
   }
 
-  function stampOf(flight: GroundObservation, signature: string, now: number): Stamp {
+  function evaluateAhead(flight: GroundObservation, signature: string, now: number): Stamp {
     const then = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
     const found = evaluateObservedGround({ flight, now: then, bearing });
     return {
@@ -124,7 +133,7 @@ export function createDeparturePlanning(
     beginFrame(suspended: boolean): void {
       if (suspended) {
         requests.clear();
-        sweep();
+        cancelUnneeded();
         return;
       }
       const { steps, pending, elapsed } = queue.advance();
@@ -134,14 +143,14 @@ export function createDeparturePlanning(
       stats.maxElapsed = Math.max(stats.maxElapsed, elapsed);
     },
 
-    /** Begins while the report is still drawn, so that the plans are ready when they are needed. */
+    /** Begins while the aircraft still follows its reports, so that its plans are ready in time. */
     lookAhead(key: string, flight: GroundObservation, now: number, suspended: boolean): void {
       let known = stamps.get(key);
       if (known && !(flight.observed_at >= known.stamp)) return;
       const signature = typeSignature(flight);
       if (known?.stamp !== flight.observed_at || known.signature !== signature) {
         forget(key);
-        stamps.set(key, (known = stampOf(flight, signature, now)));
+        stamps.set(key, (known = evaluateAhead(flight, signature, now)));
       }
       const { departure, stamp } = known;
       const isTooOld = now - stamp > observedGroundLimits.startMaxAge;
@@ -152,10 +161,10 @@ export function createDeparturePlanning(
     answered(key: string, { status, override }: { status: string; override: boolean }): void {
       if (override && status !== 'preparing') committed.add(key);
       if (status !== 'observed' && status !== 'preparing') requests.delete(key);
-      sweep();
+      cancelUnneeded();
     },
 
-    /** Only joins what is prepared: nothing is planned within a frame. */
+    /** Uses only plans that are ready, because planning takes longer than a frame. */
     plan(eligibility: StartedGround, occupied: readonly Footprint[]): ContinuationPlan | PendingPlan | null {
       const { id, model, modelStartState: state } = eligibility;
       const refs = request(id, model, state, true);
@@ -174,11 +183,11 @@ export function createDeparturePlanning(
 
     reset(key: string): void {
       forget(key);
-      sweep();
+      cancelUnneeded();
     },
     prune(now: number): void {
       for (const [key, { stamp }] of stamps) if (now - stamp >= observedGroundLimits.estimateMaxAge) forget(key);
-      sweep();
+      cancelUnneeded();
     },
   };
 }

@@ -50,12 +50,12 @@ test.each<[string | null, Partial<GroundObservation>, number?]>([
   [null, { ...flightOf(fix(-50, 10, 20), fix(0, 0, 20)), lastAirborne: SEEN - 170 }],
   ['ambiguous-ground-intent', flightOf(fix(10, 10, 0), fix(0, 0, 6.5))],
   [null, pushed],
-])('an observation is judged %s', (reason, change, age = 46) => {
+])('the check of an observation returns %s', (reason, change, age = 46) => {
   const flight = { ...taxiing, ...change };
   expect(evaluateObservedGround({ flight, now: SEEN + age, bearing: BEARING }).reason).toBe(reason);
 });
 
-/** Along the x axis, from one place to another, facing +x. */
+/** Returns the stations of a straight route along the x axis, with an aircraft that faces +x. */
 const stationsOf = (from: number, to: number, limit: number, z = 0, distance = 0) =>
   Array.from({ length: Math.abs(to - from) + 1 }, (_, metre) => ({
     point: [from + Math.sign(to - from) * metre, z] as [number, number],
@@ -124,7 +124,7 @@ function open({ pushbackZ = 0 } = {}) {
       renderStart: { ...frozen, ...drawn } as AircraftPose,
     });
   }
-  /** The statuses in the order in which they come. */
+  /** The statuses that follow one another. */
   function play(from: number, to: number, flight = taxiing): string[] {
     const statuses = new Set<string>();
     for (let age = from; age < to; age += 0.1) statuses.add(at(age, flight).status);
@@ -134,7 +134,7 @@ function open({ pushbackZ = 0 } = {}) {
 }
 
 describe('the continuation', () => {
-  test('parks a taxiing aircraft, until a new report comes or the estimate is ten minutes old', () => {
+  test('parks a taxiing aircraft, until a new report arrives or the estimate is ten minutes old', () => {
     const { at, play } = open();
     expect(play(40, 120)).toEqual(['observed', 'estimated', 'parked']);
     expect(at(599).pose?.position).toEqual([100, 5.2, 0]);
@@ -151,16 +151,16 @@ describe('the continuation', () => {
     ['on the planned path', 0, ['preparing', 'estimated', 'holding']],
     ['beside it', 3, ['preparing', 'estimated', 'holding']],
     ['too far from it', 12.5, ['preparing', 'last-observed']],
-  ])('joins a pushback %s once its plan is prepared', (_case, pushbackZ, statuses) => {
+  ])('joins a pushback %s when its plan is ready', (_case, pushbackZ, statuses) => {
     expect(open({ pushbackZ }).play(46, 300, pushed)).toEqual(statuses);
   });
 
-  test('prepares while the report is still drawn, but not while the page is hidden', () => {
+  test('prepares plans while the report is still drawn, but not while the page is hidden', () => {
     expect(open().play(40, 47, pushed)).toEqual(['observed', 'estimated']);
     expect(open().at(46, pushed, {}, false).reason).toBe('preparation-suspended');
   });
 
-  test('starts only where the report explains the drawn place', () => {
+  test('starts only if the last report explains where the aircraft is drawn', () => {
     const predicted = { lastObserved: false, waiting: true, predicted: true };
     expect(open().at(46, taxiing, { ...predicted, position: [5, 5.2, 0.03] }).reason).toBe('unsafe-render-handoff');
     expect(open().at(46, taxiing, { ...predicted, position: [5, 5.2, 0] }).reason).toBe('route-start-mismatch');
@@ -169,7 +169,7 @@ describe('the continuation', () => {
     );
   });
 
-  test('tries three times when the planner throws, and lets nothing out', () => {
+  test('tries three times if the planner throws, and catches the errors', () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { route, at, play } = open();
     route.mockImplementation(() => {
@@ -183,7 +183,7 @@ describe('the continuation', () => {
     ['clock-rollback', 48.5, {}],
     ['model-provenance-changed', 51, { model_source: 'schedule' }],
     ['invalid-observation-time', 51, { observed_at: SEEN + 100 }],
-  ])('gives an estimate up for good after %s', (reason, age, change) => {
+  ])('ends an estimate for good after %s', (reason, age, change) => {
     const { at } = open();
     expect(at(50).override).toBe(true);
     expect(at(age, { ...taxiing, ...change }).reason).toBe(reason);
@@ -191,7 +191,7 @@ describe('the continuation', () => {
   });
 });
 
-test('the queue shares its budget in turn, and keeps what is finished', () => {
+test('all jobs of the queue take turns, and finished plans are kept', () => {
   const departures = departuresOf(0, 100);
   expect(() => createPreparationQueue({ departures, maxSteps: 129 })).toThrow('Invalid preparation budget');
   const queue = createPreparationQueue({ departures, maxSteps: 128, clock: () => 0 });

@@ -49,16 +49,16 @@ type ContinuationReason =
 export type GroundContinuationState = {
   id: string;
   status: 'observed' | 'last-observed' | 'invalid' | 'preparing' | 'estimated' | 'blocked' | 'holding' | 'parked';
-  /** Why no estimate runs. */
+  /** Why the movement is not estimated. */
   reason: ContinuationReason | null;
-  /** The continuation draws the aircraft, from the report of `observedAt` on. */
+  /** Whether the aircraft is drawn at the estimated `pose`, which begins at the report of `observedAt`. */
   override: boolean;
   positionKind?: 'observed' | 'last_observed' | 'model_estimated';
   observedAt?: number;
   mode?: MovementKind;
   standRef?: string | null;
   gate?: null;
-  /** The aircraft's own record, written again with every call. */
+  /** The same record at every call. */
   pose?: AircraftPose;
 };
 
@@ -82,10 +82,10 @@ type ContinuationEntry = {
   attempts: number;
   nextAttempt: number;
   active: ContinuationPlan | null;
-  /** Where it waits while its departure is prepared. */
+  /** Pose at which the aircraft waits while its departure is prepared. */
   pending: GroundState | null;
   lastFailure: ContinuationReason | null;
-  /** A copy: a motion writes its one sample again. */
+  /** A copy, because a motion overwrites its sample at every step. */
   lastSample: { point: WritablePoint; speed: number; reverse: boolean };
   pose: AircraftPose;
 };
@@ -93,7 +93,7 @@ type ContinuationEntry = {
 const SAMPLES_KEPT = 16;
 const STANDING_FRESH_S = 60;
 const CLOCK_BACK_S = 1;
-/** What a sample may be off: m/s, but for the first two. */
+/** Tolerances for a sample: the first two in metres, the others in m/s. */
 const TOLERANCE = { moveM: 0.04, backwardsM: 0.02, limit: 1e-6, start: 0.2, turningRound: 0.05 };
 const WAITING = '地面等候（模型估算）';
 
@@ -134,8 +134,9 @@ const isSameType = (one: GroundObservation, other: GroundObservation): boolean =
   one.model === other.model && one.source_model === other.source_model && one.model_source === other.model_source;
 
 /**
- * Carries an aircraft on whose reports have ended on Kaohsiung's ground: to a stand, or through its pushback to a hold.
- * Null where the page has no such hand-over. Nothing that planning or motion throws gets out of it.
+ * Continues the movement of an aircraft whose reports have ended on the ground at Kaohsiung: to a stand, or through its
+ * pushback to a holding point.
+ * Returns null on pages without this hand-over. Errors in planning and motion are caught.
  */
 export function createGroundContinuation({
   data,
@@ -175,15 +176,18 @@ export function createGroundContinuation({
     return (speed === 0 || !(parked || finished)) && isSurelyClear(clear, model, point, yaw, occupied);
   }
 
-  /** Looks for a plan from where the aircraft is drawn. Waiting for prepared departures is no attempt. */
-  function begin(entry: ContinuationEntry, { now, renderStart, occupied = NO_FOOTPRINTS }: ContinuationStep) {
+  /**
+   * Looks for a plan that starts where the aircraft is drawn. Waiting for prepared departures does not count as an
+   * attempt.
+   */
+  function startPlan(entry: ContinuationEntry, { now, renderStart, occupied = NO_FOOTPRINTS }: ContinuationStep) {
     const found = evaluateObservedGround({ flight: entry.source, now, bearing });
-    const held = entry.pending;
+    const pendingPose = entry.pending;
     entry.pending = null;
-    if (!found.eligible) return notHandedOver(entry, now, found.reason);
-    if (suspended) return notHandedOver(entry, now, 'preparation-suspended');
+    if (!found.eligible) return observedState(entry, now, found.reason);
+    if (suspended) return observedState(entry, now, 'preparation-suspended');
     if (entry.attempts >= limits.maxAttempts || now < entry.nextAttempt) {
-      return notHandedOver(entry, now, entry.lastFailure ?? 'route-unavailable');
+      return observedState(entry, now, entry.lastFailure ?? 'route-unavailable');
     }
     const countAttempt = () => {
       entry.attempts++;
@@ -191,11 +195,14 @@ export function createGroundContinuation({
     };
     const fail = (reason: ContinuationReason) => {
       countAttempt();
-      return notHandedOver(entry, now, (entry.lastFailure = reason));
+      return observedState(entry, now, (entry.lastFailure = reason));
     };
 
-    const start = held ?? resolveRenderHandoff(found, renderStart, clear, occupied);
-    if (!start || (held && !isSurelyClear(clear, found.model, pointOf(held), held.yaw, occupied))) {
+    const start = pendingPose ?? resolveRenderHandoff(found, renderStart, clear, occupied);
+    if (
+      !start ||
+      (pendingPose && !isSurelyClear(clear, found.model, pointOf(pendingPose), pendingPose.yaw, occupied))
+    ) {
       return fail('unsafe-render-handoff');
     }
     try {
@@ -204,25 +211,25 @@ export function createGroundContinuation({
       if (plan.model !== found.model || plan.mode !== found.mode || !isModelEstimate(plan)) {
         return fail('invalid-model-plan');
       }
-      if ('pending' in plan) return preparing(entry, now, start);
+      if ('pending' in plan) return preparingState(entry, now, start);
       if (!isKnownStand(plan.standRef)) return fail('invalid-model-plan');
       const first = plan.sampler.sample(0, occupied);
       if (!isValid(plan, first, occupied) || !beginsAt(first, start)) return fail('route-start-mismatch');
       countAttempt();
       entry.active = plan;
-      return handedOver(entry, now, plan, first);
+      return plannedState(entry, now, plan, first);
     } catch (cause) {
       console.warn('No way over the ground could be planned', cause);
       return fail('planner-error');
     }
   }
 
-  function moveOn(entry: ContinuationEntry, plan: ContinuationPlan, step: number, frame: ContinuationStep) {
+  function continuePlan(entry: ContinuationEntry, plan: ContinuationPlan, step: number, frame: ContinuationStep) {
     const { now, occupied = NO_FOOTPRINTS } = frame;
     try {
       const sample = plan.sampler.sample(step, occupied);
-      if (isValid(plan, sample, occupied) && follows(entry.lastSample, sample, plan.mode, step)) {
-        return handedOver(entry, now, plan, sample);
+      if (isValid(plan, sample, occupied) && canFollow(entry.lastSample, sample, plan.mode, step)) {
+        return plannedState(entry, now, plan, sample);
       }
       return giveUp(entry, now, 'invalid-sampled-motion');
     } catch (cause) {
@@ -243,7 +250,7 @@ export function createGroundContinuation({
     let entry = known;
     if (!entry || flight.observed_at > entry.source.observed_at) {
       entries.set(key, (entry = createEntry(snapshotGroundObservation(flight), now)));
-      if (known) return notHandedOver(entry, now, 'new-observation');
+      if (known) return observedState(entry, now, 'new-observation');
     } else if (flight.observed_at === entry.source.observed_at && !isSameType(flight, entry.source)) {
       const { model, source_model, model_source } = flight;
       entry = createEntry({ ...entry.source, model, source_model, model_source }, now);
@@ -255,12 +262,12 @@ export function createGroundContinuation({
     entry.lastNow = now;
     if (passed < -CLOCK_BACK_S) return giveUp(entry, now, 'clock-rollback');
     if (now - entry.source.observed_at >= limits.estimateMaxAge) return giveUp(entry, now, 'estimate-expired');
-    if (!entry.active) return begin(entry, frame);
-    return moveOn(entry, entry.active, clampTimeStep(Math.min(isNumber(dt) ? dt : 0, passed)), frame);
+    if (!entry.active) return startPlan(entry, frame);
+    return continuePlan(entry, entry.active, clampTimeStep(Math.min(isNumber(dt) ? dt : 0, passed)), frame);
   }
 
   return {
-    /** Before the updates of a frame. While nobody looks, nothing is prepared. */
+    /** Called before the updates of a frame. Nothing is prepared while the page is hidden. */
     beginFrame({ visible = true }: { visible?: boolean } = {}): void {
       suspended = preparation !== null && !visible;
       preparation?.beginFrame(suspended);
@@ -292,15 +299,23 @@ export function createGroundContinuation({
   };
 }
 
-// ── What a sample must be ──
+// ── Checks of a sample ──
 
 const beginsAt = ({ point, yaw, speed }: GroundMotionSample, start: GroundState): boolean =>
   distance(point, pointOf(start)) <= SAME_POSE.placeM &&
   isSameYaw(yaw, start.yaw) &&
   Math.abs(speed - start.speed / KMH_PER_MPS) <= TOLERANCE.start;
 
-/** No further than it can roll, the way that its wheels turn, and from backwards to forwards only at a standstill. */
-function follows(last: ContinuationEntry['lastSample'], sample: GroundMotionSample, mode: MovementKind, step: number) {
+/**
+ * Whether a sample can follow the last one: no farther away than the aircraft can roll, in the direction of its wheels,
+ * and with a change between backwards and forwards only at a standstill.
+ */
+function canFollow(
+  last: ContinuationEntry['lastSample'],
+  sample: GroundMotionSample,
+  mode: MovementKind,
+  step: number,
+) {
   const { point, yaw, reverse = false } = sample;
   const dx = point[0] - last.point[0];
   const dz = point[1] - last.point[1];
@@ -313,9 +328,9 @@ function follows(last: ContinuationEntry['lastSample'], sample: GroundMotionSamp
   );
 }
 
-// ── The answers ──
+// ── Results ──
 
-function notHandedOver(
+function observedState(
   { source }: ContinuationEntry,
   now: number,
   reason: ContinuationReason,
@@ -327,20 +342,20 @@ function notHandedOver(
   return { id, status: isFresh ? 'observed' : 'last-observed', reason, override: false, positionKind, observedAt };
 }
 
-/** For good: only a newer report is tried again. */
+/** Ends the estimate for good. Only a newer report starts another one. */
 function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
   entry.active = entry.pending = null;
   entry.attempts = limits.maxAttempts;
-  return notHandedOver(entry, now, reason);
+  return observedState(entry, now, reason);
 }
 
-function preparing(entry: ContinuationEntry, now: number, start: GroundState): GroundContinuationState {
+function preparingState(entry: ContinuationEntry, now: number, start: GroundState): GroundContinuationState {
   entry.pending = start;
   const waits = { point: pointOf(start), yaw: start.yaw, speed: 0, phase: WAITING };
-  return estimated(entry, now, 'preparing', { mode: 'departure', standRef: null }, waits);
+  return createEstimatedState(entry, now, 'preparing', { mode: 'departure', standRef: null }, waits);
 }
 
-function handedOver(entry: ContinuationEntry, now: number, plan: ContinuationPlan, sample: GroundMotionSample) {
+function plannedState(entry: ContinuationEntry, now: number, plan: ContinuationPlan, sample: GroundMotionSample) {
   const { lastSample } = entry;
   const { point, speed, reverse = false, parked, finished, blocked } = sample;
   lastSample.point[0] = point[0];
@@ -348,10 +363,10 @@ function handedOver(entry: ContinuationEntry, now: number, plan: ContinuationPla
   lastSample.speed = speed;
   lastSample.reverse = reverse;
   const status = parked ? 'parked' : finished ? 'holding' : blocked ? 'blocked' : 'estimated';
-  return estimated(entry, now, status, plan, sample);
+  return createEstimatedState(entry, now, status, plan, sample);
 }
 
-function estimated(
+function createEstimatedState(
   { source, pose }: ContinuationEntry,
   now: number,
   status: GroundContinuationState['status'],

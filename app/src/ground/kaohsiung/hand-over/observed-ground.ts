@@ -1,4 +1,5 @@
-// Which of Kaohsiung's observed aircraft a model may carry on once their reports have ended, and which way.
+// Decides which of Kaohsiung's observed aircraft a model may move on after their reports have ended, and whether they
+// arrive or depart.
 import {
   type MovementKind,
   POSE_GROUND_Y,
@@ -29,7 +30,7 @@ export type GroundObservation = GroundSample & {
   /** Only on aircraft that come from the schedule. */
   flight?: unknown;
   history: readonly GroundSample[];
-  /** Time of its last report from the air: with a fix every few seconds, the history does not reach back so far. */
+  /** Time of its last report from the air. With a report every few seconds, `history` does not reach back that far. */
   lastAirborne?: number | undefined;
 };
 
@@ -72,9 +73,9 @@ export type ObservedGroundEligibility = EligibleGround | { eligible: false; reas
 
 export const MAX_SPEED_MPS = { arrival: 8.3, pushback: 1.8, taxiOut: 7 } as const;
 
-/** Seconds, but for the speeds. */
+/** Limits in seconds, except for speeds and attempts. */
 export const observedGroundLimits = Object.freeze({
-  /** So long an observation is still drawn from the feed. */
+  /** Until this age an observation is still drawn from the feed. */
   gapSeconds: OBSERVATION_DISPLAY_DELAY + 16,
   startMaxAge: 120,
   estimateMaxAge: 600,
@@ -93,7 +94,7 @@ const LAST_MOVE = { maxDurationS: 60, minM: 1, errorM: 6 };
 const INTENT = { alignment: 0.75, landedWithinS: 180, stoodWithinS: 120 };
 const ADDRESS = /^[\da-f]{6}$/i;
 
-/** The hand-over stands in for the full ground model, and so never runs beside it. */
+/** Whether the page has this hand-over. It replaces the full ground model, and so never runs beside it. */
 export function isKaohsiungObservedGroundEnabled(
   { meta, capabilities }: Pick<AirportSceneData, 'meta' | 'capabilities'>,
   preview = false,
@@ -193,7 +194,10 @@ const isSameReport = (sample: GroundSample, report: GroundSample, sampleYaw: num
   sampleYaw !== null &&
   Math.abs(wrapAngle(sampleYaw - yaw)) <= SAME.yaw;
 
-/** `forward` is the cosine between the nose and the last move. Who rolls forward without having landed may go anywhere. */
+/**
+ * Returns whether the aircraft arrives or departs, or null if that is unclear. `forward` is the cosine of the angle
+ * between its nose and its last move. An aircraft that rolls forwards without having landed may be going anywhere.
+ */
 function intentOf(flight: GroundObservation, history: readonly GroundSample[], speed: number, forward: number) {
   const { observed_at: newest, lastAirborne = -Infinity } = flight;
   const within = (seconds: number) => history.filter(({ observed_at }) => newest - observed_at <= seconds);

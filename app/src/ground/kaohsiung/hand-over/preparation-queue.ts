@@ -17,17 +17,17 @@ type PreparationQueueOptions = {
   maxMillis?: number;
 };
 
-/** So many stands are tried for one aircraft. */
+/** Maximum number of stands that are tried for one aircraft. */
 export const MAX_STANDS = 3;
 export const LARGEST_BUDGET = { steps: 128, millis: 16 };
 
 export const pairKey = (model: string, ref: string): string => `${model}:${ref}`;
 
-/** Whatever is handed over says that it is the model's own idea, with no gate and no clearance. */
+/** Whether a plan is marked as the model's own estimate, without a gate and without a clearance. */
 export const isModelEstimate = (plan: { gate: unknown; atcClearance: unknown; positionKind: unknown }): boolean =>
   plan.gate === null && plan.atcClearance === false && plan.positionKind === 'model_estimated';
 
-/** Works out departure plans a little in every frame. What is finished stays, and serves every later aircraft. */
+/** Computes departure plans, a little in every frame. Finished plans stay and serve later aircraft. */
 export function createPreparationQueue({
   departures,
   clock = () => performance.now(),
@@ -71,7 +71,7 @@ export function createPreparationQueue({
   }
 
   return {
-    /** Returns the stands that were taken. */
+    /** Returns the stands for which plans are prepared. */
     request(model: string, refs: readonly string[]): string[] {
       const offered = departures.availableRefs(model);
       const kept = [...new Set(refs)].slice(0, MAX_STANDS).filter((ref) => offered.includes(ref));

@@ -1,4 +1,4 @@
-// An aircraft whose reports end in the middle of its pushback is joined to a plan that begins at a stand.
+// Joins an aircraft whose reports end during its pushback to a plan that begins at a stand.
 
 import { createDepartureMotion, type DepartureMotion } from '../../../aircraft/motion/ground/departure-motion';
 import { buildDepartureSegments, type DepartureSegment } from '../../../aircraft/motion/ground/departure-segments';
@@ -26,9 +26,9 @@ import { isModelEstimate } from './preparation-queue';
 const pushbackJoinPolicy = Object.freeze({
   maxOffset: 12,
   maxHeadingDifference: Math.PI / 3,
-  /** How far beyond its nearest point a curve may meet the pushback. */
+  /** Metres beyond the nearest point of the pushback at which a curve may join it, tried in this order. */
   joinAhead: [12, 24, 36, 48],
-  /** The handles of the curve, as shares of its chord. */
+  /** Lengths of the curve's handles, as shares of its chord. */
   handleRatios: [1 / 3, 1 / 2],
   maxChord: 60,
   maxLength: 80,
@@ -60,7 +60,9 @@ type PushbackJoin = Pick<
 
 const MIN_CHORD_M = 6;
 const HANDLE_M = { min: 4, max: 12 };
-/** So much of the pushback must be left: beyond the nearest point, and beyond where the curve meets it. */
+/**
+ * Minimum length of pushback that must remain: after its nearest point, and after the point where the curve joins it.
+ */
 const LEFT_M = { nearest: 12, meeting: 3 };
 const TESTED_BEYOND_CURVE_M = 1;
 const STOPPING = { brakeMps2: 0.8, marginM: 3 };
@@ -84,8 +86,12 @@ const isJoinable = (plan: KaohsiungDeparturePlan): boolean =>
   plan.segments[0].kind === 'pushback' &&
   plan.segments[1].kind === 'taxi';
 
-/** The point as each stretch of a route has it nearest. */
-function projections(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint, { locate }: DepartureGeometry) {
+/** Returns the point on each stretch of a route that is nearest to `point`. */
+function projectOntoStretches(
+  route: Pick<DepartureSegment, 'stations'>,
+  point: PlanPoint,
+  { locate }: DepartureGeometry,
+) {
   return route.stations.slice(1).flatMap((to, index) => {
     const from = route.stations[index];
     if (distance(from.point, to.point) === 0) return [];
@@ -96,7 +102,7 @@ function projections(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint
 }
 
 function nearestRoutePoint(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint, geometry: DepartureGeometry) {
-  const all = projections(route, point, geometry);
+  const all = projectOntoStretches(route, point, geometry);
   return all.length ? all.reduce((nearest, other) => (other.offset < nearest.offset ? other : nearest)) : null;
 }
 
@@ -114,13 +120,13 @@ function isPushClear(
   }
 }
 
-function joinOf(plan: KaohsiungDeparturePlan, geometry: DepartureGeometry, distance: number, speed: number) {
+function createJoin(plan: KaohsiungDeparturePlan, geometry: DepartureGeometry, distance: number, speed: number) {
   const { model, standRef, gate, positionKind, atcClearance, officialHold } = plan;
   const sampler = createDepartureMotion(plan, geometry, { distance, speed });
   return { mode: 'departure', model, standRef, gate, positionKind, atcClearance, officialHold, plan, sampler } as const;
 }
 
-/** For an aircraft that stands exactly on the plan's pushback. */
+/** Joins an aircraft that stands exactly on the plan's pushback. */
 export function joinPushbackInPlace(
   eligibility: ObservedGroundEligibility,
   {
@@ -141,7 +147,7 @@ export function joinPushbackInPlace(
   if (plan?.model !== model || plan.standRef !== standRef || !isJoinable(plan)) return null;
 
   const [pushback] = plan.segments;
-  const found = projections(pushback, pointOf(start), departures).filter(
+  const found = projectOntoStretches(pushback, pointOf(start), departures).filter(
     ({ distance, pose, offset }) =>
       distance > 0 &&
       distance < pushback.length &&
@@ -154,21 +160,28 @@ export function joinPushbackInPlace(
   if (speed > pose.limit + ROUNDING || !departures.clear(model, pointOf(start), pose.yaw, occupied)) return null;
   const room = speed ** 2 / (2 * STOPPING.brakeMps2) + STOPPING.marginM;
   if (!isPushClear(plan, [distance, distance + room], departures, occupied)) return null;
-  return { ...joinOf(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
+  return { ...createJoin(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
 }
 
-/** A cubic curve on which an aircraft moves tail first to a pose; null where it would be too tight or too long. */
+/**
+ * Returns a cubic curve on which an aircraft reverses to a pose, or null if the curve would be too tight or too long.
+ */
 function buildPushbackConnector(state: GroundState, target: LocatedStation, ratio: number): RouteStation[] | null {
   const { maxChord, curveStep, maxSamples, maxCurvature, maxLength } = pushbackJoinPolicy;
   const start = pointOf(state);
   const chord = distance(start, target.point);
   if (chord < MIN_CHORD_M || chord > maxChord) return null;
   const handle = Math.min(HANDLE_M.max, Math.max(HANDLE_M.min, chord * ratio));
-  const moved = ([x, z]: PlanPoint, yaw: number, by: number): PlanPoint => [
+  const movePoint = ([x, z]: PlanPoint, yaw: number, by: number): PlanPoint => [
     x + by * Math.cos(yaw),
     z - by * Math.sin(yaw),
   ];
-  const [a, b, c, d] = [start, moved(start, state.yaw, -handle), moved(target.point, target.yaw, handle), target.point];
+  const [a, b, c, d] = [
+    start,
+    movePoint(start, state.yaw, -handle),
+    movePoint(target.point, target.yaw, handle),
+    target.point,
+  ];
   const steps = Math.ceil((3 * Math.max(distance(a, b), distance(b, c), distance(c, d))) / curveStep);
   if (steps > maxSamples) return null;
 
@@ -191,8 +204,13 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
   return stations;
 }
 
-/** The plan with the curve in place of its pushback up to `meeting`. */
-function withCurve(plan: KaohsiungDeparturePlan, curve: readonly RouteStation[], meeting: number, limit: number) {
+/** Returns the plan with the curve instead of its pushback up to `meeting`. */
+function replacePushbackStart(
+  plan: KaohsiungDeparturePlan,
+  curve: readonly RouteStation[],
+  meeting: number,
+  limit: number,
+) {
   const [pushback, taxi] = plan.segments;
   const stations = curve.map((station) => ({ ...station }));
   const last = () => stations[stations.length - 1];
@@ -211,7 +229,10 @@ function withCurve(plan: KaohsiungDeparturePlan, curve: readonly RouteStation[],
   return segments && { ...plan, segments, stations, pushLength, length };
 }
 
-/** For an aircraft beside the plan's pushback: it reverses on a short curve that meets it further on. */
+/**
+ * Joins an aircraft that stands beside the plan's pushback: it reverses on a short curve, which meets the pushback
+ * farther on.
+ */
 export function joinPushbackByCurve({
   plan,
   state,
@@ -239,12 +260,12 @@ export function joinPushbackByCurve({
     if (joinDistance >= pushback.length - LEFT_M.meeting) continue;
     const target = geometry.locate(pushback, joinDistance);
     const curve = buildPushbackConnector(state, target, ratio);
-    const joined = curve && withCurve(plan, curve, joinDistance, target.limit);
+    const joined = curve && replacePushbackStart(plan, curve, joinDistance, target.limit);
     if (!curve || !joined || geometry.locate(joined.segments[0], 0).limit < speed - ROUNDING) continue;
     const { distance: length } = curve[curve.length - 1];
     if (!isPushClear(joined, [0, length + TESTED_BEYOND_CURVE_M], geometry, occupied)) continue;
     return {
-      ...joinOf({ ...joined, initialSpeed: speed }, geometry, 0, speed),
+      ...createJoin({ ...joined, initialSpeed: speed }, geometry, 0, speed),
       connection: { length, joinDistance, offset: nearest.offset, attempts: index + 1, policy },
     };
   }

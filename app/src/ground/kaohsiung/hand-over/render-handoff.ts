@@ -9,16 +9,16 @@ import { pointOf } from './pushback-joins';
 type Clear = KaohsiungPoseClearance['clear'];
 
 export const SAME_POSE = { placeM: 0.01, yaw: 0.01 };
-/** So long the track goes on beyond its last report. */
+/** A track is predicted for this time beyond its last report. */
 const PREDICTED_S = 14;
 const OFF_LINE_M = 0.02;
 const STOPPED_KMH = 0.001;
-/** The guide draws an aircraft on a centre line so far from where it was reported. */
+/** Maximum distance between an aircraft that is drawn on a centre line and its reported position. */
 const BESIDE_TRACK_M = 12;
 
 export const isSameYaw = (one: number, other: number): boolean => Math.abs(wrapAngle(one - other)) <= SAME_POSE.yaw;
 
-/** A test that throws has not found the way clear. */
+/** Like `clear`, but false if the test throws. */
 export function isSurelyClear(clear: Clear, ...pose: Parameters<Clear>): boolean {
   try {
     return clear(...pose);
@@ -28,7 +28,10 @@ export function isSurelyClear(clear: Clear, ...pose: Parameters<Clear>): boolean
   }
 }
 
-/** Where the model takes over: where the aircraft is drawn, stopped. Null when its report does not explain that place. */
+/**
+ * Returns where the model takes over: at the pose at which the aircraft is drawn, at a standstill. Returns null if its
+ * last report does not explain that pose.
+ */
 export function resolveRenderHandoff(
   { model, mode, observedAt, sourceState: source }: EligibleGround,
   drawn: AircraftPose | null | undefined,
@@ -43,7 +46,7 @@ export function resolveRenderHandoff(
   const facesAsReported = isSameYaw(start.yaw, source.yaw);
   const isFrozen = drawn.lastObserved && drawn.time === observedAt && drawn.speed === 0;
 
-  /** The track has run on in a straight line from the report, over free ground, and waits there. */
+  /** Whether the track has continued straight on from the report, over free ground, and waits there. */
   function wasPredicted(): boolean {
     if (!drawn?.waiting || !drawn.predicted || Math.abs(drawn.speed) > STOPPED_KMH || !facesAsReported) return false;
     const sign = mode === 'departure' ? -1 : 1;
@@ -60,7 +63,7 @@ export function resolveRenderHandoff(
   }
 
   const isAtReport = isFrozen && away <= SAME_POSE.placeM && facesAsReported;
-  // The guide has taken it along the centre lines instead, beside its track and round their bends.
+  // The ground guide moves aircraft along the centre lines and round their bends, beside the reported track.
   const wasGuided = isFrozen && drawn.groundGuided && away <= reach + BESIDE_TRACK_M;
   if (!isAtReport && !wasGuided && !wasPredicted()) return null;
   return isSurelyClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;

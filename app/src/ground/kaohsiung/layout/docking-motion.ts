@@ -16,7 +16,7 @@ const pointAt = ({ start, end }: DockingApproach, share: number): PlanPoint => [
   start[1] + (end[1] - start[1]) * share,
 ];
 
-/** From its start to its end, a metre apart at most. */
+/** Returns points from the start to the end, a metre apart or less. */
 export function runInPoints(approach: DockingApproach): PlanPoint[] {
   const steps = Math.ceil(approach.length);
   return Array.from({ length: steps + 1 }, (_, step) => pointAt(approach, steps ? step / steps : 1));

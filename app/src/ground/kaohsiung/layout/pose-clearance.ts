@@ -12,11 +12,14 @@ import { createMovingShapes } from './turboprop-envelope';
 
 export type KaohsiungPoseClearance = {
   paved(point: Readonly<PlanPoint>): boolean;
-  /** Clear of all that is drawn and of the others, every wheel on paving, and away from the runway. */
+  /**
+   * Whether an aircraft fits at a pose: clear of everything that is drawn and of `occupied`, away from the runway, and
+   * with every wheel on paving.
+   */
   clear(model: string, point: Readonly<PlanPoint>, yaw: number, occupied?: readonly Footprint[]): boolean;
 };
 
-/** 3370 m by 292 m along the runway, in scene metres: no estimated movement enters it. */
+/** Area around the runway that no estimated movement enters: 3370 m by 292 m, in scene metres. */
 const kaohsiungRunwayExclusion: Polyline = [
   [-1689.0404546403417, -215.78612900146828],
   [1679.0804022163686, -103.26104910006272],
@@ -60,7 +63,7 @@ export function createKaohsiungPoseClearance({
 
 // ── The runway ──
 
-/** The exclusion as each axis sees it that can part it from an upright rectangle. */
+/** Extent of that area on each axis that can separate it from a rectangle (separating axis test). */
 const EXCLUSION_SHADOWS = [
   ...kaohsiungRunwayExclusion.map(([x, z], index, corners): PlanPoint => {
     const [toX, toZ] = corners[(index + 1) % corners.length];
@@ -73,7 +76,7 @@ const EXCLUSION_SHADOWS = [
   return { nx, nz, from: Math.min(...corners), to: Math.max(...corners) };
 });
 
-/** Touching counts. */
+/** Whether a rectangle overlaps or touches the area around the runway. */
 export function meetsRunwayExclusion({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>): boolean {
   for (const { nx, nz, from, to } of EXCLUSION_SHADOWS) {
     const low = Math.min(minX * nx, maxX * nx) + Math.min(minZ * nz, maxZ * nz);
@@ -85,7 +88,7 @@ export function meetsRunwayExclusion({ minX, maxX, minZ, maxZ }: Readonly<PlanBo
 
 const exactBounds: PlanBox = { minX: 0, maxX: 0, minZ: 0, maxZ: 0 };
 
-/** A moving shape's own bounds are a little too large: near the runway its parts decide. */
+/** Tests the parts of a shape only near the runway. A moving shape's own bounds are a little too large. */
 const reachesRunway = (shape: Footprint): boolean =>
   meetsRunwayExclusion(shape.bounds) && meetsRunwayExclusion(boundsOfParts(shape.parts, exactBounds));
 
@@ -107,22 +110,22 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
     if (doubleArea < PAVING.minDoubleAreaM2) return;
     const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const bounds = boundsOf(corners);
-    // The box must hold every point that the tolerance of the edges lets pass.
+    // The bounds must include every point that the tolerance at the edges lets pass.
     const longerSide = Math.max(bounds[1] - bounds[0], bounds[3] - bounds[2]);
     const [minX, maxX, minZ, maxZ] = boundsOf(corners, ((2 * ON_EDGE) / doubleArea) * longerSide + 1e-8);
     const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
-    for (const cell of cells.under(bounds)) cell.push(triangle);
+    for (const cell of cells.overlapping(bounds)) cell.push(triangle);
   };
   for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addLevel);
 
-  // Probes lie centimetres apart, and so mostly on the triangle of the one before.
+  // Tested points are centimetres apart, so most lie on the same triangle as the one before.
   let last: PavedTriangle | undefined;
   return (x, z) => {
-    if (last && holds(last, x, z)) return true;
+    if (last && containsPoint(last, x, z)) return true;
     const cell = cells.at(x, z);
     if (!cell) return false;
     for (const triangle of cell) {
-      if (!holds(triangle, x, z)) continue;
+      if (!containsPoint(triangle, x, z)) continue;
       last = triangle;
       return true;
     }
@@ -130,7 +133,7 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
   };
 }
 
-function holds(triangle: PavedTriangle, x: number, z: number): boolean {
+function containsPoint(triangle: PavedTriangle, x: number, z: number): boolean {
   if (x < triangle.minX || x > triangle.maxX || z < triangle.minZ || z > triangle.maxZ) return false;
   const { ax, az, bx, bz, cx, cz } = triangle;
   const first = (bx - ax) * (z - az) - (bz - az) * (x - ax);
@@ -144,7 +147,7 @@ function holds(triangle: PavedTriangle, x: number, z: number): boolean {
 const TOUCHING_M = 0.01;
 const contactPoints = new Map<string, Polyline>(); // for the life of the page
 
-/** Where the tyres of a type's model touch the ground: [ahead, to the right]. */
+/** Returns where the tyres of an aircraft type touch the ground: [ahead, to the right]. */
 function gearContactPoints(model: string): Polyline {
   let points = contactPoints.get(model);
   if (!points) contactPoints.set(model, (points = measureGear(model)));

@@ -17,22 +17,25 @@ const BUILDING_KINDS = ['terminal', 'facility', 'hangar', 'building'];
 const PLAN_AXES: PlanPoint[] = [[0, 1], [0, -1], [1, 0], [-1, 0]];
 const SAME_HEADING = 0.03;
 
-function unit([x, z]: Readonly<PlanPoint>, sign = 1): PlanPoint {
+function unitVector([x, z]: Readonly<PlanPoint>, sign = 1): PlanPoint {
   const length = sign * Math.hypot(x, z);
   return [x / length, z / length];
 }
 
-/** Where the nose points at a stand of the piers; null elsewhere. */
+/** Direction in which aircraft face at a stand of the piers. Null for other stands. */
 export function concourseNormal({ features }: KaohsiungSceneData, { ref = '' }: SceneFeature): PlanPoint | null {
   const axis = features.find(({ id }) => id === 'INT')?.concourse_detail?.frame.u_axis;
   if (!axis) return null;
-  if (PIER_STANDS.against.includes(ref)) return unit(axis, -1);
-  return PIER_STANDS.along.includes(ref) ? unit(axis) : null;
+  if (PIER_STANDS.against.includes(ref)) return unitVector(axis, -1);
+  return PIER_STANDS.along.includes(ref) ? unitVector(axis) : null;
 }
 
-/** The ways that an aircraft may face at a stand, the best first: along its painted line, then by what is near. */
+/**
+ * Returns the directions in which an aircraft may face at a stand, best first: along the painted line, to the boarding
+ * bridges, to the nearest wall, and along the scene's axes.
+ */
 export function headingCandidates(data: KaohsiungSceneData, { center, stand_heading }: SceneFeature): PlanPoint[] {
-  const towards = ([x, z]: PlanPoint, sign = 1) => unit([x - center[0], z - center[1]], sign);
+  const towards = ([x, z]: PlanPoint, sign = 1) => unitVector([x - center[0], z - center[1]], sign);
   const bridgeEnds = data.bridges
     .flatMap(({ points }) => [points[0], points[points.length - 1]])
     .filter((end) => distance(center, end) <= BRIDGE_ENDS.reachM)
@@ -40,7 +43,7 @@ export function headingCandidates(data: KaohsiungSceneData, { center, stand_head
     .slice(0, BRIDGE_ENDS.max);
   const wall = nearestWall(data, center);
   const candidates = [
-    ...(stand_heading ? [unit(stand_heading)] : []),
+    ...(stand_heading ? [unitVector(stand_heading)] : []),
     ...bridgeEnds.map((end) => towards(end)),
     ...(wall ? [towards(wall.point, pointInPolygon(wall.outline, ...center) ? -1 : 1)] : []),
     ...PLAN_AXES,

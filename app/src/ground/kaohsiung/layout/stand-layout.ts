@@ -14,7 +14,7 @@ import { concourseNormal, headingCandidates } from './stand-headings';
 import { boxStructuresInSlices } from './structure-boxes';
 import { createMovingEnvelope } from './turboprop-envelope';
 
-/** No chart gives these places: each says how it was estimated. */
+/** An estimated parking position, with the method of the estimate. No chart gives the real ones. */
 export type KaohsiungStandFit = StandFit & {
   stand_id: string;
   stand_ref: string;
@@ -32,7 +32,7 @@ export type KaohsiungStand = SceneFeature & { ref: string };
 
 export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {
   place(...demand: Parameters<StandPlacer['place']>): KaohsiungStandFit | null;
-  /** A place that a short straight run-in reaches. */
+  /** Returns a parking position that a short straight run-in reaches. */
   docking(model: string, stand: SceneFeature, occupied?: readonly Footprint[]): StandDocking | null;
   stands: readonly KaohsiungStand[];
   provenance: 'model_estimated';
@@ -48,12 +48,12 @@ export const NO_FOOTPRINTS: readonly Footprint[] = [];
 
 export const normalizeMaxAircraft = (name = ''): string => DESIGNATORS[name] ?? name;
 
-/** A stand as the placer is asked about it: with one heading, and moved back by `shift`. */
+/** One variant of a stand that the placer tries: with a single heading, and moved back by `shift` metres. */
 type Trial = { record: SceneFeature; shift: number; isConcourseNormal: boolean };
 
 export const createKaohsiungStandLayout = withoutPauses(createKaohsiungStandLayoutInSlices);
 
-/** Fits aircraft to Kaohsiung's stands and tests them against what the model draws at this moment. */
+/** Fits aircraft to Kaohsiung's stands, and tests them against the meshes that are drawn when this is called. */
 export function* createKaohsiungStandLayoutInSlices(
   source: AirportSceneData,
   { groups }: Partial<Pick<SceneModel, 'groups'>>,
@@ -66,17 +66,18 @@ export function* createKaohsiungStandLayoutInSlices(
   const ownShape = createMovingEnvelope();
   const otherShape = createMovingEnvelope();
 
-  function touchesNone(shape: Footprint, others: readonly Footprint[]): boolean {
+  function isClearOf(shape: Footprint, others: readonly Footprint[]): boolean {
     for (const other of others) if (footprintsOverlap(shape, otherShape(other))) return false;
     return true;
   }
 
   function clear(footprint: Footprint, others = NO_FOOTPRINTS): boolean {
     const shape = ownShape(footprint);
-    return touchesNone(shape, others) && !meetsStructure(shape);
+    return isClearOf(shape, others) && !meetsStructure(shape);
   }
 
-  // The placer remembers its fits by the record of the stand, and so all that never changes is found out once.
+  // The placer caches its fits by the stand's record. The records are kept here, so that each fit is computed only
+  // once.
   const pierTrials = new Map<SceneFeature, Trial[]>();
   const openTrials = new Map<SceneFeature, Trial[]>();
   const roomy = new WeakMap<StandFit, boolean>();
@@ -111,7 +112,7 @@ export function* createKaohsiungStandLayoutInSlices(
     const stand = stands.find((own) => own.id === id);
     if (!stand || aircraftFamilyOf(model) === 'Unknown') return null;
     if (occupied.some((other) => 'stand_id' in other && other.stand_id === id)) return null;
-    const fits = (fit: StandFit) => hasRoom(fit, stand) && touchesNone(ownShape(fit), occupied) && accept(fit);
+    const fits = (fit: StandFit) => hasRoom(fit, stand) && isClearOf(ownShape(fit), occupied) && accept(fit);
     for (const { record, shift, isConcourseNormal } of trialsAt(stand, facingPier)) {
       const fit = placer.place(model, record, NO_FOOTPRINTS, fits);
       if (!fit) continue;
@@ -131,7 +132,7 @@ export function* createKaohsiungStandLayoutInSlices(
     return null;
   }
 
-  function runInTo({ model, center, u, yaw }: StandFit, occupied: readonly Footprint[]): DockingApproach | undefined {
+  function findRunIn({ model, center, u, yaw }: StandFit, occupied: readonly Footprint[]): DockingApproach | undefined {
     const isFree = (point: PlanPoint) => {
       const footprint = aircraftFootprint(model, point, u);
       return footprint.wheels.every((wheel) => isOnApron(data, wheel)) && clear(footprint, occupied);
@@ -151,7 +152,7 @@ export function* createKaohsiungStandLayoutInSlices(
       search(model, stand, occupied, true, accept),
     docking(model, stand, occupied = NO_FOOTPRINTS) {
       let approach = undefined as DockingApproach | undefined;
-      const pose = search(model, stand, occupied, false, (fit) => (approach = runInTo(fit, occupied)) !== undefined);
+      const pose = search(model, stand, occupied, false, (fit) => (approach = findRunIn(fit, occupied)) !== undefined);
       return pose && approach ? { pose, approach } : null;
     },
     clear,

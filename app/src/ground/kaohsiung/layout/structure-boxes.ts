@@ -10,7 +10,7 @@ type StructureBox = PlanBox & HeightBand;
 type StructureTest = (footprint: Footprint) => boolean;
 
 export const CELL_M = 64;
-/** What ends below this is paving or paint, on which crews walk. */
+/** Meshes that end below this height are paving or markings, and no obstacles. */
 export const PAVING_TOP_M = 0.3;
 const HEADROOM_M = 0.3;
 const BOXES_PER_STEP = 2000;
@@ -33,13 +33,14 @@ export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild
         const { min, max } = box.copy(geometry.boundingBox!).applyMatrix4(matrix.premultiply(mesh.matrixWorld));
         if (!(max.y > PAVING_TOP_M)) continue;
         const structure = { minX: min.x, maxX: max.x, minY: min.y, maxY: max.y, minZ: min.z, maxZ: max.z };
-        for (const cell of cells.under([min.x, max.x, min.z, max.z])) cell.push(structure);
+        for (const cell of cells.overlapping([min.x, max.x, min.z, max.z])) cell.push(structure);
       }
     }
   }
 
   return (footprint) => {
-    const { bounds } = footprint; // its parts only once something is near: a moving one places them then
+    // `parts` is read only when something is near, because a moving footprint computes it then
+    const { bounds } = footprint;
     for (let row = cells.indexOf(bounds.minZ); row <= cells.indexOf(bounds.maxZ); row++) {
       for (let column = cells.indexOf(bounds.minX); column <= cells.indexOf(bounds.maxX); column++) {
         const cell = cells.get(column, row);
@@ -61,7 +62,7 @@ function meetsPart(structure: StructureBox, parts: readonly FootprintPart[]): bo
   return false;
 }
 
-/** Neither the city, nor the copies in which many meshes are drawn at once. */
+/** Returns all meshes, except the city's and the merged ones, which repeat other meshes. */
 function structureMeshes(object: Object3D, found: InstancedMesh[] = []): InstancedMesh[] {
   if (object.userData['cityContext'] || object.userData['drawnTogether']) return found;
   if ((object as Mesh).isMesh) found.push(object as InstancedMesh);

@@ -15,7 +15,7 @@ type EnvelopedFootprint = Footprint & { turbopropEnvelope?: true };
 type Parts = FootprintTemplate['parts'];
 
 const MARGIN_M = { plan: 0.2, height: 0.3 };
-/** The model's axis above its profile's height, on an apron and on a runway. */
+/** Height of the model's axis above the one in its profile: on an apron, and on a runway. */
 const SETTLED_M = { low: 0.05, high: 0.27 };
 const AIRLINER = { engineAsideM: 4.05, nacelleOfRadius: 3.15 };
 const TRANSPORT = { enginesOfHalfSpan: [0.31, 0.56], nacelleOfRadius: 5.2 };
@@ -36,7 +36,7 @@ function envelopeParts(profile: AircraftProfile): Parts {
   const disc = propellerRadius + plan;
   const engines = cargo ? TRANSPORT.enginesOfHalfSpan.map((share) => share * halfSpan) : [AIRLINER.engineAsideM];
 
-  const around = (y: number, below: number, above = below) => ({
+  const heightBand = (y: number, below: number, above = below) => ({
     minY: cg + SETTLED_M.low + y - below,
     maxY: cg + SETTLED_M.high + y + above,
   });
@@ -65,14 +65,14 @@ function envelopeParts(profile: AircraftProfile): Parts {
       [-0.44 * length, 0],
     ];
     return [
-      { polygon: wing, ...around(wingY, 0.17 * radius + clearance, 0.35 + 0.17 * radius + clearance) },
-      { polygon: tailplane, ...around(tailY, 0.46, 1.06) },
+      { polygon: wing, ...heightBand(wingY, 0.17 * radius + clearance, 0.35 + 0.17 * radius + clearance) },
+      { polygon: tailplane, ...heightBand(tailY, 0.46, 1.06) },
       ...engines.flatMap((aside) => [
         {
           polygon: rectangle(nacelleAt, 0.55 * nacelleLength, aside * side, engine + plan),
-          ...around(engineY, engine + clearance),
+          ...heightBand(engineY, engine + clearance),
         },
-        { polygon: rectangle(propellerAt, PROPELLER_HALF_DEPTH_M, aside * side, disc), ...around(engineY, disc) },
+        { polygon: rectangle(propellerAt, PROPELLER_HALF_DEPTH_M, aside * side, disc), ...heightBand(engineY, disc) },
       ]),
     ];
   });
@@ -80,7 +80,7 @@ function envelopeParts(profile: AircraftProfile): Parts {
 
 const envelopes = new Map<string, Parts | null>();
 
-/** What a type has beyond the common footprint; null for jets and vehicles. */
+/** Returns the parts of a type that the common footprint lacks. Null for jets and vehicles. */
 function envelopeOf(model: string): Parts | null {
   let parts = envelopes.get(model);
   if (parts === undefined) {
@@ -90,7 +90,7 @@ function envelopeOf(model: string): Parts | null {
   return parts;
 }
 
-/** A footprint to keep, with everything that its type has. A jet's comes back as it is. */
+/** Returns a footprint with all parts that its type has. A jet's comes back unchanged. */
 export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFootprint {
   const envelope = envelopeOf(footprint.model);
   if (!envelope || footprint.turbopropEnvelope) return footprint;
@@ -104,7 +104,10 @@ export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFo
   return { ...footprint, parts, bounds: boundsOfParts(parts), turbopropEnvelope: true };
 }
 
-/** Puts a type's whole shape somewhere and allocates nothing: the answer is only good until the next call. */
+/**
+ * Creates a function that places a type's whole shape at a pose. It allocates nothing, and each call overwrites the
+ * last result.
+ */
 export function createMovingShapes() {
   const shapes = new Map<string, ReturnType<typeof createMovingFootprint>>();
   return (model: string, x: number, z: number, ux: number, uz: number): EnvelopedFootprint => {
@@ -115,12 +118,12 @@ export function createMovingShapes() {
       shapes.set(model, place);
     }
     const shape: EnvelopedFootprint = place(x, z, ux, uz);
-    shape.turbopropEnvelope = true; // who tests it adds no second one
+    shape.turbopropEnvelope = true; // tells other tests that the parts are already included
     return shape;
   };
 }
 
-/** `addTurbopropEnvelope` for one test. It goes by where a footprint is now, since moving ones are written again. */
+/** Creates a function like `addTurbopropEnvelope` that allocates nothing. Each call overwrites the last result. */
 export function createMovingEnvelope(): (footprint: EnvelopedFootprint) => Footprint {
   const shapeAt = createMovingShapes();
   return (footprint) => {

@@ -29,7 +29,7 @@ export type KaohsiungArrivalRoutes = ReturnType<typeof createKaohsiungArrivalRou
 const MIN_LENGTH_M = 50;
 const JOINS = [...kaohsiungExtraStandJoins, ...kaohsiungStandJoins];
 
-/** Ways over the ground to Kaohsiung's stands, each tested from end to end for its type. */
+/** Plans routes to Kaohsiung's stands. Each is tested for its aircraft type from end to end. */
 export function createKaohsiungArrivalRoutes({
   data,
   layout,
@@ -61,7 +61,7 @@ export function createKaohsiungArrivalRoutes({
     return { ...found, standRef: stand.ref, model, gate: null, positionKind: 'model_estimated', sourceState };
   }
 
-  /** From the node that the tables give for the pair. */
+  /** Plans a demonstration, from the taxiway node that the tables list for this type and stand. */
   function demonstration(model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungArrivalRoute | null {
     const join = JOINS.find((row) => row.model === model && row.stand === standRef);
     const stand = layout.stands.find(({ ref }) => ref === standRef);

@@ -17,7 +17,10 @@ import type { KaohsiungArrivalRoutes, SourceNode } from './arrival-routes';
 import { kaohsiungDepartureStands } from './stand-joins';
 import { CLEARANCE_STEP_M, createTypePlanners, kaohsiungTaxiwaysFor, standsOffered } from './type-planners';
 
-/** From a stand to a hold of the model's own: nobody has cleared the aircraft, and no chart shows the hold. */
+/**
+ * A departure from a stand to an estimated holding point. No chart shows that point, and no controller has cleared the
+ * aircraft.
+ */
 export type KaohsiungDeparturePlan = DeparturePlan & {
   standRef: string;
   gate: null;
@@ -72,7 +75,10 @@ const stationsOfSegments = ([pushback, taxi]: DepartureSegments): RouteStation[]
   ...taxi.stations.map((station) => ({ ...station, distance: pushback.length + station.distance })),
 ];
 
-/** Pushbacks and ways out from Kaohsiung's stands. A plan takes many frames, and so is made in small steps. */
+/**
+ * Plans pushbacks and departures from Kaohsiung's stands, by a build that can be paused, because a plan takes many
+ * frames.
+ */
 export function createKaohsiungDepartureRoutes({
   data,
   layout,

@@ -6,14 +6,14 @@ export type StandJoin = {
   taxiway: string;
   index: number;
   next: number;
-  /** It faces away from `next` instead. */
+  /** Whether the aircraft faces away from `next` instead. */
   reverse: boolean;
-  /** What the nodes must be: a row whose node has moved gives no route. */
+  /** Expected positions of the nodes. A row gives no route if its node has moved. */
   point: PlanPoint;
   nextPoint?: PlanPoint;
 };
 
-/** Asked before the main table. The first of a type is the stand that the parking preview offers first. */
+/** Searched before the main table. The first stand of a type is the one that the parking preview offers first. */
 // biome-ignore format: a table
 export const kaohsiungExtraStandJoins: readonly StandJoin[] = [
   { model: 'A320', stand: '22', taxiway: 'TWY-OSM-1491029879', index: 9, next: 10, reverse: false, point: [-707.72, 305.6] },
@@ -113,7 +113,7 @@ export const kaohsiungStandJoins: readonly StandJoin[] = [
 
 const pairsOf = (model: string, ...stands: string[]) => stands.map((stand) => ({ model, stand }));
 
-/** Who can be pushed back from where, and taxied on to a hold. */
+/** The aircraft types and stands for which a pushback and a taxi to a holding point exist. */
 export const kaohsiungDepartureStands: readonly Pick<StandJoin, 'model' | 'stand'>[] = [
   ...pairsOf('AT76', '12'),
   ...pairsOf('A320', '12'),

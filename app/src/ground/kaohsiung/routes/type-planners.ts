@@ -5,10 +5,10 @@ import type { AirportSceneData, Taxiway } from '../../../scene/contracts/scene-d
 import type { KaohsiungPoseClearance } from '../layout/pose-clearance';
 import type { StandJoin } from './stand-joins';
 
-/** A route is tested in steps of this length. */
+/** Distance between the poses of a route that are tested. */
 export const CLEARANCE_STEP_M = 0.1;
 
-/** The lane between the piers: only a turboprop passes from the node before `cutAt` to that one. */
+/** The taxi lane between the piers. Only turboprops fit between its node `cutAt` and the one before. */
 const PIER_LANE = { id: 'TWY-OSM-102244714', cutAt: 10 };
 
 export function kaohsiungTaxiwaysFor({ taxiways }: Pick<AirportSceneData, 'taxiways'>, model: string): Taxiway[] {
@@ -21,7 +21,10 @@ export function kaohsiungTaxiwaysFor({ taxiways }: Pick<AirportSceneData, 'taxiw
   });
 }
 
-/** One planner for each type, on the taxiways of that type. They know what is built, and no other aircraft. */
+/**
+ * Creates one planner for each aircraft type, with the taxiways of that type. The planners know the buildings, but no
+ * other aircraft.
+ */
 export function createTypePlanners(
   data: AirportSceneData,
   clear: KaohsiungPoseClearance['clear'],
@@ -43,7 +46,7 @@ export function createTypePlanners(
   };
 }
 
-/** Which stands a table has for each type, in its order. */
+/** Lists the stands that a table has for each type, in the table's order. */
 export function standsOffered(pairs: readonly Pick<StandJoin, 'model' | 'stand'>[]) {
   const availableRefs = (type: string): string[] => [
     ...new Set(pairs.filter(({ model }) => model === type).map(({ stand }) => stand)),
