@@ -18,9 +18,9 @@ import type { BoardingNotice } from './notices';
 import { watchVoiceStatus } from './voice-status';
 
 type BoardingAnnouncer = {
-  /** Adds a notice that has just become due to the queue. */
+  /** Queues the call of a notice that has just become due. */
   enqueue(notice: BoardingNotice): void;
-  /** Replaces the known notices. `active` says whether the schedule is fresh enough to announce them. */
+  /** Replaces the known notices. Unless the schedule is fresh, none of them is announced. */
   sync(notices: readonly BoardingNotice[], active: boolean): void;
 };
 
@@ -37,15 +37,15 @@ type ActiveCall = {
   entry: QueuedCall;
   request: AbortController;
   voiceEngine: string;
-  /** Whether the voice clip begins with the chime. */
+  /** Whether the voice clip begins with the chime. Otherwise the chime is played before the clip. */
   joined: boolean;
   voiceUrl?: string;
   started: boolean;
-  /** Whether the voice clip is playing, not the chime. */
+  /** Whether the voice clip is playing. Otherwise it is the chime's turn. */
   speaking: boolean;
   /** Whether the sound is paused, by the user or because the page is hidden. */
   paused: boolean;
-  /** Whether it is paused because the page is hidden. */
+  /** Whether the sound is paused because the page is hidden. It resumes when the page becomes visible. */
   suspended: boolean;
   releaseLock(): void;
 };
@@ -57,8 +57,8 @@ const MAX_REQUEST_MS = 300_000;
 const MAX_STALL_MS = 120_000;
 const HIDE_DELAY_MS = 6000;
 /**
- * After live sound has ended, calls wait this long. It also ends for a moment when its viewpoint changes, and a call in
- * between would be cut off.
+ * Boarding calls wait this long after live sound has ended. Live sound also stops for a moment when its viewpoint
+ * changes, and a call that began in that moment would be cut off.
  */
 const AFTER_LIVE_MS = 3000;
 const HAVE_CURRENT_DATA = 2; // HTMLMediaElement.HAVE_CURRENT_DATA
@@ -94,12 +94,12 @@ function resetAudio(audio: HTMLAudioElement | null): void {
   audio.pause();
   audio.playbackRate = 1;
   audio.removeAttribute('src');
-  audio.load(); // releases the file, and begins the next one at its start
+  audio.load(); // releases the audio file, and resets the position for the next one
 }
 
 /**
- * Announces boarding calls through the page's two audio elements, one call at a time. Each phase of a flight is
- * announced only once on this device.
+ * Plays boarding calls one at a time: a chime, then the voice. Each phase of a flight is announced only once on this
+ * device.
  */
 export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions): BoardingAnnouncer {
   const chime = document.getElementById('boarding-audio') as HTMLAudioElement | null;
@@ -112,7 +112,9 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   const notices = new Map<string, BoardingNotice>();
   let { boarding: enabled, background } = settings.state;
   let active = false;
-  let blocked = false; // the browser refused to play sound; reset when the user switches announcements on again
+  // The browser refused to play sound. No calls are played until the user switches announcements on again, or live
+  // sound has ended.
+  let blocked = false;
   let lockPending = false;
   let current: ActiveCall | undefined;
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
@@ -199,7 +201,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     const mark = `${PLAYED_PREFIX}${key}|${phase}`;
     if (played.has(mark) || readStored(mark) !== null) return false;
     played.add(mark);
-    writeStored(mark, String(Date.now())); // without storage, `played` still contains it
+    writeStored(mark, String(Date.now())); // if the device cannot store the mark, `played` still contains it
     return true;
   }
 
@@ -207,7 +209,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
 
   async function announce(item: ActiveCall): Promise<void> {
     if (!active || isPovLivePlaying()) {
-      queue.unshift(item.entry); // this changed while the lock was requested, so the call returns to the queue
+      // While the lock was requested, live sound began or the schedule became too old. The call returns to the queue.
+      queue.unshift(item.entry);
       item.releaseLock();
       return;
     }
@@ -243,7 +246,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       item.joined = response.headers.get('X-Announcement-Chime') === 'included';
       item.voiceUrl = URL.createObjectURL(audio);
     } catch (cause) {
-      // the chime still plays, and the panel shows the text
+      // without a voice clip, the chime still plays and the panel shows the text
       if (current === item) console.warn('No voice for a boarding call', cause);
     } finally {
       clearTimeout(timeout);
@@ -295,7 +298,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     const playing = audioOf(item)?.play();
     playing?.catch((error: unknown) => {
       const name = (error as Error | undefined)?.name;
-      if (name === 'AbortError') return; // paused before it began to play, which the code that paused it has handled
+      // the clip was paused before it began to play, and the code that paused it has handled this
+      if (name === 'AbortError') return;
       if (name === 'NotAllowedError') failCall(item, refusedText, refusedText === STATUS_TEXTS.refused);
       else failCall(item, failureText);
     });
@@ -319,7 +323,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
 
   /** Ends the call: stops its sounds and its request, and releases its controls, URL and lock. */
   function endCall(item: ActiveCall | undefined): void {
-    current = undefined; // first, so that events of the sounds are ignored from here on
+    current = undefined; // set first, so that the events fired by stopping the sounds are ignored
     clearTimeout(stallTimer);
     item?.request.abort();
     resetAudio(voice);
@@ -424,7 +428,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       showStatus(STATUS_TEXTS.enabled);
       announceNext();
     } else if (!enabled && previous.enabled) {
-      // keeps the queue: after sound was refused, the user switches announcements off and on to hear them
+      // Keeps the queue. Users whose browser refused sound are told to switch announcements off and on, and then hear
+      // the queued calls.
       stopAnnouncing({ clearQueue: false });
       showStatus(STATUS_TEXTS.off);
     }

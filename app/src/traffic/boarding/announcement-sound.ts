@@ -52,7 +52,7 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
   }
 
   return {
-    /** Makes the call media with system controls. */
+    /** Lets the system's media controls, for example on the lock screen, pause and resume the boarding call. */
     useMediaControls({ code, playing, onPlay, onPause }: CallControls): void {
       client ??= createMediaSessionClient({
         title: `登機廣播 · ${code}`,
@@ -66,7 +66,7 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
     reportPlaying(playing: boolean): void {
       client?.update(playing);
     },
-    /** Makes the call a short sound without controls. */
+    /** Marks the boarding call as a short sound, which has no media controls. */
     useShortSound(): void {
       clearControls();
       if (!audioSession || previousType !== undefined || hasMediaSessionOwner()) return;
@@ -75,6 +75,7 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
       if (!shortSoundType) trySetType(previousType);
     },
     release,
+    /** Restores the type of the page's audio session. If it was "auto", the type of the short sound stays. */
     restoreType(): void {
       const type = previousType === 'auto' ? shortSoundType : previousType;
       const wasChanged = previousType !== undefined;

@@ -9,13 +9,13 @@ import {
 } from '../../traffic/boarding/announcement-text';
 import './caption-panel.css';
 
-/** An announcement in the live sound of the current viewpoint. */
+/** The text of a boarding call that is heard in the live sound of the current viewpoint. */
 type PovCaption = {
   id: string;
   /** Key of the flight's entry in the operations bar. */
   key: string;
   spec: AnnouncementSpec;
-  /** The flight's schedule row, as the stream sends it. */
+  /** The flight's schedule row, as the live stream sends it. */
   row?: unknown;
 };
 
@@ -24,8 +24,8 @@ const CLOSE_CAPTION = '關閉直播廣播資訊，語音繼續';
 const CLOSE_NOTICE = '關閉登機廣播資訊';
 
 /**
- * Shows announcements of the live sound in the panel of the boarding calls. Afterwards it restores the panel for these
- * calls. Closing the panel does not stop the sound.
+ * Shows the boarding calls of the live sound in the panel that otherwise shows the page's own boarding calls, and hands
+ * the panel back afterwards. Closing the panel does not stop the sound.
  */
 export function bindPovCaptionPanel({ document = globalThis.document }: { document?: Document } = {}): {
   dispose(): void;
@@ -113,7 +113,10 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
 const isAtLounge = (spec: AnnouncementSpec) => spec.boarding_location_type === 'lounge';
 const boardingLocationOf = (spec: AnnouncementSpec) => (isAtLounge(spec) ? spec.lounge : spec.gate);
 
-/** Checks the data of a caption, because the live stream sends them. */
+/**
+ * Whether the caption belongs to this airport and has all texts that the panel shows. It comes from the live stream, so
+ * anything may be missing.
+ */
 function isComplete(spec: AnnouncementSpec | undefined, airport: string | undefined): boolean {
   if (!spec || spec.airport !== airport) return false;
   return [spec.code, spec.airline, spec.destination, boardingLocationOf(spec)].every(

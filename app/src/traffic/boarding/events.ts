@@ -10,13 +10,16 @@ const PHASES = { final: 'final', ten: 'final', boarding: 'boarding', thirty: 'bo
 >;
 
 type BoardingEvents = {
-  /** Returns the notices that have become due since the last call. The first call returns none. */
+  /** Returns the notices whose call has become due since the last time. The first time it returns none. */
   takeNew(notices: readonly BoardingNotice[]): BoardingNotice[];
-  /** Pauses the reminders. Notices that become due before the next `takeNew` are not returned later. */
+  /** Pauses the boarding calls. Those that become due before the next `takeNew` are skipped. */
   pause(): void;
 };
 
-/** Remembers which boarding calls were due, for all airports and as long as the browser session lasts. */
+/**
+ * Remembers which boarding calls have become due. The memory is shared by all airport pages and lasts as long as the
+ * browser session.
+ */
 export function createBoardingEvents(storage: () => Storage = () => sessionStorage): BoardingEvents {
   const stored = readStoredJson(STORAGE_KEY, storage);
   const seen = new Set(Array.isArray(stored) ? stored.filter((event) => typeof event === 'string') : []);
@@ -27,7 +30,8 @@ export function createBoardingEvents(storage: () => Storage = () => sessionStora
       if (seen.size <= MAX_EVENTS) break;
       seen.delete(oldest);
     }
-    writeStored(STORAGE_KEY, JSON.stringify([...seen]), storage); // without storage, `seen` still contains them
+    // if the device cannot store them, `seen` still contains them
+    writeStored(STORAGE_KEY, JSON.stringify([...seen]), storage);
   }
 
   return {

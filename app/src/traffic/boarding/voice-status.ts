@@ -39,7 +39,7 @@ export function watchVoiceStatus(airport: string): { dispose(): void } {
       if (!response.ok) return;
       status = readStatus(await response.json()) ?? {};
     } catch {
-      return; // the texts stay as they are; a call without a voice shows a message of its own
+      return; // the texts stay as they are, and a call without a voice clip shows its own message
     }
     if (leaving.signal.aborted) return;
     if (status.languages) {

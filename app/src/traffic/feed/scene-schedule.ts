@@ -5,7 +5,7 @@ import { startFeed } from '../../runtime/requests/feed';
 import type { ScheduleTimeBasis, TrafficCapabilities } from '../traffic-capabilities';
 import { shouldRequestData } from './listening';
 
-/** Marks a schedule whose times have no dates. Its flights are never matched to aircraft, and get no boarding calls. */
+/** Marks a schedule whose times have no dates. Its flights are not matched to aircraft, and get no boarding calls. */
 function applyScheduleTimeBasis(payload: SchedulePayload, basis: ScheduleTimeBasis): SchedulePayload & { date?: null } {
   if (basis !== 'clock-only') return payload;
   return {
@@ -31,7 +31,7 @@ type SceneScheduleOptions = {
   capabilities: Pick<TrafficCapabilities, 'schedule' | 'scheduleTimeBasis' | 'airportName'>;
   /** Unix seconds. */
   now(): number;
-  /** Called when the schedule was replaced, by a new one or by the message that none is available. */
+  /** Called when the schedule has changed or is no longer available. */
   onChange(): void;
   fetcher?: typeof fetch | undefined;
 };
@@ -39,11 +39,11 @@ type SceneScheduleOptions = {
 type SceneSchedule = {
   refresh(): Promise<void>;
   /**
-   * Returns the last valid schedule while it is usable, with a message if it cannot be updated. After that, a schedule
-   * with the status "unavailable".
+   * Returns the last valid schedule as long as it is usable. It contains a message if it cannot be updated. Later,
+   * returns an empty schedule with the status "unavailable".
    */
   current(): SchedulePayload | undefined;
-  /** Whether the page has become visible again, and no new schedule has arrived since. */
+  /** Whether the page has become visible again and still waits for a new schedule. */
   isResuming(): boolean;
   dispose(): void;
 };
@@ -97,7 +97,8 @@ export function startSceneSchedule({
       const isBoard = isNew && response.status !== 'unavailable';
       if (isBoard || !isUsable(current)) current = applyScheduleTimeBasis(isNew ? response : unavailable(), basis);
       else if (current.message === message) return;
-      else current = { ...current, message }; // keeps the last valid schedule, and adds that it is no longer updated
+      // keeps the last valid schedule, with the message that it is no longer updated
+      else current = { ...current, message };
       onChange();
     },
   });

@@ -23,9 +23,9 @@ type GroundPartnersOptions = {
   standLayout: StandPlacer | null;
   /** Page clock, seconds. */
   now(): number;
-  /** A steady clock for time budgets, milliseconds. */
+  /** A clock that is never corrected, milliseconds. Measures how long the route search takes. */
   clock?(): number;
-  /** Called after the parked aircraft were updated by the schedule. */
+  /** Called after the aircraft at the stands were updated from the schedule. */
   onSync(): void;
   isNight(): boolean;
   isLightingEnabled(): boolean;
@@ -37,8 +37,8 @@ type GroundPartnersOptions = {
 export type GroundPartners = ReturnType<typeof createGroundPartners>;
 
 /**
- * Creates everything that models, plans and parks aircraft on the ground. Airports without ground operations get
- * objects that do nothing.
+ * Creates the features that move, park and serve aircraft on the ground. Airports without ground operations get
+ * placeholders that do nothing.
  */
 export function createGroundPartners({
   data,

@@ -36,20 +36,20 @@ type GroundTrafficOptions = {
   bearing: number;
   /** Page clock, seconds. */
   now(): number;
-  /** Render clock, seconds. */
+  /** Time that the scene shows, seconds. It is 30 s behind the page clock. */
   renderTime(): number;
 };
 export type GroundTraffic = ReturnType<typeof createGroundTraffic>;
 
-/** Lists the ground that aircraft cover at this moment. */
+/** Lists the areas on the ground that aircraft occupy now. */
 export function createGroundTraffic({ flights, parked, occupancy, bearing, now, renderTime }: GroundTrafficOptions) {
   const isFresh = ({ observed_at }: TrafficAircraft, time = now()) => time - observed_at < REPORT_AGE_S.max;
   const isDrawnAsCurrent = ({ object, renderState }: TrafficAircraft) => object.visible && !renderState?.lastObserved;
   const coversGround = (aircraft: TrafficAircraft) =>
     isDrawnAsCurrent(aircraft) && isOnGround(aircraft) && (aircraft.renderState?.modelLanding || isFresh(aircraft));
 
-  // Both lists are created only on request. Each departure that waits at its stand requests them several times a
-  // second.
+  // Both lists are only created when they are requested. Every departure that waits at its stand requests them several
+  // times a second.
   occupancy?.track('observed-and-arrival', () => {
     const entries: TrackedGround[] = [];
     const time = now();
@@ -70,7 +70,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
     return entries;
   });
 
-  /** Returns the ground just ahead of a reported aircraft that taxies. */
+  /** Returns the area just ahead of a reported aircraft that taxies. */
   function corridorOf(aircraft: TrafficAircraft, time?: number): Footprint | null {
     const { renderState, on_ground, modelType } = aircraft;
     if (!renderState || !isDrawnAsCurrent(aircraft) || !on_ground || !isFresh(aircraft, time)) return null;
@@ -85,10 +85,10 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
 
   const occupied: Footprint[] = [];
 
-  /** Returns the ground where no estimated aircraft may be. The next call reuses the list. */
+  /** Returns the areas where no estimated aircraft may be. The next call overwrites the list. */
   function occupiedLayouts(): readonly Footprint[] {
     occupied.length = 0;
-    const needsCorridors = !occupancy && hasDepartures(); // an occupancy registry already contains the corridors
+    const needsCorridors = !occupancy && hasDepartures(); // the occupancy registry already contains these areas
     for (const aircraft of flights.values()) {
       if (coversGround(aircraft) && (!occupancy || aircraft.renderState)) occupied.push(flightFootprint(aircraft));
       const corridor = needsCorridors ? corridorOf(aircraft) : null;
@@ -124,7 +124,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
   const observed: Footprint[] = [];
 
   /**
-   * Returns the ground that reported aircraft really cover, and which modelled ones must leave. The next call reuses
+   * Returns the areas that reported aircraft occupy. Simulated aircraft must keep out of them. The next call overwrites
    * the list.
    */
   function observedLayouts(): readonly Footprint[] {
@@ -141,7 +141,10 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
   return { occupiedLayouts, blockersOf, othersOnGround, observedLayouts };
 }
 
-/** Whether a simulation draws the aircraft on the ground. Unlike an observed motion, it can be ended. */
+/**
+ * Whether the aircraft is on the ground and moved by a simulation. Simulations can be ended if the aircraft is in the
+ * way.
+ */
 export function isModelledOnGround({ object, renderState }: TrafficAircraft): boolean {
   if (!object.visible || !renderState?.ground) return false;
   return Boolean(renderState.inferredArrival || renderState.modelLanding || renderState.modelTakeoff);

@@ -24,10 +24,10 @@ import type { TrafficAircraft } from './traffic-aircraft';
 export type PoseFrame = {
   /** Page clock, seconds. */
   now: number;
-  /** Render clock, seconds. */
+  /** Time that the scene shows, seconds. It is 30 s behind the page clock. */
   time: number;
   dt: number;
-  /** Reported and parked aircraft. */
+  /** Reported aircraft, and aircraft that are parked according to the schedule. */
   allAircraft: OtherAircraft;
 };
 
@@ -39,15 +39,15 @@ type AircraftPosesOptions = {
   arrivals: Pick<GroundPlanner, 'sample'>;
   guide: GroundGuide;
   shown: ShownAircraft;
-  /** Returns the footprints that an aircraft on a runway must avoid. */
+  /** Returns the footprints that an aircraft must avoid while a simulated landing or take-off moves it. */
   blockersOf(aircraft: TrafficAircraft): readonly Footprint[];
-  /** Returns the footprints that an aircraft must avoid while the ground continuation moves it. */
+  /** Returns the footprints that an aircraft must avoid while `continuation` moves it. */
   othersOnGround(aircraft: TrafficAircraft): readonly Footprint[];
 };
 
 export type AircraftPoses = ReturnType<typeof createAircraftPoses>;
 
-/** Works out the pose in which an aircraft is drawn: on its observed track, or where a simulation has moved it. */
+/** Determines the pose in which each aircraft is drawn: on its observed track, or where a simulation has moved it. */
 export function createAircraftPoses({
   data,
   capabilities: { observedOnly, traffic },
@@ -61,7 +61,7 @@ export function createAircraftPoses({
 }: AircraftPosesOptions) {
   const { bearing } = data.meta;
 
-  // Reused for each aircraft, so that a frame allocates nothing
+  // These records are reused for each aircraft, so that a frame allocates nothing.
   const observed = createAircraftPose();
   const lifted = createAircraftPose();
   const posed = createAircraftPose();
@@ -89,8 +89,8 @@ export function createAircraftPoses({
   function updateContinuation(aircraft: TrafficAircraft, pose: AircraftPose | null, { now, dt }: PoseFrame): void {
     if (!continuation) return;
     const { renderState } = aircraft;
-    // The ground guide draws the aircraft beside its track. If its reports end in this frame, it must stop there, not
-    // on the track.
+    // While it taxies, an aircraft is drawn on the taxiway's centre line, a little off its reported positions. If its
+    // reports end now, it must stay where it was drawn. Otherwise it would jump.
     const isFreezing = renderState?.groundGuided && !renderState.lastObserved && shown.visibilityOf(aircraft).lost;
     const drawn = isFreezing ? lastPositionPoseOf(aircraft, bearing) : renderState;
     aircraft.groundContinuation = continuation.update({
@@ -102,7 +102,7 @@ export function createAircraftPoses({
     });
   }
 
-  /** Returns the pose to draw, or null if the track has none. The next call overwrites the pose. */
+  /** Returns the pose to draw, or null if the aircraft has no known position. The next call overwrites the pose. */
   function poseOf(aircraft: TrafficAircraft, frame: PoseFrame): AircraftPose | null {
     const { time, dt, allAircraft } = frame;
     current = aircraft;
@@ -132,8 +132,8 @@ export function createAircraftPoses({
 }
 
 /**
- * Stores the pose as the drawn one. If it is modelled, its motion is stored, too, so that the aircraft returns smoothly
- * to its observed track.
+ * Stores the pose as the one that was drawn last. For a simulated pose, also stores its velocity, so that the aircraft
+ * can return smoothly to its observed track.
  */
 export function rememberPose(aircraft: TrafficAircraft, pose: AircraftPose, time: number): void {
   aircraft.renderState = copyAircraftPose(pose, aircraft.drawnPose);

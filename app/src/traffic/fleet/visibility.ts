@@ -30,8 +30,8 @@ export const createTrafficVisibility = (): TrafficVisibility => ({
 type Report = Pick<ObservedAircraft, 'observed_at' | 'on_ground' | 'speed_kmh' | 'continuationEndedAt'>;
 
 /**
- * Returns whether and how an aircraft is shown. `now` is on the page clock, in seconds. With `retain`, a lost aircraft
- * fades out instead of disappearing at once.
+ * Returns whether and how an aircraft is shown. `now` is on the page clock, in seconds. With `retain`, an aircraft
+ * fades out after its reports have ended. Otherwise it disappears at once.
  */
 export function trafficVisibility(
   { observed_at, on_ground, speed_kmh, continuationEndedAt }: Report,

@@ -15,7 +15,9 @@ import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { TrafficView } from '../traffic-view';
 import { type GateDisplay, gateDisplay } from './schedule-texts';
 
-/** Texts of an aircraft's card. Each belongs into the element with the id "selected-" and its name. */
+/**
+ * Texts of an aircraft's card by name. The text "code" is shown in the element with the id "selected-code", and so on.
+ */
 type FlightCardTexts = Record<
   | 'code'
   | 'location-kind'
@@ -49,7 +51,7 @@ type CardSource = {
   gate: GateDisplay;
   /** Metres above the ground. */
   height: number;
-  /** Whether the ground continuation moves the aircraft. */
+  /** Whether a simulation moves the aircraft on the ground, because its reports have ended. */
   isContinued: boolean;
   lost: boolean;
   /** Seconds since the last report. */
@@ -60,7 +62,7 @@ export const NO_VALUE = '—';
 export const clockText = (seconds: number | undefined): string =>
   isNumber(seconds) ? taipeiClockFormat.format(seconds * 1000) : NO_VALUE;
 
-/** Returns the reported altitude in whole metres. The source sends feet, which would have decimals. */
+/** Returns the reported altitude in whole metres. The source reports feet, so the converted value has decimals. */
 export function altitudeText({ on_ground, altitude_m }: TrafficAircraft): string {
   if (on_ground) return '地面';
   return isNumber(altitude_m) ? `${Math.round(altitude_m)} m` : NO_VALUE;
@@ -117,7 +119,7 @@ function identityNote({ flight_code, callsign }: TrafficAircraft, { capabilities
 
 const hasSeparateGates = ({ traffic }: CardSource) =>
   AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasSeparateGateNumbers;
-/** Whether a simulation moves the aircraft, on a runway or from there to its stand. */
+/** Whether a simulation moves the aircraft: on a runway, or from there to its stand. */
 const isSimulated = ({ pose }: CardSource) => Boolean(pose.inferredArrival || pose.runwayControlled);
 
 function gateTexts(subject: CardSource) {
@@ -205,7 +207,7 @@ function runwayDirectionText(aircraft: TrafficAircraft, data: TrafficView['data'
   return used?.name ? `${runwayEndInUse(used.name, track)} 方向（航跡推估）` : NO_VALUE;
 }
 
-// ── Changes in special situations ──
+// ── Texts that replace others in special situations ──
 
 type Change = Partial<FlightCardTexts>;
 type Override = [
@@ -220,7 +222,7 @@ const appendToState =
     'render-state': `${texts['render-state'].replace(/。$/, '')}。${sentence}`,
   });
 
-/** Applied in this order. Later ones overwrite earlier ones, so the least certain positions come last. */
+/** Applied in this order, so later texts replace earlier ones. The least certain positions come last. */
 const OVERRIDES: readonly Override[] = [
   [({ isContinued }) => isContinued, continuedTexts],
   [

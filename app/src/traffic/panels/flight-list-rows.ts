@@ -19,7 +19,10 @@ import {
 } from './schedule-texts';
 
 export type TrafficTab = 'positions' | 'stands' | 'schedule';
-/** Rows are functions that return markup, because only few of a day's flights are ever drawn. */
+/**
+ * Content of a tab. Each row is a function that returns its markup, because only few rows of a day's schedule are ever
+ * drawn.
+ */
 type ListContent = {
   rows: (() => string)[];
   /** The text that is shown if there are no rows. */
@@ -37,7 +40,7 @@ export const TAB_CONTENTS: Record<TrafficTab, (traffic: TrafficView) => ListCont
 // ── Building blocks ──
 
 type Row = {
-  /** Data attribute that says what a press on the row selects. */
+  /** Data attribute for the row's id. Its name tells what is selected when the user taps the row. */
   attribute: string;
   id: string;
   badge: string;

@@ -20,7 +20,7 @@ export type OperationsEntry = {
   location?: string;
   route?: string;
   model?: string;
-  /** Whether the aircraft is in the scene now. Otherwise it is the next one to appear. */
+  /** Whether the aircraft is in the scene now. Otherwise it is the next one that will appear. */
   active?: boolean;
   observed?: boolean;
   estimated?: boolean;
@@ -51,7 +51,7 @@ export type OperationsBarOptions = {
   scheduleReady?: boolean;
   announcementsReady?: boolean;
   onFlight(id: string): void;
-  /** Shows the details of a schedule service. */
+  /** Shows the details of a flight in the schedule. */
   onSchedule(serviceId: string): void;
   onBoarding(key: string, row?: ScheduleRow): void;
   simulation?: OperationsSimulation | null;
@@ -61,7 +61,7 @@ type ByKind<Value> = Record<OperationKind, Value>;
 
 const LIVE_LABELS: ByKind<string> = { departure: '即將起飛', arrival: '即將降落', boarding: '登機通知' };
 
-/** The bar at the edge of the page, which lists departures, arrivals and boarding flights. */
+/** Creates the bar at the bottom of the page. It lists departures, arrivals and boarding flights. */
 export function createOperationsBar(options: OperationsBarOptions): OperationsBar {
   const bar = document.getElementById('operations-bar');
   if (!bar) return { draw() {} };
@@ -70,14 +70,17 @@ export function createOperationsBar(options: OperationsBarOptions): OperationsBa
   return simulation && activity ? createActivityBar(bar, simulation, activity) : createLiveBar(bar, options);
 }
 
-/** Shows the number of entries of a list in all places of the bar. */
+/** Writes the number of a list's entries to all places where the bar shows it. */
 function showCount(bar: HTMLElement, kind: OperationKind, text: string): void {
   for (const selector of [`#${kind}-count`, `#${kind}-summary`, `[data-operation-count="${kind}"]`]) {
     setText(bar.querySelector(selector), text);
   }
 }
 
-/** Reacts to presses on cards. `openers` maps the cards' data attributes to functions that open what they name. */
+/**
+ * Opens what a card stands for when the user taps it. `openers` has a function for each data attribute of the cards. It
+ * receives the attribute's value.
+ */
 function bindCards({ lists }: OperationsFrame, openers: Readonly<Record<string, (id: string) => void>>): void {
   for (const list of Object.values(lists)) {
     list.addEventListener('click', ({ target }) => {

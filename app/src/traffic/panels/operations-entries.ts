@@ -26,13 +26,13 @@ export function reminderState(
 type RunwayMovementsOptions = {
   data: AirportSceneData;
   aircraft: readonly TrafficAircraft[];
-  /** Its flights are listed if no aircraft were observed. */
+  /** Flights of the schedule are listed if no aircraft were observed. */
   schedule: SchedulePayload | undefined;
   /** Page clock, seconds. */
   now: number;
 };
 
-/** Returns the next departures and arrivals. */
+/** Returns the next departures and arrivals: observed aircraft, or else flights from the schedule. */
 export function runwayMovements({
   data,
   aircraft,

@@ -9,25 +9,30 @@ type ByKind<Value> = Record<OperationKind, Value>;
 
 export type OperationsFrame = {
   lists: ByKind<HTMLElement>;
-  /** Enables the scroll buttons if there are more cards on their side. Call this when cards have changed. */
+  /**
+   * Enables each of the two scroll buttons if there are more cards on its side. Call this when the cards have changed.
+   */
   refreshScrolling(): void;
 };
 
 type OperationsFrameOptions = {
   bar: HTMLElement;
   labels: ByKind<string>;
-  /** Whether boarding calls can be announced. If not, their sound settings are hidden. */
+  /** Whether boarding calls can be announced. If they cannot, their sound settings are hidden. */
   hasAnnouncer: boolean;
 };
 
 const WIDE_WINDOW = '(min-width: 1200px)';
 const PHONE_WINDOW = '(max-width: 720px)';
-const SCROLL_STEP = { minPx: 200, share: 0.85 }; // of the visible width
+const SCROLL_STEP = { minPx: 200, share: 0.85 }; // `share` is a part of the visible width
 const END_PX = { start: 1, end: 2 };
 const GAP_PX = { below: 10, above: 12, follow: 18 };
 const NATIVE_BOTTOM = 'calc(max(var(--safe-area-inset-bottom, 0px), env(safe-area-inset-bottom, 0px)) + 10px)';
 
-/** Manages the bar around its lists: folding, tabs, scrolling, and the space that it takes from the page. */
+/**
+ * Manages the operations bar around its lists: collapsing, tabs, scrolling, and the space that the bar takes from the
+ * page.
+ */
 export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFrameOptions): OperationsFrame {
   const findForEachKind = <Found extends Element>(selector: (kind: OperationKind) => string): ByKind<Found> =>
     Object.fromEntries(
@@ -59,7 +64,7 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
     updateClearances();
   }
 
-  // ── Tabs; wide windows show all three lists instead ──
+  // ── Tabs. Wide windows have none and show all three lists ──
 
   function selectTab(kind: OperationKind, focusTab = false): void {
     const focused = document.activeElement;
@@ -102,7 +107,8 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
   }
 
   function refreshScrolling(): void {
-    // measured when the bar unfolds, because measuring forces the browser to lay out the page
+    // While the bar is collapsed, nothing is measured, because that would force the browser to lay out the page.
+    // Expanding the bar measures again.
     if (content.hidden) return;
     const { id, scrollLeft, clientWidth, scrollWidth } = lists[current];
     const ends = [

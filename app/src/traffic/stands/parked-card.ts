@@ -22,8 +22,8 @@ function placeNote({ boardingLounge }: ParkedAircraft, byStand: boolean): string
 }
 
 /**
- * Card of an aircraft that is parked by the schedule. `byStand` says that its stand was chosen by type and destination,
- * not by gate.
+ * Returns the card of an aircraft that is drawn at a stand only because of the schedule. With `byStand`, its stand was
+ * chosen by aircraft type and destination, because the scheduled gate does not tell the stand.
  */
 export function parkedCardMarkup(
   parked: ParkedAircraft,
@@ -58,6 +58,6 @@ export function parkedCardMarkup(
   ${journeyButton(flight, { ...schedule, fetched_at: flight.updated_at ?? schedule?.fetched_at })}`;
 }
 
-/** `phase` is the text that the label shows. */
+/** `phase` says what the aircraft is doing, as shown on the label. */
 export const parkedLabelMarkup = ({ flight }: ParkedAircraft, phase: string): string =>
   `${ctaIcon('plane')}<span>${escapeHtml(flight.code)} · ${escapeHtml(phase)}</span>`;

@@ -34,7 +34,7 @@ type ScheduleApronEstimatesOptions = {
   getObserved?(): readonly RepresentedFlight[];
   getOccupied?(): readonly Footprint[];
   layout?: StandPlacer | null;
-  /** Boarding bridges that work out the poses of aircraft, and dock to them. */
+  /** Boarding bridges that determine where aircraft park, and then connect to them. */
   boardingBridges?: StandPlacer & {
     configure(data: AirportSceneData): void;
     sync(entries: readonly ApronEstimate[]): void;
@@ -52,7 +52,7 @@ const LABEL_LIFT_M = 20;
 const VIEW = { viewDistanceM: 250, locateDistanceM: 220 };
 
 /**
- * Draws estimated aircraft at the stands, for flights that depart soon or have just arrived and that are not observed.
+ * Draws aircraft at the stands for flights that depart soon or have just arrived, and of which no position is reported.
  */
 export function createScheduleApronEstimates({
   data,

@@ -14,8 +14,8 @@ type FlightWithKey = ScheduleRow & { key: string; aliases?: string[] };
 const isOfficial = ({ official }: StandEntry) => Number(official);
 
 /**
- * Returns the departures that need a stand: announced ones first, then by time to departure. `standing` are the flights
- * of the aircraft that are parked already.
+ * Returns the departures that need a stand. Those whose boarding the airport has announced come first, then those with
+ * the least time to their departure. `standing` contains the flights whose aircraft are parked already.
  */
 export function* findStandEntriesInSlices(
   schedule: SchedulePayload | undefined,
@@ -28,7 +28,8 @@ export function* findStandEntriesInSlices(
   yield;
   const entries = new Map<string, StandEntry>();
   for (const entry of [...rows, ...boards]) {
-    if (!entry.code) continue; // without a code, a reported aircraft could not be matched to it
+    // without a flight code, the departure could not be recognised when its aircraft is reported
+    if (!entry.code) continue;
     if (schedule?.airport === 'RCSS') addSongshanEntry(entries, entry, standing);
     else entries.set(entry.key, mergeEntries(entries.get(entry.key), entry));
   }
@@ -38,8 +39,8 @@ export function* findStandEntriesInSlices(
 }
 
 /**
- * Merges the boarding notice of a flight into its schedule row. The time to departure stays that of the row, because
- * the notice may only know the planned time.
+ * Merges the boarding notice of a flight into its schedule row. The time to the departure is taken from the row,
+ * because the notice may only know the planned time.
  */
 const mergeEntries = (row: StandEntry | undefined, entry: StandEntry): StandEntry => ({
   ...row,
@@ -48,8 +49,9 @@ const mergeEntries = (row: StandEntry | undefined, entry: StandEntry): StandEntr
 });
 
 /**
- * Songshan's boarding notices have other keys than the schedule rows of the same flights. The flight keeps one key,
- * that of its notice, from before boarding until after its departure. Otherwise its aircraft would be replaced.
+ * Adds a departure at Songshan. There, a boarding notice has another key than the schedule row of the same flight. The
+ * flight must keep one key from before its boarding until after its departure, because otherwise its aircraft would be
+ * replaced. That is the key of the notice.
  */
 function addSongshanEntry(
   entries: Map<string, StandEntry>,

@@ -17,7 +17,10 @@ import {
 type ViewPose = { position: Vector3; target: Vector3 };
 
 export type AircraftViewPresets = {
-  /** Returns the direction from the aircraft to the camera. `fallback` is the present one. */
+  /**
+   * Returns the direction from the aircraft to the camera. In views without fixed angles, that is `fallback`, the
+   * present direction.
+   */
   direction(
     aircraft: Object3D,
     options: { candidate?: FollowCandidate | undefined; fallback: Vector3; key: string },
@@ -28,8 +31,8 @@ export type AircraftViewPresets = {
   sync(): void;
   dispose(): void;
   /**
-   * Returns the camera's pose for the view across the followed aircraft to the airport, or null without such an
-   * aircraft. The next call overwrites it.
+   * Returns the camera's pose for the view in which the followed aircraft is in front and the airport behind it.
+   * Returns null if no aircraft is followed. The next call overwrites the pose.
    */
   airportPose(): ViewPose | null;
   readonly top: boolean;
@@ -64,8 +67,8 @@ const AIRPORT_VIEW = {
 /** Assumed size of an unknown aircraft, metres. */
 const DEFAULT_SIZE_M = { length: 40, span: 40, height: 12 };
 /**
- * The camera's distance is worked out again when the aircraft is seen from another direction. Smaller changes than these
- * do not count: the cosine of the angle between both directions, and the aircraft's rotation in radians.
+ * The camera's distance is computed again when the aircraft is seen from another side. Changes up to these limits are
+ * ignored: the cosine of the angle between the old and the new direction, and the aircraft's rotation in radians.
  */
 const MAX_CHANGE = { directionDot: 0.999, turn: 0.045 };
 const UP = new Vector3(0, 1, 0);
@@ -73,9 +76,7 @@ const UP = new Vector3(0, 1, 0);
 const isMode = (value: string | null): value is AircraftViewMode =>
   AIRCRAFT_VIEW_PRESETS.some(({ id }) => id === value);
 
-/**
- * Manages the direction from which the camera watches the followed aircraft. The user's choice is stored on the device.
- */
+/** Manages from which side the camera shows the followed aircraft. The user's choice is stored on the device. */
 export function createAircraftViewPresets({
   camera,
   controls,
@@ -93,11 +94,11 @@ export function createAircraftViewPresets({
   let isStored = isStorageReadable();
   let disposed = false;
 
-  /** The angles in use, and the aircraft for which they were chosen. */
+  /** The angles in use, and for which aircraft they were chosen. */
   let angleChoice: { angles: ViewAngles; key: string; aircraft: Object3D } | null = null;
-  /** The followed target and mode that the panel shows. */
+  /** The followed aircraft and the mode that the panel shows now. */
   const shownState = { kind: '', id: '', mode: '' };
-  /** Limits of the controls before the view towards the airport changed them. */
+  /** The limits of the camera controls before the view towards the airport changed them. */
   let previousLimits: { minDistance: number; maxPolarAngle: number } | null = null;
 
   const panel = addAircraftViewPanel({ onChoose: chooseMode, onOpen: sync });
@@ -174,7 +175,7 @@ export function createAircraftViewPresets({
     } else if (angleChoice?.aircraft === aircraft) turnWithNose(aircraft, angleChoice.angles, dt);
   }
 
-  /** Turns the camera with the aircraft's nose. Its height and distance stay as the user has set them. */
+  /** Turns the camera together with the aircraft's nose. Height and distance stay as the user has set them. */
   function turnWithNose(aircraft: Object3D, [turn]: ViewAngles, dt: number): void {
     offset.subVectors(camera.position, controls.target);
     if (Math.hypot(offset.x, offset.z) < 1e-4) return;
@@ -220,8 +221,8 @@ export function createAircraftViewPresets({
   }
 
   /**
-   * Returns the distance, along `outwards`, at which the aircraft fills its part of the view. Worked out again only
-   * when another side of the aircraft is visible.
+   * Returns the distance at which the aircraft fills its part of the view, measured along `outwards`. Computed again
+   * only when the aircraft is seen from another side.
    */
   function fitDistance(aircraft: Object3D): number {
     const { width, height } = viewport();
@@ -262,8 +263,8 @@ export function createAircraftViewPresets({
   }
 
   /**
-   * Restores the limits of the controls. With `keepPose` they stay wide enough for the present view, and are fully
-   * restored when no aircraft is followed.
+   * Restores the limits of the camera controls. With `keepPose`, the limits still allow the present view. They are
+   * fully restored when no aircraft is followed any more.
    */
   function restoreLimits({ keepPose }: { keepPose: boolean }): void {
     if (!previousLimits) return;
@@ -280,7 +281,7 @@ export function createAircraftViewPresets({
     controls.maxPolarAngle = Math.max(previousLimits.maxPolarAngle, polarAngle);
   }
 
-  /** Makes the controls turn and zoom around the aircraft instead of the airport behind it. */
+  /** Makes the camera controls turn around the aircraft. Before, they turned around the airport behind it. */
   function aimAtAircraft(): void {
     const aircraft = getAircraft();
     offset.subVectors(controls.target, camera.position).normalize();
