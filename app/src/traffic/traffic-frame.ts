@@ -11,7 +11,7 @@ import { finishNow, type SlicedBuild } from '../scene/blocks/geometry/sliced-bui
 import type { AircraftFleet } from './fleet/aircraft-fleet';
 import type { FlightLabels } from './fleet/flight-labels';
 import type { GroundPartners } from './fleet/ground-partners';
-import { flightFootprint, type GroundTraffic, isModelledOnGround } from './fleet/ground-traffic';
+import { flightFootprint, type GroundTraffic, isSimulatedOnGround } from './fleet/ground-traffic';
 import type { AircraftLighting } from './fleet/lighting';
 import { type AircraftPoses, type PoseFrame, placeModel, rememberPose } from './fleet/poses';
 import type { PositionMarkers } from './fleet/position-markers';
@@ -88,7 +88,7 @@ type TrafficFrameOptions = {
  * Work that the caller of `update` does itself. `services`: it updates the ground services. `betweenFrames` runs a
  * function after the frame, so that the function does not delay it.
  */
-export type DoneByCaller = { services: boolean; betweenFrames(step: () => void): void };
+export type CallersWork = { services: boolean; betweenFrames(step: () => void): void };
 
 /** Creates the functions that update all aircraft in each frame. The order of their steps matters. */
 export function createTrafficFrame({
@@ -173,7 +173,7 @@ export function createTrafficFrame({
   function endConflictingSimulations(): void {
     let observed: readonly Footprint[] | undefined;
     for (const aircraft of flights.values()) {
-      if (!isModelledOnGround(aircraft)) continue;
+      if (!isSimulatedOnGround(aircraft)) continue;
       observed ??= groundTraffic.observedLayouts();
       if (!standLayout.clear(flightFootprint(aircraft), observed)) endSimulation(aircraft);
     }
@@ -194,7 +194,7 @@ export function createTrafficFrame({
     services.update(allAircraft, now());
   }
 
-  function update(dt: number, doneByCaller?: DoneByCaller): void {
+  function update(dt: number, doneByCaller?: CallersWork): void {
     const wallMs = wallClock();
     lightingFrame.dt = frame.dt = dt;
     lightingFrame.wallSeconds = wallMs / 1000;

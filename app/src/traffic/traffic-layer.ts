@@ -39,7 +39,7 @@ import { createOperationsBar, type OperationsSimulation } from './panels/operati
 import type { BoardingStands, ParkedAircraft } from './stands/boarding-stands';
 import { createTrafficFollowing, type TrafficFollowing } from './tour/follow-candidates';
 import { trafficCapabilitiesOf } from './traffic-capabilities';
-import { createShownTime, createTrafficFrame, type DoneByCaller } from './traffic-frame';
+import { type CallersWork, createShownTime, createTrafficFrame } from './traffic-frame';
 import type { TrafficView } from './traffic-view';
 
 export type TrafficLayer = TrafficFollowing & {
@@ -56,7 +56,7 @@ export type TrafficLayer = TrafficFollowing & {
   entitySources: readonly EntitySource[];
   search(): SearchItem[];
   /** Updates everything for one frame. `dt` is in seconds. `doneByCaller` lists work that the caller does itself. */
-  update(dt: number, doneByCaller?: DoneByCaller): void;
+  update(dt: number, doneByCaller?: CallersWork): void;
   updateServices(): void;
   /** Call this when the page was paused. The aircraft then move to where they are now. */
   resume(awayS: number): void;

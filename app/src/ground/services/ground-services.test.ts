@@ -565,7 +565,7 @@ test('a fuel truck passes behind a parked aircraft, which stays', () => {
   const targetWith = (blocker: ReturnType<typeof aircraftFootprint>) =>
     choice.findTarget(
       choice.requirementsOf(entry, existing)!,
-      { recent: [], used: new Set() },
+      { recentlyReported: [], assignedRefs: new Set() },
       () => [blocker],
       existing,
       undefined,

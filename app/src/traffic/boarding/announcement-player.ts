@@ -21,7 +21,7 @@ type BoardingAnnouncer = {
   /** Queues the call of a notice that has just become due. */
   enqueue(notice: BoardingNotice): void;
   /** Replaces the known notices. Unless the schedule is fresh, none of them is announced. */
-  sync(notices: readonly BoardingNotice[], active: boolean): void;
+  sync(notices: readonly BoardingNotice[], isScheduleFresh: boolean): void;
 };
 
 type BoardingAnnouncerOptions = {
@@ -38,7 +38,7 @@ type ActiveCall = {
   request: AbortController;
   voiceEngine: string;
   /** Whether the voice clip begins with the chime. Otherwise the chime is played before the clip. */
-  joined: boolean;
+  voiceHasChime: boolean;
   voiceUrl?: string;
   started: boolean;
   /** Whether the voice clip is playing. Otherwise it is the chime's turn. */
@@ -106,21 +106,21 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   const voice = document.getElementById('boarding-voice') as HTMLAudioElement | null;
   const chimeSource = chime?.getAttribute('src') || CHIME;
   const settings = getSoundSettings();
-  const sound = createAnnouncementSound();
-  const played = new Set<string>();
+  const systemSound = createAnnouncementSound();
+  const playedMarks = new Set<string>();
   const queue: QueuedCall[] = [];
   const notices = new Map<string, BoardingNotice>();
   let { boarding: enabled, background } = settings.state;
-  let active = false;
+  let isScheduleFresh = false;
   // The browser refused to play sound. No calls are played until the user switches announcements on again, or live
   // sound has ended.
-  let blocked = false;
-  let lockPending = false;
+  let isSoundRefused = false;
+  let isLockPending = false;
   let current: ActiveCall | undefined;
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
   let stallTimer: ReturnType<typeof setTimeout> | undefined;
   let nextTimer: ReturnType<typeof setTimeout> | undefined;
-  let liveTimer: ReturnType<typeof setTimeout> | undefined;
+  let afterLiveTimer: ReturnType<typeof setTimeout> | undefined;
 
   const panel = bindAnnouncementPanel({ onFlight: (call) => onSelect(call.key, call), onClose: skipCall });
   const showStatus = (text: string): void => setText(document.getElementById('audio-status'), text);
@@ -145,8 +145,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   }
 
   function announceNext(): void {
-    if (isPovLivePlaying() || liveTimer || mustPauseInBackground()) return;
-    if (!enabled || blocked || current || lockPending || !active) return;
+    if (isPovLivePlaying() || afterLiveTimer || mustPauseInBackground()) return;
+    if (!enabled || isSoundRefused || current || isLockPending || !isScheduleFresh) return;
     for (let entry = queue.shift(); entry; entry = queue.shift()) {
       const notice = notices.get(entry.key);
       if (!notice || !isDue(entry)) continue;
@@ -155,7 +155,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
         entry,
         request: new AbortController(),
         voiceEngine: '',
-        joined: false,
+        voiceHasChime: false,
         started: false,
         speaking: false,
         paused: false,
@@ -179,10 +179,10 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   async function announceWithLock(item: ActiveCall): Promise<void> {
     const locks = navigator.locks as LockManager | undefined; // undefined on insecure pages and in older browsers
     if (!locks) return announce(item);
-    lockPending = true;
+    isLockPending = true;
     try {
       await locks.request(LOCK_NAME, { ifAvailable: true }, (lock) => {
-        lockPending = false;
+        isLockPending = false;
         if (!lock || !enabled) return undefined;
         return new Promise<void>((resolve) => {
           item.releaseLock = resolve;
@@ -192,15 +192,15 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     } catch (cause) {
       console.warn('A boarding call got no lock', cause);
     } finally {
-      lockPending = false;
+      isLockPending = false;
     }
   }
 
   /** Records the call as announced. Returns false if this device has announced it before. */
   function markPlayed({ key, phase }: QueuedCall): boolean {
     const mark = `${PLAYED_PREFIX}${key}|${phase}`;
-    if (played.has(mark) || readStored(mark) !== null) return false;
-    played.add(mark);
+    if (playedMarks.has(mark) || readStored(mark) !== null) return false;
+    playedMarks.add(mark);
     writeStored(mark, String(Date.now())); // if the device cannot store the mark, `played` still contains it
     return true;
   }
@@ -208,7 +208,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   // ── Announcing one call ──
 
   async function announce(item: ActiveCall): Promise<void> {
-    if (!active || isPovLivePlaying()) {
+    if (!isScheduleFresh || isPovLivePlaying()) {
       // While the lock was requested, live sound began or the schedule became too old. The call returns to the queue.
       queue.unshift(item.entry);
       item.releaseLock();
@@ -226,7 +226,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     showStatus(`準備${stageName(item.call)}廣播…`);
     await fetchVoice(item);
     if (current !== item) return;
-    if (item.joined) playVoice(item);
+    if (item.voiceHasChime) playVoice(item);
     else await playChime(item);
   }
 
@@ -243,7 +243,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       const audio = await response.blob();
       if (current !== item) return;
       item.voiceEngine = response.headers.get('X-Voice-Engine') ?? '';
-      item.joined = response.headers.get('X-Announcement-Chime') === 'included';
+      item.voiceHasChime = response.headers.get('X-Announcement-Chime') === 'included';
       item.voiceUrl = URL.createObjectURL(audio);
     } catch (cause) {
       // without a voice clip, the chime still plays and the panel shows the text
@@ -305,9 +305,9 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     });
   }
 
-  function failCall(item: ActiveCall, message: string, isBlocked = false): void {
+  function failCall(item: ActiveCall, message: string, isRefused = false): void {
     if (current !== item) return;
-    if (isBlocked) blocked = true;
+    if (isRefused) isSoundRefused = true;
     finishCall(item, message);
   }
 
@@ -328,9 +328,9 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     item?.request.abort();
     resetAudio(voice);
     if (item?.voiceUrl) URL.revokeObjectURL(item.voiceUrl);
-    sound.release();
+    systemSound.release();
     resetAudio(chime);
-    sound.restoreType();
+    systemSound.restoreSoundType();
     item?.releaseLock();
   }
 
@@ -358,7 +358,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       });
     const watchStall = (item: ActiveCall): void => {
       if (!audio || audio.readyState >= HAVE_CURRENT_DATA) return;
-      sound.restoreType();
+      systemSound.restoreSoundType();
       clearTimeout(stallTimer);
       stallTimer = setTimeout(() => {
         if (audio.readyState < HAVE_CURRENT_DATA) failCall(item, STATUS_TEXTS.noData);
@@ -384,17 +384,17 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     const item = current;
     if (!item) return;
     if (!background) {
-      sound.useShortSound();
+      systemSound.useShortSound();
       return;
     }
-    sound.useMediaControls({
+    systemSound.useMediaControls({
       code: item.call.spec.code,
       playing: !item.paused,
       onPause() {
         if (current !== item) return;
         item.paused = true;
         audioOf(item)?.pause();
-        sound.reportPlaying(false);
+        systemSound.reportPlaying(false);
       },
       onPlay: () => resumeCall(item),
     });
@@ -411,7 +411,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     if (!current?.started || current.paused) return;
     current.suspended = current.paused = true;
     audioOf(current)?.pause();
-    sound.release();
+    systemSound.release();
   }
 
   function onVisibility(): void {
@@ -424,7 +424,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     const previous = { enabled, background };
     ({ boarding: enabled, background } = state);
     if (enabled && !previous.enabled) {
-      blocked = false;
+      isSoundRefused = false;
       showStatus(STATUS_TEXTS.enabled);
       announceNext();
     } else if (!enabled && previous.enabled) {
@@ -435,32 +435,32 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     }
     if (background && !previous.background && current?.started) updateSystemControls();
     if (!background && previous.background) {
-      sound.release();
+      systemSound.release();
       if (isPageHidden()) pauseInBackground();
     }
   }
 
   function onLiveSound(playing: boolean): void {
-    clearTimeout(liveTimer);
-    liveTimer = undefined;
+    clearTimeout(afterLiveTimer);
+    afterLiveTimer = undefined;
     if (playing) {
       stopAnnouncing({ clearQueue: false });
       showStatus(STATUS_TEXTS.live);
       return;
     }
-    blocked = false;
+    isSoundRefused = false;
     showStatus(STATUS_TEXTS.liveOver);
-    liveTimer = setTimeout(() => {
-      liveTimer = undefined;
+    afterLiveTimer = setTimeout(() => {
+      afterLiveTimer = undefined;
       announceNext();
     }, AFTER_LIVE_MS);
   }
 
   function dispose(): void {
     stopAnnouncing({ clearQueue: true });
-    active = false;
+    isScheduleFresh = false;
     clearTimeout(nextTimer);
-    clearTimeout(liveTimer);
+    clearTimeout(afterLiveTimer);
     stopLive();
     stopSettings();
     voiceStatus?.dispose();
@@ -486,17 +486,17 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       queue.push(entry);
       panel.showQueue(queue.length);
     },
-    sync(boards, isActive) {
-      active = isActive;
+    sync(latestNotices, isFresh) {
+      isScheduleFresh = isFresh;
       notices.clear();
-      for (const notice of boards) notices.set(announcementKey(notice), notice);
+      for (const notice of latestNotices) notices.set(announcementKey(notice), notice);
       for (let index = queue.length - 1; index >= 0; index--) {
-        if (!active || !isDue(queue[index]!)) queue.splice(index, 1);
+        if (!isScheduleFresh || !isDue(queue[index]!)) queue.splice(index, 1);
       }
       if (current && !current.started) {
         const notice = notices.get(current.entry.key);
         const isStillCalled = notice !== undefined && announcementPhase(notice) === current.entry.phase;
-        if (!active || !isStillCalled) stopAnnouncing({ clearQueue: !active });
+        if (!isScheduleFresh || !isStillCalled) stopAnnouncing({ clearQueue: !isScheduleFresh });
       }
       updateDisplay();
       announceNext();

@@ -33,7 +33,7 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
     }
   }
 
-  function clearControls(): void {
+  function clearMediaControls(): void {
     if (!mediaSession || hasMediaSessionOwner()) return;
     mediaSession.metadata = null;
     mediaSession.playbackState = 'none';
@@ -46,7 +46,7 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
     }
   }
 
-  function release(): void {
+  function releaseMediaControls(): void {
     client?.release();
     client = undefined;
   }
@@ -68,21 +68,21 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
     },
     /** Marks the boarding call as a short sound, which has no media controls. */
     useShortSound(): void {
-      clearControls();
+      clearMediaControls();
       if (!audioSession || previousType !== undefined || hasMediaSessionOwner()) return;
       previousType = audioSession.type || 'auto';
       shortSoundType = SHORT_SOUND_TYPES.find(trySetType);
       if (!shortSoundType) trySetType(previousType);
     },
-    release,
+    release: releaseMediaControls,
     /** Restores the type of the page's audio session. If it was "auto", the type of the short sound stays. */
-    restoreType(): void {
-      const type = previousType === 'auto' ? shortSoundType : previousType;
+    restoreSoundType(): void {
+      const restoredType = previousType === 'auto' ? shortSoundType : previousType;
       const wasChanged = previousType !== undefined;
       previousType = undefined;
       if (hasMediaSessionOwner()) return;
-      if (wasChanged && !trySetType(type ?? 'auto')) trySetType('auto');
-      clearControls();
+      if (wasChanged && !trySetType(restoredType ?? 'auto')) trySetType('auto');
+      clearMediaControls();
     },
   };
 }

@@ -254,23 +254,23 @@ export function isAnnouncementEligible(row: AnnouncementRow | null | undefined):
   if (!row || row.is_cargo === true || row.boarding_eligible === false || row.operator_status === 'unresolved') {
     return false;
   }
-  let source: Fields = row.announcement_spec ?? row;
+  let fields: Fields = row.announcement_spec ?? row;
   try {
     const airport = announcementAirport(row);
-    if (airport === 'RCKH') kaohsiungTime(source);
+    if (airport === 'RCKH') kaohsiungTime(fields);
     if (airport === 'RCSS') {
-      const destination = source['destination'] || source['other_name'];
-      const merged = { ...row, ...source, stage: row.stage || source['stage'] };
-      source = { ...source, ...songshanFields({ destination }, merged, row) };
+      const destination = fields['destination'] || fields['other_name'];
+      const merged = { ...row, ...fields, stage: row.stage || fields['stage'] };
+      fields = { ...fields, ...songshanFields({ destination }, merged, row) };
     }
   } catch {
     return false; // a required field is missing
   }
-  const place = source['boarding_location_type'] === 'lounge' ? ['lounge', 'lounge_en'] : ['gate'];
+  const locationFields = fields['boarding_location_type'] === 'lounge' ? ['lounge', 'lounge_en'] : ['gate'];
   return (
-    flightNumberDigits(textOf(source['code'])) !== '' &&
-    Boolean(source['destination'] || source['other_name']) &&
-    ['airline', 'airline_en', 'destination_en', ...place].every((name) => Boolean(source[name]))
+    flightNumberDigits(textOf(fields['code'])) !== '' &&
+    Boolean(fields['destination'] || fields['other_name']) &&
+    ['airline', 'airline_en', 'destination_en', ...locationFields].every((name) => Boolean(fields[name]))
   );
 }
 

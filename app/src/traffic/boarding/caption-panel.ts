@@ -34,10 +34,10 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
   const panel = findById('boarding-announcement');
   const close = findById<HTMLButtonElement>('close-announcement');
   const flight = findById<HTMLButtonElement>('announcement-flight');
-  let current: PovCaption | undefined;
-  let closedId: string | undefined;
+  let currentCaption: PovCaption | undefined;
+  let closedCaptionId: string | undefined;
   const buttons = [close, flight];
-  let noticeActions: HTMLElement['onclick'][] = [];
+  let noticeClickHandlers: HTMLElement['onclick'][] = [];
 
   function setCloseLabel(name: string): void {
     close.title = name;
@@ -57,20 +57,20 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
     setPanelVisible(false);
     if (close.onclick === closeCaption)
       buttons.forEach((button, index) => {
-        button.onclick = noticeActions[index];
+        button.onclick = noticeClickHandlers[index];
       });
     setCloseLabel(CLOSE_NOTICE);
   }
 
   function closeCaption(): void {
-    closedId = current?.id;
+    closedCaptionId = currentCaption?.id;
     restorePanel();
   }
 
   function showCaption(caption: PovCaption): void {
     const { id, key, spec } = caption;
     for (const motion of panel.getAnimations?.() ?? []) motion.cancel();
-    if (!('povCaption' in panel.dataset)) noticeActions = buttons.map(({ onclick }) => onclick);
+    if (!('povCaption' in panel.dataset)) noticeClickHandlers = buttons.map(({ onclick }) => onclick);
     panel.dataset['povCaption'] = id;
     setPanelVisible(true);
 
@@ -93,9 +93,9 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
 
   function onCaption(event: Event): void {
     const caption = (event as CustomEvent<PovCaption | null>).detail ?? undefined;
-    current = caption;
+    currentCaption = caption;
     if (!caption) restorePanel();
-    else if (caption.id !== closedId) {
+    else if (caption.id !== closedCaptionId) {
       if (isComplete(caption.spec, document.body.dataset['airport'])) showCaption(caption);
       else restorePanel();
     }

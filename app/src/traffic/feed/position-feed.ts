@@ -37,16 +37,16 @@ export function pollTraffic({ icao, clock, merge, onFailure, fetcher }: Position
     read: (payload) => parseTrafficSnapshot(payload, icao),
     serverTime: ({ serverTime }) => serverTime,
     onChange({ response, hasFailed, isResuming }) {
-      const fail = () => {
+      const markDelayed = () => {
         if (response) response.status = 'delayed';
         onFailure();
       };
-      if (!response || hasFailed) return fail();
+      if (!response || hasFailed) return markDelayed();
       merging = merging
         .then(() => merge(response, isResuming))
         .catch((cause: unknown) => {
           console.warn('New positions could not be taken in', cause);
-          fail();
+          markDelayed();
         });
     },
   });

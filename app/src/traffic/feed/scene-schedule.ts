@@ -57,20 +57,20 @@ export function startSceneSchedule({
   onChange,
   fetcher,
 }: SceneScheduleOptions): SceneSchedule {
-  const empty = { airport: icao, flights: [], services: [] };
+  const emptySchedule = { airport: icao, flights: [], services: [] };
   let current = createInitialSchedule();
 
   function createInitialSchedule(): SchedulePayload | undefined {
-    if (!isAvailable) return { ...empty, status: 'not_ready', message: '暫無班表' };
-    return basis === 'clock-only' ? applyScheduleTimeBasis({ ...empty, status: 'loading' }, basis) : undefined;
+    if (!isAvailable) return { ...emptySchedule, status: 'not_ready', message: '暫無班表' };
+    return basis === 'clock-only' ? applyScheduleTimeBasis({ ...emptySchedule, status: 'loading' }, basis) : undefined;
   }
   if (!isAvailable)
     return { refresh: () => Promise.resolve(), current: () => current, isResuming: () => false, dispose() {} };
 
-  function read(payload: unknown): SchedulePayload {
+  function readResponse(payload: unknown): SchedulePayload {
     const board = readSchedulePayload(payload);
-    const isListed = board?.status === 'unavailable' || (board?.services ?? board?.flights ?? board?.rows);
-    if (!board || !isListed) throw new Error('no schedule in the answer');
+    const hasFlights = board?.status === 'unavailable' || (board?.services ?? board?.flights ?? board?.rows);
+    if (!board || !hasFlights) throw new Error('no schedule in the answer');
     return { ...board, airport: board.airport ?? icao };
   }
 
@@ -78,8 +78,8 @@ export function startSceneSchedule({
     scheduleFreshness(board, true, now() * 1000) !== 'unavailable';
 
   const message = `${airportName}官方航班資料暫無法更新`;
-  const unavailable = (): SchedulePayload => ({
-    ...empty,
+  const createUnavailableSchedule = (): SchedulePayload => ({
+    ...emptySchedule,
     status: 'unavailable',
     message,
     service_date_status: current?.service_date_status,
@@ -91,11 +91,12 @@ export function startSceneSchedule({
     intervalMs: POLL_MS,
     fetcher,
     isNeeded: shouldRequestData,
-    read,
+    read: readResponse,
     onChange({ response, hasFailed }) {
       const isNew = response !== undefined && !hasFailed;
       const isBoard = isNew && response.status !== 'unavailable';
-      if (isBoard || !isUsable(current)) current = applyScheduleTimeBasis(isNew ? response : unavailable(), basis);
+      if (isBoard || !isUsable(current))
+        current = applyScheduleTimeBasis(isNew ? response : createUnavailableSchedule(), basis);
       else if (current.message === message) return;
       // keeps the last valid schedule, with the message that it is no longer updated
       else current = { ...current, message };

@@ -72,9 +72,9 @@ function feedText(fresh: boolean, traffic: TrafficView): string {
 /** Returns the note below the flight list. The tab for ground traffic and stands has its own note. */
 function coverageText(fresh: boolean, { recent }: Counts, { capabilities, hasContinuation }: TrafficView) {
   const hasModels = capabilities.landingSimulation || capabilities.ground || hasContinuation;
-  const models = hasModels ? ' 模型動畫另標示「模擬／推估」。' : '';
-  const none = fresh && recent === 0 ? ' 目前無航機位置資料。' : '';
-  return `位置每 15 秒更新，畫面緩衝 30 秒。${models}${none}`;
+  const simulationNote = hasModels ? ' 模型動畫另標示「模擬／推估」。' : '';
+  const noAircraftNote = fresh && recent === 0 ? ' 目前無航機位置資料。' : '';
+  return `位置每 15 秒更新，畫面緩衝 30 秒。${simulationNote}${noAircraftNote}`;
 }
 
 /** Writes the number of aircraft and the state of their positions to the page. Returns the note for the flight list. */

@@ -73,9 +73,9 @@ const SAMPLE_KINDS: readonly unknown[] = ['shared-observation', 'synthetic-fixtu
 
 /** Returns the response if it is valid and says that its heights are made up. Otherwise throws. */
 export function acceptObservationPayload(body: unknown): TaichungObservations {
-  const answer = isRecord(body) ? body : {};
-  const { airport, observed_only, height_illustration, server_time, rows, status, source, sample_kind } = answer;
-  const accepted =
+  const payload = isRecord(body) ? body : {};
+  const { airport, observed_only, height_illustration, server_time, rows, status, source, sample_kind } = payload;
+  const isValid =
     airport === 'RCMQ' &&
     observed_only === true &&
     height_illustration === true &&
@@ -87,8 +87,8 @@ export function acceptObservationPayload(body: unknown): TaichungObservations {
     isRecord(source) &&
     SOURCE_NAMES.includes(source['name']) &&
     SAMPLE_KINDS.includes(sample_kind);
-  if (!accepted) throw new Error('觀測資料不符');
-  return answer as TaichungObservations;
+  if (!isValid) throw new Error('觀測資料不符');
+  return payload as TaichungObservations;
 }
 
 const pointOf =
@@ -118,8 +118,8 @@ export const readObservationRow = recordOf<ObservationRow>({
   horizontal_position: pointOf<PlanPoint>(2),
   candidate_position: pointOf<ScenePoint>(3),
   samples: listOf((value) => {
-    const fix = readSample(value);
-    return fix?.position && fix.observed_at ? fix : undefined;
+    const sample = readSample(value);
+    return sample?.position && sample.observed_at ? sample : undefined;
   }),
   height_illustration: flag,
   height_verified: flag,

@@ -56,7 +56,7 @@ export function createAircraftFleet({
 }: AircraftFleetOptions) {
   const flights = new Map<string, TrafficAircraft>();
   const deduper = createObservationDeduper();
-  const history = { observedOnly, resetOnDiscontinuity: AIRPORT_FACTS[icao].traffic.restartsTracks ?? false };
+  const trackOptions = { observedOnly, resetOnDiscontinuity: AIRPORT_FACTS[icao].traffic.restartsTracks ?? false };
 
   function usableReports({ aircraft, last_seen }: TrafficSnapshot): AircraftObservation[] {
     const reports = retainLastSeen ? [...aircraft, ...last_seen] : aircraft;
@@ -87,7 +87,7 @@ export function createAircraftFleet({
 
   function* mergeReport(report: AircraftObservation): SlicedBuild<TrafficAircraft> {
     const aircraft = flights.get(report.id) ?? (yield* addAircraft(report));
-    appendObservation(aircraft, followReceiver(aircraft, report, bearing), history);
+    appendObservation(aircraft, followReceiver(aircraft, report, bearing), trackOptions);
     clearLastPosition(aircraft);
     aircraft.groundContinuation = undefined;
     aircraft.groundSamples = report.on_ground ? (aircraft.groundSamples ?? 0) + 1 : 0;
@@ -142,14 +142,14 @@ export function createAircraftFleet({
       const object = yield* build(aircraft.modelType);
       // the aircraft was removed while its new model was built
       if (flights.get(aircraft.id) !== aircraft) return disposeAircraftModel(object);
-      const old = aircraft.object;
-      object.position.copy(old.position);
-      object.rotation.copy(old.rotation);
-      object.visible = old.visible;
+      const previousObject = aircraft.object;
+      object.position.copy(previousObject.position);
+      object.rotation.copy(previousObject.rotation);
+      object.visible = previousObject.visible;
       storeFlightId(object, aircraft.id);
       group.add(object);
-      old.removeFromParent();
-      disposeAircraftModel(old);
+      previousObject.removeFromParent();
+      disposeAircraftModel(previousObject);
       aircraft.object = object;
     }
     applyTailLivery(aircraft.object, aircraft);

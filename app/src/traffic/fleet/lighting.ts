@@ -74,18 +74,18 @@ export function createAircraftLighting({
   /** Whether the aircraft is on an apron. Checked again only after the aircraft has moved. */
   function isAircraftOnApron(object: AircraftModel): boolean {
     const { x, y, z } = object.position;
-    let known = apronLookups.get(object);
-    if (!known) {
-      known = { x: Number.NaN, z: Number.NaN, onApron: false };
-      apronLookups.set(object, known);
+    let lastLookup = apronLookups.get(object);
+    if (!lastLookup) {
+      lastLookup = { x: Number.NaN, z: Number.NaN, onApron: false };
+      apronLookups.set(object, lastLookup);
     }
-    if (!(Math.abs(known.x - x) < MIN_MOVE_M && Math.abs(known.z - z) < MIN_MOVE_M)) {
-      known.x = point[0] = x;
-      known.z = point[2] = z;
+    if (!(Math.abs(lastLookup.x - x) < MIN_MOVE_M && Math.abs(lastLookup.z - z) < MIN_MOVE_M)) {
+      lastLookup.x = point[0] = x;
+      lastLookup.z = point[2] = z;
       point[1] = y;
-      known.onApron = isOnApron(point);
+      lastLookup.onApron = isOnApron(point);
     }
-    return known.onApron;
+    return lastLookup.onApron;
   }
 
   // ── Aircraft that light the ground at night ──

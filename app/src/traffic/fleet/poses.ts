@@ -76,14 +76,18 @@ export function createAircraftPoses({
     return observedMotionPose(aircraft, time, bearing, observed);
   }
 
-  function runwayPose(aircraft: TrafficAircraft, pose: AircraftPose | null, { now }: PoseFrame): AircraftPose | null {
+  function simulateOnRunway(
+    aircraft: TrafficAircraft,
+    pose: AircraftPose | null,
+    { now }: PoseFrame,
+  ): AircraftPose | null {
     if (!traffic) return null;
     const wasLanding = aircraft.renderState?.modelLanding;
     const wasTakingOff = aircraft.renderState?.modelTakeoff;
-    const modelled = lifecycle.sample(aircraft, pose, lifecycleStep);
-    const ended = (wasLanding && !modelled?.modelLanding) || (wasTakingOff && !modelled?.modelTakeoff);
-    if (ended && aircraft.continuationEndedAt !== undefined) aircraft.continuationEndedAt = now;
-    return modelled;
+    const simulatedPose = lifecycle.sample(aircraft, pose, lifecycleStep);
+    const hasEnded = (wasLanding && !simulatedPose?.modelLanding) || (wasTakingOff && !simulatedPose?.modelTakeoff);
+    if (hasEnded && aircraft.continuationEndedAt !== undefined) aircraft.continuationEndedAt = now;
+    return simulatedPose;
   }
 
   function updateContinuation(aircraft: TrafficAircraft, pose: AircraftPose | null, { now, dt }: PoseFrame): void {
@@ -91,14 +95,15 @@ export function createAircraftPoses({
     const { renderState } = aircraft;
     // While it taxies, an aircraft is drawn on the taxiway's centre line, a little off its reported positions. If its
     // reports end now, it must stay where it was drawn. Otherwise it would jump.
-    const isFreezing = renderState?.groundGuided && !renderState.lastObserved && shown.visibilityOf(aircraft).lost;
-    const drawn = isFreezing ? lastPositionPoseOf(aircraft, bearing) : renderState;
+    const hasJustLostReports =
+      renderState?.groundGuided && !renderState.lastObserved && shown.visibilityOf(aircraft).lost;
+    const lastDrawnPose = hasJustLostReports ? lastPositionPoseOf(aircraft, bearing) : renderState;
     aircraft.groundContinuation = continuation.update({
       flight: aircraft,
       now,
       dt,
       occupied: othersOnGround(aircraft),
-      renderStart: drawn?.lastObserved ? drawn : pose,
+      renderStart: lastDrawnPose?.lastObserved ? lastDrawnPose : pose,
     });
   }
 
@@ -109,23 +114,29 @@ export function createAircraftPoses({
     lifecycleStep.time = guideStep.time = attitude.time = time;
     lifecycleStep.dt = guideStep.dt = attitude.dt = dt;
 
-    const base = observedPose(aircraft, frame);
-    const onRunway = runwayPose(aircraft, base, frame);
-    if (onRunway) aircraft.groundContinuation = undefined;
-    else updateContinuation(aircraft, base, frame);
+    const trackPose = observedPose(aircraft, frame);
+    const simulatedRunwayPose = simulateOnRunway(aircraft, trackPose, frame);
+    if (simulatedRunwayPose) aircraft.groundContinuation = undefined;
+    else updateContinuation(aircraft, trackPose, frame);
 
     const { lost } = shown.visibilityOf(aircraft);
-    const planned = onRunway ?? (base && arrivals.sample(aircraft, base, time, dt, allAircraft));
-    const target = onRunway ?? correctApproachHeight(data, offRunwayPose(aircraft, planned, lost), aircraft, lifted);
+    const arrivalPose =
+      simulatedRunwayPose ?? (trackPose && arrivals.sample(aircraft, trackPose, time, dt, allAircraft));
+    const targetPose =
+      simulatedRunwayPose ?? correctApproachHeight(data, offRunwayPose(aircraft, arrivalPose, lost), aircraft, lifted);
     guideStep.lost = attitude.lost = lost;
     guideStep.others = allAircraft;
     attitude.model = aircraft.modelType;
-    return applyAttitude(aircraft, guide.update(aircraft, target, guideStep), attitude);
+    return applyAttitude(aircraft, guide.update(aircraft, targetPose, guideStep), attitude);
   }
 
-  function offRunwayPose(aircraft: TrafficAircraft, planned: AircraftPose | null, lost: boolean): AircraftPose | null {
+  function offRunwayPose(
+    aircraft: TrafficAircraft,
+    arrivalPose: AircraftPose | null,
+    lost: boolean,
+  ): AircraftPose | null {
     if (shown.isContinued(aircraft)) return aircraft.groundContinuation?.pose ?? null;
-    return lost && !planned?.inferredArrival ? lastPositionPoseOf(aircraft, bearing) : planned;
+    return lost && !arrivalPose?.inferredArrival ? lastPositionPoseOf(aircraft, bearing) : arrivalPose;
   }
 
   return { poseOf };

@@ -24,13 +24,13 @@ export type ShownAircraft = ReturnType<typeof createShownAircraft>;
  */
 export function createShownAircraft({ retainLastSeen, continuation, lifecycle, arrivals, now }: ShownAircraftOptions) {
   /** Whether the ground simulation has taken over the aircraft since its last report. */
-  function isContinued({ groundContinuation, observed_at }: TrafficAircraft): boolean {
+  function isGroundSimulated({ groundContinuation, observed_at }: TrafficAircraft): boolean {
     if (!continuation || !groundContinuation?.override) return false;
     return groundContinuation.observedAt === observed_at && now() - observed_at < MAX_CONTINUED_S;
   }
 
   /** Whether a simulated landing, take-off or arrival at a stand goes on after the aircraft's reports have ended. */
-  function continuesWithoutReports(aircraft: TrafficAircraft): boolean {
+  function isManeuverSimulated(aircraft: TrafficAircraft): boolean {
     const time = now();
     return lifecycle.retain(aircraft, time - OBSERVATION_DISPLAY_DELAY) || arrivals.retain(aircraft, time);
   }
@@ -39,7 +39,7 @@ export function createShownAircraft({ retainLastSeen, continuation, lifecycle, a
   function visibilityOf(aircraft: TrafficAircraft): TrafficVisibility {
     const retains = retainLastSeen || aircraft.continuationEndedAt !== undefined;
     const result = trafficVisibility(aircraft, now(), retains, aircraft.visibility);
-    if (continuesWithoutReports(aircraft) || isContinued(aircraft)) {
+    if (isManeuverSimulated(aircraft) || isGroundSimulated(aircraft)) {
       result.visible = true;
       result.lost = false;
       result.opacity = 1;
@@ -51,8 +51,8 @@ export function createShownAircraft({ retainLastSeen, continuation, lifecycle, a
 
   return {
     visibilityOf,
-    isContinued,
-    continuesWithoutReports,
+    isContinued: isGroundSimulated,
+    continuesWithoutReports: isManeuverSimulated,
     isShown: (aircraft: TrafficAircraft) => visibilityOf(aircraft).visible,
   };
 }

@@ -39,14 +39,14 @@ export function trafficVisibility(
   retain: boolean,
   into = createTrafficVisibility(),
 ): TrafficVisibility {
-  const valid = isNumber(now) && isNumber(observed_at) && now - observed_at >= -REPORT_AGE_S.maxAhead;
-  const moving = !on_ground || (speed_kmh ?? 0) > MOVING_KMH;
-  const shownS = moving ? OBSERVATION_DISPLAY_DELAY + PREDICTION_S : REPORT_AGE_S.max;
-  const end = Math.max(observed_at + shownS, continuationEndedAt ?? Number.NEGATIVE_INFINITY);
-  into.age = valid ? Math.max(0, now - observed_at) : Number.POSITIVE_INFINITY;
-  into.lostElapsed = Math.max(0, now - end);
-  into.lost = valid && retain && now >= end;
+  const isValid = isNumber(now) && isNumber(observed_at) && now - observed_at >= -REPORT_AGE_S.maxAhead;
+  const isMoving = !on_ground || (speed_kmh ?? 0) > MOVING_KMH;
+  const shownS = isMoving ? OBSERVATION_DISPLAY_DELAY + PREDICTION_S : REPORT_AGE_S.max;
+  const lostAt = Math.max(observed_at + shownS, continuationEndedAt ?? Number.NEGATIVE_INFINITY);
+  into.age = isValid ? Math.max(0, now - observed_at) : Number.POSITIVE_INFINITY;
+  into.lostElapsed = Math.max(0, now - lostAt);
+  into.lost = isValid && retain && now >= lostAt;
   into.opacity = into.lost ? MathUtils.clamp(1 - into.lostElapsed / FADE_S, 0, 1) : 1;
-  into.visible = valid && (into.lost ? into.opacity > 0 : into.age < REPORT_AGE_S.max);
+  into.visible = isValid && (into.lost ? into.opacity > 0 : into.age < REPORT_AGE_S.max);
   return into;
 }

@@ -111,21 +111,23 @@ function speedText(aircraft: TrafficAircraft, traffic: TrafficView): string {
 
 function standsContent(traffic: TrafficView): ListContent {
   const shown = [...traffic.flights.values()].filter(traffic.isShown).sort(byLabel);
-  const isInferred = ({ renderState }: TrafficAircraft) => renderState?.inferredArrival === true;
-  const isSimulated = (aircraft: TrafficAircraft) =>
+  const isArrivalAssumed = ({ renderState }: TrafficAircraft) => renderState?.inferredArrival === true;
+  const isMovedWithoutReports = (aircraft: TrafficAircraft) =>
     traffic.isContinued(aircraft) || aircraft.renderState?.modelLanding === true;
-  const observed = shown.filter((aircraft) => aircraft.on_ground && !isInferred(aircraft) && !isSimulated(aircraft));
+  const observed = shown.filter(
+    (aircraft) => aircraft.on_ground && !isArrivalAssumed(aircraft) && !isMovedWithoutReports(aircraft),
+  );
   const arrived = shown.filter(
     (aircraft) =>
-      isInferred(aircraft) &&
-      !isSimulated(aircraft) &&
+      isArrivalAssumed(aircraft) &&
+      !isMovedWithoutReports(aircraft) &&
       aircraft.arrivalPlan?.parkedAt &&
       traffic.continuesWithoutReports(aircraft),
   );
   const { hasSeparateGateNumbers } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
   const rows = [
     ...observed.map((aircraft) => () => observedGroundRow(aircraft, traffic)),
-    ...shown.filter(isSimulated).map((aircraft) => () => simulatedRow(aircraft, traffic)),
+    ...shown.filter(isMovedWithoutReports).map((aircraft) => () => simulatedRow(aircraft, traffic)),
     ...arrived.map((aircraft) => () => arrivedRow(aircraft)),
     ...[...traffic.parking.parked].map((entry) => () => parkedRow(...entry, hasSeparateGateNumbers)),
   ];

@@ -9,7 +9,7 @@ import { createBoardingEvents } from '../boarding/events';
 import { freshBoardingNotices } from '../boarding/notices';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import { activityCard, boardingCard, emptyMarkup, runwayCard } from './operations-cards';
-import { type RunwayMovement, reminderState, runwayMovements } from './operations-entries';
+import { boardingCallAvailability, type RunwayMovement, runwayMovements } from './operations-entries';
 import { bindOperationsFrame, OPERATION_KINDS, type OperationKind, type OperationsFrame } from './operations-frame';
 
 export type OperationsEntry = {
@@ -152,7 +152,7 @@ function createActivityBar(bar: HTMLElement, simulation: OperationsSimulation, a
         morphHTML(frame.lists[kind], cards.join('') || none());
         showCount(bar, kind, `${cards.length} 架`);
       }
-      frame.refreshScrolling();
+      frame.updateScrollButtons();
     },
   };
 }
@@ -178,11 +178,11 @@ function createLiveBar(
   function draw(aircraft: readonly TrafficAircraft[], received: SchedulePayload | undefined, now: number): void {
     if (data.capabilities.received_display === true) return;
     const schedule = scheduleReady ? received : undefined;
-    const { active, unknownDate } = reminderState(schedule, now);
-    const movements = runwayMovements({ data, aircraft, schedule: active ? schedule : undefined, now });
+    const { isScheduleFresh, isDateUnknown } = boardingCallAvailability(schedule, now);
+    const movements = runwayMovements({ data, aircraft, schedule: isScheduleFresh ? schedule : undefined, now });
     const notices = schedule ? freshBoardingNotices(schedule, now).boards : [];
 
-    if (active && announcer) for (const notice of events.takeNew(notices)) announcer.enqueue(notice);
+    if (isScheduleFresh && announcer) for (const notice of events.takeNew(notices)) announcer.enqueue(notice);
     else events.pause();
 
     showCards({
@@ -194,16 +194,16 @@ function createLiveBar(
         emptyMarkup('目前無進場航機資料', '有新觀測時自動更新'),
       boarding:
         notices.map((notice) => boardingCard(notice, traffic)).join('') ||
-        emptyMarkup(...noBoardingTexts(schedule, active, unknownDate)),
+        emptyMarkup(...noBoardingTexts(schedule, isScheduleFresh, isDateUnknown)),
     });
     showCount(bar, 'departure', movementCount(movements.departure));
     showCount(bar, 'arrival', movementCount(movements.arrival));
     showCount(bar, 'boarding', notices.length ? `${notices.length} 組` : '—');
-    announcer?.sync(notices, active);
+    announcer?.sync(notices, isScheduleFresh);
 
-    const known = unknownDate ? '服務日期未知，提醒停用' : policyText;
+    const known = isDateUnknown ? '服務日期未知，提醒停用' : policyText;
     setText(bar.querySelector('#boarding-policy'), scheduleReady ? known : '暫無班表');
-    setText(bar.querySelector('#boarding-feed-status'), feedText(schedule, active, unknownDate));
+    setText(bar.querySelector('#boarding-feed-status'), feedText(schedule, isScheduleFresh, isDateUnknown));
   }
 
   function showCards(markup: ByKind<string>): void {
@@ -211,7 +211,7 @@ function createLiveBar(
     if (changed.length === 0) return;
     drawnMarkup = markup;
     for (const kind of changed) morphHTML(frame.lists[kind], markup[kind]);
-    frame.refreshScrolling();
+    frame.updateScrollButtons();
   }
 
   function noBoardingTexts(

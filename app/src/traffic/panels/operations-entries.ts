@@ -16,11 +16,11 @@ const MAX_REPORT_AGE_S = 45;
 const MAX_AHEAD_S = 1800;
 
 /** Returns whether the schedule is fresh enough for boarding calls, and whether its date is unknown. */
-export function reminderState(
+export function boardingCallAvailability(
   schedule: SchedulePayload | undefined,
   now: number,
-): { active: boolean; unknownDate: boolean } {
-  return { active: isBoardFresh(schedule, 'calls', now), unknownDate: !hasKnownDate(schedule) };
+): { isScheduleFresh: boolean; isDateUnknown: boolean } {
+  return { isScheduleFresh: isBoardFresh(schedule, 'calls', now), isDateUnknown: !hasKnownDate(schedule) };
 }
 
 type RunwayMovementsOptions = {

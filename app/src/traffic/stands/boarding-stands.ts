@@ -322,13 +322,13 @@ export function createBoardingStands({
     // The routes of checked stands are stored by this exact value. So it changes only when the direction is reversed.
     if (newTakeOffYaw !== null && (takeOffYaw === null || Math.cos(newTakeOffYaw - takeOffYaw) < 0))
       takeOffYaw = newTakeOffYaw;
-    const withCodes = recentlyReported.map((aircraft) => ({ aircraft, codes: reportedCodes(aircraft) }));
+    const reportedFlights = recentlyReported.map((aircraft) => ({ aircraft, codes: reportedCodes(aircraft) }));
     const reportedFootprints = recentlyReported
       .filter(isDrawnOnGround)
       .map(({ object, modelType }) => aircraftFootprintOf(object, modelType));
     reportedGround = reportedFootprints;
 
-    const run: SyncRun = { begunAt: now, now: clockNow, recent: recentlyReported, used: new Set() };
+    const run: SyncRun = { begunAt: now, now: clockNow, recentlyReported, assignedRefs: new Set() };
     const placedFootprints: Footprint[] = [];
     const occupiedByOthers = (owner: string) => occupancy?.blockers(owner, clockNow()) ?? placedFootprints;
     const keptKeys = new Set<string>();
@@ -347,7 +347,7 @@ export function createBoardingStands({
       const getBlockers = () =>
         (cachedBlockers ??= [...reportedFootprints, ...occupiedByOthers(owner), ...serviceObstacles(owner)]);
       const codes = entry.aliases.map(flightCodeKey);
-      const observed = withCodes.find((one) => one.codes.some((code) => codes.includes(code)))?.aircraft;
+      const observed = reportedFlights.find((one) => one.codes.some((code) => codes.includes(code)))?.aircraft;
       const outcome = findPlacement(entry, observed, run, getBlockers);
       if (outcome === 'kept') keptKeys.add(entry.key);
       else if ('short' in outcome) setState(entry, outcome);
@@ -384,7 +384,7 @@ export function createBoardingStands({
     run: SyncRun,
     getBlockers: GetBlockers,
   ): Placement | StandPlacementState | 'kept' {
-    const { used } = run;
+    const { assignedRefs } = run;
     const now = run.now();
     const existing = parked.get(entry.key);
     const requirements = choice.requirementsOf(entry, existing);
@@ -399,7 +399,7 @@ export function createBoardingStands({
     const objection = choice.findObjection(target, requirements, run, hasVacated);
     if (objection) return objection;
     const { gate } = target!;
-    if (!occupancy) used.add(gate.ref);
+    if (!occupancy) assignedRefs.add(gate.ref);
     const layout = target!.layout ?? choice.findPose(requirements.model, gate, getBlockers());
     if (!layout) {
       const note = '此門位模型無法容納該家族，暫不放置會重疊的停靠示意';
@@ -414,7 +414,7 @@ export function createBoardingStands({
     ) {
       return { short: '機位已占用或預約', note: '共用占用紀錄顯示其他航機已使用此空間', gate: gate.ref };
     }
-    if (occupancy && !hasVacated) used.add(gate.ref);
+    if (occupancy && !hasVacated) assignedRefs.add(gate.ref);
     return { requirements, gate, layout };
   }
 
@@ -516,7 +516,7 @@ export function createBoardingStands({
   function measurePushback(aircraft: ParkedAircraft, blockers: readonly Footprint[]): void {
     const { layout, model } = aircraft;
     const { minX, maxX, minZ, maxZ } = layout.bounds;
-    const nearby = {
+    const surroundings = {
       bounds: {
         minX: minX - NEIGHBOUR_M,
         maxX: maxX + NEIGHBOUR_M,
@@ -524,11 +524,11 @@ export function createBoardingStands({
         maxZ: maxZ + NEIGHBOUR_M,
       },
     };
-    const neighbours = blockers.filter((other) => other !== layout && boundsOverlap(nearby, other));
-    const occupied = neighbours.map((one) => preparationSignature(one.model, one)).join('\n');
-    if (layout === aircraft.clearanceLayout && occupied === aircraft.clearanceOccupancy) return;
+    const neighbours = blockers.filter((other) => other !== layout && boundsOverlap(surroundings, other));
+    const neighboursSignature = neighbours.map((one) => preparationSignature(one.model, one)).join('\n');
+    if (layout === aircraft.clearanceLayout && neighboursSignature === aircraft.clearanceOccupancy) return;
     aircraft.clearanceLayout = layout;
-    aircraft.clearanceOccupancy = occupied;
+    aircraft.clearanceOccupancy = neighboursSignature;
     aircraft.pushDistance = pushbackRoom({
       layout,
       profile: aircraftProfileFor(model),

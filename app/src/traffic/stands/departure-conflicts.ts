@@ -58,13 +58,13 @@ export function passesTooClose(
 ): boolean {
   const protectedArea = inflateFootprint(parked);
   const footprintAt = createMovingFootprint(model);
-  const reachM = radiusOf(model) + radiusOf(parked.model) + CLEARANCE_M;
+  const maxConflictDistanceM = radiusOf(model) + radiusOf(parked.model) + CLEARANCE_M;
   let startM = 0;
-  let clearUntilM = travelledM;
+  let noConflictBeforeM = travelledM;
   for (const { stations, length } of segments) {
     for (const { point, yaw, distance: along } of stations) {
-      if (startM + along < clearUntilM) continue;
-      clearUntilM = startM + along + distance(point, parked.center) - reachM;
+      if (startM + along < noConflictBeforeM) continue;
+      noConflictBeforeM = startM + along + distance(point, parked.center) - maxConflictDistanceM;
       if (footprintsOverlap(protectedArea, footprintAt(point[0], point[1], Math.cos(yaw), -Math.sin(yaw)))) return true;
     }
     startM += length;
@@ -107,7 +107,7 @@ const WING_CLEARANCE_M = 6;
  * Two taxiing aircraft meet head-on if the cosine of the angle between their directions is lower than this. Otherwise
  * one can wait for the other.
  */
-const MIN_SIGHT_COS = -0.5;
+const MAX_HEAD_ON_COS = -0.5;
 /** For each pair of departures, the result of `conflictEndM`. */
 const conflictEnds = new WeakMap<DepartingAircraft, WeakMap<DepartingAircraft, number>>();
 
@@ -138,19 +138,19 @@ function conflictEndM(plan: DepartingAircraft, other: DepartingAircraft): number
  */
 function isNearRoute(route: readonly RoutePiece[], piece: RoutePiece, clearance: number): boolean {
   let routeM = 0;
-  let clearUntilM = 0;
+  let noConflictBeforeM = 0;
   for (const routePiece of route) {
     const startM = routeM;
     routeM += routePiece.lengthM;
-    if (routeM <= clearUntilM) continue;
-    clearUntilM = startM + distance(routePiece.from, piece.from) - piece.lengthM - clearance;
-    if (routeM > clearUntilM && piecesConflict(routePiece, piece, clearance)) return true;
+    if (routeM <= noConflictBeforeM) continue;
+    noConflictBeforeM = startM + distance(routePiece.from, piece.from) - piece.lengthM - clearance;
+    if (routeM > noConflictBeforeM && piecesConflict(routePiece, piece, clearance)) return true;
   }
   return false;
 }
 
 function piecesConflict(a: RoutePiece, b: RoutePiece, clearance: number): boolean {
-  const canSeeEachOther = a.direction[0] * b.direction[0] + a.direction[1] * b.direction[1] >= MIN_SIGHT_COS;
+  const canSeeEachOther = a.direction[0] * b.direction[0] + a.direction[1] * b.direction[1] >= MAX_HEAD_ON_COS;
   if (!a.reverse && !b.reverse && canSeeEachOther) return false;
   const isNear = ({ from, to }: RoutePiece, [x, z]: PlanPoint) => distanceToSegment(from, to, x, z) < clearance;
   return piecesCross(a, b) || isNear(a, b.from) || isNear(a, b.to) || isNear(b, a.from) || isNear(b, a.to);

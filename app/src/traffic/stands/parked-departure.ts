@@ -38,11 +38,11 @@ const MAX_MOTION_STEP_S = 0.1;
 const MAX_CATCH_UP_S = 1;
 const PUSH_STEP_M = 2;
 /**
- * An aircraft that has not reached the runway this long after its pushback began is stuck. `MAX_TAXI_S` in
+ * An aircraft that has not reached the runway this long after its pushback began is stuck. `STUCK_AFTER_S` in
  * ground/services/turnaround.ts is another limit: how long after its departure time a flight may still be on the
  * ground, according to the schedule.
  */
-const MAX_TAXI_S = 1200;
+const STUCK_AFTER_S = 1200;
 /**
  * At Kaohsiung, an aircraft is given up when it has waited in front of the runway, or has made no progress, for this
  * long.
@@ -86,7 +86,7 @@ export function createParkedDepartures({
   const footprintOf = ({ object, model }: ParkedAircraft): Footprint => aircraftFootprintOf(object, model);
 
   /** Obstacles of the aircraft that is being moved. The list is reused, so that a frame allocates nothing. */
-  const motionBlockers: Footprint[] = [];
+  const motionObstacles: Footprint[] = [];
   const recentBlockers = new WeakMap<ParkedAircraft, { at: number; blockers: readonly Footprint[] }>();
 
   /** Returns the footprints that the aircraft must not touch, and when that list was made. */
@@ -135,8 +135,8 @@ export function createParkedDepartures({
   /** Hides the aircraft if others are too close. Then renews the reservation of its stand, or releases the stand. */
   function updateReservation(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
     const { object } = aircraft;
-    const { at, blockers } = findRecentBlockers(aircraft, now);
-    if (at !== now) return;
+    const { at: collectedAt, blockers } = findRecentBlockers(aircraft, now);
+    if (collectedAt !== now) return;
     object.visible = standLayout.clear(footprintOf(aircraft), blockers) || canStayVisible(aircraft);
     if (!object.visible || hasVacatedStand(aircraft)) {
       registry.release(ownerOf(aircraft));
@@ -274,7 +274,7 @@ export function createParkedDepartures({
   function isBeforeRunway(aircraft: ParkedAircraft, now: number): boolean {
     const { groundHold, departurePlan, departureAttempted, groundPlan, pushedBackAt = now } = aircraft;
     if (groundHold) return false;
-    if (departurePlan) return !groundPlan?.holding && now - pushedBackAt < MAX_TAXI_S;
+    if (departurePlan) return !groundPlan?.holding && now - pushedBackAt < STUCK_AFTER_S;
     return !departureAttempted && secondsToLeave(aircraft, now) >= TURNAROUND_S.last;
   }
 
@@ -282,7 +282,7 @@ export function createParkedDepartures({
    * Returns the route of the other aircraft if that has priority. It has priority if it is already on its way to the
    * runway, or if it also waits and was due earlier. Otherwise returns null.
    */
-  function findPriorRoute(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
+  function findRouteWithPriority(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
     if (other === aircraft) return null;
     if (other.departurePlan) return isDeparting(other) ? other.departurePlan : null;
     const wasDueEarlier = other.awaitsTaxiway && secondsToLeave(other, now) < secondsToLeave(aircraft, now);
@@ -291,7 +291,7 @@ export function createParkedDepartures({
 
   function hasConflict(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
     for (const other of parked.values()) {
-      const route = findPriorRoute(aircraft, other, now);
+      const route = findRouteWithPriority(aircraft, other, now);
       if (route && departurePlansConflict(plan, route)) return true;
     }
     return false;
@@ -322,7 +322,7 @@ export function createParkedDepartures({
     yield departureSweepSegments(plan);
     yield (aircraft.maneuverEnvelope = buildManeuverEnvelope(plan));
     for (const other of [...parked.values()]) {
-      const route = findPriorRoute(aircraft, other, now);
+      const route = findRouteWithPriority(aircraft, other, now);
       if (route) yield departurePlansConflict(plan, route);
     }
   }
@@ -370,13 +370,13 @@ export function createParkedDepartures({
 
   function advanceMotion(aircraft: ParkedAircraft, dt: number, now: number): DepartureSample {
     const motion = aircraft.departureMotion!;
-    motionBlockers.length = 0;
-    for (const other of findRecentBlockers(aircraft, now).blockers) motionBlockers.push(other);
-    for (const vehicle of serviceObstacles(ownerOf(aircraft))) motionBlockers.push(vehicle);
-    if (!occupancy) return motion.sample(dt, motionBlockers);
-    let sample = motion.sample(0, motionBlockers);
+    motionObstacles.length = 0;
+    for (const other of findRecentBlockers(aircraft, now).blockers) motionObstacles.push(other);
+    for (const vehicle of serviceObstacles(ownerOf(aircraft))) motionObstacles.push(vehicle);
+    if (!occupancy) return motion.sample(dt, motionObstacles);
+    let sample = motion.sample(0, motionObstacles);
     for (let remainingS = dt; remainingS > 1e-9; remainingS -= MAX_MOTION_STEP_S)
-      sample = motion.sample(Math.min(remainingS, MAX_MOTION_STEP_S), motionBlockers);
+      sample = motion.sample(Math.min(remainingS, MAX_MOTION_STEP_S), motionObstacles);
     return sample;
   }
 

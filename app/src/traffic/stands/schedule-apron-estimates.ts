@@ -79,7 +79,7 @@ export function createScheduleApronEstimates({
   const aircraft = new Map<string, ApronEstimate>();
   let updatedAt = -Infinity;
   let plannedAt = -Infinity;
-  let plannedFor = '';
+  let plannedSignature = '';
 
   const syncBridges = () => boardingBridges?.sync([...aircraft.values()]);
 
@@ -140,8 +140,8 @@ export function createScheduleApronEstimates({
     syncBridges();
 
     const signature = rows.map(({ apronKey, model, gate }) => [apronKey, model, gate].join(':')).join('|');
-    if (signature === plannedFor && Math.abs(time - plannedAt) < INTERVAL_S.plan) return;
-    plannedFor = signature;
+    if (signature === plannedSignature && Math.abs(time - plannedAt) < INTERVAL_S.plan) return;
+    plannedSignature = signature;
     plannedAt = time;
     const planned = planEstimates(rows, occupied);
     for (const estimate of aircraft.values()) {

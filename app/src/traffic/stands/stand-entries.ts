@@ -11,18 +11,18 @@ export type StandEntry = (BoardingNotice | ParkedDepartureRow) & {
 };
 type FlightWithKey = ScheduleRow & { key: string; aliases?: string[] };
 
-const isOfficial = ({ official }: StandEntry) => Number(official);
+const officialRank = ({ official }: StandEntry) => Number(official);
 
 /**
  * Returns the departures that need a stand. Those whose boarding the airport has announced come first, then those with
- * the least time to their departure. `standing` contains the flights whose aircraft are parked already.
+ * the least time to their departure. `parkedFlights` contains the flights whose aircraft are parked already.
  */
 export function* findStandEntriesInSlices(
   schedule: SchedulePayload | undefined,
   now: number,
-  standing: readonly FlightWithKey[],
+  parkedFlights: readonly FlightWithKey[],
 ): SlicedBuild<StandEntry[]> {
-  const rows = parkedDepartureRows(schedule, now, standing);
+  const rows = parkedDepartureRows(schedule, now, parkedFlights);
   yield;
   const { boards } = freshBoardingNotices(schedule, now);
   yield;
@@ -30,11 +30,11 @@ export function* findStandEntriesInSlices(
   for (const entry of [...rows, ...boards]) {
     // without a flight code, the departure could not be recognised when its aircraft is reported
     if (!entry.code) continue;
-    if (schedule?.airport === 'RCSS') addSongshanEntry(entries, entry, standing);
+    if (schedule?.airport === 'RCSS') addSongshanEntry(entries, entry, parkedFlights);
     else entries.set(entry.key, mergeEntries(entries.get(entry.key), entry));
   }
   return [...entries.values()].sort(
-    (left, right) => isOfficial(right) - isOfficial(left) || Math.abs(left.seconds) - Math.abs(right.seconds),
+    (left, right) => officialRank(right) - officialRank(left) || Math.abs(left.seconds) - Math.abs(right.seconds),
   );
 }
 
@@ -56,11 +56,11 @@ const mergeEntries = (row: StandEntry | undefined, entry: StandEntry): StandEntr
 function addSongshanEntry(
   entries: Map<string, StandEntry>,
   entry: StandEntry,
-  standing: readonly FlightWithKey[],
+  parkedFlights: readonly FlightWithKey[],
 ): void {
   const matchesEntry = (other: FlightWithKey) => isSameDeparture(other, entry);
   const knownEntry = [...entries.values()].find(matchesEntry);
-  const key = knownEntry?.key ?? standing.find(matchesEntry)?.key ?? noticeKeyOf(entry);
+  const key = knownEntry?.key ?? parkedFlights.find(matchesEntry)?.key ?? noticeKeyOf(entry);
   const otherKeys = [...new Set([...(knownEntry?.otherKeys ?? []), entry.key])];
   entries.set(key, { ...mergeEntries(knownEntry, entry), key, otherKeys });
 }

@@ -228,14 +228,14 @@ export function createAircraftViewPresets({
     const { width, height } = viewport();
     const fov = camera.getEffectiveFOV(); // includes the zoom
     aircraft.getWorldQuaternion(orientation);
-    const isSame =
+    const isSameView =
       lastFit.aircraft === aircraft &&
       lastFit.width === width &&
       lastFit.height === height &&
       lastFit.fov === fov &&
       lastFit.direction.dot(outwards) >= MAX_CHANGE.directionDot &&
       lastFit.orientation.angleTo(orientation) <= MAX_CHANGE.turn;
-    if (isSame) return lastFit.distance;
+    if (isSameView) return lastFit.distance;
     Object.assign(lastFit, { aircraft, width, height, fov });
     lastFit.direction.copy(outwards);
     lastFit.orientation.copy(orientation);

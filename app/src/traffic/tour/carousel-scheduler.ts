@@ -104,9 +104,9 @@ export function createCarouselScheduler({
       return enabled && !paused && !!target && target.kind === current?.kind && target.id === current.id;
     },
     configure(next: unknown): void {
-      const former = state.settings;
+      const previousSettings = state.settings;
       state.settings = normaliseCarouselSettings(next);
-      if (state.settings.order.join() !== former.order.join()) queue = [];
+      if (state.settings.order.join() !== previousSettings.order.join()) queue = [];
       onChange(state);
     },
     enable(on = true): void {
@@ -136,22 +136,22 @@ export function createCarouselScheduler({
       const listed = rows ?? candidates();
       const keys = new Set(listed.map(keyOf));
       for (const key of lastShown.keys()) if (!keys.has(key)) lastShown.delete(key);
-      const present = sortCandidates(listed.filter(({ available }) => available));
-      if (present.size === 0) {
+      const available = sortCandidates(listed.filter(({ available }) => available));
+      if (available.size === 0) {
         waitForCandidates();
         return;
       }
 
       const now = clock();
       const currentKey = state.current ? keyOf(state.current) : '';
-      const fresh = present.get(currentKey);
-      if (fresh) {
-        state.current = fresh;
+      const currentCandidate = available.get(currentKey);
+      if (currentCandidate) {
+        state.current = currentCandidate;
         if (!next && now - shownAt < state.settings.seconds) return;
       }
-      fillQueue(present, currentKey);
+      fillQueue(available, currentKey);
       for (let key = queue.shift(); key !== undefined; key = queue.shift()) {
-        const candidate = present.get(key)!;
+        const candidate = available.get(key)!;
         if (key === currentKey) {
           shownAt = now;
           return;

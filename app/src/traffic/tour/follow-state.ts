@@ -19,7 +19,7 @@ const MOVING_KMH = 4;
 const CLIMB_FPM = 100;
 // An aircraft on a runway counts as landed for this many seconds after its last report from the air, and after the last
 // sample of its track from there.
-const LANDED_S = { airborne: 180, sample: 120 };
+const COUNTS_AS_LANDED_S = { afterAirborneReport: 180, afterAirborneSample: 120 };
 const RUNWAY_MARGIN_M = { beside: 8, beyond: 40 };
 const FOLLOWABLE_AGE_S = { moving: 46, continuedFrom: 46, continuedUntil: 600 };
 
@@ -91,8 +91,10 @@ function stateByReports(aircraft: TrafficAircraft, data: AirportSceneData, now: 
     return kind ?? 'airborne';
   }
   const hasLanded =
-    now - (lastAirborne ?? -Infinity) < LANDED_S.airborne ||
-    history.some(({ on_ground, observed_at }) => on_ground === false && now - observed_at < LANDED_S.sample);
+    now - (lastAirborne ?? -Infinity) < COUNTS_AS_LANDED_S.afterAirborneReport ||
+    history.some(
+      ({ on_ground, observed_at }) => on_ground === false && now - observed_at < COUNTS_AS_LANDED_S.afterAirborneSample,
+    );
   const isMoving = drawnSpeed(aircraft) > MOVING_KMH;
   if ((isMoving || kind === 'departure' || hasLanded) && isOnRunway(aircraft, data)) {
     return kind === 'arrival' || hasLanded ? 'arrival' : 'departure';
