@@ -174,12 +174,12 @@ export function createTrafficFrame({
     let observed: readonly Footprint[] | undefined;
     for (const aircraft of flights.values()) {
       if (!isSimulatedOnGround(aircraft)) continue;
-      observed ??= groundTraffic.observedLayouts();
+      observed ??= groundTraffic.reportedGroundFootprints();
       if (!standLayout.clear(flightFootprint(aircraft), observed)) endSimulation(aircraft);
     }
     for (const aircraft of flights.values())
       if (aircraft.apronConflictStamp !== undefined) markers.refreshPositionMarker(aircraft);
-    parking.reconcile?.(groundTraffic.occupiedLayouts());
+    parking.reconcile?.(groundTraffic.occupiedFootprints());
   }
 
   function endSimulation(aircraft: TrafficAircraft): void {
@@ -208,7 +208,7 @@ export function createTrafficFrame({
 
     listAircraft();
     for (const aircraft of orderedFlights) moveAircraft(aircraft);
-    parking.update(frame.now, parked.size > 0 ? groundTraffic.occupiedLayouts() : undefined);
+    parking.update(frame.now, parked.size > 0 ? groundTraffic.occupiedFootprints() : undefined);
     if (wallMs - refreshedAt > REFRESH_MS) {
       refreshedAt = wallMs;
       if (doneByCaller) syncStands().catch((cause) => doneByCaller.betweenFrames(() => throwError(cause)));

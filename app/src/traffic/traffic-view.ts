@@ -24,7 +24,7 @@ export type TrafficView = {
   statusOf(aircraft: TrafficAircraft): PositionStatus;
   hasContinuation: boolean;
   /** Whether a simulation moves the aircraft on the ground, because its reports have ended. */
-  isContinued(aircraft: TrafficAircraft): boolean;
+  isGroundSimulated(aircraft: TrafficAircraft): boolean;
   /** Whether a simulated landing, take-off or arrival at a stand goes on after the aircraft's reports have ended. */
-  continuesWithoutReports(aircraft: TrafficAircraft): boolean;
+  isManeuverSimulated(aircraft: TrafficAircraft): boolean;
 };

@@ -328,7 +328,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     item?.request.abort();
     resetAudio(voice);
     if (item?.voiceUrl) URL.revokeObjectURL(item.voiceUrl);
-    systemSound.release();
+    systemSound.releaseMediaControls();
     resetAudio(chime);
     systemSound.restoreSoundType();
     item?.releaseLock();
@@ -411,7 +411,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     if (!current?.started || current.paused) return;
     current.suspended = current.paused = true;
     audioOf(current)?.pause();
-    systemSound.release();
+    systemSound.releaseMediaControls();
   }
 
   function onVisibility(): void {
@@ -435,7 +435,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     }
     if (background && !previous.background && current?.started) updateSystemControls();
     if (!background && previous.background) {
-      systemSound.release();
+      systemSound.releaseMediaControls();
       if (isPageHidden()) pauseInBackground();
     }
   }

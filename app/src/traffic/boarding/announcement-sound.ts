@@ -74,7 +74,7 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
       shortSoundType = SHORT_SOUND_TYPES.find(trySetType);
       if (!shortSoundType) trySetType(previousType);
     },
-    release: releaseMediaControls,
+    releaseMediaControls,
     /** Restores the type of the page's audio session. If it was "auto", the type of the short sound stays. */
     restoreSoundType(): void {
       const restoredType = previousType === 'auto' ? shortSoundType : previousType;

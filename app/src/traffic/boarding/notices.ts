@@ -52,6 +52,7 @@ const STAGE_NAMES = {
 const SONGSHAN_STAGE_NAMES: Partial<Record<Stage, string>> = { boarding: '登機廣播' };
 const TEN_MINUTES_S = 600;
 const THIRTY_MINUTES_S = 1800;
+/** Only flights that depart in this many seconds can be boarding. Negative values are for overdue departures. */
 const BOARDING_WINDOW_S = { from: -1800, to: 10_800 };
 const HOUR_MS = 3_600_000;
 

@@ -69,19 +69,19 @@ export function startSceneSchedule({
 
   function readResponse(payload: unknown): SchedulePayload {
     const board = readSchedulePayload(payload);
-    const hasFlights = board?.status === 'unavailable' || (board?.services ?? board?.flights ?? board?.rows);
-    if (!board || !hasFlights) throw new Error('no schedule in the answer');
+    const flights = board?.services ?? board?.flights ?? board?.rows;
+    if (!board || !(flights || board.status === 'unavailable')) throw new Error('no schedule in the answer');
     return { ...board, airport: board.airport ?? icao };
   }
 
   const isUsable = (board: SchedulePayload | undefined): board is SchedulePayload =>
     scheduleFreshness(board, true, now() * 1000) !== 'unavailable';
 
-  const message = `${airportName}官方航班資料暫無法更新`;
+  const outdatedMessage = `${airportName}官方航班資料暫無法更新`;
   const createUnavailableSchedule = (): SchedulePayload => ({
     ...emptySchedule,
     status: 'unavailable',
-    message,
+    message: outdatedMessage,
     service_date_status: current?.service_date_status,
     service_date_verified: current?.service_date_verified,
   });
@@ -93,13 +93,15 @@ export function startSceneSchedule({
     isNeeded: shouldRequestData,
     read: readResponse,
     onChange({ response, hasFailed }) {
-      const isNew = response !== undefined && !hasFailed;
-      const isBoard = isNew && response.status !== 'unavailable';
-      if (isBoard || !isUsable(current))
-        current = applyScheduleTimeBasis(isNew ? response : createUnavailableSchedule(), basis);
-      else if (current.message === message) return;
-      // keeps the last valid schedule, with the message that it is no longer updated
-      else current = { ...current, message };
+      const newSchedule = hasFailed ? undefined : response;
+      const hasNewFlights = newSchedule !== undefined && newSchedule.status !== 'unavailable';
+      if (hasNewFlights || !isUsable(current)) {
+        current = applyScheduleTimeBasis(newSchedule ?? createUnavailableSchedule(), basis);
+      } else {
+        // keeps the last valid schedule, with the message that it is no longer updated
+        if (current.message === outdatedMessage) return;
+        current = { ...current, message: outdatedMessage };
+      }
       onChange();
     },
   });

@@ -148,10 +148,10 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
   }
 
   return {
-    occupiedLayouts: occupiedFootprints,
+    occupiedFootprints,
     blockersOf,
-    othersOnGround: otherGroundFootprints,
-    observedLayouts: reportedGroundFootprints,
+    otherGroundFootprints,
+    reportedGroundFootprints,
   };
 }
 

@@ -42,7 +42,7 @@ type AircraftPosesOptions = {
   /** Returns the footprints that an aircraft must avoid while a simulated landing or take-off moves it. */
   blockersOf(aircraft: TrafficAircraft): readonly Footprint[];
   /** Returns the footprints that an aircraft must avoid while `continuation` moves it. */
-  othersOnGround(aircraft: TrafficAircraft): readonly Footprint[];
+  otherGroundFootprints(aircraft: TrafficAircraft): readonly Footprint[];
 };
 
 export type AircraftPoses = ReturnType<typeof createAircraftPoses>;
@@ -57,7 +57,7 @@ export function createAircraftPoses({
   guide,
   shown,
   blockersOf,
-  othersOnGround,
+  otherGroundFootprints,
 }: AircraftPosesOptions) {
   const { bearing } = data.meta;
 
@@ -102,7 +102,7 @@ export function createAircraftPoses({
       flight: aircraft,
       now,
       dt,
-      occupied: othersOnGround(aircraft),
+      occupied: otherGroundFootprints(aircraft),
       renderStart: lastDrawnPose?.lastObserved ? lastDrawnPose : pose,
     });
   }
@@ -135,7 +135,7 @@ export function createAircraftPoses({
     arrivalPose: AircraftPose | null,
     lost: boolean,
   ): AircraftPose | null {
-    if (shown.isContinued(aircraft)) return aircraft.groundContinuation?.pose ?? null;
+    if (shown.isGroundSimulated(aircraft)) return aircraft.groundContinuation?.pose ?? null;
     return lost && !arrivalPose?.inferredArrival ? lastPositionPoseOf(aircraft, bearing) : arrivalPose;
   }
 

@@ -51,8 +51,8 @@ export function createShownAircraft({ retainLastSeen, continuation, lifecycle, a
 
   return {
     visibilityOf,
-    isContinued: isGroundSimulated,
-    continuesWithoutReports: isManeuverSimulated,
+    isGroundSimulated,
+    isManeuverSimulated,
     isShown: (aircraft: TrafficAircraft) => visibilityOf(aircraft).visible,
   };
 }

@@ -33,6 +33,7 @@ export type TrafficAircraft = ObservedAircraft &
      * hidden until a newer report arrives.
      */
     outdatedStamp?: number;
+    /** The mapped gate that the schedule names for the aircraft's flight. */
     serviceGate?: SceneFeature;
   };
 

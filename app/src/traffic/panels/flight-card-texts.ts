@@ -77,7 +77,7 @@ export function flightCardTexts(aircraft: TrafficAircraft, traffic: TrafficView)
     pose,
     gate: gateDisplay({ ...aircraft.matchedService, schedule_gate: aircraft.schedule_gate ?? '' }),
     height: Math.round((pose.position?.[1] ?? POSE_GROUND_Y) - POSE_GROUND_Y),
-    isGroundSimulated: traffic.isContinued(aircraft),
+    isGroundSimulated: traffic.isGroundSimulated(aircraft),
     lost,
     age,
   };

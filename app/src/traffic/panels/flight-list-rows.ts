@@ -95,14 +95,14 @@ function positionRow(aircraft: TrafficAircraft, traffic: TrafficView): string {
 
 function altitudeOrSource(aircraft: TrafficAircraft, traffic: TrafficView): string {
   const { renderState } = aircraft;
-  if (traffic.isContinued(aircraft)) return '模型估算';
+  if (traffic.isGroundSimulated(aircraft)) return '模型估算';
   if (renderState?.modelLanding) return '落地模型模擬';
   if (renderState?.inferredArrival) return '到站推定';
   return altitudeText(aircraft);
 }
 
 function speedText(aircraft: TrafficAircraft, traffic: TrafficView): string {
-  const isDrawnByModel = traffic.isContinued(aircraft) || aircraft.renderState?.inferredArrival;
+  const isDrawnByModel = traffic.isGroundSimulated(aircraft) || aircraft.renderState?.inferredArrival;
   const speed = isDrawnByModel ? drawnSpeed(aircraft) : aircraft.speed_kmh;
   return isNumber(speed) ? `${Math.round(speed)} km/h` : '速度未提供';
 }
@@ -113,7 +113,7 @@ function standsContent(traffic: TrafficView): ListContent {
   const shown = [...traffic.flights.values()].filter(traffic.isShown).sort(byLabel);
   const isArrivalAssumed = ({ renderState }: TrafficAircraft) => renderState?.inferredArrival === true;
   const isMovedWithoutReports = (aircraft: TrafficAircraft) =>
-    traffic.isContinued(aircraft) || aircraft.renderState?.modelLanding === true;
+    traffic.isGroundSimulated(aircraft) || aircraft.renderState?.modelLanding === true;
   const observed = shown.filter(
     (aircraft) => aircraft.on_ground && !isArrivalAssumed(aircraft) && !isMovedWithoutReports(aircraft),
   );
@@ -122,7 +122,7 @@ function standsContent(traffic: TrafficView): ListContent {
       isArrivalAssumed(aircraft) &&
       !isMovedWithoutReports(aircraft) &&
       aircraft.arrivalPlan?.parkedAt &&
-      traffic.continuesWithoutReports(aircraft),
+      traffic.isManeuverSimulated(aircraft),
   );
   const { hasSeparateGateNumbers } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
   const rows = [

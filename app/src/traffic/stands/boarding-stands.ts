@@ -63,7 +63,7 @@ export type ParkedAircraft = {
   label: HTMLElement;
   /** Type designator, such as "A320". */
   model: string;
-  /** The gate at which the aircraft is parked, or its stand where no gate has been assigned. */
+  /** Where the aircraft is parked: a mapped gate, or a mapped stand at airports where a gate does not tell the stand. */
   gate: SceneFeature;
   /** The aircraft's departure in the schedule. `seconds` is the time to the departure at `syncedAt`. */
   flight: ScheduleRow & { key: string; seconds?: number; isAwaited?: boolean; state?: string };
@@ -347,15 +347,15 @@ export function createBoardingStands({
       const getBlockers = () =>
         (cachedBlockers ??= [...reportedFootprints, ...occupiedByOthers(owner), ...serviceObstacles(owner)]);
       const codes = entry.aliases.map(flightCodeKey);
-      const observed = reportedFlights.find((one) => one.codes.some((code) => codes.includes(code)))?.aircraft;
-      const outcome = findPlacement(entry, observed, run, getBlockers);
-      if (outcome === 'kept') keptKeys.add(entry.key);
-      else if ('short' in outcome) setState(entry, outcome);
-      else {
+      const hasSameCode = (flight: { codes: string[] }) => flight.codes.some((code) => codes.includes(code));
+      const observed = reportedFlights.find(hasSameCode)?.aircraft;
+      const result = findPlacement(entry, observed, run, getBlockers);
+      if (result === 'fading') keptKeys.add(entry.key);
+      else if (isPlacement(result)) {
         keptKeys.add(entry.key);
-        setState(entry, yield* parkAircraft(entry, outcome, getBlockers, run));
-        placedFootprints.push(outcome.layout);
-      }
+        setState(entry, yield* parkAircraft(entry, result, getBlockers, run));
+        placedFootprints.push(result.layout);
+      } else setState(entry, result);
     }
     for (const [key, { retired }] of parked) if (retired || !keptKeys.has(key)) removeAircraft(key);
     // States that name a reported aircraft are kept, even if the schedule no longer contains the flight. If the user
@@ -376,14 +376,15 @@ export function createBoardingStands({
     (!occupancy || (renderState !== undefined && object.visible && !renderState.lastObserved));
 
   type Placement = { requirements: StandRequirements; gate: SceneFeature; layout: StandFit };
+  const isPlacement = (result: Placement | StandPlacementState): result is Placement => 'layout' in result;
 
-  /** Returns the stand for a departure, or the reason why it gets none. Returns "kept" while the aircraft fades out. */
+  /** Returns the stand for a departure, or the reason why it gets none. Returns "fading" while the aircraft fades out. */
   function findPlacement(
     entry: StandEntry,
     observed: TrafficAircraft | undefined,
     run: SyncRun,
     getBlockers: GetBlockers,
-  ): Placement | StandPlacementState | 'kept' {
+  ): Placement | StandPlacementState | 'fading' {
     const { assignedRefs } = run;
     const now = run.now();
     const existing = parked.get(entry.key);
@@ -391,7 +392,7 @@ export function createBoardingStands({
     if (!requirements) {
       return { short: '機型資料不一致', note: '同組班號有不同機型，等待來源確認', gate: entry.gate };
     }
-    if (existing && !observed && fadeIfEnded(existing, entry, now)) return 'kept';
+    if (existing && !observed && fadeIfEnded(existing, entry, now)) return 'fading';
     if (observed) return choice.describeObserved(observed, (byStand ? existing?.gate : requirements.gate) ?? null);
 
     const hasVacated = occupancy !== null && existing !== undefined && departures.hasVacatedStand(existing);

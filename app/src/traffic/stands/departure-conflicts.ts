@@ -150,8 +150,9 @@ function isNearRoute(route: readonly RoutePiece[], piece: RoutePiece, clearance:
 }
 
 function piecesConflict(a: RoutePiece, b: RoutePiece, clearance: number): boolean {
-  const canSeeEachOther = a.direction[0] * b.direction[0] + a.direction[1] * b.direction[1] >= MAX_HEAD_ON_COS;
-  if (!a.reverse && !b.reverse && canSeeEachOther) return false;
+  const isHeadOn = a.direction[0] * b.direction[0] + a.direction[1] * b.direction[1] < MAX_HEAD_ON_COS;
+  const isPushback = a.reverse || b.reverse;
+  if (!isPushback && !isHeadOn) return false;
   const isNear = ({ from, to }: RoutePiece, [x, z]: PlanPoint) => distanceToSegment(from, to, x, z) < clearance;
   return piecesCross(a, b) || isNear(a, b.from) || isNear(a, b.to) || isNear(b, a.from) || isNear(b, a.to);
 }

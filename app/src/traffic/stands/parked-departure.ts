@@ -124,12 +124,13 @@ export function createParkedDepartures({
   function canStayVisible(aircraft: ParkedAircraft): boolean {
     const { departurePlan, pushTravel = 0 } = aircraft;
     if (pushTravel > 0 || isBeingPushed(aircraft)) return false;
-    const own = footprintOf(aircraft);
-    const isPushedOver = ({ maneuverEnvelope }: ParkedAircraft) =>
-      maneuverEnvelope !== undefined && footprintsOverlap(maneuverEnvelope, own);
-    if (!departurePlan && [...parked.values()].some((other) => isBeingPushed(other) && isPushedOver(other)))
-      return false;
-    return standLayout.clear(own, reportedGround());
+    const footprint = footprintOf(aircraft);
+    const blocksPushbackOf = (other: ParkedAircraft) =>
+      isBeingPushed(other) &&
+      other.maneuverEnvelope !== undefined &&
+      footprintsOverlap(other.maneuverEnvelope, footprint);
+    if (!departurePlan && [...parked.values()].some(blocksPushbackOf)) return false;
+    return standLayout.clear(footprint, reportedGround());
   }
 
   /** Hides the aircraft if others are too close. Then renews the reservation of its stand, or releases the stand. */
@@ -427,19 +428,14 @@ export function createParkedDepartures({
     if (base.push > 0 && pushDistance === 0) phase = '後推空間待確認（推估）';
     if (targetTravel > pushTravel) {
       const { blockers } = findRecentBlockers(aircraft, now);
-      let travel = pushTravel;
-      while (
-        travel < targetTravel &&
-        preparation.isAircraftClear(aircraft.model, positionAfter(travel), layout.yaw, blockers)
-      ) {
-        travel = Math.min(targetTravel, travel + PUSH_STEP_M);
+      const isClearAfter = (travel: number) =>
+        preparation.isAircraftClear(aircraft.model, positionAfter(travel), layout.yaw, blockers);
+      let checkedTravel = pushTravel;
+      while (checkedTravel < targetTravel && isClearAfter(checkedTravel)) {
+        checkedTravel = Math.min(targetTravel, checkedTravel + PUSH_STEP_M);
       }
-      if (
-        travel === targetTravel &&
-        preparation.isAircraftClear(aircraft.model, positionAfter(targetTravel), layout.yaw, blockers)
-      ) {
-        aircraft.pushTravel = targetTravel;
-      } else phase = '後推等待推估';
+      if (checkedTravel === targetTravel && isClearAfter(targetTravel)) aircraft.pushTravel = targetTravel;
+      else phase = '後推等待推估';
     }
     setPose(aircraft, positionAfter(aircraft.pushTravel ?? 0), layout.yaw);
     return phase === base.phase ? base : { ...base, phase };

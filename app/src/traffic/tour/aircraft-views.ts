@@ -27,7 +27,9 @@ export type AircraftViewPresets = {
   ): Vector3;
   /** Call this when the user has moved the camera. */
   manual(): void;
+  /** Call this in every frame. With `busy`, an animation is moving the camera, which is then left alone. */
   update(dt: number, state: { busy: boolean }): void;
+  /** Shows the present state in the panel. */
   sync(): void;
   dispose(): void;
   /**
@@ -48,8 +50,11 @@ type AircraftViewOptions = {
   viewport(): { width: number; height: number };
   getTarget(): { kind: string; id: string } | null;
   getAircraft(): Object3D | null;
+  /** Moves the camera to the chosen angles. */
   apply(): void;
+  /** Moves the camera to the view towards the airport. */
   applyAirport(pose: ViewPose): void;
+  /** Stops the camera's motion. With `manual`, the user is moving the camera and can go on. */
   onFree(change: { manual: boolean }): void;
 };
 
@@ -84,9 +89,9 @@ export function createAircraftViewPresets({
   viewport,
   getTarget,
   getAircraft,
-  apply,
-  applyAirport,
-  onFree,
+  apply: moveCameraToPreset,
+  applyAirport: moveCameraToAirportView,
+  onFree: stopCameraMotion,
 }: AircraftViewOptions): AircraftViewPresets {
   const centre = new Vector3(...airportCentre);
   const storedMode = readStored(STORAGE_KEY);
@@ -101,9 +106,9 @@ export function createAircraftViewPresets({
   /** The limits of the camera controls before the view towards the airport changed them. */
   let previousLimits: { minDistance: number; maxPolarAngle: number } | null = null;
 
-  const panel = addAircraftViewPanel({ onChoose: chooseMode, onOpen: sync });
+  const panel = addAircraftViewPanel({ onChoose: chooseMode, onOpen: updatePanel });
 
-  function sync(): void {
+  function updatePanel(): void {
     panel.show({ mode, stored: isStored, following: getAircraft() !== null });
   }
 
@@ -118,7 +123,7 @@ export function createAircraftViewPresets({
     if (mode === 'free' || mode === 'airport') return fallback;
     if (angleChoice?.key !== key || angleChoice.aircraft !== aircraft) {
       angleChoice = { angles: PRESET_VIEW_ANGLES[mode] ?? autoViewAngles(candidate), key, aircraft };
-      sync();
+      updatePanel();
     }
     return writeViewDirection(aircraft, angleChoice.angles, new Vector3());
   }
@@ -128,23 +133,23 @@ export function createAircraftViewPresets({
     mode = next;
     angleChoice = null;
     storeMode();
-    if (mode === 'free' || mode === 'airport') onFree({ manual: false });
+    if (mode === 'free' || mode === 'airport') stopCameraMotion({ manual: false });
     if (mode === 'airport') {
       const pose = airportPose();
-      if (pose) applyAirport(pose);
-    } else if (mode !== 'free' && getAircraft()) apply();
-    sync();
+      if (pose) moveCameraToAirportView(pose);
+    } else if (mode !== 'free' && getAircraft()) moveCameraToPreset();
+    updatePanel();
     if (getAircraft()) panel.closeIfNarrow();
   }
 
-  function manual(): void {
+  function switchToFreeView(): void {
     if (disposed || mode === 'free' || !getAircraft()) return;
     restoreLimits({ keepPose: true });
     mode = 'free';
     angleChoice = null;
-    onFree({ manual: true });
+    stopCameraMotion({ manual: true });
     storeMode();
-    sync();
+    updatePanel();
   }
 
   // ── Every frame ──
@@ -159,7 +164,7 @@ export function createAircraftViewPresets({
     const id = target?.id ?? '';
     if (kind !== shownState.kind || id !== shownState.id || mode !== shownState.mode) {
       Object.assign(shownState, { kind, id, mode });
-      sync();
+      updatePanel();
     }
     const aircraft = target && getAircraft();
     if (!aircraft) {
@@ -301,13 +306,13 @@ export function createAircraftViewPresets({
     if (!persisted) dispose();
   }
   window.addEventListener('pagehide', onPageHide);
-  sync();
+  updatePanel();
 
   return {
     direction,
-    manual,
+    manual: switchToFreeView,
     update,
-    sync,
+    sync: updatePanel,
     dispose,
     airportPose,
     get top() {
