@@ -19,7 +19,10 @@ import type { ShownAircraft } from './fleet/shown-aircraft';
 import type { TrafficAircraft } from './fleet/traffic-aircraft';
 
 const REFRESH_MS = 1000;
-/** A hidden aircraft is removed this long after its last report. */
+/**
+ * Hidden aircraft are removed this long after their last report. The longer time is for airports where aircraft fade out
+ * after their reports have ended.
+ */
 const REMOVED_AFTER_S = { fading: 300, vanishing: 120 };
 
 /**

@@ -92,7 +92,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
   /** Returns the areas where no estimated aircraft may be. The next call overwrites the list. */
   function occupiedFootprints(): readonly Footprint[] {
     occupied.length = 0;
-    const needsCorridors = !occupancy && hasDepartures(); // the occupancy registry already contains these areas
+    const needsCorridors = !occupancy && hasDepartures(); // the registry of occupied ground already contains them
     for (const aircraft of flights.values()) {
       if (coversGround(aircraft) && (!occupancy || aircraft.renderState)) occupied.push(flightFootprint(aircraft));
       const corridor = needsCorridors ? taxiCorridorOf(aircraft) : null;

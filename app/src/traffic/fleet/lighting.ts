@@ -125,9 +125,9 @@ export function createAircraftLighting({
 
   /** Call this after all aircraft were updated. Unused lights stay in the scene, with intensity 0. */
   function updateBeams(): void {
-    let next = 0;
-    for (const object of nearestAircraft) if (object) next = lendSpotlights(object, beams, next);
-    for (; next < beams.length; next += 1) beams[next].intensity = 0;
+    let usedBeamCount = 0;
+    for (const object of nearestAircraft) if (object) usedBeamCount = lendSpotlights(object, beams, usedBeamCount);
+    for (; usedBeamCount < beams.length; usedBeamCount += 1) beams[usedBeamCount].intensity = 0;
   }
 
   // ── Engines and lights of one aircraft ──

@@ -67,7 +67,7 @@ export function createPositionMarkers({ shown, standLayout, renderTime }: Positi
     if (aircraft.observed_at > (aircraft.apronConflictStamp ?? Infinity)) aircraft.apronConflictStamp = undefined;
     const { lost, opacity } = shown.visibilityOf(aircraft);
     const unaligned = aircraft.renderState?.recoveryUnaligned === true;
-    // Only for aircraft that were drawn before: until then, a model has no valid direction.
+    // A model that was never drawn has no valid direction yet, so its outline would be wrong.
     const overlapping = aircraft.renderState?.ground === true && overlapsBuilding(aircraft);
     const needsMarker = aircraft.apronConflictStamp !== undefined || (!lost && (overlapping || unaligned));
     aircraft.modelOccluded = needsMarker;

@@ -66,7 +66,8 @@ export const flightCardMarkup = (id: string, hasGroundServices: boolean): string
   </div>`;
 
 /**
- * The markup that was last written to each element. It is stored here, because scripts change the elements afterwards.
+ * The markup that was last written to each element. New markup is compared with this, because scripts change the
+ * elements afterwards.
  */
 const writtenMarkup = new WeakMap<Element, string>();
 

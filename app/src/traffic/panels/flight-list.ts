@@ -42,7 +42,7 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
   const coverage = byId('traffic-coverage');
   const draw = content && createLongList<() => string>(content, frame ?? content);
   let tab: TrafficTab = 'positions';
-  let drawnAircraft = '';
+  let drawnAircraftSignature = '';
 
   /**
    * Draws the open tab. Does nothing while the list is closed or shows the official board. Opening the list draws it.
@@ -58,7 +58,7 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
 
   // ── Status ──
 
-  function describeVisibleAircraft(): string {
+  function visibleAircraftSignature(): string {
     let text = '';
     for (const aircraft of flights.values()) {
       if (traffic.isShown(aircraft)) text += `${aircraft.id}${traffic.statusOf(aircraft).phase}|`;
@@ -71,9 +71,9 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
     const note = writeTrafficStatus(traffic);
     if (tab !== 'stands') setText(coverage, note);
     if (frame?.hidden || tab === 'schedule') return; // Only rows of the other tabs depend on aircraft.
-    const next = describeVisibleAircraft();
-    if (next === drawnAircraft) return;
-    drawnAircraft = next;
+    const newSignature = visibleAircraftSignature();
+    if (newSignature === drawnAircraftSignature) return;
+    drawnAircraftSignature = newSignature;
     render();
   }
 

@@ -556,26 +556,36 @@ export function createBoardingStands({
   function removeAircraft(key: string, { replaced = false } = {}): void {
     const aircraft = parked.get(key);
     if (!aircraft) return;
-    const { object, label, model, gate, layout, flight, departurePlan, pushTravel = 0, syncedAt } = aircraft;
     if (aircraft.estimateEnded) {
       endedKeys.add(key);
-      if (endedKeys.size > MAX_ENDED_KEYS) endedKeys.delete(endedKeys.values().next().value!);
+      const [oldestKey] = endedKeys;
+      if (endedKeys.size > MAX_ENDED_KEYS) endedKeys.delete(oldestKey!);
     }
-    if (occupancy && !replaced) {
-      if (departurePlan || pushTravel > 0) {
-        const lastUpdatedAt = aircraft.lastPoseTime ?? syncedAt;
-        const departure = expectedTimeMs(flight) / 1000;
-        const departedAt = Number.isFinite(departure) ? departure : lastUpdatedAt;
-        hiddenUntil.set(key, Math.max(lastUpdatedAt + HIDDEN_S.afterPose, departedAt + HIDDEN_S.afterDeparture));
-      } else rememberedStands.set(key, { model, gate, layout, sourceGate: flight.gate });
-    }
+    if (occupancy && !replaced) rememberRemovedAircraft(aircraft);
     aircraft.dataFade?.dispose();
     occupancy?.release(ownerOf(aircraft));
     preparation.cancel(key);
     parked.delete(key);
-    object.removeFromParent();
-    label.remove();
-    disposeAircraftModel(object);
+    aircraft.object.removeFromParent();
+    aircraft.label.remove();
+    disposeAircraftModel(aircraft.object);
+  }
+
+  /**
+   * An aircraft that is removed from its stand gets the same stand if it is drawn again. An aircraft that has left its
+   * stand is not drawn there again for some time.
+   */
+  function rememberRemovedAircraft(aircraft: ParkedAircraft): void {
+    const { model, gate, layout, flight, departurePlan, pushTravel = 0, lastPoseTime, syncedAt } = aircraft;
+    const hasLeftStand = Boolean(departurePlan) || pushTravel > 0;
+    if (!hasLeftStand) {
+      rememberedStands.set(flight.key, { model, gate, layout, sourceGate: flight.gate });
+      return;
+    }
+    const lastUpdatedAt = lastPoseTime ?? syncedAt;
+    const expectedAt = expectedTimeMs(flight) / 1000;
+    const departedAt = Number.isFinite(expectedAt) ? expectedAt : lastUpdatedAt;
+    hiddenUntil.set(flight.key, Math.max(lastUpdatedAt + HIDDEN_S.afterPose, departedAt + HIDDEN_S.afterDeparture));
   }
 
   function find(id: string): SceneEntity | undefined {

@@ -108,7 +108,7 @@ const WING_CLEARANCE_M = 6;
  * one can wait for the other.
  */
 const MAX_HEAD_ON_COS = -0.5;
-/** For each pair of departures, the result of `conflictEndM`. */
+/** Cached results of `conflictEndM` for pairs of departures. */
 const conflictEnds = new WeakMap<DepartingAircraft, WeakMap<DepartingAircraft, number>>();
 
 /** Whether a departure must wait for another one, because that has not yet passed the place where their routes meet. */

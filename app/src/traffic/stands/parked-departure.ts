@@ -38,9 +38,9 @@ const MAX_MOTION_STEP_S = 0.1;
 const MAX_CATCH_UP_S = 1;
 const PUSH_STEP_M = 2;
 /**
- * An aircraft that has not reached the runway this long after its pushback began is stuck. `STUCK_AFTER_S` in
- * ground/services/turnaround.ts is another limit: how long after its departure time a flight may still be on the
- * ground, according to the schedule.
+ * An aircraft that has not reached the runway this long after its pushback began is stuck. This limit is for the drawn
+ * aircraft. `MAX_TAXI_S` in ground/services/turnaround.ts is for the schedule: how long after its departure a flight may
+ * still be on its way to the runway.
  */
 const STUCK_AFTER_S = 1200;
 /**
@@ -60,7 +60,7 @@ type ParkedDeparturesOptions = {
   preparation: DeparturePreparation;
   parked: ReadonlyMap<string, ParkedAircraft>;
   /**
-   * Returns the areas that reported aircraft occupy. At airports without an occupancy registry, the areas just ahead of
+   * Returns the areas that reported aircraft occupy. At airports without a registry of occupied ground, the areas just ahead of
    * them are included.
    */
   reportedGround(): readonly Footprint[];
@@ -152,7 +152,7 @@ export function createParkedDepartures({
    * Whether the aircraft has left its stand and touches a reported one. Reported aircraft cannot wait, so this one must
    * disappear.
    */
-  function blocksReported(aircraft: ParkedAircraft): boolean {
+  function blocksReportedAircraft(aircraft: ParkedAircraft): boolean {
     const { departurePlan, pushTravel = 0 } = aircraft;
     if (!(pushTravel > 0 || departurePlan?.distance)) return false;
     const footprint = footprintOf(aircraft);
@@ -182,7 +182,7 @@ export function createParkedDepartures({
       }
     } else {
       aircraft.groundPlan = advanceTurnaround(aircraft, now);
-      if (!occupancy && blocksReported(aircraft)) endEstimate(aircraft, 'in-the-way', now);
+      if (!occupancy && blocksReportedAircraft(aircraft)) endEstimate(aircraft, 'in-the-way', now);
     }
     if (occupancy) updateReservation(aircraft, occupancy, now);
   }

@@ -58,8 +58,8 @@ type StandChoiceOptions = {
   data: AirportSceneData;
   standLayout: StandPlacer;
   /**
-   * Whether the airport has an occupancy registry. The registry uses the positions where aircraft are drawn, not the
-   * reported ones.
+   * Whether the airport has a registry of the ground that aircraft occupy. It uses the positions where aircraft are
+   * drawn, not the reported ones.
    */
   hasOccupancyRegistry: boolean;
   /** Whether an aircraft can taxi from the stand to a runway. Null while that is being checked. */
@@ -128,7 +128,7 @@ export function createStandChoice({
 
   /**
    * Returns a pose for the aircraft at this gate. It must not be in the way of neighbours' pushbacks, unless there is
-   * an occupancy registry. With a registry, it is hidden during such a pushback.
+   * a registry of occupied ground. With such a registry, it is hidden during a neighbour's pushback.
    */
   const findPose = (model: string, gate: SceneFeature, blockers: readonly Footprint[]): StandFit | null =>
     standLayout.place(

@@ -89,7 +89,7 @@ export function createCarouselScheduler({
     if (hasChanged) onChange(state);
   }
 
-  function fillQueue(available: ReadonlyMap<string, FollowCandidate>, currentKey: string): void {
+  function updateQueue(available: ReadonlyMap<string, FollowCandidate>, currentKey: string): void {
     queue = queue.filter((key) => available.has(key));
     if (queue.length > 0) return;
     queue = [...available.keys()];
@@ -149,7 +149,7 @@ export function createCarouselScheduler({
         state.current = currentCandidate;
         if (!next && now - shownAt < state.settings.seconds) return;
       }
-      fillQueue(available, currentKey);
+      updateQueue(available, currentKey);
       for (let key = queue.shift(); key !== undefined; key = queue.shift()) {
         const candidate = available.get(key)!;
         if (key === currentKey) {
