@@ -5,8 +5,9 @@ const MAX_TRIES = 100;
 const LAST_PORT = 65_535;
 
 /**
- * Opens `server` at both addresses of "localhost", because browsers may use either. Takes the first port from `port` on
- * that is free at both, or any free one for 0. Otherwise another program could answer at one of them.
+ * Opens `server` at both addresses of "localhost", because browsers may use either. Uses the first port, counted from
+ * `port`, that is free at both. With port 0, uses any free port. If the port were free at only one address, another
+ * program could respond at the other.
  */
 export async function listenOnLocalhost(server: Server, port: number) {
   const ipv6Server = createServer({ allowHalfOpen: true, noDelay: true }, (socket) =>

@@ -30,7 +30,7 @@ export function createBuiltPages(): Pages {
       const found = findFile([BUILT], pageFileOf(path) ?? path);
       if (!found) return false;
       if (pageFileOf(path)) sendText(response, '.html', withBridge(readFileSync(found.file, 'utf8')));
-      // the names of built modules change with their content
+      // built modules can be cached forever, because their names change with their content
       else
         await sendFile(
           request,

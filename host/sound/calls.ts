@@ -12,7 +12,7 @@ import { boardRowsAt } from '../world/responses/board';
 import { announcementAudio } from '../world/responses/voice';
 import { dateAt } from '../world/taipei';
 
-/** The time is divided into turns, each long enough for one call. Turn 0 began in 1970. */
+/** Boarding calls are made in turns. Each turn is long enough for one call. Turn 0 began in 1970. */
 export const TURN_S = 36;
 export const VOICE_AFTER_S = 2.8; // the chime has nearly ended
 /** Number of turns that are planned before the first requested one, and that are kept after the latest one. */
@@ -29,12 +29,12 @@ export type Call = {
 export const turnAt = (seconds: number): number => Math.floor(seconds / TURN_S);
 
 /**
- * Creates the order of an airport's boarding calls. A flight is called in the first free turn after its boarding
- * begins, and again at its last call.
+ * Returns a function that finds the boarding call of a turn. A flight is called in the first free turn after its
+ * boarding begins, and again at its last call.
  */
 export function createCallPlan(airport: string) {
   const calls = new Map<number, Call | undefined>();
-  /** Calls that were made already, or that were due before anyone listened. */
+  /** Calls that were made already, or that were due before anyone listened to the stream. */
   let madeCalls = new Set<string>();
   let lastTurn = -Infinity;
   let planning: Promise<unknown> = Promise.resolve();

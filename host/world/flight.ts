@@ -12,7 +12,7 @@ import { MINOR_RUNWAYS } from './timetable/minor-airports';
 import type { Service } from './timetable/timetable';
 import { isHeadwind, prevailingWind } from './weather';
 
-/** A flight's departure from or arrival at one of the four airports. Times are Unix seconds. */
+/** A flight's visit to one of the four airports: its departure from there or its arrival. Times are Unix seconds. */
 export type AirportVisit = {
   airport: AirportCode;
   stand: Stand;
@@ -38,18 +38,20 @@ export type Flight = {
   /** Moments at which the track begins and ends. */
   start: number;
   end: number;
-  /** First moment at which the aircraft is received at its stand, if that is not the usual one. */
+  /** When the parked aircraft begins to transmit for this flight, if that is not the usual time before its pushback. */
   transmitsFrom?: number;
-  /** An earlier time in which the parked aircraft is received under another call sign, before its crew has come. */
+  /**
+   * An earlier time in which the parked aircraft already transmits, still under the call sign of its previous flight.
+   */
   idleSpan?: { from: number; to: number; callsign: string };
-  /** Last moment at which the aircraft is received at its stand, if that is not the usual one. */
+  /** When the aircraft stops transmitting at its stand, if that is not the usual time after its arrival. */
   transmitsUntil?: number;
   track(): Track;
 };
 
 const GO_AROUND_SHARE = 0.006;
 
-/** Creates a flight whose times and runways at the four airports are settled. */
+/** Creates a flight whose times and runways at the four airports have been planned. */
 export function createFlight(
   leg: Leg,
   visits: { departure?: AirportVisit; arrival?: AirportVisit; takeOff?: number },

@@ -35,7 +35,7 @@ const SKIES: Record<SkyKind, Sky> = {
 };
 
 const REPORT_S = HOUR / 2;
-const BLOCK_S = 6 * HOUR; // one kind of weather changes to the next over this time
+const BLOCK_S = 6 * HOUR; // in this time, one kind of weather changes into the next
 
 // Estimates of the islands' climate: mean temperatures in °C, directions of the monsoon, and the share of wet days in
 // winter.

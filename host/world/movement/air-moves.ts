@@ -30,7 +30,7 @@ const GLIDE = Math.tan((3 * Math.PI) / 180);
 const LEVEL_M = 915; // height of the level flight before the glide path
 const LEVEL_LENGTH_M = 9000;
 const DESCENT = 0.052;
-const SPEED_LIMIT = 128; // 250 knots
+const SPEED_LIMIT = 128; // m/s; equals 250 knots. Applies below `SPEED_LIMIT_HEIGHT_M`.
 const SPEED_LIMIT_HEIGHT_M = 3050;
 const TURN_RADIUS_M = 5000;
 const TURBOPROP_DISTANCE_FACTOR = 0.7;
@@ -39,14 +39,15 @@ const EXCESS_SPEED_M = { from: 5000, to: 2000 };
 const MISSED = { beforeThresholdM: 1300, ceilingM: 1200 };
 
 /**
- * Returns the track from lift-off to touchdown. Flights from or to abroad begin or end at the border of the airspace.
+ * Returns the track in the air, from lift-off to touchdown. If the flight comes from abroad or goes there, its track
+ * begins or ends at the border of the airspace.
  */
 export function createAirTrack({ takeOff, landing, abroad, performance }: AirTrackOptions): Track {
   return createTrack(takeOff, landing, abroad, performance);
 }
 
 /**
- * Returns the track of a flight that breaks off its first approach just before the runway and lands at the second
+ * Returns the track of a flight that gives up its first approach just before the runway, and lands at the second
  * attempt.
  */
 export function createGoAroundTrack({ landing, abroad, performance }: AirTrackOptions): Track {
@@ -172,7 +173,10 @@ function approachHeightAt(remainingM: number): number {
   return LEVEL_M + Math.max(0, remainingM - glideLengthM - LEVEL_LENGTH_M) * DESCENT;
 }
 
-/** Distance to the touchdown in metres, and how much faster than its approach speed an aircraft may be there, m/s. */
+/**
+ * The maximum speed on the approach: at each distance from the touchdown, in metres, how much an aircraft may be faster
+ * than its approach speed, in m/s.
+ */
 const APPROACH_SPEEDS: readonly (readonly [left: number, faster: number])[] = [
   [0, -2],
   [300, 0],

@@ -23,9 +23,9 @@ const GATES: readonly RegionPoint[] = [
   toRegion(22.3, 123.9),
   toRegion(25.4, 123.9),
 ];
-const LANE_M = 7000; // distance of the traffic from the middle of an airway, to the right
+const LANE_M = 7000; // aircraft fly this far to the right of an airway's middle
 
-/** Distances for jets. Slower aircraft need less room. */
+/** Distances for jets, in metres. Slower aircraft turn earlier. */
 const STRAIGHT_AHEAD_M = 5500;
 const LAST_TURN_M = 19_500;
 const SIDE_OFFSET_M = 10_500;
@@ -42,7 +42,8 @@ export function departureWaypoints(end: RunwayEnd, next: RegionPoint, distanceFa
 }
 
 /**
- * Returns the waypoints of an approach, from the side that the flight comes from to the last turn before the runway.
+ * Returns the waypoints of an approach. They lead from the side from which the flight comes to the last turn before the
+ * runway.
  */
 export function approachWaypoints(end: RunwayEnd, from: RegionPoint, distanceFactor: number): RegionPoint[] {
   const outboundCourse = end.course + 180;

@@ -36,9 +36,9 @@ export type Stand = {
   freight: boolean;
   length: number;
   span: number;
-  /** Line from the mark for the nose wheel straight back towards the taxiway. */
+  /** Straight line from the mark for the nose wheel back towards the taxiway. */
   leadInLine: readonly RegionPoint[];
-  /** Lines from the end of the axis into the taxiway, one for each direction. */
+  /** Curves from the end of the lead-in line onto the taxiway, one for each direction. */
   exitLines: readonly (readonly RegionPoint[])[];
 };
 
@@ -106,7 +106,10 @@ function readAirfield(icao: AirportCode) {
   };
 }
 
-/** Inverts `toScene` by Newton's method. The frames are so nearly linear that three steps are exact. */
+/**
+ * Returns the inverse function of `toScene`, which works by Newton's method. `toScene` is almost linear, so three steps
+ * are exact enough.
+ */
 function invertProjection(toScene: (point: RegionPoint) => PlanPoint, origin: RegionPoint) {
   const [x0, z0] = toScene(origin);
   const [xEast, zEast] = toScene([origin[0] + 1000, origin[1]]);
@@ -127,7 +130,7 @@ function readStands(data: AirportSceneData, line: (points: Polyline) => RegionPo
   const open = data.features.filter(({ kind, status }) => kind === 'gate' && status !== 'planned');
   const gates = open.filter(({ stand }) => stand);
   const places = data.features.filter(({ kind }) => kind === 'stand');
-  // If a gate lists no candidate stands, its aircraft park at the gate itself.
+  // If a gate lists no stands for its aircraft, they park at the gate itself.
   const own = gates.filter(({ candidate_stands }) => !candidate_stands?.length);
   return [...own, ...places].flatMap((feature) => {
     const leads = data.stands.filter(({ id }) => id?.startsWith(`LEAD-${feature.ref}-`));

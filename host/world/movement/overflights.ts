@@ -68,7 +68,10 @@ const AIRWAYS: readonly Airway[] = [
 ];
 const LANE_M = 5000;
 const SLOT_S = 5 * MINUTE;
-/** The count is a prime number, so that a flight number recurs only after ten hours. */
+/**
+ * The flight numbers of aircraft that pass Taiwan. `count` is a prime number, so that a number is used again only after
+ * ten hours.
+ */
 const NUMBERS = { first: 100, count: 877, stride: 389 };
 
 /** Returns the traffic at a time of day, as a share of the busiest hours. */
@@ -79,7 +82,7 @@ const trafficShareAt = (seconds: number): number => {
 
 const tracks = new Map<string, Track>();
 
-/** Returns the aircraft that pass Taiwan at an instant. In each five minutes, at most one enters an airway. */
+/** Returns the aircraft that fly past Taiwan at an instant. At most one aircraft enters each airway in five minutes. */
 export function overflightsAt(now: number): Transponder[] {
   const found: Transponder[] = [];
   for (const [airway, { points, perHour, airlines, types }] of AIRWAYS.entries()) {
@@ -96,7 +99,7 @@ export function overflightsAt(now: number): Transponder[] {
       const callsign = pick(airlines, seed, 5) + number;
       if (servicesOf(trafficDateAt(start)).some((service) => service.callsign === callsign)) continue;
       found.push({
-        // addresses that no flight to Taiwan has
+        // no flight to Taiwan has an address in this range
         address: (0x600000 + (seed % 0xfffff)).toString(16),
         callsign,
         type,

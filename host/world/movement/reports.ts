@@ -53,25 +53,29 @@ export type PositionReport = {
 
 const SLOT_S = 8; // each slot has one report, 5 to 11 s after the previous one
 const FOOT_M = 0.3048;
-const OFFSET_M = 0.8; // maximum of the constant error of an aircraft's positions
-const JITTER_M = 0.6; // deviation of the error that changes while the aircraft moves
+const OFFSET_M = 0.8; // maximum constant error of an aircraft's reported positions
+const JITTER_M = 0.6; // standard deviation of an additional error, which changes while the aircraft moves
 const BLOCK_S = 4 * MINUTE; // each block may have one gap without reports
 const GAP_SHARE = { ground: 0.12, air: 0.06 };
 const GAP_S = { min: 12, max: 30 };
 /**
- * Share of transponders that set the ground flag by speed and not by their wheels, and the speeds above which they
- * clear it.
+ * Some transponders set the ground flag by speed instead of by the wheels. `share` is their share. They clear the flag
+ * above these speeds.
  */
 const LATE_FLAG = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
-/** Share of reports without this value. `standing` is the share of aircraft that report no speed while they stand. */
+/**
+ * Share of reports in which a value is missing. `standing` is the share of aircraft that report no speed while they
+ * stand.
+ */
 const MISSING_SHARE = { speed: 0.03, course: 0.03, verticalRate: 0.03, standing: 0.15 };
 /** Share of the time spans in which the backup receiver reports an aircraft. */
 const BACKUP = { share: 0.1, spanS: 5 * MINUTE };
-// follows a correct report, so that pages can drop it without a gap
+// A wrong position, far away from the aircraft. It is reported shortly after a correct one, so that pages can drop it
+// without a gap.
 const OUTLIER = { share: 0.0015, awayM: { air: 9000, ground: 1200 }, afterS: 2 };
 /**
- * Share of aircraft that report speed and course of the landing until they park, and of those that report no speed on
- * the ground.
+ * Shares of aircraft with a faulty transponder. Some repeat the speed and course of their landing until they park.
+ * Others report no speed on the ground.
  */
 const TRANSPONDER_FAULT_SHARE = { repeats: 0.08, noSpeed: 0.05 };
 /** Share of landings with one wrong ground flag on the approach, and its time before touchdown. */
@@ -79,12 +83,16 @@ const WRONG_FLAG = { share: 0.1, beforeS: 40 };
 
 const transponders = new WeakMap<Flight, Transponder>();
 
-/** Returns the transponder of a parked aircraft long before its flight, if it is on. */
+/**
+ * Returns the transponder of a parked aircraft that still uses the call sign of its previous flight, if it is switched
+ * on.
+ */
 export const idleTransponderOf = (flight: Flight): Transponder | undefined =>
   flight.idleSpan && { ...transponderOf(flight), ...flight.idleSpan, isIdle: true };
 
 /**
- * Returns a flight's transponder. By default it is on from shortly before the pushback until some time after parking.
+ * Returns a flight's transponder. Usually it is on from shortly before the pushback until some time after the aircraft
+ * has parked.
  */
 export function transponderOf(flight: Flight): Transponder {
   let known = transponders.get(flight);

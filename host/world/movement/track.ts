@@ -85,7 +85,7 @@ export function joinTracks(...tracks: readonly Track[]): Track {
   return { times: times.slice(0, count), values: values.slice(0, 4 * count) };
 }
 
-/** Rounds the corners of a line. The curves begin at most `reach` metres before a corner. */
+/** Rounds the corners of a line. The curve at a corner begins at most `reach` metres before it. */
 export function roundCorners(points: readonly RegionPoint[], reach: (turn: number) => number, step = 6): RegionPoint[] {
   const rounded: RegionPoint[] = [points[0]];
   for (let index = 1; index < points.length - 1; index++) {

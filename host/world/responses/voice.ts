@@ -13,7 +13,7 @@ export function createVoiceResponse() {
     available: true,
     languages: ['zh', 'en'],
     engine: VOICE_ENGINE,
-    // there are no recorded or trained voices, only the plain synthesiser
+    // the host has no recorded or trained voices, only a simple speech synthesiser
     ready: false,
     trained: false,
     english: { ready: false },
@@ -38,7 +38,7 @@ export function englishText(spec: AnnouncementSpec): string {
   return `${call} ${flight} to ${destination_en ?? ''}${delay}. Please proceed to ${place}.`;
 }
 
-/** Gives a file the volume of the chimes. Pauses halfway, because long speech would block the host. */
+/** Gives a speech file the volume of the chimes. Pauses in between, because a long file would block the host. */
 async function adjustVolume(file: Buffer): Promise<Buffer> {
   const samples = await readPcm(file.subarray(HEADER_BYTES));
   const even = normaliseLoudness(samples, WAVE.rateHz);

@@ -4,7 +4,7 @@ import type { Service } from './timetable';
 
 type Planned = { service: Service; seed: number; from?: string };
 
-/** Returns the delay of a flight in seconds. Traffic at the airports may add to it. */
+/** Returns the delay of a flight in seconds. Busy runways and stands can add to it. */
 export function delayOf({ service, seed, from }: Planned): number {
   const random = seededRandom(seed, 1);
   const spreadMin = service.kind === 'domestic' ? 3 : from ? 4 : 9;

@@ -73,10 +73,13 @@ function usualTypesOf({ airline, kind }: Service, distance: number): readonly st
 const KNOWN_AIRCRAFT = readKnownAircraft();
 const KNOWN_MARKS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => registration));
 
-/** Returns a function that provides the aircraft of one day: known ones first, then ones with made-up registrations. */
+/**
+ * Returns a function that provides aircraft for one day. Real aircraft are used first, then aircraft with made-up
+ * registrations.
+ */
 export function createFleet(date: string) {
   const usedIds = new Set<string>();
-  // neighbouring days use different aircraft, so that none is in two places when the day changes
+  // aircraft of one day are not used on the next, so that none is in two places when the day changes
   const parity = Math.round(Date.parse(date) / 86_400_000) % 2;
 
   return (airline: string, type: string): Aircraft => {

@@ -19,17 +19,19 @@ export type NightStop = {
 
 const EVENING_S = 12 * HOUR; // before the traffic day ends
 const MORNING_S = 9 * HOUR; // after it begins
-const MAX_NIGHT_SHARE = 0.46; // maximum share of the suitable stands; the others are for aircraft that come and go
-const LATE_DEPARTURE_S = 5 * HOUR; // aircraft that leave later than this after the day begins stand away from the gates
-const FEW_STANDS = 8; // airports with fewer suitable stands need them all until the evening rush is over
+// at most this share of the suitable stands is used for the night; the others are for aircraft that come and go
+const MAX_NIGHT_SHARE = 0.46;
+// aircraft that leave later than this after the beginning of the day get a stand away from the gates
+const LATE_DEPARTURE_S = 5 * HOUR;
+const FEW_STANDS = 8; // airports with fewer suitable stands than this need them all until the evening rush is over
 const AFTER_RUSH_S = 7 * HOUR;
 const KEPT_NIGHTS = 8;
 
 const nights = new Map<string, readonly NightStop[]>();
 
 /**
- * Returns which aircraft stand where in the night in which a traffic day begins. It depends on the timetables alone, so
- * that each day can be planned without the previous one.
+ * Returns which aircraft spend the night before a traffic day on which stand. The result only depends on the
+ * timetables, so that each day can be planned without the previous one.
  */
 export function nightStopsBefore(date: string): readonly NightStop[] {
   let night = nights.get(date);
@@ -43,8 +45,8 @@ export function nightStopsBefore(date: string): readonly NightStop[] {
 function planNight(date: string): NightStop[] {
   const previousDate = nextDate(date, -1);
   const start = midnightOf(date) + DAY_STARTS;
-  // Small aircraft fly back and forth all day, so their last flights would depend on the whole previous day. Freighters
-  // fly at night.
+  // Only aircraft of international flights spend the night. Small aircraft fly back and forth all day, so their last
+  // flights would depend on the whole previous day. Freighters fly at night.
   const isInternational = ({ service }: Leg) => service.kind === 'international';
   const evening = linkAircraft(previousDate, servicesOf(previousDate)).filter(
     (leg) => leg.to && !leg.next && isInternational(leg) && leg.service.arrives > start - EVENING_S,

@@ -4,15 +4,21 @@ import { clockSeconds, DAY, HOUR, midnightOf, weekdayOf } from '../taipei';
 import { blockSeconds, isHomeAirline, isWithinTaiwan, roundTripSeconds, VISIT_S } from './round-trips';
 import type { Service } from './timetable';
 
-// Airports whose boards were recorded for the whole day. Taoyuan's covers only the hours around noon, so its other
+// Airports whose boards were recorded for the whole day. Taoyuan's board was recorded only around noon, so its other
 // flights come from the older timetable.
 const WHOLE_DAY = new Set(['TSA', 'KHH', 'RMQ']);
 const hasRecordedBoard = (iata: string): boolean => iata === 'TPE' || WHOLE_DAY.has(iata);
-/** Foreign aircraft that leave one of these three airports in the morning have arrived there the evening before. */
+/**
+ * Foreign aircraft that leave one of these airports in the morning arrived there the evening before, at about this
+ * time.
+ */
 const NIGHT_STOP = { leavesBefore: 10 * HOUR, arrivesAt: 21.75 * HOUR };
 
 type Named = Pick<RecordedFlight, 'code' | 'from' | 'to'>;
-/** Airlines that number a round trip with an odd number and the even one after it, in either order. */
+/**
+ * For a round trip, these airlines use an odd number and the even number after it. Either of them can be the first
+ * flight.
+ */
 const NUMBERED_IN_PAIRS = new Set(['AE', 'B7', 'BR', 'DA']);
 
 type Trip = Pick<RecordedFlight, 'code' | 'from' | 'to' | 'type' | 'terminal' | 'partners'> & {
@@ -35,8 +41,9 @@ function readRecordedDay(day: Parameters<typeof readBoards>[0]) {
 const RECORDED = { monday: readRecordedDay('monday'), tuesday: readRecordedDay('tuesday') };
 
 /**
- * Returns the passenger flights of a traffic day, which begins `dayStarts` seconds after midnight: those of the
- * recorded boards, and older ones for what the boards do not cover. Tuesday's boards stand for every day but Monday.
+ * Returns the passenger flights of a traffic day, which begins `dayStarts` seconds after midnight. They come from the
+ * recorded boards, and from the timetable for what the boards do not cover. Tuesday's boards are used for all days but
+ * Monday.
  */
 export function passengerServices(older: readonly Service[], date: string, dayStarts: number): Service[] {
   const { trips, keys, codes, typesOfReturns, noon } = RECORDED[weekdayOf(date) === 0 ? 'monday' : 'tuesday'];
@@ -82,12 +89,12 @@ function createService({ code, from, to, type, terminal, partners = [] }: Trip, 
   };
 }
 
-/** Returns the other half of a round trip of which the boards list only one. Its number and time are estimates. */
+/** Returns the other half of a round trip if the boards list only one half. Its number and time are estimates. */
 function createReturnTrip(trip: Trip, trips: readonly Trip[]): Trip {
   const { code, from, to, type, terminal, local } = trip;
   const isOutbound = hasRecordedBoard(from);
   const isHome = isHomeAirline(airlineOf(code));
-  // flights that stop in Taiwan and continue under their number return the same way
+  // flights that stop in Taiwan and continue under the same number return on the same route
   const onward = isOutbound ? undefined : trips.find((other) => other.code === code && hasRecordedBoard(other.from));
   const isOnward = isOutbound && trips.some((other) => other.code === code && !hasRecordedBoard(other.from));
   const isFirst = isHome === isOutbound || isOnward || onward !== undefined;
@@ -117,8 +124,12 @@ function numberOf(code: string): number {
   return Number.parseInt(code.slice(2), 10);
 }
 
-/** Identifies a flight. The timetable and the boards write some numbers with leading zeros, which do not count. */
+/**
+ * Identifies a flight. Leading zeros are left out, because the timetable and the boards do not write them in the same
+ * way.
+ */
 function keyOf({ code, from, to }: Named): string {
+  // Identifies a flight by its code alone, separately for departures and arrivals.
   return `${airlineOf(code)}${numberOf(code)} ${from} ${to}`;
 }
 
@@ -126,7 +137,7 @@ function codeKeyOf({ code, from }: Named): string {
   return `${airlineOf(code)}${numberOf(code)} ${hasRecordedBoard(from)}`;
 }
 
-/** Returns the keys that the other half of a round trip can have. */
+/** Returns the keys that the other half of a round trip could have. */
 function returnKeysOf({ code, from, to }: Named): string[] {
   const number = numberOf(code);
   const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));

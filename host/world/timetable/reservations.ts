@@ -4,7 +4,7 @@ import { createPose, durationOf, poseAt } from '../movement/track';
 import type { RegionPoint } from '../region';
 import type { Performance } from './fleet';
 
-const DIRECTION_CHANGE_S = 300; // between traffic in opposite directions on a runway
+const DIRECTION_CHANGE_S = 300; // time between two aircraft that use a runway in opposite directions
 export const GRID_S = 3; // all movements start on this grid, so that their positions can be compared
 const FAR_APART_M = 150;
 const MARGIN_MOVING = { alongM: 14, asideM: 4 };
@@ -34,8 +34,8 @@ export function createRunwayReservations() {
 export const SEEN_PARKED_S = { beforePushback: 360, afterArrival: 240 };
 
 /**
- * The poses of a movement every three seconds, five numbers each: east, north, the unit vector of the nose, and 1 while
- * the aircraft stands.
+ * The poses of a movement, one every three seconds. Each consists of five numbers: east, north, the nose's direction to
+ * the east and to the north, and 1 while the aircraft stands.
  */
 type Trace = { points: Float64Array; length: number; span: number };
 const FIELDS_PER_POSE = 5;
@@ -108,7 +108,7 @@ function areTooClose(a: Trace, i: number, b: Trace, j: number): boolean {
   secondBox.sin = b.points[j + 2];
   secondBox.cos = b.points[j + 3];
   const standing = a.points[i + 4] + b.points[j + 4];
-  if (standing === 2) return false; // their stands have room for both
+  if (standing === 2) return false; // each stand has enough room for its aircraft
   const margin = standing ? MARGIN_PARKED : MARGIN_MOVING;
   return areBoxesClose(firstBox, secondBox, east, north, margin.alongM, margin.asideM);
 }
@@ -129,12 +129,17 @@ export function touchesParked(move: GroundMove, performance: Performance, parked
   return false;
 }
 
-/** An aircraft's outline from above. `sin` and `cos` are the nose's direction to the east and to the north. */
+/**
+ * An aircraft's outline from above. `sin` and `cos` are the parts of the nose's direction to the east and to the north.
+ */
 export type Box = { length: number; span: number; sin: number; cos: number };
 const firstBox: Box = { length: 0, span: 0, sin: 0, cos: 1 };
 const secondBox: Box = { ...firstBox };
 
-/** Whether the second box, this far east and north of the first, is nearer to it than the margins. */
+/**
+ * Whether two outlines are closer to each other than the margins. The second one is `east` and `north` metres from the
+ * first.
+ */
 export function areBoxesClose(
   a: Box,
   b: Box,

@@ -11,14 +11,16 @@ export type Stay = {
   /** Infinity while the departure is not planned. */
   until: number;
   /**
-   * Whether another aircraft stands or passes so close to it that pages should not show both. It then transmits no longer than usual.
+   * Whether another aircraft stands or passes so close that pages should not show both. The aircraft then transmits
+   * only for the usual time.
    */
   isTight: boolean;
 };
 
 const ROOM_M = 1;
 const KEPT_STAYS = 3;
-const WRONG_ROUTE_PENALTY = 20; // for stands that are meant for other kinds of flights, and used when all else is full
+// added to the rank of stands that are meant for other kinds of flights: they are used when all others are full
+const WRONG_ROUTE_PENALTY = 20;
 const CLEARANCE_M = 4.6; // with less, their wings seem to touch
 
 /**
@@ -26,38 +28,44 @@ const CLEARANCE_M = 4.6; // with less, their wings seem to touch
  * be called in the order of time.
  */
 export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' | 'stands'>) {
-  /** By stand, in the order of their times. A late aircraft may get a stand while another one is still on it. */
+  /**
+   * The stays on each stand, in the order of their times. A late aircraft may get a stand while another one is still on
+   * it.
+   */
   const stays = new Map<Stand, Stay[]>();
   const reservations = new Map<Stand, Stay[]>();
   const neighbours = new Map<Stand, readonly Stand[]>();
   const rankedStands = new Map<Service, readonly Stand[]>();
-  // Where aircraft are too close together, some are not reported. Taichung's receivers report all, so there they need
+  // If aircraft are too close to each other, some of them do not transmit. At Taichung all transmit, so there they need
   // more room.
   const minRoomM = icao === 'RCMQ' ? CLEARANCE_M : ROOM_M;
 
-  /** Returns the stand itself and all on which an aircraft could get in the way of one here. */
+  /** Returns the stand itself, and the stands whose aircraft could get in the way. */
   function nearbyStands(stand: Stand): readonly Stand[] {
     let near = neighbours.get(stand);
     if (!near) neighbours.set(stand, (near = stands.filter((other) => areNeighbours(stand, other))));
     return near;
   }
 
-  /** Returns all stands that an aircraft could use, best first. If none is free, it asks again a little later. */
+  /**
+   * Returns all stands that fit an aircraft, the best first. The list is stored, because an aircraft that gets no stand
+   * tries again a little later.
+   */
   function fittingStands(service: Service, performance: Performance, next?: Service): readonly Stand[] {
     let fitting = rankedStands.get(service);
     if (!fitting) rankedStands.set(service, (fitting = rankStands(stands, service, performance, next)));
     return fitting;
   }
 
-  /** Returns the stays on the same stand and its neighbours at the same time. */
+  /** Returns the stays at the same time, on the same stand and on its neighbours. */
   const overlappingStays = (own: Stay, staysByStand: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
     nearbyStands(own.place.stand).flatMap((stand) =>
       (staysByStand.get(stand) ?? []).filter((stay) => stay.until > own.from && stay.from < own.until),
     );
 
   /**
-   * Whether the stand is free and the neighbours leave room. Some neighbouring stands fit one large aircraft or two
-   * small ones.
+   * Whether the stand is free and the aircraft on neighbouring stands leave room. Some pairs of stands have room for
+   * one large aircraft or for two small ones.
    */
   const hasRoom = (own: Stay): boolean =>
     [stays, reservations].every((staysByStand) =>
@@ -66,7 +74,7 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
       ),
     );
 
-  /** Returns the neighbours that an aircraft could not pass with enough room. */
+  /** Returns neighbouring aircraft that this one could not pass at a sufficient distance. */
   const tightNeighboursOf = (own: Stay, staysByStand = stays): Stay[] =>
     overlappingStays(own, staysByStand).filter(
       ({ place }) => isWithin(CLEARANCE_M, own.place, place) || blockEachOther(icao, own.place, place, own.from),
@@ -74,9 +82,9 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
 
   return {
     /**
-     * Returns free stands that fit the aircraft, best first. Those with a tight path are returned only if there are no
-     * others. `next` is the flight for which the aircraft leaves the same stand, which may be one abroad after a
-     * domestic one.
+     * Returns free stands that fit the aircraft, the best first. Stands where it would be close to a neighbour are
+     * returned only if there are no others. `next` is the aircraft's next flight from the same stand. It may be another
+     * kind of flight, such as an international one after a domestic one.
      */
     findFreeStands(
       performance: Performance,
