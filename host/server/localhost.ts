@@ -13,16 +13,16 @@ export async function listenOnLocalhost(server: Server, port: number) {
   const ipv6Server = createServer({ allowHalfOpen: true, noDelay: true }, (socket) =>
     server.emit('connection', socket),
   );
-  for (let next = port; ; next += port && 1) {
+  for (let portToTry = port; ; portToTry += port && 1) {
     try {
-      const freePort = await listenAt(ipv6Server, next, '::1').catch((error: unknown) => {
+      const freePort = await listenAt(ipv6Server, portToTry, '::1').catch((error: unknown) => {
         if (isPortTaken(error)) throw error;
-        return next; // this computer does not have this address
+        return portToTry; // this computer does not have this address
       });
       return { port: await listenAt(server, freePort, '127.0.0.1'), close: () => ipv6Server.close() };
     } catch (error) {
       ipv6Server.close();
-      if (!isPortTaken(error) || next === Math.min(port + MAX_TRIES, LAST_PORT)) throw error;
+      if (!isPortTaken(error) || portToTry === Math.min(port + MAX_TRIES, LAST_PORT)) throw error;
     }
   }
 }

@@ -75,8 +75,8 @@ export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'c
 
   /** Adds a Date header with the host's time. Phones set their clocks by it. */
   async function handleWithDate(request: Omit<HostRequest, 'params'>): Promise<HostResponse> {
-    const answered = await handleRequest(request);
-    return { ...answered, headers: { Date: new Date(clock.now()).toUTCString(), ...answered.headers } };
+    const response = await handleRequest(request);
+    return { ...response, headers: { Date: new Date(clock.now()).toUTCString(), ...response.headers } };
   }
 
   return { router, answer: handleWithDate };

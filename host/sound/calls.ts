@@ -56,8 +56,8 @@ export function createCallPlan(airport: string) {
     while (lastTurn < turn) {
       await yieldToEventLoop();
       const due = findDueCalls(++lastTurn);
-      const [key, notice] = [...due].find(([one]) => !madeCalls.has(one)) ?? [];
-      madeCalls = new Set([...due.keys()].filter((one) => madeCalls.has(one) || one === key));
+      const [key, notice] = [...due].find(([callKey]) => !madeCalls.has(callKey)) ?? [];
+      madeCalls = new Set([...due.keys()].filter((callKey) => madeCalls.has(callKey) || callKey === key));
       calls.set(lastTurn, notice && createCall(lastTurn, notice));
       calls.delete(lastTurn - REMEMBERED_TURNS);
     }

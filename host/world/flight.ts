@@ -54,27 +54,27 @@ const GO_AROUND_SHARE = 0.006;
 /** Creates a flight whose times and runways at the four airports have been planned. */
 export function createFlight(
   leg: Leg,
-  visits: { departure?: AirportVisit; arrival?: AirportVisit; takeOff?: number },
+  plannedTimes: { departure?: AirportVisit; arrival?: AirportVisit; takeOff?: number },
 ): Flight {
   const { service, aircraft, performance, seed } = leg;
-  const { departure, arrival } = visits;
-  const runwayTime = arrival?.runwayTime ?? departure?.runwayTime ?? visits.takeOff!;
-  const from = departure
+  const { departure, arrival } = plannedTimes;
+  const runwayTime = arrival?.runwayTime ?? departure?.runwayTime ?? plannedTimes.takeOff!;
+  const takeOffRunway = departure
     ? { end: departure.end, point: departure.move.runwayPoint }
     : minorRunwayPoint(service.from, runwayTime, 'to');
-  const to = arrival
+  const landingRunway = arrival
     ? { end: arrival.end, point: arrival.move.runwayPoint }
     : minorRunwayPoint(service.to, runwayTime, 'from');
-  const goAround = arrival !== undefined && !from && seededRandom(seed, 5) < GO_AROUND_SHARE;
+  const goAround = arrival !== undefined && !takeOffRunway && seededRandom(seed, 5) < GO_AROUND_SHARE;
   const airTrack = (goAround ? createGoAroundTrack : createAirTrack)({
-    ...(from && { takeOff: from }),
-    ...(to && { landing: { ...to, excessSpeedMps: variationOf(leg).slowsLateMps } }),
-    ...(!from && { abroad: PLACES.get(service.from)! }),
-    ...(!to && { abroad: PLACES.get(service.to)! }),
+    ...(takeOffRunway && { takeOff: takeOffRunway }),
+    ...(landingRunway && { landing: { ...landingRunway, excessSpeedMps: variationOf(leg).slowsLateMps } }),
+    ...(!takeOffRunway && { abroad: PLACES.get(service.from)! }),
+    ...(!landingRunway && { abroad: PLACES.get(service.to)! }),
     performance,
   });
   const airTimeS = durationOf(airTrack);
-  const takeOff = departure?.runwayTime ?? (arrival ? arrival.runwayTime - airTimeS : visits.takeOff!);
+  const takeOff = departure?.runwayTime ?? (arrival ? arrival.runwayTime - airTimeS : plannedTimes.takeOff!);
   const start = departure?.blockTime ?? takeOff;
   const landing = takeOff + airTimeS;
   let track: Track | undefined;

@@ -186,10 +186,12 @@ const APPROACH_SPEEDS: readonly (readonly [left: number, faster: number])[] = [
   [60_000, 300],
 ];
 
-function maxApproachSpeedAt(remainingM: number, approachSpeed: number, speedFactor: number): number {
+function maxApproachSpeedAt(remainingM: number, approachSpeed: number, distanceFactor: number): number {
   const next = APPROACH_SPEEDS.findIndex(([at]) => at > remainingM);
   if (next < 1) return Number.POSITIVE_INFINITY;
-  const [from, slow] = APPROACH_SPEEDS[next - 1];
-  const [to, quick] = APPROACH_SPEEDS[next];
-  return approachSpeed + speedFactor * (slow + ((quick - slow) * (remainingM - from)) / (to - from));
+  const [from, excessAtFrom] = APPROACH_SPEEDS[next - 1];
+  const [to, excessAtTo] = APPROACH_SPEEDS[next];
+  return (
+    approachSpeed + distanceFactor * (excessAtFrom + ((excessAtTo - excessAtFrom) * (remainingM - from)) / (to - from))
+  );
 }

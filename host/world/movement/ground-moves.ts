@@ -143,10 +143,10 @@ export const createArrivalMove = (
   stand: Stand,
   end: RunwayEnd,
   performance: Performance,
-  manner: FlightVariation,
+  variation: FlightVariation,
 ) =>
-  createLandingMove(manner, airfield, stand, end, performance) ??
-  createLandingMove({ ...manner, braking: HARDEST_BRAKING }, airfield, stand, end, performance);
+  createLandingMove(variation, airfield, stand, end, performance) ??
+  createLandingMove({ ...variation, braking: HARDEST_BRAKING }, airfield, stand, end, performance);
 
 function createLandingMove(
   { braking, touchdownM }: FlightVariation,
@@ -298,10 +298,10 @@ function createDrivingTrack(line: readonly RegionPoint[], options: DrivingOption
   return writer.finish();
 }
 
-function createWaitingTrack(point: RegionPoint, after: Track, seconds: number): Track {
+function createWaitingTrack(point: RegionPoint, previousTrack: Track, seconds: number): Track {
   const writer = createTrackWriter();
-  const heading = after.values[after.values.length - 1];
-  const height = after.values[after.values.length - 2];
+  const heading = previousTrack.values[previousTrack.values.length - 1];
+  const height = previousTrack.values[previousTrack.values.length - 2];
   writer.add(0, point, height, heading);
   writer.add(seconds, point, height, heading);
   return writer.finish();

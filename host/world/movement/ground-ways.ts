@@ -54,13 +54,13 @@ export function groundMoveFor(
   { stand, performance, moves }: ParkingPose,
   end: RunwayEnd,
   kind: MoveKind,
-  manner = FLIGHT_VARIATIONS[0],
+  variation = FLIGHT_VARIATIONS[0],
 ) {
-  const key = `${end.name} ${kind} ${FLIGHT_VARIATIONS.indexOf(manner)}`;
+  const key = `${end.name} ${kind} ${FLIGHT_VARIATIONS.indexOf(variation)}`;
   if (!moves.has(key))
     moves.set(
       key,
-      (kind === 'arrival' ? createArrivalMove : createDepartureMove)(airfield, stand, end, performance, manner),
+      (kind === 'arrival' ? createArrivalMove : createDepartureMove)(airfield, stand, end, performance, variation),
     );
   return moves.get(key);
 }

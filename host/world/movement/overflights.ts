@@ -120,17 +120,17 @@ function createOverflightTrack(
   points: readonly RegionPoint[],
   type: string,
   lane: number,
-  level: number,
+  levelsBelowCruise: number,
 ): Track {
-  const key = [airway, type, lane, level].join(' ');
+  const key = [airway, type, lane, levelsBelowCruise].join(' ');
   let track = tracks.get(key);
   if (!track) {
-    const aside = points.map((point, index) => {
+    const shiftedPoints = points.map((point, index) => {
       const course = courseBetween(points[Math.max(0, index - 1)], points[Math.min(points.length - 1, index + 1)]);
       return offsetPoint(point, course + 90, lane * LANE_M);
     });
     const line = resampleEvenly(
-      roundCorners(aside, () => 25_000, 2000),
+      roundCorners(shiftedPoints, () => 25_000, 2000),
       4000,
     );
     const { cruiseSpeed, cruiseHeight } = performanceOf(type);
@@ -138,7 +138,7 @@ function createOverflightTrack(
     const writer = createTrackWriter();
     for (const [index, point] of line.entries()) {
       const ahead = courseBetween(line[Math.max(0, index - 1)], line[Math.min(line.length - 1, index + 1)]);
-      writer.add((index * step) / cruiseSpeed, point, cruiseHeight - 600 * level, ahead);
+      writer.add((index * step) / cruiseSpeed, point, cruiseHeight - 600 * levelsBelowCruise, ahead);
     }
     tracks.set(key, (track = writer.finish()));
   }

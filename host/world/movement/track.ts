@@ -67,9 +67,9 @@ export function createTrackWriter() {
 
 /** Joins tracks that each begin where the previous one ends. */
 export function joinTracks(...tracks: readonly Track[]): Track {
-  const max = tracks.reduce((sum, track) => sum + track.times.length, 0);
-  const times = new Float64Array(max);
-  const values = new Float64Array(4 * max);
+  const maxCount = tracks.reduce((sum, track) => sum + track.times.length, 0);
+  const times = new Float64Array(maxCount);
+  const values = new Float64Array(4 * maxCount);
   let count = 0;
   let start = 0;
   for (const track of tracks) {

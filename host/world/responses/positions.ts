@@ -200,9 +200,9 @@ function scheduleRowsOf(icao: AirportCode, transponder: Transponder, now: number
 const TAICHUNG = { south: 24.05, north: 24.5, west: 120.35, east: 120.85, rows: 64 };
 
 /** GET /api/flights for Taichung, whose page shows only received positions. */
-export function createTaichungResponse(now: number, unheard = false) {
+export function createTaichungResponse(now: number, hasNoReports = false) {
   const { elevation } = airfieldOf('RCMQ');
-  const rows = (unheard ? [] : aircraftNearAirport('RCMQ', now))
+  const rows = (hasNoReports ? [] : aircraftNearAirport('RCMQ', now))
     .filter(({ reports: [latest] }) => {
       const { latitude, longitude } = toLatLon(latest);
       return (

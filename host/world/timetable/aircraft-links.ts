@@ -44,12 +44,12 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
   const waiting = new Map<string, Leg[]>();
   const legs: Leg[] = [];
   const timeOf = (service: Service) => (isTaiwan(service.from) ? service.departs : service.arrives);
-  const onward = findOnwardFlights(services);
+  const onwardFlights = findOnwardFlights(services);
   const stopping = new Map<Service, Leg>();
   for (const service of services) {
     const from = airportOf(service.from);
     const to = airportOf(service.to);
-    const goesOn = onward.get(service);
+    const goesOn = onwardFlights.get(service);
     const type =
       stopping.get(service)?.aircraft.type ??
       chooseType(longerService(service, goesOn), date, (wanted) =>
@@ -90,13 +90,13 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
  */
 function findOnwardFlights(services: readonly Service[]): Map<Service, Service> {
   const inbound = new Map<string, Service>();
-  const onward = new Map<Service, Service>();
+  const onwardFlights = new Map<Service, Service>();
   for (const service of services) {
-    const came = inbound.get(service.code);
-    if (came?.to === service.from) onward.set(came, service);
+    const arrival = inbound.get(service.code);
+    if (arrival?.to === service.from) onwardFlights.set(arrival, service);
     if (!isTaiwan(service.from)) inbound.set(service.code, service);
   }
-  return onward;
+  return onwardFlights;
 }
 
 const longerService = (one: Service, other = one): Service =>

@@ -65,18 +65,18 @@ function planNight(date: string): NightStop[] {
         ({ from, aircraft: { airline, type }, service: { kind } }) =>
           from === airport && airline === aircraft.airline && type === aircraft.type && kind === service.kind,
       );
-      const fitting = stands.filter((stand) => fitsOn(stand, performance, service));
+      const suitableStands = stands.filter((stand) => fitsOn(stand, performance, service));
       if (
         index < 0 ||
-        fitting.filter((stand) => usedStands.has(stand)).length + 1 > MAX_NIGHT_SHARE * fitting.length - 1
+        suitableStands.filter((stand) => usedStands.has(stand)).length + 1 > MAX_NIGHT_SHARE * suitableStands.length - 1
       )
         return [];
-      if (fitting.length < FEW_STANDS && service.arrives < start - AFTER_RUSH_S) return [];
+      if (suitableStands.length < FEW_STANDS && service.arrives < start - AFTER_RUSH_S) return [];
       const { service: departure } = morning[index];
       const free = reservations.findFreeStands(performance, departure, start, Number.POSITIVE_INFINITY, stands.length);
-      const passable = free.filter((one) => leavesTaxiwaysFree(airport, parkingPoseOn(one, performance)));
+      const standsOffTaxiways = free.filter((one) => leavesTaxiwaysFree(airport, parkingPoseOn(one, performance)));
       const isLate = departure.departs > start + LATE_DEPARTURE_S;
-      const stand = (isLate && passable.find(({ gate }) => !gate)) || passable[0];
+      const stand = (isLate && standsOffTaxiways.find(({ gate }) => !gate)) || standsOffTaxiways[0];
       if (!stand) return [];
       reservations.occupy(stand, performance, start, Number.POSITIVE_INFINITY);
       morning.splice(index, 1);

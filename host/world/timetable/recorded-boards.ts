@@ -6,8 +6,8 @@ import type { Service } from './timetable';
 
 // Airports whose boards were recorded for the whole day. Taoyuan's board was recorded only around noon, so its other
 // flights come from the older timetable.
-const WHOLE_DAY = new Set(['TSA', 'KHH', 'RMQ']);
-const hasRecordedBoard = (iata: string): boolean => iata === 'TPE' || WHOLE_DAY.has(iata);
+const FULLY_RECORDED = new Set(['TSA', 'KHH', 'RMQ']);
+const hasRecordedBoard = (iata: string): boolean => iata === 'TPE' || FULLY_RECORDED.has(iata);
 /**
  * Foreign aircraft that leave one of these airports in the morning arrived there the evening before, at about this
  * time.
@@ -32,10 +32,10 @@ function readRecordedDay(day: Parameters<typeof readBoards>[0]) {
   });
   return {
     trips,
-    keys: new Set(trips.map(keyOf)),
-    codes: new Set(trips.map(codeKeyOf)),
-    typesOfReturns: new Map(trips.flatMap((trip) => returnKeysOf(trip).map((key) => [key, trip.type]))),
-    noon: timeSpanOf(trips.filter(({ from, to }) => from === 'TPE' || to === 'TPE')),
+    tripKeys: new Set(trips.map(keyOf)),
+    tripCodeKeys: new Set(trips.map(codeKeyOf)),
+    aircraftTypeByReturnKey: new Map(trips.flatMap((trip) => returnKeysOf(trip).map((key) => [key, trip.type]))),
+    recordedHours: timeSpanOf(trips.filter(({ from, to }) => from === 'TPE' || to === 'TPE')),
   };
 }
 const RECORDED = { monday: readRecordedDay('monday'), tuesday: readRecordedDay('tuesday') };
@@ -45,28 +45,34 @@ const RECORDED = { monday: readRecordedDay('monday'), tuesday: readRecordedDay('
  * recorded boards, and from the timetable for what the boards do not cover. Tuesday's boards are used for all days but
  * Monday.
  */
-export function passengerServices(older: readonly Service[], date: string, dayStarts: number): Service[] {
-  const { trips, keys, codes, typesOfReturns, noon } = RECORDED[weekdayOf(date) === 0 ? 'monday' : 'tuesday'];
+export function passengerServices(timetableServices: readonly Service[], date: string, dayStarts: number): Service[] {
+  const { trips, tripKeys, tripCodeKeys, aircraftTypeByReturnKey, recordedHours } =
+    RECORDED[weekdayOf(date) === 0 ? 'monday' : 'tuesday'];
   const midnight = midnightOf(date);
   const isOnBoard = (service: Service) => {
     const local = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
-    const isNoon = local >= noon.from && local <= noon.to;
-    return isNoon || WHOLE_DAY.has(service.from) || WHOLE_DAY.has(service.to) || codes.has(codeKeyOf(service));
+    const isNoon = local >= recordedHours.from && local <= recordedHours.to;
+    return (
+      isNoon ||
+      FULLY_RECORDED.has(service.from) ||
+      FULLY_RECORDED.has(service.to) ||
+      tripCodeKeys.has(codeKeyOf(service))
+    );
   };
-  const missing = older.filter((service) => !isOnBoard(service));
-  const known = new Set([...keys, ...missing.map(keyOf)]);
-  const returns = trips
-    .filter((trip) => !WHOLE_DAY.has(trip.to) && !returnKeysOf(trip).some((key) => known.has(key)))
+  const unrecordedServices = timetableServices.filter((service) => !isOnBoard(service));
+  const knownKeys = new Set([...tripKeys, ...unrecordedServices.map(keyOf)]);
+  const addedReturnTrips = trips
+    .filter((trip) => !FULLY_RECORDED.has(trip.to) && !returnKeysOf(trip).some((key) => knownKeys.has(key)))
     .map((trip) => createReturnTrip(trip, trips));
-  const returnKeys = new Set(returns.map(codeKeyOf));
-  const olderServices = missing.filter((service) => !returnKeys.has(codeKeyOf(service)));
+  const addedCodeKeys = new Set(addedReturnTrips.map(codeKeyOf));
+  const olderServices = unrecordedServices.filter((service) => !addedCodeKeys.has(codeKeyOf(service)));
   const toTrafficDay = (local: number) => midnight + dayStarts + ((((local - dayStarts) % DAY) + DAY) % DAY);
   return [
     ...olderServices.map((service) => {
-      const type = typesOfReturns.get(keyOf(service));
+      const type = aircraftTypeByReturnKey.get(keyOf(service));
       return type ? { ...service, type } : service;
     }),
-    ...[...trips, ...returns].map((trip) => createService(trip, toTrafficDay(trip.local))),
+    ...[...trips, ...addedReturnTrips].map((trip) => createService(trip, toTrafficDay(trip.local))),
   ];
 }
 
@@ -97,20 +103,21 @@ function createReturnTrip(trip: Trip, trips: readonly Trip[]): Trip {
   // flights that stop in Taiwan and continue under the same number return on the same route
   const onward = isOutbound ? undefined : trips.find((other) => other.code === code && hasRecordedBoard(other.from));
   const isOnward = isOutbound && trips.some((other) => other.code === code && !hasRecordedBoard(other.from));
-  const isFirst = isHome === isOutbound || isOnward || onward !== undefined;
-  const gap = onward
+  const isFirstHalf = isHome === isOutbound || isOnward || onward !== undefined;
+  const gapS = onward
     ? onward.local - local + roundTripSeconds(onward) + VISIT_S
     : isHome || isOnward
       ? roundTripSeconds(trip)
       : VISIT_S;
-  const arrivedTheEveningBefore = !isFirst && !isHome && WHOLE_DAY.has(from) && local < NIGHT_STOP.leavesBefore;
+  const arrivedTheEveningBefore =
+    !isFirstHalf && !isHome && FULLY_RECORDED.has(from) && local < NIGHT_STOP.leavesBefore;
   const number = numberOf(code);
   const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));
   return {
-    code: `${airlineOf(code)}${isInPair ? pairedNumber(number) : isFirst ? number + 1 : number - 1}`,
+    code: `${airlineOf(code)}${isInPair ? pairedNumber(number) : isFirstHalf ? number + 1 : number - 1}`,
     from: to,
     to: from,
-    local: arrivedTheEveningBefore ? NIGHT_STOP.arrivesAt : isFirst ? local + gap : local - gap,
+    local: arrivedTheEveningBefore ? NIGHT_STOP.arrivesAt : isFirstHalf ? local + gapS : local - gapS,
     ...(type && { type }),
     ...(terminal && { terminal }),
   };

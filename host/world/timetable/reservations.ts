@@ -99,32 +99,32 @@ function areTooClose(a: Trace, i: number, b: Trace, j: number): boolean {
   const east = b.points[j] - a.points[i];
   const north = b.points[j + 1] - a.points[i + 1];
   if (east * east + north * north > FAR_APART_M * FAR_APART_M) return false;
-  firstBox.length = a.length;
-  firstBox.span = a.span;
-  firstBox.sin = a.points[i + 2];
-  firstBox.cos = a.points[i + 3];
-  secondBox.length = b.length;
-  secondBox.span = b.span;
-  secondBox.sin = b.points[j + 2];
-  secondBox.cos = b.points[j + 3];
+  movingBox.length = a.length;
+  movingBox.span = a.span;
+  movingBox.sin = a.points[i + 2];
+  movingBox.cos = a.points[i + 3];
+  otherBox.length = b.length;
+  otherBox.span = b.span;
+  otherBox.sin = b.points[j + 2];
+  otherBox.cos = b.points[j + 3];
   const standing = a.points[i + 4] + b.points[j + 4];
   if (standing === 2) return false; // each stand has enough room for its aircraft
   const margin = standing ? MARGIN_PARKED : MARGIN_MOVING;
-  return areBoxesClose(firstBox, secondBox, east, north, margin.alongM, margin.asideM);
+  return areBoxesClose(movingBox, otherBox, east, north, margin.alongM, margin.asideM);
 }
 
 /** Whether a moving aircraft would touch a parked one. */
 export function touchesParked(move: GroundMove, performance: Performance, parked: { point: RegionPoint; box: Box }) {
   const { points, length, span } = traceOf(move, performance);
-  firstBox.length = length;
-  firstBox.span = span;
+  movingBox.length = length;
+  movingBox.span = span;
   for (let at = 0; at < points.length; at += FIELDS_PER_POSE) {
     const east = parked.point[0] - points[at];
     const north = parked.point[1] - points[at + 1];
     if (points[at + 4] || east * east + north * north > FAR_APART_M * FAR_APART_M) continue;
-    firstBox.sin = points[at + 2];
-    firstBox.cos = points[at + 3];
-    if (areBoxesClose(firstBox, parked.box, east, north, MARGIN_PARKED.alongM, MARGIN_PARKED.asideM)) return true;
+    movingBox.sin = points[at + 2];
+    movingBox.cos = points[at + 3];
+    if (areBoxesClose(movingBox, parked.box, east, north, MARGIN_PARKED.alongM, MARGIN_PARKED.asideM)) return true;
   }
   return false;
 }
@@ -133,8 +133,8 @@ export function touchesParked(move: GroundMove, performance: Performance, parked
  * An aircraft's outline from above. `sin` and `cos` are the parts of the nose's direction to the east and to the north.
  */
 export type Box = { length: number; span: number; sin: number; cos: number };
-const firstBox: Box = { length: 0, span: 0, sin: 0, cos: 1 };
-const secondBox: Box = { ...firstBox };
+const movingBox: Box = { length: 0, span: 0, sin: 0, cos: 1 };
+const otherBox: Box = { ...movingBox };
 
 /**
  * Whether two outlines are closer to each other than the margins. The second one is `east` and `north` metres from the

@@ -6,7 +6,7 @@ import type { Service } from './timetable';
 
 /** An aircraft that is or will be on a stand. */
 export type Stay = {
-  place: ParkingPose;
+  pose: ParkingPose;
   from: number;
   /** Infinity while the departure is not planned. */
   until: number;
@@ -59,7 +59,7 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
 
   /** Returns the stays at the same time, on the same stand and on its neighbours. */
   const overlappingStays = (own: Stay, staysByStand: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
-    nearbyStands(own.place.stand).flatMap((stand) =>
+    nearbyStands(own.pose.stand).flatMap((stand) =>
       (staysByStand.get(stand) ?? []).filter((stay) => stay.until > own.from && stay.from < own.until),
     );
 
@@ -70,14 +70,14 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
   const hasRoom = (own: Stay): boolean =>
     [stays, reservations].every((staysByStand) =>
       overlappingStays(own, staysByStand).every(
-        ({ place }) => place.stand !== own.place.stand && !isWithin(minRoomM, own.place, place),
+        ({ pose }) => pose.stand !== own.pose.stand && !isWithin(minRoomM, own.pose, pose),
       ),
     );
 
   /** Returns neighbouring aircraft that this one could not pass at a sufficient distance. */
   const tightNeighboursOf = (own: Stay, staysByStand = stays): Stay[] =>
     overlappingStays(own, staysByStand).filter(
-      ({ place }) => isWithin(CLEARANCE_M, own.place, place) || blockEachOther(icao, own.place, place, own.from),
+      ({ pose }) => isWithin(CLEARANCE_M, own.pose, pose) || blockEachOther(icao, own.pose, pose, own.from),
     );
 
   return {
@@ -137,7 +137,7 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
 }
 
 const createStay = (stand: Stand, performance: Performance, from: number, until: number): Stay => {
-  return { place: parkingPoseOn(stand, performance), from, until, isTight: false };
+  return { pose: parkingPoseOn(stand, performance), from, until, isTight: false };
 };
 
 function isWithin(metres: number, { point, box }: ParkingPose, other: ParkingPose): boolean {

@@ -96,9 +96,9 @@ function internationalServices(date: string): Service[] {
       const local = outbound ? departs : arrives;
       // In a few entries, the mark for an arrival on the next day is missing or wrong. This corrects the time at the
       // airport abroad.
-      const wrong = arrives < departs ? -DAY : arrives > departs + MAX_FLIGHT_S ? DAY : 0;
-      if (outbound) arrives -= wrong;
-      else departs += wrong;
+      const missingDayS = arrives < departs ? -DAY : arrives > departs + MAX_FLIGHT_S ? DAY : 0;
+      if (outbound) arrives -= missingDayS;
+      else departs += missingDayS;
       const airline = AIRLINES.get(entry.code.slice(0, 2));
       if (!airline || local < start || local >= start + DAY) continue;
       found.push({
