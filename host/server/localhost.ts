@@ -13,7 +13,8 @@ export async function listenOnLocalhost(server: Server, port: number) {
   const ipv6Server = createServer({ allowHalfOpen: true, noDelay: true }, (socket) =>
     server.emit('connection', socket),
   );
-  for (let portToTry = port; ; portToTry += port && 1) {
+  const isAnyPort = port === 0;
+  for (let portToTry = port; ; portToTry += isAnyPort ? 0 : 1) {
     try {
       const freePort = await listenAt(ipv6Server, portToTry, '::1').catch((error: unknown) => {
         if (isPortTaken(error)) throw error;

@@ -50,13 +50,15 @@ export function approachWaypoints(end: RunwayEnd, from: RegionPoint, distanceFac
   const lastTurn = offsetPoint(end.from, outboundCourse, LAST_TURN_M * distanceFactor);
   const arrivalAngle = turnBetween(outboundCourse, courseBetween(end.from, from));
   const sideCourse = outboundCourse + (Math.sign(arrivalAngle) || 1) * 90;
-  if (Math.abs(arrivalAngle) < 50)
+  const comesFromAhead = Math.abs(arrivalAngle) < 50;
+  const comesFromSide = Math.abs(arrivalAngle) < 105;
+  if (comesFromAhead)
     return [
       offsetPoint(lastTurn, outboundCourse + Math.sign(arrivalAngle) * 25, LAST_TURN_M * distanceFactor * 0.65),
       lastTurn,
     ];
   const beforeLastTurn = offsetPoint(lastTurn, sideCourse, SIDE_OFFSET_M * distanceFactor);
-  return Math.abs(arrivalAngle) < 105
+  return comesFromSide
     ? [beforeLastTurn, lastTurn]
     : [offsetPoint(end.from, sideCourse, SIDE_OFFSET_M * distanceFactor), beforeLastTurn, lastTurn];
 }
@@ -76,8 +78,8 @@ export function borderPoint(airport: RegionPoint, place: Place, direction: 'in' 
 
 function greatCircleCourse(from: RegionPoint, { latitude, longitude }: Place): number {
   const degrees = [latitudeOf(from[1]), latitude, longitude - longitudeOf(from[0])];
-  const [a, b, turn] = degrees.map((angle) => (angle * Math.PI) / 180);
-  const east = Math.sin(turn) * Math.cos(b);
-  const north = Math.cos(a) * Math.sin(b) - Math.sin(a) * Math.cos(b) * Math.cos(turn);
+  const [start, target, difference] = degrees.map((angle) => (angle * Math.PI) / 180);
+  const east = Math.sin(difference) * Math.cos(target);
+  const north = Math.cos(start) * Math.sin(target) - Math.sin(start) * Math.cos(target) * Math.cos(difference);
   return (Math.atan2(east, north) * 180) / Math.PI;
 }

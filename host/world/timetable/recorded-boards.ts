@@ -38,6 +38,7 @@ function readRecordedDay(day: Parameters<typeof readBoards>[0]) {
     recordedHours: timeSpanOf(trips.filter(({ from, to }) => from === 'TPE' || to === 'TPE')),
   };
 }
+type RecordedDay = ReturnType<typeof readRecordedDay>;
 const RECORDED = { monday: readRecordedDay('monday'), tuesday: readRecordedDay('tuesday') };
 
 /**
@@ -46,34 +47,45 @@ const RECORDED = { monday: readRecordedDay('monday'), tuesday: readRecordedDay('
  * Monday.
  */
 export function passengerServices(timetableServices: readonly Service[], date: string, dayStarts: number): Service[] {
-  const { trips, tripKeys, tripCodeKeys, aircraftTypeByReturnKey, recordedHours } =
-    RECORDED[weekdayOf(date) === 0 ? 'monday' : 'tuesday'];
+  const recordedDay = RECORDED[weekdayOf(date) === 0 ? 'monday' : 'tuesday'];
   const midnight = midnightOf(date);
-  const isOnBoard = (service: Service) => {
-    const local = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
-    const isNoon = local >= recordedHours.from && local <= recordedHours.to;
-    return (
-      isNoon ||
-      FULLY_RECORDED.has(service.from) ||
-      FULLY_RECORDED.has(service.to) ||
-      tripCodeKeys.has(codeKeyOf(service))
-    );
-  };
-  const unrecordedServices = timetableServices.filter((service) => !isOnBoard(service));
-  const knownKeys = new Set([...tripKeys, ...unrecordedServices.map(keyOf)]);
-  const addedReturnTrips = trips
-    .filter((trip) => !FULLY_RECORDED.has(trip.to) && !returnKeysOf(trip).some((key) => knownKeys.has(key)))
-    .map((trip) => createReturnTrip(trip, trips));
-  const addedCodeKeys = new Set(addedReturnTrips.map(codeKeyOf));
-  const olderServices = unrecordedServices.filter((service) => !addedCodeKeys.has(codeKeyOf(service)));
+  const unrecordedServices = selectUnrecordedServices(timetableServices, recordedDay, midnight);
+  const returnTrips = createMissingReturnTrips(recordedDay, unrecordedServices);
+  const returnCodeKeys = new Set(returnTrips.map(codeKeyOf));
   const toTrafficDay = (local: number) => midnight + dayStarts + ((((local - dayStarts) % DAY) + DAY) % DAY);
   return [
-    ...olderServices.map((service) => {
-      const type = aircraftTypeByReturnKey.get(keyOf(service));
-      return type ? { ...service, type } : service;
-    }),
-    ...[...trips, ...addedReturnTrips].map((trip) => createService(trip, toTrafficDay(trip.local))),
+    ...unrecordedServices
+      .filter((service) => !returnCodeKeys.has(codeKeyOf(service)))
+      .map((service) => {
+        // the boards name aircraft types: both halves of a round trip are flown by the same aircraft
+        const type = recordedDay.aircraftTypeByReturnKey.get(keyOf(service));
+        return type ? { ...service, type } : service;
+      }),
+    ...[...recordedDay.trips, ...returnTrips].map((trip) => createService(trip, toTrafficDay(trip.local))),
   ];
+}
+
+/** Returns the flights of the timetable that the recorded boards do not cover. */
+function selectUnrecordedServices(
+  timetableServices: readonly Service[],
+  { recordedHours, tripCodeKeys }: RecordedDay,
+  midnight: number,
+): Service[] {
+  return timetableServices.filter((service) => {
+    const local = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
+    const isInRecordedHours = local >= recordedHours.from && local <= recordedHours.to;
+    const usesFullyRecordedAirport = FULLY_RECORDED.has(service.from) || FULLY_RECORDED.has(service.to);
+    return !isInRecordedHours && !usesFullyRecordedAirport && !tripCodeKeys.has(codeKeyOf(service));
+  });
+}
+
+/** Creates return flights for recorded flights that have none, neither on the boards nor in the timetable. */
+function createMissingReturnTrips({ trips, tripKeys }: RecordedDay, unrecordedServices: readonly Service[]): Trip[] {
+  const knownKeys = new Set([...tripKeys, ...unrecordedServices.map(keyOf)]);
+  const hasReturn = (trip: Trip) => returnKeysOf(trip).some((key) => knownKeys.has(key));
+  return trips
+    .filter((trip) => !FULLY_RECORDED.has(trip.to) && !hasReturn(trip))
+    .map((trip) => createReturnTrip(trip, trips));
 }
 
 function createService({ code, from, to, type, terminal, partners = [] }: Trip, local: number): Service {
@@ -101,12 +113,14 @@ function createReturnTrip(trip: Trip, trips: readonly Trip[]): Trip {
   const isOutbound = hasRecordedBoard(from);
   const isHome = isHomeAirline(airlineOf(code));
   // flights that stop in Taiwan and continue under the same number return on the same route
-  const onward = isOutbound ? undefined : trips.find((other) => other.code === code && hasRecordedBoard(other.from));
-  const isOnward = isOutbound && trips.some((other) => other.code === code && !hasRecordedBoard(other.from));
-  const isFirstHalf = isHome === isOutbound || isOnward || onward !== undefined;
-  const gapS = onward
-    ? onward.local - local + roundTripSeconds(onward) + VISIT_S
-    : isHome || isOnward
+  const onwardTrip = isOutbound
+    ? undefined
+    : trips.find((other) => other.code === code && hasRecordedBoard(other.from));
+  const isOnwardTrip = isOutbound && trips.some((other) => other.code === code && !hasRecordedBoard(other.from));
+  const isFirstHalf = isHome === isOutbound || isOnwardTrip || onwardTrip !== undefined;
+  const gapS = onwardTrip
+    ? onwardTrip.local - local + roundTripSeconds(onwardTrip) + VISIT_S
+    : isHome || isOnwardTrip
       ? roundTripSeconds(trip)
       : VISIT_S;
   const arrivedTheEveningBefore =
@@ -136,10 +150,10 @@ function numberOf(code: string): number {
  * way.
  */
 function keyOf({ code, from, to }: Named): string {
-  // Identifies a flight by its code alone, separately for departures and arrivals.
   return `${airlineOf(code)}${numberOf(code)} ${from} ${to}`;
 }
 
+/** Identifies a flight by its code alone, separately for departures from a recorded airport and for arrivals. */
 function codeKeyOf({ code, from }: Named): string {
   return `${airlineOf(code)}${numberOf(code)} ${hasRecordedBoard(from)}`;
 }

@@ -39,6 +39,9 @@ export const SEEN_PARKED_S = { beforePushback: 360, afterArrival: 240 };
  */
 type Trace = { points: Float64Array; length: number; span: number };
 const FIELDS_PER_POSE = 5;
+const NOSE_EAST = 2;
+const NOSE_NORTH = 3;
+const IS_STANDING = 4;
 const traces = new WeakMap<GroundMove, Trace>();
 const pose = createPose();
 
@@ -99,32 +102,33 @@ function areTooClose(a: Trace, i: number, b: Trace, j: number): boolean {
   const east = b.points[j] - a.points[i];
   const north = b.points[j + 1] - a.points[i + 1];
   if (east * east + north * north > FAR_APART_M * FAR_APART_M) return false;
-  movingBox.length = a.length;
-  movingBox.span = a.span;
-  movingBox.sin = a.points[i + 2];
-  movingBox.cos = a.points[i + 3];
-  otherBox.length = b.length;
-  otherBox.span = b.span;
-  otherBox.sin = b.points[j + 2];
-  otherBox.cos = b.points[j + 3];
-  const standing = a.points[i + 4] + b.points[j + 4];
-  if (standing === 2) return false; // each stand has enough room for its aircraft
-  const margin = standing ? MARGIN_PARKED : MARGIN_MOVING;
-  return areBoxesClose(movingBox, otherBox, east, north, margin.alongM, margin.asideM);
+  const standingCount = a.points[i + IS_STANDING] + b.points[j + IS_STANDING];
+  if (standingCount === 2) return false; // each stand has enough room for its aircraft
+  const margin = standingCount ? MARGIN_PARKED : MARGIN_MOVING;
+  writeBoxAt(a, i, firstBox);
+  writeBoxAt(b, j, secondBox);
+  return areBoxesClose(firstBox, secondBox, east, north, margin.alongM, margin.asideM);
+}
+
+/** Writes the outline at a pose of a trace into `box`. Runs millions of times, so the boxes are reused. */
+function writeBoxAt({ points, length, span }: Trace, poseStart: number, box: Box): void {
+  box.length = length;
+  box.span = span;
+  box.sin = points[poseStart + NOSE_EAST];
+  box.cos = points[poseStart + NOSE_NORTH];
 }
 
 /** Whether a moving aircraft would touch a parked one. */
 export function touchesParked(move: GroundMove, performance: Performance, parked: { point: RegionPoint; box: Box }) {
-  const { points, length, span } = traceOf(move, performance);
-  movingBox.length = length;
-  movingBox.span = span;
-  for (let at = 0; at < points.length; at += FIELDS_PER_POSE) {
-    const east = parked.point[0] - points[at];
-    const north = parked.point[1] - points[at + 1];
-    if (points[at + 4] || east * east + north * north > FAR_APART_M * FAR_APART_M) continue;
-    movingBox.sin = points[at + 2];
-    movingBox.cos = points[at + 3];
-    if (areBoxesClose(movingBox, parked.box, east, north, MARGIN_PARKED.alongM, MARGIN_PARKED.asideM)) return true;
+  const trace = traceOf(move, performance);
+  const { points } = trace;
+  for (let poseStart = 0; poseStart < points.length; poseStart += FIELDS_PER_POSE) {
+    const east = parked.point[0] - points[poseStart];
+    const north = parked.point[1] - points[poseStart + 1];
+    const isStanding = points[poseStart + IS_STANDING] === 1;
+    if (isStanding || east * east + north * north > FAR_APART_M * FAR_APART_M) continue;
+    writeBoxAt(trace, poseStart, firstBox);
+    if (areBoxesClose(firstBox, parked.box, east, north, MARGIN_PARKED.alongM, MARGIN_PARKED.asideM)) return true;
   }
   return false;
 }
@@ -133,8 +137,8 @@ export function touchesParked(move: GroundMove, performance: Performance, parked
  * An aircraft's outline from above. `sin` and `cos` are the parts of the nose's direction to the east and to the north.
  */
 export type Box = { length: number; span: number; sin: number; cos: number };
-const movingBox: Box = { length: 0, span: 0, sin: 0, cos: 1 };
-const otherBox: Box = { ...movingBox };
+const firstBox: Box = { length: 0, span: 0, sin: 0, cos: 1 };
+const secondBox: Box = { ...firstBox };
 
 /**
  * Whether two outlines are closer to each other than the margins. The second one is `east` and `north` metres from the
