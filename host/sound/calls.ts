@@ -14,7 +14,7 @@ import { dateAt } from '../world/taipei';
 
 /** Boarding calls are made in turns. Each turn is long enough for one call. Turn 0 began in 1970. */
 export const TURN_S = 36;
-export const VOICE_AFTER_S = 2.8; // the chime has nearly ended
+export const VOICE_AFTER_S = 2.8; // the voice begins this long after the chime, which has nearly ended then
 /** Number of turns that are planned before the first requested one, and that are kept after the latest one. */
 const REMEMBERED_TURNS = 12;
 
@@ -56,8 +56,9 @@ export function createCallPlan(airport: string) {
     while (lastTurn < turn) {
       await yieldToEventLoop();
       const due = findDueCalls(++lastTurn);
-      const [key, notice] = [...due].find(([callKey]) => !madeCalls.has(callKey)) ?? [];
-      madeCalls = new Set([...due.keys()].filter((callKey) => madeCalls.has(callKey) || callKey === key));
+      const [newKey, notice] = [...due].find(([callKey]) => !madeCalls.has(callKey)) ?? [];
+      const isMade = (callKey: string) => madeCalls.has(callKey) || callKey === newKey;
+      madeCalls = new Set([...due.keys()].filter(isMade));
       calls.set(lastTurn, notice && createCall(lastTurn, notice));
       calls.delete(lastTurn - REMEMBERED_TURNS);
     }

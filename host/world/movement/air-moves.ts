@@ -32,6 +32,9 @@ const LEVEL_LENGTH_M = 9000;
 const DESCENT = 0.052;
 const SPEED_LIMIT = 128; // m/s; equals 250 knots. Applies below `SPEED_LIMIT_HEIGHT_M`.
 const SPEED_LIMIT_HEIGHT_M = 3050;
+/** Up to this height above the runway, an aircraft climbs at little more than its lift-off speed. */
+const STEEP_CLIMB = { heightM: 600, excessMps: 8 };
+const CLIMB_ACCELERATION = 0.6; // m/s²
 const TURN_RADIUS_M = 5000;
 const TURBOPROP_DISTANCE_FACTOR = 0.7;
 const SAMPLES = { nearM: 300, farM: 2400, departureM: 45_000, arrivalM: 65_000 };
@@ -134,8 +137,11 @@ function applyClimb(
     heights[index] = Math.min(height, ceiling);
     speeds[index] = speed;
     const seconds = ((along[index + 1] ?? 0) - along[index]) / speed;
-    const targetSpeed = height < end.elevation + 600 ? liftOffSpeed + 8 : normalSpeedAt(heights[index], performance);
-    speed += Math.min(Math.max(targetSpeed - speed, 0), 0.6 * seconds);
+    const climbsSteeply = height < end.elevation + STEEP_CLIMB.heightM;
+    const targetSpeed = climbsSteeply
+      ? liftOffSpeed + STEEP_CLIMB.excessMps
+      : normalSpeedAt(heights[index], performance);
+    speed += Math.min(Math.max(targetSpeed - speed, 0), CLIMB_ACCELERATION * seconds);
     height += climbRate * (1 - (0.5 * height) / cruiseHeight) * seconds;
   }
 }

@@ -52,15 +52,14 @@ export function approachWaypoints(end: RunwayEnd, from: RegionPoint, distanceFac
   const sideCourse = outboundCourse + (Math.sign(arrivalAngle) || 1) * 90;
   const comesFromAhead = Math.abs(arrivalAngle) < 50;
   const comesFromSide = Math.abs(arrivalAngle) < 105;
-  if (comesFromAhead)
-    return [
-      offsetPoint(lastTurn, outboundCourse + Math.sign(arrivalAngle) * 25, LAST_TURN_M * distanceFactor * 0.65),
-      lastTurn,
-    ];
-  const beforeLastTurn = offsetPoint(lastTurn, sideCourse, SIDE_OFFSET_M * distanceFactor);
-  return comesFromSide
-    ? [beforeLastTurn, lastTurn]
-    : [offsetPoint(end.from, sideCourse, SIDE_OFFSET_M * distanceFactor), beforeLastTurn, lastTurn];
+  if (comesFromAhead) {
+    const joiningCourse = outboundCourse + Math.sign(arrivalAngle) * 25;
+    return [offsetPoint(lastTurn, joiningCourse, LAST_TURN_M * distanceFactor * 0.65), lastTurn];
+  }
+  const besideLastTurn = offsetPoint(lastTurn, sideCourse, SIDE_OFFSET_M * distanceFactor);
+  if (comesFromSide) return [besideLastTurn, lastTurn];
+  const besideRunway = offsetPoint(end.from, sideCourse, SIDE_OFFSET_M * distanceFactor);
+  return [besideRunway, besideLastTurn, lastTurn];
 }
 
 /**

@@ -4,7 +4,7 @@ import { isCovered, type RegionPoint, turnBetween } from '../region';
 import { DEMONSTRATION } from '../responses/labels';
 import { MINUTE } from '../taipei';
 import { SEEN_PARKED_S } from '../timetable/reservations';
-import { createPose, durationOf, poseAt, type Track } from './track';
+import { createPose, durationOf, type Pose, poseAt, type Track } from './track';
 
 /** An aircraft that transmits its position: a flight of the simulated day, or one that only passes Taiwan. */
 export type Transponder = {
@@ -122,10 +122,11 @@ const GRAVITY = 9.81;
 const TURN_SPAN_S = 4;
 
 /** Returns the bank angle that the aircraft's current turn needs at its speed, in degrees. */
-function bankAngleAt(transponder: Transponder, at: number): number {
+function bankAngleAt(transponder: Transponder, at: number, currentPose: Pose): number {
   poseAt(transponder.track(), at + TURN_SPAN_S - transponder.start, laterPose);
-  const turn = (turnBetween(pose.track, laterPose.track) * Math.PI) / 180 / TURN_SPAN_S;
-  return Math.round((Math.atan((pose.speed * turn) / GRAVITY) * 1800) / Math.PI) / 10;
+  const radiansPerS = (turnBetween(currentPose.track, laterPose.track) * Math.PI) / 180 / TURN_SPAN_S;
+  const bankAngle = Math.atan((currentPose.speed * radiansPerS) / GRAVITY);
+  return Math.round((bankAngle * 1800) / Math.PI) / 10;
 }
 
 /** Returns the reports of the last `span` seconds, newest first. */
@@ -155,14 +156,19 @@ function createOutlierAfter(report: PositionReport): PositionReport {
   };
 }
 
-function createReportAt(transponder: Transponder, at: number, seed: number, slot: number): PositionReport | undefined {
-  const isOnGround = at < transponder.takeOff || at >= transponder.landing;
+/** Whether the receivers miss the aircraft at this time. Each block of time can have one gap without reports. */
+function isInReportGap(at: number, seed: number, gapShare: number): boolean {
   const block = Math.floor(at / BLOCK_S);
   const blockSeed = seed + block * 7919;
+  const hasGap = seededRandom(blockSeed, 2) < gapShare;
   const gapS = GAP_S.min + seededRandom(blockSeed, 3) * (GAP_S.max - GAP_S.min);
   const gapStart = block * BLOCK_S + seededRandom(blockSeed, 1) * (BLOCK_S - gapS);
-  const hasGap = seededRandom(blockSeed, 2) < (isOnGround ? GAP_SHARE.ground : GAP_SHARE.air);
-  if (hasGap && at > gapStart && at < gapStart + gapS) return undefined;
+  return hasGap && at > gapStart && at < gapStart + gapS;
+}
+
+function createReportAt(transponder: Transponder, at: number, seed: number, slot: number): PositionReport | undefined {
+  const isOnGround = at < transponder.takeOff || at >= transponder.landing;
+  if (isInReportGap(at, seed, isOnGround ? GAP_SHARE.ground : GAP_SHARE.air)) return undefined;
 
   const track = transponder.track();
   poseAt(track, at - transponder.start, pose);
@@ -172,14 +178,15 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
   const error = (axis: number) =>
     (2 * seededRandom(seed, axis) - 1) * OFFSET_M + (moving ? normalRandom(seed + slot, axis) * JITTER_M : 0);
   const isBackup = seededRandom(seed, 12 + 31 * Math.floor(at / BACKUP.spanS + seededRandom(seed, 13))) < BACKUP.share;
-  const flagKmh = at < transponder.takeOff ? LATE_FLAG.takeOffKmh : LATE_FLAG.landingKmh;
+  const setsFlagBySpeed = seededRandom(seed, 14) < LATE_FLAG.share;
+  const clearsFlagAboveKmh = at < transponder.takeOff ? LATE_FLAG.takeOffKmh : LATE_FLAG.landingKmh;
   const hasWrongFlag =
     seededRandom(seed, 16) < WRONG_FLAG.share &&
     slot === Math.floor((transponder.landing - WRONG_FLAG.beforeS) / SLOT_S);
-  const onGround =
-    hasWrongFlag || (isOnGround && !(seededRandom(seed, 14) < LATE_FLAG.share && pose.speed * 3.6 > flagKmh));
-  const hasField = (field: keyof typeof MISSING_SHARE, n: number) =>
-    seededRandom(seed + slot * 104_729, n) >= MISSING_SHARE[field];
+  const hasClearedFlag = setsFlagBySpeed && pose.speed * 3.6 > clearsFlagAboveKmh;
+  const onGround = hasWrongFlag || (isOnGround && !hasClearedFlag);
+  const hasField = (field: keyof typeof MISSING_SHARE, randomIndex: number) =>
+    seededRandom(seed + slot * 104_729, randomIndex) >= MISSING_SHARE[field];
   const hasCourse = !moving || hasField('course', 1);
   const hidesSpeed = onGround && seededRandom(seed, 17) < TRANSPONDER_FAULT_SHARE.noSpeed;
   const hasSpeed = moving ? !hidesSpeed && hasField('speed', 2) : seededRandom(seed, 15) >= MISSING_SHARE.standing;
@@ -197,7 +204,7 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
     ...(hasSpeed && { speedKmh: Math.round(reportedPose.speed / 0.514) * 1.852 }),
     ...(!onGround &&
       hasField('verticalRate', 3) && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
-    ...(!onGround && { roll: bankAngleAt(transponder, at) }),
+    ...(!onGround && { roll: bankAngleAt(transponder, at, pose) }),
     ...(hasWrongFlag && { isWrong: true }),
     source: isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,
   };

@@ -59,10 +59,11 @@ export function setTransmissionTimes(
     const hasFreeTaxiway = ({ airport, stand }: AirportVisit) =>
       leavesTaxiwaysFree(airport, parkingPoseOn(stand, performance));
     if (departure && stayBeforeDeparture && !stayBeforeDeparture.isTight && hasFreeTaxiway(departure)) {
-      const from = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, leg.lastNight ? 0 : firstTowsAt);
-      const to = flight.start - QUIET_BEFORE_NEXT_S;
-      if (!isNamedOnBoard(departure)) flight.transmitsFrom = Math.min(from, flight.transmitsFrom!);
-      else if (from < to) flight.idleSpan = { from, to, callsign: lastCallsign(leg) };
+      const hasPowerFrom = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, leg.lastNight ? 0 : firstTowsAt);
+      const silentFrom = flight.start - QUIET_BEFORE_NEXT_S;
+      if (!isNamedOnBoard(departure)) flight.transmitsFrom = Math.min(hasPowerFrom, flight.transmitsFrom!);
+      else if (hasPowerFrom < silentFrom)
+        flight.idleSpan = { from: hasPowerFrom, to: silentFrom, callsign: lastCallsign(leg) };
     }
     if (!arrival || stayAfterArrival?.isTight || !hasFreeTaxiway(arrival)) continue;
     const receivedAsNextS = arrival.stand.lounges ? BOARDED_BY_BUS_S : SEEN_PARKED_S.beforePushback;

@@ -6,6 +6,8 @@ import { CHINESE, ENGLISH, speak, VOICE_ENGINE, WAVE } from '../../speech/synthe
 
 const HEADER_BYTES = WAVE.headerBytes;
 const PAUSE_S = 0.5;
+/** Positions of fields in the header of a WAV file, bytes. */
+const HEADER_FIELDS = { fileLength: 4, sampleRate: 24, dataLength: 40 };
 
 /** GET /api/voice */
 export function createVoiceResponse() {
@@ -52,11 +54,12 @@ async function adjustVolume(file: Buffer): Promise<Buffer> {
  */
 async function joinWavFiles(files: readonly Buffer[]): Promise<Buffer> {
   const header = Buffer.from(files[0].subarray(0, HEADER_BYTES));
-  const pause = Buffer.alloc(Math.round(header.readUInt32LE(24) * PAUSE_S) * 2);
+  const sampleRate = header.readUInt32LE(HEADER_FIELDS.sampleRate);
+  const pause = Buffer.alloc(Math.round(sampleRate * PAUSE_S) * 2);
   const sounds: Buffer[] = [];
   for (const file of files) sounds.push(await adjustVolume(file), pause);
   const sound = Buffer.concat(sounds);
-  header.writeUInt32LE(HEADER_BYTES - 8 + sound.length, 4);
-  header.writeUInt32LE(sound.length, 40);
+  header.writeUInt32LE(HEADER_BYTES - 8 + sound.length, HEADER_FIELDS.fileLength);
+  header.writeUInt32LE(sound.length, HEADER_FIELDS.dataLength);
   return Buffer.concat([header, sound]);
 }

@@ -6,7 +6,7 @@ import { seedOf } from '../random';
 import { HOUR, MINUTE } from '../taipei';
 import { type Aircraft, chooseType, createFleet, type Performance, performanceOf } from './fleet';
 import { isTaiwan } from './round-trips';
-import type { Stay } from './stand-book';
+import { acceptsService, fitsOn, type Stay } from './stand-book';
 import type { Service } from './timetable';
 
 const TURNAROUND_S = { turboprop: 25 * MINUTE, narrow: 45 * MINUTE, heavy: 65 * MINUTE };
@@ -113,14 +113,10 @@ function takeWaitingAircraft(leg: Leg, pool: Leg[] = []): Leg | undefined {
 /** Returns the seed from which all random properties of a flight on a traffic day are derived. */
 export const legSeed = (date: string, { code, from }: Service): number => seedOf(date, code, from);
 
-function hasStandFor(airport: AirportCode, { kind }: Service, type: string): boolean {
-  const { length, span } = performanceOf(type);
+function hasStandFor(airport: AirportCode, service: Service, type: string): boolean {
+  const performance = performanceOf(type);
   return airfieldOf(airport).stands.some(
-    (stand) =>
-      stand.length >= length - 0.01 &&
-      stand.span >= span - 0.01 &&
-      stand.freight === (kind === 'cargo') &&
-      (kind === 'cargo' || stand.routes.includes(kind)),
+    (stand) => fitsOn(stand, performance, service) && acceptsService(stand, service),
   );
 }
 

@@ -133,9 +133,7 @@ export function touchesParked(move: GroundMove, performance: Performance, parked
   return false;
 }
 
-/**
- * An aircraft's outline from above. `sin` and `cos` are the parts of the nose's direction to the east and to the north.
- */
+/** An aircraft's outline from above. `sin` and `cos` are those of its heading. */
 export type Box = { length: number; span: number; sin: number; cos: number };
 const firstBox: Box = { length: 0, span: 0, sin: 0, cos: 1 };
 const secondBox: Box = { ...firstBox };

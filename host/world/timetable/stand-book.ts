@@ -19,8 +19,11 @@ export type Stay = {
 
 const ROOM_M = 1;
 const KEPT_STAYS = 3;
-// added to the rank of stands that are meant for other kinds of flights: they are used when all others are full
-const WRONG_ROUTE_PENALTY = 20;
+/**
+ * Aircraft get the stand with the lowest rank. These numbers are added to it if the stand is meant for another kind of
+ * flight, if it has no gate, if passengers need a bus, or if they must change terminals.
+ */
+const RANK_PENALTIES = { wrongRoute: 20, noGate: 4, bus: 2, otherTerminal: 3 };
 const CLEARANCE_M = 4.6; // with less, their wings seem to touch
 
 /**
@@ -154,7 +157,9 @@ function rankStands(
     .filter((stand) => fitsOn(stand, performance, service))
     .map((stand) => ({
       stand,
-      rank: rankOf(stand, service, performance.span) + (next && !acceptsService(stand, next) ? WRONG_ROUTE_PENALTY : 0),
+      rank:
+        rankOf(stand, service, performance.span) +
+        (next && !acceptsService(stand, next) ? RANK_PENALTIES.wrongRoute : 0),
     }))
     .sort((left, right) => left.rank - right.rank)
     .map(({ stand }) => stand);
@@ -163,15 +168,16 @@ function rankStands(
 export const fitsOn = (stand: Stand, { length, span }: Performance, { kind }: Service): boolean =>
   stand.length >= length - 0.01 && stand.span >= span - 0.01 && stand.freight === (kind === 'cargo');
 
-const acceptsService = ({ routes }: Stand, { kind }: Service): boolean => kind === 'cargo' || routes.includes(kind);
+export const acceptsService = ({ routes }: Stand, { kind }: Service): boolean =>
+  kind === 'cargo' || routes.includes(kind);
 
 function rankOf(stand: Stand, service: Service, span: number): number {
   const { kind, terminal, airline } = service;
   return (
-    (acceptsService(stand, service) ? 0 : WRONG_ROUTE_PENALTY) +
-    (stand.gate ? 0 : 4) +
-    (stand.byBus ? 2 : 0) +
-    (kind !== 'cargo' && terminal && !isReachableFrom(stand, terminal) ? 3 : 0) +
+    (acceptsService(stand, service) ? 0 : RANK_PENALTIES.wrongRoute) +
+    (stand.gate ? 0 : RANK_PENALTIES.noGate) +
+    (stand.byBus ? RANK_PENALTIES.bus : 0) +
+    (kind !== 'cargo' && terminal && !isReachableFrom(stand, terminal) ? RANK_PENALTIES.otherTerminal : 0) +
     (stand.span - span) / 100 +
     airlinePreference(stand.ref, airline)
   );
