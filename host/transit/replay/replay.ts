@@ -1,3 +1,5 @@
+// Computes the track of a traveller who follows a planned route, or makes one mistake on the way.
+
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-responses';
@@ -12,8 +14,6 @@ import type { Offer } from '../offered';
 import { trackBetween } from '../planner/places';
 import { createTrackWriter, type TrackWriter } from './track-writer';
 import { createTunnelTest } from './tunnels';
-
-/** Computes the track of a traveller who follows a planned route, or makes one mistake on the way. */
 
 const STATION_WALK_M = 200; // a rail plan leads from station to station, so the track adds a short walk at both ends
 const WALK_MPS = { usual: 1.3, hurried: 1.9 };
