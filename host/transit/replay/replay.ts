@@ -120,12 +120,13 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
 
 /** Plans do not contain the positions of the stops on the way. These are estimated from the times. */
 function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: Stage): void {
-  const began = writer.time();
-  for (const leavesS of [...callsS, seconds + MIN_DURATION_S.stop]) {
-    const place = pointBetween(from, to, Math.min(1, leavesS / seconds));
-    const runS = began + leavesS - MIN_DURATION_S.stop - writer.time();
-    writer.rideAlong([writer.here(), place], Math.max(MIN_DURATION_S.run, runS));
-    if (leavesS < seconds) writer.waitUntil(began + leavesS);
+  const startedAt = writer.time();
+  const lastDepartureS = seconds + MIN_DURATION_S.stop;
+  for (const departureS of [...callsS, lastDepartureS]) {
+    const stop = pointBetween(from, to, Math.min(1, departureS / seconds));
+    const runS = startedAt + departureS - MIN_DURATION_S.stop - writer.time();
+    writer.rideAlong([writer.here(), stop], Math.max(MIN_DURATION_S.run, runS));
+    if (departureS < seconds) writer.waitUntil(startedAt + departureS);
   }
 }
 
