@@ -20,8 +20,8 @@ import type { TrafficAircraft } from './fleet/traffic-aircraft';
 
 const REFRESH_MS = 1000;
 /**
- * Hidden aircraft are removed this long after their last report. The longer time is for airports where aircraft fade out
- * after their reports have ended.
+ * Hidden aircraft are removed this long after their last report. The longer time is for airports where aircraft fade
+ * out after their reports have ended.
  */
 const REMOVED_AFTER_S = { fading: 300, vanishing: 120 };
 

@@ -119,7 +119,7 @@ export const FREIGHTERS: Readonly<Record<string, readonly string[]>> = {
 };
 
 /** For each airline, the first transponder address of its country, and how the registrations of its aircraft begin. */
-export const REGISTERS: Readonly<Record<string, readonly [block: number, mark: string]>> = {
+export const REGISTERS: Readonly<Record<string, readonly [firstAddress: number, registrationPrefix: string]>> = {
   AC: [0xc00000, 'C-F'],
   AE: [0x899000, 'B-16'],
   AK: [0x750000, '9M-A'],

@@ -71,7 +71,7 @@ function usualTypesOf({ airline, kind }: Service, distance: number): readonly st
 }
 
 const KNOWN_AIRCRAFT = readKnownAircraft();
-const KNOWN_MARKS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => registration));
+const KNOWN_REGISTRATIONS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => registration));
 
 /**
  * Returns a function that provides aircraft for one day. Real aircraft are used first, then aircraft with made-up
@@ -92,14 +92,16 @@ export function createFleet(date: string) {
       usedIds.add(address);
       return { address, registration: known.registration, type, airline };
     }
-    const [block, mark] = REGISTERS[airline] ?? [0x8f0000, ''];
+    const [firstAddress, prefix] = REGISTERS[airline] ?? [0x8f0000, ''];
     for (let attempt = 0; ; attempt++) {
       const seed = seedOf(date, airline, type, attempt);
-      const address = (block + 0x400 + 2 * Math.floor(seededRandom(seed) * 0x580) + parity).toString(16);
-      const registration = mark && mark + String(2 * Math.floor(seededRandom(seed, 1) * 500) + parity).padStart(3, '0');
-      if (usedIds.has(address) || (mark && (usedIds.has(registration) || KNOWN_MARKS.has(registration)))) continue;
+      const address = (firstAddress + 0x400 + 2 * Math.floor(seededRandom(seed) * 0x580) + parity).toString(16);
+      const number = 2 * Math.floor(seededRandom(seed, 1) * 500) + parity;
+      const registration = prefix && prefix + String(number).padStart(3, '0');
+      if (usedIds.has(address)) continue;
+      if (registration && (usedIds.has(registration) || KNOWN_REGISTRATIONS.has(registration))) continue;
       usedIds.add(address).add(registration);
-      return { address, ...(mark && { registration }), type, airline };
+      return { address, ...(registration && { registration }), type, airline };
     }
   };
 }

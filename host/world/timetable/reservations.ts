@@ -5,7 +5,11 @@ import type { RegionPoint } from '../region';
 import type { Performance } from './fleet';
 
 const DIRECTION_CHANGE_S = 300; // time between two aircraft that use a runway in opposite directions
-export const GRID_S = 3; // all movements start on this grid, so that their positions can be compared
+/**
+ * Movements on the ground only start at multiples of this time. Their poses then belong to the same instants, so that
+ * two aircraft can be compared pose by pose.
+ */
+export const GRID_S = 3;
 const FAR_APART_M = 150;
 const MARGIN_MOVING = { alongM: 14, asideM: 4 };
 const MARGIN_PARKED = { alongM: 5.5, asideM: 5.5 };
@@ -49,15 +53,15 @@ function traceOf(move: GroundMove, { length, span }: Performance): Trace {
   let trace = traces.get(move);
   if (!trace) {
     const { before, after } = parkedTimesOf(move);
-    const moving = durationOf(move.track);
-    const count = Math.ceil((before + moving + after) / GRID_S) + 1;
+    const movingS = durationOf(move.track);
+    const count = Math.ceil((before + movingS + after) / GRID_S) + 1;
     const points = new Float64Array(FIELDS_PER_POSE * count);
     for (let index = 0; index < count; index++) {
       const at = index * GRID_S - before;
       poseAt(move.track, at, pose);
       const angle = (pose.heading * Math.PI) / 180;
-      const stands = at < 0 || at > moving;
-      points.set([pose.east, pose.north, Math.sin(angle), Math.cos(angle), stands ? 1 : 0], FIELDS_PER_POSE * index);
+      const isStanding = at < 0 || at > movingS ? 1 : 0;
+      points.set([pose.east, pose.north, Math.sin(angle), Math.cos(angle), isStanding], FIELDS_PER_POSE * index);
     }
     traces.set(move, (trace = { points, length, span }));
   }

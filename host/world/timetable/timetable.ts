@@ -156,7 +156,7 @@ function cargoServices(date: string): Service[] {
       {
         code,
         airline: airline.iata,
-        callsign: `${airline.icao}${Number.parseInt(code.slice(2), 10)}`,
+        callsign: `${airline.icao}${numberOf(code)}`,
         partners: [],
         from,
         to,

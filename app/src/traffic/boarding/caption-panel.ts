@@ -82,9 +82,9 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
     flight.onclick = () => {
       if (entry?.isConnected) entry.click();
     };
-    const name = entry ? `切換至 ${spec.code} 航班視角` : '直播廣播資訊，航班位置尚未確認';
-    flight.title = name;
-    flight.setAttribute('aria-label', name);
+    const description = entry ? `切換至 ${spec.code} 航班視角` : '直播廣播資訊，航班位置尚未確認';
+    flight.title = description;
+    flight.setAttribute('aria-label', description);
     findById('announcement-text').textContent = announcementChineseText(spec);
     findById('announcement-queue').textContent = '';
     close.onclick = closeCaption;

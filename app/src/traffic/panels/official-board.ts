@@ -160,7 +160,8 @@ export function bindFlightBoard({
     for (const part of panel.querySelectorAll<HTMLElement>(OTHER_TABS_PARTS)) {
       part.hidden = active || part.id === 'schedule-status';
     }
-    for (const other of active ? tabs : [tab]) other.classList.toggle('active', active && other === tab);
+    if (active) for (const other of tabs) other.classList.remove('active');
+    tab.classList.toggle('active', active);
     syncRefreshButton();
     if (isBoardVisible() && shownBoard) render(shownBoard);
     loadIfDue();

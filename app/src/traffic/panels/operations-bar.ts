@@ -201,8 +201,8 @@ function createLiveBar(
     showCount(bar, 'boarding', notices.length ? `${notices.length} 組` : '—');
     announcer?.sync(notices, isScheduleFresh);
 
-    const known = isDateUnknown ? '服務日期未知，提醒停用' : policyText;
-    setText(bar.querySelector('#boarding-policy'), scheduleReady ? known : '暫無班表');
+    const reminderText = isDateUnknown ? '服務日期未知，提醒停用' : policyText;
+    setText(bar.querySelector('#boarding-policy'), scheduleReady ? reminderText : '暫無班表');
     setText(bar.querySelector('#boarding-feed-status'), feedText(schedule, isScheduleFresh, isDateUnknown));
   }
 
@@ -216,12 +216,12 @@ function createLiveBar(
 
   function noBoardingTexts(
     schedule: SchedulePayload | undefined,
-    active: boolean,
-    unknownDate: boolean,
+    isScheduleFresh: boolean,
+    isDateUnknown: boolean,
   ): [text: string, note: string] {
     if (!scheduleReady) return ['暫無班表', '可查看航機位置。'];
-    if (unknownDate) return ['服務日期未提供', '登機提醒暫停。'];
-    if (active) {
+    if (isDateUnknown) return ['服務日期未提供', '登機提醒暫停。'];
+    if (isScheduleFresh) {
       const note = traffic.boardsByScheduledTime
         ? '表訂起飛前30分鐘一般登機、10分鐘最後登機'
         : '起飛前 30／10 分鐘提供系統提醒';
@@ -231,12 +231,12 @@ function createLiveBar(
     return [text, schedule?.message || '無需 API 金鑰'];
   }
 
-  function feedText(schedule: SchedulePayload | undefined, active: boolean, unknownDate: boolean): string {
+  function feedText(schedule: SchedulePayload | undefined, isScheduleFresh: boolean, isDateUnknown: boolean): string {
     if (!scheduleReady) return '暫無班表';
-    if (unknownDate) return '服務日期未知 · 暫停登機提醒';
+    if (isDateUnknown) return '服務日期未知 · 暫停登機提醒';
     const fetched = parseTaipeiTime(schedule?.fetched_at);
     if (!Number.isFinite(fetched)) return '航班資料連接中';
-    const reminders = active ? (announcer ? policyText : '文字登機通知 · 語音尚未啟用') : '暫停提醒';
+    const reminders = isScheduleFresh ? (announcer ? policyText : '文字登機通知 · 語音尚未啟用') : '暫停提醒';
     return `更新於 ${taipeiTimeFormat.format(fetched * 1000)} · ${reminders}`;
   }
 

@@ -14,7 +14,7 @@ import { gateDisplay } from './schedule-texts';
 
 type Card = {
   id: string;
-  /** Data attributes. `bindCards` reads them to open what the card stands for. */
+  /** Data attributes. They tell what opens when the user taps the card. */
   data: Readonly<Record<string, string>>;
   title: string;
   code: string;

@@ -63,7 +63,7 @@ export type ParkedAircraft = {
   label: HTMLElement;
   /** Type designator, such as "A320". */
   model: string;
-  /** Where the aircraft is parked: a mapped gate, or a mapped stand at airports where a gate does not tell the stand. */
+  /** Where the aircraft is parked: a mapped gate, or a mapped stand if the airport's gates do not tell the stand. */
   gate: SceneFeature;
   /** The aircraft's departure in the schedule. `seconds` is the time to the departure at `syncedAt`. */
   flight: ScheduleRow & { key: string; seconds?: number; isAwaited?: boolean; state?: string };
@@ -358,8 +358,8 @@ export function createBoardingStands({
       } else setState(entry, result);
     }
     for (const [key, { retired }] of parked) if (retired || !keptKeys.has(key)) removeAircraft(key);
-    // States that name a reported aircraft are kept, even if the schedule no longer contains the flight. If the user
-    // had selected the estimated aircraft, the state leads to the reported one.
+    // The user may have selected an estimated aircraft whose flight is reported by now. The flight's state then leads
+    // to the reported aircraft. So it is kept, even if the schedule no longer contains the flight.
     const isFlightReported = ({ flightId }: StandPlacementState) => flights.some(({ id }) => id === flightId);
     for (const [key, state] of states) if (!updatedKeys.has(key) && !isFlightReported(state)) states.delete(key);
     onSync?.();
@@ -378,7 +378,7 @@ export function createBoardingStands({
   type Placement = { requirements: StandRequirements; gate: SceneFeature; layout: StandFit };
   const isPlacement = (result: Placement | StandPlacementState): result is Placement => 'layout' in result;
 
-  /** Returns the stand for a departure, or the reason why it gets none. Returns "fading" while the aircraft fades out. */
+  /** Returns the stand for a departure, or the reason why it gets none, or "fading" while its aircraft fades out. */
   function findPlacement(
     entry: StandEntry,
     observed: TrafficAircraft | undefined,
@@ -422,8 +422,8 @@ export function createBoardingStands({
   /** Makes the aircraft fade out if it was given up or its departure is confirmed. Returns whether it fades out. */
   function fadeIfEnded(aircraft: ParkedAircraft, entry: StandEntry, now: number): boolean {
     // The remark "出發" only says that the flight has left its gate. Its aircraft may still taxi to the runway.
-    const canReachRunway = remarkSays(entry.remark, 'leftGate') && departures.isBeforeRunway(aircraft, now);
-    const isConfirmed = 'confirmedDeparture' in entry && entry.confirmedDeparture && !canReachRunway;
+    const isStillTaxiing = remarkSays(entry.remark, 'leftGate') && departures.isBeforeRunway(aircraft, now);
+    const isConfirmed = 'confirmedDeparture' in entry && entry.confirmedDeparture && !isStillTaxiing;
     if (aircraft.estimateEnded || isConfirmed) {
       aircraft.flight = entry;
       if (!aircraft.estimateEnded) {

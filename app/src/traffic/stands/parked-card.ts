@@ -22,8 +22,8 @@ function placeNote({ boardingLounge }: ParkedAircraft, isStandChosenByType: bool
 }
 
 /**
- * Returns the card of an aircraft that is drawn at a stand only because of the schedule. With `isStandChosenByType`, its stand was
- * chosen by aircraft type and destination, because the scheduled gate does not tell the stand.
+ * Returns the card of an aircraft that is drawn at a stand only because of the schedule. `isStandChosenByType` is set
+ * if its stand was chosen by aircraft type and destination, because the scheduled gate does not tell the stand.
  */
 export function parkedCardMarkup(
   parked: ParkedAircraft,

@@ -39,8 +39,8 @@ const MAX_CATCH_UP_S = 1;
 const PUSH_STEP_M = 2;
 /**
  * An aircraft that has not reached the runway this long after its pushback began is stuck. This limit is for the drawn
- * aircraft. `MAX_TAXI_S` in ground/services/turnaround.ts is for the schedule: how long after its departure a flight may
- * still be on its way to the runway.
+ * aircraft. `MAX_TAXI_S` in ground/services/turnaround.ts is for the schedule: how long after its departure a flight
+ * may still be on its way to the runway.
  */
 const STUCK_AFTER_S = 1200;
 /**
@@ -60,8 +60,8 @@ type ParkedDeparturesOptions = {
   preparation: DeparturePreparation;
   parked: ReadonlyMap<string, ParkedAircraft>;
   /**
-   * Returns the areas that reported aircraft occupy. At airports without a registry of occupied ground, the areas just ahead of
-   * them are included.
+   * Returns the areas that reported aircraft occupy. At airports without a registry of occupied ground, the areas just
+   * ahead of them are included.
    */
   reportedGround(): readonly Footprint[];
   serviceObstacles(owner: string): readonly Footprint[];
@@ -305,10 +305,12 @@ export function createParkedDepartures({
    * all steps are done.
    */
   function continuePreparation(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
-    let known = preparations.get(aircraft);
-    if (known?.plan !== plan)
-      preparations.set(aircraft, (known = { plan, slices: prepareDepartureInSlices(aircraft, plan, now) }));
-    return known.slices.next().done === true;
+    let running = preparations.get(aircraft);
+    if (running?.plan !== plan) {
+      running = { plan, slices: prepareDepartureInSlices(aircraft, plan, now) };
+      preparations.set(aircraft, running);
+    }
+    return running.slices.next().done === true;
   }
 
   /**

@@ -127,8 +127,8 @@ export function createStandChoice({
   }
 
   /**
-   * Returns a pose for the aircraft at this gate. It must not be in the way of neighbours' pushbacks, unless there is
-   * a registry of occupied ground. With such a registry, it is hidden during a neighbour's pushback.
+   * Returns a pose for the aircraft at this gate. The aircraft may only be in the way of a neighbour's pushback if
+   * there is a registry of occupied ground. It is then hidden during that pushback.
    */
   const findPose = (model: string, gate: SceneFeature, blockers: readonly Footprint[]): StandFit | null =>
     standLayout.place(
@@ -200,9 +200,8 @@ export function createStandChoice({
       ? [object.position.x, object.position.z]
       : [position[0], position[2]];
 
-  function isParkedWithin(aircraft: TrafficAircraft, [x, z]: readonly [number, number], reach: number): boolean {
-    const [ax, az] = positionOf(aircraft);
-    return isOnGround(aircraft) && Math.hypot(ax - x, az - z) <= reach;
+  function isParkedWithin(aircraft: TrafficAircraft, point: readonly [number, number], reachM: number): boolean {
+    return isOnGround(aircraft) && distance(positionOf(aircraft), point) <= reachM;
   }
 
   function describeObserved(aircraft: TrafficAircraft, gate: SceneFeature | null): StandPlacementState {

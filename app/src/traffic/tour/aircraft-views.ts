@@ -54,7 +54,7 @@ type AircraftViewOptions = {
   apply(): void;
   /** Moves the camera to the view towards the airport. */
   applyAirport(pose: ViewPose): void;
-  /** Stops the camera's motion. With `manual`, the user is moving the camera and can go on. */
+  /** Stops the camera's current motion. If `manual` is set, the user is moving the camera, and can go on. */
   onFree(change: { manual: boolean }): void;
 };
 
@@ -268,8 +268,9 @@ export function createAircraftViewPresets({
   }
 
   /**
-   * Restores the limits of the camera controls. With `keepPose`, the limits still allow the present view. They are
-   * fully restored when no aircraft is followed any more.
+   * Restores the limits of the camera controls. The present view may be outside them, and the controls would then move
+   * the camera. With `keepPose`, the limits are widened until the user stops following the aircraft, so that the camera
+   * stays.
    */
   function restoreLimits({ keepPose }: { keepPose: boolean }): void {
     if (!previousLimits) return;

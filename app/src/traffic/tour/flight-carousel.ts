@@ -5,7 +5,7 @@ import { type CarouselState, createCarouselScheduler } from './carousel-schedule
 import { DEFAULT_ORDER, readCarouselSettings, storeCarouselSettings } from './carousel-settings';
 
 export type FlightCarousel = {
-  /** Call this in every frame. Without `force`, it does something at most twice a second. */
+  /** Call this in every frame. Unless `force` is set, calls that follow within half a second have no effect. */
   update(force?: boolean): void;
   /** Call this when the user takes over the camera. */
   pause(): void;
