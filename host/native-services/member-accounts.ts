@@ -6,7 +6,7 @@ import { Refusal } from './refusal';
 
 type MemberSettings = Readonly<Record<string, unknown>>;
 type Account = { salt: string; hash: string; settings: MemberSettings; version: number };
-/** Stored under the digest of the session id, so that nobody can sign in with the file alone. */
+/** Sessions are stored by the digest of their id, not by the id itself. So the file alone is not enough to sign in. */
 type Session = { email?: string; csrf: string; at: number };
 
 const SESSION_DAYS = 180;

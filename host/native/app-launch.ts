@@ -3,8 +3,8 @@ import { type NativePlugin, nativeError } from './plugin';
 const KEY = 'host:launch';
 
 /**
- * Each browser tab counts as one launch of the app. The launch ends when the first page is ready. Later pages belong to
- * it.
+ * Each browser tab counts as one launch of the app. `finished` is set when the tab's first page is ready, so that later
+ * pages in the tab do not count as another launch.
  */
 export function createAppLaunch(session: Storage): NativePlugin {
   type Launch = { generation: string; finished: boolean };

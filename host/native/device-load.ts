@@ -8,8 +8,8 @@ import { createPluginEvents, type NativePlugin, nativeError } from './plugin';
  */
 const OVERLOADED = 1;
 /**
- * The device is overloaded if frames take longer than `frameMs` on average for `durationMs`. After a gap of `awayMs` the
- * page was hidden, and the measurement starts again.
+ * The device is overloaded if frames take longer than `frameMs` on average for `durationMs`. After a gap of `awayMs`
+ * the page was hidden, and the measurement starts again.
  */
 const SLOW_FRAMES = { frameMs: 100, durationMs: 15_000, awayMs: 5_000 };
 

@@ -18,7 +18,10 @@ export type DeviceState = {
   notification: { title: string; body: string; owner: string; pending: string } | null;
   /** Owner of the journeys that the device's latest page has shown: a member's e-mail address, or "" for the guest. */
   tripsOwner: string;
-  /** The location session, which continues when the page changes. `told` is true once the user has decided about it. */
+  /**
+   * The location session, which continues when the page changes. `told` is true once the user has answered whether to
+   * allow it.
+   */
   locationSession: { told: boolean; enabled: boolean; startedAt: number };
   statusBar: 'DARK' | 'LIGHT' | 'DEFAULT';
   navigationBar: 'DARK' | 'LIGHT' | 'DEFAULT';

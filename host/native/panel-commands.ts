@@ -19,22 +19,22 @@ export function onPanelCommand(page: Window, commands: Record<PanelCommand, () =
   });
 }
 
-/** Requests that the panel shows one of its settings. Returns false if there is no panel. */
-export function askPanel(page: Window, place: PanelSetting): boolean {
+/** Asks the panel to show one of the device's settings. Returns false if the page has no panel. */
+export function showSettingInPanel(page: Window, setting: PanelSetting): boolean {
   if (page.parent === page) return false;
-  page.parent.postMessage({ hostPanel: place } satisfies Message, page.location.origin);
+  page.parent.postMessage({ hostPanel: setting } satisfies Message, page.location.origin);
   return true;
 }
 
 /** Listens to requests from the page. Ignores messages from other windows than the panel's frame. */
-export function onPanelRequest(
+export function onShowSettingRequest(
   panel: Window,
   frame: HTMLIFrameElement,
-  places: Record<PanelSetting, () => void>,
+  showSetting: Record<PanelSetting, () => void>,
 ): void {
   panel.addEventListener('message', ({ data, origin, source }) => {
     const { hostPanel } = (data ?? {}) as Message;
     if (source !== frame.contentWindow || origin !== panel.location.origin) return;
-    if (hostPanel && Object.hasOwn(places, hostPanel)) places[hostPanel]();
+    if (hostPanel && Object.hasOwn(showSetting, hostPanel)) showSetting[hostPanel]();
   });
 }

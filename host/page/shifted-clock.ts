@@ -1,7 +1,8 @@
-/** Makes the page use the host's time, which may be another hour or pass faster. Runs before all other scripts. */
+// Makes the page use the host's time, which may be another hour or pass faster. Runs before all other scripts.
+
 type ClockStart = { real: number; host: number; speed: number };
 
-/** The values are read at each call, because tools may change the time while the page is open. */
+/** The values are read at each call, because tools may change them while the page is open. */
 const start = (window as unknown as { __hostClock: ClockStart }).__hostClock;
 const RealDate = Date;
 const realNow = Date.now;

@@ -3,7 +3,7 @@ import type { EmbeddedPlayer, PlayerEvents } from '../../app/src/audio/tower/ser
 // Replaces the video service's player when the tower's card is tried out. Plays the noise of a radio.
 const REPORT = { playing: 1, paused: 2, buffering: 3 };
 const HISS = { loopS: 2, centreHz: 1700, gain: 0.05 };
-/** Browsers that block sound do not report it, so this is how long the player waits. */
+/** Browsers do not report that they block sound. The player reports it if there is no sound after this time. */
 const REFUSED_AFTER_MS = 1500;
 
 function createRadioNoise() {

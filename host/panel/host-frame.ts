@@ -8,7 +8,7 @@ const ADDRESS_CHECK_MS = 500;
 
 export const isHostFrame = ({ location }: Window): boolean => location.pathname === FRAME_PATH;
 
-/** Replaces the page by the host's own one, which shows the same page in a frame. */
+/** Replaces the page with the host's own page, which shows the replaced one in a frame. */
 export function enterHostFrame(page: Window): void {
   const { pathname, search, hash } = page.location;
   page.stop(); // nothing of this page needs to load
@@ -29,7 +29,7 @@ export function fillHostFrame(page: Window): void {
   frame.title = 'Quillbay';
   const storage = openStorage(() => page.localStorage);
   const device = createDevice({ storage, events: page });
-  device.set({ ownLoad: 0 }); // determine it again: the browser may use a graphics card by now
+  device.set({ ownLoad: 0 }); // measured again, because the browser may use a graphics card by now
   document.head.append(style);
   document.body.append(frame, createPanel({ document, device, frame, storage, fetcher: page.fetch.bind(page) }));
   frame.focus();

@@ -1,7 +1,7 @@
 import type { Device, DeviceState } from '../native/device';
 import { RECORDED_TRACK_KEY } from '../native/location/source';
 import { REPLAY_VARIANTS, readGpx, TRACKS } from '../native/location/tracks';
-import { onPanelRequest, sendPanelCommand } from '../native/panel-commands';
+import { onShowSettingRequest, sendPanelCommand } from '../native/panel-commands';
 
 type PanelOptions = {
   document: Document;
@@ -163,7 +163,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     device.set({ notificationPermission: value as DeviceState['notificationPermission'] }),
   );
   const tapNotification = button('點按行程通知', sendOnPress('journey'));
-  onPanelRequest(document.defaultView!, frame, {
+  onShowSettingRequest(document.defaultView!, frame, {
     notifications() {
       showHidden(false);
       notifications.input.focus();

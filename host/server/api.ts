@@ -37,7 +37,7 @@ export function createApiHandler(clock: HostClock) {
   }
 
   return async (request: ApiRequest): Promise<HostResponse> => {
-    const answered = await handleRequest(request);
-    return { ...answered, headers: { Date: new Date(clock.now()).toUTCString(), ...answered.headers } };
+    const response = await handleRequest(request);
+    return { ...response, headers: { Date: new Date(clock.now()).toUTCString(), ...response.headers } };
   };
 }

@@ -25,7 +25,8 @@ export function createBridgeScript({
   const built = new Map<string, Promise<string>>();
 
   function bundle(entry: string, name: string): Promise<string> {
-    let code = rebuildsScripts ? undefined : built.get(entry); // during development, each page load gets the newest bridge
+    // during development, each page that loads gets the newest bridge
+    let code = rebuildsScripts ? undefined : built.get(entry);
     if (!code) {
       code = existsSync(entry) ? bundleClassicScript(entry, name) : Promise.resolve('');
       built.set(entry, code);

@@ -5,23 +5,25 @@ const MAX_TRIES = 100;
 const LAST_PORT = 65_535;
 
 /**
- * Opens `server` at both addresses of "localhost", because browsers may use either. Takes the first port from `port` on
- * that is free at both, or any free one for 0. Otherwise another program could answer at one of them.
+ * Opens `server` at both addresses of "localhost", because browsers may use either. Uses the first port, counted from
+ * `port`, that is free at both. With port 0, uses any free port. If the port were free at only one address, another
+ * program could respond at the other.
  */
 export async function listenOnLocalhost(server: Server, port: number) {
   const ipv6Server = createServer({ allowHalfOpen: true, noDelay: true }, (socket) =>
     server.emit('connection', socket),
   );
-  for (let next = port; ; next += port && 1) {
+  const isAnyPort = port === 0;
+  for (let portToTry = port; ; portToTry += isAnyPort ? 0 : 1) {
     try {
-      const freePort = await listenAt(ipv6Server, next, '::1').catch((error: unknown) => {
+      const freePort = await listenAt(ipv6Server, portToTry, '::1').catch((error: unknown) => {
         if (isPortTaken(error)) throw error;
-        return next; // this computer does not have this address
+        return portToTry; // this computer does not have this address
       });
       return { port: await listenAt(server, freePort, '127.0.0.1'), close: () => ipv6Server.close() };
     } catch (error) {
       ipv6Server.close();
-      if (!isPortTaken(error) || next === Math.min(port + MAX_TRIES, LAST_PORT)) throw error;
+      if (!isPortTaken(error) || portToTry === Math.min(port + MAX_TRIES, LAST_PORT)) throw error;
     }
   }
 }

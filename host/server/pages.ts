@@ -29,15 +29,13 @@ export function createBuiltPages(): Pages {
     async handle(request, response, path) {
       const found = findFile([BUILT], pageFileOf(path) ?? path);
       if (!found) return false;
-      if (pageFileOf(path)) sendText(response, '.html', withBridge(readFileSync(found.file, 'utf8')));
-      // the names of built modules change with their content
-      else
-        await sendFile(
-          request,
-          response,
-          found,
-          path.startsWith('/assets/') ? 'max-age=31536000, immutable' : undefined,
-        );
+      if (pageFileOf(path)) {
+        sendText(response, '.html', withBridge(readFileSync(found.file, 'utf8')));
+        return true;
+      }
+      // built modules can be cached forever, because their names change with their content
+      const cacheControl = path.startsWith('/assets/') ? 'max-age=31536000, immutable' : undefined;
+      await sendFile(request, response, found, cacheControl);
       return true;
     },
     async close() {},

@@ -31,7 +31,7 @@ export type HostRouter = {
   post(path: string, handler: HostHandler): void;
   put(path: string, handler: HostHandler): void;
   delete(path: string, handler: HostHandler): void;
-  /** In `state`, services keep their data, each in a folder or file of its own name. */
+  /** Folders for data. Each service has a folder or file of its own in `state`. */
   readonly folders: { readonly state: string; readonly packages: string };
   readonly clock: HostClock;
 };
@@ -73,10 +73,10 @@ export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'c
       : { status: 404, json: { error: `the host has no service at ${request.path}` } };
   }
 
-  /** Adds the host's time, by which phones set their clocks. */
+  /** Adds a Date header with the host's time. Phones set their clocks by it. */
   async function handleWithDate(request: Omit<HostRequest, 'params'>): Promise<HostResponse> {
-    const answered = await handleRequest(request);
-    return { ...answered, headers: { Date: new Date(clock.now()).toUTCString(), ...answered.headers } };
+    const response = await handleRequest(request);
+    return { ...response, headers: { Date: new Date(clock.now()).toUTCString(), ...response.headers } };
   }
 
   return { router, answer: handleWithDate };

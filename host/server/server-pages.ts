@@ -1,4 +1,4 @@
-/** Pages of the server's web site to which the app links. */
+/** Titles of pages that only the server's web site has. The app links to them. */
 const TITLES: Record<string, string> = {
   '/feedback': '意見回饋',
   '/contribute': '一起完善機場',
@@ -9,7 +9,10 @@ const TITLES: Record<string, string> = {
   '/metro-models': '列車模型檢視',
 };
 
-/** Returns a page which says that the desktop host does not have this page. Undefined for all other paths. */
+/**
+ * Returns a page that says that the desktop host does not have the requested page. Returns undefined for all other
+ * paths.
+ */
 export function createServerPage(path: string): string | undefined {
   const title = TITLES[path];
   if (!title) return undefined;

@@ -12,9 +12,9 @@ import { boardRowsAt } from '../world/responses/board';
 import { announcementAudio } from '../world/responses/voice';
 import { dateAt } from '../world/taipei';
 
-/** The time is divided into turns, each long enough for one call. Turn 0 began in 1970. */
+/** Boarding calls are made in turns. Each turn is long enough for one call. Turn 0 began in 1970. */
 export const TURN_S = 36;
-export const VOICE_AFTER_S = 2.8; // the chime has nearly ended
+export const VOICE_AFTER_S = 2.8; // the voice begins this long after the chime, which has nearly ended then
 /** Number of turns that are planned before the first requested one, and that are kept after the latest one. */
 const REMEMBERED_TURNS = 12;
 
@@ -29,12 +29,12 @@ export type Call = {
 export const turnAt = (seconds: number): number => Math.floor(seconds / TURN_S);
 
 /**
- * Creates the order of an airport's boarding calls. A flight is called in the first free turn after its boarding
- * begins, and again at its last call.
+ * Returns a function that finds the boarding call of a turn. A flight is called in the first free turn after its
+ * boarding begins, and again at its last call.
  */
 export function createCallPlan(airport: string) {
   const calls = new Map<number, Call | undefined>();
-  /** Calls that were made already, or that were due before anyone listened. */
+  /** Calls that were made already, or that were due before anyone listened to the stream. */
   let madeCalls = new Set<string>();
   let lastTurn = -Infinity;
   let planning: Promise<unknown> = Promise.resolve();
@@ -56,8 +56,9 @@ export function createCallPlan(airport: string) {
     while (lastTurn < turn) {
       await yieldToEventLoop();
       const due = findDueCalls(++lastTurn);
-      const [key, notice] = [...due].find(([one]) => !madeCalls.has(one)) ?? [];
-      madeCalls = new Set([...due.keys()].filter((one) => madeCalls.has(one) || one === key));
+      const [newKey, notice] = [...due].find(([callKey]) => !madeCalls.has(callKey)) ?? [];
+      const isMade = (callKey: string) => madeCalls.has(callKey) || callKey === newKey;
+      madeCalls = new Set([...due.keys()].filter(isMade));
       calls.set(lastTurn, notice && createCall(lastTurn, notice));
       calls.delete(lastTurn - REMEMBERED_TURNS);
     }

@@ -12,7 +12,7 @@ import { WAVE } from '../speech/synthesiser';
 import { seededRandom, seedOf } from '../world/random';
 import { type Call, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
 
-/** Relative to the common loudness of all parts. Calls are clearly louder. */
+/** Gains of sounds that were all made equally loud. Boarding calls have no gain, so they are clearly louder. */
 const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
 /** Interval between the arrivals at a station. Each station has its own offset. */
 const ARRIVAL_INTERVAL_S = { metro: 120, apm: 90 };
@@ -22,8 +22,8 @@ const readPart = memoize((name: StreamPart) =>
 );
 
 /**
- * Returns the sound at a place from sample `first` on, counted from 1970. All parts have fixed times, so that
- * separately mixed segments fit together.
+ * Returns the sound that is heard at a place, as samples from number `first` on, counted from 1970. All sounds have
+ * fixed times, so that segments fit together even if they are mixed separately.
  */
 export async function mixStream(
   { airport, listeningPlace, musicLevel, boarding, metro, ambience }: StreamChoice,

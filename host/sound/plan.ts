@@ -10,8 +10,8 @@ import { splitIntoWords } from './call-words';
 const speechClips = once(readSpeechClips);
 
 /**
- * Returns the response of POST /api/app-audio/announcement-plan, or undefined if there is no clip for a word. By the
- * digests, a device with an older package sees whether it has the same clips.
+ * Returns the response of POST /api/app-audio/announcement-plan, or undefined if there is no sound clip for one of the
+ * words. The digests tell a device with an older package whether its clips are the same.
  */
 export function createAnnouncementPlan(body: unknown): AnnouncementPlan | undefined {
   const texts = Object.entries(asRecord(body)).filter(([, value]) => typeof value === 'string');

@@ -8,7 +8,8 @@ const FRAME = { samples: 1152, bytes: (144_000 * KBPS) / STREAM_RATE_HZ };
 const SEGMENT_FRAMES = 125;
 export const SEGMENT_S = (SEGMENT_FRAMES * FRAME.samples) / STREAM_RATE_HZ;
 /**
- * Frames overlap. So these additional ones are encoded on both sides and dropped, to avoid a click between segments.
+ * MP3 frames overlap with their neighbours. So these additional frames are encoded before and after each segment and
+ * then dropped. Otherwise there would be a click between segments.
  */
 const OVERLAP_FRAMES = 4;
 const TIME_STAMP = { owner: 'com.apple.streaming.transportStreamTimestamp', ticksPerS: 90_000n, bits: 33 };

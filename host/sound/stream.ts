@@ -9,7 +9,8 @@ import { encodeSegment, SEGMENT_S } from './segment';
 
 const LISTED_SEGMENTS = 8;
 /**
- * Segments stay available for this long, so that slow players can still load them after they have left the playlist.
+ * Segments stay available for this long, so that slow players can still load them when the playlist no longer lists
+ * them.
  */
 const AVAILABLE_SEGMENTS = 40;
 const SCOPE = /^(?:airport|(?:metro|apm):[\w:.-]{1,60})$/;
@@ -59,7 +60,10 @@ export function createLiveStream() {
     return encodeSegment(index, (stretch) => mixStream(choice, stretch, callPlanOf(choice.airport)));
   }
 
-  /** Returns the calls of this turn and the previous one, because listeners are some segments behind. */
+  /**
+   * Returns the texts of the present call and of the previous one, because listeners hear the stream some segments
+   * late.
+   */
   async function createCaptions({ airport, boarding }: StreamChoice, now: number) {
     const turns = boarding ? [turnAt(now) - 1, turnAt(now)] : [];
     const calls = (await Promise.all(turns.map(callPlanOf(airport)))).filter((call) => call !== undefined);

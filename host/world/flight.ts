@@ -12,7 +12,7 @@ import { MINOR_RUNWAYS } from './timetable/minor-airports';
 import type { Service } from './timetable/timetable';
 import { isHeadwind, prevailingWind } from './weather';
 
-/** A flight's departure from or arrival at one of the four airports. Times are Unix seconds. */
+/** A flight's visit to one of the four airports: its departure from there or its arrival. Times are Unix seconds. */
 export type AirportVisit = {
   airport: AirportCode;
   stand: Stand;
@@ -38,41 +38,43 @@ export type Flight = {
   /** Moments at which the track begins and ends. */
   start: number;
   end: number;
-  /** First moment at which the aircraft is received at its stand, if that is not the usual one. */
+  /** When the parked aircraft begins to transmit for this flight, if that is not the usual time before its pushback. */
   transmitsFrom?: number;
-  /** An earlier time in which the parked aircraft is received under another call sign, before its crew has come. */
+  /**
+   * An earlier time in which the parked aircraft already transmits, still under the call sign of its previous flight.
+   */
   idleSpan?: { from: number; to: number; callsign: string };
-  /** Last moment at which the aircraft is received at its stand, if that is not the usual one. */
+  /** When the aircraft stops transmitting at its stand, if that is not the usual time after its arrival. */
   transmitsUntil?: number;
   track(): Track;
 };
 
 const GO_AROUND_SHARE = 0.006;
 
-/** Creates a flight whose times and runways at the four airports are settled. */
+/** Creates a flight whose times and runways at the four airports have been planned. */
 export function createFlight(
   leg: Leg,
-  visits: { departure?: AirportVisit; arrival?: AirportVisit; takeOff?: number },
+  plannedTimes: { departure?: AirportVisit; arrival?: AirportVisit; takeOff?: number },
 ): Flight {
   const { service, aircraft, performance, seed } = leg;
-  const { departure, arrival } = visits;
-  const runwayTime = arrival?.runwayTime ?? departure?.runwayTime ?? visits.takeOff!;
-  const from = departure
+  const { departure, arrival } = plannedTimes;
+  const runwayTime = arrival?.runwayTime ?? departure?.runwayTime ?? plannedTimes.takeOff!;
+  const takeOffRunway = departure
     ? { end: departure.end, point: departure.move.runwayPoint }
     : minorRunwayPoint(service.from, runwayTime, 'to');
-  const to = arrival
+  const landingRunway = arrival
     ? { end: arrival.end, point: arrival.move.runwayPoint }
     : minorRunwayPoint(service.to, runwayTime, 'from');
-  const goAround = arrival !== undefined && !from && seededRandom(seed, 5) < GO_AROUND_SHARE;
+  const goAround = arrival !== undefined && !takeOffRunway && seededRandom(seed, 5) < GO_AROUND_SHARE;
   const airTrack = (goAround ? createGoAroundTrack : createAirTrack)({
-    ...(from && { takeOff: from }),
-    ...(to && { landing: { ...to, excessSpeedMps: variationOf(leg).slowsLateMps } }),
-    ...(!from && { abroad: PLACES.get(service.from)! }),
-    ...(!to && { abroad: PLACES.get(service.to)! }),
+    ...(takeOffRunway && { takeOff: takeOffRunway }),
+    ...(landingRunway && { landing: { ...landingRunway, excessSpeedMps: variationOf(leg).slowsLateMps } }),
+    ...(!takeOffRunway && { abroad: PLACES.get(service.from)! }),
+    ...(!landingRunway && { abroad: PLACES.get(service.to)! }),
     performance,
   });
   const airTimeS = durationOf(airTrack);
-  const takeOff = departure?.runwayTime ?? (arrival ? arrival.runwayTime - airTimeS : visits.takeOff!);
+  const takeOff = departure?.runwayTime ?? (arrival ? arrival.runwayTime - airTimeS : plannedTimes.takeOff!);
   const start = departure?.blockTime ?? takeOff;
   const landing = takeOff + airTimeS;
   let track: Track | undefined;

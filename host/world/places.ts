@@ -12,7 +12,7 @@ export type Place = {
   zone: string;
 };
 
-// IANA time zones by country. `AIRPORT_ZONES` has the airports of countries with several.
+// IANA time zones by country. Countries with several time zones are missing here: `AIRPORT_ZONES` has their airports.
 const COUNTRY_ZONES: Record<string, string> = {
   AE: 'Asia/Dubai',
   AT: 'Europe/Vienna',

@@ -6,7 +6,7 @@ import { createPose, poseAt } from './movement/track';
 import { flightsAround } from './world';
 
 export type MovementPhase = 'final' | 'runway' | 'taxi';
-/** Scene coordinates in metres, and the part of the arrival or departure at this airport. */
+/** Scene coordinates in metres, and the present part of the arrival or departure. */
 type TruePosition = { x: number; z: number; phase?: MovementPhase };
 
 const FINAL_S = 90;
@@ -15,8 +15,8 @@ const RUNWAY_ASIDE_M = 35;
 const pose = createPose();
 
 /**
- * Returns the true position of an aircraft during its flight. Undefined at other times, and until the aircraft is first
- * received, because a page cannot know it before.
+ * Returns where an aircraft really is during its flight. Returns undefined at other times, and before the aircraft
+ * transmits, because a page cannot know its position then.
  */
 export function truePositionOf(icao: AirportCode, address: string, seconds: number): TruePosition | undefined {
   for (const flight of flightsAround(seconds)) {
@@ -35,7 +35,7 @@ export function truePositionOf(icao: AirportCode, address: string, seconds: numb
   return undefined;
 }
 
-/** Returns the marks for the nose wheels of parked aircraft, in scene metres. */
+/** Returns the positions of the marks where aircraft park their nose wheels, in scene metres. */
 export function standMarksOf(icao: AirportCode): (readonly number[])[] {
   const { stands, toScene } = airfieldOf(icao);
   return stands.map(({ leadInLine }) => toScene(leadInLine[0]));

@@ -35,7 +35,7 @@ const SKIES: Record<SkyKind, Sky> = {
 };
 
 const REPORT_S = HOUR / 2;
-const BLOCK_S = 6 * HOUR; // one kind of weather changes to the next over this time
+const BLOCK_S = 6 * HOUR; // in this time, one kind of weather changes into the next
 
 // Estimates of the islands' climate: mean temperatures in °C, directions of the monsoon, and the share of wet days in
 // winter.
@@ -121,12 +121,12 @@ function describe({ cloud, rain }: Pick<Sky, 'cloud' | 'rain'>): string {
 }
 
 function skyKindIn(station: AirportCode, block: number, summer: number): SkyKind {
-  const north = station === 'RCTP' || station === 'RCSS' ? 'north' : station;
-  const seed = seedOf('sky', north, block);
-  const wet = CLIMATE[station].wetWinter * (1 - summer) + 0.22 * summer;
-  const number = seededRandom(seed);
-  if (number < wet) return summer > 0.6 && seededRandom(seed, 1) < 0.4 ? 'storm' : 'rain';
-  return KINDS[Math.floor(((number - wet) / (1 - wet)) * 3)];
+  const region = station === 'RCTP' || station === 'RCSS' ? 'north' : station;
+  const seed = seedOf('sky', region, block);
+  const wetShare = CLIMATE[station].wetWinter * (1 - summer) + 0.22 * summer;
+  const random = seededRandom(seed);
+  if (random < wetShare) return summer > 0.6 && seededRandom(seed, 1) < 0.4 ? 'storm' : 'rain';
+  return KINDS[Math.floor(((random - wetShare) / (1 - wetShare)) * 3)];
 }
 
 /** Returns the observation as a METAR report. */
@@ -151,8 +151,8 @@ export function metarOf(observation: Observation): string {
   const cover = cloud < 0.1 ? 'NSC' : `${cloud < 0.3 ? 'FEW' : cloud < 0.55 ? 'SCT' : cloud < 0.9 ? 'BKN' : 'OVC'}025`;
   const weather = rain > 0.8 ? ' TSRA' : rain > 0.5 ? ' RA' : rain > 0 ? ' -RA' : visibilityM < 1000 ? ' FG' : '';
   const time = `${two(date.getUTCDate())}${two(date.getUTCHours())}${two(date.getUTCMinutes())}Z`;
-  const seen = visibilityM >= 10_000 ? '9999' : String(visibilityM).padStart(4, '0');
-  return `METAR ${station} ${time} ${wind} ${seen}${weather} ${cover} ${degrees(temperature)}/${degrees(dewPoint)} Q${pressure}=`;
+  const visibility = visibilityM >= 10_000 ? '9999' : String(visibilityM).padStart(4, '0');
+  return `METAR ${station} ${time} ${wind} ${visibility}${weather} ${cover} ${degrees(temperature)}/${degrees(dewPoint)} Q${pressure}=`;
 }
 
 /** Whether a course leads against the wind. */

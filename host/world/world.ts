@@ -5,9 +5,10 @@ import { planDay } from './timetable/day-plan';
 import { DAY_STARTS, trafficDateAt } from './timetable/timetable';
 
 const KEPT_DAYS = 5;
-const OVERLAP_S = 1.5 * HOUR; // a flight may be in the air this long before its traffic day begins or after it ends
+// a flight may still be in the air this long after its traffic day, or already this long before it
+const OVERLAP_S = 1.5 * HOUR;
 
-const AHEAD_S = 2 * HOUR; // days are planned this long before anyone can request them
+const AHEAD_S = 2 * HOUR; // days are planned this long before they can be requested
 const SLICE_MS = 30;
 
 const plans = new Map<string, Flight[]>();
@@ -35,8 +36,8 @@ function continuePlan(date: string): boolean {
 }
 
 /**
- * Plans the days that boards and positions need at an instant or soon after. Pauses often, so that the host can handle
- * requests. A lookup of yesterday's flights needs two days back.
+ * Plans the days that are needed at an instant or soon after. Pauses often, so that the host can handle requests. With
+ * `daysBack`, previous days are planned, too: a lookup of yesterday's flights needs two.
  */
 export async function planAhead(seconds: number, daysBack = 2): Promise<void> {
   const last = dateAt(seconds + AHEAD_S);
@@ -62,7 +63,7 @@ export function flightsAround(seconds: number): readonly Flight[] {
 }
 
 /**
- * Returns the flights whose planned times can be on a calendar date. Its early hours belong to the previous traffic
+ * Returns all flights that may be planned for a calendar date. The early hours of a date belong to the previous traffic
  * day.
  */
 export const flightsOnDate = (date: string): readonly Flight[] => [

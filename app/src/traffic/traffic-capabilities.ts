@@ -4,21 +4,20 @@ export type ScheduleTimeBasis = 'dated' | 'clock-only';
 
 /** What the traffic layer of an airport shows. */
 export type TrafficCapabilities = {
-  /**
-   * Whether another layer shows the received aircraft. The traffic layer then requests no positions and writes no
-   * status.
-   */
+  /** Whether another layer draws the aircraft. The traffic layer then requests no positions and shows no status. */
   receivedDisplay: boolean;
   traffic: boolean;
   schedule: boolean;
-  /** Whether only received positions are drawn, without any simulation. */
+  /** Whether only reported positions are drawn, without any simulation. */
   observedOnly: boolean;
   landingSimulation: boolean;
   scheduleTimeBasis: ScheduleTimeBasis;
   announcements: boolean;
-  /** Whether there are parked aircraft by the schedule, ground services and simulated arrivals. */
+  /**
+   * Whether aircraft are parked according to the schedule, served at their stands, and simulated on their way there.
+   */
   ground: boolean;
-  /** Whether lost aircraft fade out instead of disappearing at once. */
+  /** Whether an aircraft fades out after its reports have ended. Otherwise it disappears at once. */
   retainLastSeen: boolean;
   airportName: string;
 };

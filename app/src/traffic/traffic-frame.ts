@@ -11,7 +11,7 @@ import { finishNow, type SlicedBuild } from '../scene/blocks/geometry/sliced-bui
 import type { AircraftFleet } from './fleet/aircraft-fleet';
 import type { FlightLabels } from './fleet/flight-labels';
 import type { GroundPartners } from './fleet/ground-partners';
-import { flightFootprint, type GroundTraffic, isModelledOnGround } from './fleet/ground-traffic';
+import { flightFootprint, type GroundTraffic, isSimulatedOnGround } from './fleet/ground-traffic';
 import type { AircraftLighting } from './fleet/lighting';
 import { type AircraftPoses, type PoseFrame, placeModel, rememberPose } from './fleet/poses';
 import type { PositionMarkers } from './fleet/position-markers';
@@ -19,15 +19,22 @@ import type { ShownAircraft } from './fleet/shown-aircraft';
 import type { TrafficAircraft } from './fleet/traffic-aircraft';
 
 const REFRESH_MS = 1000;
-/** How long after its last report a hidden aircraft is removed. */
+/**
+ * Hidden aircraft are removed this long after their last report. The longer time is for airports where aircraft fade
+ * out after their reports have ended.
+ */
 const REMOVED_AFTER_S = { fading: 300, vanishing: 120 };
 
-/** A larger difference between the scene's time and the page clock means that a server has corrected that clock. */
+/**
+ * The scene's time should follow the page clock. If it differs by more than this, the page clock was corrected by a
+ * server, and the scene's time jumps.
+ */
 const MAX_OFFSET_S = 10;
 
 /**
- * The time that the scene shows. It is 30 s behind the page clock, so that aircraft can move from one known position to
- * the next. It follows a steady clock, because counting frames would let a slow page fall further and further behind.
+ * Creates the clock for the time that the scene shows. It is 30 s behind the page clock, so that aircraft can move
+ * between known positions. It follows a steady clock: if it counted frames, a slow page would fall further and further
+ * behind.
  */
 export function createShownTime(now: () => number) {
   const clock = createDelayedRenderClock(OBSERVATION_DISPLAY_DELAY);
@@ -37,7 +44,7 @@ export function createShownTime(now: () => number) {
     current: () => time ?? now() - OBSERVATION_DISPLAY_DELAY,
     advance(wallSeconds: number): number {
       const offsetS = time === null ? 0 : now() - OBSERVATION_DISPLAY_DELAY - time;
-      // otherwise the scene would wait for the clock, or catch up for an hour
+      // otherwise the scene would stand still until the clock has caught up, or run too fast for an hour
       if (Math.abs(offsetS) > MAX_OFFSET_S) clock.reset();
       time = clock.advance(now(), wallSeconds);
       return time;
@@ -57,7 +64,7 @@ type TrafficFrameOptions = {
   /** Page clock, seconds. */
   now(): number;
   shownTime: ShownTime;
-  /** A steady clock, milliseconds. */
+  /** A clock that is never corrected, milliseconds. */
   wallClock(): number;
   fleet: AircraftFleet;
   shown: ShownAircraft;
@@ -70,21 +77,21 @@ type TrafficFrameOptions = {
   groundTraffic: GroundTraffic;
   continuation: GroundContinuation | null;
   isNight(): boolean;
-  /** Whether aircraft without recent reports may be removed, which also closes their cards. */
+  /** Whether aircraft without recent reports may be removed. Removing an aircraft also closes its card. */
   canRemoveAircraft(): boolean;
-  /** Functions that update lists and labels, called once a second. */
+  /** Functions that update lists and labels. Called once a second. */
   refreshers: readonly (() => void)[];
-  /** Updates the parked aircraft. Also called once a second, but in slices, because it takes long. */
+  /** Updates the aircraft at the stands from the schedule. Takes long, so it runs in slices. */
   syncStandsInSlices(): SlicedBuild<void>;
-  /** The same, with frames drawn between the slices. */
+  /** Does the same as `syncStandsInSlices`, but draws frames between the slices. */
   syncStands(): Promise<void>;
 };
 
 /**
- * What the caller of `update` does outside of it. With `services`, it updates the ground services. `betweenFrames` runs
- * a step after the frame, because the step would delay it.
+ * Work that the caller of `update` does itself. `services`: it updates the ground services. `betweenFrames` runs a
+ * function after the frame, so that the function does not delay it.
  */
-export type DoneByCaller = { services: boolean; betweenFrames(step: () => void): void };
+export type CallersWork = { services: boolean; betweenFrames(step: () => void): void };
 
 /** Creates the functions that update all aircraft in each frame. The order of their steps matters. */
 export function createTrafficFrame({
@@ -113,10 +120,10 @@ export function createTrafficFrame({
   const { parked } = parking;
   const removedAfterS = retainLastSeen ? REMOVED_AFTER_S.fading : REMOVED_AFTER_S.vanishing;
   let refreshedAt = 0;
-  /** Seconds since the previous frame, on the render clock. */
+  /** Seconds between the previous frame and this one, in the scene's time. */
   let elapsedS = 0;
 
-  // Reused in every frame, so that a frame allocates nothing
+  // These records are reused in every frame, so that a frame allocates nothing.
   const orderedFlights: TrafficAircraft[] = [];
   const allAircraft: ServicedAircraft[] = [];
   const frame: PoseFrame = { now: 0, time: 0, dt: 0, allAircraft };
@@ -125,8 +132,8 @@ export function createTrafficFrame({
   const airflowState = { lost: (aircraft: object) => (aircraft as TrafficAircraft).visibility.lost, night: false };
 
   /**
-   * Lists all aircraft. Simulated ones come after observed ones, because they give way to them. The lists are
-   * overwritten instead of emptied first, so that they keep their memory.
+   * Lists all aircraft. Simulated ones come last, because they give way to observed ones. The lists are overwritten
+   * without emptying them first, so that no memory is allocated again.
    */
   function listAircraft(): void {
     let count = 0;
@@ -149,7 +156,7 @@ export function createTrafficFrame({
       return;
     }
     if (!pose) {
-      // Its position is not known yet. It stays where it was drawn last, or hidden if it never was.
+      // The aircraft has no known position yet. It stays where it was last drawn, or hidden if it never was.
       aircraft.object.visible = aircraft.renderState !== undefined;
       return;
     }
@@ -165,17 +172,17 @@ export function createTrafficFrame({
     setLastPositionGhost(aircraft.object, lost || aircraft.relocatedAt !== undefined, opacity * share);
   }
 
-  /** Ends simulations that would move an aircraft into a reported one. */
+  /** Ends simulations that would move their aircraft into a reported one. */
   function endConflictingSimulations(): void {
     let observed: readonly Footprint[] | undefined;
     for (const aircraft of flights.values()) {
-      if (!isModelledOnGround(aircraft)) continue;
-      observed ??= groundTraffic.observedLayouts();
+      if (!isSimulatedOnGround(aircraft)) continue;
+      observed ??= groundTraffic.reportedGroundFootprints();
       if (!standLayout.clear(flightFootprint(aircraft), observed)) endSimulation(aircraft);
     }
     for (const aircraft of flights.values())
       if (aircraft.apronConflictStamp !== undefined) markers.refreshPositionMarker(aircraft);
-    parking.reconcile?.(groundTraffic.occupiedLayouts());
+    parking.reconcile?.(groundTraffic.occupiedFootprints());
   }
 
   function endSimulation(aircraft: TrafficAircraft): void {
@@ -190,7 +197,7 @@ export function createTrafficFrame({
     services.update(allAircraft, now());
   }
 
-  function update(dt: number, doneByCaller?: DoneByCaller): void {
+  function update(dt: number, doneByCaller?: CallersWork): void {
     const wallMs = wallClock();
     lightingFrame.dt = frame.dt = dt;
     lightingFrame.wallSeconds = wallMs / 1000;
@@ -204,14 +211,14 @@ export function createTrafficFrame({
 
     listAircraft();
     for (const aircraft of orderedFlights) moveAircraft(aircraft);
-    parking.update(frame.now, parked.size > 0 ? groundTraffic.occupiedLayouts() : undefined);
+    parking.update(frame.now, parked.size > 0 ? groundTraffic.occupiedFootprints() : undefined);
     if (wallMs - refreshedAt > REFRESH_MS) {
       refreshedAt = wallMs;
       if (doneByCaller) syncStands().catch((cause) => doneByCaller.betweenFrames(() => throwError(cause)));
       else finishNow(syncStandsInSlices());
       for (const refresher of refreshers) doneByCaller ? doneByCaller.betweenFrames(refresher) : refresher();
     }
-    listAircraft(); // some aircraft may have been removed, others parked
+    listAircraft(); // again, because aircraft may have been removed or parked
     if (!doneByCaller?.services) services.update(allAircraft, frame.now);
 
     for (const aircraft of flights.values()) updateOpacity(aircraft);
@@ -227,7 +234,7 @@ export function createTrafficFrame({
   return { update, updateServices };
 }
 
-/** Throws the error in a step after the frame. The page's frame loop reports it there, and continues. */
+/** Throws the error after the frame, where the page's frame loop reports it and goes on. */
 function throwError(cause: unknown): never {
   throw cause;
 }

@@ -39,26 +39,26 @@ import { createOperationsBar, type OperationsSimulation } from './panels/operati
 import type { BoardingStands, ParkedAircraft } from './stands/boarding-stands';
 import { createTrafficFollowing, type TrafficFollowing } from './tour/follow-candidates';
 import { trafficCapabilitiesOf } from './traffic-capabilities';
-import { createShownTime, createTrafficFrame, type DoneByCaller } from './traffic-frame';
+import { type CallersWork, createShownTime, createTrafficFrame } from './traffic-frame';
 import type { TrafficView } from './traffic-view';
 
 export type TrafficLayer = TrafficFollowing & {
   flights: Map<string, TrafficAircraft>;
-  /** Estimated aircraft at their stands, by the schedule. */
+  /** Aircraft that are drawn at a stand because the schedule says so, without any position report. */
   parked: Map<string, ParkedAircraft>;
-  /** What the aircraft of each departure does at its stand, or why none is drawn there. */
+  /** What is shown for each departure: what its aircraft does at its stand, or why no aircraft is drawn there. */
   parkingStates: BoardingStands['states'];
   /** Null at an airport without ground operations. */
   services: GroundServices | null;
   getSchedule(): SchedulePayload | undefined;
-  /** Updates the parked aircraft by the schedule, in slices between frames. */
+  /** Updates the aircraft at the stands from the schedule, in slices between frames. */
   syncStands(): Promise<void>;
   entitySources: readonly EntitySource[];
   search(): SearchItem[];
-  /** Updates everything for one frame. `dt` is in seconds. `doneByCaller` is what the caller does itself. */
-  update(dt: number, doneByCaller?: DoneByCaller): void;
+  /** Updates everything for one frame. `dt` is in seconds. `doneByCaller` lists work that the caller does itself. */
+  update(dt: number, doneByCaller?: CallersWork): void;
   updateServices(): void;
-  /** Call this after a pause. All aircraft then move to their present positions. */
+  /** Call this when the page was paused. The aircraft then move to where they are now. */
   resume(awayS: number): void;
   updateLabels(show: boolean): void;
 };
@@ -67,10 +67,10 @@ export type TrafficLayerOptions = {
   data: AirportSceneData;
   /** Contains all aircraft, and can be hidden to hide them. */
   group: Object3D;
-  /** Contains the real lights of aircraft and buses. They shine at night even if `group` is hidden. */
+  /** Real lights of aircraft and buses are added to this object. They shine at night even if `group` is hidden. */
   nightLights: Object3D;
   camera: Camera;
-  /** Rules of this airport for placing aircraft at stands. */
+  /** Rules for placing aircraft at the stands of this airport. */
   standLayout?: StandPlacer | null;
   groundContinuation?: GroundContinuation | null;
   operationsSimulation?: OperationsSimulation | null;
@@ -84,9 +84,9 @@ export type TrafficLayerOptions = {
 
   fetcher?: typeof fetch;
   clock?: PageClock;
-  /** A steady clock, milliseconds. */
+  /** A clock that is never corrected, milliseconds. */
   wallClock?(): number;
-  /** Lets the browser draw a frame between two slices of work. */
+  /** Lets the browser draw a frame. Called between two slices of work. */
   yieldControl?(): Promise<void>;
   buildModel?(type: string): SlicedBuild<AircraftModel>;
 };
@@ -162,8 +162,8 @@ export function createTrafficLayer({
   // ── Data ──
 
   /**
-   * Whether no response has arrived since a pause. Aircraft without reports are kept until then, because the response
-   * may contain them.
+   * Whether the page was paused and no new positions have arrived since. Until then, aircraft without recent reports
+   * are kept, because they may still be reported.
    */
   let isResuming = false;
   const options = { icao, fetcher };
@@ -175,10 +175,10 @@ export function createTrafficLayer({
           clock,
           async merge(snapshot, isReturn) {
             await finishInSlices(fleet.mergeInSlices(snapshot, matchFlight), sliceOptions);
-            // again, because only now there are reports from after the pause
+            // done again here, because only now there are reports from after the pause
             if (isReturn && isResuming) lifecycle.resume(flights.values(), nowS());
             isResuming = false;
-            await syncStands(); // reported aircraft replace their estimates at the stands
+            await syncStands(); // reported aircraft replace the estimated ones at the stands
             list.render();
             list.refreshStatus();
           },
@@ -195,7 +195,7 @@ export function createTrafficLayer({
     if (feature.kind === 'gate' && ref && !gates.has(ref)) gates.set(ref, feature);
   }
 
-  /** Finds the aircraft's flight in the schedule, which gives its type, airline and gate. */
+  /** Finds the aircraft's flight in the schedule. The schedule gives its type, airline and gate. */
   function* matchFlight(aircraft: TrafficAircraft): SlicedBuild<void> {
     const board = schedule.current();
     const isDated = board !== undefined && !isClockOnlySchedule(board) && board.identity_eligible !== false;
@@ -221,8 +221,8 @@ export function createTrafficLayer({
   }
 
   /**
-   * Does nothing while the schedule is old only because the page was hidden. Otherwise all parked aircraft would
-   * disappear until the server has responded.
+   * Updates the aircraft at the stands from the schedule. Does nothing if the schedule is only outdated because the
+   * page was hidden. Otherwise all these aircraft would disappear until a new schedule arrives.
    */
   function* syncStandsInSlices(): SlicedBuild<void> {
     const board = schedule.current();
@@ -264,7 +264,7 @@ export function createTrafficLayer({
   });
   const drawBar = () => bar.draw([...flights.values()], schedule.current(), nowS());
 
-  /** Returns the parked aircraft with this key, or the reported one that has replaced it. */
+  /** Returns the aircraft at a stand by its key. If it has been reported since, returns the reported aircraft. */
   function findAtStand(key: string): SceneEntity | undefined {
     const { flightId } = parking.states.get(key) ?? {};
     return flightId ? panel.find(flightId) : parking.find(key);
@@ -352,7 +352,8 @@ export function createTrafficLayer({
     entitySources: [
       { kind: 'parked', find: findAtStand, idOf: readUserData('boardingKey') },
       { kind: 'flight', find: panel.find, idOf: readUserData('flightId') },
-      { kind: 'flight', find: (id) => findAtStand(id.replace(/^PARKED-/, '')) }, // ids of parked aircraft in the search
+      // the search puts "PARKED-" before the ids of parked aircraft
+      { kind: 'flight', find: (id) => findAtStand(id.replace(/^PARKED-/, '')) },
       ...(partners.groundServices?.entitySources ?? []),
     ],
     search: () => flightSearchItems(traffic),

@@ -8,8 +8,7 @@ import type { BoardingStands } from './stands/boarding-stands';
 import type { TrafficCapabilities } from './traffic-capabilities';
 
 /**
- * What the panels and lists of an airport page can read of its traffic. Read values again whenever they are needed,
- * because they change all the time.
+ * The state of an airport's traffic, for panels and lists. Do not keep the values, because they change all the time.
  */
 export type TrafficView = {
   data: AirportSceneData;
@@ -24,8 +23,8 @@ export type TrafficView = {
   visibilityOf(aircraft: TrafficAircraft): TrafficVisibility;
   statusOf(aircraft: TrafficAircraft): PositionStatus;
   hasContinuation: boolean;
-  /** Whether the ground continuation moves the aircraft. */
-  isContinued(aircraft: TrafficAircraft): boolean;
-  /** Whether a simulated landing, take-off or arrival continues without reports. */
-  continuesWithoutReports(aircraft: TrafficAircraft): boolean;
+  /** Whether a simulation moves the aircraft on the ground, because its reports have ended. */
+  isGroundSimulated(aircraft: TrafficAircraft): boolean;
+  /** Whether a simulated landing, take-off or arrival at a stand goes on after the aircraft's reports have ended. */
+  isManeuverSimulated(aircraft: TrafficAircraft): boolean;
 };

@@ -42,7 +42,8 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   const notices = createGuidanceNotices((notice) => notice && onNotice(notice, request.owner ?? ''));
   let request: Request = {};
   let latestProgress: { owner: string; progress: NativeGuidanceProgress } | undefined;
-  let stopWatch: (() => void) | undefined;
+  let isWatching = false;
+  let stopWatching: (() => void) | undefined;
   let lastOnPlatform: number | undefined;
   /** The ride that the traveller has boarded while the page was in the background. */
   let boardedRide: LaterRide | undefined;
@@ -55,8 +56,8 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   }
 
   /**
-   * Whether the traveller must be on the train, because nobody walks so far and so fast. Needed where a line turns
-   * towards the next stop late, or in a tunnel.
+   * Whether the traveller has moved too far and too fast for a walk, and so must be on the train. The detector for
+   * departures misses some of them: in tunnels, and where the line turns towards the next stop late.
    */
   function isOnTrain({ from, to }: LaterRide, { coords, timestamp }: PositionFix): boolean {
     if (lastOnPlatform === undefined || haversineMeters(coords, to) >= haversineMeters(from, to)) return false;
@@ -81,11 +82,11 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     if (next) {
       const isSlow = (fix.coords.speed ?? 0) < PLATFORM_LIMITS.mps;
       const isNear = haversineMeters(fix.coords, next.from) < PLATFORM_LIMITS.metres;
-      // the train may be starting
+      // after a first fast position, the train may only just be starting
       if (isNear && (isSlow || lastOnPlatform === undefined)) lastOnPlatform = fix.timestamp;
       const isSeenLeaving = detectors.boarding.observe(fix, { ...next, mode: 'wait' }).action !== null;
       if (isSeenLeaving || isOnTrain(next, fix)) {
-        const at = lastOnPlatform ?? fix.timestamp; // the departure is noticed half a minute later
+        const at = lastOnPlatform ?? fix.timestamp; // the departure is only noticed half a minute after it
         record({ action: 'board', at, ...((boardedRide || !boarding) && { ride: next.key }) });
         boardedRide = next;
         lastOnPlatform = undefined;
@@ -95,8 +96,8 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     const ride: Request['ride'] = boardedRide ? { ...boardedRide.to, key: boardedRide.key } : request.ride;
     if (!ride) return;
     const { overshot } = detectors.ride.observe(fix, { key: ride.key, mode: 'ride', from: ride, to: ride });
-    // After leaving the station of a transfer, the traveller is on the next train or still on the old one, which
-    // `isOnTrain` decides.
+    // Near the station of a change, the traveller may already be on the next train, which `isOnTrain` will notice. Then
+    // there is no reason for a warning.
     const canBeNextTrain =
       next && lastOnPlatform !== undefined && haversineMeters(next.from, fix.coords) < TRAIN_LIMITS.metres;
     if (overshot && !canBeNextTrain) notices.emit('overshot', ride.key, noticeTexts.overshot(ride.name));
@@ -104,12 +105,10 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
 
   function updateWatch(): void {
     const isWanted = request.active === true && device.state.locationSession.enabled && isInBackground(page, device);
-    if (isWanted === (stopWatch !== undefined)) return;
-    const running = stopWatch;
-    // set first, because the first position may arrive at once and change the device
-    stopWatch = isWanted ? () => undefined : undefined;
-    running?.();
-    if (isWanted) stopWatch = source.watch((position) => 'coords' in position && evaluatePosition(position));
+    if (isWanted === isWatching) return;
+    isWatching = isWanted; // set first, because the first position may arrive at once and change the device
+    if (isWatching) stopWatching = source.watch((position) => 'coords' in position && evaluatePosition(position));
+    else stopWatching?.();
   }
   device.subscribe(updateWatch);
   page.document.addEventListener('visibilitychange', updateWatch);

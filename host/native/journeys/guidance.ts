@@ -46,7 +46,7 @@ export function createGuidanceServices({ page, device, source, events, notices, 
 
   const cancelReminder = () => page.clearInterval(reminderTimer);
 
-  function transferReminder(request: Options): void {
+  function scheduleTransferReminder(request: Options): void {
     const { cancel, key, at, owner } = request;
     cancelReminder();
     if (cancel === true || !isFiniteNumber(at)) return;
@@ -74,13 +74,14 @@ export function createGuidanceServices({ page, device, source, events, notices, 
       showOnce(notice.id, notice, owner);
       events.emit('guidanceNotice', notice);
     },
-    onBoarding({ offsetSeconds, ...reminder }, at, owner) {
-      transferReminder({ ...reminderNoticeOf({ ...reminder, at: at + offsetSeconds * 1000, estimated: true }), owner });
+    onBoarding({ offsetSeconds, ...reminder }, boardedAt, owner) {
+      const at = boardedAt + offsetSeconds * 1000;
+      scheduleTransferReminder({ ...reminderNoticeOf({ ...reminder, at, estimated: true }), owner });
     },
   });
 
   const methods: NativePlugin['methods'] = {
-    transferReminder,
+    transferReminder: scheduleTransferReminder,
     guidanceNotice: (request) =>
       request.cancel === true
         ? removeNotifications()

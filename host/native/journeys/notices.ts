@@ -2,7 +2,7 @@ import { cargoEventText } from '../../../app/src/flights/flight-status-text';
 import type { JourneyEvent } from '../../../app/src/journeys/journey-state';
 import type { Device } from '../device';
 import type { Dialogs } from '../dialogs';
-import { askPanel } from '../panel-commands';
+import { showSettingInPanel } from '../panel-commands';
 
 const SHOWN_MS = 8000;
 const CHIME = '/static/audio/boarding-chime.mp3';
@@ -82,7 +82,7 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
     },
 
     async openSettings(): Promise<void> {
-      if (askPanel(page, 'notifications')) return;
+      if (showSettingInPanel(page, 'notifications')) return;
       const set = (notificationPermission: 'granted' | 'denied') => () => {
         device.set({ notificationPermission });
         return true;

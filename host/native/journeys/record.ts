@@ -85,7 +85,7 @@ export function addEvent({ ownerData, newEvents }: Change, event: Omit<JourneyEv
   newEvents.push(unread);
 }
 
-/** Sets the time of the reminder. If it has already passed, no reminder is shown. */
+/** Sets the time of a journey's reminder. If that time has already passed, no reminder is shown. */
 export function setReminder(track: StoredJourney, now: number): void {
   const at = reminderTime(track, now);
   delete track.remindAt;
@@ -97,12 +97,12 @@ export function setReminder(track: StoredJourney, now: number): void {
  * Adjusts the reminder to a new time of the flight. If the new moment has just passed, it is due at once. After a
  * reminder was shown, there is another one only if it is due much later.
  */
-export function moveReminder(track: StoredJourney, now: number): void {
+export function updateReminderTime(track: StoredJourney, now: number): void {
   const { lead, remindAt, remindedFor = 0 } = track;
-  if (remindAt && remindAt <= now) return; // it is due at this moment
+  if (remindAt && remindAt <= now) return; // the reminder is due now
   const at = reminderTime(track, now);
-  if (remindAt || (lead > 0 && at > now && at - remindedFor >= REPEATED_REMINDER_MS))
-    track.remindAt = Math.max(at, now);
+  const isDueMuchLater = at > now && at - remindedFor >= REPEATED_REMINDER_MS;
+  if (remindAt || (lead > 0 && isDueMuchLater)) track.remindAt = Math.max(at, now);
 }
 
 export const flightName = ({ code, operating_code, flight_display }: JourneyFlight): string =>
@@ -117,7 +117,7 @@ export function raiseDueReminders(change: Change): void {
     if (!remindAt || remindAt > change.now) continue;
     delete track.remindAt;
     track.remindedFor = remindAt;
-    moveReminder(track, change.now);
+    updateReminderTime(track, change.now);
     if (!(expectedTimeMs(flight) > change.now) || flight.cancelled || flight.completed) continue;
     const gate = cleanPlaceholder(flight.gate);
     addEvent(change, {

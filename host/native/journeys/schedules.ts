@@ -18,10 +18,10 @@ import {
   flightName,
   isArrival,
   MIN_REPORTED_SHIFT_MS,
-  moveReminder,
   parseTimeMs,
   refuse,
   type StoredJourney,
+  updateReminderTime,
 } from './record';
 
 const LOCATION_FIELDS = [
@@ -50,7 +50,7 @@ function describeChange(before: JourneyFlight, after: JourneyFlight, toldTime: n
 function updateTrack(change: Change, track: StoredJourney, flight: JourneyFlight, payload: SchedulePayload): void {
   const before = track.flight;
   Object.assign(track, { flight, fetched_at: payload.fetched_at, source: payload.status });
-  moveReminder(track, change.now);
+  updateReminderTime(track, change.now);
   if (!dataFreshness({ payload }, change.now).fresh) return;
   const changes = describeChange(before, flight, track.toldTime ?? expectedTimeMs(before));
   if (!changes.length) return;

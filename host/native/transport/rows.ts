@@ -1,10 +1,8 @@
+// Converts the rows of a native transport page to markup. `data-kind` is the action that a press on an element reports.
+
 import { asRecord } from '../../../app/src/core/readers';
 import { escapeHtml } from '../../../app/src/core/text';
 import type { NativeTransportRow as Row } from '../../../app/src/transport/native/records';
-
-/**
- * Converts the rows of a native transport page to markup. `data-kind` is the action that a press on an element reports.
- */
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const tag = (name: string, text: unknown): string => (text ? `<${name}>${escapeHtml(text)}</${name}>` : '');

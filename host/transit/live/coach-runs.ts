@@ -88,10 +88,11 @@ export function coachPositionAt({ service: { shape, distances, halts }, atAirpor
   if (!halt || !next) return null;
   const { topMps } = driveBetweenStops(next.along - halt.along);
   const [drivingS, remainingS] = [Math.max(elapsed - halt.departure, 0), next.arrival - elapsed];
-  const speedMps = Math.min(topMps, drivingS * ACCELERATION_MPS2, remainingS * ACCELERATION_MPS2);
-  const rampM = speedMps ** 2 / (2 * ACCELERATION_MPS2);
-  const along =
-    remainingS * ACCELERATION_MPS2 === speedMps ? next.along - rampM : halt.along + speedMps * drivingS - rampM;
+  const brakingMps = remainingS * ACCELERATION_MPS2;
+  const speedMps = Math.min(topMps, drivingS * ACCELERATION_MPS2, brakingMps);
+  const isBraking = speedMps === brakingMps;
+  const metresToChangeSpeed = speedMps ** 2 / (2 * ACCELERATION_MPS2);
+  const along = isBraking ? next.along - metresToChangeSpeed : halt.along + speedMps * drivingS - metresToChangeSpeed;
   const { point, segment } = pointAlongPolyline(shape.points, along, distances);
   return { along, point, ahead: shape.points[segment + 1], behind: shape.points[segment], speedMps };
 }

@@ -16,8 +16,8 @@ export const ridesOf = ({ steps }: Route): Ride[] => steps.flatMap(({ ride }) =>
 export const callsOf = ({ vehicle, from, to }: Ride) => vehicle.calls.slice(from, to + 1);
 
 /**
- * Returns the indexes of the stations in a metro's pattern at which a ride begins and ends. All stations between them
- * belong to the ride, because the guidance counts them on the way. A few trains pass some of them without stopping.
+ * Returns where a metro ride begins and ends, as indexes in the list of all stations of the line. All stations between
+ * them belong to the ride, because the guidance counts them on the way, even if a train passes some without stopping.
  */
 export function patternRangeOf({ stations }: RailPattern, ride: Ride): [first: number, last: number] {
   const calls = callsOf(ride);

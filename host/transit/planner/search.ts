@@ -29,7 +29,7 @@ export type Search = {
   isOffered(service: Service): boolean;
 };
 
-export const MAX_WAIT_S = 75 * MINUTE; // nobody should wait for the first train of the morning during a change
+export const MAX_WAIT_S = 75 * MINUTE; // at a change, passengers do not wait for the first train of the morning
 
 type Label = { stop: string; time: number; step?: Step; previous?: Label };
 

@@ -1,3 +1,5 @@
+// Computes the track of a traveller who follows a planned route, or makes one mistake on the way.
+
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-responses';
@@ -12,8 +14,6 @@ import type { Offer } from '../offered';
 import { trackBetween } from '../planner/places';
 import { createTrackWriter, type TrackWriter } from './track-writer';
 import { createTunnelTest } from './tunnels';
-
-/** Computes the track of a traveller who follows a planned route, or makes one mistake on the way. */
 
 const STATION_WALK_M = 200; // a rail plan leads from station to station, so the track adds a short walk at both ends
 const WALK_MPS = { usual: 1.3, hurried: 1.9 };
@@ -120,12 +120,13 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
 
 /** Plans do not contain the positions of the stops on the way. These are estimated from the times. */
 function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: Stage): void {
-  const began = writer.time();
-  for (const leavesS of [...callsS, seconds + MIN_DURATION_S.stop]) {
-    const place = pointBetween(from, to, Math.min(1, leavesS / seconds));
-    const runS = began + leavesS - MIN_DURATION_S.stop - writer.time();
-    writer.rideAlong([writer.here(), place], Math.max(MIN_DURATION_S.run, runS));
-    if (leavesS < seconds) writer.waitUntil(began + leavesS);
+  const startedAt = writer.time();
+  const lastDepartureS = seconds + MIN_DURATION_S.stop;
+  for (const departureS of [...callsS, lastDepartureS]) {
+    const stop = pointBetween(from, to, Math.min(1, departureS / seconds));
+    const runS = startedAt + departureS - MIN_DURATION_S.stop - writer.time();
+    writer.rideAlong([writer.here(), stop], Math.max(MIN_DURATION_S.run, runS));
+    if (departureS < seconds) writer.waitUntil(startedAt + departureS);
   }
 }
 

@@ -5,7 +5,7 @@ import { FRAMES, projectorOf } from '../../../data/frames';
 import type { RailPattern } from '../../../data/rail/network';
 import { mappedRailOf } from '../../../data/rail/scene/mapped-rail';
 
-const BESIDE_M = 40; // the shape of a pattern runs between the two tubes
+const BESIDE_M = 40; // a line's shape can be this far from a mapped tunnel, because it runs between the two tubes
 
 /**
  * Returns a function that tells whether a point on a line is underground. Tunnels are known only on the airports' maps.

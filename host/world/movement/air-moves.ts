@@ -30,8 +30,11 @@ const GLIDE = Math.tan((3 * Math.PI) / 180);
 const LEVEL_M = 915; // height of the level flight before the glide path
 const LEVEL_LENGTH_M = 9000;
 const DESCENT = 0.052;
-const SPEED_LIMIT = 128; // 250 knots
+const SPEED_LIMIT = 128; // m/s; equals 250 knots. Applies below `SPEED_LIMIT_HEIGHT_M`.
 const SPEED_LIMIT_HEIGHT_M = 3050;
+/** Up to this height above the runway, an aircraft climbs at little more than its lift-off speed. */
+const STEEP_CLIMB = { heightM: 600, excessMps: 8 };
+const CLIMB_ACCELERATION = 0.6; // m/s²
 const TURN_RADIUS_M = 5000;
 const TURBOPROP_DISTANCE_FACTOR = 0.7;
 const SAMPLES = { nearM: 300, farM: 2400, departureM: 45_000, arrivalM: 65_000 };
@@ -39,14 +42,15 @@ const EXCESS_SPEED_M = { from: 5000, to: 2000 };
 const MISSED = { beforeThresholdM: 1300, ceilingM: 1200 };
 
 /**
- * Returns the track from lift-off to touchdown. Flights from or to abroad begin or end at the border of the airspace.
+ * Returns the track in the air, from lift-off to touchdown. If the flight comes from abroad or goes there, its track
+ * begins or ends at the border of the airspace.
  */
 export function createAirTrack({ takeOff, landing, abroad, performance }: AirTrackOptions): Track {
   return createTrack(takeOff, landing, abroad, performance);
 }
 
 /**
- * Returns the track of a flight that breaks off its first approach just before the runway and lands at the second
+ * Returns the track of a flight that gives up its first approach just before the runway, and lands at the second
  * attempt.
  */
 export function createGoAroundTrack({ landing, abroad, performance }: AirTrackOptions): Track {
@@ -133,8 +137,11 @@ function applyClimb(
     heights[index] = Math.min(height, ceiling);
     speeds[index] = speed;
     const seconds = ((along[index + 1] ?? 0) - along[index]) / speed;
-    const targetSpeed = height < end.elevation + 600 ? liftOffSpeed + 8 : normalSpeedAt(heights[index], performance);
-    speed += Math.min(Math.max(targetSpeed - speed, 0), 0.6 * seconds);
+    const climbsSteeply = height < end.elevation + STEEP_CLIMB.heightM;
+    const targetSpeed = climbsSteeply
+      ? liftOffSpeed + STEEP_CLIMB.excessMps
+      : normalSpeedAt(heights[index], performance);
+    speed += Math.min(Math.max(targetSpeed - speed, 0), CLIMB_ACCELERATION * seconds);
     height += climbRate * (1 - (0.5 * height) / cruiseHeight) * seconds;
   }
 }
@@ -172,7 +179,10 @@ function approachHeightAt(remainingM: number): number {
   return LEVEL_M + Math.max(0, remainingM - glideLengthM - LEVEL_LENGTH_M) * DESCENT;
 }
 
-/** Distance to the touchdown in metres, and how much faster than its approach speed an aircraft may be there, m/s. */
+/**
+ * The maximum speed on the approach: at each distance from the touchdown, in metres, how much an aircraft may be faster
+ * than its approach speed, in m/s.
+ */
 const APPROACH_SPEEDS: readonly (readonly [left: number, faster: number])[] = [
   [0, -2],
   [300, 0],
@@ -182,10 +192,12 @@ const APPROACH_SPEEDS: readonly (readonly [left: number, faster: number])[] = [
   [60_000, 300],
 ];
 
-function maxApproachSpeedAt(remainingM: number, approachSpeed: number, speedFactor: number): number {
+function maxApproachSpeedAt(remainingM: number, approachSpeed: number, distanceFactor: number): number {
   const next = APPROACH_SPEEDS.findIndex(([at]) => at > remainingM);
   if (next < 1) return Number.POSITIVE_INFINITY;
-  const [from, slow] = APPROACH_SPEEDS[next - 1];
-  const [to, quick] = APPROACH_SPEEDS[next];
-  return approachSpeed + speedFactor * (slow + ((quick - slow) * (remainingM - from)) / (to - from));
+  const [from, excessAtFrom] = APPROACH_SPEEDS[next - 1];
+  const [to, excessAtTo] = APPROACH_SPEEDS[next];
+  return (
+    approachSpeed + distanceFactor * (excessAtFrom + ((excessAtTo - excessAtFrom) * (remainingM - from)) / (to - from))
+  );
 }

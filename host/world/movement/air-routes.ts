@@ -23,9 +23,9 @@ const GATES: readonly RegionPoint[] = [
   toRegion(22.3, 123.9),
   toRegion(25.4, 123.9),
 ];
-const LANE_M = 7000; // distance of the traffic from the middle of an airway, to the right
+const LANE_M = 7000; // aircraft fly this far to the right of an airway's middle
 
-/** Distances for jets. Slower aircraft need less room. */
+/** Distances for jets, in metres. Slower aircraft turn earlier. */
 const STRAIGHT_AHEAD_M = 5500;
 const LAST_TURN_M = 19_500;
 const SIDE_OFFSET_M = 10_500;
@@ -42,22 +42,24 @@ export function departureWaypoints(end: RunwayEnd, next: RegionPoint, distanceFa
 }
 
 /**
- * Returns the waypoints of an approach, from the side that the flight comes from to the last turn before the runway.
+ * Returns the waypoints of an approach. They lead from the side from which the flight comes to the last turn before the
+ * runway.
  */
 export function approachWaypoints(end: RunwayEnd, from: RegionPoint, distanceFactor: number): RegionPoint[] {
   const outboundCourse = end.course + 180;
   const lastTurn = offsetPoint(end.from, outboundCourse, LAST_TURN_M * distanceFactor);
   const arrivalAngle = turnBetween(outboundCourse, courseBetween(end.from, from));
   const sideCourse = outboundCourse + (Math.sign(arrivalAngle) || 1) * 90;
-  if (Math.abs(arrivalAngle) < 50)
-    return [
-      offsetPoint(lastTurn, outboundCourse + Math.sign(arrivalAngle) * 25, LAST_TURN_M * distanceFactor * 0.65),
-      lastTurn,
-    ];
-  const beforeLastTurn = offsetPoint(lastTurn, sideCourse, SIDE_OFFSET_M * distanceFactor);
-  return Math.abs(arrivalAngle) < 105
-    ? [beforeLastTurn, lastTurn]
-    : [offsetPoint(end.from, sideCourse, SIDE_OFFSET_M * distanceFactor), beforeLastTurn, lastTurn];
+  const comesFromAhead = Math.abs(arrivalAngle) < 50;
+  const comesFromSide = Math.abs(arrivalAngle) < 105;
+  if (comesFromAhead) {
+    const joiningCourse = outboundCourse + Math.sign(arrivalAngle) * 25;
+    return [offsetPoint(lastTurn, joiningCourse, LAST_TURN_M * distanceFactor * 0.65), lastTurn];
+  }
+  const besideLastTurn = offsetPoint(lastTurn, sideCourse, SIDE_OFFSET_M * distanceFactor);
+  if (comesFromSide) return [besideLastTurn, lastTurn];
+  const besideRunway = offsetPoint(end.from, sideCourse, SIDE_OFFSET_M * distanceFactor);
+  return [besideRunway, besideLastTurn, lastTurn];
 }
 
 /**
@@ -75,8 +77,8 @@ export function borderPoint(airport: RegionPoint, place: Place, direction: 'in' 
 
 function greatCircleCourse(from: RegionPoint, { latitude, longitude }: Place): number {
   const degrees = [latitudeOf(from[1]), latitude, longitude - longitudeOf(from[0])];
-  const [a, b, turn] = degrees.map((angle) => (angle * Math.PI) / 180);
-  const east = Math.sin(turn) * Math.cos(b);
-  const north = Math.cos(a) * Math.sin(b) - Math.sin(a) * Math.cos(b) * Math.cos(turn);
+  const [start, target, difference] = degrees.map((angle) => (angle * Math.PI) / 180);
+  const east = Math.sin(difference) * Math.cos(target);
+  const north = Math.cos(start) * Math.sin(target) - Math.sin(start) * Math.cos(target) * Math.cos(difference);
   return (Math.atan2(east, north) * 180) / Math.PI;
 }

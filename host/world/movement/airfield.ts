@@ -36,9 +36,9 @@ export type Stand = {
   freight: boolean;
   length: number;
   span: number;
-  /** Line from the mark for the nose wheel straight back towards the taxiway. */
+  /** Straight line from the mark for the nose wheel back towards the taxiway. */
   leadInLine: readonly RegionPoint[];
-  /** Lines from the end of the axis into the taxiway, one for each direction. */
+  /** Curves from the end of the lead-in line onto the taxiway, one for each direction. */
   exitLines: readonly (readonly RegionPoint[])[];
 };
 
@@ -106,36 +106,47 @@ function readAirfield(icao: AirportCode) {
   };
 }
 
-/** Inverts `toScene` by Newton's method. The frames are so nearly linear that three steps are exact. */
+/**
+ * Returns the inverse function of `toScene`, which works by Newton's method. `toScene` is almost linear, so three steps
+ * are exact enough.
+ */
 function invertProjection(toScene: (point: RegionPoint) => PlanPoint, origin: RegionPoint) {
   const [x0, z0] = toScene(origin);
   const [xEast, zEast] = toScene([origin[0] + 1000, origin[1]]);
   const [xNorth, zNorth] = toScene([origin[0], origin[1] + 1000]);
-  const [a, b, c, d] = [xEast - x0, xNorth - x0, zEast - z0, zNorth - z0].map((metres) => metres / 1000);
-  const scale = a * d - b * c;
+  const [xPerEast, xPerNorth, zPerEast, zPerNorth] = [xEast - x0, xNorth - x0, zEast - z0, zNorth - z0].map(
+    (metres) => metres / 1000,
+  );
+  const determinant = xPerEast * zPerNorth - xPerNorth * zPerEast;
   return ([x, z]: PlanPoint): RegionPoint => {
     let point = origin;
     for (let step = 0; step < 3; step++) {
       const [px, pz] = toScene(point);
-      point = [point[0] + (d * (x - px) - b * (z - pz)) / scale, point[1] + (a * (z - pz) - c * (x - px)) / scale];
+      point = [
+        point[0] + (zPerNorth * (x - px) - xPerNorth * (z - pz)) / determinant,
+        point[1] + (xPerEast * (z - pz) - zPerEast * (x - px)) / determinant,
+      ];
     }
     return point;
   };
 }
 
 function readStands(data: AirportSceneData, line: (points: Polyline) => RegionPoint[]): Stand[] {
-  const open = data.features.filter(({ kind, status }) => kind === 'gate' && status !== 'planned');
-  const gates = open.filter(({ stand }) => stand);
-  const places = data.features.filter(({ kind }) => kind === 'stand');
-  // If a gate lists no candidate stands, its aircraft park at the gate itself.
-  const own = gates.filter(({ candidate_stands }) => !candidate_stands?.length);
-  return [...own, ...places].flatMap((feature) => {
-    const leads = data.stands.filter(({ id }) => id?.startsWith(`LEAD-${feature.ref}-`));
-    const axis = leads.find(({ id }) => id!.endsWith('-AXIS'));
-    const bends = leads.filter((lead) => lead !== axis);
-    if (!axis || !bends.length) return [];
-    const gate = feature.kind === 'gate' ? feature : gates.find((one) => one.candidate_stands?.includes(feature.ref!));
-    const lounges = open.filter(({ stand, candidate_stands }) => !stand && candidate_stands?.includes(feature.ref!));
+  const openGates = data.features.filter(({ kind, status }) => kind === 'gate' && status !== 'planned');
+  const gatesWithPosition = openGates.filter(({ stand }) => stand);
+  const standFeatures = data.features.filter(({ kind }) => kind === 'stand');
+  // If a gate lists no stands for its aircraft, they park at the gate itself.
+  const gatesWithoutStands = gatesWithPosition.filter(({ candidate_stands }) => !candidate_stands?.length);
+  return [...gatesWithoutStands, ...standFeatures].flatMap((feature) => {
+    const lines = data.stands.filter(({ id }) => id?.startsWith(`LEAD-${feature.ref}-`));
+    const leadInLine = lines.find(({ id }) => id!.endsWith('-AXIS'));
+    const exitLines = lines.filter((lead) => lead !== leadInLine);
+    if (!leadInLine || !exitLines.length) return [];
+    const gate =
+      feature.kind === 'gate' ? feature : gatesWithPosition.find((one) => one.candidate_stands?.includes(feature.ref!));
+    const lounges = openGates.filter(
+      ({ stand, candidate_stands }) => !stand && candidate_stands?.includes(feature.ref!),
+    );
     const { length, span } = maxAircraftSize(feature);
     return [
       {
@@ -148,8 +159,8 @@ function readStands(data: AirportSceneData, line: (points: Polyline) => RegionPo
         freight: feature.max_aircraft?.endsWith('F') ?? false,
         length,
         span,
-        leadInLine: line(axis.points),
-        exitLines: bends.map(({ points }) => line(points)),
+        leadInLine: line(leadInLine.points),
+        exitLines: exitLines.map(({ points }) => line(points)),
       } satisfies Stand,
     ];
   });

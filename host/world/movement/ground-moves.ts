@@ -32,18 +32,18 @@ const TURN_ACCELERATION = 0.8; // m/s² sideways, which passengers hardly notice
 const STAND_SPEED = 3.5;
 const PUSH_SPEED = 1.6;
 const ENGINE_START_S = 55; // until the engines run and the tug has left
-const LINE_UP_M = 45; // from the taxiway until the nose points along the runway
+const LINE_UP_M = 45; // distance in which an aircraft turns from the taxiway onto the runway
 /** Acceleration at the maximum take-off weight, m/s². */
 const TAKE_OFF_ACCELERATION = { turboprop: 1.6, heavy: 1.55, usual: 1.8 };
 const ROLLING_START_MPS = 4;
 const RUNWAY_RESERVE_M = 350; // distance between lift-off and the end of a short runway
 const HARDEST_BRAKING = 2.5; // m/s², only on runways that are too short for gentler braking
-const ROLLS_TO_EXIT_MPS = 24; // aircraft that have slowed to this speed roll on to their exit
+const ROLLS_TO_EXIT_MPS = 24; // at this speed, an aircraft stops braking and rolls to its exit
 const FREE_ROLL_S = 3; // between touchdown and braking
 const CORNER_M = 22;
 const HIGH_SPEED_EXIT = { turnDeg: 45, speed: TAXI_SPEED };
 const EXIT_SPEED = 8;
-const LATEST_ENTRY_M = 450; // maximum distance into the runway at which a take-off may begin
+const LATEST_ENTRY_M = 450; // a take-off may begin up to this far behind the start of the runway
 const CLEAR_OF_RUNWAY_M = 75;
 const BEHIND_NOSE_WHEEL_M = 5.5; // distance between the nose and the nose wheel
 
@@ -143,10 +143,10 @@ export const createArrivalMove = (
   stand: Stand,
   end: RunwayEnd,
   performance: Performance,
-  manner: FlightVariation,
+  variation: FlightVariation,
 ) =>
-  createLandingMove(manner, airfield, stand, end, performance) ??
-  createLandingMove({ ...manner, braking: HARDEST_BRAKING }, airfield, stand, end, performance);
+  createLandingMove(variation, airfield, stand, end, performance) ??
+  createLandingMove({ ...variation, braking: HARDEST_BRAKING }, airfield, stand, end, performance);
 
 function createLandingMove(
   { braking, touchdownM }: FlightVariation,
@@ -233,8 +233,7 @@ function createLandingMove(
   };
 }
 
-// Routes are the same for all aircraft types, so each is searched only once. Most types also drive along them at the
-// same speed.
+// The results are stored. Routes are the same for all aircraft types, and most types also taxi at the same speed.
 const routes: Memory<Stand, TaxiRoute | undefined> = new WeakMap();
 const taxis: Memory<TaxiRoute, Track> = new WeakMap();
 
@@ -299,10 +298,10 @@ function createDrivingTrack(line: readonly RegionPoint[], options: DrivingOption
   return writer.finish();
 }
 
-function createWaitingTrack(point: RegionPoint, after: Track, seconds: number): Track {
+function createWaitingTrack(point: RegionPoint, previousTrack: Track, seconds: number): Track {
   const writer = createTrackWriter();
-  const heading = after.values[after.values.length - 1];
-  const height = after.values[after.values.length - 2];
+  const heading = previousTrack.values[previousTrack.values.length - 1];
+  const height = previousTrack.values[previousTrack.values.length - 2];
   writer.add(0, point, height, heading);
   writer.add(seconds, point, height, heading);
   return writer.finish();

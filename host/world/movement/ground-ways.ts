@@ -10,7 +10,7 @@ import { FLIGHT_VARIATIONS } from './manners';
 
 type MoveKind = GroundMove['kind'];
 
-/** An aircraft type on a stand, with its outline there. */
+/** The pose and the outline of an aircraft type on a stand. */
 export type ParkingPose = {
   stand: Stand;
   performance: Performance;
@@ -24,7 +24,10 @@ const poses = new Map<Stand, Map<Performance, ParkingPose>>();
 const MAX_POSES = 2 ** 20;
 let poseCount = 0;
 
-/** Returns the one record for an aircraft type on a stand. Planning a day needs the same ones again and again. */
+/**
+ * Returns the pose of an aircraft type on a stand. Each pose is created only once, because planning a day needs it
+ * again and again.
+ */
 export function parkingPoseOn(stand: Stand, performance: Performance): ParkingPose {
   let posesOnStand = poses.get(stand);
   if (!posesOnStand) poses.set(stand, (posesOnStand = new Map()));
@@ -45,24 +48,27 @@ export function parkingPoseOn(stand: Stand, performance: Performance): ParkingPo
   return pose;
 }
 
-/** Returns an aircraft's movement between a stand and a runway end. Each is computed only once. */
+/** Returns an aircraft's movement between a stand and a runway end. Each movement is computed only once. */
 export function groundMoveFor(
   airfield: Airfield,
   { stand, performance, moves }: ParkingPose,
   end: RunwayEnd,
   kind: MoveKind,
-  manner = FLIGHT_VARIATIONS[0],
+  variation = FLIGHT_VARIATIONS[0],
 ) {
-  const key = `${end.name} ${kind} ${FLIGHT_VARIATIONS.indexOf(manner)}`;
+  const key = `${end.name} ${kind} ${FLIGHT_VARIATIONS.indexOf(variation)}`;
   if (!moves.has(key))
     moves.set(
       key,
-      (kind === 'arrival' ? createArrivalMove : createDepartureMove)(airfield, stand, end, performance, manner),
+      (kind === 'arrival' ? createArrivalMove : createDepartureMove)(airfield, stand, end, performance, variation),
     );
   return moves.get(key);
 }
 
-/** Returns the runway ends that face the wind. Where there are two, arrivals and departures each prefer their own. */
+/**
+ * Returns for each runway the end that faces the wind. The preferred runway comes first. Where there are two runways,
+ * arrivals prefer one and departures the other.
+ */
 export function runwaysInUse({ icao, runways }: Airfield, seconds: number, kind: MoveKind): RunwayEnd[] {
   const wind = prevailingWind(icao, seconds);
   const facing = runways.map((ends) => ends.find(({ course }) => isHeadwind(course, wind)) ?? ends[0]);
@@ -73,7 +79,10 @@ const BEHIND_M = 90;
 const BESIDE_M = 24;
 const nearPairs = new Map<number, boolean>();
 
-/** Whether one aircraft is near the path behind the other. A quick check before the paths are computed. */
+/**
+ * Whether one aircraft stands close to the path behind the other. This quick check avoids computing the paths of
+ * aircraft that are far apart.
+ */
 function canMeet(one: ParkingPose, other: ParkingPose, key: number): boolean {
   let areNear = nearPairs.get(key);
   if (areNear === undefined) {
@@ -90,15 +99,15 @@ function canMeet(one: ParkingPose, other: ParkingPose, key: number): boolean {
 
 const NEIGHBOUR_M = 220;
 
-/** Whether aircraft on two stands can get in each other's way at all. */
+/** Whether two stands are so close that their aircraft could get in each other's way. */
 export const areNeighbours = (one: Stand, other: Stand): boolean =>
   distanceBetween(one.leadInLine[0], other.leadInLine[0]) <= NEIGHBOUR_M;
 
 const blockedPairs = new Map<string, Map<number, boolean>>();
 
 /**
- * Whether one of two parked neighbours could not come or go while the other is there, with the runways in use at that
- * time.
+ * Whether one of two parked neighbours could not come or go while the other is there. Considers the runways that are in
+ * use at that time.
  */
 export function blockEachOther(icao: AirportCode, one: ParkingPose, other: ParkingPose, seconds: number): boolean {
   const key = Math.min(one.index, other.index) * MAX_POSES + Math.max(one.index, other.index);
@@ -126,8 +135,9 @@ const WIDEST_WING_M = 32.4; // half the span of a 777-300ER
 const freeLanes = new Map<ParkingPose, boolean>();
 
 /**
- * Whether other aircraft can pass an aircraft on a stand: behind its tail all types that fit on the stand, and before
- * its nose, where a taxiway runs past a remote stand, even the largest.
+ * Whether other aircraft can taxi past an aircraft on a stand. Behind its tail, there must be room for every type that
+ * fits on the stand. In front of its nose, there must be room for the largest type, because taxiways run past remote
+ * stands there.
  */
 export function leavesTaxiwaysFree(icao: AirportCode, pose: ParkingPose): boolean {
   let isFree = freeLanes.get(pose);

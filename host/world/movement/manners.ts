@@ -1,6 +1,6 @@
 import { pick } from '../random';
 
-/** How a flight differs from others of the same aircraft type. */
+/** How a flight differs from other flights with the same aircraft type. */
 export type FlightVariation = {
   /** Deceleration on the runway, m/s². */
   braking: number;
@@ -10,11 +10,11 @@ export type FlightVariation = {
   slowsLateMps: number;
   /** Share of the maximum take-off weight. */
   weightShare: number;
-  /** Time on the runway before it is cleared for take-off. */
+  /** Seconds that the aircraft waits on the runway before its take-off. */
   lineUpWaitS: number;
 };
 
-// Only a few, because the movements on the ground are computed once for each of them.
+// There are only four variations, because all movements on the ground are computed for each of them.
 export const FLIGHT_VARIATIONS: readonly FlightVariation[] = [
   { braking: 1.2, touchdownM: 300, slowsLateMps: 0, weightShare: 0.85, lineUpWaitS: 0 },
   { braking: 1.6, touchdownM: 480, slowsLateMps: 8, weightShare: 1, lineUpWaitS: 25 },

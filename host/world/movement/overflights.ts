@@ -68,7 +68,10 @@ const AIRWAYS: readonly Airway[] = [
 ];
 const LANE_M = 5000;
 const SLOT_S = 5 * MINUTE;
-/** The count is a prime number, so that a flight number recurs only after ten hours. */
+/**
+ * The flight numbers of aircraft that pass Taiwan. `count` is a prime number, so that a number is used again only after
+ * ten hours.
+ */
 const NUMBERS = { first: 100, count: 877, stride: 389 };
 
 /** Returns the traffic at a time of day, as a share of the busiest hours. */
@@ -79,7 +82,7 @@ const trafficShareAt = (seconds: number): number => {
 
 const tracks = new Map<string, Track>();
 
-/** Returns the aircraft that pass Taiwan at an instant. In each five minutes, at most one enters an airway. */
+/** Returns the aircraft that fly past Taiwan at an instant. At most one aircraft enters each airway in five minutes. */
 export function overflightsAt(now: number): Transponder[] {
   const found: Transponder[] = [];
   for (const [airway, { points, perHour, airlines, types }] of AIRWAYS.entries()) {
@@ -96,7 +99,7 @@ export function overflightsAt(now: number): Transponder[] {
       const callsign = pick(airlines, seed, 5) + number;
       if (servicesOf(trafficDateAt(start)).some((service) => service.callsign === callsign)) continue;
       found.push({
-        // addresses that no flight to Taiwan has
+        // no flight to Taiwan has an address in this range
         address: (0x600000 + (seed % 0xfffff)).toString(16),
         callsign,
         type,
@@ -117,17 +120,17 @@ function createOverflightTrack(
   points: readonly RegionPoint[],
   type: string,
   lane: number,
-  level: number,
+  levelsBelowCruise: number,
 ): Track {
-  const key = [airway, type, lane, level].join(' ');
+  const key = [airway, type, lane, levelsBelowCruise].join(' ');
   let track = tracks.get(key);
   if (!track) {
-    const aside = points.map((point, index) => {
+    const shiftedPoints = points.map((point, index) => {
       const course = courseBetween(points[Math.max(0, index - 1)], points[Math.min(points.length - 1, index + 1)]);
       return offsetPoint(point, course + 90, lane * LANE_M);
     });
     const line = resampleEvenly(
-      roundCorners(aside, () => 25_000, 2000),
+      roundCorners(shiftedPoints, () => 25_000, 2000),
       4000,
     );
     const { cruiseSpeed, cruiseHeight } = performanceOf(type);
@@ -135,7 +138,7 @@ function createOverflightTrack(
     const writer = createTrackWriter();
     for (const [index, point] of line.entries()) {
       const ahead = courseBetween(line[Math.max(0, index - 1)], line[Math.min(line.length - 1, index + 1)]);
-      writer.add((index * step) / cruiseSpeed, point, cruiseHeight - 600 * level, ahead);
+      writer.add((index * step) / cruiseSpeed, point, cruiseHeight - 600 * levelsBelowCruise, ahead);
     }
     tracks.set(key, (track = writer.finish()));
   }

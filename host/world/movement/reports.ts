@@ -4,7 +4,7 @@ import { isCovered, type RegionPoint, turnBetween } from '../region';
 import { DEMONSTRATION } from '../responses/labels';
 import { MINUTE } from '../taipei';
 import { SEEN_PARKED_S } from '../timetable/reservations';
-import { createPose, durationOf, poseAt, type Track } from './track';
+import { createPose, durationOf, type Pose, poseAt, type Track } from './track';
 
 /** An aircraft that transmits its position: a flight of the simulated day, or one that only passes Taiwan. */
 export type Transponder = {
@@ -53,25 +53,29 @@ export type PositionReport = {
 
 const SLOT_S = 8; // each slot has one report, 5 to 11 s after the previous one
 const FOOT_M = 0.3048;
-const OFFSET_M = 0.8; // maximum of the constant error of an aircraft's positions
-const JITTER_M = 0.6; // deviation of the error that changes while the aircraft moves
+const OFFSET_M = 0.8; // maximum constant error of an aircraft's reported positions
+const JITTER_M = 0.6; // standard deviation of an additional error, which changes while the aircraft moves
 const BLOCK_S = 4 * MINUTE; // each block may have one gap without reports
 const GAP_SHARE = { ground: 0.12, air: 0.06 };
 const GAP_S = { min: 12, max: 30 };
 /**
- * Share of transponders that set the ground flag by speed and not by their wheels, and the speeds above which they
- * clear it.
+ * Some transponders set the ground flag by speed instead of by the wheels. `share` is their share. They clear the flag
+ * above these speeds.
  */
 const LATE_FLAG = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
-/** Share of reports without this value. `standing` is the share of aircraft that report no speed while they stand. */
+/**
+ * Share of reports in which a value is missing. `standing` is the share of aircraft that report no speed while they
+ * stand.
+ */
 const MISSING_SHARE = { speed: 0.03, course: 0.03, verticalRate: 0.03, standing: 0.15 };
 /** Share of the time spans in which the backup receiver reports an aircraft. */
 const BACKUP = { share: 0.1, spanS: 5 * MINUTE };
-// follows a correct report, so that pages can drop it without a gap
+// A wrong position, far away from the aircraft. It is reported shortly after a correct one, so that pages can drop it
+// without a gap.
 const OUTLIER = { share: 0.0015, awayM: { air: 9000, ground: 1200 }, afterS: 2 };
 /**
- * Share of aircraft that report speed and course of the landing until they park, and of those that report no speed on
- * the ground.
+ * Shares of aircraft with a faulty transponder. Some repeat the speed and course of their landing until they park.
+ * Others report no speed on the ground.
  */
 const TRANSPONDER_FAULT_SHARE = { repeats: 0.08, noSpeed: 0.05 };
 /** Share of landings with one wrong ground flag on the approach, and its time before touchdown. */
@@ -79,12 +83,16 @@ const WRONG_FLAG = { share: 0.1, beforeS: 40 };
 
 const transponders = new WeakMap<Flight, Transponder>();
 
-/** Returns the transponder of a parked aircraft long before its flight, if it is on. */
+/**
+ * Returns the transponder of a parked aircraft that still uses the call sign of its previous flight, if it is switched
+ * on.
+ */
 export const idleTransponderOf = (flight: Flight): Transponder | undefined =>
   flight.idleSpan && { ...transponderOf(flight), ...flight.idleSpan, isIdle: true };
 
 /**
- * Returns a flight's transponder. By default it is on from shortly before the pushback until some time after parking.
+ * Returns a flight's transponder. Usually it is on from shortly before the pushback until some time after the aircraft
+ * has parked.
  */
 export function transponderOf(flight: Flight): Transponder {
   let known = transponders.get(flight);
@@ -114,10 +122,11 @@ const GRAVITY = 9.81;
 const TURN_SPAN_S = 4;
 
 /** Returns the bank angle that the aircraft's current turn needs at its speed, in degrees. */
-function bankAngleAt(transponder: Transponder, at: number): number {
+function bankAngleAt(transponder: Transponder, at: number, currentPose: Pose): number {
   poseAt(transponder.track(), at + TURN_SPAN_S - transponder.start, laterPose);
-  const turn = (turnBetween(pose.track, laterPose.track) * Math.PI) / 180 / TURN_SPAN_S;
-  return Math.round((Math.atan((pose.speed * turn) / GRAVITY) * 1800) / Math.PI) / 10;
+  const radiansPerS = (turnBetween(currentPose.track, laterPose.track) * Math.PI) / 180 / TURN_SPAN_S;
+  const bankAngle = Math.atan((currentPose.speed * radiansPerS) / GRAVITY);
+  return Math.round((bankAngle * 1800) / Math.PI) / 10;
 }
 
 /** Returns the reports of the last `span` seconds, newest first. */
@@ -147,14 +156,19 @@ function createOutlierAfter(report: PositionReport): PositionReport {
   };
 }
 
-function createReportAt(transponder: Transponder, at: number, seed: number, slot: number): PositionReport | undefined {
-  const isOnGround = at < transponder.takeOff || at >= transponder.landing;
+/** Whether the receivers miss the aircraft at this time. Each block of time can have one gap without reports. */
+function isInReportGap(at: number, seed: number, gapShare: number): boolean {
   const block = Math.floor(at / BLOCK_S);
   const blockSeed = seed + block * 7919;
+  const hasGap = seededRandom(blockSeed, 2) < gapShare;
   const gapS = GAP_S.min + seededRandom(blockSeed, 3) * (GAP_S.max - GAP_S.min);
   const gapStart = block * BLOCK_S + seededRandom(blockSeed, 1) * (BLOCK_S - gapS);
-  const hasGap = seededRandom(blockSeed, 2) < (isOnGround ? GAP_SHARE.ground : GAP_SHARE.air);
-  if (hasGap && at > gapStart && at < gapStart + gapS) return undefined;
+  return hasGap && at > gapStart && at < gapStart + gapS;
+}
+
+function createReportAt(transponder: Transponder, at: number, seed: number, slot: number): PositionReport | undefined {
+  const isOnGround = at < transponder.takeOff || at >= transponder.landing;
+  if (isInReportGap(at, seed, isOnGround ? GAP_SHARE.ground : GAP_SHARE.air)) return undefined;
 
   const track = transponder.track();
   poseAt(track, at - transponder.start, pose);
@@ -164,14 +178,15 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
   const error = (axis: number) =>
     (2 * seededRandom(seed, axis) - 1) * OFFSET_M + (moving ? normalRandom(seed + slot, axis) * JITTER_M : 0);
   const isBackup = seededRandom(seed, 12 + 31 * Math.floor(at / BACKUP.spanS + seededRandom(seed, 13))) < BACKUP.share;
-  const flagKmh = at < transponder.takeOff ? LATE_FLAG.takeOffKmh : LATE_FLAG.landingKmh;
+  const setsFlagBySpeed = seededRandom(seed, 14) < LATE_FLAG.share;
+  const clearsFlagAboveKmh = at < transponder.takeOff ? LATE_FLAG.takeOffKmh : LATE_FLAG.landingKmh;
   const hasWrongFlag =
     seededRandom(seed, 16) < WRONG_FLAG.share &&
     slot === Math.floor((transponder.landing - WRONG_FLAG.beforeS) / SLOT_S);
-  const onGround =
-    hasWrongFlag || (isOnGround && !(seededRandom(seed, 14) < LATE_FLAG.share && pose.speed * 3.6 > flagKmh));
-  const hasField = (field: keyof typeof MISSING_SHARE, n: number) =>
-    seededRandom(seed + slot * 104_729, n) >= MISSING_SHARE[field];
+  const hasClearedFlag = setsFlagBySpeed && pose.speed * 3.6 > clearsFlagAboveKmh;
+  const onGround = hasWrongFlag || (isOnGround && !hasClearedFlag);
+  const hasField = (field: keyof typeof MISSING_SHARE, randomIndex: number) =>
+    seededRandom(seed + slot * 104_729, randomIndex) >= MISSING_SHARE[field];
   const hasCourse = !moving || hasField('course', 1);
   const hidesSpeed = onGround && seededRandom(seed, 17) < TRANSPONDER_FAULT_SHARE.noSpeed;
   const hasSpeed = moving ? !hidesSpeed && hasField('speed', 2) : seededRandom(seed, 15) >= MISSING_SHARE.standing;
@@ -189,7 +204,7 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
     ...(hasSpeed && { speedKmh: Math.round(reportedPose.speed / 0.514) * 1.852 }),
     ...(!onGround &&
       hasField('verticalRate', 3) && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
-    ...(!onGround && { roll: bankAngleAt(transponder, at) }),
+    ...(!onGround && { roll: bankAngleAt(transponder, at, pose) }),
     ...(hasWrongFlag && { isWrong: true }),
     source: isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,
   };

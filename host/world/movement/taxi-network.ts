@@ -3,7 +3,7 @@ import { courseBetween, distanceBetween, type RegionPoint, turnBetween } from '.
 import type { RunwayEnd } from './airfield';
 
 const SHARPEST_TURN_DEG = 100;
-const TURN_COST_M = 1; // detour that costs as much as a degree of turning
+const TURN_COST_M = 1; // a detour of this length costs as much as one degree of turning
 const ON_RUNWAY_M = 3;
 
 export type TaxiRoute = { points: readonly RegionPoint[]; cost: number };
@@ -12,7 +12,10 @@ type Node = { point: RegionPoint; edges: Edge[]; runway?: string };
 /** A straight piece of taxiway in one direction. */
 type Edge = { index: number; from: Node; to: Node; course: number; length: number };
 
-/** A search from one start. It can be continued, because many stands are searched from the same runway exit. */
+/**
+ * A search from one start. The search is stored and can be continued, because routes to many stands start at the same
+ * runway exit.
+ */
 type Search = { open: Step[]; done: Uint8Array; reached: Step[] };
 type Step = { edge: Edge; cost: number; before: Step | undefined };
 
@@ -23,7 +26,7 @@ type Step = { edge: Edge; cost: number; before: Step | undefined };
 export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], runways: readonly RunwayEnd[]) {
   const nodes = new Map<string, Node>();
   const segments: (readonly [RegionPoint, RegionPoint])[] = [];
-  let edgeCount = 0; // of edges, one for each direction
+  let edgeCount = 0; // each piece of taxiway has two edges, one for each direction
 
   function nodeAt(point: RegionPoint): Node {
     const key = keyOf(point);
@@ -111,7 +114,7 @@ function addStep({ open, done }: Search, edge: Edge, arrivalCourse: number, cost
   pushByCost(open, { edge, cost: cost + edge.length + turn * TURN_COST_M, before });
 }
 
-/** Continues the search by its next cheapest edge. */
+/** Continues the search with the cheapest edge that is left. */
 function nextStep(search: Search): Step | undefined {
   while (search.open.length) {
     const step = popCheapest(search.open);

@@ -67,9 +67,9 @@ export function createTrackWriter() {
 
 /** Joins tracks that each begin where the previous one ends. */
 export function joinTracks(...tracks: readonly Track[]): Track {
-  const max = tracks.reduce((sum, track) => sum + track.times.length, 0);
-  const times = new Float64Array(max);
-  const values = new Float64Array(4 * max);
+  const maxCount = tracks.reduce((sum, track) => sum + track.times.length, 0);
+  const times = new Float64Array(maxCount);
+  const values = new Float64Array(4 * maxCount);
   let count = 0;
   let start = 0;
   for (const track of tracks) {
@@ -85,7 +85,7 @@ export function joinTracks(...tracks: readonly Track[]): Track {
   return { times: times.slice(0, count), values: values.slice(0, 4 * count) };
 }
 
-/** Rounds the corners of a line. The curves begin at most `reach` metres before a corner. */
+/** Rounds the corners of a line. The curve at a corner begins at most `reach` metres before it. */
 export function roundCorners(points: readonly RegionPoint[], reach: (turn: number) => number, step = 6): RegionPoint[] {
   const rounded: RegionPoint[] = [points[0]];
   for (let index = 1; index < points.length - 1; index++) {

@@ -17,17 +17,17 @@ type BoardEntry = {
   /** Unix seconds. */
   scheduled: number;
   seed: number;
-  /** The fields of its row that never change. */
+  /** The fields of the entry's board row that never change. */
   constantFields: ScheduleRow;
 };
 
 type BoardStatus = Pick<ScheduleRow, 'remark' | 'estimated' | 'actual' | 'completed' | 'cancelled' | 'status_code'>;
 
 const DELAY_SHOWN_S = 15 * MINUTE;
-const SEEN_AFTER_S = 25; // until the board knows that an aircraft has taken off or landed
+const SEEN_AFTER_S = 25; // the board shows a take-off or landing this long after it
 const KEPT_BOARDS = 24;
 
-/** Seconds before the pushback. */
+/** When passengers are called to check-in and boarding: seconds before the pushback. */
 const BOARDING = {
   domestic: { checkIn: 1.5 * HOUR, opens: 22 * MINUTE, lastCall: 8 * MINUTE, closes: 2 * MINUTE },
   international: { checkIn: 3 * HOUR, opens: 38 * MINUTE, lastCall: 13 * MINUTE, closes: 4 * MINUTE },
@@ -71,7 +71,10 @@ export function boardEntries(icao: string, service: Service, flight?: Flight): B
 type ChangingFields = Partial<ScheduleRow>;
 const lastRows = new WeakMap<BoardEntry, { changing: ChangingFields; row: ScheduleRow }>();
 
-/** Returns an entry's row at an instant. While nothing changes, which is mostly for hours, it is the same object. */
+/**
+ * Returns an entry's board row at an instant. The same object is returned until something changes, which can take
+ * hours.
+ */
 export function rowAt(entry: BoardEntry, now: number): ScheduleRow {
   const changing: ChangingFields = { ...statusAt(entry, now), ...gateFieldsAt(entry, now) };
   const last = lastRows.get(entry);
@@ -139,7 +142,7 @@ function createConstantFields(
   };
 }
 
-/** Returns gate, counter and baggage belt, each from the time when airports announce it. */
+/** Returns gate, check-in counter and baggage belt, if the airport has announced them by then. */
 function gateFieldsAt({ service, kind, flight, seed, constantFields }: BoardEntry, now: number): Partial<ScheduleRow> {
   if (service.kind === 'cargo') return {};
   const icao = constantFields.airport!;
@@ -171,7 +174,10 @@ const gateChangeTime = ({ departs }: Service, seed: number): number | undefined 
     ? departs - GATE_CHANGE.earliest - seededRandom(seed, 32) * (GATE_CHANGE.latest - GATE_CHANGE.earliest)
     : undefined;
 
-/** Returns another gate of the same terminal until the gate changes, afterwards undefined. */
+/**
+ * If the flight's gate will change, returns its first gate: another one of the same terminal. Afterwards returns
+ * undefined.
+ */
 function gateBeforeChange(service: Service, { gate, terminal }: Stand, icao: string, seed: number, now: number) {
   const changesAt = gate && gateChangeTime(service, seed);
   if (!changesAt || now >= changesAt) return undefined;
@@ -234,7 +240,7 @@ function departureStatus(scheduled: number, service: Service, flight: Flight, no
       completed: true,
       status_code: 'departed',
     };
-  // airlines announce a delay an hour ahead, and at first in steps of five minutes
+  // Airlines announce a delay an hour before the departure. At first, they estimate it in steps of five minutes.
   const showsDelay = scheduled - now < HOUR;
   const estimate = remainingS > 25 * MINUTE ? Math.round(leavesAt / (5 * MINUTE)) * 5 * MINUTE : leavesAt;
   const estimated = isoMinute(showsDelay && delayS > MINUTE ? Math.max(estimate, scheduled) : scheduled);
@@ -257,7 +263,7 @@ function arrivalStatus(scheduled: number, flight: Flight, now: number): BoardSta
       completed: true,
       status_code: 'arrived',
     };
-  // from an hour before take-off the landing is estimated, at first in steps of five minutes
+  // The landing is estimated from an hour before take-off on. At first, the estimate is in steps of five minutes.
   const isEstimated = now > takeOff - HOUR;
   if (!isEstimated) return { remark: '準時ON TIME', estimated: isoMinute(scheduled) };
   const estimate = landing - now > HOUR / 2 ? Math.round(landing / (5 * MINUTE)) * 5 * MINUTE : landing;

@@ -19,13 +19,14 @@ import { boardEntries, rowAt } from './board';
 import { DEMONSTRATION } from './labels';
 import { displayRow } from './schedules';
 
-const REPORT_HISTORY_S = 120; // how far back a response lists the reports of an aircraft
-const CURRENT_S = 45; // an aircraft without reports for longer is no longer current
+const REPORT_HISTORY_S = 120; // a response contains the reports of this time
+const CURRENT_S = 45; // an aircraft without a report for longer than this is listed as last seen
 const LOST_S = 170; // after this time without reports, an aircraft is left out
 const SCENE_RANGE_M = 45_000;
 const SCENE_CEILING_M = 6500;
-const GROUND_RANGE_M = 6000; // an airport's receivers do not receive aircraft on the ground at other airports
-const CREW_LEAVES_S = 40 * MINUTE; // after parking; the aircraft then still transmits, but not as this flight
+const GROUND_RANGE_M = 6000; // an airport does not receive aircraft on the ground of other airports
+// this long after parking, the aircraft still transmits, but no longer counts as this flight
+const CREW_LEAVES_S = 40 * MINUTE;
 const GROUND_Y = 5.2; // height of an aircraft's reference point on the ground, in scene coordinates
 
 const SOURCES = [
@@ -36,8 +37,8 @@ const SOURCES = [
 type ReceivedAircraft = { transponder: Transponder; reports: PositionReport[] };
 
 /**
- * Returns all aircraft with their latest reports. The feed of the map leaves out wrong ones; airport pages have to
- * detect them.
+ * Returns all aircraft that are received, with their latest reports. Some reports are wrong: the response for the map
+ * leaves them out, and the airport pages have to detect them.
  */
 function receivedAircraftAt(now: number): ReceivedAircraft[] {
   const received: ReceivedAircraft[] = [];
@@ -147,7 +148,7 @@ function describeMotion(report: PositionReport) {
   };
 }
 
-/** Whether the aircraft has not moved, so that its earlier positions are of no use. */
+/** Whether the aircraft has not moved. Its earlier positions are then useless. */
 const hasNotMoved = ({ point: [east, north] }: PositionReport, earlier: readonly PositionReport[]): boolean =>
   earlier.every(({ point }) => point[0] === east && point[1] === north);
 
@@ -199,9 +200,9 @@ function scheduleRowsOf(icao: AirportCode, transponder: Transponder, now: number
 const TAICHUNG = { south: 24.05, north: 24.5, west: 120.35, east: 120.85, rows: 64 };
 
 /** GET /api/flights for Taichung, whose page shows only received positions. */
-export function createTaichungResponse(now: number, unheard = false) {
+export function createTaichungResponse(now: number, hasNoReports = false) {
   const { elevation } = airfieldOf('RCMQ');
-  const rows = (unheard ? [] : aircraftNearAirport('RCMQ', now))
+  const rows = (hasNoReports ? [] : aircraftNearAirport('RCMQ', now))
     .filter(({ reports: [latest] }) => {
       const { latitude, longitude } = toLatLon(latest);
       return (
@@ -248,7 +249,7 @@ export function createTaichungResponse(now: number, unheard = false) {
     height_illustration: true,
     status: rows.length ? 'live' : 'empty',
     sample_kind: 'shared-observation',
-    // the page accepts no other name; the note and the host's own bar say that the data is simulated
+    // the page accepts no other name; `note` and the host's own panel say that the data is simulated
     source: { name: POSITION_SOURCES.aggregator.name, note: DEMONSTRATION.note },
     sources: SOURCES,
     rows,

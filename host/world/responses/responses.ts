@@ -22,7 +22,7 @@ type ApiResponse = {
 
 const REGIONAL_AIRPORTS = ['RCKU', 'RCYU', 'RCBS', 'RCFG', 'RCMT', 'RCQC', 'RCNN', 'RCFN'];
 
-/** Estimated tail colours of airlines that fly here and are missing in the app's own table. */
+/** Estimated tail colours of airlines that fly to Taiwan but are missing in the app's own table. */
 const OTHER_TAILS: Readonly<Record<string, string>> = {
   '3U': '#c8102e',
   FM: '#d7000f',
@@ -41,7 +41,7 @@ const otherBrands = [...AIRLINES.values()]
   });
 
 /**
- * All airlines with their Chinese names and ICAO codes. `livery_mode` shows the tail picture also on aircraft models.
+ * All airlines with their Chinese names and ICAO codes. With `livery_mode`, aircraft models also show the tail picture.
  */
 const BRANDS = [...airlineBrands, ...otherBrands].map((brand) => ({
   ...brand,
@@ -76,7 +76,8 @@ const HANDLERS: Record<string, Handler> = {
     }),
   }),
   'GET /api/airline-brands': () => ({ airlines: BRANDS }),
-  // accounts belong to the host's simulation of the native member service; in a browser all users are guests
+  // The host has no member accounts here: its simulation of the native member service has them. In a browser, all users
+  // are guests.
   'GET /api/member/state': () => ({ csrf: '', pending: false }),
   'GET /api/voice': ({ query }) => {
     readSceneAirport(query);

@@ -6,6 +6,8 @@ import { CHINESE, ENGLISH, speak, VOICE_ENGINE, WAVE } from '../../speech/synthe
 
 const HEADER_BYTES = WAVE.headerBytes;
 const PAUSE_S = 0.5;
+/** Positions of fields in the header of a WAV file, bytes. */
+const HEADER_FIELDS = { fileLength: 4, sampleRate: 24, dataLength: 40 };
 
 /** GET /api/voice */
 export function createVoiceResponse() {
@@ -13,7 +15,7 @@ export function createVoiceResponse() {
     available: true,
     languages: ['zh', 'en'],
     engine: VOICE_ENGINE,
-    // there are no recorded or trained voices, only the plain synthesiser
+    // the host has no recorded or trained voices, only a simple speech synthesiser
     ready: false,
     trained: false,
     english: { ready: false },
@@ -38,7 +40,7 @@ export function englishText(spec: AnnouncementSpec): string {
   return `${call} ${flight} to ${destination_en ?? ''}${delay}. Please proceed to ${place}.`;
 }
 
-/** Gives a file the volume of the chimes. Pauses halfway, because long speech would block the host. */
+/** Gives a speech file the volume of the chimes. Pauses in between, because a long file would block the host. */
 async function adjustVolume(file: Buffer): Promise<Buffer> {
   const samples = await readPcm(file.subarray(HEADER_BYTES));
   const even = normaliseLoudness(samples, WAVE.rateHz);
@@ -52,11 +54,12 @@ async function adjustVolume(file: Buffer): Promise<Buffer> {
  */
 async function joinWavFiles(files: readonly Buffer[]): Promise<Buffer> {
   const header = Buffer.from(files[0].subarray(0, HEADER_BYTES));
-  const pause = Buffer.alloc(Math.round(header.readUInt32LE(24) * PAUSE_S) * 2);
+  const sampleRate = header.readUInt32LE(HEADER_FIELDS.sampleRate);
+  const pause = Buffer.alloc(Math.round(sampleRate * PAUSE_S) * 2);
   const sounds: Buffer[] = [];
   for (const file of files) sounds.push(await adjustVolume(file), pause);
   const sound = Buffer.concat(sounds);
-  header.writeUInt32LE(HEADER_BYTES - 8 + sound.length, 4);
-  header.writeUInt32LE(sound.length, 40);
+  header.writeUInt32LE(HEADER_BYTES - 8 + sound.length, HEADER_FIELDS.fileLength);
+  header.writeUInt32LE(sound.length, HEADER_FIELDS.dataLength);
   return Buffer.concat([header, sound]);
 }

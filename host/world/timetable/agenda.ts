@@ -9,7 +9,7 @@ export function createTaskQueue() {
       let high = items.length;
       while (low < high) {
         const middle = (low + high) >> 1;
-        // the last item is the next task
+        // sorted by time, the next task last
         if (items[middle].time > time || (items[middle].time === time && items[middle].order < item.order))
           low = middle + 1;
         else high = middle;

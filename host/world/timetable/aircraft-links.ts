@@ -6,11 +6,11 @@ import { seedOf } from '../random';
 import { HOUR, MINUTE } from '../taipei';
 import { type Aircraft, chooseType, createFleet, type Performance, performanceOf } from './fleet';
 import { isTaiwan } from './round-trips';
-import type { Stay } from './stand-book';
+import { acceptsService, fitsOn, type Stay } from './stand-book';
 import type { Service } from './timetable';
 
 const TURNAROUND_S = { turboprop: 25 * MINUTE, narrow: 45 * MINUTE, heavy: 65 * MINUTE };
-const MAX_STAY_S = 3 * HOUR; // aircraft that stay longer are towed away and back
+const MAX_STAY_S = 3 * HOUR; // aircraft that stay longer are towed away from their stand and back
 
 /** A service with its aircraft, before it is planned as a flight. */
 export type Leg = {
@@ -23,33 +23,33 @@ export type Leg = {
   /** The aircraft's previous flight and its next one. */
   previous?: Leg;
   next?: Leg;
-  /** The flight that brought the aircraft the evening before. */
+  /** The flight with which the aircraft arrived the evening before. */
   lastNight?: Service;
   flight?: Flight;
-  /** Legs with the same aircraft that can be planned only after this one. */
+  /** Later legs of the same aircraft. They can only be planned after this one. */
   dependents?: Leg[];
-  /** The stand that the aircraft leaves, if it did not come there with `before`. */
+  /** The stand from which the aircraft departs, if it was towed there or has spent the night there. */
   stand?: Stand;
-  /** The time on its stand before the departure, and after the arrival. */
+  /** How long the aircraft is on its stand before the departure, and after the arrival. */
   stayBeforeDeparture?: Stay;
   stayAfterArrival?: Stay;
 };
 
 /**
- * Assigns an aircraft to every service: one of the same airline that has arrived in time, or else another one of its
- * fleet.
+ * Assigns an aircraft to each service: one of the same airline that has arrived in time, or else another aircraft of
+ * its fleet.
  */
 export function linkAircraft(date: string, services: readonly Service[]): Leg[] {
   const newAircraft = createFleet(date);
   const waiting = new Map<string, Leg[]>();
   const legs: Leg[] = [];
   const timeOf = (service: Service) => (isTaiwan(service.from) ? service.departs : service.arrives);
-  const onward = findOnwardFlights(services);
+  const onwardFlights = findOnwardFlights(services);
   const stopping = new Map<Service, Leg>();
   for (const service of services) {
     const from = airportOf(service.from);
     const to = airportOf(service.to);
-    const goesOn = onward.get(service);
+    const goesOn = onwardFlights.get(service);
     const type =
       stopping.get(service)?.aircraft.type ??
       chooseType(longerService(service, goesOn), date, (wanted) =>
@@ -85,17 +85,18 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
 }
 
 /**
- * Returns the onward flights of those that stop in Taiwan and continue under the same number. One aircraft flies both.
+ * Some flights stop in Taiwan and continue under the same number, with the same aircraft. Returns the second part of
+ * each by its first part.
  */
 function findOnwardFlights(services: readonly Service[]): Map<Service, Service> {
   const inbound = new Map<string, Service>();
-  const onward = new Map<Service, Service>();
+  const onwardFlights = new Map<Service, Service>();
   for (const service of services) {
-    const came = inbound.get(service.code);
-    if (came?.to === service.from) onward.set(came, service);
+    const arrival = inbound.get(service.code);
+    if (arrival?.to === service.from) onwardFlights.set(arrival, service);
     if (!isTaiwan(service.from)) inbound.set(service.code, service);
   }
-  return onward;
+  return onwardFlights;
 }
 
 const longerService = (one: Service, other = one): Service =>
@@ -109,17 +110,13 @@ function takeWaitingAircraft(leg: Leg, pool: Leg[] = []): Leg | undefined {
   return index < 0 ? undefined : pool.splice(index, 1)[0];
 }
 
-/** Returns the seed for all random properties of a service on a traffic day. */
+/** Returns the seed from which all random properties of a flight on a traffic day are derived. */
 export const legSeed = (date: string, { code, from }: Service): number => seedOf(date, code, from);
 
-function hasStandFor(airport: AirportCode, { kind }: Service, type: string): boolean {
-  const { length, span } = performanceOf(type);
+function hasStandFor(airport: AirportCode, service: Service, type: string): boolean {
+  const performance = performanceOf(type);
   return airfieldOf(airport).stands.some(
-    (stand) =>
-      stand.length >= length - 0.01 &&
-      stand.span >= span - 0.01 &&
-      stand.freight === (kind === 'cargo') &&
-      (kind === 'cargo' || stand.routes.includes(kind)),
+    (stand) => fitsOn(stand, performance, service) && acceptsService(stand, service),
   );
 }
 

@@ -17,12 +17,14 @@ import { DAY_STARTS, servicesOf } from './timetable';
 
 const AT_STAND_BEFORE_S = { domestic: 45 * MINUTE, international: 75 * MINUTE, cargo: 90 * MINUTE };
 const QUIET_TIME_S = { from: 10 * HOUR, to: 17 * HOUR, before: 4 * HOUR };
-const MIN_FREE_STANDS = 3; // aircraft come early to their stands only while at least this many are free
+const MIN_FREE_STANDS = 3; // aircraft come early to their stands only if at least this many stands are free
 const TAXI_IN_S = 7 * MINUTE;
-const QUICK_BOARDING_S = 12 * MINUTE; // minimum time at the stand, for late flights
-const LATE_DEPARTURE_S = 20 * MINUTE; // a stand counts as free this long after the next scheduled departure
+const QUICK_BOARDING_S = 12 * MINUTE; // a late flight leaves its stand after this time at the earliest
+// allowance for delays: a stand counts as free this long after the scheduled departure of its aircraft
+const LATE_DEPARTURE_S = 20 * MINUTE;
 const RESERVED_BEFORE_S = 30 * MINUTE;
-const MAX_STAND_WAIT_S = 40 * MINUTE; // for the reserved night stand; then the aircraft takes another one
+// an arriving aircraft waits this long for the stand that is reserved for its night, then takes another one
+const MAX_STAND_WAIT_S = 40 * MINUTE;
 const SEARCH_S = 15;
 const LATEST_SEARCH_S = 90 * MINUTE;
 const QUIET_BEFORE_END_S = 14 * MINUTE;
@@ -32,8 +34,8 @@ const OTHER_RUNWAY_PENALTY_S = 75;
 const CANCELLED_SHARE = 0.007;
 
 /**
- * Plans a whole traffic day: the aircraft, stands and times of all flights, so that none is in another one's way. This
- * takes a second or two, so the generator pauses after each step.
+ * Plans a whole traffic day: the aircraft, stands and times of all flights, so that no aircraft is in the way of
+ * another. This takes one or two seconds, so the generator pauses after each step.
  */
 export function* planDay(date: string): Generator<void, Flight[]> {
   const start = midnightOf(date) + DAY_STARTS;
@@ -81,7 +83,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     return Math.max(start + 5 * MINUTE, Math.min(planned + delayS, Math.max(planned, end - QUIET_BEFORE_END_S)));
   }
 
-  /** Tows an aircraft to a free stand. If there is none, it waits elsewhere, and its departure tries again. */
+  /** Tows an aircraft to a free stand for its departure. If there is none, `planDeparture` tries again later. */
   function towToStand(leg: Leg, time = leg.service.departs - standTimeBeforeDeparture(leg)): void {
     const reservations = stands.get(leg.from!)!;
     const free = reservations.findFreeStands(
@@ -110,7 +112,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     const aircraftReadyAt = previous ? previous.flight!.end + turnaroundOf(leg) : Number.NEGATIVE_INFINITY;
     const earliest =
       Math.ceil(Math.max(desiredStartOf(leg), leg.from ? aircraftReadyAt : 0, notBefore) / GRID_S) * GRID_S;
-    const hasNoAircraft = previous?.flight?.cancelled && !leg.from; // the aircraft never got there
+    // the aircraft's flight to the airport abroad was cancelled
+    const hasNoAircraft = previous?.flight?.cancelled && !leg.from;
     const flight = hasNoAircraft
       ? createCancelledFlight(leg)
       : leg.from
@@ -126,7 +129,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
       agenda.add(Math.max(desiredStartOf(waiting), flight.end), () => planLeg(waiting));
   }
 
-  /** Returns undefined while the aircraft waits for a stand, or for its passengers to board. */
+  /** Plans a departure. Returns undefined if the aircraft still waits for a stand or for its passengers. */
   function planDeparture(leg: Leg, earliest: number): Flight | undefined {
     const airfield = airfieldOf(leg.from!);
     const { performance } = leg;
@@ -164,8 +167,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   }
 
   /**
-   * Returns undefined while all stands are taken, or while another aircraft is on the stand that is reserved for the
-   * night.
+   * Plans an arrival. Returns undefined if there is no free stand, or if another aircraft is still on the stand that is
+   * reserved for the night.
    */
   function planArrival(leg: Leg, earliest: number, aircraftReadyAt: number): Flight | undefined {
     if (!leg.to) return createFlight(leg, { takeOff: Math.max(earliest, aircraftReadyAt) });
@@ -216,8 +219,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
 }
 
 /**
- * Returns how long before the departure an aircraft comes to its stand. Between the morning and the evening rush it may
- * come early.
+ * Returns how long before the departure an aircraft comes to its stand. Between the morning and the evening rush, some
+ * aircraft come hours earlier.
  */
 function standTimeBeforeDeparture({ previous, service: { kind, departs } }: Leg): number {
   const clock = (departs + 8 * HOUR) % DAY;

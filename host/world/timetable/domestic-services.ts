@@ -6,8 +6,8 @@ import type { Service } from './timetable';
 
 type Route = readonly [airline: string, from: string, to: string, perDay: number, first: number, last: number];
 
-// Flights from the islands to airports whose boards were not recorded: round trips per day, and the hours of the first
-// and the last departure. The call signs are real. Number and times are estimates.
+// Flights between the islands and airports whose boards were not recorded: number of round trips per day, and the hours
+// of the first and the last departure. The call signs are real. The numbers and times are estimates.
 const ROUTES: readonly Route[] = [
   ['UIA', 'RCNN', 'RCBS', 2, 8.4, 15.9],
   ['UIA', 'RCNN', 'RCQC', 3, 7.8, 16.8],
@@ -28,7 +28,8 @@ export function domesticServices(date: string): Service[] {
       .slice(0, perDay)
       .flatMap(([out, back], index) => {
         const hour = first + ((last - first) * index) / Math.max(1, perDay - 1);
-        // in steps of five minutes, with a shift for each route, so that they do not all depart together
+        // In steps of five minutes. Each route is shifted a little, so that the flights do not all depart at the same
+        // time.
         const departs = midnight + Math.round((hour * 60 + (route % 3) * 5) / 5) * 5 * MINUTE;
         const returns = departs + block + TURNAROUND_S;
         return [

@@ -1,4 +1,7 @@
-/** Types that an airline flies to Taiwan, by the maximum distance in kilometres, shortest first. */
+/**
+ * Aircraft types that an airline uses for flights to Taiwan, by the length of the route. The shortest distance comes
+ * first.
+ */
 type FleetRow = readonly (readonly [reachKm: number, ...types: string[]])[];
 
 const FAR = Number.POSITIVE_INFINITY;
@@ -95,10 +98,13 @@ export const USUAL_FLEET: FleetRow = [
   [FAR, 'B77W'],
 ];
 
-/** Types on domestic routes. All other airlines fly the ATR 72 there. */
+/** Aircraft types on domestic routes. Airlines that are not listed use the ATR 72. */
 export const ISLAND_FLEETS: Readonly<Record<string, string>> = { DA: 'DHC6' };
 
-/** Freighters as schedules write them, because ICAO designators do not distinguish them from passenger aircraft. */
+/**
+ * Freighters by airline. They have the names that schedules use, because ICAO designators do not distinguish freighters
+ * from passenger aircraft.
+ */
 export const FREIGHTERS: Readonly<Record<string, readonly string[]>> = {
   '5X': ['767-300F', '747-8F'],
   BR: ['B777F'],
@@ -112,8 +118,8 @@ export const FREIGHTERS: Readonly<Record<string, readonly string[]>> = {
   PO: ['767-300F', '747-400F'],
 };
 
-/** First transponder address in the block of the airline's country, and how the registrations begin there. */
-export const REGISTERS: Readonly<Record<string, readonly [block: number, mark: string]>> = {
+/** For each airline, the first transponder address of its country, and how the registrations of its aircraft begin. */
+export const REGISTERS: Readonly<Record<string, readonly [firstAddress: number, registrationPrefix: string]>> = {
   AC: [0xc00000, 'C-F'],
   AE: [0x899000, 'B-16'],
   AK: [0x750000, '9M-A'],

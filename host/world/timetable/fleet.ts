@@ -71,12 +71,15 @@ function usualTypesOf({ airline, kind }: Service, distance: number): readonly st
 }
 
 const KNOWN_AIRCRAFT = readKnownAircraft();
-const KNOWN_MARKS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => registration));
+const KNOWN_REGISTRATIONS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => registration));
 
-/** Returns a function that provides the aircraft of one day: known ones first, then ones with made-up registrations. */
+/**
+ * Returns a function that provides aircraft for one day. Real aircraft are used first, then aircraft with made-up
+ * registrations.
+ */
 export function createFleet(date: string) {
   const usedIds = new Set<string>();
-  // neighbouring days use different aircraft, so that none is in two places when the day changes
+  // aircraft of one day are not used on the next, so that none is in two places when the day changes
   const parity = Math.round(Date.parse(date) / 86_400_000) % 2;
 
   return (airline: string, type: string): Aircraft => {
@@ -89,14 +92,16 @@ export function createFleet(date: string) {
       usedIds.add(address);
       return { address, registration: known.registration, type, airline };
     }
-    const [block, mark] = REGISTERS[airline] ?? [0x8f0000, ''];
+    const [firstAddress, prefix] = REGISTERS[airline] ?? [0x8f0000, ''];
     for (let attempt = 0; ; attempt++) {
       const seed = seedOf(date, airline, type, attempt);
-      const address = (block + 0x400 + 2 * Math.floor(seededRandom(seed) * 0x580) + parity).toString(16);
-      const registration = mark && mark + String(2 * Math.floor(seededRandom(seed, 1) * 500) + parity).padStart(3, '0');
-      if (usedIds.has(address) || (mark && (usedIds.has(registration) || KNOWN_MARKS.has(registration)))) continue;
+      const address = (firstAddress + 0x400 + 2 * Math.floor(seededRandom(seed) * 0x580) + parity).toString(16);
+      const number = 2 * Math.floor(seededRandom(seed, 1) * 500) + parity;
+      const registration = prefix && prefix + String(number).padStart(3, '0');
+      if (usedIds.has(address)) continue;
+      if (registration && (usedIds.has(registration) || KNOWN_REGISTRATIONS.has(registration))) continue;
       usedIds.add(address).add(registration);
-      return { address, ...(mark && { registration }), type, airline };
+      return { address, ...(registration && { registration }), type, airline };
     }
   };
 }

@@ -19,17 +19,19 @@ export type NightStop = {
 
 const EVENING_S = 12 * HOUR; // before the traffic day ends
 const MORNING_S = 9 * HOUR; // after it begins
-const MAX_NIGHT_SHARE = 0.46; // maximum share of the suitable stands; the others are for aircraft that come and go
-const LATE_DEPARTURE_S = 5 * HOUR; // aircraft that leave later than this after the day begins stand away from the gates
-const FEW_STANDS = 8; // airports with fewer suitable stands need them all until the evening rush is over
+// at most this share of the suitable stands is used for the night; the others are for aircraft that come and go
+const MAX_NIGHT_SHARE = 0.46;
+// aircraft that leave later than this after the beginning of the day get a stand away from the gates
+const LATE_DEPARTURE_S = 5 * HOUR;
+const FEW_STANDS = 8; // airports with fewer suitable stands than this need them all until the evening rush is over
 const AFTER_RUSH_S = 7 * HOUR;
 const KEPT_NIGHTS = 8;
 
 const nights = new Map<string, readonly NightStop[]>();
 
 /**
- * Returns which aircraft stand where in the night in which a traffic day begins. It depends on the timetables alone, so
- * that each day can be planned without the previous one.
+ * Returns which aircraft spend the night before a traffic day on which stand. The result only depends on the
+ * timetables, so that each day can be planned without the previous one.
  */
 export function nightStopsBefore(date: string): readonly NightStop[] {
   let night = nights.get(date);
@@ -43,8 +45,8 @@ export function nightStopsBefore(date: string): readonly NightStop[] {
 function planNight(date: string): NightStop[] {
   const previousDate = nextDate(date, -1);
   const start = midnightOf(date) + DAY_STARTS;
-  // Small aircraft fly back and forth all day, so their last flights would depend on the whole previous day. Freighters
-  // fly at night.
+  // Only aircraft of international flights spend the night. Small aircraft fly back and forth all day, so their last
+  // flights would depend on the whole previous day. Freighters fly at night.
   const isInternational = ({ service }: Leg) => service.kind === 'international';
   const evening = linkAircraft(previousDate, servicesOf(previousDate)).filter(
     (leg) => leg.to && !leg.next && isInternational(leg) && leg.service.arrives > start - EVENING_S,
@@ -63,18 +65,18 @@ function planNight(date: string): NightStop[] {
         ({ from, aircraft: { airline, type }, service: { kind } }) =>
           from === airport && airline === aircraft.airline && type === aircraft.type && kind === service.kind,
       );
-      const fitting = stands.filter((stand) => fitsOn(stand, performance, service));
+      const suitableStands = stands.filter((stand) => fitsOn(stand, performance, service));
       if (
         index < 0 ||
-        fitting.filter((stand) => usedStands.has(stand)).length + 1 > MAX_NIGHT_SHARE * fitting.length - 1
+        suitableStands.filter((stand) => usedStands.has(stand)).length + 1 > MAX_NIGHT_SHARE * suitableStands.length - 1
       )
         return [];
-      if (fitting.length < FEW_STANDS && service.arrives < start - AFTER_RUSH_S) return [];
+      if (suitableStands.length < FEW_STANDS && service.arrives < start - AFTER_RUSH_S) return [];
       const { service: departure } = morning[index];
       const free = reservations.findFreeStands(performance, departure, start, Number.POSITIVE_INFINITY, stands.length);
-      const passable = free.filter((one) => leavesTaxiwaysFree(airport, parkingPoseOn(one, performance)));
+      const standsOffTaxiways = free.filter((one) => leavesTaxiwaysFree(airport, parkingPoseOn(one, performance)));
       const isLate = departure.departs > start + LATE_DEPARTURE_S;
-      const stand = (isLate && passable.find(({ gate }) => !gate)) || passable[0];
+      const stand = (isLate && standsOffTaxiways.find(({ gate }) => !gate)) || standsOffTaxiways[0];
       if (!stand) return [];
       reservations.occupy(stand, performance, start, Number.POSITIVE_INFINITY);
       morning.splice(index, 1);

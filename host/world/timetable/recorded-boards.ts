@@ -4,15 +4,21 @@ import { clockSeconds, DAY, HOUR, midnightOf, weekdayOf } from '../taipei';
 import { blockSeconds, isHomeAirline, isWithinTaiwan, roundTripSeconds, VISIT_S } from './round-trips';
 import type { Service } from './timetable';
 
-// Airports whose boards were recorded for the whole day. Taoyuan's covers only the hours around noon, so its other
+// Airports whose boards were recorded for the whole day. Taoyuan's board was recorded only around noon, so its other
 // flights come from the older timetable.
-const WHOLE_DAY = new Set(['TSA', 'KHH', 'RMQ']);
-const hasRecordedBoard = (iata: string): boolean => iata === 'TPE' || WHOLE_DAY.has(iata);
-/** Foreign aircraft that leave one of these three airports in the morning have arrived there the evening before. */
+const FULLY_RECORDED = new Set(['TSA', 'KHH', 'RMQ']);
+const hasRecordedBoard = (iata: string): boolean => iata === 'TPE' || FULLY_RECORDED.has(iata);
+/**
+ * Foreign aircraft that leave one of these airports in the morning arrived there the evening before, at about this
+ * time.
+ */
 const NIGHT_STOP = { leavesBefore: 10 * HOUR, arrivesAt: 21.75 * HOUR };
 
 type Named = Pick<RecordedFlight, 'code' | 'from' | 'to'>;
-/** Airlines that number a round trip with an odd number and the even one after it, in either order. */
+/**
+ * For a round trip, these airlines use an odd number and the even number after it. Either of them can be the first
+ * flight.
+ */
 const NUMBERED_IN_PAIRS = new Set(['AE', 'B7', 'BR', 'DA']);
 
 type Trip = Pick<RecordedFlight, 'code' | 'from' | 'to' | 'type' | 'terminal' | 'partners'> & {
@@ -26,41 +32,60 @@ function readRecordedDay(day: Parameters<typeof readBoards>[0]) {
   });
   return {
     trips,
-    keys: new Set(trips.map(keyOf)),
-    codes: new Set(trips.map(codeKeyOf)),
-    typesOfReturns: new Map(trips.flatMap((trip) => returnKeysOf(trip).map((key) => [key, trip.type]))),
-    noon: timeSpanOf(trips.filter(({ from, to }) => from === 'TPE' || to === 'TPE')),
+    tripKeys: new Set(trips.map(keyOf)),
+    tripCodeKeys: new Set(trips.map(codeKeyOf)),
+    aircraftTypeByReturnKey: new Map(trips.flatMap((trip) => returnKeysOf(trip).map((key) => [key, trip.type]))),
+    recordedHours: timeSpanOf(trips.filter(({ from, to }) => from === 'TPE' || to === 'TPE')),
   };
 }
+type RecordedDay = ReturnType<typeof readRecordedDay>;
 const RECORDED = { monday: readRecordedDay('monday'), tuesday: readRecordedDay('tuesday') };
 
 /**
- * Returns the passenger flights of a traffic day, which begins `dayStarts` seconds after midnight: those of the
- * recorded boards, and older ones for what the boards do not cover. Tuesday's boards stand for every day but Monday.
+ * Returns the passenger flights of a traffic day, which begins `dayStarts` seconds after midnight. They come from the
+ * recorded boards, and from the timetable for what the boards do not cover. Tuesday's boards are used for all days but
+ * Monday.
  */
-export function passengerServices(older: readonly Service[], date: string, dayStarts: number): Service[] {
-  const { trips, keys, codes, typesOfReturns, noon } = RECORDED[weekdayOf(date) === 0 ? 'monday' : 'tuesday'];
+export function passengerServices(timetableServices: readonly Service[], date: string, dayStarts: number): Service[] {
+  const recordedDay = RECORDED[weekdayOf(date) === 0 ? 'monday' : 'tuesday'];
   const midnight = midnightOf(date);
-  const isOnBoard = (service: Service) => {
-    const local = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
-    const isNoon = local >= noon.from && local <= noon.to;
-    return isNoon || WHOLE_DAY.has(service.from) || WHOLE_DAY.has(service.to) || codes.has(codeKeyOf(service));
-  };
-  const missing = older.filter((service) => !isOnBoard(service));
-  const known = new Set([...keys, ...missing.map(keyOf)]);
-  const returns = trips
-    .filter((trip) => !WHOLE_DAY.has(trip.to) && !returnKeysOf(trip).some((key) => known.has(key)))
-    .map((trip) => createReturnTrip(trip, trips));
-  const returnKeys = new Set(returns.map(codeKeyOf));
-  const olderServices = missing.filter((service) => !returnKeys.has(codeKeyOf(service)));
+  const unrecordedServices = selectUnrecordedServices(timetableServices, recordedDay, midnight);
+  const returnTrips = createMissingReturnTrips(recordedDay, unrecordedServices);
+  const returnCodeKeys = new Set(returnTrips.map(codeKeyOf));
   const toTrafficDay = (local: number) => midnight + dayStarts + ((((local - dayStarts) % DAY) + DAY) % DAY);
   return [
-    ...olderServices.map((service) => {
-      const type = typesOfReturns.get(keyOf(service));
-      return type ? { ...service, type } : service;
-    }),
-    ...[...trips, ...returns].map((trip) => createService(trip, toTrafficDay(trip.local))),
+    ...unrecordedServices
+      .filter((service) => !returnCodeKeys.has(codeKeyOf(service)))
+      .map((service) => {
+        // the boards name aircraft types: both halves of a round trip are flown by the same aircraft
+        const type = recordedDay.aircraftTypeByReturnKey.get(keyOf(service));
+        return type ? { ...service, type } : service;
+      }),
+    ...[...recordedDay.trips, ...returnTrips].map((trip) => createService(trip, toTrafficDay(trip.local))),
   ];
+}
+
+/** Returns the flights of the timetable that the recorded boards do not cover. */
+function selectUnrecordedServices(
+  timetableServices: readonly Service[],
+  { recordedHours, tripCodeKeys }: RecordedDay,
+  midnight: number,
+): Service[] {
+  return timetableServices.filter((service) => {
+    const local = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
+    const isInRecordedHours = local >= recordedHours.from && local <= recordedHours.to;
+    const usesFullyRecordedAirport = FULLY_RECORDED.has(service.from) || FULLY_RECORDED.has(service.to);
+    return !isInRecordedHours && !usesFullyRecordedAirport && !tripCodeKeys.has(codeKeyOf(service));
+  });
+}
+
+/** Creates return flights for recorded flights that have none, neither on the boards nor in the timetable. */
+function createMissingReturnTrips({ trips, tripKeys }: RecordedDay, unrecordedServices: readonly Service[]): Trip[] {
+  const knownKeys = new Set([...tripKeys, ...unrecordedServices.map(keyOf)]);
+  const hasReturn = (trip: Trip) => returnKeysOf(trip).some((key) => knownKeys.has(key));
+  return trips
+    .filter((trip) => !FULLY_RECORDED.has(trip.to) && !hasReturn(trip))
+    .map((trip) => createReturnTrip(trip, trips));
 }
 
 function createService({ code, from, to, type, terminal, partners = [] }: Trip, local: number): Service {
@@ -82,28 +107,31 @@ function createService({ code, from, to, type, terminal, partners = [] }: Trip, 
   };
 }
 
-/** Returns the other half of a round trip of which the boards list only one. Its number and time are estimates. */
+/** Returns the other half of a round trip if the boards list only one half. Its number and time are estimates. */
 function createReturnTrip(trip: Trip, trips: readonly Trip[]): Trip {
   const { code, from, to, type, terminal, local } = trip;
   const isOutbound = hasRecordedBoard(from);
   const isHome = isHomeAirline(airlineOf(code));
-  // flights that stop in Taiwan and continue under their number return the same way
-  const onward = isOutbound ? undefined : trips.find((other) => other.code === code && hasRecordedBoard(other.from));
-  const isOnward = isOutbound && trips.some((other) => other.code === code && !hasRecordedBoard(other.from));
-  const isFirst = isHome === isOutbound || isOnward || onward !== undefined;
-  const gap = onward
-    ? onward.local - local + roundTripSeconds(onward) + VISIT_S
-    : isHome || isOnward
+  // flights that stop in Taiwan and continue under the same number return on the same route
+  const onwardTrip = isOutbound
+    ? undefined
+    : trips.find((other) => other.code === code && hasRecordedBoard(other.from));
+  const isOnwardTrip = isOutbound && trips.some((other) => other.code === code && !hasRecordedBoard(other.from));
+  const isFirstHalf = isHome === isOutbound || isOnwardTrip || onwardTrip !== undefined;
+  const gapS = onwardTrip
+    ? onwardTrip.local - local + roundTripSeconds(onwardTrip) + VISIT_S
+    : isHome || isOnwardTrip
       ? roundTripSeconds(trip)
       : VISIT_S;
-  const arrivedTheEveningBefore = !isFirst && !isHome && WHOLE_DAY.has(from) && local < NIGHT_STOP.leavesBefore;
+  const arrivedTheEveningBefore =
+    !isFirstHalf && !isHome && FULLY_RECORDED.has(from) && local < NIGHT_STOP.leavesBefore;
   const number = numberOf(code);
   const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));
   return {
-    code: `${airlineOf(code)}${isInPair ? pairedNumber(number) : isFirst ? number + 1 : number - 1}`,
+    code: `${airlineOf(code)}${isInPair ? pairedNumber(number) : isFirstHalf ? number + 1 : number - 1}`,
     from: to,
     to: from,
-    local: arrivedTheEveningBefore ? NIGHT_STOP.arrivesAt : isFirst ? local + gap : local - gap,
+    local: arrivedTheEveningBefore ? NIGHT_STOP.arrivesAt : isFirstHalf ? local + gapS : local - gapS,
     ...(type && { type }),
     ...(terminal && { terminal }),
   };
@@ -117,16 +145,20 @@ function numberOf(code: string): number {
   return Number.parseInt(code.slice(2), 10);
 }
 
-/** Identifies a flight. The timetable and the boards write some numbers with leading zeros, which do not count. */
+/**
+ * Identifies a flight. Leading zeros are left out, because the timetable and the boards do not write them in the same
+ * way.
+ */
 function keyOf({ code, from, to }: Named): string {
   return `${airlineOf(code)}${numberOf(code)} ${from} ${to}`;
 }
 
+/** Identifies a flight by its code alone, separately for departures from a recorded airport and for arrivals. */
 function codeKeyOf({ code, from }: Named): string {
   return `${airlineOf(code)}${numberOf(code)} ${hasRecordedBoard(from)}`;
 }
 
-/** Returns the keys that the other half of a round trip can have. */
+/** Returns the keys that the other half of a round trip could have. */
 function returnKeysOf({ code, from, to }: Named): string[] {
   const number = numberOf(code);
   const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));

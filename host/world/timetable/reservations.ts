@@ -4,8 +4,12 @@ import { createPose, durationOf, poseAt } from '../movement/track';
 import type { RegionPoint } from '../region';
 import type { Performance } from './fleet';
 
-const DIRECTION_CHANGE_S = 300; // between traffic in opposite directions on a runway
-export const GRID_S = 3; // all movements start on this grid, so that their positions can be compared
+const DIRECTION_CHANGE_S = 300; // time between two aircraft that use a runway in opposite directions
+/**
+ * Movements on the ground only start at multiples of this time. Their poses then belong to the same instants, so that
+ * two aircraft can be compared pose by pose.
+ */
+export const GRID_S = 3;
 const FAR_APART_M = 150;
 const MARGIN_MOVING = { alongM: 14, asideM: 4 };
 const MARGIN_PARKED = { alongM: 5.5, asideM: 5.5 };
@@ -34,11 +38,14 @@ export function createRunwayReservations() {
 export const SEEN_PARKED_S = { beforePushback: 360, afterArrival: 240 };
 
 /**
- * The poses of a movement every three seconds, five numbers each: east, north, the unit vector of the nose, and 1 while
- * the aircraft stands.
+ * The poses of a movement, one every three seconds. Each consists of five numbers: east, north, the nose's direction to
+ * the east and to the north, and 1 while the aircraft stands.
  */
 type Trace = { points: Float64Array; length: number; span: number };
 const FIELDS_PER_POSE = 5;
+const NOSE_EAST = 2;
+const NOSE_NORTH = 3;
+const IS_STANDING = 4;
 const traces = new WeakMap<GroundMove, Trace>();
 const pose = createPose();
 
@@ -46,15 +53,15 @@ function traceOf(move: GroundMove, { length, span }: Performance): Trace {
   let trace = traces.get(move);
   if (!trace) {
     const { before, after } = parkedTimesOf(move);
-    const moving = durationOf(move.track);
-    const count = Math.ceil((before + moving + after) / GRID_S) + 1;
+    const movingS = durationOf(move.track);
+    const count = Math.ceil((before + movingS + after) / GRID_S) + 1;
     const points = new Float64Array(FIELDS_PER_POSE * count);
     for (let index = 0; index < count; index++) {
       const at = index * GRID_S - before;
       poseAt(move.track, at, pose);
       const angle = (pose.heading * Math.PI) / 180;
-      const stands = at < 0 || at > moving;
-      points.set([pose.east, pose.north, Math.sin(angle), Math.cos(angle), stands ? 1 : 0], FIELDS_PER_POSE * index);
+      const isStanding = at < 0 || at > movingS ? 1 : 0;
+      points.set([pose.east, pose.north, Math.sin(angle), Math.cos(angle), isStanding], FIELDS_PER_POSE * index);
     }
     traces.set(move, (trace = { points, length, span }));
   }
@@ -99,42 +106,46 @@ function areTooClose(a: Trace, i: number, b: Trace, j: number): boolean {
   const east = b.points[j] - a.points[i];
   const north = b.points[j + 1] - a.points[i + 1];
   if (east * east + north * north > FAR_APART_M * FAR_APART_M) return false;
-  firstBox.length = a.length;
-  firstBox.span = a.span;
-  firstBox.sin = a.points[i + 2];
-  firstBox.cos = a.points[i + 3];
-  secondBox.length = b.length;
-  secondBox.span = b.span;
-  secondBox.sin = b.points[j + 2];
-  secondBox.cos = b.points[j + 3];
-  const standing = a.points[i + 4] + b.points[j + 4];
-  if (standing === 2) return false; // their stands have room for both
-  const margin = standing ? MARGIN_PARKED : MARGIN_MOVING;
+  const standingCount = a.points[i + IS_STANDING] + b.points[j + IS_STANDING];
+  if (standingCount === 2) return false; // each stand has enough room for its aircraft
+  const margin = standingCount ? MARGIN_PARKED : MARGIN_MOVING;
+  writeBoxAt(a, i, firstBox);
+  writeBoxAt(b, j, secondBox);
   return areBoxesClose(firstBox, secondBox, east, north, margin.alongM, margin.asideM);
+}
+
+/** Writes the outline at a pose of a trace into `box`. Runs millions of times, so the boxes are reused. */
+function writeBoxAt({ points, length, span }: Trace, poseStart: number, box: Box): void {
+  box.length = length;
+  box.span = span;
+  box.sin = points[poseStart + NOSE_EAST];
+  box.cos = points[poseStart + NOSE_NORTH];
 }
 
 /** Whether a moving aircraft would touch a parked one. */
 export function touchesParked(move: GroundMove, performance: Performance, parked: { point: RegionPoint; box: Box }) {
-  const { points, length, span } = traceOf(move, performance);
-  firstBox.length = length;
-  firstBox.span = span;
-  for (let at = 0; at < points.length; at += FIELDS_PER_POSE) {
-    const east = parked.point[0] - points[at];
-    const north = parked.point[1] - points[at + 1];
-    if (points[at + 4] || east * east + north * north > FAR_APART_M * FAR_APART_M) continue;
-    firstBox.sin = points[at + 2];
-    firstBox.cos = points[at + 3];
+  const trace = traceOf(move, performance);
+  const { points } = trace;
+  for (let poseStart = 0; poseStart < points.length; poseStart += FIELDS_PER_POSE) {
+    const east = parked.point[0] - points[poseStart];
+    const north = parked.point[1] - points[poseStart + 1];
+    const isStanding = points[poseStart + IS_STANDING] === 1;
+    if (isStanding || east * east + north * north > FAR_APART_M * FAR_APART_M) continue;
+    writeBoxAt(trace, poseStart, firstBox);
     if (areBoxesClose(firstBox, parked.box, east, north, MARGIN_PARKED.alongM, MARGIN_PARKED.asideM)) return true;
   }
   return false;
 }
 
-/** An aircraft's outline from above. `sin` and `cos` are the nose's direction to the east and to the north. */
+/** An aircraft's outline from above. `sin` and `cos` are those of its heading. */
 export type Box = { length: number; span: number; sin: number; cos: number };
 const firstBox: Box = { length: 0, span: 0, sin: 0, cos: 1 };
 const secondBox: Box = { ...firstBox };
 
-/** Whether the second box, this far east and north of the first, is nearer to it than the margins. */
+/**
+ * Whether two outlines are closer to each other than the margins. The second one is `east` and `north` metres from the
+ * first.
+ */
 export function areBoxesClose(
   a: Box,
   b: Box,

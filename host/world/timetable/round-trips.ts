@@ -8,7 +8,7 @@ const BLOCK = { jet: { kmh: 830, extraS: 35 * MINUTE }, turboprop: { kmh: 510, e
 const STEP_S = 5 * MINUTE;
 
 const HOME_AIRLINES = new Set(['AE', 'B7', 'BR', 'CI', 'DA', 'IT', 'JX']);
-// at the destination, before the aircraft flies back
+// An aircraft stays at its destination for this long before it flies back.
 const AWAY_S = { international: 70 * MINUTE, domestic: 40 * MINUTE };
 
 /** Time that a foreign aircraft spends on the ground in Taiwan. */

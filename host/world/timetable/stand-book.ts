@@ -6,19 +6,24 @@ import type { Service } from './timetable';
 
 /** An aircraft that is or will be on a stand. */
 export type Stay = {
-  place: ParkingPose;
+  pose: ParkingPose;
   from: number;
   /** Infinity while the departure is not planned. */
   until: number;
   /**
-   * Whether another aircraft stands or passes so close to it that pages should not show both. It then transmits no longer than usual.
+   * Whether another aircraft stands or passes so close that pages should not show both. The aircraft then transmits
+   * only for the usual time.
    */
   isTight: boolean;
 };
 
 const ROOM_M = 1;
 const KEPT_STAYS = 3;
-const WRONG_ROUTE_PENALTY = 20; // for stands that are meant for other kinds of flights, and used when all else is full
+/**
+ * Aircraft get the stand with the lowest rank. These numbers are added to it if the stand is meant for another kind of
+ * flight, if it has no gate, if passengers need a bus, or if they must change terminals.
+ */
+const RANK_PENALTIES = { wrongRoute: 20, noGate: 4, bus: 2, otherTerminal: 3 };
 const CLEARANCE_M = 4.6; // with less, their wings seem to touch
 
 /**
@@ -26,57 +31,63 @@ const CLEARANCE_M = 4.6; // with less, their wings seem to touch
  * be called in the order of time.
  */
 export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' | 'stands'>) {
-  /** By stand, in the order of their times. A late aircraft may get a stand while another one is still on it. */
+  /**
+   * The stays on each stand, in the order of their times. A late aircraft may get a stand while another one is still on
+   * it.
+   */
   const stays = new Map<Stand, Stay[]>();
   const reservations = new Map<Stand, Stay[]>();
   const neighbours = new Map<Stand, readonly Stand[]>();
   const rankedStands = new Map<Service, readonly Stand[]>();
-  // Where aircraft are too close together, some are not reported. Taichung's receivers report all, so there they need
+  // If aircraft are too close to each other, some of them do not transmit. At Taichung all transmit, so there they need
   // more room.
   const minRoomM = icao === 'RCMQ' ? CLEARANCE_M : ROOM_M;
 
-  /** Returns the stand itself and all on which an aircraft could get in the way of one here. */
+  /** Returns the stand itself, and the stands whose aircraft could get in the way. */
   function nearbyStands(stand: Stand): readonly Stand[] {
     let near = neighbours.get(stand);
     if (!near) neighbours.set(stand, (near = stands.filter((other) => areNeighbours(stand, other))));
     return near;
   }
 
-  /** Returns all stands that an aircraft could use, best first. If none is free, it asks again a little later. */
+  /**
+   * Returns all stands that fit an aircraft, the best first. The list is stored, because an aircraft that gets no stand
+   * tries again a little later.
+   */
   function fittingStands(service: Service, performance: Performance, next?: Service): readonly Stand[] {
     let fitting = rankedStands.get(service);
     if (!fitting) rankedStands.set(service, (fitting = rankStands(stands, service, performance, next)));
     return fitting;
   }
 
-  /** Returns the stays on the same stand and its neighbours at the same time. */
+  /** Returns the stays at the same time, on the same stand and on its neighbours. */
   const overlappingStays = (own: Stay, staysByStand: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
-    nearbyStands(own.place.stand).flatMap((stand) =>
+    nearbyStands(own.pose.stand).flatMap((stand) =>
       (staysByStand.get(stand) ?? []).filter((stay) => stay.until > own.from && stay.from < own.until),
     );
 
   /**
-   * Whether the stand is free and the neighbours leave room. Some neighbouring stands fit one large aircraft or two
-   * small ones.
+   * Whether the stand is free and the aircraft on neighbouring stands leave room. Some pairs of stands have room for
+   * one large aircraft or for two small ones.
    */
   const hasRoom = (own: Stay): boolean =>
     [stays, reservations].every((staysByStand) =>
       overlappingStays(own, staysByStand).every(
-        ({ place }) => place.stand !== own.place.stand && !isWithin(minRoomM, own.place, place),
+        ({ pose }) => pose.stand !== own.pose.stand && !isWithin(minRoomM, own.pose, pose),
       ),
     );
 
-  /** Returns the neighbours that an aircraft could not pass with enough room. */
+  /** Returns neighbouring aircraft that this one could not pass at a sufficient distance. */
   const tightNeighboursOf = (own: Stay, staysByStand = stays): Stay[] =>
     overlappingStays(own, staysByStand).filter(
-      ({ place }) => isWithin(CLEARANCE_M, own.place, place) || blockEachOther(icao, own.place, place, own.from),
+      ({ pose }) => isWithin(CLEARANCE_M, own.pose, pose) || blockEachOther(icao, own.pose, pose, own.from),
     );
 
   return {
     /**
-     * Returns free stands that fit the aircraft, best first. Those with a tight path are returned only if there are no
-     * others. `next` is the flight for which the aircraft leaves the same stand, which may be one abroad after a
-     * domestic one.
+     * Returns free stands that fit the aircraft, the best first. Stands where it would be close to a neighbour are
+     * returned only if there are no others. `next` is the aircraft's next flight from the same stand. It may be another
+     * kind of flight, such as an international one after a domestic one.
      */
     findFreeStands(
       performance: Performance,
@@ -129,7 +140,7 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
 }
 
 const createStay = (stand: Stand, performance: Performance, from: number, until: number): Stay => {
-  return { place: parkingPoseOn(stand, performance), from, until, isTight: false };
+  return { pose: parkingPoseOn(stand, performance), from, until, isTight: false };
 };
 
 function isWithin(metres: number, { point, box }: ParkingPose, other: ParkingPose): boolean {
@@ -146,7 +157,9 @@ function rankStands(
     .filter((stand) => fitsOn(stand, performance, service))
     .map((stand) => ({
       stand,
-      rank: rankOf(stand, service, performance.span) + (next && !acceptsService(stand, next) ? WRONG_ROUTE_PENALTY : 0),
+      rank:
+        rankOf(stand, service, performance.span) +
+        (next && !acceptsService(stand, next) ? RANK_PENALTIES.wrongRoute : 0),
     }))
     .sort((left, right) => left.rank - right.rank)
     .map(({ stand }) => stand);
@@ -155,15 +168,16 @@ function rankStands(
 export const fitsOn = (stand: Stand, { length, span }: Performance, { kind }: Service): boolean =>
   stand.length >= length - 0.01 && stand.span >= span - 0.01 && stand.freight === (kind === 'cargo');
 
-const acceptsService = ({ routes }: Stand, { kind }: Service): boolean => kind === 'cargo' || routes.includes(kind);
+export const acceptsService = ({ routes }: Stand, { kind }: Service): boolean =>
+  kind === 'cargo' || routes.includes(kind);
 
 function rankOf(stand: Stand, service: Service, span: number): number {
   const { kind, terminal, airline } = service;
   return (
-    (acceptsService(stand, service) ? 0 : WRONG_ROUTE_PENALTY) +
-    (stand.gate ? 0 : 4) +
-    (stand.byBus ? 2 : 0) +
-    (kind !== 'cargo' && terminal && !isReachableFrom(stand, terminal) ? 3 : 0) +
+    (acceptsService(stand, service) ? 0 : RANK_PENALTIES.wrongRoute) +
+    (stand.gate ? 0 : RANK_PENALTIES.noGate) +
+    (stand.byBus ? RANK_PENALTIES.bus : 0) +
+    (kind !== 'cargo' && terminal && !isReachableFrom(stand, terminal) ? RANK_PENALTIES.otherTerminal : 0) +
     (stand.span - span) / 100 +
     airlinePreference(stand.ref, airline)
   );

@@ -37,7 +37,8 @@ export const trafficDateAt = (seconds: number): string => dateAt(seconds - DAY_S
 const MAX_FLIGHT_S = 20 * HOUR;
 
 /**
- * Returns all flights that are planned from, to or within Taiwan on a traffic day, in the order of their times there.
+ * Returns all flights from, to or within Taiwan that are planned for a traffic day, in the order of their times in
+ * Taiwan.
  */
 export function servicesOf(date: string): readonly Service[] {
   let services = timetables.get(date);
@@ -93,10 +94,11 @@ function internationalServices(date: string): Service[] {
       let arrives = instantIn(PLACES.get(entry.to)!.zone, day, entry.arrival);
       const outbound = isTaiwan(entry.from);
       const local = outbound ? departs : arrives;
-      // a few entries lack the mark for the next day, or have it wrongly: the time abroad is corrected
-      const wrong = arrives < departs ? -DAY : arrives > departs + MAX_FLIGHT_S ? DAY : 0;
-      if (outbound) arrives -= wrong;
-      else departs += wrong;
+      // In a few entries, the mark for an arrival on the next day is missing or wrong. This corrects the time at the
+      // airport abroad.
+      const missingDayS = arrives < departs ? -DAY : arrives > departs + MAX_FLIGHT_S ? DAY : 0;
+      if (outbound) arrives -= missingDayS;
+      else departs += missingDayS;
       const airline = AIRLINES.get(entry.code.slice(0, 2));
       if (!airline || local < start || local >= start + DAY) continue;
       found.push({
@@ -154,7 +156,7 @@ function cargoServices(date: string): Service[] {
       {
         code,
         airline: airline.iata,
-        callsign: `${airline.icao}${Number.parseInt(code.slice(2), 10)}`,
+        callsign: `${airline.icao}${numberOf(code)}`,
         partners: [],
         from,
         to,

@@ -570,7 +570,7 @@ test('a fuel truck drives around a parked aircraft, which is not moved', () => {
   const targetWith = (blocker: ReturnType<typeof aircraftFootprint>) =>
     choice.findTarget(
       choice.requirementsOf(entry, existing)!,
-      { recent: [], used: new Set() },
+      { recentlyReported: [], assignedRefs: new Set() },
       () => [blocker],
       existing,
       undefined,

@@ -23,8 +23,8 @@ export const stageName = ({ spec }: Announcement): string => (spec.stage === 'fi
 type AnnouncementPanelOptions = { onFlight(call: BoardingCall): void; onClose(): void };
 
 /**
- * Controls the panel that shows the current boarding call. The captions of live sound use the same panel. Meanwhile,
- * `showEnd`, `hide` and `showQueue` leave it alone.
+ * Controls the panel that shows the current boarding call. Captions of the live sound appear in the same panel. While
+ * one is shown, `showEnd`, `hide` and `showQueue` change nothing.
  */
 export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOptions) {
   const panel = document.getElementById('boarding-announcement');
@@ -63,7 +63,8 @@ export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOp
     const running = panel.animate([from, shown ? SHOWN_KEYFRAME : HIDDEN_KEYFRAME], {
       duration: shown ? SHOW_MS : HIDE_MS,
       easing: EASING,
-      fill: shown ? 'none' : 'forwards', // otherwise the panel would flash between the last frame and `hidden`
+      // keeps the last keyframe until `hidden` is set, so that the panel does not flash
+      fill: shown ? 'none' : 'forwards',
     });
     animation = running;
     running.onfinish = () => {
@@ -91,7 +92,7 @@ export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOp
     showEnd(titleText: string): void {
       if (!showsCaption()) setText(title, titleText);
     },
-    /** `atOnce` skips the animation. */
+    /** Hides the panel, with an animation unless `atOnce`. */
     hide(atOnce = false): void {
       if (!panel || showsCaption()) return;
       if (atOnce) panel.hidden = true;
@@ -112,8 +113,8 @@ function flightMarkup(call: BoardingCall): string {
 }
 
 /**
- * Returns the label and the name of the boarding location. Songshan announces it only in the final call of domestic
- * flights. In other calls, the panel shows the gate from the schedule.
+ * Returns the label and the name of the place where passengers board. At Songshan, only the final call of a domestic
+ * flight names that place. For other calls, the panel shows the gate from the schedule.
  */
 function boardingLocationOf({ spec, gate, displayGate }: BoardingCall): [label: string, place: string] {
   const atLounge = spec.boarding_location_type === 'lounge';

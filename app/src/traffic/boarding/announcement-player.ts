@@ -18,10 +18,10 @@ import type { BoardingNotice } from './notices';
 import { watchVoiceStatus } from './voice-status';
 
 type BoardingAnnouncer = {
-  /** Adds a notice that has just become due to the queue. */
+  /** Queues the call of a notice that has just become due. */
   enqueue(notice: BoardingNotice): void;
-  /** Replaces the known notices. `active` says whether the schedule is fresh enough to announce them. */
-  sync(notices: readonly BoardingNotice[], active: boolean): void;
+  /** Replaces the known notices. Unless the schedule is fresh, none of them is announced. */
+  sync(notices: readonly BoardingNotice[], isScheduleFresh: boolean): void;
 };
 
 type BoardingAnnouncerOptions = {
@@ -37,15 +37,15 @@ type ActiveCall = {
   entry: QueuedCall;
   request: AbortController;
   voiceEngine: string;
-  /** Whether the voice clip begins with the chime. */
-  joined: boolean;
+  /** Whether the voice clip begins with the chime. Otherwise the chime is played before the clip. */
+  voiceHasChime: boolean;
   voiceUrl?: string;
   started: boolean;
-  /** Whether the voice clip is playing, not the chime. */
+  /** Whether the voice clip is playing. Otherwise it is the chime's turn. */
   speaking: boolean;
   /** Whether the sound is paused, by the user or because the page is hidden. */
   paused: boolean;
-  /** Whether it is paused because the page is hidden. */
+  /** Whether the sound is paused because the page is hidden. It resumes when the page becomes visible. */
   suspended: boolean;
   releaseLock(): void;
 };
@@ -57,8 +57,8 @@ const MAX_REQUEST_MS = 300_000;
 const MAX_STALL_MS = 120_000;
 const HIDE_DELAY_MS = 6000;
 /**
- * After live sound has ended, calls wait this long. It also ends for a moment when its viewpoint changes, and a call in
- * between would be cut off.
+ * Boarding calls wait this long after live sound has ended. Live sound also stops for a moment when its viewpoint
+ * changes, and a call that began in that moment would be cut off.
  */
 const AFTER_LIVE_MS = 3000;
 const HAVE_CURRENT_DATA = 2; // HTMLMediaElement.HAVE_CURRENT_DATA
@@ -94,31 +94,33 @@ function resetAudio(audio: HTMLAudioElement | null): void {
   audio.pause();
   audio.playbackRate = 1;
   audio.removeAttribute('src');
-  audio.load(); // releases the file, and begins the next one at its start
+  audio.load(); // releases the audio file, and resets the position for the next one
 }
 
 /**
- * Announces boarding calls through the page's two audio elements, one call at a time. Each phase of a flight is
- * announced only once on this device.
+ * Plays boarding calls one at a time: a chime, then the voice. Each phase of a flight is announced only once on this
+ * device.
  */
 export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions): BoardingAnnouncer {
   const chime = document.getElementById('boarding-audio') as HTMLAudioElement | null;
   const voice = document.getElementById('boarding-voice') as HTMLAudioElement | null;
   const chimeSource = chime?.getAttribute('src') || CHIME;
   const settings = getSoundSettings();
-  const sound = createAnnouncementSound();
-  const played = new Set<string>();
+  const systemSound = createAnnouncementSound();
+  const playedMarks = new Set<string>();
   const queue: QueuedCall[] = [];
   const notices = new Map<string, BoardingNotice>();
   let { boarding: enabled, background } = settings.state;
-  let active = false;
-  let blocked = false; // the browser refused to play sound; reset when the user switches announcements on again
-  let lockPending = false;
+  let isScheduleFresh = false;
+  // The browser refused to play sound. No calls are played until the user switches announcements on again, or live
+  // sound has ended.
+  let isSoundRefused = false;
+  let isLockPending = false;
   let current: ActiveCall | undefined;
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
   let stallTimer: ReturnType<typeof setTimeout> | undefined;
   let nextTimer: ReturnType<typeof setTimeout> | undefined;
-  let liveTimer: ReturnType<typeof setTimeout> | undefined;
+  let afterLiveTimer: ReturnType<typeof setTimeout> | undefined;
 
   const panel = bindAnnouncementPanel({ onFlight: (call) => onSelect(call.key, call), onClose: skipCall });
   const showStatus = (text: string): void => setText(document.getElementById('audio-status'), text);
@@ -143,8 +145,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   }
 
   function announceNext(): void {
-    if (isPovLivePlaying() || liveTimer || mustPauseInBackground()) return;
-    if (!enabled || blocked || current || lockPending || !active) return;
+    if (isPovLivePlaying() || afterLiveTimer || mustPauseInBackground()) return;
+    if (!enabled || isSoundRefused || current || isLockPending || !isScheduleFresh) return;
     for (let entry = queue.shift(); entry; entry = queue.shift()) {
       const notice = notices.get(entry.key);
       if (!notice || !isDue(entry)) continue;
@@ -153,7 +155,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
         entry,
         request: new AbortController(),
         voiceEngine: '',
-        joined: false,
+        voiceHasChime: false,
         started: false,
         speaking: false,
         paused: false,
@@ -177,10 +179,10 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   async function announceWithLock(item: ActiveCall): Promise<void> {
     const locks = navigator.locks as LockManager | undefined; // undefined on insecure pages and in older browsers
     if (!locks) return announce(item);
-    lockPending = true;
+    isLockPending = true;
     try {
       await locks.request(LOCK_NAME, { ifAvailable: true }, (lock) => {
-        lockPending = false;
+        isLockPending = false;
         if (!lock || !enabled) return undefined;
         return new Promise<void>((resolve) => {
           item.releaseLock = resolve;
@@ -190,24 +192,25 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     } catch (cause) {
       console.warn('A boarding call got no lock', cause);
     } finally {
-      lockPending = false;
+      isLockPending = false;
     }
   }
 
   /** Records the call as announced. Returns false if this device has announced it before. */
   function markPlayed({ key, phase }: QueuedCall): boolean {
     const mark = `${PLAYED_PREFIX}${key}|${phase}`;
-    if (played.has(mark) || readStored(mark) !== null) return false;
-    played.add(mark);
-    writeStored(mark, String(Date.now())); // without storage, `played` still contains it
+    if (playedMarks.has(mark) || readStored(mark) !== null) return false;
+    playedMarks.add(mark);
+    writeStored(mark, String(Date.now())); // if the device cannot store the mark, `played` still contains it
     return true;
   }
 
   // ── Announcing one call ──
 
   async function announce(item: ActiveCall): Promise<void> {
-    if (!active || isPovLivePlaying()) {
-      queue.unshift(item.entry); // this changed while the lock was requested, so the call returns to the queue
+    if (!isScheduleFresh || isPovLivePlaying()) {
+      // While the lock was requested, live sound began or the schedule became too old. The call returns to the queue.
+      queue.unshift(item.entry);
       item.releaseLock();
       return;
     }
@@ -223,7 +226,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     showStatus(`準備${stageName(item.call)}廣播…`);
     await fetchVoice(item);
     if (current !== item) return;
-    if (item.joined) playVoice(item);
+    if (item.voiceHasChime) playVoice(item);
     else await playChime(item);
   }
 
@@ -240,10 +243,10 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       const audio = await response.blob();
       if (current !== item) return;
       item.voiceEngine = response.headers.get('X-Voice-Engine') ?? '';
-      item.joined = response.headers.get('X-Announcement-Chime') === 'included';
+      item.voiceHasChime = response.headers.get('X-Announcement-Chime') === 'included';
       item.voiceUrl = URL.createObjectURL(audio);
     } catch (cause) {
-      // the chime still plays, and the panel shows the text
+      // without a voice clip, the chime still plays and the panel shows the text
       if (current === item) console.warn('No voice for a boarding call', cause);
     } finally {
       clearTimeout(timeout);
@@ -295,15 +298,16 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     const playing = audioOf(item)?.play();
     playing?.catch((error: unknown) => {
       const name = (error as Error | undefined)?.name;
-      if (name === 'AbortError') return; // paused before it began to play, which the code that paused it has handled
+      // the clip was paused before it began to play, and the code that paused it has handled this
+      if (name === 'AbortError') return;
       if (name === 'NotAllowedError') failCall(item, refusedText, refusedText === STATUS_TEXTS.refused);
       else failCall(item, failureText);
     });
   }
 
-  function failCall(item: ActiveCall, message: string, isBlocked = false): void {
+  function failCall(item: ActiveCall, message: string, isRefused = false): void {
     if (current !== item) return;
-    if (isBlocked) blocked = true;
+    if (isRefused) isSoundRefused = true;
     finishCall(item, message);
   }
 
@@ -319,14 +323,14 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
 
   /** Ends the call: stops its sounds and its request, and releases its controls, URL and lock. */
   function endCall(item: ActiveCall | undefined): void {
-    current = undefined; // first, so that events of the sounds are ignored from here on
+    current = undefined; // set first, so that the events fired by stopping the sounds are ignored
     clearTimeout(stallTimer);
     item?.request.abort();
     resetAudio(voice);
     if (item?.voiceUrl) URL.revokeObjectURL(item.voiceUrl);
-    sound.release();
+    systemSound.releaseMediaControls();
     resetAudio(chime);
-    sound.restoreType();
+    systemSound.restoreSoundType();
     item?.releaseLock();
   }
 
@@ -354,7 +358,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       });
     const watchStall = (item: ActiveCall): void => {
       if (!audio || audio.readyState >= HAVE_CURRENT_DATA) return;
-      sound.restoreType();
+      systemSound.restoreSoundType();
       clearTimeout(stallTimer);
       stallTimer = setTimeout(() => {
         if (audio.readyState < HAVE_CURRENT_DATA) failCall(item, STATUS_TEXTS.noData);
@@ -380,17 +384,17 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     const item = current;
     if (!item) return;
     if (!background) {
-      sound.useShortSound();
+      systemSound.useShortSound();
       return;
     }
-    sound.useMediaControls({
+    systemSound.useMediaControls({
       code: item.call.spec.code,
       playing: !item.paused,
       onPause() {
         if (current !== item) return;
         item.paused = true;
         audioOf(item)?.pause();
-        sound.reportPlaying(false);
+        systemSound.reportPlaying(false);
       },
       onPlay: () => resumeCall(item),
     });
@@ -407,7 +411,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     if (!current?.started || current.paused) return;
     current.suspended = current.paused = true;
     audioOf(current)?.pause();
-    sound.release();
+    systemSound.releaseMediaControls();
   }
 
   function onVisibility(): void {
@@ -420,42 +424,43 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     const previous = { enabled, background };
     ({ boarding: enabled, background } = state);
     if (enabled && !previous.enabled) {
-      blocked = false;
+      isSoundRefused = false;
       showStatus(STATUS_TEXTS.enabled);
       announceNext();
     } else if (!enabled && previous.enabled) {
-      // keeps the queue: after sound was refused, the user switches announcements off and on to hear them
+      // Keeps the queue. Users whose browser refused sound are told to switch announcements off and on, and then hear
+      // the queued calls.
       stopAnnouncing({ clearQueue: false });
       showStatus(STATUS_TEXTS.off);
     }
     if (background && !previous.background && current?.started) updateSystemControls();
     if (!background && previous.background) {
-      sound.release();
+      systemSound.releaseMediaControls();
       if (isPageHidden()) pauseInBackground();
     }
   }
 
   function onLiveSound(playing: boolean): void {
-    clearTimeout(liveTimer);
-    liveTimer = undefined;
+    clearTimeout(afterLiveTimer);
+    afterLiveTimer = undefined;
     if (playing) {
       stopAnnouncing({ clearQueue: false });
       showStatus(STATUS_TEXTS.live);
       return;
     }
-    blocked = false;
+    isSoundRefused = false;
     showStatus(STATUS_TEXTS.liveOver);
-    liveTimer = setTimeout(() => {
-      liveTimer = undefined;
+    afterLiveTimer = setTimeout(() => {
+      afterLiveTimer = undefined;
       announceNext();
     }, AFTER_LIVE_MS);
   }
 
   function dispose(): void {
     stopAnnouncing({ clearQueue: true });
-    active = false;
+    isScheduleFresh = false;
     clearTimeout(nextTimer);
-    clearTimeout(liveTimer);
+    clearTimeout(afterLiveTimer);
     stopLive();
     stopSettings();
     voiceStatus?.dispose();
@@ -481,17 +486,17 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       queue.push(entry);
       panel.showQueue(queue.length);
     },
-    sync(boards, isActive) {
-      active = isActive;
+    sync(latestNotices, isFresh) {
+      isScheduleFresh = isFresh;
       notices.clear();
-      for (const notice of boards) notices.set(announcementKey(notice), notice);
+      for (const notice of latestNotices) notices.set(announcementKey(notice), notice);
       for (let index = queue.length - 1; index >= 0; index--) {
-        if (!active || !isDue(queue[index]!)) queue.splice(index, 1);
+        if (!isScheduleFresh || !isDue(queue[index]!)) queue.splice(index, 1);
       }
       if (current && !current.started) {
         const notice = notices.get(current.entry.key);
         const isStillCalled = notice !== undefined && announcementPhase(notice) === current.entry.phase;
-        if (!active || !isStillCalled) stopAnnouncing({ clearQueue: !active });
+        if (!isScheduleFresh || !isStillCalled) stopAnnouncing({ clearQueue: !isScheduleFresh });
       }
       updateDisplay();
       announceNext();

@@ -33,7 +33,7 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
     }
   }
 
-  function clearControls(): void {
+  function clearMediaControls(): void {
     if (!mediaSession || hasMediaSessionOwner()) return;
     mediaSession.metadata = null;
     mediaSession.playbackState = 'none';
@@ -46,13 +46,13 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
     }
   }
 
-  function release(): void {
+  function releaseMediaControls(): void {
     client?.release();
     client = undefined;
   }
 
   return {
-    /** Makes the call media with system controls. */
+    /** Lets the system's media controls, for example on the lock screen, pause and resume the boarding call. */
     useMediaControls({ code, playing, onPlay, onPause }: CallControls): void {
       client ??= createMediaSessionClient({
         title: `登機廣播 · ${code}`,
@@ -66,22 +66,23 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
     reportPlaying(playing: boolean): void {
       client?.update(playing);
     },
-    /** Makes the call a short sound without controls. */
+    /** Marks the boarding call as a short sound, which has no media controls. */
     useShortSound(): void {
-      clearControls();
+      clearMediaControls();
       if (!audioSession || previousType !== undefined || hasMediaSessionOwner()) return;
       previousType = audioSession.type || 'auto';
       shortSoundType = SHORT_SOUND_TYPES.find(trySetType);
       if (!shortSoundType) trySetType(previousType);
     },
-    release,
-    restoreType(): void {
-      const type = previousType === 'auto' ? shortSoundType : previousType;
+    releaseMediaControls,
+    /** Restores the type of the page's audio session. If it was "auto", the type of the short sound stays. */
+    restoreSoundType(): void {
+      const restoredType = previousType === 'auto' ? shortSoundType : previousType;
       const wasChanged = previousType !== undefined;
       previousType = undefined;
       if (hasMediaSessionOwner()) return;
-      if (wasChanged && !trySetType(type ?? 'auto')) trySetType('auto');
-      clearControls();
+      if (wasChanged && !trySetType(restoredType ?? 'auto')) trySetType('auto');
+      clearMediaControls();
     },
   };
 }

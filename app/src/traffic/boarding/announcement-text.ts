@@ -19,14 +19,14 @@ export type AnnouncementSpec = {
   lounge?: string;
   lounge_en?: string;
   scheduled_time?: string;
-  /** Expected departure time of a delayed flight, if the call states times. */
+  /** New departure time of a delayed flight. Only set if the call also states the scheduled time. */
   expected_time?: string;
   route_type?: string;
   announcement_version?: string;
   scheduled?: string;
 };
 
-/** A boarding notice or a schedule row, which may have no stage. */
+/** A boarding notice, or a schedule row. Schedule rows have no stage. */
 export type AnnouncementRow = ScheduleRow &
   Partial<Pick<BoardingNotice, 'key' | 'announcement_key' | 'stage'>> & {
     scheduled_time?: string;
@@ -65,7 +65,7 @@ const FLIGHT_NUMBER = /^(?:(?:[A-Z][A-Z\d]|\d[A-Z]|[A-Z]{3})(\d{1,4})[A-Z]?|(\d{
 
 const withoutHyphens = (code: string): string => code.replaceAll('-', '');
 
-/** Returns the digits of a flight number that are spoken, such as 0100 for CI-0100. Empty if the code is invalid. */
+/** Returns the digits of a flight code, such as 0100 for CI-0100. Empty if the code is invalid. */
 export function flightNumberDigits(code: string): string {
   const match = FLIGHT_NUMBER.exec(withoutHyphens(code));
   return match?.[1] ?? match?.[2] ?? '';
@@ -73,7 +73,10 @@ export function flightNumberDigits(code: string): string {
 
 // ── Request to the voice service ──
 
-/** Throws if the notice lacks something that its airport requires. Check `isAnnouncementEligible` first. */
+/**
+ * Builds the boarding call of a flight. Throws if the notice lacks something that its airport requires, so check
+ * `isAnnouncementEligible` first.
+ */
 export function buildAnnouncement(row: AnnouncementRow): Announcement {
   const merged = mergeServerSpec(row);
   const atLounge = merged['boarding_location_type'] === 'lounge';
@@ -105,7 +108,10 @@ export function buildAnnouncement(row: AnnouncementRow): Announcement {
   };
 }
 
-/** Merges the server's announcement data into the row. They have priority, except for the stage. */
+/**
+ * Returns the row with the server's announcement data. The server's data replace those of the row, except for the
+ * stage.
+ */
 function mergeServerSpec(row: AnnouncementRow): Fields {
   const spec = row.announcement_spec;
   if (!spec) return row;
@@ -135,7 +141,10 @@ const HANEDA = {
   spoken: { destination: '東京（羽田）', destination_en: 'Tokyo (Haneda)' },
 };
 
-/** `row` is the schedule row, `merged` is the same row with the server's announcement data. */
+/**
+ * Returns the fields in which Songshan's calls differ. `row` is the schedule row, and `merged` is the same row with the
+ * server's announcement data.
+ */
 function songshanFields(
   { destination }: { readonly destination?: unknown },
   merged: Fields,
@@ -209,7 +218,8 @@ function spokenTime(time: string | undefined): string {
 }
 
 /**
- * Includes the new time of a delayed flight. By the scheduled time alone, its passengers would think that it has left.
+ * Returns the spoken departure time, and for a delayed flight also the new one. Otherwise its passengers would think
+ * that it has left.
  */
 function departureTimeText({ scheduled_time, expected_time }: AnnouncementSpec): string {
   const [scheduled, expected] = [scheduled_time, expected_time].map(spokenTime);
@@ -219,7 +229,7 @@ function departureTimeText({ scheduled_time, expected_time }: AnnouncementSpec):
 const isSpeakable = (text: unknown): boolean =>
   typeof text === 'string' && text.length > 0 && text.length <= MAX_TEXT_LENGTH;
 
-/** Returns the Chinese text of the call, or an empty text if required data are missing. */
+/** Returns the Chinese text of the boarding call, or an empty text if required data are missing. */
 export function announcementChineseText(spec: AnnouncementSpec): string {
   const { airport, code, airline, destination } = spec;
   if (![code, airline, destination].every(isSpeakable)) return '';
@@ -239,36 +249,36 @@ export function announcementChineseText(spec: AnnouncementSpec): string {
 
 // ── Eligibility ──
 
-/** Whether all data for the Chinese and the English text are known. */
+/** Whether the notice has all data for the Chinese and the English call. */
 export function isAnnouncementEligible(row: AnnouncementRow | null | undefined): boolean {
   if (!row || row.is_cargo === true || row.boarding_eligible === false || row.operator_status === 'unresolved') {
     return false;
   }
-  let source: Fields = row.announcement_spec ?? row;
+  let fields: Fields = row.announcement_spec ?? row;
   try {
     const airport = announcementAirport(row);
-    if (airport === 'RCKH') kaohsiungTime(source);
+    if (airport === 'RCKH') kaohsiungTime(fields);
     if (airport === 'RCSS') {
-      const destination = source['destination'] || source['other_name'];
-      const merged = { ...row, ...source, stage: row.stage || source['stage'] };
-      source = { ...source, ...songshanFields({ destination }, merged, row) };
+      const destination = fields['destination'] || fields['other_name'];
+      const merged = { ...row, ...fields, stage: row.stage || fields['stage'] };
+      fields = { ...fields, ...songshanFields({ destination }, merged, row) };
     }
   } catch {
     return false; // a required field is missing
   }
-  const place = source['boarding_location_type'] === 'lounge' ? ['lounge', 'lounge_en'] : ['gate'];
+  const locationFields = fields['boarding_location_type'] === 'lounge' ? ['lounge', 'lounge_en'] : ['gate'];
   return (
-    flightNumberDigits(textOf(source['code'])) !== '' &&
-    Boolean(source['destination'] || source['other_name']) &&
-    ['airline', 'airline_en', 'destination_en', ...place].every((name) => Boolean(source[name]))
+    flightNumberDigits(textOf(fields['code'])) !== '' &&
+    Boolean(fields['destination'] || fields['other_name']) &&
+    ['airline', 'airline_en', 'destination_en', ...locationFields].every((name) => Boolean(fields[name]))
   );
 }
 
 // ── Panel ──
 
 /**
- * Returns the scheduled time, and the expected one if the flight was rescheduled. By the scheduled time alone, a
- * delayed flight would seem to have left.
+ * Returns the scheduled departure time, and for a rescheduled flight also the expected one. Otherwise a delayed flight
+ * would seem to have left.
  */
 export function announcementScheduledLabel(row: AnnouncementRow): string {
   const time = [formatClock(row.scheduled), row.scheduled_time].find(isClockText);

@@ -9,13 +9,13 @@ import {
 } from '../../traffic/boarding/announcement-text';
 import './caption-panel.css';
 
-/** An announcement in the live sound of the current viewpoint. */
+/** The text of a boarding call that is heard in the live sound of the current viewpoint. */
 type PovCaption = {
   id: string;
   /** Key of the flight's entry in the operations bar. */
   key: string;
   spec: AnnouncementSpec;
-  /** The flight's schedule row, as the stream sends it. */
+  /** The flight's schedule row, as the live stream sends it. */
   row?: unknown;
 };
 
@@ -24,8 +24,8 @@ const CLOSE_CAPTION = '關閉直播廣播資訊，語音繼續';
 const CLOSE_NOTICE = '關閉登機廣播資訊';
 
 /**
- * Shows announcements of the live sound in the panel of the boarding calls. Afterwards it restores the panel for these
- * calls. Closing the panel does not stop the sound.
+ * Shows the boarding calls of the live sound in the panel that otherwise shows the page's own boarding calls, and hands
+ * the panel back afterwards. Closing the panel does not stop the sound.
  */
 export function bindPovCaptionPanel({ document = globalThis.document }: { document?: Document } = {}): {
   dispose(): void;
@@ -34,10 +34,10 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
   const panel = findById('boarding-announcement');
   const close = findById<HTMLButtonElement>('close-announcement');
   const flight = findById<HTMLButtonElement>('announcement-flight');
-  let current: PovCaption | undefined;
-  let closedId: string | undefined;
+  let currentCaption: PovCaption | undefined;
+  let closedCaptionId: string | undefined;
   const buttons = [close, flight];
-  let noticeActions: HTMLElement['onclick'][] = [];
+  let noticeClickHandlers: HTMLElement['onclick'][] = [];
 
   function setCloseLabel(name: string): void {
     close.title = name;
@@ -57,20 +57,20 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
     setPanelVisible(false);
     if (close.onclick === closeCaption)
       buttons.forEach((button, index) => {
-        button.onclick = noticeActions[index];
+        button.onclick = noticeClickHandlers[index];
       });
     setCloseLabel(CLOSE_NOTICE);
   }
 
   function closeCaption(): void {
-    closedId = current?.id;
+    closedCaptionId = currentCaption?.id;
     restorePanel();
   }
 
   function showCaption(caption: PovCaption): void {
     const { id, key, spec } = caption;
     for (const motion of panel.getAnimations?.() ?? []) motion.cancel();
-    if (!('povCaption' in panel.dataset)) noticeActions = buttons.map(({ onclick }) => onclick);
+    if (!('povCaption' in panel.dataset)) noticeClickHandlers = buttons.map(({ onclick }) => onclick);
     panel.dataset['povCaption'] = id;
     setPanelVisible(true);
 
@@ -82,9 +82,9 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
     flight.onclick = () => {
       if (entry?.isConnected) entry.click();
     };
-    const name = entry ? `切換至 ${spec.code} 航班視角` : '直播廣播資訊，航班位置尚未確認';
-    flight.title = name;
-    flight.setAttribute('aria-label', name);
+    const description = entry ? `切換至 ${spec.code} 航班視角` : '直播廣播資訊，航班位置尚未確認';
+    flight.title = description;
+    flight.setAttribute('aria-label', description);
     findById('announcement-text').textContent = announcementChineseText(spec);
     findById('announcement-queue').textContent = '';
     close.onclick = closeCaption;
@@ -93,9 +93,9 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
 
   function onCaption(event: Event): void {
     const caption = (event as CustomEvent<PovCaption | null>).detail ?? undefined;
-    current = caption;
+    currentCaption = caption;
     if (!caption) restorePanel();
-    else if (caption.id !== closedId) {
+    else if (caption.id !== closedCaptionId) {
       if (isComplete(caption.spec, document.body.dataset['airport'])) showCaption(caption);
       else restorePanel();
     }
@@ -113,7 +113,10 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
 const isAtLounge = (spec: AnnouncementSpec) => spec.boarding_location_type === 'lounge';
 const boardingLocationOf = (spec: AnnouncementSpec) => (isAtLounge(spec) ? spec.lounge : spec.gate);
 
-/** Checks the data of a caption, because the live stream sends them. */
+/**
+ * Whether the caption belongs to this airport and has all texts that the panel shows. It comes from the live stream, so
+ * anything may be missing.
+ */
 function isComplete(spec: AnnouncementSpec | undefined, airport: string | undefined): boolean {
   if (!spec || spec.airport !== airport) return false;
   return [spec.code, spec.airline, spec.destination, boardingLocationOf(spec)].every(

@@ -10,43 +10,47 @@ const PHASES = { final: 'final', ten: 'final', boarding: 'boarding', thirty: 'bo
 >;
 
 type BoardingEvents = {
-  /** Returns the notices that have become due since the last call. The first call returns none. */
+  /** Returns the notices whose call has become due since the last time. The first time it returns none. */
   takeNew(notices: readonly BoardingNotice[]): BoardingNotice[];
-  /** Pauses the reminders. Notices that become due before the next `takeNew` are not returned later. */
+  /** Pauses the boarding calls. Those that become due before the next `takeNew` are skipped. */
   pause(): void;
 };
 
-/** Remembers which boarding calls were due, for all airports and as long as the browser session lasts. */
+/**
+ * Remembers which boarding calls have become due. The memory is shared by all airport pages and lasts as long as the
+ * browser session.
+ */
 export function createBoardingEvents(storage: () => Storage = () => sessionStorage): BoardingEvents {
   const stored = readStoredJson(STORAGE_KEY, storage);
-  const seen = new Set(Array.isArray(stored) ? stored.filter((event) => typeof event === 'string') : []);
-  let stages: Map<string, BoardingNotice['stage']> | undefined;
+  const pastEvents = new Set(Array.isArray(stored) ? stored.filter((event) => typeof event === 'string') : []);
+  let previousStages: Map<string, BoardingNotice['stage']> | undefined;
 
   function store(): void {
-    for (const oldest of seen) {
-      if (seen.size <= MAX_EVENTS) break;
-      seen.delete(oldest);
+    for (const oldest of pastEvents) {
+      if (pastEvents.size <= MAX_EVENTS) break;
+      pastEvents.delete(oldest);
     }
-    writeStored(STORAGE_KEY, JSON.stringify([...seen]), storage); // without storage, `seen` still contains them
+    // if the device cannot store them, `pastEvents` still contains them
+    writeStored(STORAGE_KEY, JSON.stringify([...pastEvents]), storage);
   }
 
   return {
     takeNew(notices) {
       const due: BoardingNotice[] = [];
-      const before = seen.size;
+      const previousCount = pastEvents.size;
       for (const notice of notices) {
-        if (stages?.get(notice.key) === notice.stage) continue;
+        if (previousStages?.get(notice.key) === notice.stage) continue;
         const event = `${notice.announcement_key || notice.key}|${PHASES[notice.stage]}`;
-        if (seen.has(event)) continue;
-        seen.add(event);
-        if (stages) due.push(notice);
+        if (pastEvents.has(event)) continue;
+        pastEvents.add(event);
+        if (previousStages) due.push(notice);
       }
-      if (seen.size !== before) store();
-      stages = new Map(notices.map(({ key, stage }) => [key, stage]));
+      if (pastEvents.size !== previousCount) store();
+      previousStages = new Map(notices.map(({ key, stage }) => [key, stage]));
       return due;
     },
     pause() {
-      stages = undefined;
+      previousStages = undefined;
     },
   };
 }

@@ -30,18 +30,18 @@ const RECORDINGS_POLL_MS = 60_000; // recordings are added by hand, so they seld
 /** Shows in the settings and in the list of sources which voice is used. Stops at the first failed request. */
 export function watchVoiceStatus(airport: string): { dispose(): void } {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const leaving = new AbortController();
+  const disposal = new AbortController();
 
   async function poll(): Promise<void> {
     let status: VoiceServiceStatus;
     try {
-      const response = await appFetch(`/api/voice?airport=${encodeURIComponent(airport)}`, { signal: leaving.signal });
+      const response = await appFetch(`/api/voice?airport=${encodeURIComponent(airport)}`, { signal: disposal.signal });
       if (!response.ok) return;
       status = readStatus(await response.json()) ?? {};
     } catch {
-      return; // the texts stay as they are; a call without a voice shows a message of its own
+      return; // the texts stay as they are, and a call without a voice clip shows its own message
     }
-    if (leaving.signal.aborted) return;
+    if (disposal.signal.aborted) return;
     if (status.languages) {
       const names = status.languages.map((code) => LANGUAGES[code] ?? code).join('、');
       document.getElementById('boarding-sound')?.setAttribute('title', `啟用新登機通知：提示音、${names}依序播放`);
@@ -56,7 +56,7 @@ export function watchVoiceStatus(airport: string): { dispose(): void } {
   void poll();
   return {
     dispose() {
-      leaving.abort();
+      disposal.abort();
       clearTimeout(timer);
     },
   };

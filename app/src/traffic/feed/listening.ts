@@ -4,13 +4,14 @@ import { createForegroundInterval, isAppForeground, isPageVisible } from '../../
 const BAR_UPDATE_MS = 5000;
 
 /**
- * Whether the page should request data. A hidden browser tab still does, for its boarding calls, unless it plays live
- * sound.
+ * Whether the page should request data. A hidden browser tab still needs them for its boarding calls, except while it
+ * plays live sound.
  */
 export const shouldRequestData = (): boolean => isAppForeground() && (isPageVisible() || !isPovLivePlaying());
 
 /**
- * Updates the operations bar while the page is hidden and draws no frames, because the bar starts the boarding calls.
+ * Updates the operations bar every 5 s while the page is hidden. No frames are drawn then, but the bar must go on
+ * starting boarding calls.
  */
 export function updateBarWhileHidden(drawBar: () => void): void {
   createForegroundInterval(() => {

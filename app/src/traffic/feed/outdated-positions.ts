@@ -7,9 +7,11 @@ import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffi
 import type { ParkedAircraft } from '../stands/boarding-stands';
 
 /**
- * Hides aircraft on the ground whose last position is outdated. Without reports an aircraft fades slowly, and others
- * may take its place meanwhile. It is hidden as soon as another aircraft is drawn there, or the schedule parks its
- * flight at a stand. Usually both are the same aircraft: its reports end at the gate, and the schedule takes over.
+ * Hides aircraft on the ground whose last position is outdated.
+ *
+ * An aircraft without new reports fades out slowly. It is hidden at once if another aircraft is drawn in the same
+ * place, or if the schedule parks its flight at a stand. Usually both are the same aircraft: its reports end at the
+ * gate, and from then on it is drawn from the schedule.
  */
 export function hideOutdatedPositions(
   flights: readonly TrafficAircraft[],
@@ -31,6 +33,6 @@ export function hideOutdatedPositions(
       reportedCodes(aircraft).some((code) => parkedCodes.has(code));
     if (!isOutdated) continue;
     aircraft.outdatedStamp = aircraft.observed_at;
-    aircraft.object.visible = false; // so that the current frame does not draw it, either
+    aircraft.object.visible = false; // otherwise the current frame would still draw it
   }
 }

@@ -4,8 +4,8 @@ import type { PageClock } from '../../runtime/requests/page-clock';
 import { shouldRequestData } from './listening';
 
 /**
- * The scene shows positions 30 s late. The interval, a delayed response and the age of the reports together must not
- * exceed that.
+ * The scene shows positions 30 s late. The polling interval, a slow response and the age of the reports must together
+ * fit into these 30 s.
  */
 export const POLLING = { intervalMs: 15_000, resendAfterMs: 7500 };
 
@@ -13,18 +13,18 @@ type PositionFeedOptions = {
   icao: string;
   clock: PageClock;
   /**
-   * Merges an accepted snapshot. `isReturn` marks the first one after the page has become visible again. The next
-   * snapshot waits until this one is merged.
+   * Merges a new snapshot into the scene. `isReturn` is set for the first one after the page has become visible again.
+   * The next snapshot waits until this one is merged.
    */
   merge(snapshot: TrafficSnapshot, isReturn: boolean): void | Promise<void>;
-  /** Called when no new positions arrived, so that the known ones get older. */
+  /** Called when a request has failed. The known positions are then outdated. */
   onFailure(): void;
   fetcher?: typeof fetch | undefined;
 };
 
 /**
- * Requests positions regularly. After a failure, the last snapshot is marked as delayed, and everything else stays as
- * it is.
+ * Requests aircraft positions regularly. After a failure, the last snapshot is marked as delayed, and its positions
+ * stay.
  */
 export function pollTraffic({ icao, clock, merge, onFailure, fetcher }: PositionFeedOptions): Feed<TrafficSnapshot> {
   let merging = Promise.resolve();
@@ -37,16 +37,16 @@ export function pollTraffic({ icao, clock, merge, onFailure, fetcher }: Position
     read: (payload) => parseTrafficSnapshot(payload, icao),
     serverTime: ({ serverTime }) => serverTime,
     onChange({ response, hasFailed, isResuming }) {
-      const fail = () => {
+      const markDelayed = () => {
         if (response) response.status = 'delayed';
         onFailure();
       };
-      if (!response || hasFailed) return fail();
+      if (!response || hasFailed) return markDelayed();
       merging = merging
         .then(() => merge(response, isResuming))
         .catch((cause: unknown) => {
           console.warn('New positions could not be taken in', cause);
-          fail();
+          markDelayed();
         });
     },
   });

@@ -5,7 +5,7 @@ import { startFeed } from '../../runtime/requests/feed';
 import type { ScheduleTimeBasis, TrafficCapabilities } from '../traffic-capabilities';
 import { shouldRequestData } from './listening';
 
-/** Marks a schedule whose times have no dates. Its flights are never matched to aircraft, and get no boarding calls. */
+/** Marks a schedule whose times have no dates. Its flights are not matched to aircraft, and get no boarding calls. */
 function applyScheduleTimeBasis(payload: SchedulePayload, basis: ScheduleTimeBasis): SchedulePayload & { date?: null } {
   if (basis !== 'clock-only') return payload;
   return {
@@ -31,7 +31,7 @@ type SceneScheduleOptions = {
   capabilities: Pick<TrafficCapabilities, 'schedule' | 'scheduleTimeBasis' | 'airportName'>;
   /** Unix seconds. */
   now(): number;
-  /** Called when the schedule was replaced, by a new one or by the message that none is available. */
+  /** Called when the schedule has changed or is no longer available. */
   onChange(): void;
   fetcher?: typeof fetch | undefined;
 };
@@ -39,11 +39,11 @@ type SceneScheduleOptions = {
 type SceneSchedule = {
   refresh(): Promise<void>;
   /**
-   * Returns the last valid schedule while it is usable, with a message if it cannot be updated. After that, a schedule
-   * with the status "unavailable".
+   * Returns the last valid schedule as long as it is usable. It contains a message if it cannot be updated. Later,
+   * returns an empty schedule with the status "unavailable".
    */
   current(): SchedulePayload | undefined;
-  /** Whether the page has become visible again, and no new schedule has arrived since. */
+  /** Whether the page has become visible again and still waits for a new schedule. */
   isResuming(): boolean;
   dispose(): void;
 };
@@ -57,31 +57,31 @@ export function startSceneSchedule({
   onChange,
   fetcher,
 }: SceneScheduleOptions): SceneSchedule {
-  const empty = { airport: icao, flights: [], services: [] };
+  const emptySchedule = { airport: icao, flights: [], services: [] };
   let current = createInitialSchedule();
 
   function createInitialSchedule(): SchedulePayload | undefined {
-    if (!isAvailable) return { ...empty, status: 'not_ready', message: '暫無班表' };
-    return basis === 'clock-only' ? applyScheduleTimeBasis({ ...empty, status: 'loading' }, basis) : undefined;
+    if (!isAvailable) return { ...emptySchedule, status: 'not_ready', message: '暫無班表' };
+    return basis === 'clock-only' ? applyScheduleTimeBasis({ ...emptySchedule, status: 'loading' }, basis) : undefined;
   }
   if (!isAvailable)
     return { refresh: () => Promise.resolve(), current: () => current, isResuming: () => false, dispose() {} };
 
-  function read(payload: unknown): SchedulePayload {
+  function readResponse(payload: unknown): SchedulePayload {
     const board = readSchedulePayload(payload);
-    const isListed = board?.status === 'unavailable' || (board?.services ?? board?.flights ?? board?.rows);
-    if (!board || !isListed) throw new Error('no schedule in the answer');
+    const flights = board?.services ?? board?.flights ?? board?.rows;
+    if (!board || !(flights || board.status === 'unavailable')) throw new Error('no schedule in the answer');
     return { ...board, airport: board.airport ?? icao };
   }
 
   const isUsable = (board: SchedulePayload | undefined): board is SchedulePayload =>
     scheduleFreshness(board, true, now() * 1000) !== 'unavailable';
 
-  const message = `${airportName}官方航班資料暫無法更新`;
-  const unavailable = (): SchedulePayload => ({
-    ...empty,
+  const outdatedMessage = `${airportName}官方航班資料暫無法更新`;
+  const createUnavailableSchedule = (): SchedulePayload => ({
+    ...emptySchedule,
     status: 'unavailable',
-    message,
+    message: outdatedMessage,
     service_date_status: current?.service_date_status,
     service_date_verified: current?.service_date_verified,
   });
@@ -91,13 +91,17 @@ export function startSceneSchedule({
     intervalMs: POLL_MS,
     fetcher,
     isNeeded: shouldRequestData,
-    read,
+    read: readResponse,
     onChange({ response, hasFailed }) {
-      const isNew = response !== undefined && !hasFailed;
-      const isBoard = isNew && response.status !== 'unavailable';
-      if (isBoard || !isUsable(current)) current = applyScheduleTimeBasis(isNew ? response : unavailable(), basis);
-      else if (current.message === message) return;
-      else current = { ...current, message }; // keeps the last valid schedule, and adds that it is no longer updated
+      const newSchedule = hasFailed ? undefined : response;
+      const hasNewFlights = newSchedule !== undefined && newSchedule.status !== 'unavailable';
+      if (hasNewFlights || !isUsable(current)) {
+        current = applyScheduleTimeBasis(newSchedule ?? createUnavailableSchedule(), basis);
+      } else {
+        // keeps the last valid schedule, with the message that it is no longer updated
+        if (current.message === outdatedMessage) return;
+        current = { ...current, message: outdatedMessage };
+      }
       onChange();
     },
   });

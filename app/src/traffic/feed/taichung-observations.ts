@@ -8,7 +8,7 @@ import { POSITION_SOURCES } from '../../core/sources';
 import type { ObservedIdentity } from '../../flights/flight-identity';
 import { readOfficialDisplayRow } from '../../flights/schedule-reader';
 
-/** An aircraft that was received near Taichung. Its height in the scene is only an illustration. */
+/** An aircraft whose signal was received near Taichung. The height at which it is drawn is made up. */
 export type ObservationRow = Pick<
   ObservedIdentity,
   'callsign' | 'flight_code' | 'operator_iata' | 'identity_status' | 'board_match'
@@ -28,7 +28,7 @@ export type ObservationRow = Pick<
   speed_kmh?: number;
   /** ft/min */
   vertical_rate?: number;
-  /** Earlier positions. Their heights are illustrations, too. */
+  /** Earlier positions. Their heights are made up, too. */
   samples?: ObservationSample[];
   height_illustration?: boolean;
   height_verified?: boolean;
@@ -46,14 +46,14 @@ export type ObservationRow = Pick<
 };
 
 /**
- * Response of /api/flights for Taichung. Unlike that of other airports, its `server_time` is a number of Unix seconds.
+ * Response of /api/flights for Taichung. Its `server_time` is a number of Unix seconds, unlike that of other airports.
  */
 export type TaichungObservations = {
   airport: 'RCMQ';
   observed_only: true;
   height_illustration: true;
   server_time: number;
-  /** `readObservationRow` checks each row separately. */
+  /** Unchecked. `readObservationRow` reads each row. */
   rows: unknown[];
   status: PositionFeedStatus;
   source: { name: string; url?: string };
@@ -71,11 +71,11 @@ const SOURCE_NAMES: readonly unknown[] = [
 const FEED_STATUSES: readonly unknown[] = ['live', 'delayed', 'empty', 'unavailable'] satisfies PositionFeedStatus[];
 const SAMPLE_KINDS: readonly unknown[] = ['shared-observation', 'synthetic-fixture'];
 
-/** Returns the response if it is valid and declares its heights to be illustrations. Otherwise throws. */
+/** Returns the response if it is valid and says that its heights are made up. Otherwise throws. */
 export function acceptObservationPayload(body: unknown): TaichungObservations {
-  const answer = isRecord(body) ? body : {};
-  const { airport, observed_only, height_illustration, server_time, rows, status, source, sample_kind } = answer;
-  const accepted =
+  const payload = isRecord(body) ? body : {};
+  const { airport, observed_only, height_illustration, server_time, rows, status, source, sample_kind } = payload;
+  const isValid =
     airport === 'RCMQ' &&
     observed_only === true &&
     height_illustration === true &&
@@ -87,8 +87,8 @@ export function acceptObservationPayload(body: unknown): TaichungObservations {
     isRecord(source) &&
     SOURCE_NAMES.includes(source['name']) &&
     SAMPLE_KINDS.includes(sample_kind);
-  if (!accepted) throw new Error('觀測資料不符');
-  return answer as TaichungObservations;
+  if (!isValid) throw new Error('觀測資料不符');
+  return payload as TaichungObservations;
 }
 
 const pointOf =
@@ -107,7 +107,9 @@ const MOTION = {
 };
 const readSample = recordOf<ObservationSample>({ ...MOTION, position: pointOf<ScenePoint>(3), roll: number });
 
-/** Reads the fields of a row. The layer checks whether the row has a valid id, time and position. */
+/**
+ * Reads the fields of a row. Whether it has a valid id, time and position is checked later, by the layer that draws it.
+ */
 export const readObservationRow = recordOf<ObservationRow>({
   ...MOTION,
   id: text,
@@ -116,8 +118,8 @@ export const readObservationRow = recordOf<ObservationRow>({
   horizontal_position: pointOf<PlanPoint>(2),
   candidate_position: pointOf<ScenePoint>(3),
   samples: listOf((value) => {
-    const fix = readSample(value);
-    return fix?.position && fix.observed_at ? fix : undefined;
+    const sample = readSample(value);
+    return sample?.position && sample.observed_at ? sample : undefined;
   }),
   height_illustration: flag,
   height_verified: flag,

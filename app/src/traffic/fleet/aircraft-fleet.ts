@@ -24,7 +24,10 @@ type AircraftFleetOptions = {
   /** Heading of the scene's +x, degrees. */
   bearing: number;
   capabilities: Pick<TrafficCapabilities, 'observedOnly' | 'retainLastSeen'>;
-  /** Whether a ground continuation is in use. It identifies aircraft by lower-case addresses. */
+  /**
+   * Whether a simulation moves aircraft on the ground after their reports have ended. It identifies them by lower-case
+   * addresses.
+   */
   hasContinuation: boolean;
   group: Object3D;
   labels: HTMLElement | null;
@@ -53,7 +56,7 @@ export function createAircraftFleet({
 }: AircraftFleetOptions) {
   const flights = new Map<string, TrafficAircraft>();
   const deduper = createObservationDeduper();
-  const history = { observedOnly, resetOnDiscontinuity: AIRPORT_FACTS[icao].traffic.restartsTracks ?? false };
+  const trackOptions = { observedOnly, resetOnDiscontinuity: AIRPORT_FACTS[icao].traffic.restartsTracks ?? false };
 
   function usableReports({ aircraft, last_seen }: TrafficSnapshot): AircraftObservation[] {
     const reports = retainLastSeen ? [...aircraft, ...last_seen] : aircraft;
@@ -63,14 +66,17 @@ export function createAircraftFleet({
     return usable;
   }
 
-  /** Merges a snapshot, one aircraft after the other. `completeAircraft` completes each aircraft before it is drawn. */
+  /**
+   * Merges a snapshot, one aircraft after the other. `completeAircraft` adds the schedule data and the right model to
+   * each aircraft before it is drawn.
+   */
   function* mergeInSlices(
     snapshot: TrafficSnapshot,
     completeAircraft: (aircraft: TrafficAircraft) => SlicedBuild<void>,
   ): SlicedBuild<void> {
     const reportedIds = new Set<string>();
     for (const report of usableReports(snapshot)) {
-      reportedIds.add(report.id); // even if the report contains nothing new
+      reportedIds.add(report.id); // also if the report contains nothing new
       if (!deduper.accept(report, now())) continue;
       yield* completeAircraft(yield* mergeReport(report));
       yield;
@@ -81,7 +87,7 @@ export function createAircraftFleet({
 
   function* mergeReport(report: AircraftObservation): SlicedBuild<TrafficAircraft> {
     const aircraft = flights.get(report.id) ?? (yield* addAircraft(report));
-    appendObservation(aircraft, followReceiver(aircraft, report, bearing), history);
+    appendObservation(aircraft, followReceiver(aircraft, report, bearing), trackOptions);
     clearLastPosition(aircraft);
     aircraft.groundContinuation = undefined;
     aircraft.groundSamples = report.on_ground ? (aircraft.groundSamples ?? 0) + 1 : 0;
@@ -89,7 +95,7 @@ export function createAircraftFleet({
     if (report.callsign && report.callsign !== aircraft.callsign) clearFlightData(aircraft);
     Object.assign(aircraft, report);
     aircraft.modelType = modelTypeFor(aircraft);
-    // filters the track now, because otherwise the next frame would do so for all aircraft at once
+    // Filters the track now. Otherwise the next frame would have to filter the tracks of all aircraft at once.
     filteredTrack(aircraft, bearing);
     return aircraft;
   }
@@ -123,26 +129,27 @@ export function createAircraftFleet({
     label.tabIndex = -1;
     label.style.display = 'none'; // until the first frame has positioned it
     label.addEventListener('click', () => onSelect(id));
-    // If two labels of equal priority overlap, the earlier one stays visible. Flights have priority over gates.
+    // Inserted before the other labels: if two labels of equal priority overlap, the first one stays visible, and
+    // flights are more important than gates.
     labels?.insertBefore(label, labels.querySelector('.map-label:not(.flight)'));
     return label;
   }
 
-  /** Updates type, model and livery by the latest reports and the schedule. */
+  /** Updates type, model and livery from the latest reports and the schedule. */
   function* refreshModel(aircraft: TrafficAircraft): SlicedBuild<void> {
     aircraft.modelType = modelTypeFor(aircraft);
     if (aircraftFamilyOf(aircraft.modelType) !== aircraft.object.userData.family) {
       const object = yield* build(aircraft.modelType);
-      // removed while its model was built
+      // the aircraft was removed while its new model was built
       if (flights.get(aircraft.id) !== aircraft) return disposeAircraftModel(object);
-      const old = aircraft.object;
-      object.position.copy(old.position);
-      object.rotation.copy(old.rotation);
-      object.visible = old.visible;
+      const previousObject = aircraft.object;
+      object.position.copy(previousObject.position);
+      object.rotation.copy(previousObject.rotation);
+      object.visible = previousObject.visible;
       storeFlightId(object, aircraft.id);
       group.add(object);
-      old.removeFromParent();
-      disposeAircraftModel(old);
+      previousObject.removeFromParent();
+      disposeAircraftModel(previousObject);
       aircraft.object = object;
     }
     applyTailLivery(aircraft.object, aircraft);
@@ -159,7 +166,7 @@ export function createAircraftFleet({
   return { flights, mergeInSlices, refreshModel, removeFlight };
 }
 
-/** Deletes the schedule data of the previous flight, because the aircraft has begun another one. */
+/** Deletes the schedule data of the previous flight, because the aircraft has begun a new one. */
 function clearFlightData(aircraft: TrafficAircraft): void {
   aircraft.flight_code = undefined;
   aircraft.candidate_code = undefined;

@@ -11,7 +11,7 @@ type LabelState = { shown: boolean; x: number; y: number; opacity: number };
 
 export type FlightLabels = ReturnType<typeof createFlightLabels>;
 
-/** Keeps the labels above their aircraft. Runs in every frame and writes only what has changed. */
+/** Keeps the labels above their aircraft. Runs in every frame, so it only writes what has changed. */
 export function createFlightLabels({
   camera,
   group,
@@ -47,7 +47,8 @@ export function createFlightLabels({
     anchor.y += liftM;
     anchor.project(camera);
     const { width, height } = viewport();
-    const x = Math.round((anchor.x * 0.5 + 0.5) * width * 2) / 2; // rounded to half pixels, which still looks smooth
+    // rounded to half pixels, so that fewer frames change the label; the motion still looks smooth
+    const x = Math.round((anchor.x * 0.5 + 0.5) * width * 2) / 2;
     const y = Math.round((-anchor.y * 0.5 + 0.5) * height * 2) / 2;
     if (!(Math.abs(anchor.z) < 1 && x > 0 && x < width && y > 0 && y < height)) {
       hide(label);
@@ -61,7 +62,7 @@ export function createFlightLabels({
     if (x === last.x && y === last.y) return;
     last.x = x;
     last.y = y;
-    label.style.transform = `translate(${x}px, ${y}px)`; // a transform, because it needs no new layout of the page
+    label.style.transform = `translate(${x}px, ${y}px)`; // a transform does not force the browser to lay out the page
   }
 
   return {

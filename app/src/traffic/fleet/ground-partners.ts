@@ -23,9 +23,9 @@ type GroundPartnersOptions = {
   standLayout: StandPlacer | null;
   /** Page clock, seconds. */
   now(): number;
-  /** A steady clock for time budgets, milliseconds. */
+  /** A clock that is never corrected, milliseconds. Measures how long the route search takes. */
   clock?(): number;
-  /** Called after the parked aircraft were updated by the schedule. */
+  /** Called after the aircraft at the stands were updated from the schedule. */
   onSync(): void;
   isNight(): boolean;
   isLightingEnabled(): boolean;
@@ -37,8 +37,8 @@ type GroundPartnersOptions = {
 export type GroundPartners = ReturnType<typeof createGroundPartners>;
 
 /**
- * Creates everything that models, plans and parks aircraft on the ground. Airports without ground operations get
- * objects that do nothing.
+ * Creates the features that move, park and serve aircraft on the ground. Airports without ground operations get
+ * placeholders that do nothing.
  */
 export function createGroundPartners({
   data,
@@ -54,14 +54,14 @@ export function createGroundPartners({
   const standLayout = customStandLayout ?? createStandPlacer(data);
   const occupancy = createOccupancyFor(data.meta.icao, standLayout, now);
   const modelFor = (aircraft: ObservedAircraft) => (aircraft as TrafficAircraft).modelType;
-  const nullOperations = createNullGroundOperations();
+  const noGroundOperations = createNullGroundOperations();
 
-  const airport = { data, standLayout, modelFor, staticPreparation: true };
-  const planner = capabilities.ground ? createGroundPlanner({ ...airport, occupancy }) : null;
-  const landingPlanner = planner ?? createGroundPlanner(airport);
+  const plannerOptions = { data, standLayout, modelFor, staticPreparation: true };
+  const groundPlanner = capabilities.ground ? createGroundPlanner({ ...plannerOptions, occupancy }) : null;
+  const routePlanner = groundPlanner ?? createGroundPlanner(plannerOptions);
   const lifecycle = createRunwayLifecycle({
     data,
-    routing: capabilities.traffic ? landingPlanner : null,
+    routing: capabilities.traffic ? routePlanner : null,
     modelFor,
     profileFor: aircraftProfileFor,
     occupancy,
@@ -83,20 +83,20 @@ export function createGroundPartners({
         data,
         standLayout,
         occupancy,
-        routes: landingPlanner,
+        routes: routePlanner,
         clock,
         onSync,
         serviceObstacles: (owner) => services?.obstaclesFor(owner) ?? [],
       })
-    : nullOperations.parking;
+    : noGroundOperations.parking;
 
   return {
     standLayout,
     occupancy,
     lifecycle,
-    arrivals: planner ?? { ...nullOperations.arrivals, end: () => null },
+    arrivals: groundPlanner ?? { ...noGroundOperations.arrivals, end: () => null },
     parking,
     groundServices: services,
-    services: services ?? { ...nullOperations.services, resume() {}, updateLabels() {}, dispose() {} },
+    services: services ?? { ...noGroundOperations.services, resume() {}, updateLabels() {}, dispose() {} },
   };
 }

@@ -9,15 +9,18 @@ import type { ApronTest } from '../../aircraft/placement/apron-test';
 import type { ParkedAircraft } from '../stands/boarding-stands';
 import { drawnSpeed, isOnGround, type TrafficAircraft } from './traffic-aircraft';
 
-/** Beams are real lights, which slow down the drawing of every surface. Two ATRs, one of them taking off, need ten. */
+/**
+ * Light beams of the aircraft closest to the camera. They are real lights, and each of them slows down drawing. Two
+ * ATRs, one of them taking off, need ten lights.
+ */
 const BEAMS = { aircraft: 2, lights: 10, reachM: 1400 };
 const STANDING_KMH = 1;
 const MIN_MOVE_M = 0.1;
-const ENGINE_START_S = 120; // before departure
+const ENGINE_START_S = 120; // before the departure
 
 type AircraftLightingOptions = {
   camera: Camera;
-  /** Contains the real lights of the beams. Has the coordinates of the scene. */
+  /** The lights of the beams are added to this object. It uses scene coordinates. */
   nightLights: Object3D;
   /** Whether reported aircraft are drawn at this airport. */
   hasTraffic: boolean;
@@ -44,7 +47,7 @@ export function createAircraftLighting({
   const apronLookups = new WeakMap<AircraftModel, { x: number; z: number; onApron: boolean }>();
   const point: [number, number, number] = [0, 0, 0];
 
-  // Reused for each aircraft, so that a frame allocates nothing
+  // These records are reused for each aircraft, so that a frame allocates nothing.
   const reversers = { dt: 0, lost: false, goAround: false };
   const engines = {
     ground: true,
@@ -68,21 +71,21 @@ export function createAircraftLighting({
     groundDispatch: undefined as object | null | undefined,
   };
 
-  /** Whether the aircraft is on an apron. Looked up again only after it has moved. */
+  /** Whether the aircraft is on an apron. Checked again only after the aircraft has moved. */
   function isAircraftOnApron(object: AircraftModel): boolean {
     const { x, y, z } = object.position;
-    let known = apronLookups.get(object);
-    if (!known) {
-      known = { x: Number.NaN, z: Number.NaN, onApron: false };
-      apronLookups.set(object, known);
+    let lastLookup = apronLookups.get(object);
+    if (!lastLookup) {
+      lastLookup = { x: Number.NaN, z: Number.NaN, onApron: false };
+      apronLookups.set(object, lastLookup);
     }
-    if (!(Math.abs(known.x - x) < MIN_MOVE_M && Math.abs(known.z - z) < MIN_MOVE_M)) {
-      known.x = point[0] = x;
-      known.z = point[2] = z;
+    if (!(Math.abs(lastLookup.x - x) < MIN_MOVE_M && Math.abs(lastLookup.z - z) < MIN_MOVE_M)) {
+      lastLookup.x = point[0] = x;
+      lastLookup.z = point[2] = z;
       point[1] = y;
-      known.onApron = isOnApron(point);
+      lastLookup.onApron = isOnApron(point);
     }
-    return known.onApron;
+    return lastLookup.onApron;
   }
 
   // ── Aircraft that light the ground at night ──
@@ -120,11 +123,11 @@ export function createAircraftLighting({
     for (const { object } of parked) rankByDistance(object);
   }
 
-  /** Call this after all aircraft were updated. Lights that are not needed stay in the scene with intensity 0. */
+  /** Call this after all aircraft were updated. Unused lights stay in the scene, with intensity 0. */
   function updateBeams(): void {
-    let next = 0;
-    for (const object of nearestAircraft) if (object) next = lendSpotlights(object, beams, next);
-    for (; next < beams.length; next += 1) beams[next].intensity = 0;
+    let usedBeamCount = 0;
+    for (const object of nearestAircraft) if (object) usedBeamCount = lendSpotlights(object, beams, usedBeamCount);
+    for (; usedBeamCount < beams.length; usedBeamCount += 1) beams[usedBeamCount].intensity = 0;
   }
 
   // ── Engines and lights of one aircraft ──

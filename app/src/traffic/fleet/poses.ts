@@ -24,10 +24,10 @@ import type { TrafficAircraft } from './traffic-aircraft';
 export type PoseFrame = {
   /** Page clock, seconds. */
   now: number;
-  /** Render clock, seconds. */
+  /** Time that the scene shows, seconds. It is 30 s behind the page clock. */
   time: number;
   dt: number;
-  /** Reported and parked aircraft. */
+  /** Reported aircraft, and aircraft that are parked according to the schedule. */
   allAircraft: OtherAircraft;
 };
 
@@ -39,15 +39,15 @@ type AircraftPosesOptions = {
   arrivals: Pick<GroundPlanner, 'sample'>;
   guide: GroundGuide;
   shown: ShownAircraft;
-  /** Returns the footprints that an aircraft on a runway must avoid. */
+  /** Returns the footprints that an aircraft must avoid while a simulated landing or take-off moves it. */
   blockersOf(aircraft: TrafficAircraft): readonly Footprint[];
-  /** Returns the footprints that an aircraft must avoid while the ground continuation moves it. */
-  othersOnGround(aircraft: TrafficAircraft): readonly Footprint[];
+  /** Returns the footprints that an aircraft must avoid while `continuation` moves it. */
+  otherGroundFootprints(aircraft: TrafficAircraft): readonly Footprint[];
 };
 
 export type AircraftPoses = ReturnType<typeof createAircraftPoses>;
 
-/** Works out the pose in which an aircraft is drawn: on its observed track, or where a simulation has moved it. */
+/** Determines the pose in which each aircraft is drawn: on its observed track, or where a simulation has moved it. */
 export function createAircraftPoses({
   data,
   capabilities: { observedOnly, traffic },
@@ -57,11 +57,11 @@ export function createAircraftPoses({
   guide,
   shown,
   blockersOf,
-  othersOnGround,
+  otherGroundFootprints,
 }: AircraftPosesOptions) {
   const { bearing } = data.meta;
 
-  // Reused for each aircraft, so that a frame allocates nothing
+  // These records are reused for each aircraft, so that a frame allocates nothing.
   const observed = createAircraftPose();
   const lifted = createAircraftPose();
   const posed = createAircraftPose();
@@ -76,64 +76,75 @@ export function createAircraftPoses({
     return observedMotionPose(aircraft, time, bearing, observed);
   }
 
-  function runwayPose(aircraft: TrafficAircraft, pose: AircraftPose | null, { now }: PoseFrame): AircraftPose | null {
+  function simulateOnRunway(
+    aircraft: TrafficAircraft,
+    pose: AircraftPose | null,
+    { now }: PoseFrame,
+  ): AircraftPose | null {
     if (!traffic) return null;
     const wasLanding = aircraft.renderState?.modelLanding;
     const wasTakingOff = aircraft.renderState?.modelTakeoff;
-    const modelled = lifecycle.sample(aircraft, pose, lifecycleStep);
-    const ended = (wasLanding && !modelled?.modelLanding) || (wasTakingOff && !modelled?.modelTakeoff);
-    if (ended && aircraft.continuationEndedAt !== undefined) aircraft.continuationEndedAt = now;
-    return modelled;
+    const simulatedPose = lifecycle.sample(aircraft, pose, lifecycleStep);
+    const hasEnded = (wasLanding && !simulatedPose?.modelLanding) || (wasTakingOff && !simulatedPose?.modelTakeoff);
+    if (hasEnded && aircraft.continuationEndedAt !== undefined) aircraft.continuationEndedAt = now;
+    return simulatedPose;
   }
 
   function updateContinuation(aircraft: TrafficAircraft, pose: AircraftPose | null, { now, dt }: PoseFrame): void {
     if (!continuation) return;
     const { renderState } = aircraft;
-    // The ground guide draws the aircraft beside its track. If its reports end in this frame, it must stop there, not
-    // on the track.
-    const isFreezing = renderState?.groundGuided && !renderState.lastObserved && shown.visibilityOf(aircraft).lost;
-    const drawn = isFreezing ? lastPositionPoseOf(aircraft, bearing) : renderState;
+    // While it taxies, an aircraft is drawn on the taxiway's centre line, a little off its reported positions. If its
+    // reports end now, it must stay where it was drawn. Otherwise it would jump.
+    const hasJustLostReports =
+      renderState?.groundGuided && !renderState.lastObserved && shown.visibilityOf(aircraft).lost;
+    const lastDrawnPose = hasJustLostReports ? lastPositionPoseOf(aircraft, bearing) : renderState;
     aircraft.groundContinuation = continuation.update({
       flight: aircraft,
       now,
       dt,
-      occupied: othersOnGround(aircraft),
-      renderStart: drawn?.lastObserved ? drawn : pose,
+      occupied: otherGroundFootprints(aircraft),
+      renderStart: lastDrawnPose?.lastObserved ? lastDrawnPose : pose,
     });
   }
 
-  /** Returns the pose to draw, or null if the track has none. The next call overwrites the pose. */
+  /** Returns the pose to draw, or null if the aircraft has no known position. The next call overwrites the pose. */
   function poseOf(aircraft: TrafficAircraft, frame: PoseFrame): AircraftPose | null {
     const { time, dt, allAircraft } = frame;
     current = aircraft;
     lifecycleStep.time = guideStep.time = attitude.time = time;
     lifecycleStep.dt = guideStep.dt = attitude.dt = dt;
 
-    const base = observedPose(aircraft, frame);
-    const onRunway = runwayPose(aircraft, base, frame);
-    if (onRunway) aircraft.groundContinuation = undefined;
-    else updateContinuation(aircraft, base, frame);
+    const trackPose = observedPose(aircraft, frame);
+    const simulatedRunwayPose = simulateOnRunway(aircraft, trackPose, frame);
+    if (simulatedRunwayPose) aircraft.groundContinuation = undefined;
+    else updateContinuation(aircraft, trackPose, frame);
 
     const { lost } = shown.visibilityOf(aircraft);
-    const planned = onRunway ?? (base && arrivals.sample(aircraft, base, time, dt, allAircraft));
-    const target = onRunway ?? correctApproachHeight(data, offRunwayPose(aircraft, planned, lost), aircraft, lifted);
+    const arrivalPose =
+      simulatedRunwayPose ?? (trackPose && arrivals.sample(aircraft, trackPose, time, dt, allAircraft));
+    const targetPose =
+      simulatedRunwayPose ?? correctApproachHeight(data, offRunwayPose(aircraft, arrivalPose, lost), aircraft, lifted);
     guideStep.lost = attitude.lost = lost;
     guideStep.others = allAircraft;
     attitude.model = aircraft.modelType;
-    return applyAttitude(aircraft, guide.update(aircraft, target, guideStep), attitude);
+    return applyAttitude(aircraft, guide.update(aircraft, targetPose, guideStep), attitude);
   }
 
-  function offRunwayPose(aircraft: TrafficAircraft, planned: AircraftPose | null, lost: boolean): AircraftPose | null {
-    if (shown.isContinued(aircraft)) return aircraft.groundContinuation?.pose ?? null;
-    return lost && !planned?.inferredArrival ? lastPositionPoseOf(aircraft, bearing) : planned;
+  function offRunwayPose(
+    aircraft: TrafficAircraft,
+    arrivalPose: AircraftPose | null,
+    lost: boolean,
+  ): AircraftPose | null {
+    if (shown.isGroundSimulated(aircraft)) return aircraft.groundContinuation?.pose ?? null;
+    return lost && !arrivalPose?.inferredArrival ? lastPositionPoseOf(aircraft, bearing) : arrivalPose;
   }
 
   return { poseOf };
 }
 
 /**
- * Stores the pose as the drawn one. If it is modelled, its motion is stored, too, so that the aircraft returns smoothly
- * to its observed track.
+ * Stores the pose as the one that was drawn last. For a simulated pose, also stores its velocity, so that the aircraft
+ * can return smoothly to its observed track.
  */
 export function rememberPose(aircraft: TrafficAircraft, pose: AircraftPose, time: number): void {
   aircraft.renderState = copyAircraftPose(pose, aircraft.drawnPose);

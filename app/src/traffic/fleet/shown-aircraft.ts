@@ -8,7 +8,7 @@ import { type TrafficVisibility, trafficVisibility } from './visibility';
 const MAX_CONTINUED_S = 600;
 
 type ShownAircraftOptions = {
-  /** Whether lost aircraft fade out instead of disappearing at once. */
+  /** Whether an aircraft fades out after its reports have ended. Otherwise it disappears at once. */
   retainLastSeen: boolean;
   continuation: GroundContinuation | null;
   lifecycle: Pick<RunwayLifecycle, 'retain'>;
@@ -19,26 +19,27 @@ type ShownAircraftOptions = {
 export type ShownAircraft = ReturnType<typeof createShownAircraft>;
 
 /**
- * Decides which aircraft are shown: those with a recent report, and those that a simulation moves on without reports.
+ * Decides which aircraft are shown: those with a recent report, and those that a simulation moves after their reports
+ * have ended.
  */
 export function createShownAircraft({ retainLastSeen, continuation, lifecycle, arrivals, now }: ShownAircraftOptions) {
-  /** Whether the ground continuation has moved the aircraft since its last report. */
-  function isContinued({ groundContinuation, observed_at }: TrafficAircraft): boolean {
+  /** Whether the ground simulation has taken over the aircraft since its last report. */
+  function isGroundSimulated({ groundContinuation, observed_at }: TrafficAircraft): boolean {
     if (!continuation || !groundContinuation?.override) return false;
     return groundContinuation.observedAt === observed_at && now() - observed_at < MAX_CONTINUED_S;
   }
 
-  /** Whether a simulated landing, take-off or arrival continues without reports. */
-  function continuesWithoutReports(aircraft: TrafficAircraft): boolean {
+  /** Whether a simulated landing, take-off or arrival at a stand goes on after the aircraft's reports have ended. */
+  function isManeuverSimulated(aircraft: TrafficAircraft): boolean {
     const time = now();
     return lifecycle.retain(aircraft, time - OBSERVATION_DISPLAY_DELAY) || arrivals.retain(aircraft, time);
   }
 
-  /** Updates the aircraft's own visibility record, and returns it. */
+  /** Updates the aircraft's visibility record, and returns it. */
   function visibilityOf(aircraft: TrafficAircraft): TrafficVisibility {
     const retains = retainLastSeen || aircraft.continuationEndedAt !== undefined;
     const result = trafficVisibility(aircraft, now(), retains, aircraft.visibility);
-    if (continuesWithoutReports(aircraft) || isContinued(aircraft)) {
+    if (isManeuverSimulated(aircraft) || isGroundSimulated(aircraft)) {
       result.visible = true;
       result.lost = false;
       result.opacity = 1;
@@ -50,8 +51,8 @@ export function createShownAircraft({ retainLastSeen, continuation, lifecycle, a
 
   return {
     visibilityOf,
-    isContinued,
-    continuesWithoutReports,
+    isGroundSimulated,
+    isManeuverSimulated,
     isShown: (aircraft: TrafficAircraft) => visibilityOf(aircraft).visible,
   };
 }

@@ -15,44 +15,45 @@ export type TrafficAircraft = ObservedAircraft &
     object: AircraftModel;
     label: HTMLButtonElement;
     labelText?: string;
-    /** Updated in place whenever it is read. */
+    /** This record is updated whenever the visibility is requested. */
     visibility: TrafficVisibility;
-    /** The record that `renderState` refers to. Each aircraft has one of its own, because it is updated in place. */
+    /** The record to which `renderState` refers. Each aircraft has its own, which is overwritten in every frame. */
     drawnPose: AircraftPose;
-    /** Type designator of the model. Updated with every new report and schedule. */
+    /** Type designator of the drawn model. Updated with every new report and schedule. */
     modelType: string;
-    /** Whether a marker is shown instead of the model, which would overlap something. */
+    /** Whether the model is replaced by a marker, because it would overlap something. */
     modelOccluded?: boolean;
     /**
-     * Time of the last report when the simulated aircraft met a reported one. A marker is shown until a newer report
-     * arrives.
+     * Set when the simulated aircraft ran into a reported one: the time of its last report. A marker is shown until a
+     * newer report arrives.
      */
     apronConflictStamp?: number;
     /**
-     * Time of the last report when its position was found to be outdated. The aircraft is hidden until a newer report
-     * arrives.
+     * Set when the aircraft's last position was found to be outdated: the time of its last report. The aircraft is
+     * hidden until a newer report arrives.
      */
     outdatedStamp?: number;
+    /** The mapped gate that the schedule names for the aircraft's flight. */
     serviceGate?: SceneFeature;
   };
 
-/** Whether the aircraft is drawn on the ground. Before its first frame, whether it was reported there. */
+/** Whether the aircraft is drawn on the ground. Before its first frame, whether it was reported on the ground. */
 export const isOnGround = ({ renderState, on_ground }: Pick<TrafficAircraft, 'renderState' | 'on_ground'>): boolean =>
   renderState?.ground ?? on_ground === true;
 
-/** Returns every flight code by which the aircraft may be known, in a form that can be compared. */
+/** Returns all codes by which the flight may be known, in a form that can be compared. */
 export const reportedCodes = ({ flight_code, candidate_code, callsign, matchedRows = [] }: TrafficAircraft): string[] =>
   [flight_code, candidate_code, callsign, ...matchedRows.map(({ code }) => code)].flatMap((code) =>
     code ? [flightCodeKey(code)] : [],
   );
 
-/** Returns the speed at which the aircraft is drawn, or else the reported one. km/h */
+/** Returns the speed at which the aircraft is drawn, km/h. Before its first frame, returns the reported speed. */
 export const drawnSpeed = ({ renderState, speed_kmh }: Pick<TrafficAircraft, 'renderState' | 'speed_kmh'>): number =>
   renderState?.speed ?? speed_kmh ?? 0;
 
 /**
- * Returns the reported type. If there is none, the type of the scheduled flight, provided that all its rows agree on a
- * family.
+ * Returns the reported aircraft type. If there is none, returns the type from the schedule, unless its rows name
+ * different families.
  */
 export function modelTypeFor(aircraft: Pick<TrafficAircraft, 'model' | 'matchedRows' | 'matchedService'>): string {
   const { model, matchedRows = [] } = aircraft;

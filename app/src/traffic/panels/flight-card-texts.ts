@@ -15,7 +15,9 @@ import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { TrafficView } from '../traffic-view';
 import { type GateDisplay, gateDisplay } from './schedule-texts';
 
-/** Texts of an aircraft's card. Each belongs into the element with the id "selected-" and its name. */
+/**
+ * Texts of an aircraft's card by name. The text "code" is shown in the element with the id "selected-code", and so on.
+ */
 type FlightCardTexts = Record<
   | 'code'
   | 'location-kind'
@@ -49,8 +51,8 @@ type CardSource = {
   gate: GateDisplay;
   /** Metres above the ground. */
   height: number;
-  /** Whether the ground continuation moves the aircraft. */
-  isContinued: boolean;
+  /** Whether a simulation moves the aircraft on the ground, because its reports have ended. */
+  isGroundSimulated: boolean;
   lost: boolean;
   /** Seconds since the last report. */
   age: number;
@@ -60,7 +62,7 @@ export const NO_VALUE = '—';
 export const clockText = (seconds: number | undefined): string =>
   isNumber(seconds) ? taipeiClockFormat.format(seconds * 1000) : NO_VALUE;
 
-/** Returns the reported altitude in whole metres. The source sends feet, which would have decimals. */
+/** Returns the reported altitude in whole metres. The source reports feet, so the converted value has decimals. */
 export function altitudeText({ on_ground, altitude_m }: TrafficAircraft): string {
   if (on_ground) return '地面';
   return isNumber(altitude_m) ? `${Math.round(altitude_m)} m` : NO_VALUE;
@@ -75,7 +77,7 @@ export function flightCardTexts(aircraft: TrafficAircraft, traffic: TrafficView)
     pose,
     gate: gateDisplay({ ...aircraft.matchedService, schedule_gate: aircraft.schedule_gate ?? '' }),
     height: Math.round((pose.position?.[1] ?? POSE_GROUND_Y) - POSE_GROUND_Y),
-    isContinued: traffic.isContinued(aircraft),
+    isGroundSimulated: traffic.isGroundSimulated(aircraft),
     lost,
     age,
   };
@@ -115,16 +117,16 @@ function identityNote({ flight_code, callsign }: TrafficAircraft, { capabilities
   return callsign ? '航班未配對' : '暫無航班識別';
 }
 
-const hasSeparateGates = ({ traffic }: CardSource) =>
+const hasSeparateGateNumbers = ({ traffic }: CardSource) =>
   AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasSeparateGateNumbers;
-/** Whether a simulation moves the aircraft, on a runway or from there to its stand. */
+/** Whether a simulation moves the aircraft: on a runway, or from there to its stand. */
 const isSimulated = ({ pose }: CardSource) => Boolean(pose.inferredArrival || pose.runwayControlled);
 
 function gateTexts(subject: CardSource) {
   const { gate, aircraft } = subject;
   const { matchedService, schedule_gate, arrivalPlan } = aircraft;
   const isLounge = matchedService?.boarding_location_type === 'lounge';
-  const texts = hasSeparateGates(subject)
+  const texts = hasSeparateGateNumbers(subject)
     ? { 'gate-label': gate.label, gate: gate.display, 'gate-note': gate.note }
     : {
         'gate-label': isLounge ? '候機室' : '登機門',
@@ -132,7 +134,7 @@ function gateTexts(subject: CardSource) {
         'gate-note': schedule_gate ? '' : '登機門請以現場看板為準。',
       };
   if (isSimulated(subject) && arrivalPlan?.standEstimated) {
-    const official = hasSeparateGates(subject) ? gate.note : '';
+    const official = hasSeparateGateNumbers(subject) ? gate.note : '';
     texts['gate-note'] = `${official} 模型停靠點 ${arrivalPlan.standRef}（推定，實際機位未確認）`.trim();
   }
   return texts;
@@ -205,7 +207,7 @@ function runwayDirectionText(aircraft: TrafficAircraft, data: TrafficView['data'
   return used?.name ? `${runwayEndInUse(used.name, track)} 方向（航跡推估）` : NO_VALUE;
 }
 
-// ── Changes in special situations ──
+// ── Texts that replace others in special situations ──
 
 type Change = Partial<FlightCardTexts>;
 type Override = [
@@ -220,9 +222,9 @@ const appendToState =
     'render-state': `${texts['render-state'].replace(/。$/, '')}。${sentence}`,
   });
 
-/** Applied in this order. Later ones overwrite earlier ones, so the least certain positions come last. */
+/** Applied in this order, so later texts replace earlier ones. The least certain positions come last. */
 const OVERRIDES: readonly Override[] = [
-  [({ isContinued }) => isContinued, continuedTexts],
+  [({ isGroundSimulated }) => isGroundSimulated, groundSimulationTexts],
   [
     ({ pose }) => pose.observationRecovery,
     replaceState('已收到新觀測，畫面位置與朝向正在平滑校正，原始觀測時間保持。'),
@@ -263,7 +265,7 @@ const OVERRIDES: readonly Override[] = [
   [({ lost }) => lost, lostTexts],
 ];
 
-function continuedTexts(subject: CardSource): Change {
+function groundSimulationTexts(subject: CardSource): Change {
   const { gate, aircraft } = subject;
   const stand = aircraft.groundContinuation?.standRef;
   return {
@@ -271,8 +273,8 @@ function continuedTexts(subject: CardSource): Change {
     altitude: '地面（估算）',
     speed: `${drawnSpeedKmh(subject)} km/h（估算）`,
     runway: NO_VALUE,
-    gate: hasSeparateGates(subject) ? gate.display : NO_VALUE,
-    'gate-note': hasSeparateGates(subject) ? gate.note : stand ? `模型停靠點 ${stand}` : '',
+    gate: hasSeparateGateNumbers(subject) ? gate.display : NO_VALUE,
+    'gate-note': hasSeparateGateNumbers(subject) ? gate.note : stand ? `模型停靠點 ${stand}` : '',
     'render-state':
       '依最後實際觀測與模型路網接續；非即時位置或航管指示。原始觀測時間保持，收到新觀測後接回同一架航機。',
   };

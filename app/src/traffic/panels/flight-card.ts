@@ -13,7 +13,7 @@ import { directionPrefix, journeyButton, serviceIdOf, statusMarkup } from './row
 
 // ── Parts that the cards of aircraft and scheduled flights share ──
 
-/** `value` is markup. `label` is text or markup. */
+/** Returns the markup of one value with its label. `value` must be markup, `label` can be text or markup. */
 export const gridCell = (label: string, value: string): string =>
   `<div><small>${label}</small><strong>${value}</strong></div>`;
 
@@ -27,7 +27,7 @@ const text = (id: string, first = '') => `<span id="${id}">${first}</span>`;
 const note = (id: string) => `<p class="note" id="${id}"></p>`;
 const technicalRow = (label: string, id: string) => `<div><dt>${label}</dt><dd id="${id}"></dd></div>`;
 
-/** Returns the card without its values. `writeFlightCard` adds them. */
+/** Returns the card of an aircraft without its values. `writeFlightCard` adds them. */
 export const flightCardMarkup = (id: string, hasGroundServices: boolean): string => `${cardHeader('', '即時位置觀測')}
   <p class="flight-airline">${text('selected-airline-logo')}${text('selected-airline')}</p>
   <div id="selected-codeshares"></div>
@@ -66,8 +66,8 @@ export const flightCardMarkup = (id: string, hasGroundServices: boolean): string
   </div>`;
 
 /**
- * The markup that was last set on each element. Scripts change elements afterwards, so their present markup cannot be
- * compared.
+ * The markup that was last written to each element. New markup is compared with this, because scripts change the
+ * elements afterwards.
  */
 const writtenMarkup = new WeakMap<Element, string>();
 
@@ -96,7 +96,10 @@ export function writeFlightCard(card: HTMLElement, aircraft: TrafficAircraft, tr
   if (row) updateJourneyButton(card, row, schedule);
 }
 
-/** The flight for which each card's button was made. An aircraft can begin another flight while its card is open. */
+/**
+ * The flight for which each card's button was created. If the aircraft begins another flight while its card is open,
+ * the button is replaced.
+ */
 const buttonServices = new WeakMap<Element, string>();
 
 function updateJourneyButton(card: HTMLElement, row: ScheduleRow, schedule: SchedulePayload | undefined): void {

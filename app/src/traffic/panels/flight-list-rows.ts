@@ -19,7 +19,10 @@ import {
 } from './schedule-texts';
 
 export type TrafficTab = 'positions' | 'stands' | 'schedule';
-/** Rows are functions that return markup, because only few of a day's flights are ever drawn. */
+/**
+ * Content of a tab. Each row is a function that returns its markup, because only few rows of a day's schedule are ever
+ * drawn.
+ */
 type ListContent = {
   rows: (() => string)[];
   /** The text that is shown if there are no rows. */
@@ -37,7 +40,7 @@ export const TAB_CONTENTS: Record<TrafficTab, (traffic: TrafficView) => ListCont
 // ── Building blocks ──
 
 type Row = {
-  /** Data attribute that says what a press on the row selects. */
+  /** Data attribute for the row's id. Its name tells what is selected when the user taps the row. */
   attribute: string;
   id: string;
   badge: string;
@@ -92,14 +95,14 @@ function positionRow(aircraft: TrafficAircraft, traffic: TrafficView): string {
 
 function altitudeOrSource(aircraft: TrafficAircraft, traffic: TrafficView): string {
   const { renderState } = aircraft;
-  if (traffic.isContinued(aircraft)) return '模型估算';
+  if (traffic.isGroundSimulated(aircraft)) return '模型估算';
   if (renderState?.modelLanding) return '落地模型模擬';
   if (renderState?.inferredArrival) return '到站推定';
   return altitudeText(aircraft);
 }
 
 function speedText(aircraft: TrafficAircraft, traffic: TrafficView): string {
-  const isDrawnByModel = traffic.isContinued(aircraft) || aircraft.renderState?.inferredArrival;
+  const isDrawnByModel = traffic.isGroundSimulated(aircraft) || aircraft.renderState?.inferredArrival;
   const speed = isDrawnByModel ? drawnSpeed(aircraft) : aircraft.speed_kmh;
   return isNumber(speed) ? `${Math.round(speed)} km/h` : '速度未提供';
 }
@@ -108,21 +111,23 @@ function speedText(aircraft: TrafficAircraft, traffic: TrafficView): string {
 
 function standsContent(traffic: TrafficView): ListContent {
   const shown = [...traffic.flights.values()].filter(traffic.isShown).sort(byLabel);
-  const isInferred = ({ renderState }: TrafficAircraft) => renderState?.inferredArrival === true;
-  const isSimulated = (aircraft: TrafficAircraft) =>
-    traffic.isContinued(aircraft) || aircraft.renderState?.modelLanding === true;
-  const observed = shown.filter((aircraft) => aircraft.on_ground && !isInferred(aircraft) && !isSimulated(aircraft));
+  const isArrivalAssumed = ({ renderState }: TrafficAircraft) => renderState?.inferredArrival === true;
+  const isMovedWithoutReports = (aircraft: TrafficAircraft) =>
+    traffic.isGroundSimulated(aircraft) || aircraft.renderState?.modelLanding === true;
+  const observed = shown.filter(
+    (aircraft) => aircraft.on_ground && !isArrivalAssumed(aircraft) && !isMovedWithoutReports(aircraft),
+  );
   const arrived = shown.filter(
     (aircraft) =>
-      isInferred(aircraft) &&
-      !isSimulated(aircraft) &&
+      isArrivalAssumed(aircraft) &&
+      !isMovedWithoutReports(aircraft) &&
       aircraft.arrivalPlan?.parkedAt &&
-      traffic.continuesWithoutReports(aircraft),
+      traffic.isManeuverSimulated(aircraft),
   );
   const { hasSeparateGateNumbers } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
   const rows = [
     ...observed.map((aircraft) => () => observedGroundRow(aircraft, traffic)),
-    ...shown.filter(isSimulated).map((aircraft) => () => simulatedRow(aircraft, traffic)),
+    ...shown.filter(isMovedWithoutReports).map((aircraft) => () => simulatedRow(aircraft, traffic)),
     ...arrived.map((aircraft) => () => arrivedRow(aircraft)),
     ...[...traffic.parking.parked].map((entry) => () => parkedRow(...entry, hasSeparateGateNumbers)),
   ];

@@ -14,11 +14,14 @@ import type { FlightPanel } from './flight-panel';
 import { scheduleStatusLine } from './schedule-texts';
 
 type FlightList = {
-  /** Updates counts, status and times. Called once a second and after every request for positions. */
+  /**
+   * Updates the aircraft count, the feed's status and the times. Called once a second and after every request for
+   * positions.
+   */
   refreshStatus(): void;
   /** Draws the open tab. */
   render(): void;
-  /** Draws the tab of ground and stands if it is open. */
+  /** Draws the tab of ground traffic and stands, if it is open. */
   renderStands(): void;
 };
 
@@ -31,7 +34,7 @@ type FlightListOptions = {
 
 const byId = (id: string) => document.getElementById(id);
 
-/** The flight list, with tabs for positions, for ground and stands, and for the schedule. */
+/** Creates the flight list. It has tabs for positions, for ground traffic and stands, and for the schedule. */
 export function createFlightList({ traffic, panel, selectEntity, pollSchedule }: FlightListOptions): FlightList {
   const { capabilities, flights, getSchedule } = traffic;
   const frame = byId('flight-list');
@@ -39,9 +42,11 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
   const coverage = byId('traffic-coverage');
   const draw = content && createLongList<() => string>(content, frame ?? content);
   let tab: TrafficTab = 'positions';
-  let drawnAircraft = '';
+  let drawnAircraftSignature = '';
 
-  /** Draws nothing while the list is closed or shows the official board. It is drawn when it opens. */
+  /**
+   * Draws the open tab. Does nothing while the list is closed or shows the official board. Opening the list draws it.
+   */
   function render(): void {
     if (!draw || frame?.matches('[hidden], .flight-board-active')) return;
     showSource();
@@ -53,7 +58,7 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
 
   // ── Status ──
 
-  function describeVisibleAircraft(): string {
+  function visibleAircraftSignature(): string {
     let text = '';
     for (const aircraft of flights.values()) {
       if (traffic.isShown(aircraft)) text += `${aircraft.id}${traffic.statusOf(aircraft).phase}|`;
@@ -65,10 +70,10 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
     if (capabilities.receivedDisplay) return;
     const note = writeTrafficStatus(traffic);
     if (tab !== 'stands') setText(coverage, note);
-    if (frame?.hidden || tab === 'schedule') return; // rows of the schedule do not depend on aircraft
-    const next = describeVisibleAircraft();
-    if (next === drawnAircraft) return;
-    drawnAircraft = next;
+    if (frame?.hidden || tab === 'schedule') return; // Only rows of the other tabs depend on aircraft.
+    const newSignature = visibleAircraftSignature();
+    if (newSignature === drawnAircraftSignature) return;
+    drawnAircraftSignature = newSignature;
     render();
   }
 
@@ -100,7 +105,8 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
   }
 
   for (const name of Object.keys(TAB_CONTENTS) as TrafficTab[]) {
-    if (name === 'schedule' && !capabilities.schedule) continue; // another feature may own this tab
+    // without a schedule here, another feature may use this tab
+    if (name === 'schedule' && !capabilities.schedule) continue;
     document.querySelector(`[data-traffic-tab="${name}"]`)?.addEventListener('click', () => openTab(name));
   }
 
@@ -135,7 +141,7 @@ function standsNote({ capabilities, hasContinuation }: TrafficView): string {
   return 'ADS-B 地面位置觀測；地面動畫尚未接入，未推定停機位。';
 }
 
-/** Returns the source of a tab's rows. */
+/** Returns the name and address of the source from which a tab's rows come. */
 function sourceOf(
   tab: TrafficTab,
   { capabilities, data, getSchedule, getSnapshot }: FlightListOptions['traffic'],

@@ -14,11 +14,11 @@ import { scheduleCardMarkup } from './schedule-card';
 import { feedStatusLine } from './schedule-texts';
 
 export type FlightPanel = {
-  /** Returns a visible aircraft by its id, or a scheduled flight by "SCHEDULE-" and its id. */
+  /** Returns a visible aircraft by its id, or a flight of the schedule by the id "SCHEDULE-…". */
   find(id: string): SceneEntity | undefined;
-  /** Selects the aircraft of a scheduled flight. If there is none, selects the flight itself. */
+  /** Selects the aircraft of a flight in the schedule. If no aircraft is drawn, selects the flight itself. */
   selectScheduleService(serviceId: string): void;
-  /** Selects what belongs to a boarding notice: an aircraft, a scheduled flight or a gate. */
+  /** Selects what belongs to a boarding notice: an aircraft, a flight in the schedule, or a gate. */
   selectBoarding(key: string, row?: ScheduleRow): void;
 };
 
@@ -31,7 +31,7 @@ type FlightPanelOptions = {
 const CAMERA_M = 500;
 const CARD = { className: 'flight-detail' };
 
-/** Makes flights selectable: aircraft in the scene, and flights that are only in the schedule. */
+/** Lets the user select flights: aircraft in the scene, and flights that are only in the schedule. */
 export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanelOptions): FlightPanel {
   const { flights, parking, data, now, getSchedule, isShown } = traffic;
 
@@ -61,8 +61,8 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
     getSchedule()?.services?.find((row) => entityIdOf(serviceIdOf(row)) === id);
 
   /**
-   * Its card follows the schedule, where gate and time may change. When the schedule drops the flight, the last card
-   * stays.
+   * Returns a flight that is only in the schedule. Its card is updated with the schedule, where gate and time may
+   * change. If the schedule no longer contains the flight, the last card stays.
    */
   function findService(id: string): SceneEntity | undefined {
     const first = serviceOf(id);

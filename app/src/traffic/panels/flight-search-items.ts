@@ -5,7 +5,10 @@ import type { TrafficView } from '../traffic-view';
 
 type SearchedTraffic = Pick<TrafficView, 'flights' | 'isShown' | 'parking'>;
 
-/** Returns all aircraft in the scene for the search. Keywords include codeshares, because tickets may show those. */
+/**
+ * Returns all aircraft in the scene for the search. Flight codes of codeshare partners are included, because tickets
+ * may show those.
+ */
 export const flightSearchItems = ({ flights, isShown, parking }: SearchedTraffic): SearchItem[] => [
   ...[...flights.values()].filter(isShown).map((aircraft) => ({
     id: aircraft.id,

@@ -13,7 +13,10 @@ import type { OfficialDisplayRow, OfficialDisplaySchedule } from '../../flights/
 import { pageNow } from '../../runtime/requests/page-clock';
 import { detailCloseButton, detailGrid } from '../../scene/selection/detail-card';
 
-/** If all rows have the same direction or route type, the board may state it instead of the rows. */
+/**
+ * A flight board as published. If all rows have the same direction or route type, the board may contain it instead of
+ * the rows.
+ */
 type Board = OfficialDisplaySchedule & Partial<Pick<OfficialDisplayRow, 'direction' | 'route_type'>>;
 
 const EMPTY_TEXTS: Partial<Record<string, string>> = {
@@ -59,7 +62,7 @@ function rowMarkup(row: OfficialDisplayRow, index: number, now: number): string 
 
 type Fact = [label: string, value: string];
 
-/** Returns status and times of a flight, with the facts of `more` in between. */
+/** Returns the status and the times of a flight as labelled values. `more` is inserted between them. */
 export const boardFacts = (row: OfficialDisplayRow, date: string | undefined, more: Fact[] = []): Fact[] => [
   ['航班狀態', row.status_display || row.remark || '—'],
   ...optionalFact('登機門', row.boarding_gate_display),

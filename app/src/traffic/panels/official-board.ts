@@ -17,7 +17,7 @@ import { onRowPressed } from '../../transit/kit/cards/live-card';
 import { boardDetailMarkup, boardMarkup } from './official-board-markup';
 
 export type FlightBoard = {
-  /** Requests the board if it is due, and schedules the next request. */
+  /** Requests the board if it is time for that, and schedules the next request. */
   open(): void;
   load(): Promise<void>;
   /** Returns the last valid board. */
@@ -45,7 +45,7 @@ const SECTION_MARKUP = `<div class="board-content" aria-live="polite"></div>
   <a class="source-line board-source" target="_blank" rel="noopener noreferrer"></a>
   <a class="source-line" href="/#more/sources">資料來源說明 ↗</a>`;
 
-/** Adds a tab to Taichung's flight list that shows the official board as published. */
+/** Adds a tab with the official flight board to Taichung's flight list. */
 export function bindFlightBoard({
   panel,
   fetcher = appFetch,
@@ -73,8 +73,8 @@ export function bindFlightBoard({
   let isAbortedByHiding = false;
   let nextRequestAt = 0;
   /**
-   * Taipei date of the last request. At midnight the board is requested again, but only once, even if it still has the
-   * old date.
+   * The date in Taipei when the board was last requested. It is requested again after midnight, but only once, even if
+   * it still has the old date then.
    */
   let requestedOn = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -160,7 +160,8 @@ export function bindFlightBoard({
     for (const part of panel.querySelectorAll<HTMLElement>(OTHER_TABS_PARTS)) {
       part.hidden = active || part.id === 'schedule-status';
     }
-    for (const other of active ? tabs : [tab]) other.classList.toggle('active', active && other === tab);
+    if (active) for (const other of tabs) other.classList.remove('active');
+    tab.classList.toggle('active', active);
     syncRefreshButton();
     if (isBoardVisible() && shownBoard) render(shownBoard);
     loadIfDue();

@@ -9,7 +9,7 @@ import { createBoardingEvents } from '../boarding/events';
 import { freshBoardingNotices } from '../boarding/notices';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import { activityCard, boardingCard, emptyMarkup, runwayCard } from './operations-cards';
-import { type RunwayMovement, reminderState, runwayMovements } from './operations-entries';
+import { boardingCallAvailability, type RunwayMovement, runwayMovements } from './operations-entries';
 import { bindOperationsFrame, OPERATION_KINDS, type OperationKind, type OperationsFrame } from './operations-frame';
 
 export type OperationsEntry = {
@@ -20,7 +20,7 @@ export type OperationsEntry = {
   location?: string;
   route?: string;
   model?: string;
-  /** Whether the aircraft is in the scene now. Otherwise it is the next one to appear. */
+  /** Whether the aircraft is in the scene now. Otherwise it is the next one that will appear. */
   active?: boolean;
   observed?: boolean;
   estimated?: boolean;
@@ -51,7 +51,7 @@ export type OperationsBarOptions = {
   scheduleReady?: boolean;
   announcementsReady?: boolean;
   onFlight(id: string): void;
-  /** Shows the details of a schedule service. */
+  /** Shows the details of a flight in the schedule. */
   onSchedule(serviceId: string): void;
   onBoarding(key: string, row?: ScheduleRow): void;
   simulation?: OperationsSimulation | null;
@@ -61,7 +61,7 @@ type ByKind<Value> = Record<OperationKind, Value>;
 
 const LIVE_LABELS: ByKind<string> = { departure: '即將起飛', arrival: '即將降落', boarding: '登機通知' };
 
-/** The bar at the edge of the page, which lists departures, arrivals and boarding flights. */
+/** Creates the bar at the bottom of the page. It lists departures, arrivals and boarding flights. */
 export function createOperationsBar(options: OperationsBarOptions): OperationsBar {
   const bar = document.getElementById('operations-bar');
   if (!bar) return { draw() {} };
@@ -70,14 +70,17 @@ export function createOperationsBar(options: OperationsBarOptions): OperationsBa
   return simulation && activity ? createActivityBar(bar, simulation, activity) : createLiveBar(bar, options);
 }
 
-/** Shows the number of entries of a list in all places of the bar. */
+/** Writes the number of a list's entries to all places where the bar shows it. */
 function showCount(bar: HTMLElement, kind: OperationKind, text: string): void {
   for (const selector of [`#${kind}-count`, `#${kind}-summary`, `[data-operation-count="${kind}"]`]) {
     setText(bar.querySelector(selector), text);
   }
 }
 
-/** Reacts to presses on cards. `openers` maps the cards' data attributes to functions that open what they name. */
+/**
+ * Opens what a card stands for when the user taps it. `openers` has a function for each data attribute of the cards. It
+ * receives the attribute's value.
+ */
 function bindCards({ lists }: OperationsFrame, openers: Readonly<Record<string, (id: string) => void>>): void {
   for (const list of Object.values(lists)) {
     list.addEventListener('click', ({ target }) => {
@@ -149,7 +152,7 @@ function createActivityBar(bar: HTMLElement, simulation: OperationsSimulation, a
         morphHTML(frame.lists[kind], cards.join('') || none());
         showCount(bar, kind, `${cards.length} 架`);
       }
-      frame.refreshScrolling();
+      frame.updateScrollButtons();
     },
   };
 }
@@ -175,11 +178,11 @@ function createLiveBar(
   function draw(aircraft: readonly TrafficAircraft[], received: SchedulePayload | undefined, now: number): void {
     if (data.capabilities.received_display === true) return;
     const schedule = scheduleReady ? received : undefined;
-    const { active, unknownDate } = reminderState(schedule, now);
-    const movements = runwayMovements({ data, aircraft, schedule: active ? schedule : undefined, now });
+    const { isScheduleFresh, isDateUnknown } = boardingCallAvailability(schedule, now);
+    const movements = runwayMovements({ data, aircraft, schedule: isScheduleFresh ? schedule : undefined, now });
     const notices = schedule ? freshBoardingNotices(schedule, now).boards : [];
 
-    if (active && announcer) for (const notice of events.takeNew(notices)) announcer.enqueue(notice);
+    if (isScheduleFresh && announcer) for (const notice of events.takeNew(notices)) announcer.enqueue(notice);
     else events.pause();
 
     showCards({
@@ -191,16 +194,16 @@ function createLiveBar(
         emptyMarkup('目前無進場航機資料', '有新觀測時自動更新'),
       boarding:
         notices.map((notice) => boardingCard(notice, traffic)).join('') ||
-        emptyMarkup(...noBoardingTexts(schedule, active, unknownDate)),
+        emptyMarkup(...noBoardingTexts(schedule, isScheduleFresh, isDateUnknown)),
     });
     showCount(bar, 'departure', movementCount(movements.departure));
     showCount(bar, 'arrival', movementCount(movements.arrival));
     showCount(bar, 'boarding', notices.length ? `${notices.length} 組` : '—');
-    announcer?.sync(notices, active);
+    announcer?.sync(notices, isScheduleFresh);
 
-    const known = unknownDate ? '服務日期未知，提醒停用' : policyText;
-    setText(bar.querySelector('#boarding-policy'), scheduleReady ? known : '暫無班表');
-    setText(bar.querySelector('#boarding-feed-status'), feedText(schedule, active, unknownDate));
+    const reminderText = isDateUnknown ? '服務日期未知，提醒停用' : policyText;
+    setText(bar.querySelector('#boarding-policy'), scheduleReady ? reminderText : '暫無班表');
+    setText(bar.querySelector('#boarding-feed-status'), feedText(schedule, isScheduleFresh, isDateUnknown));
   }
 
   function showCards(markup: ByKind<string>): void {
@@ -208,17 +211,17 @@ function createLiveBar(
     if (changed.length === 0) return;
     drawnMarkup = markup;
     for (const kind of changed) morphHTML(frame.lists[kind], markup[kind]);
-    frame.refreshScrolling();
+    frame.updateScrollButtons();
   }
 
   function noBoardingTexts(
     schedule: SchedulePayload | undefined,
-    active: boolean,
-    unknownDate: boolean,
+    isScheduleFresh: boolean,
+    isDateUnknown: boolean,
   ): [text: string, note: string] {
     if (!scheduleReady) return ['暫無班表', '可查看航機位置。'];
-    if (unknownDate) return ['服務日期未提供', '登機提醒暫停。'];
-    if (active) {
+    if (isDateUnknown) return ['服務日期未提供', '登機提醒暫停。'];
+    if (isScheduleFresh) {
       const note = traffic.boardsByScheduledTime
         ? '表訂起飛前30分鐘一般登機、10分鐘最後登機'
         : '起飛前 30／10 分鐘提供系統提醒';
@@ -228,12 +231,12 @@ function createLiveBar(
     return [text, schedule?.message || '無需 API 金鑰'];
   }
 
-  function feedText(schedule: SchedulePayload | undefined, active: boolean, unknownDate: boolean): string {
+  function feedText(schedule: SchedulePayload | undefined, isScheduleFresh: boolean, isDateUnknown: boolean): string {
     if (!scheduleReady) return '暫無班表';
-    if (unknownDate) return '服務日期未知 · 暫停登機提醒';
+    if (isDateUnknown) return '服務日期未知 · 暫停登機提醒';
     const fetched = parseTaipeiTime(schedule?.fetched_at);
     if (!Number.isFinite(fetched)) return '航班資料連接中';
-    const reminders = active ? (announcer ? policyText : '文字登機通知 · 語音尚未啟用') : '暫停提醒';
+    const reminders = isScheduleFresh ? (announcer ? policyText : '文字登機通知 · 語音尚未啟用') : '暫停提醒';
     return `更新於 ${taipeiTimeFormat.format(fetched * 1000)} · ${reminders}`;
   }
 

@@ -14,7 +14,7 @@ import { gateDisplay } from './schedule-texts';
 
 type Card = {
   id: string;
-  /** Data attributes that say what a press on the card opens. */
+  /** Data attributes. They tell what opens when the user taps the card. */
   data: Readonly<Record<string, string>>;
   title: string;
   code: string;
@@ -99,7 +99,10 @@ export function boardingCard(
 
 // ── Simulated activity ──
 
-/** `isTimetable` says that the simulation follows a timetable instead of repeating a scene. */
+/**
+ * Returns the card of a simulated aircraft. `isTimetable` is set if the simulation follows a timetable. Otherwise it
+ * repeats a fixed scene.
+ */
 export function activityCard(entry: OperationsEntry, kind: OperationKind, isTimetable: boolean): string {
   const { key, code, row, state, location = '', route = '', model = '', observed, estimated, cancelled } = entry;
   const isEstimate = observed && estimated;

@@ -16,23 +16,23 @@ const MAX_REPORT_AGE_S = 45;
 const MAX_AHEAD_S = 1800;
 
 /** Returns whether the schedule is fresh enough for boarding calls, and whether its date is unknown. */
-export function reminderState(
+export function boardingCallAvailability(
   schedule: SchedulePayload | undefined,
   now: number,
-): { active: boolean; unknownDate: boolean } {
-  return { active: isBoardUsableFor(schedule, 'calls', now), unknownDate: !hasKnownDate(schedule) };
+): { isScheduleFresh: boolean; isDateUnknown: boolean } {
+  return { isScheduleFresh: isBoardUsableFor(schedule, 'calls', now), isDateUnknown: !hasKnownDate(schedule) };
 }
 
 type RunwayMovementsOptions = {
   data: AirportSceneData;
   aircraft: readonly TrafficAircraft[];
-  /** Its flights are listed if no aircraft were observed. */
+  /** Flights of the schedule are listed if no aircraft were observed. */
   schedule: SchedulePayload | undefined;
   /** Page clock, seconds. */
   now: number;
 };
 
-/** Returns the next departures and arrivals. */
+/** Returns the next departures and arrivals: observed aircraft, or else flights from the schedule. */
 export function runwayMovements({
   data,
   aircraft,

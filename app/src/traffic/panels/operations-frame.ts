@@ -9,25 +9,30 @@ type ByKind<Value> = Record<OperationKind, Value>;
 
 export type OperationsFrame = {
   lists: ByKind<HTMLElement>;
-  /** Enables the scroll buttons if there are more cards on their side. Call this when cards have changed. */
-  refreshScrolling(): void;
+  /**
+   * Enables each of the two scroll buttons if there are more cards on its side. Call this when the cards have changed.
+   */
+  updateScrollButtons(): void;
 };
 
 type OperationsFrameOptions = {
   bar: HTMLElement;
   labels: ByKind<string>;
-  /** Whether boarding calls can be announced. If not, their sound settings are hidden. */
+  /** Whether boarding calls can be announced. If they cannot, their sound settings are hidden. */
   hasAnnouncer: boolean;
 };
 
 const WIDE_WINDOW = '(min-width: 1200px)';
 const PHONE_WINDOW = '(max-width: 720px)';
-const SCROLL_STEP = { minPx: 200, share: 0.85 }; // of the visible width
+const SCROLL_STEP = { minPx: 200, share: 0.85 }; // `share` is a part of the visible width
 const END_PX = { start: 1, end: 2 };
 const GAP_PX = { below: 10, above: 12, follow: 18 };
-const NATIVE_BOTTOM = 'calc(max(var(--safe-area-inset-bottom, 0px), env(safe-area-inset-bottom, 0px)) + 10px)';
+const NATIVE_BOTTOM_OFFSET = 'calc(max(var(--safe-area-inset-bottom, 0px), env(safe-area-inset-bottom, 0px)) + 10px)';
 
-/** Manages the bar around its lists: folding, tabs, scrolling, and the space that it takes from the page. */
+/**
+ * Manages the operations bar around its lists: collapsing, tabs, scrolling, and the space that the bar takes from the
+ * page.
+ */
 export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFrameOptions): OperationsFrame {
   const findForEachKind = <Found extends Element>(selector: (kind: OperationKind) => string): ByKind<Found> =>
     Object.fromEntries(
@@ -38,8 +43,8 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
   const content = findPart('#operations-content');
   const toggle = findPart('#operations-toggle');
   const navigation = findPart('.operations-navigation');
-  const previous = findPart<HTMLButtonElement>('#operation-previous');
-  const next = findPart<HTMLButtonElement>('#operation-next');
+  const previousButton = findPart<HTMLButtonElement>('#operation-previous');
+  const nextButton = findPart<HTMLButtonElement>('#operation-next');
   const tabs = findForEachKind<HTMLElement>((kind) => `[data-operation-tab="${kind}"]`);
   const panels = findForEachKind<HTMLElement>((kind) => `[data-operation-panel="${kind}"]`);
   const lists = findForEachKind<HTMLElement>((kind) => `#${kind}-events`);
@@ -55,11 +60,11 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
     content.hidden = collapsed;
     toggle.setAttribute('aria-expanded', String(!collapsed));
     toggle.innerHTML = collapsed ? `展開${ctaIcon('up')}` : `收合${ctaIcon('down')}`;
-    refreshScrolling();
+    updateScrollButtons();
     updateClearances();
   }
 
-  // ── Tabs; wide windows show all three lists instead ──
+  // ── Tabs. Wide windows have none and show all three lists ──
 
   function selectTab(kind: OperationKind, focusTab = false): void {
     const focused = document.activeElement;
@@ -74,13 +79,13 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
       panels[name].setAttribute('aria-labelledby', `operation-${name}-${wideWindow.matches ? 'heading' : 'tab'}`);
       lists[name].setAttribute('aria-label', `${labels[name]}航班，可左右滑動查看`);
     }
-    const isLost = focused?.closest('[data-operation-panel][hidden], #operations-audio[hidden]');
+    const isFocusHidden = focused?.closest('[data-operation-panel][hidden], #operations-audio[hidden]');
     if (wideWindow.matches) {
       if (navigation.contains(focused)) lists[kind].focus();
-    } else if (focusTab || isLost) {
+    } else if (focusTab || isFocusHidden) {
       tabs[kind].focus();
     }
-    refreshScrolling();
+    updateScrollButtons();
     updateClearances();
   }
 
@@ -101,13 +106,14 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
     list.scrollBy({ left: direction * distance, behavior: hasReducedMotion ? 'instant' : 'smooth' });
   }
 
-  function refreshScrolling(): void {
-    // measured when the bar unfolds, because measuring forces the browser to lay out the page
+  function updateScrollButtons(): void {
+    // While the bar is collapsed, nothing is measured, because that would force the browser to lay out the page.
+    // Expanding the bar measures again.
     if (content.hidden) return;
     const { id, scrollLeft, clientWidth, scrollWidth } = lists[current];
     const ends = [
-      [previous, scrollLeft <= END_PX.start],
-      [next, scrollLeft + clientWidth >= scrollWidth - END_PX.end],
+      [previousButton, scrollLeft <= END_PX.start],
+      [nextButton, scrollLeft + clientWidth >= scrollWidth - END_PX.end],
     ] as const;
     for (const [button, atEnd] of ends) {
       if (button.disabled !== atEnd) button.disabled = atEnd;
@@ -122,12 +128,12 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
 
   function updateClearances(): void {
     const toBottom = (element: Element | null) => (element ? innerHeight - element.getBoundingClientRect().top : 0);
-    const follow = followStatus && !followStatus.hidden && matchMedia(PHONE_WINDOW).matches;
-    const followHeight = follow ? followStatus.getBoundingClientRect().height + GAP_PX.follow : 0;
+    const isFollowStatusShown = followStatus && !followStatus.hidden && matchMedia(PHONE_WINDOW).matches;
+    const followHeight = isFollowStatusShown ? followStatus.getBoundingClientRect().height + GAP_PX.follow : 0;
     setStyleProperty('--operations-clearance', `${Math.ceil(toBottom(bar) + GAP_PX.above)}px`);
     setStyleProperty('--follow-clearance', `${Math.ceil(followHeight)}px`);
     setStyleProperty('--credit-height', `${Math.ceil(footer?.getBoundingClientRect().height ?? 0)}px`);
-    const bottom = currentRuntime()?.native ? NATIVE_BOTTOM : `${Math.ceil(toBottom(footer) + GAP_PX.below)}px`;
+    const bottom = currentRuntime()?.native ? NATIVE_BOTTOM_OFFSET : `${Math.ceil(toBottom(footer) + GAP_PX.below)}px`;
     setStyleProperty('--operations-bottom', bottom);
   }
 
@@ -144,8 +150,8 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
     setCollapsed(!opens);
   });
   smallWindow.addEventListener('change', () => smallWindow.matches && setCollapsed(true));
-  previous.addEventListener('click', () => wideWindow.matches || scrollList(lists[current], -1));
-  next.addEventListener('click', () => wideWindow.matches || scrollList(lists[current], 1));
+  previousButton.addEventListener('click', () => wideWindow.matches || scrollList(lists[current], -1));
+  nextButton.addEventListener('click', () => wideWindow.matches || scrollList(lists[current], 1));
   for (const kind of OPERATION_KINDS) {
     tabs[kind].addEventListener('click', () => selectTab(kind));
     tabs[kind].addEventListener('keydown', (event) => {
@@ -155,7 +161,7 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
       selectTab(target, true);
     });
     const list = lists[kind];
-    list.addEventListener('scroll', refreshScrolling, { passive: true });
+    list.addEventListener('scroll', updateScrollButtons, { passive: true });
     list.addEventListener('keydown', (event) => {
       if (event.target !== list || !['ArrowLeft', 'ArrowRight'].includes(event.key)) return;
       event.preventDefault();
@@ -168,11 +174,11 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
   for (const element of [bar, footer, followStatus, ...Object.values(lists)]) {
     if (element) {
       watchViewportResize(element, () => {
-        refreshScrolling();
+        updateScrollButtons();
         updateClearances();
       });
     }
   }
 
-  return { lists, refreshScrolling };
+  return { lists, updateScrollButtons };
 }

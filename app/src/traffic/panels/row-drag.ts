@@ -5,12 +5,12 @@ const SCROLL = { px: 12, topPx: 50, bottomPx: 40 };
 
 type RowDragOptions = {
   list: HTMLElement;
-  /** Selector of the handle in each row. */
+  /** Selector of the part of a row by which it is dragged. */
   handle: string;
-  /** Returns the element that scrolls while a row is dragged near its edge. */
+  /** Returns the scrolling element. It scrolls when a row is dragged close to its edge. */
   scroller(): HTMLElement;
   isOpen(): boolean;
-  /** `before` is null at the end of the list. */
+  /** Called when a row was dropped before another one. `before` is null at the end of the list. */
   onDrop(row: HTMLElement, before: HTMLElement | null): void;
 };
 
@@ -85,7 +85,7 @@ export function bindRowDrag({ list, handle, scroller, isOpen, onDrop }: RowDragO
     const cancelOnEscape = (key: KeyboardEvent) => {
       if (key.key !== 'Escape') return;
       key.preventDefault();
-      key.stopPropagation(); // so that Escape cancels the drag, but does not close the panel
+      key.stopPropagation(); // otherwise Escape would also close the panel
       cancelDrag();
     };
     window.addEventListener('keydown', cancelOnEscape, { signal, capture: true });

@@ -5,7 +5,7 @@ import './row-markup.css';
 
 // Parts of a schedule row that cards, lists and the operations bar share.
 
-/** Returns the id that all rows of a flight share. */
+/** Returns the id of a flight. All its schedule rows have the same one. */
 export const serviceIdOf = ({ service_id, id }: ScheduleRow): string => service_id || id || '';
 
 export const directionPrefix = ({ kind }: ScheduleRow): string => (kind === 'arrival' ? '來自' : '前往');
@@ -13,6 +13,6 @@ export const directionPrefix = ({ kind }: ScheduleRow): string => (kind === 'arr
 export const statusMarkup = (row: ScheduleRow, schedule: SchedulePayload | undefined): string =>
   currentRuntime()?.flightStatusMarkup?.(row, { payload: schedule }) ?? flightStatusPill(row);
 
-/** Returns the button that adds the flight to the user's trips, or an empty text on pages without trips. */
+/** Returns the button that adds the flight to the user's trips. Empty on pages that cannot open trips. */
 export const journeyButton = (row: ScheduleRow, schedule: Partial<SchedulePayload> = {}): string =>
   currentRuntime()?.journeySceneButton?.(row, schedule) ?? '';

@@ -23,7 +23,7 @@ type SceneTool = {
   dispose(): void;
 };
 
-/** Adds a button to the toolbar, and the panel that it opens. Returns undefined if the page has no toolbar for it. */
+/** Adds a button to the toolbar, and the panel that it opens. Returns undefined if the page has no suitable toolbar. */
 export function addSceneTool(options: SceneToolOptions): SceneTool | undefined {
   const { panelId, buttonId, after, name, heading, panelName, icon, content, onOpen } = options;
   const neighbour = after.map((id) => document.getElementById(id)).find((found) => found !== null);

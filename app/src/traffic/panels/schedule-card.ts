@@ -13,7 +13,7 @@ import { gateDisplay, routeClassLabel, scheduleTimesOf } from './schedule-texts'
 
 type Cell = [label: string, value: string | undefined];
 
-/** Card of a flight that is only in the schedule. */
+/** Returns the card of a flight that is only in the schedule. */
 export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload | undefined, icao: AirportCode): string {
   const { unknownDate } = scheduleTimesOf(row, schedule);
   const cells = scheduleCells(row, schedule, icao)

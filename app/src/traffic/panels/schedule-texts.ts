@@ -24,7 +24,10 @@ const feedStatusWords: Readonly<Record<string, string | undefined>> = {
 
 // ── Rows ──
 
-/** Returns the flights on today's list. If the schedule has no dates, returns all flights without one, by clock time. */
+/**
+ * Returns the flights on today's list. Some schedules have no dates. For these, returns all undated flights, sorted by
+ * time of day.
+ */
 export function scheduleRowsForToday(schedule: SchedulePayload | undefined, now: number): ScheduleRow[] {
   if (!schedule || schedule.status === 'unavailable' || !Array.isArray(schedule.services)) return [];
   if (isClockOnlySchedule(schedule)) {
@@ -71,7 +74,7 @@ export function scheduleTimesOf(row: ScheduleRow, schedule: SchedulePayload | un
 
 export const scheduleClockText = (value: unknown): string => (isClockText(value) ? value : NOT_PROVIDED);
 
-/** Includes the day if it is not today. */
+/** Returns the time of day, with the date if it is not today. */
 export function scheduleTimeText(time: string | undefined): string {
   const seconds = parseTaipeiTime(time);
   return Number.isFinite(seconds) ? formatDayAndTime(seconds * 1000, pageNow()) : NOT_PROVIDED;
@@ -141,7 +144,7 @@ export function feedStatusLine(row: ScheduleRow, schedule: SchedulePayload | und
 export type GateDisplay = { value: string; label: string; display: string; compact: string; note: string };
 type WithGate = { gate?: string; source_gate?: string; schedule_gate?: string };
 
-/** Returns the texts for the gate of a schedule row or an aircraft. */
+/** Returns the gate of a schedule row or an aircraft, as texts for several purposes. */
 export function gateDisplay({ gate, source_gate, schedule_gate }: WithGate): GateDisplay {
   const value = [gate, source_gate, schedule_gate].map((text) => text?.trim()).find(Boolean) ?? '';
   const label = '登機門';

@@ -13,7 +13,10 @@ function formatTime(time: string | undefined): string {
   return Number.isFinite(seconds) ? formatDayAndTime(seconds * 1000, pageNow()) : '';
 }
 
-/** Shows the announced gate and the model's stand separately, because the stand is only an estimate. */
+/**
+ * Returns the card of an estimated aircraft. It shows the announced gate and the stand in the scene separately, because
+ * that stand is only an estimate.
+ */
 export function apronEstimateCard(row: ApronEstimateRow, model: string, standRef: string | undefined): string {
   const arrives = row.kind === 'arrival';
   const [scheduled, estimated] = [formatTime(row.scheduled), formatTime(row.estimated)];

@@ -9,9 +9,12 @@ export type EstimatePose = StandFit & { stand_id?: string };
 const BUILDING_KINDS = ['terminal', 'concourse', 'facility', 'hangar', 'building'];
 const AXIS_ANGLES = [0, Math.PI / 2, Math.PI, -Math.PI / 2];
 
-/** Finds and caches the poses in which an aircraft type fits an empty stand. Without a layout, the map alone decides. */
-export function createEstimatePoses(data: AirportSceneData, layout: StandPlacer | null) {
-  const placer = layout ?? createStandPlacer({ ...data, bridges: data.bridges ?? [] });
+/**
+ * Finds and caches the poses in which an aircraft type fits an empty stand. If the airport has no placement rules of
+ * its own (`layout` is null), the poses follow from the size and the surroundings of the mapped stand.
+ */
+export function createEstimatePoses(data: AirportSceneData, airportPlacer: StandPlacer | null) {
+  const placer = airportPlacer ?? createStandPlacer({ ...data, bridges: data.bridges ?? [] });
   const cachedPoses = new Map<string, EstimatePose[]>();
 
   function findPosesByMap(model: string, stand: SceneFeature): EstimatePose[] {
@@ -37,7 +40,7 @@ export function createEstimatePoses(data: AirportSceneData, layout: StandPlacer 
       if (!poses)
         cachedPoses.set(
           key,
-          (poses = layout ? [layout.place(model, stand) ?? []].flat() : findPosesByMap(model, stand)),
+          (poses = airportPlacer ? [airportPlacer.place(model, stand) ?? []].flat() : findPosesByMap(model, stand)),
         );
       return poses;
     },

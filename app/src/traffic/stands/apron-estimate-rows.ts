@@ -7,12 +7,12 @@ import type { OfficialDisplayRow, SchedulePayload, ScheduleRow } from '../../fli
 type BoardRow = ScheduleRow & Partial<OfficialDisplayRow> & { state?: string };
 export type ApronEstimateRow = BoardRow & { apronKey: string };
 
-/** An observed aircraft, or a schedule row for which another layer draws a model. */
+/** A flight whose aircraft is drawn already: an observed aircraft, or a schedule row that another layer draws. */
 export type RepresentedFlight = FlightCodes & { row?: ScheduleRow | undefined };
 
-/** How long before and after its expected departure an aircraft stands at its stand. */
+/** An aircraft stands at its stand for this long before and after its expected departure. */
 const DEPARTURE_SHOWN_S = { after: 300, before: 3000 };
-/** How long after its landing an aircraft stands at its stand. */
+/** An aircraft stands at its stand for this long after its landing. */
 const ARRIVAL_SHOWN_S = 900;
 const MAX_ROWS = 12;
 
@@ -28,7 +28,8 @@ function isAtStand(row: BoardRow, now: number): boolean {
 }
 
 /**
- * Returns the flights that depart soon or have just arrived, and for which no aircraft is drawn. `now` in Unix seconds.
+ * Returns the flights that depart soon or have just arrived, without those whose aircraft is drawn already. `now` in
+ * Unix seconds.
  */
 export function apronEstimateRows(
   schedule: SchedulePayload | null | undefined,

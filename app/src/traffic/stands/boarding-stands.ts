@@ -55,59 +55,59 @@ export type ParkedGroundPlan = ServicePlan & {
 };
 
 /**
- * An estimated aircraft at its stand, or on its way from there to the runway. The schedule says that it is there, but
- * no position of it was reported.
+ * An aircraft that is drawn only because the schedule says that it is there, without any position report. It stands at
+ * its stand, or is on its way from there to the runway.
  */
 export type ParkedAircraft = {
   object: AircraftModel;
   label: HTMLElement;
   /** Type designator, such as "A320". */
   model: string;
-  /** The gate or stand where the aircraft is parked. */
+  /** Where the aircraft is parked: a mapped gate, or a mapped stand if the airport's gates do not tell the stand. */
   gate: SceneFeature;
-  /** The aircraft's departure on the schedule. `seconds` is the time to the departure, counted from `syncedAt`. */
+  /** The aircraft's departure in the schedule. `seconds` is the time to the departure at `syncedAt`. */
   flight: ScheduleRow & { key: string; seconds?: number; isAwaited?: boolean; state?: string };
   layout: StandFit;
   /** When `flight` was last updated. Page clock, seconds. */
   syncedAt: number;
-  /** Whether the departure is confirmed, so that the aircraft fades out. */
+  /** Whether the schedule confirms that the aircraft has departed. It then fades out. */
   groundHold: boolean;
   groundPlan?: ParkedGroundPlan;
-  /** Whether the schedule names an aircraft type that the app knows. */
+  /** Whether the schedule names an aircraft type that the app has a model for. */
   equipmentProvided?: boolean;
   equipmentLabel?: string;
-  /** How the stand was chosen, as shown on the aircraft's card. */
+  /** Text for the aircraft's card: how its stand was chosen. */
   note?: string;
-  /** The lounge where the passengers of a remote stand wait for their bus. */
+  /** Set if the aircraft is at a remote stand: the lounge where its passengers wait for the bus. */
   boardingLounge?: SceneFeature | null;
 
   // ── Departure. Times are on the page clock, in seconds. ──
   /** Maximum metres that the aircraft can be pushed straight back. */
   pushDistance?: number;
-  /** The pose and the neighbours for which `pushDistance` was measured. */
+  /** The pose and the neighbouring aircraft for which `pushDistance` was measured. */
   clearanceLayout?: StandFit;
   clearanceOccupancy?: string;
-  /** Metres that the aircraft has been pushed straight back, because it has no taxi route. */
+  /** Metres that the aircraft has been pushed straight back. Only used if no taxi route was found. */
   pushTravel?: number;
-  /** Type and pose for which `routePreparation` searches. */
+  /** Aircraft type and pose for which `routePreparation` searches a route. */
   preparationSignature?: string;
-  /** The search for a taxi route, which runs in the background. */
+  /** The search for a taxi route. It runs for a short time in each frame. */
   routePreparation?: PreparationJob | null;
-  /**
-   * Whether tug, crew and route are ready, so that the aircraft waits only for clearance from conflicting departures.
-   */
+  /** Whether tug, crew and route are ready. The aircraft then waits only until no other departure is in its way. */
   awaitsTaxiway?: boolean;
-  /** Whether the aircraft was cleared to leave. If it has no `departurePlan` then, no route was found. */
+  /**
+   * Whether the aircraft was allowed to leave its stand. If it has no `departurePlan` then, no taxi route was found.
+   */
   departureAttempted?: boolean;
   departurePlan?: DeparturePlan | null;
-  /** The ground that the aircraft covers during its pushback. */
+  /** The area that the aircraft sweeps over during its pushback. */
   maneuverEnvelope?: Footprint;
   departureMotion?: DepartureMotion;
   /** When `departureMotion` was last advanced. */
   departureUpdated?: number;
   /** When the pushback began. */
   pushedBackAt?: number;
-  /** How far the aircraft had come, in metres, when it last made progress. */
+  /** The distance that the aircraft had covered when it last moved on, in metres, and the time of that moment. */
   departureProgress?: { distance: number; at: number };
   /** When the aircraft reached the holding point at its runway. */
   runwayHoldAt?: number;
@@ -115,9 +115,9 @@ export type ParkedAircraft = {
   lastPoseTime?: number;
   /** When the aircraft last reserved its stand. */
   reservedAt?: number;
-  /** Set when the estimate ended although no source confirmed the departure. */
+  /** Set if the aircraft was given up before any source confirmed its departure, for example because it got stuck. */
   estimateEnded?: { at: number; reason: EstimateEnd };
-  /** Fades the aircraft out. */
+  /** Makes the aircraft fade out. */
   dataFade?: MaterialFade;
   /** When the aircraft began to fade out. */
   dataEndAt?: number;
@@ -125,15 +125,18 @@ export type ParkedAircraft = {
   retired?: boolean;
 };
 
-/** What a departure's aircraft does at its stand, or why none is drawn there. */
+/**
+ * What is shown for a departure: what its aircraft does at its stand, or why no aircraft is drawn there. `flightId` is
+ * set if a reported aircraft has been found.
+ */
 export type StandPlacementState = { short: string; note: string; gate?: string; flightId?: string };
 
 export type BoardingStands = {
   parked: Map<string, ParkedAircraft>;
   states: Map<string, StandPlacementState>;
   /**
-   * Allocates stands to departures, and adds, updates and removes their aircraft. Must not run twice at a time. Reads
-   * the page clock repeatedly, because frames are drawn between its slices.
+   * Assigns stands to departures, and adds, updates and removes their aircraft. Must not run twice at the same time. It
+   * reads the page clock repeatedly, because frames are drawn between its slices.
    */
   syncInSlices(
     schedule: SchedulePayload | undefined,
@@ -144,7 +147,7 @@ export type BoardingStands = {
   /** Removes the parked aircraft that overlap any of these footprints. */
   reconcile?(blockers: readonly Footprint[]): void;
   updateLabels(show: boolean): void;
-  /** Returns the parked aircraft with this key as an entity that can be selected. */
+  /** Returns the parked aircraft with this key in the form that lets the user select it. */
   find(key: string): SceneEntity | undefined;
 };
 
@@ -160,34 +163,40 @@ export type BoardingStandsOptions = {
   occupancy?: GroundOccupancy | null;
   /** Wind at the airport, in scene axes. */
   wind?(): WindVector | undefined;
-  /** Returns the service vehicles to avoid, without those that serve the aircraft. `owner` is "parked:" and its key. */
+  /**
+   * Returns the service vehicles that an aircraft must avoid. Its own vehicles are left out. `owner` is "parked:" and
+   * the aircraft's key.
+   */
   serviceObstacles?(owner: string): readonly Footprint[];
-  /** The page's ground planner. A second one would have to map the same taxiways again. */
+  /** The page's ground planner. Without it, a second planner is created, which has to process all taxiways again. */
   routes?: Pick<GroundPlanner, 'departureRouteSteps' | 'locate'>;
   buildModel?: typeof buildAircraftModelInSlices;
-  /** Milliseconds. Limits how long the search for routes may take in each frame. */
+  /** Time in milliseconds. Used to limit how long the search for routes takes in each frame. */
   clock?(): number;
 };
 
 const FIN_COLOR = 0x587e9e;
 const LABEL_LIFT_M = 18;
-/** If no runway was used for this long, the wind decides the direction of take-offs. An estimate. */
+/**
+ * If no aircraft has used a runway for this long, the wind decides in which direction aircraft take off. An estimated
+ * value.
+ */
 const MAX_RUNWAY_USE_AGE_S = 3600;
 const NEIGHBOUR_M = 40;
-/** Maximum number of ended estimates that are remembered, so that their aircraft are not drawn again. */
+/** Aircraft that were given up are remembered, so that they are not drawn again. This is the maximum number. */
 const MAX_ENDED_KEYS = 512;
-/**
- * Minimum time before a departed flight may be drawn at a stand again, after its last update and after its departure.
- */
+/** A departed flight is not drawn at a stand again until this long after its last update and after its departure. */
 const HIDDEN_S = { afterPose: 60, afterDeparture: 1800 };
 const CARD_FOCUS_M = 180;
 
-/** One run of `syncInSlices`. Times are on the page clock, which advances between two slices. */
+/** Data of one run of `syncInSlices`. Times are on the page clock, which goes on while the run is paused. */
 type SyncRun = AllocationRun & { begunAt: number; now(): number };
-/** The stand of an aircraft that was removed before it left. The flight gets this stand back when it is drawn again. */
+/**
+ * The stand of an aircraft that was removed before its departure. If the flight is drawn again, it gets the same stand.
+ */
 type RememberedStand = StandTarget & { model: string; sourceGate: string | undefined };
 
-/** Draws estimated aircraft at the stands of departures of which no position was reported yet. */
+/** Draws the aircraft of departures at their stands while no position of them is reported. */
 export function createBoardingStands({
   data,
   group,
@@ -212,11 +221,11 @@ export function createBoardingStands({
 
   const parked = new Map<string, ParkedAircraft>();
   const states = new Map<string, StandPlacementState>();
-  /** Departed flights by key, and the time until which they must not be drawn at a stand again. */
+  /** Keys of departed flights, and until when they must not be drawn at a stand again. */
   const hiddenUntil = new Map<string, number>();
   const rememberedStands = new Map<string, RememberedStand>();
   const endedKeys = new Set<string>();
-  /** The ground that reported aircraft cover. */
+  /** The areas that reported aircraft occupy. */
   let reportedGround: readonly Footprint[] = [];
 
   let takeOffYaw: number | null = null;
@@ -310,16 +319,16 @@ export function createBoardingStands({
       if (activity.kind === 'departure') takeOffRunway = activity.runway;
       runwayUsedAt = now;
     }
-    // Changes only when the direction reverses, because the routes of checked stands are stored by this exact value.
+    // The routes of checked stands are stored by this exact value. So it changes only when the direction is reversed.
     if (newTakeOffYaw !== null && (takeOffYaw === null || Math.cos(newTakeOffYaw - takeOffYaw) < 0))
       takeOffYaw = newTakeOffYaw;
-    const withCodes = recentlyReported.map((aircraft) => ({ aircraft, codes: reportedCodes(aircraft) }));
+    const reportedFlights = recentlyReported.map((aircraft) => ({ aircraft, codes: reportedCodes(aircraft) }));
     const reportedFootprints = recentlyReported
       .filter(isDrawnOnGround)
       .map(({ object, modelType }) => aircraftFootprintOf(object, modelType));
     reportedGround = reportedFootprints;
 
-    const run: SyncRun = { begunAt: now, now: clockNow, recent: recentlyReported, used: new Set() };
+    const run: SyncRun = { begunAt: now, now: clockNow, recentlyReported, assignedRefs: new Set() };
     const placedFootprints: Footprint[] = [];
     const occupiedByOthers = (owner: string) => occupancy?.blockers(owner, clockNow()) ?? placedFootprints;
     const keptKeys = new Set<string>();
@@ -338,19 +347,19 @@ export function createBoardingStands({
       const getBlockers = () =>
         (cachedBlockers ??= [...reportedFootprints, ...occupiedByOthers(owner), ...serviceObstacles(owner)]);
       const codes = entry.aliases.map(flightCodeKey);
-      const observed = withCodes.find((one) => one.codes.some((code) => codes.includes(code)))?.aircraft;
-      const outcome = findPlacement(entry, observed, run, getBlockers);
-      if (outcome === 'kept') keptKeys.add(entry.key);
-      else if ('short' in outcome) setState(entry, outcome);
-      else {
+      const hasSameCode = (flight: { codes: string[] }) => flight.codes.some((code) => codes.includes(code));
+      const observed = reportedFlights.find(hasSameCode)?.aircraft;
+      const result = findPlacement(entry, observed, run, getBlockers);
+      if (result === 'fading') keptKeys.add(entry.key);
+      else if (isPlacement(result)) {
         keptKeys.add(entry.key);
-        setState(entry, yield* parkAircraft(entry, outcome, getBlockers, run));
-        placedFootprints.push(outcome.layout);
-      }
+        setState(entry, yield* parkAircraft(entry, result, getBlockers, run));
+        placedFootprints.push(result.layout);
+      } else setState(entry, result);
     }
     for (const [key, { retired }] of parked) if (retired || !keptKeys.has(key)) removeAircraft(key);
-    // Keeps the states of reported flights, also when the schedule has dropped them: they lead from a selected estimate
-    // to the reported aircraft.
+    // The user may have selected an estimated aircraft whose flight is reported by now. The flight's state then leads
+    // to the reported aircraft. So it is kept, even if the schedule no longer contains the flight.
     const isFlightReported = ({ flightId }: StandPlacementState) => flights.some(({ id }) => id === flightId);
     for (const [key, state] of states) if (!updatedKeys.has(key) && !isFlightReported(state)) states.delete(key);
     onSync?.();
@@ -367,22 +376,23 @@ export function createBoardingStands({
     (!occupancy || (renderState !== undefined && object.visible && !renderState.lastObserved));
 
   type Placement = { requirements: StandRequirements; gate: SceneFeature; layout: StandFit };
+  const isPlacement = (result: Placement | StandPlacementState): result is Placement => 'layout' in result;
 
-  /** Returns a stand for the entry's aircraft, the reason why it gets none, or "kept" while it fades out. */
+  /** Returns the stand for a departure, or the reason why it gets none, or "fading" while its aircraft fades out. */
   function findPlacement(
     entry: StandEntry,
     observed: TrafficAircraft | undefined,
     run: SyncRun,
     getBlockers: GetBlockers,
-  ): Placement | StandPlacementState | 'kept' {
-    const { used } = run;
+  ): Placement | StandPlacementState | 'fading' {
+    const { assignedRefs } = run;
     const now = run.now();
     const existing = parked.get(entry.key);
     const requirements = choice.requirementsOf(entry, existing);
     if (!requirements) {
       return { short: '機型資料不一致', note: '同組班號有不同機型，等待來源確認', gate: entry.gate };
     }
-    if (existing && !observed && fadeIfEnded(existing, entry, now)) return 'kept';
+    if (existing && !observed && fadeIfEnded(existing, entry, now)) return 'fading';
     if (observed) return choice.describeObserved(observed, (byStand ? existing?.gate : requirements.gate) ?? null);
 
     const hasVacated = occupancy !== null && existing !== undefined && departures.hasVacatedStand(existing);
@@ -390,13 +400,13 @@ export function createBoardingStands({
     const objection = choice.findObjection(target, requirements, run, hasVacated);
     if (objection) return objection;
     const { gate } = target!;
-    if (!occupancy) used.add(gate.ref);
+    if (!occupancy) assignedRefs.add(gate.ref);
     const layout = target!.layout ?? choice.findPose(requirements.model, gate, getBlockers());
     if (!layout) {
       const note = '此門位模型無法容納該家族，暫不放置會重疊的停靠示意';
       return { short: '門位空間待校準', note, gate: gate.ref };
     }
-    // A new aircraft must not appear on top of a service vehicle that is passing its stand.
+    // a new aircraft must not appear on top of a service vehicle that is passing by
     const isStandFree = existing !== undefined || standLayout.clear(layout, getBlockers());
     const canKeepStand = () => existing?.layout === layout && departures.canStayVisible(existing);
     if (
@@ -405,15 +415,15 @@ export function createBoardingStands({
     ) {
       return { short: '機位已占用或預約', note: '共用占用紀錄顯示其他航機已使用此空間', gate: gate.ref };
     }
-    if (occupancy && !hasVacated) used.add(gate.ref);
+    if (occupancy && !hasVacated) assignedRefs.add(gate.ref);
     return { requirements, gate, layout };
   }
 
-  /** Fades the aircraft out if its estimate has ended or its departure is confirmed. Returns whether it fades. */
+  /** Makes the aircraft fade out if it was given up or its departure is confirmed. Returns whether it fades out. */
   function fadeIfEnded(aircraft: ParkedAircraft, entry: StandEntry, now: number): boolean {
-    // "出發" only says that the flight has left its gate, so its aircraft may still taxi to the runway here.
-    const canReachRunway = remarkSays(entry.remark, 'leftGate') && departures.isBeforeRunway(aircraft, now);
-    const isConfirmed = 'confirmedDeparture' in entry && entry.confirmedDeparture && !canReachRunway;
+    // The remark "出發" only says that the flight has left its gate. Its aircraft may still taxi to the runway.
+    const isStillTaxiing = remarkSays(entry.remark, 'leftGate') && departures.isBeforeRunway(aircraft, now);
+    const isConfirmed = 'confirmedDeparture' in entry && entry.confirmedDeparture && !isStillTaxiing;
     if (aircraft.estimateEnded || isConfirmed) {
       aircraft.flight = entry;
       if (!aircraft.estimateEnded) {
@@ -507,7 +517,7 @@ export function createBoardingStands({
   function measurePushback(aircraft: ParkedAircraft, blockers: readonly Footprint[]): void {
     const { layout, model } = aircraft;
     const { minX, maxX, minZ, maxZ } = layout.bounds;
-    const nearby = {
+    const surroundings = {
       bounds: {
         minX: minX - NEIGHBOUR_M,
         maxX: maxX + NEIGHBOUR_M,
@@ -515,11 +525,11 @@ export function createBoardingStands({
         maxZ: maxZ + NEIGHBOUR_M,
       },
     };
-    const neighbours = blockers.filter((other) => other !== layout && boundsOverlap(nearby, other));
-    const occupied = neighbours.map((one) => preparationSignature(one.model, one)).join('\n');
-    if (layout === aircraft.clearanceLayout && occupied === aircraft.clearanceOccupancy) return;
+    const neighbours = blockers.filter((other) => other !== layout && boundsOverlap(surroundings, other));
+    const neighboursSignature = neighbours.map((one) => preparationSignature(one.model, one)).join('\n');
+    if (layout === aircraft.clearanceLayout && neighboursSignature === aircraft.clearanceOccupancy) return;
     aircraft.clearanceLayout = layout;
-    aircraft.clearanceOccupancy = occupied;
+    aircraft.clearanceOccupancy = neighboursSignature;
     aircraft.pushDistance = pushbackRoom({
       layout,
       profile: aircraftProfileFor(model),
@@ -546,26 +556,36 @@ export function createBoardingStands({
   function removeAircraft(key: string, { replaced = false } = {}): void {
     const aircraft = parked.get(key);
     if (!aircraft) return;
-    const { object, label, model, gate, layout, flight, departurePlan, pushTravel = 0, syncedAt } = aircraft;
     if (aircraft.estimateEnded) {
       endedKeys.add(key);
-      if (endedKeys.size > MAX_ENDED_KEYS) endedKeys.delete(endedKeys.values().next().value!);
+      const [oldestKey] = endedKeys;
+      if (endedKeys.size > MAX_ENDED_KEYS) endedKeys.delete(oldestKey!);
     }
-    if (occupancy && !replaced) {
-      if (departurePlan || pushTravel > 0) {
-        const lastUpdatedAt = aircraft.lastPoseTime ?? syncedAt;
-        const departure = expectedTimeMs(flight) / 1000;
-        const departedAt = Number.isFinite(departure) ? departure : lastUpdatedAt;
-        hiddenUntil.set(key, Math.max(lastUpdatedAt + HIDDEN_S.afterPose, departedAt + HIDDEN_S.afterDeparture));
-      } else rememberedStands.set(key, { model, gate, layout, sourceGate: flight.gate });
-    }
+    if (occupancy && !replaced) rememberRemovedAircraft(aircraft);
     aircraft.dataFade?.dispose();
     occupancy?.release(ownerOf(aircraft));
     preparation.cancel(key);
     parked.delete(key);
-    object.removeFromParent();
-    label.remove();
-    disposeAircraftModel(object);
+    aircraft.object.removeFromParent();
+    aircraft.label.remove();
+    disposeAircraftModel(aircraft.object);
+  }
+
+  /**
+   * An aircraft that is removed from its stand gets the same stand if it is drawn again. An aircraft that has left its
+   * stand is not drawn there again for some time.
+   */
+  function rememberRemovedAircraft(aircraft: ParkedAircraft): void {
+    const { model, gate, layout, flight, departurePlan, pushTravel = 0, lastPoseTime, syncedAt } = aircraft;
+    const hasLeftStand = Boolean(departurePlan) || pushTravel > 0;
+    if (!hasLeftStand) {
+      rememberedStands.set(flight.key, { model, gate, layout, sourceGate: flight.gate });
+      return;
+    }
+    const lastUpdatedAt = lastPoseTime ?? syncedAt;
+    const expectedAt = expectedTimeMs(flight) / 1000;
+    const departedAt = Number.isFinite(expectedAt) ? expectedAt : lastUpdatedAt;
+    hiddenUntil.set(flight.key, Math.max(lastUpdatedAt + HIDDEN_S.afterPose, departedAt + HIDDEN_S.afterDeparture));
   }
 
   function find(id: string): SceneEntity | undefined {

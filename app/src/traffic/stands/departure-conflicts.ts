@@ -10,12 +10,12 @@ import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { distance, distanceToSegment, type PlanPoint } from '../../core/plan';
 
-/** The route of a departing aircraft. `distance` is how far it has come, in metres. */
+/** The route of a departing aircraft. `distance` is how far the aircraft has moved along it, in metres. */
 type DepartingAircraft = Pick<DeparturePlan, 'segments' | 'model'> & Partial<Pick<DeparturePlan, 'distance'>>;
 
 const ENVELOPE_STEP_M = 4;
 
-/** Returns the ground that an aircraft covers during its pushback. */
+/** Returns the area that an aircraft sweeps over during its pushback. */
 export function buildManeuverEnvelope({ segments: [{ stations }], model }: DepartingAircraft): Footprint {
   let last = -Infinity;
   const spacedStations = stations.filter(({ distance }, index) => {
@@ -37,9 +37,9 @@ type RoutePiece = {
   to: PlanPoint;
   direction: PlanPoint;
   lengthM: number;
-  /** Whether the aircraft is pushed backwards here. */
+  /** Whether the aircraft is pushed backwards on this piece. */
   reverse: boolean;
-  /** Metres from the stand to the end of the piece, along the route. */
+  /** Distance along the route from the stand to the end of this piece, metres. */
   endM: number;
 };
 
@@ -49,20 +49,22 @@ const radiusOf = (model: string): number => {
   return Math.hypot(length, span) / 2;
 };
 
-/** Whether the rest of a departure's route leads too close to a parked aircraft. */
+/**
+ * Whether a departing aircraft will come too close to a parked one. Checks the part of the route that still lies ahead.
+ */
 export function passesTooClose(
   { segments, model, distance: travelledM = 0 }: DepartingAircraft,
   parked: Footprint,
 ): boolean {
   const protectedArea = inflateFootprint(parked);
   const footprintAt = createMovingFootprint(model);
-  const reachM = radiusOf(model) + radiusOf(parked.model) + CLEARANCE_M;
+  const maxConflictDistanceM = radiusOf(model) + radiusOf(parked.model) + CLEARANCE_M;
   let startM = 0;
-  let clearUntilM = travelledM;
+  let noConflictBeforeM = travelledM;
   for (const { stations, length } of segments) {
     for (const { point, yaw, distance: along } of stations) {
-      if (startM + along < clearUntilM) continue;
-      clearUntilM = startM + along + distance(point, parked.center) - reachM;
+      if (startM + along < noConflictBeforeM) continue;
+      noConflictBeforeM = startM + along + distance(point, parked.center) - maxConflictDistanceM;
       if (footprintsOverlap(protectedArea, footprintAt(point[0], point[1], Math.cos(yaw), -Math.sin(yaw)))) return true;
     }
     startM += length;
@@ -72,10 +74,10 @@ export function passesTooClose(
 
 const MIN_PIECE_M = 8;
 const ZERO_M = 1e-6;
-/** Keyed by segments, because at Kaohsiung several departure plans share the same ones. */
+/** The key is the list of segments, because several departure plans at Kaohsiung share it. */
 const piecesOfSegments = new WeakMap<DepartingAircraft['segments'], RoutePiece[]>();
 
-/** Returns the route as straight pieces, which are at least 8 m long except at the end of a segment. */
+/** Returns the route as straight pieces. They are at least 8 m long, except at the end of a segment. */
 export function departureSweepSegments({ segments }: DepartingAircraft): readonly RoutePiece[] {
   let routePieces = piecesOfSegments.get(segments);
   if (!routePieces) {
@@ -101,12 +103,15 @@ export function departureSweepSegments({ segments }: DepartingAircraft): readonl
 }
 
 const WING_CLEARANCE_M = 6;
-/** Cosine of the angle between two taxiing aircraft. Above it they don't meet head-on, and can see and avoid each other. */
-const MIN_SIGHT_COS = -0.5;
-/** How far the other departure must have come before the first one may leave, as `conflictEndM` returns it. */
+/**
+ * Two taxiing aircraft meet head-on if the cosine of the angle between their directions is lower than this. Otherwise
+ * one can wait for the other.
+ */
+const MAX_HEAD_ON_COS = -0.5;
+/** Cached results of `conflictEndM` for pairs of departures. */
 const conflictEnds = new WeakMap<DepartingAircraft, WeakMap<DepartingAircraft, number>>();
 
-/** Whether a departure must wait for another one, which has yet to pass the part of its route that conflicts. */
+/** Whether a departure must wait for another one, because that has not yet passed the place where their routes meet. */
 export function departurePlansConflict(plan: DepartingAircraft, other: DepartingAircraft): boolean {
   let knownEnds = conflictEnds.get(plan);
   if (!knownEnds) conflictEnds.set(plan, (knownEnds = new WeakMap()));
@@ -116,7 +121,8 @@ export function departurePlansConflict(plan: DepartingAircraft, other: Departing
 }
 
 /**
- * Returns how far along its route the other aircraft no longer conflicts, in metres. 0 if the routes never conflict.
+ * Returns the distance along the other aircraft's route after which it is no longer in the way, in metres. 0 if the
+ * routes never meet.
  */
 function conflictEndM(plan: DepartingAircraft, other: DepartingAircraft): number {
   const [own, their] = [aircraftProfileFor(plan.model), aircraftProfileFor(other.model)];
@@ -127,30 +133,31 @@ function conflictEndM(plan: DepartingAircraft, other: DepartingAircraft): number
 }
 
 /**
- * Whether the piece comes too close to the route. After a point that is far from the piece, it skips the part of the
- * route that cannot be near it yet.
+ * Whether a piece of one route comes too close to another route. Where the two are far apart, the next pieces are
+ * skipped, because they cannot be near yet.
  */
 function isNearRoute(route: readonly RoutePiece[], piece: RoutePiece, clearance: number): boolean {
   let routeM = 0;
-  let clearUntilM = 0;
+  let noConflictBeforeM = 0;
   for (const routePiece of route) {
     const startM = routeM;
     routeM += routePiece.lengthM;
-    if (routeM <= clearUntilM) continue;
-    clearUntilM = startM + distance(routePiece.from, piece.from) - piece.lengthM - clearance;
-    if (routeM > clearUntilM && piecesConflict(routePiece, piece, clearance)) return true;
+    if (routeM <= noConflictBeforeM) continue;
+    noConflictBeforeM = startM + distance(routePiece.from, piece.from) - piece.lengthM - clearance;
+    if (routeM > noConflictBeforeM && piecesConflict(routePiece, piece, clearance)) return true;
   }
   return false;
 }
 
 function piecesConflict(a: RoutePiece, b: RoutePiece, clearance: number): boolean {
-  const canSeeEachOther = a.direction[0] * b.direction[0] + a.direction[1] * b.direction[1] >= MIN_SIGHT_COS;
-  if (!a.reverse && !b.reverse && canSeeEachOther) return false;
+  const isHeadOn = a.direction[0] * b.direction[0] + a.direction[1] * b.direction[1] < MAX_HEAD_ON_COS;
+  const isPushback = a.reverse || b.reverse;
+  if (!isPushback && !isHeadOn) return false;
   const isNear = ({ from, to }: RoutePiece, [x, z]: PlanPoint) => distanceToSegment(from, to, x, z) < clearance;
   return piecesCross(a, b) || isNear(a, b.from) || isNear(a, b.to) || isNear(b, a.from) || isNear(b, a.to);
 }
 
-/** Whether two pieces cross: the ends of each lie on different sides of the other. */
+/** Whether two pieces cross. They do if each has one end on either side of the other. */
 function piecesCross(a: RoutePiece, b: RoutePiece): boolean {
   const side = ({ from, to }: RoutePiece, [x, z]: PlanPoint) =>
     (to[0] - from[0]) * (z - from[1]) - (to[1] - from[1]) * (x - from[0]);

@@ -21,16 +21,19 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 /** A search for a departure route. Its value is null if there is none. */
 export type PreparationJob = RouteJob<DeparturePlan | null>;
 
-/** An aircraft that uses the result of a search. */
+/** An aircraft whose departure uses the result of a search. */
 type RouteUser = { routePreparation?: PreparationJob | null };
 
 type DeparturePreparationOptions = {
   data: AirportSceneData;
   standLayout: StandPlacer;
   routes: Pick<GroundPlanner, 'departureRouteSteps'>;
-  /** Returns the parked aircraft. The routes that they use are kept. */
+  /** Returns the parked aircraft. Search results that they use are not deleted. */
   aircraft(): Iterable<RouteUser>;
-  /** Yaw and runway of take-offs at present. The yaw may be derived from the wind. Null and undefined if unknown. */
+  /**
+   * Direction and runway of the present take-offs. The direction may be derived from the wind. Null or undefined if
+   * unknown.
+   */
   takeOffYaw?(): number | null;
   takeOffRunway?(): string | undefined;
   clock?: Clock;
@@ -39,7 +42,9 @@ export type DeparturePreparation = ReturnType<typeof createDeparturePreparation>
 
 const MAX_STAND_CHECKS = 128;
 const CREW_STEP_S = 0.5;
-/** After a pushback, the crew leaves on the side that is free. There may be grass on the other one. */
+/**
+ * The sides on which the ground crew can walk away after a pushback. Both are tried, because there may be grass on one.
+ */
 const EXIT_SIDES = [-1, 1] as const;
 const REVIEW_STEP = { phase: 'departure-review' };
 const CREW_STEP = { phase: 'KHH-service-withdrawal-clearance' };
@@ -61,13 +66,16 @@ export function createDeparturePreparation({
   const jobs = createRouteJobScheduler<DeparturePlan | null>({ clock });
   const standChecks = new Map<string, PreparationJob>();
   const isKaohsiung = data.meta.icao === 'RCKH';
-  /** In this layout, service roads and stands count as paved, too. The ground services plan the crew's paths in it. */
+  /**
+   * The rules by which Kaohsiung's ground services plan the crew's paths. Unlike `standLayout`, they allow service
+   * roads and stands.
+   */
   const serviceLayout = isKaohsiung && { clear: standLayout.clear, servicePaved: pavementMapOf(data).point };
   const footprints = new Map<string, ReturnType<typeof createMovingFootprint>>();
 
   /**
-   * Whether an aircraft can be in this pose. Called for every metre of a route, so it reuses one footprint for each
-   * type.
+   * Whether an aircraft can be in this pose. Called for every metre of a route, so all calls for an aircraft type share
+   * one footprint.
    */
   function isAircraftClear(model: string, [x, z]: PlanPoint, yaw: number, occupied: readonly Footprint[]): boolean {
     let footprintAt = footprints.get(model);
@@ -76,7 +84,8 @@ export function createDeparturePreparation({
   }
 
   function isActorClear({ kind, point, yaw, checked }: DispatchActorState, occupied: readonly Footprint[]): boolean {
-    // A checked route avoids all buildings already. A second check by other rules blocked some aircraft forever.
+    // The planned route of this actor already avoids all buildings. A second check by other rules kept some aircraft
+    // waiting forever.
     if (checked) {
       const footprint = serviceActorFootprint({ kind, point, yaw });
       return !occupied.some((other) => footprintsOverlap(footprint, other));
@@ -102,7 +111,10 @@ export function createDeparturePreparation({
     return segments && { ...route, segments, model };
   }
 
-  /** Returns a departure route from a stand, or null if the aircraft or its ground crew cannot leave it. */
+  /**
+   * Returns a departure route from this stand. Returns null if the aircraft or its ground crew could not leave the
+   * stand.
+   */
   function* checkStand(
     layout: StandFit,
     model: string,
@@ -132,9 +144,7 @@ export function createDeparturePreparation({
     return true;
   }
 
-  /**
-   * Deletes a stored result that is no longer used if there are too many. Returns whether another one can be stored.
-   */
+  /** Whether another result can be stored. If there are too many, deletes one that is no longer used. */
   function makeRoomForCheck(): boolean {
     if (standChecks.size < MAX_STAND_CHECKS) return true;
     const used = new Set([...aircraft()].map(({ routePreparation }) => routePreparation));
@@ -157,7 +167,8 @@ export function createDeparturePreparation({
     }
     if (job.status === 'pending') return null;
     if (job.value) return job;
-    return yaw !== null && findStandCheck(model, layout, null); // rather the opposite direction than no aircraft
+    // No route leads to take-offs in the present direction. A route for any direction is better than no aircraft.
+    return yaw !== null && findStandCheck(model, layout, null);
   }
 
   return {
@@ -165,12 +176,12 @@ export function createDeparturePreparation({
     isActorClear,
     advance: jobs.advance,
     cancel: jobs.cancel,
-    /** Starts to search for the route of one aircraft. `key` is the aircraft's own. */
+    /** Starts to search a departure route for the aircraft with this key. */
     request: (key: string, layout: StandFit, model: string): PreparationJob =>
       jobs.request(key, planDeparture(layout, model, takeOffYaw(), takeOffRunway())),
     /**
-     * Returns the finished search for a stand that can be left. False if the stand can't be left, null while the search
-     * runs.
+     * Returns the finished search for a departure route from this stand. Returns false if there is no route, and null
+     * while the search runs.
      */
     checkedStand: (model: string, layout: StandFit) => findStandCheck(model, layout),
   };

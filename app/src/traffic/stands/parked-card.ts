@@ -16,27 +16,27 @@ const SIMULATED = ' · 車輛與人員依班表模擬';
 const stateText = ({ groundPlan, flight }: ParkedAircraft) => simulationPhaseText(groundPlan?.phase ?? flight.state);
 const serviceText = ({ groundPlan }: ParkedAircraft) => (groundPlan?.phase ?? '地勤作業推估') + SIMULATED;
 
-function placeNote({ boardingLounge }: ParkedAircraft, byStand: boolean): string {
+function placeNote({ boardingLounge }: ParkedAircraft, isStandChosenByType: boolean): string {
   if (boardingLounge) return '遠端機位與接駁路徑為模型示意，未提供實際配位';
-  return byStand ? '位置依航線、機型與停機位模型配置，並非候機室的實際配位' : '位置依登機門與空橋模型配置';
+  return isStandChosenByType ? '位置依航線、機型與停機位模型配置，並非候機室的實際配位' : '位置依登機門與空橋模型配置';
 }
 
 /**
- * Card of an aircraft that is parked by the schedule. `byStand` says that its stand was chosen by type and destination,
- * not by gate.
+ * Returns the card of an aircraft that is drawn at a stand only because of the schedule. `isStandChosenByType` is set
+ * if its stand was chosen by aircraft type and destination, because the scheduled gate does not tell the stand.
  */
 export function parkedCardMarkup(
   parked: ParkedAircraft,
-  byStand: boolean,
+  isStandChosenByType: boolean,
   schedule: SchedulePayload | undefined,
 ): string {
   const { flight, gate, boardingLounge, equipmentLabel, model, note } = parked;
   const cell = (label: string, value: string | undefined) => gridCell(label, escapeHtml(value || NOT_PROVIDED));
-  const places = byStand
+  const places = isStandChosenByType
     ? [cell('停機位（推定）', gate.ref), cell('登機門', gateDisplay(flight).display)]
     : [cell(boardingLounge ? '接駁候機室' : '登機門', flight.gate)];
   const [scheduled, estimated] = [scheduleTimeText(flight.scheduled), scheduleTimeText(flight.estimated)];
-  const gateButton = boardingLounge ? '候機室資訊' : byStand ? '停機位資訊' : '登機門資訊';
+  const gateButton = boardingLounge ? '候機室資訊' : isStandChosenByType ? '停機位資訊' : '登機門資訊';
   return `<p class="eyebrow">班表地面作業推估</p>
   <h2 class="detail-heading">${escapeHtml(flight.code)} <span class="tag">地面模擬</span></h2>
   <p class="flight-airline">${tailBadgeMarkup(flight)}<span>${escapeHtml(flight.airline || UNKNOWN_AIRLINE)}</span></p>
@@ -50,7 +50,7 @@ export function parkedCardMarkup(
     ${cell('資料機型', equipmentLabel || model)}
   </div>
   <p id="parked-ground-service">${escapeHtml(serviceText(parked))}</p>
-  <p class="note">${escapeHtml(note)}。${placeNote(parked, byStand)}，沒有此機的即時地面位置確認。收到對應 ADS-B 位置後會移除此示意。</p>
+  <p class="note">${escapeHtml(note)}。${placeNote(parked, isStandChosenByType)}，沒有此機的即時地面位置確認。收到對應 ADS-B 位置後會移除此示意。</p>
   <div class="actions">
     ${locateButton('focus-parked', '定位航機', { className: 'primary' })}
     <button type="button" id="parked-gate" class="button">${gateButton}</button>
@@ -58,6 +58,6 @@ export function parkedCardMarkup(
   ${journeyButton(flight, { ...schedule, fetched_at: flight.updated_at ?? schedule?.fetched_at })}`;
 }
 
-/** `phase` is the text that the label shows. */
+/** `phase` says what the aircraft is doing, as shown on the label. */
 export const parkedLabelMarkup = ({ flight }: ParkedAircraft, phase: string): string =>
   `${ctaIcon('plane')}<span>${escapeHtml(flight.code)} · ${escapeHtml(phase)}</span>`;

@@ -20,24 +20,32 @@ const serviceHooksOf = ({ object }: ParkedAircraft) =>
   object.userData as Partial<BoardingBridgeHooks> & ServiceDispatchFlags;
 export const ownerOf = ({ flight }: Pick<ParkedAircraft, 'flight'>): string => `parked:${flight.key}`;
 
-/** How long an aircraft takes to fade out. */
+/** Duration of the fade-out. */
 const FADE_OUT_S = 3;
 /** A reservation of a stand expires after this time. It is renewed more often. */
 const RESERVATION_S = 3;
 const RENEW_RESERVATION_S = 1;
-/** Aircraft that stand at a gate, or wait at the runway, are updated only this often. */
+/** Aircraft that do not move, at their stand or in front of the runway, are updated at this interval. */
 const RESTING_UPDATE_S = 1;
-/** Obstacles are collected again after this time. Until then, others move less than the clearance kept from them. */
+/**
+ * The list of obstacles is renewed at this interval. In between, aircraft move less than the distance that they keep
+ * from each other.
+ */
 const MAX_BLOCKERS_AGE_S = 0.25;
 /** Maximum time step of a moving aircraft. */
 const MAX_MOTION_STEP_S = 0.1;
-/** Maximum time that an aircraft catches up in one frame. */
+/** If a frame comes late, an aircraft catches up by this much at most. */
 const MAX_CATCH_UP_S = 1;
 const PUSH_STEP_M = 2;
-/** Maximum from the pushback to the runway. An aircraft that takes longer is stuck. */
-const MAX_TAXI_S = 1200;
 /**
- * At Kaohsiung, an estimate ends when its aircraft has waited at the runway, or has made no progress, for this long.
+ * An aircraft that has not reached the runway this long after its pushback began is stuck. This limit is for the drawn
+ * aircraft. `MAX_TAXI_S` in ground/services/turnaround.ts is for the schedule: how long after its departure a flight
+ * may still be on its way to the runway.
+ */
+const STUCK_AFTER_S = 1200;
+/**
+ * At Kaohsiung, an aircraft is given up when it has waited in front of the runway, or has made no progress, for this
+ * long.
  */
 const MAX_STALL_S = 90;
 const MIN_PROGRESS_M = 0.25;
@@ -52,16 +60,16 @@ type ParkedDeparturesOptions = {
   preparation: DeparturePreparation;
   parked: ReadonlyMap<string, ParkedAircraft>;
   /**
-   * The ground that reported aircraft cover. At airports without an occupancy registry, also the ground just ahead of
-   * them.
+   * Returns the areas that reported aircraft occupy. At airports without a registry of occupied ground, the areas just
+   * ahead of them are included.
    */
   reportedGround(): readonly Footprint[];
   serviceObstacles(owner: string): readonly Footprint[];
-  /** Called when an estimate ends although no source confirmed the departure. */
+  /** Called when an aircraft is given up before any source has confirmed its departure. */
   onEstimateEnd(aircraft: ParkedAircraft): void;
 };
 
-/** Takes parked aircraft through their turnaround, pushback and taxiing to the runway. */
+/** Moves parked aircraft through their turnaround, their pushback and their way to the runway. */
 export function createParkedDepartures({
   isKaohsiung,
   standLayout,
@@ -77,11 +85,11 @@ export function createParkedDepartures({
 
   const footprintOf = ({ object, model }: ParkedAircraft): Footprint => aircraftFootprintOf(object, model);
 
-  /** Obstacles of the aircraft that is being moved. Reused, so that a frame allocates nothing. */
-  const motionBlockers: Footprint[] = [];
+  /** Obstacles of the aircraft that is being moved. The list is reused, so that a frame allocates nothing. */
+  const motionObstacles: Footprint[] = [];
   const recentBlockers = new WeakMap<ParkedAircraft, { at: number; blockers: readonly Footprint[] }>();
 
-  /** Returns the footprints that the aircraft must not touch, and when they were collected. */
+  /** Returns the footprints that the aircraft must not touch, and when that list was made. */
   function findRecentBlockers(aircraft: ParkedAircraft, now: number) {
     let recent = recentBlockers.get(aircraft);
     if (!recent || !(Math.abs(now - recent.at) < MAX_BLOCKERS_AGE_S)) {
@@ -96,7 +104,7 @@ export function createParkedDepartures({
     return [...reportedGround(), ...others.map(footprintOf)];
   }
 
-  /** Whether the aircraft has left its stand so far that another one fits there. */
+  /** Whether the aircraft is far enough from its stand for another aircraft to park there. */
   function hasVacatedStand(aircraft: ParkedAircraft): boolean {
     const { departurePlan, pushTravel = 0, layout } = aircraft;
     return (Boolean(departurePlan) || pushTravel > 0) && standLayout.clear(layout, [footprintOf(aircraft)]);
@@ -110,26 +118,26 @@ export function createParkedDepartures({
   }
 
   /**
-   * Whether an aircraft stays visible although others are near. On its stand or on a taxiway, only a reported aircraft
-   * that touches it hides it, or a neighbour's pushback across its stand. During its own pushback it is hidden earlier,
-   * because its tug and crew need time to leave.
+   * Whether an aircraft stays visible although others are within the usual clearance. During its pushback it does not.
+   * Otherwise it stays visible, unless a reported aircraft touches it or a neighbour is pushed back across its stand.
    */
   function canStayVisible(aircraft: ParkedAircraft): boolean {
     const { departurePlan, pushTravel = 0 } = aircraft;
     if (pushTravel > 0 || isBeingPushed(aircraft)) return false;
-    const own = footprintOf(aircraft);
-    const isPushedOver = ({ maneuverEnvelope }: ParkedAircraft) =>
-      maneuverEnvelope !== undefined && footprintsOverlap(maneuverEnvelope, own);
-    if (!departurePlan && [...parked.values()].some((other) => isBeingPushed(other) && isPushedOver(other)))
-      return false;
-    return standLayout.clear(own, reportedGround());
+    const footprint = footprintOf(aircraft);
+    const blocksPushbackOf = (other: ParkedAircraft) =>
+      isBeingPushed(other) &&
+      other.maneuverEnvelope !== undefined &&
+      footprintsOverlap(other.maneuverEnvelope, footprint);
+    if (!departurePlan && [...parked.values()].some(blocksPushbackOf)) return false;
+    return standLayout.clear(footprint, reportedGround());
   }
 
-  /** Hides the aircraft if others are too close, and renews or releases the reservation of its stand. */
+  /** Hides the aircraft if others are too close. Then renews the reservation of its stand, or releases the stand. */
   function updateReservation(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
     const { object } = aircraft;
-    const { at, blockers } = findRecentBlockers(aircraft, now);
-    if (at !== now) return;
+    const { at: collectedAt, blockers } = findRecentBlockers(aircraft, now);
+    if (collectedAt !== now) return;
     object.visible = standLayout.clear(footprintOf(aircraft), blockers) || canStayVisible(aircraft);
     if (!object.visible || hasVacatedStand(aircraft)) {
       registry.release(ownerOf(aircraft));
@@ -140,8 +148,11 @@ export function createParkedDepartures({
     }
   }
 
-  /** Whether the aircraft has left its stand and touches a reported one, which cannot wait for an estimate. */
-  function blocksReported(aircraft: ParkedAircraft): boolean {
+  /**
+   * Whether the aircraft has left its stand and touches a reported one. Reported aircraft cannot wait, so this one must
+   * disappear.
+   */
+  function blocksReportedAircraft(aircraft: ParkedAircraft): boolean {
     const { departurePlan, pushTravel = 0 } = aircraft;
     if (!(pushTravel > 0 || departurePlan?.distance)) return false;
     const footprint = footprintOf(aircraft);
@@ -171,7 +182,7 @@ export function createParkedDepartures({
       }
     } else {
       aircraft.groundPlan = advanceTurnaround(aircraft, now);
-      if (!occupancy && blocksReported(aircraft)) endEstimate(aircraft, 'in-the-way', now);
+      if (!occupancy && blocksReportedAircraft(aircraft)) endEstimate(aircraft, 'in-the-way', now);
     }
     if (occupancy) updateReservation(aircraft, occupancy, now);
   }
@@ -181,14 +192,14 @@ export function createParkedDepartures({
     const base = turnaroundPhase(secondsLeft);
     if (secondsLeft < TURNAROUND_S.last && !aircraft.departurePlan)
       return { ...base, push: 0, phase: '班表時序待更新 · 原地等待（推估）' };
-    // A delayed aircraft keeps its tug and crew. By the timetable they would leave, and it would be pushed back without
-    // them.
+    // A delayed aircraft keeps its tug and crew. According to the timetable they would leave, and the aircraft would
+    // then be pushed back without them.
     const needsCrew = secondsLeft <= LEAVING_S;
     const waitInPhase = (phase: string) => ({ ...base, tug: needsCrew, marshal: needsCrew, push: 0, phase });
 
     const hooks = serviceHooksOf(aircraft);
-    // `serviceCrewReady` may still be true from before a crew was needed. The ground services set it again when the
-    // crew is there.
+    // `serviceCrewReady` may still be true from an earlier task. The ground services set it again when the crew for the
+    // pushback has arrived.
     const isCrewNewlyNeeded = needsCrew && !aircraft.groundPlan?.tug && !aircraft.departureAttempted;
     if (isCrewNewlyNeeded && hooks.serviceCrewReady) hooks.serviceCrewReady = false;
     if (secondsLeft > LEAVING_S) hooks.allowBoardingBridge?.();
@@ -225,8 +236,8 @@ export function createParkedDepartures({
   }
 
   /**
-   * Starts the pushback, or returns false while a conflicting departure has priority. Without a route there is no
-   * pushback to start, and the aircraft only counts as cleared.
+   * Starts the pushback. Returns false while another departure has priority. If there is no route, only marks the
+   * aircraft as allowed to leave.
    */
   function startDeparture(aircraft: ParkedAircraft, now: number): boolean {
     const { flight, routePreparation } = aircraft;
@@ -234,8 +245,8 @@ export function createParkedDepartures({
     if (foundPlan) {
       aircraft.awaitsTaxiway = true;
       if (hasConflict(aircraft, foundPlan, now)) return false;
-      // At Kaohsiung, aircraft of the same type share the route of a stand. Each needs a copy, because it writes its
-      // progress into it.
+      // At Kaohsiung, aircraft of the same type share the route of a stand. Each needs its own copy, because it stores
+      // its progress there.
       const plan = isKaohsiung ? { ...foundPlan } : foundPlan;
       aircraft.departurePlan = plan;
       aircraft.departureMotion = createMotion(aircraft, plan);
@@ -249,8 +260,8 @@ export function createParkedDepartures({
   const isDeparting = ({ departurePlan, retired, groundPlan }: ParkedAircraft) =>
     Boolean(departurePlan && !retired && !groundPlan?.holding);
   /**
-   * Whether the pushback is under way, until tug and crew have left. False for an aircraft that fades out on its taxi
-   * route.
+   * Whether the aircraft is being pushed back. The pushback ends when tug and crew have left. False for an aircraft
+   * that fades out while it taxies.
    */
   const isBeingPushed = (aircraft: ParkedAircraft) => {
     const { departurePlan: plan, groundPlan } = aircraft;
@@ -258,21 +269,21 @@ export function createParkedDepartures({
   };
 
   /**
-   * Whether an aircraft has yet to reach the runway and still can: it is not stuck, and not too late to leave its
+   * Whether the aircraft has not reached the runway yet, but still can: it is neither stuck nor too late to leave its
    * stand.
    */
   function isBeforeRunway(aircraft: ParkedAircraft, now: number): boolean {
     const { groundHold, departurePlan, departureAttempted, groundPlan, pushedBackAt = now } = aircraft;
     if (groundHold) return false;
-    if (departurePlan) return !groundPlan?.holding && now - pushedBackAt < MAX_TAXI_S;
+    if (departurePlan) return !groundPlan?.holding && now - pushedBackAt < STUCK_AFTER_S;
     return !departureAttempted && secondsToLeave(aircraft, now) >= TURNAROUND_S.last;
   }
 
   /**
-   * Returns the route of another departure if that has priority: it is on its way to the runway, or waits for clearance
-   * and was due earlier. Otherwise null.
+   * Returns the route of the other aircraft if that has priority. It has priority if it is already on its way to the
+   * runway, or if it also waits and was due earlier. Otherwise returns null.
    */
-  function findPriorRoute(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
+  function findRouteWithPriority(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
     if (other === aircraft) return null;
     if (other.departurePlan) return isDeparting(other) ? other.departurePlan : null;
     const wasDueEarlier = other.awaitsTaxiway && secondsToLeave(other, now) < secondsToLeave(aircraft, now);
@@ -281,7 +292,7 @@ export function createParkedDepartures({
 
   function hasConflict(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
     for (const other of parked.values()) {
-      const route = findPriorRoute(aircraft, other, now);
+      const route = findRouteWithPriority(aircraft, other, now);
       if (route && departurePlansConflict(plan, route)) return true;
     }
     return false;
@@ -290,17 +301,22 @@ export function createParkedDepartures({
   const preparations = new WeakMap<ParkedAircraft, { plan: DeparturePlan; slices: Generator<unknown, void> }>();
 
   /**
-   * Prepares a departure in parts, one in each frame, because all of them at once would delay a frame. Returns true
-   * when all are done.
+   * Prepares a departure, one step in each frame, because all steps at once would delay the frame. Returns true when
+   * all steps are done.
    */
   function continuePreparation(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
-    let known = preparations.get(aircraft);
-    if (known?.plan !== plan)
-      preparations.set(aircraft, (known = { plan, slices: prepareDepartureInSlices(aircraft, plan, now) }));
-    return known.slices.next().done === true;
+    let running = preparations.get(aircraft);
+    if (running?.plan !== plan) {
+      running = { plan, slices: prepareDepartureInSlices(aircraft, plan, now) };
+      preparations.set(aircraft, running);
+    }
+    return running.slices.next().done === true;
   }
 
-  /** Each part fills a cache that the clearance check then reads. */
+  /**
+   * Computes what `startDeparture` needs, one result for each step. The results are cached, so that `startDeparture` is
+   * fast.
+   */
   function* prepareDepartureInSlices(
     aircraft: ParkedAircraft,
     plan: DeparturePlan,
@@ -309,7 +325,7 @@ export function createParkedDepartures({
     yield departureSweepSegments(plan);
     yield (aircraft.maneuverEnvelope = buildManeuverEnvelope(plan));
     for (const other of [...parked.values()]) {
-      const route = findPriorRoute(aircraft, other, now);
+      const route = findRouteWithPriority(aircraft, other, now);
       if (route) yield departurePlansConflict(plan, route);
     }
   }
@@ -357,13 +373,13 @@ export function createParkedDepartures({
 
   function advanceMotion(aircraft: ParkedAircraft, dt: number, now: number): DepartureSample {
     const motion = aircraft.departureMotion!;
-    motionBlockers.length = 0;
-    for (const other of findRecentBlockers(aircraft, now).blockers) motionBlockers.push(other);
-    for (const vehicle of serviceObstacles(ownerOf(aircraft))) motionBlockers.push(vehicle);
-    if (!occupancy) return motion.sample(dt, motionBlockers);
-    let sample = motion.sample(0, motionBlockers);
+    motionObstacles.length = 0;
+    for (const other of findRecentBlockers(aircraft, now).blockers) motionObstacles.push(other);
+    for (const vehicle of serviceObstacles(ownerOf(aircraft))) motionObstacles.push(vehicle);
+    if (!occupancy) return motion.sample(dt, motionObstacles);
+    let sample = motion.sample(0, motionObstacles);
     for (let remainingS = dt; remainingS > 1e-9; remainingS -= MAX_MOTION_STEP_S)
-      sample = motion.sample(Math.min(remainingS, MAX_MOTION_STEP_S), motionBlockers);
+      sample = motion.sample(Math.min(remainingS, MAX_MOTION_STEP_S), motionObstacles);
     return sample;
   }
 
@@ -414,28 +430,20 @@ export function createParkedDepartures({
     if (base.push > 0 && pushDistance === 0) phase = '後推空間待確認（推估）';
     if (targetTravel > pushTravel) {
       const { blockers } = findRecentBlockers(aircraft, now);
-      let travel = pushTravel;
-      while (
-        travel < targetTravel &&
-        preparation.isAircraftClear(aircraft.model, positionAfter(travel), layout.yaw, blockers)
-      ) {
-        travel = Math.min(targetTravel, travel + PUSH_STEP_M);
+      const isClearAfter = (travel: number) =>
+        preparation.isAircraftClear(aircraft.model, positionAfter(travel), layout.yaw, blockers);
+      let checkedTravel = pushTravel;
+      while (checkedTravel < targetTravel && isClearAfter(checkedTravel)) {
+        checkedTravel = Math.min(targetTravel, checkedTravel + PUSH_STEP_M);
       }
-      if (
-        travel === targetTravel &&
-        preparation.isAircraftClear(aircraft.model, positionAfter(targetTravel), layout.yaw, blockers)
-      ) {
-        aircraft.pushTravel = targetTravel;
-      } else phase = '後推等待推估';
+      if (checkedTravel === targetTravel && isClearAfter(targetTravel)) aircraft.pushTravel = targetTravel;
+      else phase = '後推等待推估';
     }
     setPose(aircraft, positionAfter(aircraft.pushTravel ?? 0), layout.yaw);
     return phase === base.phase ? base : { ...base, phase };
   }
 
-  /**
-   * Whether the aircraft needs no update in this frame: it stands at its gate or waits at the runway, and was just
-   * updated.
-   */
+  /** Whether the aircraft needs no update in this frame, because it does not move and was updated a moment ago. */
   function isResting(aircraft: ParkedAircraft, now: number): boolean {
     const { dataFade, departurePlan, groundPlan, lastPoseTime = -Infinity } = aircraft;
     const isStationary = departurePlan ? groundPlan?.holding === true : secondsToLeave(aircraft, now) > LEAVING_S;
@@ -443,7 +451,7 @@ export function createParkedDepartures({
   }
 
   return {
-    /** Updates one aircraft, even if it was just updated. */
+    /** Updates one aircraft, even if it was updated a moment ago. */
     updateAircraft,
     /** Updates all aircraft for one frame. */
     update(now: number): void {

@@ -34,7 +34,7 @@ type ScheduleApronEstimatesOptions = {
   getObserved?(): readonly RepresentedFlight[];
   getOccupied?(): readonly Footprint[];
   layout?: StandPlacer | null;
-  /** Boarding bridges that work out the poses of aircraft, and dock to them. */
+  /** Boarding bridges that determine where aircraft park, and then connect to them. */
   boardingBridges?: StandPlacer & {
     configure(data: AirportSceneData): void;
     sync(entries: readonly ApronEstimate[]): void;
@@ -52,7 +52,7 @@ const LABEL_LIFT_M = 20;
 const VIEW = { viewDistanceM: 250, locateDistanceM: 220 };
 
 /**
- * Draws estimated aircraft at the stands, for flights that depart soon or have just arrived and that are not observed.
+ * Draws aircraft at the stands for flights that depart soon or have just arrived, and of which no position is reported.
  */
 export function createScheduleApronEstimates({
   data,
@@ -79,7 +79,7 @@ export function createScheduleApronEstimates({
   const aircraft = new Map<string, ApronEstimate>();
   let updatedAt = -Infinity;
   let plannedAt = -Infinity;
-  let plannedFor = '';
+  let plannedSignature = '';
 
   const syncBridges = () => boardingBridges?.sync([...aircraft.values()]);
 
@@ -140,8 +140,8 @@ export function createScheduleApronEstimates({
     syncBridges();
 
     const signature = rows.map(({ apronKey, model, gate }) => [apronKey, model, gate].join(':')).join('|');
-    if (signature === plannedFor && Math.abs(time - plannedAt) < INTERVAL_S.plan) return;
-    plannedFor = signature;
+    if (signature === plannedSignature && Math.abs(time - plannedAt) < INTERVAL_S.plan) return;
+    plannedSignature = signature;
     plannedAt = time;
     const planned = planEstimates(rows, occupied);
     for (const estimate of aircraft.values()) {

@@ -11,35 +11,36 @@ export type StandEntry = (BoardingNotice | ParkedDepartureRow) & {
 };
 type FlightWithKey = ScheduleRow & { key: string; aliases?: string[] };
 
-const isOfficial = ({ official }: StandEntry) => Number(official);
+const officialRank = ({ official }: StandEntry) => Number(official);
 
 /**
- * Returns the departures that need a stand: announced ones first, then by time to departure. `standing` are the flights
- * of the aircraft that are parked already.
+ * Returns the departures that need a stand. Those whose boarding the airport has announced come first, then those with
+ * the least time to their departure. `parkedFlights` contains the flights whose aircraft are parked already.
  */
 export function* findStandEntriesInSlices(
   schedule: SchedulePayload | undefined,
   now: number,
-  standing: readonly FlightWithKey[],
+  parkedFlights: readonly FlightWithKey[],
 ): SlicedBuild<StandEntry[]> {
-  const rows = parkedDepartureRows(schedule, now, standing);
+  const rows = parkedDepartureRows(schedule, now, parkedFlights);
   yield;
   const { boards } = freshBoardingNotices(schedule, now);
   yield;
   const entries = new Map<string, StandEntry>();
   for (const entry of [...rows, ...boards]) {
-    if (!entry.code) continue; // without a code, a reported aircraft could not be matched to it
-    if (schedule?.airport === 'RCSS') addSongshanEntry(entries, entry, standing);
+    // without a flight code, the departure could not be recognised when its aircraft is reported
+    if (!entry.code) continue;
+    if (schedule?.airport === 'RCSS') addSongshanEntry(entries, entry, parkedFlights);
     else entries.set(entry.key, mergeEntries(entries.get(entry.key), entry));
   }
   return [...entries.values()].sort(
-    (left, right) => isOfficial(right) - isOfficial(left) || Math.abs(left.seconds) - Math.abs(right.seconds),
+    (left, right) => officialRank(right) - officialRank(left) || Math.abs(left.seconds) - Math.abs(right.seconds),
   );
 }
 
 /**
- * Merges the boarding notice of a flight into its schedule row. The time to departure stays that of the row, because
- * the notice may only know the planned time.
+ * Merges the boarding notice of a flight into its schedule row. The time to the departure is taken from the row,
+ * because the notice may only know the planned time.
  */
 const mergeEntries = (row: StandEntry | undefined, entry: StandEntry): StandEntry => ({
   ...row,
@@ -48,17 +49,18 @@ const mergeEntries = (row: StandEntry | undefined, entry: StandEntry): StandEntr
 });
 
 /**
- * Songshan's boarding notices have other keys than the schedule rows of the same flights. The flight keeps one key,
- * that of its notice, from before boarding until after its departure. Otherwise its aircraft would be replaced.
+ * Adds a departure at Songshan. There, a boarding notice has another key than the schedule row of the same flight. The
+ * flight must keep one key from before its boarding until after its departure, because otherwise its aircraft would be
+ * replaced. That is the key of the notice.
  */
 function addSongshanEntry(
   entries: Map<string, StandEntry>,
   entry: StandEntry,
-  standing: readonly FlightWithKey[],
+  parkedFlights: readonly FlightWithKey[],
 ): void {
   const matchesEntry = (other: FlightWithKey) => isSameDeparture(other, entry);
   const knownEntry = [...entries.values()].find(matchesEntry);
-  const key = knownEntry?.key ?? standing.find(matchesEntry)?.key ?? noticeKeyOf(entry);
+  const key = knownEntry?.key ?? parkedFlights.find(matchesEntry)?.key ?? noticeKeyOf(entry);
   const otherKeys = [...new Set([...(knownEntry?.otherKeys ?? []), entry.key])];
   entries.set(key, { ...mergeEntries(knownEntry, entry), key, otherKeys });
 }

@@ -17,19 +17,24 @@ import {
 type ViewPose = { position: Vector3; target: Vector3 };
 
 export type AircraftViewPresets = {
-  /** Returns the direction from the aircraft to the camera. `fallback` is the present one. */
+  /**
+   * Returns the direction from the aircraft to the camera. In views without fixed angles, that is `fallback`, the
+   * present direction.
+   */
   direction(
     aircraft: Object3D,
     options: { candidate?: FollowCandidate | undefined; fallback: Vector3; key: string },
   ): Vector3;
   /** Call this when the user has moved the camera. */
   manual(): void;
+  /** Call this in every frame. With `busy`, an animation is moving the camera, which is then left alone. */
   update(dt: number, state: { busy: boolean }): void;
+  /** Shows the present state in the panel. */
   sync(): void;
   dispose(): void;
   /**
-   * Returns the camera's pose for the view across the followed aircraft to the airport, or null without such an
-   * aircraft. The next call overwrites it.
+   * Returns the camera's pose for the view in which the followed aircraft is in front and the airport behind it.
+   * Returns null if no aircraft is followed. The next call overwrites the pose.
    */
   airportPose(): ViewPose | null;
   readonly top: boolean;
@@ -45,8 +50,11 @@ type AircraftViewOptions = {
   viewport(): { width: number; height: number };
   getTarget(): { kind: string; id: string } | null;
   getAircraft(): Object3D | null;
+  /** Moves the camera to the chosen angles. */
   apply(): void;
+  /** Moves the camera to the view towards the airport. */
   applyAirport(pose: ViewPose): void;
+  /** Stops the camera's current motion. If `manual` is set, the user is moving the camera, and can go on. */
   onFree(change: { manual: boolean }): void;
 };
 
@@ -64,8 +72,8 @@ const AIRPORT_VIEW = {
 /** Assumed size of an unknown aircraft, metres. */
 const DEFAULT_SIZE_M = { length: 40, span: 40, height: 12 };
 /**
- * The camera's distance is worked out again when the aircraft is seen from another direction. Smaller changes than these
- * do not count: the cosine of the angle between both directions, and the aircraft's rotation in radians.
+ * The camera's distance is computed again when the aircraft is seen from another side. Changes up to these limits are
+ * ignored: the cosine of the angle between the old and the new direction, and the aircraft's rotation in radians.
  */
 const MAX_CHANGE = { directionDot: 0.999, turn: 0.045 };
 const UP = new Vector3(0, 1, 0);
@@ -73,9 +81,7 @@ const UP = new Vector3(0, 1, 0);
 const isMode = (value: string | null): value is AircraftViewMode =>
   AIRCRAFT_VIEW_PRESETS.some(({ id }) => id === value);
 
-/**
- * Manages the direction from which the camera watches the followed aircraft. The user's choice is stored on the device.
- */
+/** Manages from which side the camera shows the followed aircraft. The user's choice is stored on the device. */
 export function createAircraftViewPresets({
   camera,
   controls,
@@ -83,9 +89,9 @@ export function createAircraftViewPresets({
   viewport,
   getTarget,
   getAircraft,
-  apply,
-  applyAirport,
-  onFree,
+  apply: moveCameraToPreset,
+  applyAirport: moveCameraToAirportView,
+  onFree: stopCameraMotion,
 }: AircraftViewOptions): AircraftViewPresets {
   const centre = new Vector3(...airportCentre);
   const storedMode = readStored(STORAGE_KEY);
@@ -93,16 +99,16 @@ export function createAircraftViewPresets({
   let isStored = isStorageReadable();
   let disposed = false;
 
-  /** The angles in use, and the aircraft for which they were chosen. */
+  /** The angles in use, and for which aircraft they were chosen. */
   let angleChoice: { angles: ViewAngles; key: string; aircraft: Object3D } | null = null;
-  /** The followed target and mode that the panel shows. */
+  /** The followed aircraft and the mode that the panel shows now. */
   const shownState = { kind: '', id: '', mode: '' };
-  /** Limits of the controls before the view towards the airport changed them. */
+  /** The limits of the camera controls before the view towards the airport changed them. */
   let previousLimits: { minDistance: number; maxPolarAngle: number } | null = null;
 
-  const panel = addAircraftViewPanel({ onChoose: chooseMode, onOpen: sync });
+  const panel = addAircraftViewPanel({ onChoose: chooseMode, onOpen: updatePanel });
 
-  function sync(): void {
+  function updatePanel(): void {
     panel.show({ mode, stored: isStored, following: getAircraft() !== null });
   }
 
@@ -117,7 +123,7 @@ export function createAircraftViewPresets({
     if (mode === 'free' || mode === 'airport') return fallback;
     if (angleChoice?.key !== key || angleChoice.aircraft !== aircraft) {
       angleChoice = { angles: PRESET_VIEW_ANGLES[mode] ?? autoViewAngles(candidate), key, aircraft };
-      sync();
+      updatePanel();
     }
     return writeViewDirection(aircraft, angleChoice.angles, new Vector3());
   }
@@ -127,23 +133,23 @@ export function createAircraftViewPresets({
     mode = next;
     angleChoice = null;
     storeMode();
-    if (mode === 'free' || mode === 'airport') onFree({ manual: false });
+    if (mode === 'free' || mode === 'airport') stopCameraMotion({ manual: false });
     if (mode === 'airport') {
       const pose = airportPose();
-      if (pose) applyAirport(pose);
-    } else if (mode !== 'free' && getAircraft()) apply();
-    sync();
+      if (pose) moveCameraToAirportView(pose);
+    } else if (mode !== 'free' && getAircraft()) moveCameraToPreset();
+    updatePanel();
     if (getAircraft()) panel.closeIfNarrow();
   }
 
-  function manual(): void {
+  function switchToFreeView(): void {
     if (disposed || mode === 'free' || !getAircraft()) return;
     restoreLimits({ keepPose: true });
     mode = 'free';
     angleChoice = null;
-    onFree({ manual: true });
+    stopCameraMotion({ manual: true });
     storeMode();
-    sync();
+    updatePanel();
   }
 
   // ── Every frame ──
@@ -158,7 +164,7 @@ export function createAircraftViewPresets({
     const id = target?.id ?? '';
     if (kind !== shownState.kind || id !== shownState.id || mode !== shownState.mode) {
       Object.assign(shownState, { kind, id, mode });
-      sync();
+      updatePanel();
     }
     const aircraft = target && getAircraft();
     if (!aircraft) {
@@ -174,7 +180,7 @@ export function createAircraftViewPresets({
     } else if (angleChoice?.aircraft === aircraft) turnWithNose(aircraft, angleChoice.angles, dt);
   }
 
-  /** Turns the camera with the aircraft's nose. Its height and distance stay as the user has set them. */
+  /** Turns the camera together with the aircraft's nose. Height and distance stay as the user has set them. */
   function turnWithNose(aircraft: Object3D, [turn]: ViewAngles, dt: number): void {
     offset.subVectors(camera.position, controls.target);
     if (Math.hypot(offset.x, offset.z) < 1e-4) return;
@@ -220,21 +226,21 @@ export function createAircraftViewPresets({
   }
 
   /**
-   * Returns the distance, along `outwards`, at which the aircraft fills its part of the view. Worked out again only
-   * when another side of the aircraft is visible.
+   * Returns the distance at which the aircraft fills its part of the view, measured along `outwards`. Computed again
+   * only when the aircraft is seen from another side.
    */
   function fitDistance(aircraft: Object3D): number {
     const { width, height } = viewport();
     const fov = camera.getEffectiveFOV(); // includes the zoom
     aircraft.getWorldQuaternion(orientation);
-    const isSame =
+    const isSameView =
       lastFit.aircraft === aircraft &&
       lastFit.width === width &&
       lastFit.height === height &&
       lastFit.fov === fov &&
       lastFit.direction.dot(outwards) >= MAX_CHANGE.directionDot &&
       lastFit.orientation.angleTo(orientation) <= MAX_CHANGE.turn;
-    if (isSame) return lastFit.distance;
+    if (isSameView) return lastFit.distance;
     Object.assign(lastFit, { aircraft, width, height, fov });
     lastFit.direction.copy(outwards);
     lastFit.orientation.copy(orientation);
@@ -262,8 +268,9 @@ export function createAircraftViewPresets({
   }
 
   /**
-   * Restores the limits of the controls. With `keepPose` they stay wide enough for the present view, and are fully
-   * restored when no aircraft is followed.
+   * Restores the limits of the camera controls. The present view may be outside them, and the controls would then move
+   * the camera. With `keepPose`, the limits are widened until the user stops following the aircraft, so that the camera
+   * stays.
    */
   function restoreLimits({ keepPose }: { keepPose: boolean }): void {
     if (!previousLimits) return;
@@ -280,7 +287,7 @@ export function createAircraftViewPresets({
     controls.maxPolarAngle = Math.max(previousLimits.maxPolarAngle, polarAngle);
   }
 
-  /** Makes the controls turn and zoom around the aircraft instead of the airport behind it. */
+  /** Makes the camera controls turn around the aircraft. Before, they turned around the airport behind it. */
   function aimAtAircraft(): void {
     const aircraft = getAircraft();
     offset.subVectors(controls.target, camera.position).normalize();
@@ -300,13 +307,13 @@ export function createAircraftViewPresets({
     if (!persisted) dispose();
   }
   window.addEventListener('pagehide', onPageHide);
-  sync();
+  updatePanel();
 
   return {
     direction,
-    manual,
+    manual: switchToFreeView,
     update,
-    sync,
+    sync: updatePanel,
     dispose,
     airportPose,
     get top() {

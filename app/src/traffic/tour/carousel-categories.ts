@@ -1,6 +1,6 @@
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 
-/** What the tour can show, in its default order. */
+/** What the tour can show, in the order in which it does so by default. */
 export const CAROUSEL_CATEGORIES = [
   { id: 'critical', label: '接地／抬輪' },
   { id: 'runway', label: '進場／滑跑' },
@@ -18,7 +18,7 @@ const STANDING_KMH = 4;
 
 type Rule = { category: CarouselCategory; runwayPhases?: string[]; states?: string[]; words?: RegExp };
 
-/** The first rule that matches decides. */
+/** The first matching rule decides. */
 const RULES: readonly Rule[] = [
   { category: 'critical', runwayPhases: ['rotation', 'touchdown', 'flare'], words: /抬輪|主輪觸地|平飄/ },
   {

@@ -5,7 +5,7 @@ import { type CarouselSettings, normaliseCarouselSettings } from './carousel-set
 export type CarouselState = {
   enabled: boolean;
   paused: boolean;
-  /** The candidate that the camera shows as part of the tour. */
+  /** What the tour shows now. */
   current: FollowCandidate | null;
   reason: 'off' | 'waiting' | 'following' | 'manual';
   settings: CarouselSettings;
@@ -13,7 +13,7 @@ export type CarouselState = {
 
 type CarouselSchedulerOptions = {
   candidates(): readonly FollowCandidate[];
-  /** Returns false if the candidate cannot be shown. The tour then tries the next one. */
+  /** Moves the camera to the candidate. Returns false if it cannot be shown. The tour then tries the next one. */
   select(candidate: FollowCandidate): boolean;
   release(candidate: FollowCandidate): void;
   onChange(state: CarouselState): void;
@@ -38,7 +38,10 @@ export function createCarouselScheduler({
   const state: CarouselState = { enabled: false, paused: false, current: null, reason: 'off', settings };
   let shownAt = -Infinity;
   const lastShown = new Map<string, number>();
-  /** Keys of the candidates that are still to be shown in this round. New candidates wait for the next round. */
+  /**
+   * Keys of the candidates that are still to be shown in this round. Candidates that appear later wait for the next
+   * round.
+   */
   let queue: string[] = [];
 
   function releaseCurrent(): void {
@@ -53,7 +56,10 @@ export function createCarouselScheduler({
     queue = [];
   }
 
-  /** Sorts candidates by the user's order of categories, and within a category by when they were last shown. */
+  /**
+   * Sorts candidates by the user's order of categories. Within a category, those that were not shown for the longest
+   * time come first.
+   */
   function sortCandidates(rows: readonly FollowCandidate[]): Map<string, FollowCandidate> {
     const ranked = rows.map((candidate) => {
       const key = keyOf(candidate);
@@ -83,7 +89,7 @@ export function createCarouselScheduler({
     if (hasChanged) onChange(state);
   }
 
-  function fillQueue(available: ReadonlyMap<string, FollowCandidate>, currentKey: string): void {
+  function updateQueue(available: ReadonlyMap<string, FollowCandidate>, currentKey: string): void {
     queue = queue.filter((key) => available.has(key));
     if (queue.length > 0) return;
     queue = [...available.keys()];
@@ -92,15 +98,15 @@ export function createCarouselScheduler({
 
   return {
     state: state as Readonly<CarouselState>,
-    /** Whether the tour has selected this target. Called in every frame. */
+    /** Whether the tour has chosen this target. Called in every frame. */
     owns: (target: Target | null): boolean => {
       const { enabled, paused, current } = state;
       return enabled && !paused && !!target && target.kind === current?.kind && target.id === current.id;
     },
     configure(next: unknown): void {
-      const former = state.settings;
+      const previousSettings = state.settings;
       state.settings = normaliseCarouselSettings(next);
-      if (state.settings.order.join() !== former.order.join()) queue = [];
+      if (state.settings.order.join() !== previousSettings.order.join()) queue = [];
       onChange(state);
     },
     enable(on = true): void {
@@ -122,30 +128,30 @@ export function createCarouselScheduler({
       onChange(state);
     },
     /**
-     * Shows the next candidate if it is time. `next` skips the remaining time of the current one. `rows` are the
-     * candidates, if the caller has them.
+     * Shows the next candidate if the present one was shown long enough. `next` does so at once. `rows` can contain the
+     * candidates, if the caller knows them.
      */
     update({ next = false, rows }: { next?: boolean; rows?: readonly FollowCandidate[] } = {}): void {
       if (!state.enabled || state.paused) return;
       const listed = rows ?? candidates();
       const keys = new Set(listed.map(keyOf));
       for (const key of lastShown.keys()) if (!keys.has(key)) lastShown.delete(key);
-      const present = sortCandidates(listed.filter(({ available }) => available));
-      if (present.size === 0) {
+      const available = sortCandidates(listed.filter(({ available }) => available));
+      if (available.size === 0) {
         waitForCandidates();
         return;
       }
 
       const now = clock();
       const currentKey = state.current ? keyOf(state.current) : '';
-      const fresh = present.get(currentKey);
-      if (fresh) {
-        state.current = fresh;
+      const currentCandidate = available.get(currentKey);
+      if (currentCandidate) {
+        state.current = currentCandidate;
         if (!next && now - shownAt < state.settings.seconds) return;
       }
-      fillQueue(present, currentKey);
+      updateQueue(available, currentKey);
       for (let key = queue.shift(); key !== undefined; key = queue.shift()) {
-        const candidate = present.get(key)!;
+        const candidate = available.get(key)!;
         if (key === currentKey) {
           shownAt = now;
           return;

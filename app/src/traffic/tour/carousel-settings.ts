@@ -9,7 +9,7 @@ const STORAGE_KEY = 'airport-flight-carousel-v1';
 const DEFAULT_SECONDS = 30;
 export const DEFAULT_ORDER: readonly CarouselCategory[] = CAROUSEL_CATEGORIES.map(({ id }) => id);
 
-/** Returns valid settings for any stored value. Each category is contained exactly once. */
+/** Turns any stored value into valid settings, in which each category occurs exactly once. */
 export function normaliseCarouselSettings(value: unknown): CarouselSettings {
   const { order, seconds } = (value ?? {}) as { order?: unknown; seconds?: unknown };
   const storedOrder: unknown[] = Array.isArray(order) ? order : [];

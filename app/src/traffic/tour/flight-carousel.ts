@@ -5,7 +5,7 @@ import { type CarouselState, createCarouselScheduler } from './carousel-schedule
 import { DEFAULT_ORDER, readCarouselSettings, storeCarouselSettings } from './carousel-settings';
 
 export type FlightCarousel = {
-  /** Call this in every frame. Unless forced, it checks at most twice a second what to show. */
+  /** Call this in every frame. Unless `force` is set, calls that follow within half a second have no effect. */
   update(force?: boolean): void;
   /** Call this when the user takes over the camera. */
   pause(): void;
@@ -17,7 +17,7 @@ export type FlightCarousel = {
 
 type FlightCarouselOptions = {
   candidates(): FollowCandidate[];
-  /** Returns false if the candidate cannot be shown. The tour then tries the next one. */
+  /** Moves the camera to the candidate. Returns false if it cannot be shown. The tour then tries the next one. */
   select(candidate: FollowCandidate): boolean;
   release(candidate: FollowCandidate): void;
   onChange(state: CarouselState): void;
@@ -26,7 +26,7 @@ type FlightCarouselOptions = {
 const MIN_UPDATE_MS = 500;
 
 /**
- * Moves the camera from flight to flight, with two views of the whole airport in between. Off whenever a page is
+ * Shows one aircraft after the other, with two views of the whole airport in between. The tour is off when a page is
  * opened.
  */
 export function createFlightCarousel({ candidates, select, release, onChange }: FlightCarouselOptions): FlightCarousel {

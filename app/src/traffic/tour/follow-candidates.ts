@@ -9,12 +9,12 @@ import type { TrafficView } from '../traffic-view';
 import { type FollowRecord, followStateOf, isFollowable, isFullyVisible, isParked } from './follow-state';
 
 /**
- * Maximum distance of aircraft that the tour shows. Farther away the scene has no land, and many aircraft fly to other
+ * The tour only shows aircraft within this distance. Farther away the scene has no land, and many aircraft fly to other
  * airports.
  */
 const MAX_DISTANCE_M = 15_000;
 
-/** Returns the aircraft's position, or null while it is not visible. Called in every frame. */
+/** Returns the position of the followed aircraft, or null while that is not visible. Called in every frame. */
 export function followPosition({ flights, isShown }: TrafficView, id: string): Vector3 | null {
   const aircraft = flights.get(id);
   return aircraft && isShown(aircraft) && isFullyVisible(aircraft.object) ? aircraft.object.position : null;

@@ -11,14 +11,15 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { drawnSpeed, isOnGround, type TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { ParkedAircraft, ParkedGroundPlan } from '../stands/boarding-stands';
 
-/** A reported aircraft, or one that is parked by the schedule. */
+/** A reported aircraft, or one that is parked according to the schedule. */
 export type FollowRecord = TrafficAircraft | ParkedAircraft;
 export const isParked = (record: FollowRecord): record is ParkedAircraft => 'flight' in record;
 
 const MOVING_KMH = 4;
 const CLIMB_FPM = 100;
-// how long an aircraft counts as landed, after its last flight or after its last airborne sample
-const LANDED_S = { airborne: 180, sample: 120 };
+// An aircraft on a runway counts as landed for this many seconds after its last report from the air, and after the last
+// sample of its track from there.
+const COUNTS_AS_LANDED_S = { afterAirborneReport: 180, afterAirborneSample: 120 };
 const RUNWAY_MARGIN_M = { beside: 8, beyond: 40 };
 const FOLLOWABLE_AGE_S = { moving: 46, continuedFrom: 46, continuedUntil: 600 };
 
@@ -32,10 +33,7 @@ const RUNWAY_STATES: Partial<Record<RunwayPhase, FollowState>> = {
   align: 'taxi',
 };
 
-/**
- * Returns roughly what the aircraft is doing. The first rule that matches decides. `now` is on the page clock, in
- * seconds.
- */
+/** Returns roughly what the aircraft is doing. `now` is on the page clock, in seconds. */
 export function followStateOf(record: FollowRecord, data: AirportSceneData, now: number): FollowState {
   if (isParked(record)) return parkedState(record.groundPlan);
   if (isGoAroundActive(record)) return 'goaround';
@@ -93,8 +91,10 @@ function stateByReports(aircraft: TrafficAircraft, data: AirportSceneData, now: 
     return kind ?? 'airborne';
   }
   const hasLanded =
-    now - (lastAirborne ?? -Infinity) < LANDED_S.airborne ||
-    history.some(({ on_ground, observed_at }) => on_ground === false && now - observed_at < LANDED_S.sample);
+    now - (lastAirborne ?? -Infinity) < COUNTS_AS_LANDED_S.afterAirborneReport ||
+    history.some(
+      ({ on_ground, observed_at }) => on_ground === false && now - observed_at < COUNTS_AS_LANDED_S.afterAirborneSample,
+    );
   const isMoving = drawnSpeed(aircraft) > MOVING_KMH;
   if ((isMoving || kind === 'departure' || hasLanded) && isOnRunway(aircraft, data)) {
     return kind === 'arrival' || hasLanded ? 'arrival' : 'departure';
@@ -111,13 +111,16 @@ const isOnRunway = ({ object }: TrafficAircraft, data: AirportSceneData): boolea
     );
   });
 
-/** Whether neither the object nor any of its parents is hidden. */
+/** Whether the object and all its parents are visible. */
 export function isFullyVisible(object: Object3D): boolean {
   for (let part: Object3D | null = object; part; part = part.parent) if (!part.visible) return false;
   return true;
 }
 
-/** Whether the camera can follow the aircraft. Some aircraft are still drawn when they can no longer be followed. */
+/**
+ * Whether the camera can follow the aircraft. It cannot follow all aircraft that are drawn: for example, not those that
+ * fade out.
+ */
 export function isFollowable(record: FollowRecord, now: number): boolean {
   if (!isFullyVisible(record.object)) return false;
   if (isParked(record)) return true;

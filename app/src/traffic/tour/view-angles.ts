@@ -16,7 +16,10 @@ export const AIRCRAFT_VIEW_PRESETS = [
 
 export type AircraftViewMode = (typeof AIRCRAFT_VIEW_PRESETS)[number]['id'];
 
-/** In degrees. `turn` is measured from the nose towards the aircraft's left, `elevation` from the horizontal plane. */
+/**
+ * Angles in degrees. `turn` is measured from the aircraft's nose towards its left, `elevation` from the horizontal
+ * plane.
+ */
 export type ViewAngles = readonly [turn: number, elevation: number];
 
 export const PRESET_VIEW_ANGLES: Readonly<Partial<Record<AircraftViewMode, ViewAngles>>> = {
@@ -24,7 +27,7 @@ export const PRESET_VIEW_ANGLES: Readonly<Partial<Record<AircraftViewMode, ViewA
   front: [0, 10],
   'rear-quarter': [135, 25],
   side: [90, 15],
-  top: [180, 89.4], // not quite vertical, so that the nose points up on the screen
+  top: [180, 89.4], // not quite vertical, so that the aircraft's nose points up on the screen
 };
 
 const AUTO_ANGLES: Readonly<Partial<Record<CarouselCategory, ViewAngles>>> = {
@@ -40,7 +43,10 @@ export const autoViewAngles = (candidate: Partial<FollowCandidate> = {}): ViewAn
 
 const UP = new Vector3(0, 1, 0);
 
-/** Writes the horizontal direction of the nose into `nose`. A model's nose points along its x axis. */
+/**
+ * Writes the horizontal direction of the aircraft's nose into `nose`, and returns it. A model's nose points along its x
+ * axis.
+ */
 export function writeNoseDirection(aircraft: Object3D, nose: Vector3): Vector3 {
   aircraft.updateWorldMatrix(true, false);
   nose.setFromMatrixColumn(aircraft.matrixWorld, 0).setY(0);
