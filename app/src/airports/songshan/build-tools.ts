@@ -71,7 +71,7 @@ export type SurfaceBatches = ReturnType<typeof createSurfaceBatches>;
 
 /**
  * Collects flat strips and discs, and merges those with the same parent and material into one mesh. Their geometries
- * must have an index, and normals as their only further attribute.
+ * must have an index, and no attributes but positions and normals.
  */
 export function createSurfaceBatches() {
   const batches = new Map<string, { parent: Object3D; material: Material; parts: BufferGeometry[] }>();

@@ -1,5 +1,13 @@
 import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
-import { distance, type PlanPoint, range, rangeInclusive, resample, smoothstep } from '../../../core/plan';
+import {
+  distancesAlong,
+  evenlySpaced,
+  type PlanPoint,
+  range,
+  rangeInclusive,
+  resample,
+  smoothstep,
+} from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -186,8 +194,8 @@ function computeDeckLine(
   const deckY = style === 'double-arch' ? DOUBLE_DECK_Y : kind.deckY;
   if (existing) return drapeLine(points, width, deckY, height);
   const line = resample(points, ROAD_STEP_M); // a deck of only two points would have none in the middle to raise
-  let length = 0;
-  const distances = line.map((point, i) => (length += i > 0 ? distance(line[i - 1], point) : 0));
+  const distances = distancesAlong(line);
+  const length = distances[line.length - 1];
   const lifts = distances.map(
     (along) => RAMP_FOOT_Y + (deckY - RAMP_FOOT_Y) * smoothstep(0, kind.rampM, Math.min(along, length - along)),
   );
@@ -211,7 +219,7 @@ function addGirders({
 }: BridgeSite) {
   const { concrete, steel, road } = materials;
   const pieces = Math.max(1, Math.ceil((end - start) / 10));
-  const stations = Array.from({ length: pieces + 1 }, (_, i) => start + ((end - start) * i) / pieces);
+  const stations = evenlySpaced(start, end, pieces);
   const middle = stations.map((along) => deck.at(along));
   const points = middle.map(([x, , z]): PlanPoint => [x, z]);
   const heights = middle.map(([, y]) => y);
@@ -253,9 +261,9 @@ function addPiers({
   const count = Math.max(1, Math.floor((farBank - near) / kind.pierEveryM));
   for (let pier = 0; pier < count; pier++) {
     const along = near + ((pier + 0.5) * (farBank - near)) / count;
-    const addColumn = (aside: number, across: number, deep: number) => {
-      const head = deck.at(along, aside, -kind.girderM + 0.08);
-      addBeam(head, [head[0], Math.min(-2, head[1] - 2), head[2]], across, deep, concrete);
+    const addColumn = (aside: number, width: number, depth: number) => {
+      const top = deck.at(along, aside, -kind.girderM + 0.08);
+      addBeam(top, [top[0], Math.min(-2, top[1] - 2), top[2]], width, depth, concrete);
     };
     if (kind === FOOTBRIDGE) {
       addColumn(0, 1.38, 1.38);
@@ -285,11 +293,11 @@ function addLampPosts({
   addRod,
 }: BridgeSite): SoftLightSource[] {
   return range(start + kind.lampEveryM / 2, end, kind.lampEveryM).map((along) => {
-    const foot = offsetBesideLanes(along, -0.93 * edge);
-    const tip = foot + Math.min(1.65, 0.3 * width);
-    const top = deck.at(along, foot, kind.poleM);
-    addRod(deck.at(along, foot), top, 0.23, steel);
-    addBeam(top, deck.at(along, tip, kind.poleM - 0.18), 0.22, 0.26, steel);
-    return { position: deck.at(along, tip, kind.poleM - 0.2), color: STREET_LIGHT.color };
+    const footAside = offsetBesideLanes(along, -0.93 * edge);
+    const lampAside = footAside + Math.min(1.65, 0.3 * width);
+    const top = deck.at(along, footAside, kind.poleM);
+    addRod(deck.at(along, footAside), top, 0.23, steel);
+    addBeam(top, deck.at(along, lampAside, kind.poleM - 0.18), 0.22, 0.26, steel);
+    return { position: deck.at(along, lampAside, kind.poleM - 0.2), color: STREET_LIGHT.color };
   });
 }

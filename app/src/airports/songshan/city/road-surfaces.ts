@@ -34,7 +34,7 @@ export type TaipeiRoadOptions = {
 };
 
 const CENTRE_LINE = { widthM: 0.35, liftM: 0.04, visibleM: 2500 };
-// added to the width of a bridge with railings, so that a road along its edge gets no second railing
+// Roads this close to the edge of a bridge with railings count as part of it, so that they get no railings of their own.
 const RAILED_MARGIN_M = 1.5;
 // railings and centre lines are merged in squares of this size, because they are visible only from near
 const TILE_M = 1200;
@@ -61,7 +61,7 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
   /** Roads on which no railing may stand: all raised ones, and those that have railings already. */
   const raised: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_MARGIN_M }));
   yield;
-  const isJunction = yield* findJunctionsInSlices(paths);
+  const isJunction = yield* createJunctionTestInSlices(paths);
   const lines: { tile: string; line: BufferGeometry }[] = [];
 
   for (const path of paths) {
@@ -127,13 +127,15 @@ function createHeightProfile(
   };
 }
 
-function* findJunctionsInSlices(paths: readonly RoadPath[]): SlicedBuild<(point: PlanPoint) => boolean> {
-  const seen = new Set<number>();
+function* createJunctionTestInSlices(paths: readonly RoadPath[]): SlicedBuild<(point: PlanPoint) => boolean> {
+  const passedPoints = new Set<number>();
   const junctions = new Set<number>();
   for (const { points } of paths) {
     yield;
-    const keys = new Set(points.map(roadPointKey));
-    for (const key of keys) (seen.has(key) ? junctions : seen).add(key);
+    for (const key of new Set(points.map(roadPointKey))) {
+      if (passedPoints.has(key)) junctions.add(key);
+      else passedPoints.add(key);
+    }
   }
   return (point) => junctions.has(roadPointKey(point));
 }
