@@ -101,16 +101,16 @@ function grid(xs: number[], zs: number[]): PlanPoint[] {
 function addCoveredWalk({ shapes, roofs, steel }: Plaza, points: Ring, width: number): void {
   let distanceToNextPost = 0;
   for (let i = 1; i < points.length; i++) {
-    const { length, at } = edgeFrame(points[i - 1], points[i]);
+    const { length, atShare } = edgeFrame(points[i - 1], points[i]);
     if (length < 0.1) continue;
     addQuadRows(
       shapes,
-      [0, 1].map((end) => CANOPY_ARCH.map(([across, y]) => at(end, y, -across * width))),
+      [0, 1].map((end) => CANOPY_ARCH.map(([across, y]) => atShare(end, y, -across * width))),
       roofs,
     );
     for (; distanceToNextPost < length; distanceToNextPost += POST_SPACING_M) {
       for (const side of BOTH_SIDES)
-        shapes.box(0.23, 3.3, 0.23, ...at(distanceToNextPost / length, 1.65, side * (width / 2 - 0.3)), steel);
+        shapes.box(0.23, 3.3, 0.23, ...atShare(distanceToNextPost / length, 1.65, side * (width / 2 - 0.3)), steel);
     }
     distanceToNextPost -= length;
   }

@@ -101,7 +101,7 @@ function addEdgeLighting(
   function addEdgeRing(ring: Ring, height: number, scale: number, material: MeshBasicMaterial): void {
     const y = ground + height;
     for (const edge of wallsOf(scaleAbout(ring, meanPoint(ring), scale))) {
-      (material === crown ? crownSegments : tierSegments).push(...edge.at(0, y), ...edge.at(1, y));
+      (material === crown ? crownSegments : tierSegments).push(...edge.atShare(0, y), ...edge.atShare(1, y));
       shapes.box(edge.length, 0.55, 0.45, ...edge.point(0, y), material, edge.angle);
     }
   }

@@ -58,8 +58,14 @@ function addRoofs(
   { width: w, depth: d }: FootprintFrame,
   { bodyM, ridge, ends }: Hall,
 ): void {
-  const createRoofRow = (sx: number, sz: number, y: number, lift = 0) =>
-    ringAtHeight(unitSquareRing(PER_SIDE), y, 0.5 * w * sx, 0.5 * d * sz, (p, q) => lift * Math.abs(p * q) ** 5);
+  const createRoofRow = (scaleX: number, scaleZ: number, y: number, cornerRise = 0) =>
+    ringAtHeight(
+      unitSquareRing(PER_SIDE),
+      y,
+      0.5 * w * scaleX,
+      0.5 * d * scaleZ,
+      (x, z) => cornerRise * Math.abs(x * z) ** 5,
+    );
   const [low, high] = [FLOOR_M + bodyM, FLOOR_M + bodyM + 8];
   const lower = [
     createRoofRow(0.99, 0.91, low, 2.2),
