@@ -76,14 +76,14 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
   ];
 
   let isOn: boolean | undefined;
-  function night(on: boolean): void {
+  function setNight(on: boolean): void {
     if (on === isOn) return;
     isOn = on;
     navigation.visible = on;
     model.groundLook?.setStreetLightLevel(on ? 1 : 0);
     for (const switchLight of lightSwitches) switchLight(on);
   }
-  model.lights.add(({ street }) => night(street > MIN_STREET_LIGHT_LEVEL));
+  model.lights.add(({ street }) => setNight(street > MIN_STREET_LIGHT_LEVEL));
 
   const lighting: KaohsiungAirportLighting = {
     root,
@@ -91,7 +91,7 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
     masts: masts.root,
     pools,
     frontage,
-    night,
+    night: setNight,
     get enabled() {
       return isOn === true;
     },

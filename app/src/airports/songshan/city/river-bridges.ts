@@ -157,20 +157,20 @@ export function* buildTaipeiRiverBridgesInSlices(
   }
   const glowing = Object.values(materials); // materials without an emissive colour stay dark at any intensity
 
-  function night(level: number): void {
+  function setLightLevel(level: number): void {
     for (const { points, brightness } of lights) {
       points.visible = level > 0.01;
       points.material.uniforms.brightness.value = level * brightness;
     }
     for (const material of glowing) material.emissiveIntensity = level * GLOW;
   }
-  night(0);
+  setLightLevel(0);
   const counts = {
     bridges: taipeiRiverBridges.length,
     streetLights: streetLights.length,
     accentLights: accentLights.length,
   };
-  return { root, decks, night, counts };
+  return { root, decks, night: setLightLevel, counts };
 }
 
 /**

@@ -62,13 +62,13 @@ export function buildRiversidePaths(
   lights.userData.runtimeLighting = pools.userData.runtimeLighting = true;
   root.add(lights, pools);
 
-  function lighting({ street }: { street: number }): void {
+  function setLighting({ street }: { street: number }): void {
     lights.visible = pools.visible = street > MIN_STREET_LIGHT;
     lights.material.uniforms.brightness.value = materials.head.emissiveIntensity = street * GLOW.brightness;
     pools.material.opacity = street;
   }
-  lighting({ street: 0 });
-  return lighting;
+  setLighting({ street: 0 });
+  return setLighting;
 }
 
 function buildLightPools(lamps: readonly Lamp[]): Mesh<BufferGeometry, MeshBasicMaterial> {

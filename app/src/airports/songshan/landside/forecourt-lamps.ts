@@ -87,13 +87,12 @@ export function* buildSongshanForecourtLampsInSlices(
 }
 
 function planLampPositions({ plaza: { center, radii }, walkway }: Forecourt): PlanPoint[] {
+  const alongTerminals = range(-278, 55, 28).map((x): PlanPoint => [x, 732]);
+  const aroundPlaza = [0.18, 0.34, 0.66, 0.82].map((share): PlanPoint => {
+    const angle = Math.PI * (1 + share);
+    return [center[0] + (radii[0] - 6) * Math.cos(angle), center[1] + (radii[1] - 4) * Math.sin(angle)];
+  });
   const [x0, z0, x1, z1] = walkway.bounds;
-  return [
-    ...range(-278, 55, 28).map((x): PlanPoint => [x, 732]),
-    ...[0.18, 0.34, 0.66, 0.82].map((share): PlanPoint => {
-      const angle = Math.PI * (1 + share);
-      return [center[0] + (radii[0] - 6) * Math.cos(angle), center[1] + (radii[1] - 4) * Math.sin(angle)];
-    }),
-    ...[x0 + 4, x1 - 4].flatMap((x) => [z0 + 11, z1 - 9].map((z): PlanPoint => [x, z])),
-  ];
+  const walkwayCorners = [x0 + 4, x1 - 4].flatMap((x) => [z0 + 11, z1 - 9].map((z): PlanPoint => [x, z]));
+  return [...alongTerminals, ...aroundPlaza, ...walkwayCorners];
 }

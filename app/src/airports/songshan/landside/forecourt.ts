@@ -31,7 +31,7 @@ const MATERIALS = {
 };
 const Y = { pavement: 0.04, kerb: 0.12, paving: 0.14, lot: 0.16, drive: 0.24, line: 0.28, words: 0.34 };
 const BAYS = { firstRowM: 3, pairM: 16, secondRowM: 11, depthM: 5, firstM: 4, widthM: 2.6 };
-const STREET_Z = 821; // of the street where the car parks' entries begin
+const STREET_Z = 821; // the street from which the car parks are entered
 
 type ForecourtMaterials = Record<keyof typeof MATERIALS, MeshStandardMaterial>;
 export type SongshanForecourt = { root: Group; materials: ForecourtMaterials; night(on: boolean): void };

@@ -7,11 +7,12 @@ import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { BOTH_SIDES } from '../build-tools';
 import { GRAND_HOTEL_ID } from '../city/tables';
 import { addFrameGroup, closedRow, indices, pointToWorld, rectRing, ringAtHeight } from '../landmarks/kit';
+import { HOTELS } from '../landmarks/kit/palette';
 import type { CityLandmarkRecord } from '../scene-data';
 import { createHotelMaterials, type Hotel } from './grand-hotel-materials';
 import { addLowerRoof, addUpperRoof, upperRoofSection } from './grand-hotel-roofs';
 import { fitMinAreaRectangle } from './min-area-rectangle';
-import { addQuadRows, type Wall, wallsOf } from './solids';
+import { addQuadRows, type Wall, wallsOfBlock } from './solids';
 
 const FLOORS = 14;
 const GALLERY = { floor: 53.1, ceiling: 59.5, recess: 2.5, closedInnerEnvelope: true };
@@ -56,14 +57,14 @@ export function* buildGrandHotelInSlices(
     if (mesh.material === hotel.courses) hideBeyond(COURSES_VISIBLE_M, mesh);
   }
 
-  function lighting({ decorative = 0, windows = 0 }: HotelLighting): void {
-    const occupied = typeof windows === 'number' ? windows : Math.min(1, (windows[3] ?? 0) / MAX_LIT_SHARE);
+  function setLighting({ decorative = 0, windows = 0 }: HotelLighting): void {
+    const roomBrightness = typeof windows === 'number' ? windows : Math.min(1, (windows[HOTELS] ?? 0) / MAX_LIT_SHARE);
     for (const [name, glow] of Object.entries(GLOW))
       hotel[name as keyof typeof GLOW].emissiveIntensity = glow * decorative;
-    hotel.rooms.emissiveIntensity = 0.65 * occupied;
+    hotel.rooms.emissiveIntensity = 0.65 * roomBrightness;
     hotel.fixtures.opacity = 0.8 * decorative;
   }
-  return { root, frame, lighting };
+  return { root, frame, lighting: setLighting };
 }
 
 function* addBuildingsInSlices(hotel: Hotel, footY: number): SlicedBuild<void> {
@@ -72,7 +73,7 @@ function* addBuildingsInSlices(hotel: Hotel, footY: number): SlicedBuild<void> {
   shapes.box(width - 4, 5, depth - 6, 0, 3.5, 0, hotel.glazing);
   shapes.box(width + 1, 0.6, depth + 1, 0, 50.2, 0, hotel.vermilion);
   shapes.box(width - 2 * GALLERY.recess, 6.4, depth - 2 * GALLERY.recess, 0, 56.3, 0, hotel.glazing);
-  for (const wall of wallsOf(shapes, width, depth)) {
+  for (const wall of wallsOfBlock(shapes, width, depth)) {
     for (const floor of indices(FLOORS)) addFloor(hotel, wall, floor);
     addGallery(hotel, wall);
     addEaveFittings(hotel, wall);

@@ -91,7 +91,7 @@ export type Wall = {
   ): void;
 };
 
-export function wallsOf(shapes: MergedShapes, width: number, depth: number): Wall[] {
+export function wallsOfBlock(shapes: MergedShapes, width: number, depth: number): Wall[] {
   return BOTH_SIDES.flatMap((side) =>
     [true, false].map((isFront): Wall => {
       const point: Wall['point'] = (along, y, out) =>

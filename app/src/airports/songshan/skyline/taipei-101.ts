@@ -54,7 +54,7 @@ export function* buildTaipei101InSlices(
   const edges = addEdgeLighting(group, tower, materials);
   const warning = addObstructionLights(group, tower);
 
-  function lighting(state: Partial<CityLightingState>): void {
+  function setLighting(state: Partial<CityLightingState>): void {
     const { decorative = 0, obstruction = 0, towerColor = CROWN_RED } = state;
     mall.lighting(state);
     materials.crown.color.set(towerColor);
@@ -67,8 +67,8 @@ export function* buildTaipei101InSlices(
     warning.material.uniforms.brightness.value = OBSTRUCTION.brightness * obstruction;
   }
 
-  lighting({});
-  return { mall: mall.root, lighting };
+  setLighting({});
+  return { mall: mall.root, lighting: setLighting };
 }
 
 /** Adds the tower's glass body. Its pedestal narrows upward, and each tier above widens. */

@@ -20,8 +20,8 @@ const SIGNS = [
 ];
 
 function wallZ(x: number): number {
-  const segment = WALL_LINE.slice(1, -1).filter(([cornerX]) => cornerX < x).length;
-  const [[fromX, fromZ], [toX, toZ]] = WALL_LINE.slice(segment);
+  const segmentIndex = WALL_LINE.slice(1, -1).filter(([cornerX]) => cornerX < x).length;
+  const [[fromX, fromZ], [toX, toZ]] = WALL_LINE.slice(segmentIndex);
   return fromZ + ((toZ - fromZ) * (x - fromX)) / (toX - fromX);
 }
 

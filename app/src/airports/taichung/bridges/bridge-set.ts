@@ -86,12 +86,12 @@ export function buildTaichungBridges(
     }
   }
 
-  function update(dt: number): void {
+  function updateBridges(dt: number): void {
     for (let i = 0; i < allRecords.length; i++) if (allRecords[i].motion.update(dt)) poseMovingParts(allRecords[i]);
   }
 
   const records = new Map(allRecords.map((record) => [record.bridge.id, record]));
-  return { root, count: allRecords.length, records, ...createStandFitting(placement), sync, update };
+  return { root, count: allRecords.length, records, ...createStandFitting(placement), sync, update: updateBridges };
 }
 
 function dock(record: TaichungBridgeRecord, { object, model, pose }: ParkedAircraft): void {

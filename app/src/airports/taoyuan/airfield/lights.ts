@@ -87,12 +87,12 @@ export function* addAirfieldNightLightsInSlices({
     if (group) lightGroups.push(group);
   }
 
-  function night(on: boolean): void {
+  function setNight(on: boolean): void {
     for (const object of lightGroups) object.visible = on;
     for (const switchLights of switches) switchLights(on);
   }
-  night(false);
-  return { night };
+  setNight(false);
+  return { night: setNight };
 }
 
 type Strip = PlanLine & { width: number };

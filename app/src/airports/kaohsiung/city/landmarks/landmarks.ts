@@ -88,7 +88,7 @@ export function* buildKaohsiungLandmarksInSlices(
     yield;
   }
 
-  function lighting(state: CityLightingState): void {
+  function setLighting(state: CityLightingState): void {
     const { street, darkness, obstruction } = state;
     lightWindows(state);
     palette.warm.emissiveIntensity = street * NIGHT_GLOW.warm;
@@ -96,7 +96,7 @@ export function* buildKaohsiungLandmarksInSlices(
     palette.cyan.emissiveIntensity = darkness * obstruction * NIGHT_GLOW.cyan;
     palette.purple.emissiveIntensity = darkness * obstruction * NIGHT_GLOW.purple;
   }
-  return { root, features, lighting };
+  return { root, features, lighting: setLighting };
 }
 
 /** Turns the group along the long side of the site, and returns the site's outlines in the group's coordinates. */
