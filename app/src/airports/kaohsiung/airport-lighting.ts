@@ -7,6 +7,7 @@ import {
   type Polyline,
   planLine,
 } from '../../core/plan';
+import { addGroup } from '../../scene/blocks/geometry/scene-objects';
 import {
   type ApronFloodlightPool,
   applyApronIllumination,
@@ -17,7 +18,6 @@ import { createSoftLights, type SoftLights } from '../../scene/blocks/lights/sof
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { planNavigationLights } from './airfield/navigation-lights';
-import { addGroup } from './kit/meshes';
 import { kaohsiungLandsideRoadIds } from './landside/road-network';
 import type { KaohsiungFeature } from './scene-data';
 import { loungeOutlines } from './terminals/lounge-plan';

@@ -2,6 +2,7 @@ import { CircleGeometry, Group, Mesh, MeshBasicMaterial, type Object3D } from 't
 import { isPlanPoint } from '../../core/plan';
 import { buildRunwayEndPaving } from '../../scene/blocks/airfield/runway-end-paving';
 import { buildRunwayMarkings } from '../../scene/blocks/airfield/runway-markings';
+import { addGroup } from '../../scene/blocks/geometry/scene-objects';
 import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
@@ -10,7 +11,7 @@ import type { SceneModel } from '../../scene/contracts/scene-model';
 import { buildEnclosedBridges, buildOpenBridges } from './airfield/bridges';
 import { buildKaohsiungRunwayLights } from './airfield/runway-lights';
 import { buildGroundInSlices } from './ground';
-import { addGroup, addRibbon } from './kit/meshes';
+import { addRibbon } from './kit/meshes';
 import { buildElevatedRoads } from './landside/elevated-road';
 import { createKaohsiungMaterials } from './materials';
 import type { KaohsiungFeature, KaohsiungSceneData } from './scene-data';

@@ -71,14 +71,6 @@ export function addWall(
   shapes.quad([a[0], footA, a[1]], [a[0], top, a[1]], [b[0], top, b[1]], [b[0], footB, b[1]], material);
 }
 
-export function addMesh(parent: Object3D, name: string, geometry: BufferGeometry, material: Material): Mesh {
-  const mesh = new Mesh(geometry, material);
-  mesh.name = name;
-  mesh.receiveShadow = true;
-  parent.add(mesh);
-  return mesh;
-}
-
 /** Adds one mesh with an instance for each matrix, or nothing if there are none. */
 export function addInstances(
   parent: Object3D,

@@ -1,8 +1,9 @@
 import { type Group, type Material, MathUtils, type Object3D } from 'three';
 import { edgesOf, lerpPlanPoint, type PlanPoint, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { createBeamBatch } from '../kit/instances';
-import { addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
+import { addFlatRing, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import { type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
 

@@ -9,8 +9,9 @@ import {
   signedArea,
 } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { addBox, addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
+import { addBox, addFlatRing, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { createSurfaceBuilder } from '../kit/profiles';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';

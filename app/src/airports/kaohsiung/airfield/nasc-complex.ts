@@ -1,8 +1,9 @@
 import { type Group, MathUtils, type Object3D } from 'three';
 import { clipAlong, type PlanLine, type Polyline, planLine } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
+import { addBox, extrudeFootprint } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 

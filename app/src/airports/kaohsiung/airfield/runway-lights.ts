@@ -1,9 +1,9 @@
 import type { Group, Object3D } from 'three';
 import { rangeInclusive } from '../../../core/plan';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { buildApproachLights } from '../../../scene/blocks/lights/approach-lights';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { addGroup } from '../kit/meshes';
 import { createRunwayAxis, type RunwayAxis } from './runway-axis';
 
 export type KaohsiungRunwayLights = { root: Group; night(on: boolean): void; update(dt?: number): void };

@@ -1,11 +1,11 @@
 import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PolygonSet, Polyline } from '../../../core/plan';
 import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
+import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { addShaderPatch, cloneWithShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
-import { addGroup, addSurface } from '../kit/meshes';
 import { createPlainMaterial } from '../materials';
 import type { ElevationGrid, KaohsiungCityData, KaohsiungHorizonData } from './records';
 import { createKaohsiungCityTerrainInSlices, type TerrainHeightField } from './terrain';

@@ -1,8 +1,8 @@
 import { BufferGeometry, Color, Float32BufferAttribute, type Group, type Object3D, ShapeUtils, Vector2 } from 'three';
 import { boundsCentre, type PlanPoint, type Polyline, scaleAbout, signedArea } from '../../../core/plan';
+import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { addGroup, addSurface } from '../kit/meshes';
 import type { SkylineTower } from './records';
 import { createSkylineFacadeMaterial, facadePatternIndex, WINDOWLESS } from './skyline-material';
 import { kaohsiungTowers } from './towers-table';

@@ -8,14 +8,13 @@ import {
   type Object3D,
 } from 'three';
 import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
-
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInsidePolygons, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { cloneWithShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { compactIndex, computeSmoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { addSurface } from '../kit/meshes';
 import type { ElevationGrid } from './records';
 
 export type TerrainHeightField = {

@@ -6,7 +6,6 @@ import type { BeamBatch } from './instances';
 // Vertical outlines, given as (x, height) or (z, height), and the solids and faces that are made from them.
 
 export type Sign = -1 | 1;
-export const BOTH_SIDES = [-1, 1] as const;
 
 /** Divides the interval into the fewest equal pieces that are no longer than `maxSpacing`, and returns their ends. */
 export const evenlySpacedAtMost = (from: number, to: number, maxSpacing: number): number[] =>

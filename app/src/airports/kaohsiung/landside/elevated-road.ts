@@ -1,11 +1,11 @@
 import type { BufferGeometry, Group, Matrix4, Object3D } from 'three';
 import { offsetPoint, type PlanPoint, type Polyline, planLine, range } from '../../../core/plan';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { buildSlabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { addBox, addGroup, addSolid, extrudeFootprint } from '../kit/meshes';
-import { BOTH_SIDES } from '../kit/profiles';
+import { addBox, addSolid, extrudeFootprint } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
 import { type ElevatedRoadPath, type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
 import type { KaohsiungSite } from '../site';

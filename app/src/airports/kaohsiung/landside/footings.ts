@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { edgesOf, type PlanPoint, rangeInclusive } from '../../../core/plan';
-import { BOTH_SIDES } from '../kit/profiles';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { kaohsiungLandsideLayout } from './layout-table';
 
 const STEP_M = 0.5;

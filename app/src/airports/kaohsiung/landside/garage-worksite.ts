@@ -1,8 +1,9 @@
 import type { Group, Object3D } from 'three';
 import { edgesOf, type Polyline, planLine, pointInPolygon } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
-import { addGroup, extrudeFootprint } from '../kit/meshes';
+import { extrudeFootprint } from '../kit/meshes';
 import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 

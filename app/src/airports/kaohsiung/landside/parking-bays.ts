@@ -9,12 +9,13 @@ import {
 } from 'three';
 import { groupBy } from '../../../core/group-by';
 import { edgesOf, lerpPlanPoint, meanPoint, type PlanPoint, pointInPolygon } from '../../../core/plan';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addTiledInstances } from '../../../scene/blocks/geometry/tiled-instances';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, pushPaintStrip, UNIT_BOX } from '../kit/instances';
-import { addFlatRing, addGroup } from '../kit/meshes';
+import { addFlatRing } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 import type { KaohsiungSite } from '../site';

@@ -1,12 +1,13 @@
 import type { Group, Matrix4, Object3D } from 'three';
 import { type PlanLine, type PlanPoint, planLinesOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry, surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, pushPaintStrip, UNIT_BOX } from '../kit/instances';
-import { addGroup, addSurface, triangleGeometry } from '../kit/meshes';
+import { triangleGeometry } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
 import type { LandsideRoad } from './layout';
 import { kaohsiungLandsideLayout as layout } from './layout-table';

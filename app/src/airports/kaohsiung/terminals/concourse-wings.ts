@@ -1,9 +1,10 @@
 import type { Group, Matrix4, Object3D } from 'three';
 import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { BOTH_SIDES, evenlySpacedAtMost, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
+import { evenlySpacedAtMost, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';

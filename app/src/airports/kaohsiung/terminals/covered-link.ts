@@ -1,11 +1,12 @@
 import { type BufferGeometry, type Group, type Material, MathUtils, type Object3D } from 'three';
 import { distance, edgesOf, type PlanPoint, planLinesOf, ribbonCorners, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { buildSlabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
-import { addBox, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { BOTH_SIDES, evenlySpacedAtMost } from '../kit/profiles';
+import { addBox, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
+import { evenlySpacedAtMost } from '../kit/profiles';
 import { findPierPosition } from '../landside/footings';
 import { kaohsiungLandsideLayout } from '../landside/layout-table';
 import type { KaohsiungMaterials } from '../materials';

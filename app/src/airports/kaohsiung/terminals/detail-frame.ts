@@ -1,7 +1,8 @@
 import type { Group, Material, Mesh, Object3D } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addBox, addGroup } from '../kit/meshes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
+import { addBox } from '../kit/meshes';
 import type { DetailFrame } from './records';
 
 export function frameToScene({ origin, u_axis, v_axis }: DetailFrame, u: number, v: number): [x: number, z: number] {

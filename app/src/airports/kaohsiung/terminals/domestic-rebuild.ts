@@ -2,9 +2,10 @@ import { type Group, type Material, MathUtils, MeshStandardMaterial, type Object
 import { edgesOf, evenlySpaced, planLine, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { createBeamBatch } from '../kit/instances';
-import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
+import { addBox, extrudeFootprint } from '../kit/meshes';
 import { evenlySpacedAtMost } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';

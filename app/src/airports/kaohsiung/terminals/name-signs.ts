@@ -1,8 +1,8 @@
 import { type Mesh, MeshStandardMaterial, type Object3D, PlaneGeometry, SRGBColorSpace, TextureLoader } from 'three';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { BOTH_SIDES } from '../kit/profiles';
 import { createPlainMaterial } from '../materials';
 import { addFrameBox } from './detail-frame';
 import type { HallDetail } from './hall-dimensions';

@@ -1,9 +1,10 @@
 import { CircleGeometry, type Group, type Material, type Object3D, Shape } from 'three';
 import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { BOTH_SIDES, extrudeAlongZ, faceAtZ, halfEllipse } from '../kit/profiles';
+import { extrudeAlongZ, faceAtZ, halfEllipse } from '../kit/profiles';
 import { createPlainMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 import { barrelSection } from './connector-barrel';

@@ -1,9 +1,10 @@
 import { type BufferGeometry, CylinderGeometry, DoubleSide, type Material, type Mesh, type Object3D } from 'three';
 import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch } from '../kit/instances';
-import { addSolid, addSurface, triangleGeometry } from '../kit/meshes';
+import { addSolid, triangleGeometry } from '../kit/meshes';
 import { evenlySpacedAtMost, extrudeAlongX, type Quad, semicircleHeight, smoothGeometry } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addBlock, type FrameRectangle } from './detail-frame';

@@ -1,9 +1,10 @@
 import { CircleGeometry, type Group, MathUtils, Matrix4, type Object3D, Quaternion, Vector3 } from 'three';
 import { evenlySpaced, range, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, type BeamBatch, createBeamBatch } from '../kit/instances';
-import { addGroup, addSolid } from '../kit/meshes';
+import { addSolid } from '../kit/meshes';
 import { addBeamsAlong, evenlySpacedAtMost, faceAtZ, halfEllipse, type Quad, smoothGeometry } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addFrameGroup } from './detail-frame';

@@ -1,8 +1,9 @@
 import { CylinderGeometry, type Material, Mesh, type Object3D } from 'three';
 import { distance, distancesAlong, type PlanPoint, range } from '../../../core/plan';
 import { bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
-import { addGroup, BOTH_SIDES, box, type SongshanBuildTools } from '../build-tools';
+import { box, type SongshanBuildTools } from '../build-tools';
 import type { SongshanMaterials } from '../palette';
 
 const DEFAULT_FLOOR_M = { terminal: 4.4, cabin: 3.8 };

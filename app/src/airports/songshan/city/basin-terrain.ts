@@ -9,19 +9,18 @@ import {
   pointInPolygon,
   smoothstep,
 } from '../../../core/plan';
-
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInsidePolygons, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { addSurface } from '../build-tools';
 import type { BasinElevation, TunnelSlope } from '../scene-data';
 import { buildHillGeometryInSlices } from './hill-mesh';
 import { type Cutting, createCutting } from './portal-cutting';
 
 /** An area that keeps its hills although dense city surrounds it. */
 export type TerrainKeepZone = { center: PlanPoint; radius: number; fade: number };
-/** Metres above the airport. `grid` is the terrain's grid; the surface folds along its lines and diagonals. */
+/** Returns metres above the airport. The terrain's triangles meet along the lines and the diagonals of `grid`. */
 export type BasinHeight = GroundHeight & { grid?: Pick<PlanGrid, 'left' | 'top' | 'step'> };
 export type TerrainHeightField = {
   height: BasinHeight;
@@ -73,7 +72,7 @@ export function* createTaipeiBasinTerrainInSlices(
     ground.color.setHex(0xffffff);
     ground.vertexColors = true;
     const geometry = yield* buildHillGeometryInSlices(grid, values, cuttings, heightWithoutCuttings);
-    const mesh = addSurface(group, geometry, ground, 'Mapped Taipei basin hills · MOI 20 m terrain model');
+    const mesh = addSurface(group, 'Mapped Taipei basin hills · MOI 20 m terrain model', geometry, ground);
     mesh.userData.terrainSource = source;
     return mesh;
   }

@@ -1,8 +1,8 @@
 import type { Material } from 'three';
 import { evenlySpaced, rangeInclusive, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { BOTH_SIDES } from '../build-tools';
 import type { BridgeMembers, DeckLine } from './bridge-deck';
 
 /** Colours of each kind of structure, and of its glow at night. */

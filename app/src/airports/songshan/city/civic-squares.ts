@@ -1,8 +1,8 @@
 import { type BufferGeometry, MeshStandardMaterial, type Object3D } from 'three';
 import { meanPoint, type PolygonSet, type Polyline, scaleAbout } from '../../../core/plan';
+import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { addGroup, addSurface } from '../build-tools';
 import { civicPavingMaterial } from './paving';
 import { civicSquares } from './tables';
 
@@ -21,7 +21,7 @@ export function buildCivicSquares(terrain: Object3D, height: GroundHeight): void
     const group = addGroup(terrain, square.name);
     const layers = { ...square, beds: square.gardens.map(([outline, ...holes]) => [shrinkToBed(outline), ...holes]) };
     for (const { part, material, liftM } of LAYERS) {
-      if (layers[part].length > 0) addSurface(group, drapePolygons(layers[part], liftM, height), material);
+      if (layers[part].length > 0) addSurface(group, '', drapePolygons(layers[part], liftM, height), material);
     }
   }
 }

@@ -97,7 +97,7 @@ function collectTestedShares(
   addGridCrossings(shares, column + row, columns + rows); // the diagonals
 }
 
-/** Adds the shares of the way from `start` to `start + change` at which a whole number is passed. */
+/** Adds the shares at which a value passes a whole number while it changes evenly from `start` by `change`. */
 function addGridCrossings(shares: number[], start: number, change: number): void {
   const [min, max] = change < 0 ? [start + change, start] : [start, start + change];
   for (let gridLine = Math.floor(min) + 1; gridLine < max; gridLine++) shares.push((gridLine - start) / change);

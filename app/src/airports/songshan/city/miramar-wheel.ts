@@ -15,9 +15,9 @@ import {
 } from 'three';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { updatePartMatrices } from '../../../scene/contracts/frozen-matrices';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';
 import { buildMiramarMall, type MallMaterials } from './miramar-mall';
 

@@ -9,13 +9,13 @@ import {
   smoothstep,
 } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import { createLaneTest, type LaneTest } from '../../../scene/blocks/roads/bridge-railings';
 import { indexRoadsInSlices, type RoadLine } from '../../../scene/blocks/roads/road-index';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
-import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { BasinHeight } from './basin-terrain';
 import { type BridgeMembers, createBridgeMembers, createDeckLine, type DeckLine } from './bridge-deck';
@@ -240,7 +240,7 @@ function addGirders({
       addBeam(from(-kind.girderM / 2), to(-kind.girderM / 2), kind.girderM, 0.46, concrete);
       if (style === 'double-arch') addBeam(from(-4), to(-4), 1, 0.72, concrete);
       const [x, y, z] = deck.at((stations[i - 1] + stations[i]) / 2, side * edge);
-      // the mapped carriageways are wider than this bridge, and a railing would stand on them
+      // Some mapped carriageways are wider than their bridge. A railing would stand on them.
       if (isLane(x, z, y)) continue;
       addBeam(from(0.6), to(0.6), 0.15, 0.18, steel);
       addBeam(from(0.05), from(0.6), 0.15, 0.18, steel);

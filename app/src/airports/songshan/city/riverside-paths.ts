@@ -2,8 +2,8 @@ import { BufferGeometry, Float32BufferAttribute, Mesh, MeshBasicMaterial, type O
 import { offsetPoint, type PolygonSet, pointInPolygonSet, pointsAlongPolyline } from '../../../core/plan';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
-import { addSurface } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { WaterfrontPath } from '../scene-data';
 import type { BasinHeight } from './basin-terrain';
@@ -44,7 +44,7 @@ export function buildRiversidePaths(
     }
     return draped.geometry;
   });
-  if (ribbons.length > 0) addSurface(root, mergeAndDispose(ribbons), materials.path, 'Dadaocheng riverside paths');
+  if (ribbons.length > 0) addSurface(root, 'Dadaocheng riverside paths', mergeAndDispose(ribbons), materials.path);
 
   const shapes = createMergedShapes(root);
   for (const [x, z, y] of lamps) {

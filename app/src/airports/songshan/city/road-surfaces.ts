@@ -2,6 +2,7 @@ import { type BufferGeometry, CircleGeometry, type Material, type MeshStandardMa
 import { groupBy } from '../../../core/group-by';
 import { type PlanPoint, type Polyline, range } from '../../../core/plan';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import {
@@ -15,7 +16,7 @@ import { roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { indexRoadsInSlices, type RoadLine } from '../../../scene/blocks/roads/road-index';
 import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { hideBeyond } from '../../../scene/contracts/drawing';
-import { addSurface, type SurfaceBatches } from '../build-tools';
+import type { SurfaceBatches } from '../build-tools';
 import type { BasinHeight } from './basin-terrain';
 import { type DrapedLine, drapeLine, thinDrapedLine } from './draping';
 import { isElevated, type RoadCap, type RoadPath, stitchRoadsInSlices } from './road-network';
@@ -85,7 +86,7 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
   }
   for (const near of groupBy(lines, ({ tile }) => tile).values()) {
     const geometry = mergeAndDispose(near.map(({ line }) => line));
-    hideBeyond(CENTRE_LINE.visibleM, addSurface(group, geometry, paint, 'City road centre lines'));
+    hideBeyond(CENTRE_LINE.visibleM, addSurface(group, 'City road centre lines', geometry, paint));
     yield;
   }
   const railings = new Map<string, BridgeRailingBatch>();

@@ -1,7 +1,7 @@
 import { distance, evenlySpaced, type PlanPoint, type Polyline, planLine } from '../../../core/plan';
 export const SAME_POINT_M = 0.001;
 const STRAIGHT_COS = 0.9998; // smaller bends, below about 1.15 degrees, count as straight
-/** How far from a corner its curve begins and ends: by the road's width, but no more than a share of each segment. */
+/** A curve begins and ends this far from its corner, in widths of the road and as a maximum share of each segment. */
 const CUT_BACK = { widths: 2, ofSegment: 0.45, minM: 0.01 };
 const CURVE_STEP_M = 0.75;
 

@@ -1,8 +1,8 @@
 import { type Group, type Material, Mesh, type Object3D } from 'three';
 import { createMeshBatch, type MeshBatch } from '../../../scene/blocks/geometry/mesh-batch';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { addGroup } from '../build-tools';
 import type { LandmarkSite } from '../scene-data';
 import { buildBackgroundTower } from './background-tower';
 import { addBackdropOfficeTowers, addBreezeLettering, addLinkBridge } from './beside-sites';

@@ -22,8 +22,9 @@ import {
   type Point,
 } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { BOTH_SIDES, type SongshanBuildTools } from '../build-tools';
+import type { SongshanBuildTools } from '../build-tools';
 import { type WallEdge, wallEdges } from '../edges';
 import { createMaterials } from '../palette';
 

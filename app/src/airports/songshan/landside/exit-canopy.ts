@@ -1,6 +1,6 @@
 import { range, rangeInclusive } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addGroup, BOTH_SIDES } from '../build-tools';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { ExitKit } from './exit-kit';
 
 /** A canopy of the station exit. Its glazing slopes down at the end that is farther from the exit's middle. */

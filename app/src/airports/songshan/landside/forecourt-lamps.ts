@@ -1,13 +1,12 @@
 import { type Group, type Material, type Object3D, PointLight } from 'three';
 import { type PlanPoint, range } from '../../../core/plan';
-
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { type ApronFloodlightPool, applyApronIllumination } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import { type LampToPlace, placeLampsInSlices } from '../../../scene/blocks/lights/lamp-places';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import { buildSongshanFloodlights } from '../airfield/floodlights';
-import { addGroup } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { Forecourt, SongshanData } from '../scene-data';
 

@@ -8,14 +8,14 @@ import {
   type Object3D,
   PlaneGeometry,
 } from 'three';
-import { type PlanPoint, type Polyline, range } from '../../../core/plan';
+import { evenlySpaced, type PlanPoint, type Polyline, range } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { createParkedCoaches } from '../../../transit/buses/parked-coaches';
-import { addGroup, BOTH_SIDES } from '../build-tools';
 import { roundPolylineCorners } from '../city/round-corners';
 import { createMaterials } from '../palette';
 import type { CarPark, Forecourt, HalfEllipse, PlanBox } from '../scene-data';
@@ -91,17 +91,17 @@ export function* buildSongshanForecourtInSlices(roads: Object3D, forecourt: Fore
 const rectangle = ([x0, z0, x1, z1]: PlanBox, grow = 0): PlanPoint[] =>
   [[x0 - grow, z0 - grow], [x1 + grow, z0 - grow], [x1 + grow, z1 + grow], [x0 - grow, z1 + grow]];
 
-/** Returns the half of the ellipse towards +z if `from` is 0, and the other half if it is π. */
+/** Returns the half of the ellipse towards +z if `startAngle` is 0, and the other half if it is π. */
 function halfEllipse(
   { center: [x, z], radii: [rx, rz] }: HalfEllipse,
-  from: number,
+  startAngle: number,
   growX = 0,
   growZ = 0,
 ): PlanPoint[] {
-  return Array.from({ length: 97 }, (_, k) => {
-    const angle = from + (k * Math.PI) / 96;
-    return [x + (rx + growX) * Math.cos(angle), z + (rz + growZ) * Math.sin(angle)];
-  });
+  return evenlySpaced(startAngle, startAngle + Math.PI, 96).map((angle) => [
+    x + (rx + growX) * Math.cos(angle),
+    z + (rz + growZ) * Math.sin(angle),
+  ]);
 }
 
 function addTree({ shapes, tree, kerb }: ForecourtTools, [x, z]: PlanPoint): void {
@@ -217,5 +217,9 @@ function addGarden(ground: ForecourtTools, garden: HalfEllipse): void {
 function addDomesticDrive(ground: ForecourtTools, { points, width }: Forecourt['domestic_drive']): void {
   addDrive(ground, roundPolylineCorners(points, width), width);
   paintWords(ground, 'T2', [-247, 695], 9, 2.3);
-  for (const z of range(690, 726, 2.5)) ground.shapes.box(6, 0.025, 1.2, -84, 0.3, z, ground.white);
+  addZebraCrossing(ground, -84);
+}
+
+function addZebraCrossing({ shapes, white }: ForecourtTools, x: number): void {
+  for (const z of range(690, 726, 2.5)) shapes.box(6, 0.025, 1.2, x, 0.3, z, white);
 }

@@ -1,6 +1,6 @@
 import { range } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES } from '../build-tools';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { closedRow, indices, raiseRow, unitSquareRing } from '../landmarks/kit';
 import type { Hotel } from './grand-hotel-materials';
 import { addQuadRows } from './solids';

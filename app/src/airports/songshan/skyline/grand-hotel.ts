@@ -1,10 +1,10 @@
 import type { Object3D } from 'three';
 import type { Polyline } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { BOTH_SIDES } from '../build-tools';
 import { GRAND_HOTEL_ID } from '../city/tables';
 import { addFrameGroup, closedRow, indices, pointToWorld, rectRing, ringAtHeight } from '../landmarks/kit';
 import { HOTELS } from '../landmarks/kit/palette';

@@ -1,7 +1,7 @@
 import { DoubleSide, type Group, MathUtils, type Object3D, SpotLight } from 'three';
 import { range } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { addGroup, BOTH_SIDES } from '../build-tools';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addFrameGroup, closedRow, indices, pointInRows, raiseRow, rectRing, ringAtHeight } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { fitMinAreaRectangle } from './min-area-rectangle';

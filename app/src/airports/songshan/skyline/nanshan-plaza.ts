@@ -1,6 +1,7 @@
 import type { Group, Object3D } from 'three';
 import { range, rangeInclusive } from '../../../core/plan';
-import { addGroup, BOTH_SIDES, box } from '../build-tools';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
+import { box } from '../build-tools';
 import { NANSHAN_PLAZA_ID } from '../city/tables';
 import {
   addFrameGroup,

@@ -18,9 +18,9 @@ import {
   scaleAbout,
 } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
-import { addGroup, BOTH_SIDES } from '../build-tools';
 import { taipeiStationPlazas } from '../city/tables';
 import { edgeFrame, ellipseRing, type Ring } from '../landmarks/kit';
 import { addQuadRows, createMaterial } from './solids';

@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
 import { rangeInclusive } from '../../../core/plan';
-import { addGroup } from '../build-tools';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import {
   addFrameGroup,
   addWindowBand,

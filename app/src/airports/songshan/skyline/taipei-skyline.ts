@@ -1,8 +1,8 @@
 import type { Group, Object3D } from 'three';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneLight } from '../../../scene/contracts/scene-lights';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { addGroup } from '../build-tools';
 import type { CityLandmarkRecord } from '../scene-data';
 import { buildGrandHotelInSlices } from './grand-hotel';
 import { buildTaipeiMainStation } from './main-station';

@@ -1,7 +1,7 @@
 import { BoxGeometry, type Group, InstancedMesh, type Material, Matrix4, type Object3D } from 'three';
 import { rangeInclusive } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addGroup, BOTH_SIDES } from '../build-tools';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addFrameGroup } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import type { SkylineMaterials } from './materials';

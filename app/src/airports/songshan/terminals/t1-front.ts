@@ -1,6 +1,7 @@
 import { type Material, MeshBasicMaterial, type Object3D } from 'three';
 import { range } from '../../../core/plan';
-import { BOTH_SIDES, type SongshanBuildTools } from '../build-tools';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
+import type { SongshanBuildTools } from '../build-tools';
 import { addFacadeSign } from './facade-signs';
 
 /** The mapped line of the landside wall, [x, z] from west to east. */

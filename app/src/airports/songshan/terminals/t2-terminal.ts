@@ -9,7 +9,8 @@ import {
   type Object3D,
 } from 'three';
 import { type Polyline, range } from '../../../core/plan';
-import { BOTH_SIDES, box, type SongshanBuildTools } from '../build-tools';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
+import { box, type SongshanBuildTools } from '../build-tools';
 import { createMaterials } from '../palette';
 import { addFacadeSign } from './facade-signs';
 

@@ -18,10 +18,10 @@ import {
   setVertexColor,
 } from '../../../scene/blocks/airfield/bridge-shapes';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import { updatePartMatrices } from '../../../scene/contracts/frozen-matrices';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
-import { addMesh } from '../sheets';
 import type { StudyPlacement } from '../terminals/appearance';
 import { BRIDGE_FLOOR_M, pivotPoint, restPose, type TaichungBridge, taichungBridges } from './bridge-list';
 import { type BridgeStandFit, cabinAtDoor, createStandFitting } from './stand-fitting';
@@ -60,7 +60,7 @@ export function buildTaichungBridges(
 
   const material = new MeshStandardMaterial({ vertexColors: true, roughness: 0.65 });
   const fixed = mergeAndDispose(taichungBridges.flatMap(buildFixedParts));
-  addMesh(root, 'Estimated fixed boarding tunnels', fixed, material).castShadow = true;
+  addSurface(root, 'Estimated fixed boarding tunnels', fixed, material).castShadow = true;
   const shapes = [buildBridgeTunnelGeometry(), buildBridgeCabinGeometry(), buildDriveColumnGeometry()];
   const allRecords = taichungBridges.map((bridge): TaichungBridgeRecord => {
     const [tunnel, cabin, support] = shapes.map((shape) =>

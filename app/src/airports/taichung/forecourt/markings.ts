@@ -12,7 +12,7 @@ import {
   segmentsOf,
   signedArea,
 } from '../../../core/plan';
-import { addMesh } from '../sheets';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { annexEnd, canopyLines } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { FORECOURT_MARKINGS, FORECOURT_Y, isOnCarriageway, markAsGround } from './layout';
@@ -103,7 +103,7 @@ export function paintForecourtMarkings(
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
   geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
   geometry.setIndex(index).computeVertexNormals();
-  markAsGround(addMesh(root, FORECOURT_MARKINGS, geometry, materials.forecourtPaint));
+  markAsGround(addSurface(root, FORECOURT_MARKINGS, geometry, materials.forecourtPaint));
 }
 
 /** Returns both edges of a painted line at a point. The line runs in the direction from `from` to `to`. */

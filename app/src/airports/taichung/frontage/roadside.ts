@@ -9,8 +9,9 @@ import {
   signedArea,
 } from '../../../core/plan';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { addInstances, addMesh, atHeight, createSheet, placementMatrix } from '../sheets';
+import { addInstances, atHeight, createSheet, placementMatrix } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
 import { drapeRibbon } from '../surroundings/draping';
 import { type Carriageway, createStreetLine, distanceToPolygonSetEdges, STREET_Y, type Street } from './street';
@@ -56,7 +57,7 @@ export function addMedianKerbsAndShrubs(street: Street, materials: Record<'stone
     .flatMap((ring) => segmentsOf(resample(ring, KERB.pieceM)))
     .filter((ends) => !ends.some(isUnderDeck))
     .map((points) => drapeRibbon({ points, width: KERB.width }, heightAt, STREET_Y.kerb));
-  if (kerbs.length > 0) addMesh(root, 'Estimated low median kerbs', mergeAndDispose(kerbs), materials.stone);
+  if (kerbs.length > 0) addSurface(root, 'Estimated low median kerbs', mergeAndDispose(kerbs), materials.stone);
 
   const { insetM, spacingM, max, liftM, size } = SHRUBS;
   const shrubs = outlines

@@ -1,7 +1,8 @@
 import { BufferGeometry, Float32BufferAttribute } from 'three';
 import { edgesOf, evenlySpaced, type PlanPoint, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addMesh, atHeight, createSheet, lowerPoint } from '../sheets';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
+import { atHeight, createSheet, lowerPoint } from '../sheets';
 import { FACADE_SHARE, type RoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
 
@@ -45,7 +46,7 @@ export function addRoof({ root, parameters, materials }: TerminalBuild, { parts,
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
   geometry.setAttribute('uv', new Float32BufferAttribute(uvs, 2));
   geometry.setIndex(index).computeVertexNormals();
-  addMesh(root, 'Estimated broad curved roof', geometry, materials.roof);
+  addSurface(root, 'Estimated broad curved roof', geometry, materials.roof);
   shell.finish();
 }
 

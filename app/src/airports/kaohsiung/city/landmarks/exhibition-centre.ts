@@ -1,7 +1,8 @@
 import { DoubleSide, type Material, MathUtils, type Object3D } from 'three';
 import { boundsCentre, clipAlong, evenlySpaced, range, segmentsOf } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES, type Quad, smoothGeometry } from '../../kit/profiles';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
+import { type Quad, smoothGeometry } from '../../kit/profiles';
 import {
   addLandmarkBox,
   addLandmarkPrism,

@@ -1,12 +1,12 @@
 import type { Group, Object3D } from 'three';
 import type { SourceLink } from '../../../../core/capabilities';
 import type { Polyline } from '../../../../core/plan';
+import { addGroup } from '../../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../../scene/blocks/geometry/sliced-build';
 import type { CityLightingState } from '../../../../scene/blocks/lights/city-lighting';
 import { applyWindowLighting } from '../../../../scene/blocks/lights/window-lighting';
 import type { SceneFeature } from '../../../../scene/contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../../../scene/contracts/scene-model';
-import { addGroup } from '../../kit/meshes';
 import { kaohsiungLandmarkData } from '../landmarks-table';
 import type { KaohsiungLandmark } from '../records';
 import { buildExhibitionCentre } from './exhibition-centre';

@@ -1,7 +1,7 @@
 import type { Material, Object3D } from 'three';
 import { range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES } from '../../kit/profiles';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import { addLandmarkBox, addLandmarkPrism, addLandmarkStrut, type LandmarkPalette, type LandmarkPlan } from './kit';
 
 const PODIUM_M = 30;

@@ -1,5 +1,5 @@
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addColonnade,
   addStepFlight,

@@ -1,6 +1,6 @@
 import { Vector3 } from 'three';
 import { range } from '../../../../core/plan';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addColonnade,
   addEaves,

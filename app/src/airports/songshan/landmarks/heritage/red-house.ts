@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { lerpPlanPoint, meanPoint, midpoint, type PlanPoint, planLine, segmentsOf } from '../../../../core/plan';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addArchedPane,
   addNameBoard,
@@ -111,7 +111,7 @@ function addMarketWing(builder: LandmarkShapeBuilder, ring: Ring): void {
     return before[0] * after[1] - before[1] * after[0] < -0.5;
   });
   const centre = meanPoint(innerCorners.map((i) => ring[i]));
-  const ringTwice = [...ring, ...ring]; // so that one piece of it covers the arm that contains the ring's first point
+  const ringTwice = [...ring, ...ring]; // because one of the arms continues beyond the end of the ring
   for (const [k, armStart] of innerCorners.entries()) {
     const armEnd = innerCorners[k + 1] ?? innerCorners[0] + ring.length;
     addArmRoof(builder, ringTwice.slice(armStart, armEnd + 1), centre);

@@ -1,4 +1,4 @@
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import { addColonnade, addHipRoof, type FootprintFrame, type LandmarkModel, type LandmarkShapeBuilder } from '../kit';
 
 export const longshan: LandmarkModel = (builder, frame) => {

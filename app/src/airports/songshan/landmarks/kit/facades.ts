@@ -1,5 +1,5 @@
 import { range } from '../../../../core/plan';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { Surface } from './palette';
 import { countDivisions, type EdgeFrame, edgeFrame, indices, type Ring, wallsOf } from './rings';
 import { BODY, DETAIL, type LandmarkShapeBuilder } from './shape-builder';

@@ -1,6 +1,6 @@
 import type { Group, Object3D } from 'three';
 import { boundsOf, type PlanPoint } from '../../../../core/plan';
-import { addGroup } from '../../build-tools';
+import { addGroup } from '../../../../scene/blocks/geometry/scene-objects';
 import { bestOf, dot, type Ring, wallsOf } from './rings';
 
 /** A rectangle in the plan. Its width runs along its x axis, which is (cos angle, sin angle). */

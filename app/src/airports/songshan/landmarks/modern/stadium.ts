@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import { range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   BODY,
   DETAIL,

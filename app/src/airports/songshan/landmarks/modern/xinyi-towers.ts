@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { lerpPlanPoint, range, rangeInclusive } from '../../../../core/plan';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addCurtainPrism,
   addMullionGrid,

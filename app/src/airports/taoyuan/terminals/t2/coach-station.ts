@@ -1,5 +1,6 @@
 import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES, type Side } from './layout';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
+import type { Side } from './layout';
 import { createLetteringAtlas, glyphInAtlas, LETTERING } from './lettering';
 import { createMaterials, type MaterialEntry } from './materials';
 import type { T2Tools } from './tools';

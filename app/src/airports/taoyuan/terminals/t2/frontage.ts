@@ -5,9 +5,10 @@ import {
   type FaceOutline,
   type MergedShapes,
 } from '../../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { DistanceFlags } from '../../../../scene/contracts/drawing';
 import { p4AnnexLayout } from '../terminal-frames';
-import { BOTH_SIDES, type Side } from './layout';
+import type { Side } from './layout';
 import { createMaterials, type MaterialEntry } from './materials';
 
 const PALETTE = {

@@ -8,7 +8,6 @@ import { p4AnnexLayout } from '../terminal-frames';
 export type Side = -1 | 1;
 export const P4: Side = -1;
 export const P3: Side = 1;
-export const BOTH_SIDES: readonly Side[] = [-1, 1];
 
 export const t2Layout = Object.freeze({
   roofHeight: 34,

@@ -1,11 +1,11 @@
 import { Group, Mesh } from 'three';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../../scene/blocks/geometry/sliced-build';
 import type { DistanceFlags } from '../../../../scene/contracts/drawing';
 import { buildCoachStation, buildP3Face } from './coach-station';
 import { buildT2Frontage } from './frontage';
 import {
-  BOTH_SIDES,
   endFaceDistance,
   leanAt,
   P3,

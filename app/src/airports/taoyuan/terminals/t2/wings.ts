@@ -1,6 +1,7 @@
 import { MathUtils } from 'three';
 import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES, innerEndFaceDistance, leanAt, P3, P4, type Side, wingFacade } from './layout';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
+import { innerEndFaceDistance, leanAt, P3, P4, type Side, wingFacade } from './layout';
 import { createMaterials, type MaterialEntry } from './materials';
 import { rectangle, type T2Tools } from './tools';
 import { buildWingAnnex } from './wing-annex';
