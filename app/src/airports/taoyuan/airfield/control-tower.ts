@@ -181,8 +181,8 @@ function* buildLattice({ strut, mats }: TowerTools): SlicedBuild<void> {
  */
 function buildCab({ add, strut, column, mats }: TowerTools): void {
   const { foot, top, footRadius, topRadius, roofTop, roofRadius } = CAB;
-  const createDrum = (from: number, to: number, lower: number, upper: number, open = false) =>
-    new CylinderGeometry(upper, lower, to - from, CAB_SIDES, 1, open)
+  const createDrum = (from: number, to: number, bottomRadius: number, topRadius: number, open = false) =>
+    new CylinderGeometry(topRadius, bottomRadius, to - from, CAB_SIDES, 1, open)
       .scale(1, 1, CAB_DEPTH)
       .translate(0, (from + to) / 2, 0);
   add(createDrum(foot - 0.65, foot, 11.5, 11.65), mats.concrete);

@@ -19,18 +19,18 @@ export function createFlatStrips() {
   let lastSides: StripSides | undefined; // sides of the last strip, if the next one may continue it
   let lastSegment = 0;
 
-  function addCorners({ left, right }: StripSides, i: number, t: number, y: number): void {
+  function addCorners({ right, left }: StripSides, i: number, t: number, y: number): void {
     if (positionLength === positions.length) {
       const larger = new Float32Array(positions.length * 2);
       larger.set(positions);
       positions = larger;
     }
-    positions[positionLength] = MathUtils.lerp(left[i - 1][0], left[i][0], t);
+    positions[positionLength] = MathUtils.lerp(right[i - 1][0], right[i][0], t);
     positions[positionLength + 1] = y;
-    positions[positionLength + 2] = MathUtils.lerp(left[i - 1][1], left[i][1], t);
-    positions[positionLength + 3] = MathUtils.lerp(right[i - 1][0], right[i][0], t);
+    positions[positionLength + 2] = MathUtils.lerp(right[i - 1][1], right[i][1], t);
+    positions[positionLength + 3] = MathUtils.lerp(left[i - 1][0], left[i][0], t);
     positions[positionLength + 4] = y;
-    positions[positionLength + 5] = MathUtils.lerp(right[i - 1][1], right[i][1], t);
+    positions[positionLength + 5] = MathUtils.lerp(left[i - 1][1], left[i][1], t);
     positionLength += 6;
   }
 

@@ -1,6 +1,7 @@
 import { type Material, MathUtils, type Object3D } from 'three';
 import { distance, lerpPlanPoint, midpoint, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { BuildOperations } from '../build-operations';
 import type { RoadGrid } from './grid';
 import { type RoadGeometry, roadWidth } from './lines';
@@ -19,10 +20,9 @@ const PIER = { width: 1.15, every: 24, minRise: 2 };
 const CUTTING = { below: 0.3, top: 0.1, topUnderRoof: -0.6 };
 const ROOF = { overhang: 1.2, y: -0.65 };
 const PORTAL = { length: 1.2, height: 0.9, overhang: 2.2, y: -0.45 };
-const SIDES = [-1, 1] as const;
 const WHOLE: readonly Interval[] = [[0, 1]];
 
-type Side = (typeof SIDES)[number];
+type Side = (typeof BOTH_SIDES)[number];
 export type RoadStructureTools = {
   parent: Object3D;
   /** Its back faces cast the shadows. If its front faces did, sunlit walls would get stripes from their own shadows. */
@@ -51,37 +51,40 @@ export function buildRoadStructures(course: RoadGeometry, grid: RoadGrid, tools:
 const countPieces = (a: PlanPoint, b: PlanPoint) => Math.max(1, Math.ceil(distance(a, b) / MAX_PIECE_M));
 
 function buildDeck(
-  { road, elevations, line }: RoadGeometry,
+  { road, elevations, offsetLine }: RoadGeometry,
   grid: RoadGrid,
   { decks, walls, material }: RoadStructureTools,
 ): void {
-  const edges = SIDES.map((side) => line(side / 2));
+  const edges = BOTH_SIDES.map((side) => offsetLine(side / 2));
   for (let i = 1; i < elevations.length; i++) {
     const [ya, yb] = [elevations[i - 1], elevations[i]];
     const isRaised = Math.max(ya, yb) > RAISED_ABOVE_M;
     // the road around the roof car park needs an underside everywhere
     if (isRaised || road.circulation) addUnderside(decks, material, edges, i, [0, 1], [ya - DECK_M, yb - DECK_M]);
     if (!isRaised) continue;
-    for (const side of SIDES) {
+    for (const side of BOTH_SIDES) {
       const edge = edges[side < 0 ? 0 : 1];
       const [a, b] = [edge[i - 1], edge[i]];
       const isFree = (t: number) =>
         !grid.coveredByOtherRoad(road, ...lerpPlanPoint(a, b, t), MathUtils.lerp(ya, yb, t));
       for (const [from, to] of joinFreePieces(countPieces(a, b), isFree)) {
-        const [start, end] = [MathUtils.lerp(ya, yb, from), MathUtils.lerp(ya, yb, to)];
-        const [feet, tops] = [[start - DECK_M, end - DECK_M] as const, [start + KERB_M, end + KERB_M] as const];
-        addUprightFace(walls, material, lerpPlanPoint(a, b, from), lerpPlanPoint(a, b, to), feet, tops, side);
+        const [startY, endY] = [MathUtils.lerp(ya, yb, from), MathUtils.lerp(ya, yb, to)];
+        const feetY = [startY - DECK_M, endY - DECK_M] as const;
+        const topsY = [startY + KERB_M, endY + KERB_M] as const;
+        addUprightFace(walls, material, lerpPlanPoint(a, b, from), lerpPlanPoint(a, b, to), feetY, topsY, side);
       }
     }
   }
 }
 
 function buildParapets(course: RoadGeometry, grid: RoadGrid, { walls, material }: RoadStructureTools): void {
-  const { road, elevations, line } = course;
+  const { road, elevations, offsetLine } = course;
   if (road.frontage) return;
-  for (const side of SIDES) {
-    const middle = line(side / 2, -side * PARAPET.inset);
-    const faces = SIDES.map((face) => line(side / 2, -side * PARAPET.inset + (face * PARAPET.thickness) / 2));
+  for (const side of BOTH_SIDES) {
+    const middle = offsetLine(side / 2, -side * PARAPET.inset);
+    const faces = BOTH_SIDES.map((face) =>
+      offsetLine(side / 2, -side * PARAPET.inset + (face * PARAPET.thickness) / 2),
+    );
     for (let i = 1; i < middle.length; i++) {
       const [a, b] = [middle[i - 1], middle[i]];
       const [ya, yb] = [elevations[i - 1], elevations[i]];
@@ -123,14 +126,14 @@ function buildPiers(
 
 /** Adds retaining walls beside a sunken road, with openings where other roads join. */
 function buildCuttingWalls(
-  { road, elevations, line }: RoadGeometry,
+  { road, elevations, offsetLine }: RoadGeometry,
   grid: RoadGrid,
   { walls, material }: RoadStructureTools,
 ): void {
   if (road.frontage === 'T1-B1-coaches' || road.earthwork === 'T1-B1-grass-bank') return;
   const top = road.buried ? CUTTING.topUnderRoof : CUTTING.top;
-  for (const side of SIDES) {
-    const edge = line(side / 2);
+  for (const side of BOTH_SIDES) {
+    const edge = offsetLine(side / 2);
     for (let i = 1; i < edge.length; i++) {
       const [a, b] = [edge[i - 1], edge[i]];
       const [ya, yb] = [elevations[i - 1], elevations[i]];
@@ -149,8 +152,8 @@ function buildCuttingWalls(
 }
 
 function buildUndergroundRoof(course: RoadGeometry, grid: RoadGrid, tools: RoadStructureTools): void {
-  const { road, points, line } = course;
-  const edges = SIDES.map((side) => line(side / 2, (side * ROOF.overhang) / 2));
+  const { road, points, offsetLine } = course;
+  const edges = BOTH_SIDES.map((side) => offsetLine(side / 2, (side * ROOF.overhang) / 2));
   for (let i = 1; i < points.length; i++) {
     for (const stretch of findUncrossedIntervals(road, grid, points[i - 1], points[i])) {
       addUnderside(tools.decks, tools.material, edges, i, stretch, [ROOF.y, ROOF.y]);
