@@ -16,7 +16,7 @@ const FOLDS = [
 /** Corners of a convex polygon: x, z, x, z … */
 type Outline = readonly number[];
 
-/** Lays flat polygons on the terrain. They are cut where it folds. Otherwise the ground would show through them. */
+/** Lays flat polygons on the terrain. They are cut where the terrain folds. Otherwise it would show through them. */
 export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHeight): BufferGeometry {
   const { left, top, step } = heightAt.grid;
   const flat = buildPolygonGeometry(polygons, 0);

@@ -176,7 +176,8 @@ export async function attachTaoyuanSurroundingsAsync(
 const waitForNextTask = () => new Promise((done) => setTimeout(done, 0));
 
 /**
- * Removes the plain grass that the airport's builder adds up to the horizon, in case the surroundings can't be loaded.
+ * Removes the plain grass up to the horizon. The airport's builder adds it as a substitute, which is needed only if the
+ * surroundings can't be loaded.
  */
 function removePlainGround(terrain: Group, grass: Material): void {
   for (const child of [...terrain.children]) {

@@ -85,7 +85,7 @@ function isInSun(x: number, y: number): boolean {
   const radius = Math.hypot(x, y);
   if (radius <= SUN.disc) return true;
   const halfRay = Math.PI / SUN.rays;
-  const offRay = Math.abs(((Math.atan2(x, y) + 2 * Math.PI + halfRay) % (2 * halfRay)) - halfRay);
-  const reach = (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - offRay) + 2 * Math.sin(offRay));
-  return radius >= SUN.ring && radius <= reach;
+  const angleFromRay = Math.abs(((Math.atan2(x, y) + 2 * Math.PI + halfRay) % (2 * halfRay)) - halfRay);
+  const rayRadius = (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - angleFromRay) + 2 * Math.sin(angleFromRay));
+  return radius >= SUN.ring && radius <= rayRadius;
 }

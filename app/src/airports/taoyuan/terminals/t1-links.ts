@@ -85,9 +85,9 @@ function buildRoof(
   { roof, notch: notchMaterial }: LinkMaterials,
 ): void {
   const top = ROOF.y + ROOF.thickness;
-  const cut = notch && notch.length >= 3 ? [notch[1], notch[2], notch[0]] : [];
-  shapes.slab([...outline.slice(0, 4), ...cut, ...outline.slice(4)], ROOF.y, top, roof);
-  if (cut.length > 0) shapes.slab(notch!, ROOF.y, top, notchMaterial);
+  const notchCorners = notch && notch.length >= 3 ? [notch[1], notch[2], notch[0]] : [];
+  shapes.slab([...outline.slice(0, 4), ...notchCorners, ...outline.slice(4)], ROOF.y, top, roof);
+  if (notchCorners.length > 0) shapes.slab(notch!, ROOF.y, top, notchMaterial);
 }
 
 /** Divides an edge where it enters and leaves the people mover's track. */

@@ -45,7 +45,7 @@ const STOP_COUNT = 10;
 const stopZ = (stop: number): number => -72 + 16 * (stop - 1);
 const FRAMES_Z = [-80, -60, -40, -20, 0, 20, 40, 60, 80];
 
-/** [x, |z|] of the paved areas at both ends. The terraces below are given in the same way. */
+/** Outline of the paved area at each end of the station, as [x, |z|]. */
 const END_APRON: FaceOutline = [
   [62, 85],
   [107, 85],
@@ -55,6 +55,7 @@ const END_APRON: FaceOutline = [
   [80, 106],
   [62, 101],
 ];
+/** Outline of the terrace at each end of the station, as [x, |z|]. */
 const CORNER_TERRACE: FaceOutline = [
   [75.7, 65],
   [81.1, 65],

@@ -12,7 +12,7 @@ const LIFTS_U = [-19.833, -15.5, -11.167];
  * frame.
  */
 export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side, facade: FaceMapping): void {
-  const { box, addDoubleGlass, mappedPolygon, rail, strut, mats, wing } = tools;
+  const { box, addDoubleGlass, mappedPolygon, strut, mats, wing } = tools;
   const zAt = (u: number) => wingZ + side * u;
   const createFaceMapping =
     (outwardM: number): FaceMapping =>
@@ -51,19 +51,7 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
   box(0.15, 4.42, 32, -53.32, 11.06, zAt(levelU), wing.departureGlass);
   for (let u = SHAFT.to; u <= 23; u += 2) box(0.12, 4.42, 0.09, -53.45, 11.06, zAt(u), mats.steel);
 
-  const frontFace = createFaceMapping(0.16);
-  const shaftFront = (u: number): Point => [-56.5, FOOT, zAt(u)];
-  const foot = [
-    frontFace(innerEndFaceDistance(FOOT), FOOT),
-    frontFace(SHAFT.from, FOOT),
-    shaftFront(SHAFT.from),
-    shaftFront(SHAFT.to),
-    frontFace(SHAFT.to, FOOT),
-    frontFace(endFaceDistance(FOOT), FOOT),
-    frontFace(endFaceDistance(TOP), TOP),
-  ];
-  rail(foot, 0.23, mats.gold);
-  strut(foot[0], frontFace(innerEndFaceDistance(TOP), TOP), 0.23, mats.gold);
+  addGoldFrame(tools, createFaceMapping(0.16), zAt);
 
   const fasciaTop = 25.42;
   const fascia: FaceOutline = [
@@ -73,6 +61,23 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
     [-28, fasciaTop],
   ];
   mappedPolygon(fascia, (u, y) => (y === TOP ? face(u, y) : [-55, y, zAt(u)]), mats.steel);
+}
+
+/** Adds the gold frame in front of the façade: along its foot, where it follows the lift shaft, and up both ends. */
+function addGoldFrame({ rail, strut, mats }: WingTools, pointOnFront: FaceMapping, zAt: (u: number) => number): void {
+  const pointOnShaft = (u: number): Point => [-56.5, FOOT, zAt(u)];
+  const innerFoot = pointOnFront(innerEndFaceDistance(FOOT), FOOT);
+  const footAndOuterEnd = [
+    innerFoot,
+    pointOnFront(SHAFT.from, FOOT),
+    pointOnShaft(SHAFT.from),
+    pointOnShaft(SHAFT.to),
+    pointOnFront(SHAFT.to, FOOT),
+    pointOnFront(endFaceDistance(FOOT), FOOT),
+    pointOnFront(endFaceDistance(TOP), TOP),
+  ];
+  rail(footAndOuterEnd, 0.23, mats.gold);
+  strut(innerFoot, pointOnFront(innerEndFaceDistance(TOP), TOP), 0.23, mats.gold);
 }
 
 function buildLifts({ box, mats, wing }: WingTools, zAt: (u: number) => number): void {
