@@ -15,7 +15,7 @@ const WATER_Y = -0.025;
 const LANDCOVER_COLORS: Record<string, number> = { forest: 0x637b50, farmland: 0x93916b };
 const OTHER_LANDCOVER = 0x7d8d61;
 
-/** Adds the scene's ground shader to a material. Without one, it returns the material unchanged. */
+/** Adds the scene's ground shader to a material. If the scene has none, the material is returned unchanged. */
 export type AddGroundDetail = GroundLook['addGroundDetail'];
 
 const LANDCOVER_KINDS: Record<string, GroundKind> = { forest: 'woods', farmland: 'fields' };

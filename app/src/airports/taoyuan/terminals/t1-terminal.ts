@@ -167,7 +167,7 @@ function buildEndWall({ mappedPolygon, box, add, mats }: T1Tools, side: Side): v
   const wall = outlineBelowCurve((x) => t1RoofHeight(x) - belowRoof, halfWidth, PODIUM_TOP, 97);
   mappedPolygon(wall, (x, y) => [x, y, side * z], mats.wall);
 
-  // A fin every 2 m, but only where the cladding leaves it visible. Narrow faces close behind other ones shimmer.
+  // Fins are added only where the cladding leaves them visible. Behind it, their narrow faces would shimmer through.
   const { thickness, offWall, lowTop, centralFoot } = CLADDING;
   for (let x = -82; x <= 82; x += finEvery) {
     const height = t1RoofHeight(x) - belowRoof - lowTop;

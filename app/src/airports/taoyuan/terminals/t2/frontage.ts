@@ -99,30 +99,32 @@ function buildBlock({ box, mats }: FrontageTools): void {
  */
 function buildPavilion({ box, hexahedron, mappedQuad, mats }: FrontageTools, end: Side): void {
   const { height, from, to, width, endWidth } = PAVILION;
-  const faceAt = (y: number) => to - END_LEAN * y;
+  const endFaceAt = (y: number) => to - END_LEAN * y;
   // x is mirrored with the end, so that the faces of both ends point outward
-  const at = (across: number, y: number, along: number) =>
-    [CENTRE_X + end * across, y, zFromCentre(end, along)] as const;
+  const pointAt = (across: number, y: number, distance: number) =>
+    [CENTRE_X + end * across, y, zFromCentre(end, distance)] as const;
 
-  hexahedron((across, up, along) => {
+  hexahedron((across, up, outward) => {
     const y = up * height;
-    const wide = MathUtils.lerp(width, endWidth, along);
-    return at((across - 0.5) * wide, y, MathUtils.lerp(from, faceAt(y), along));
+    const widthThere = MathUtils.lerp(width, endWidth, outward);
+    return pointAt((across - 0.5) * widthThere, y, MathUtils.lerp(from, endFaceAt(y), outward));
   }, mats.slopedWall);
 
-  const terraceEnd = faceAt(height);
-  const terraceWidth = (along: number) => MathUtils.lerp(width, endWidth, (along - from) / (terraceEnd - from));
-  const terrace: FaceMapping = (along, across) => at(across * terraceWidth(along), height + 0.035, along);
+  const terraceEnd = endFaceAt(height);
+  const terraceWidthAt = (distance: number) => MathUtils.lerp(width, endWidth, (distance - from) / (terraceEnd - from));
+  const terrace: FaceMapping = (distance, across) =>
+    pointAt(across * terraceWidthAt(distance), height + 0.035, distance);
   mappedQuad(terrace, from, terraceEnd, -0.5, 0.5, mats.endTerrace);
   for (const side of BOTH_SIDES) {
-    const strip: FaceMapping = (along, across) => at(side * 0.48 * terraceWidth(along) + across, height + 0.075, along);
-    mappedQuad(strip, 53, terraceEnd, -0.015, 0.015, mats.frame);
+    const terraceEdge: FaceMapping = (distance, across) =>
+      pointAt(side * 0.48 * terraceWidthAt(distance) + across, height + 0.075, distance);
+    mappedQuad(terraceEdge, 53, terraceEnd, -0.015, 0.015, mats.frame);
   }
 
-  const grid: FaceMapping = (across, y) => at(across * endWidth, y, faceAt(y) + 0.025);
+  const endFace: FaceMapping = (across, y) => pointAt(across * endWidth, y, endFaceAt(y) + 0.025);
   for (let k = 1; k <= 7; k++) {
-    mappedQuad(grid, k / 8 - 0.501, k / 8 - 0.499, 0.1, 8.57, mats.gridLines);
-    mappedQuad(grid, -0.498, 0.498, 1.15 * k - 0.014, 1.15 * k + 0.014, mats.gridLines);
+    mappedQuad(endFace, k / 8 - 0.501, k / 8 - 0.499, 0.1, 8.57, mats.gridLines);
+    mappedQuad(endFace, -0.498, 0.498, 1.15 * k - 0.014, 1.15 * k + 0.014, mats.gridLines);
   }
 
   for (const side of BOTH_SIDES) {

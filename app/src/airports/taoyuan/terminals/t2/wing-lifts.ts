@@ -1,4 +1,5 @@
 import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import { endFaceDistance, innerEndFaceDistance, P3, type Side, wingFacade } from './layout';
 import type { WingTools } from './wings';
 
@@ -84,17 +85,21 @@ function buildLifts({ box, mats, wing }: WingTools, zAt: (u: number) => number):
   const height = TOP - SHAFT_FOOT;
   const middle = (SHAFT.from + SHAFT.to) / 2;
   box(0.15, height, SHAFT.to - SHAFT.from, -53.22, SHAFT_FOOT + height / 2, zAt(middle), mats.dark);
-  for (const u of LIFTS_U) {
-    const z = zAt(u);
-    for (const du of [-1.1, 1.1]) box(0.13, height, 0.11, -54.2, SHAFT_FOOT + height / 2, zAt(u + du), wing.liftFrame);
+  const addGuideRail = (u: number) => box(0.13, height, 0.11, -54.2, SHAFT_FOOT + height / 2, zAt(u), wing.liftFrame);
+  const addCabin = (z: number) => {
     box(1.55, 2.35, 2.65, -54.35, 20.5, z, wing.liftFrame);
     box(0.08, 1.42, 2.27, -55.15, 20.62, z, wing.departureGlass);
     for (const y of [19.35, 21.65]) box(1.7, 0.15, 2.82, -54.35, y, z, mats.frame);
-    for (const du of [-0.86, 0.86]) {
-      box(0.1, 0.86, 0.1, -54.8, 22.14, zAt(u + du), mats.frame);
-      box(0.06, 2.3, 0.06, -54.8, 23.75, zAt(u + du), mats.steel);
-    }
-    box(0.3, 0.16, 1.98, -54.8, 22.59, z, wing.liftFrame);
+  };
+  const addRope = (u: number) => {
+    box(0.1, 0.86, 0.1, -54.8, 22.14, zAt(u), mats.frame);
+    box(0.06, 2.3, 0.06, -54.8, 23.75, zAt(u), mats.steel);
+  };
+  for (const u of LIFTS_U) {
+    for (const side of BOTH_SIDES) addGuideRail(u + side * 1.1);
+    addCabin(zAt(u));
+    for (const side of BOTH_SIDES) addRope(u + side * 0.86);
+    box(0.3, 0.16, 1.98, -54.8, 22.59, zAt(u), wing.liftFrame); // connects the ropes
   }
 }
 

@@ -224,21 +224,30 @@ function buildPodium({ box, mats }: WingTools, side: Side, portals: readonly Pod
   });
 }
 
-function buildStoreys({ box, mats, wing }: WingTools, side: Side): void {
+function buildStoreys(tools: WingTools, side: Side): void {
+  const { box, mats } = tools;
   const zAt = (u: number) => side * (WING_CENTRE_Z + u);
   box(106, 3, 60, 0, 6.8, zAt(0), mats.podium);
-  for (const y of [8.5, 13.2, 17.7]) box(106, 0.4, 60, 0, y, zAt(0), mats.roof);
-
-  for (const y of [10.8, 15.3]) box(0.16, 3.2, 59, HALF_WIDTH_M, y, zAt(0), mats.green);
-  for (const y of [8.9, 12.9, 17.2]) box(0.25, 0.9, 60, HALF_WIDTH_M, y, zAt(0), mats.podium);
-
-  box(0.16, 4.6, 7.5, -HALF_WIDTH_M, 11.15, zAt(-25.75), mats.green);
-  box(0.18, 4.6, 7, -HALF_WIDTH_M, 11.15, zAt(26.5), mats.podium);
-  box(0.08, 1.1, 5.8, -53.12, 11.35, zAt(26.5), wing.shadow);
-  box(0.25, 0.9, 60, -HALF_WIDTH_M, 8.65, zAt(0), mats.podium);
+  for (const floorY of [8.5, 13.2, 17.7]) box(106, 0.4, 60, 0, floorY, zAt(0), mats.roof);
+  addP3Wall(tools, zAt);
+  addP4Wall(tools, zAt);
 
   for (const end of BOTH_SIDES) {
     box(106, 9.2, 0.4, 0, 13.1, zAt(end * HALF_DEPTH_M), mats.podium);
     box(100, 2.5, 0.15, 0, 15.1, zAt(end * (HALF_DEPTH_M + 0.28)), mats.green);
   }
+}
+
+/** Adds two rows of windows between solid bands. */
+function addP3Wall({ box, mats }: WingTools, zAt: (u: number) => number): void {
+  for (const y of [10.8, 15.3]) box(0.16, 3.2, 59, HALF_WIDTH_M, y, zAt(0), mats.green);
+  for (const y of [8.9, 12.9, 17.2]) box(0.25, 0.9, 60, HALF_WIDTH_M, y, zAt(0), mats.podium);
+}
+
+/** Adds the wall on both sides of the lift façade: glass at its inner end, and a solid part with a window at its outer end. */
+function addP4Wall({ box, mats, wing }: WingTools, zAt: (u: number) => number): void {
+  box(0.16, 4.6, 7.5, -HALF_WIDTH_M, 11.15, zAt(-25.75), mats.green);
+  box(0.18, 4.6, 7, -HALF_WIDTH_M, 11.15, zAt(26.5), mats.podium);
+  box(0.08, 1.1, 5.8, -53.12, 11.35, zAt(26.5), wing.shadow);
+  box(0.25, 0.9, 60, -HALF_WIDTH_M, 8.65, zAt(0), mats.podium);
 }
