@@ -1,5 +1,6 @@
 import type { Group, Material, MeshStandardMaterial } from 'three';
 import {
+  distance,
   isPlanPoint,
   midpoint,
   nearestPointOnPolyline,
@@ -44,8 +45,8 @@ const GLASS = { keys: ['terminalGlass', 'domesticGlass', 'concourseGlass'], colo
 const MIN_STREET_LIGHT_LEVEL = 0.1;
 
 /**
- * Adds the night lighting of runways, taxiways, aprons, forecourts and the terminals' windows. The runway lights of
- * `buildKaohsiung` come on top of it.
+ * Adds the night lighting of runways, taxiways, aprons, forecourts and the terminals' windows. `buildKaohsiung` has
+ * already built further runway lights.
  */
 export function addKaohsiungAirportLighting(model: SceneModel, data: AirportSceneData): KaohsiungAirportLighting {
   if (data.meta.icao !== 'RCKH') throw new Error('KHH airport lighting scope required');
@@ -103,7 +104,7 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
 }
 
 /**
- * Plans one floodlight mast for each cell of the apron that holds a stand. It is placed at the nearest terminal wall.
+ * Plans a floodlight mast for each cell of the apron that holds a stand. The mast is placed at the nearest terminal.
  */
 function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[]): ApronFloodlightPool[] {
   const pools = new Map<string, ApronFloodlightPool>();
@@ -113,10 +114,7 @@ function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[
     const [x, z] = center;
     const cell = `${Math.floor(x / MASTS.cellM[0])},${Math.floor(z / MASTS.cellM[1])}`;
     if (pools.has(cell)) continue;
-    const walls = terminals.flatMap(({ points }) =>
-      points?.length ? [nearestPointOnPolyline([...points, points[0]], center).point] : [],
-    );
-    const wall = findNearest(walls, center);
+    const wall = findNearest(nearestPointsOfOutlines(terminals, center), center);
     if (!wall) continue;
     const { length, ux: dx, uz: dz } = planLine(wall, center);
     const mastSpot = length >= MASTS.minWallDistanceM && findFreeMastSpot(data, wall, dx, dz, lounges);
@@ -127,6 +125,12 @@ function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[
   return [...pools.values()];
 }
 
+/** Returns the point of each terminal's outline that is nearest to a point. */
+function nearestPointsOfOutlines(terminals: readonly SceneFeature[], place: PlanPoint): PlanPoint[] {
+  return terminals.flatMap(({ points }) =>
+    points?.length ? [nearestPointOnPolyline([...points, points[0]], place).point] : [],
+  );
+}
 function findFreeMastSpot(...spotQuery: Parameters<typeof findApronMastSpot>): PlanPoint | undefined {
   try {
     return findApronMastSpot(...spotQuery);
@@ -140,19 +144,19 @@ function planFrontagePools({ roads = [] }: AirportSceneData, terminals: readonly
   const landsideRoads = roads.filter(({ id }) => kaohsiungLandsideRoadIds.has(String(id)));
   return terminals.flatMap(({ center, terminal_detail, domestic_detail }) => {
     const { frontage } = terminal_detail ?? domestic_detail ?? {};
-    const doors = frontage ? midpoint(...frontage) : center;
-    const roadPoints = landsideRoads.map(({ points }) => nearestPointOnPolyline(points, doors).point);
-    const nearest = findNearest(roadPoints, doors);
+    const frontageCentre = frontage ? midpoint(...frontage) : center;
+    const roadPoints = landsideRoads.map(({ points }) => nearestPointOnPolyline(points, frontageCentre).point);
+    const nearest = findNearest(roadPoints, frontageCentre);
     return nearest ? { x: nearest[0], z: nearest[1], dx: 1, dz: 0 } : [];
   });
 }
 
-function findNearest(points: Polyline, [x, z]: PlanPoint): PlanPoint | undefined {
-  const distanceTo = (point: PlanPoint) => Math.hypot(point[0] - x, point[1] - z);
-  return points.reduce<PlanPoint | undefined>(
-    (best, point) => (best && distanceTo(best) <= distanceTo(point) ? best : point),
-    undefined,
-  );
+function findNearest(points: Polyline, place: PlanPoint): PlanPoint | undefined {
+  let nearest: PlanPoint | undefined;
+  for (const point of points) {
+    if (!nearest || distance(point, place) < distance(nearest, place)) nearest = point;
+  }
+  return nearest;
 }
 
 /** Returns a function that makes glass glow warmly at night, and restores its own emissive colour by day. */

@@ -24,11 +24,12 @@ export type KaohsiungOptions = Partial<Pick<KaohsiungSite, 'metroEntrances'>>;
 const MARKER = { radiusM: 4, sides: 12, color: 0x4d95bb, opacity: 0.5 };
 
 /**
- * Builds the ground, runway, roads, buildings and gates without a pause. The surroundings and lamps are added later.
+ * Builds Kaohsiung's ground, runway, roads, buildings and gates without a pause. The surroundings and lamps are added
+ * later.
  */
 export const buildKaohsiung = withoutPauses(buildKaohsiungInSlices);
 
-/** Builds the same in time slices, so that the page can draw in between. */
+/** Builds Kaohsiung's model in time slices, so that the page can draw in between. */
 export function* buildKaohsiungInSlices(
   source: AirportSceneData,
   { metroEntrances = [] }: KaohsiungOptions = {},

@@ -57,7 +57,9 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
   };
 }
 
-/** Adds a vertical face to an edge of a ring. It is visible from outside the ring. `ringArea` is the ring's signed area. */
+/**
+ * Adds a vertical face to an edge of a ring. It is visible from outside the ring. `ringArea` is the ring's signed area.
+ */
 export function addWall(
   shapes: MergedShapes,
   edge: readonly [from: PlanPoint, to: PlanPoint],

@@ -33,8 +33,8 @@ export function* buildHillGeometryInSlices(
   const addQuad = (p00: number, p10: number, p01: number, p11: number) => index.push(p00, p01, p10, p10, p01, p11);
 
   /**
-   * Adds a grid's points as vertices. Then calls `addCell` for each cell with its first corner: the position (x, z), the
-   * index in `heights`, and the number of the vertex.
+   * Adds a grid's points as vertices. Then calls `addCell` for each cell with its first corner: the position (x, z),
+   * the index in `heights`, and the number of the vertex.
    */
   function* addGridInSlices(
     { left, top, step, columns, rows }: PlanGrid,

@@ -44,7 +44,8 @@ const DUNHUA = {
 };
 const SPACING_M = { first: 32, every: 80, min: 60 };
 const TWIN = { cellM: 80, reachM: 42, parallelCos: 0.94, minWidths: 0.7 };
-const MIN_SINGLE_ROAD_WIDTH_M = 20; // a road mapped as a single carriageway has a median only if it is at least this wide
+// a road mapped as a single carriageway has a median only if it is at least this wide
+const MIN_SINGLE_ROAD_WIDTH_M = 20;
 const CLEAR_M = { bridgeEnd: 105, junction: 18, viaduct: 6 };
 const LIT_CITY = { center: [0, 260], radiusM: 6000, highestGroundM: 2 } as const;
 const RAISED_TRACK_M = 3;

@@ -35,7 +35,8 @@ export type TaipeiRoadOptions = {
 };
 
 const CENTRE_LINE = { widthM: 0.35, liftM: 0.04, visibleM: 2500 };
-// Roads this close to the edge of a bridge with railings count as part of it, so that they get no railings of their own.
+// Roads this close to the edge of a bridge with railings count as part of it, so that they get no railings of their
+// own.
 const RAILED_MARGIN_M = 1.5;
 // railings and centre lines are merged in squares of this size, because they are visible only from near
 const TILE_M = 1200;

@@ -25,8 +25,8 @@ export type TaipeiLandmarkGroup = {
   lighting: LandmarkLighting;
 };
 
-// Landmarks are lowered as much as the hills, which are drawn this far below their measured height. Otherwise a gap would
-// show under them.
+// Landmarks are lowered as much as the hills, which are drawn this far below their measured height. Otherwise a gap
+// would show under them.
 const HILL_LOWER_M = 0.04;
 
 /** Distance at which details disappear. They stay visible from farther away on large buildings. */

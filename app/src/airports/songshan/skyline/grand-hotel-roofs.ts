@@ -48,7 +48,9 @@ export function upperRoofSection({ width, depth }: Pick<Hotel, 'width' | 'depth'
 export function addUpperRoof(hotel: Hotel): void {
   const { shapes, tiles, courses } = hotel;
   const section = upperRoofSection(hotel);
-  /** Returns a point of the roof, by its shares of the row's half-width and half-depth. The corners rise at the eaves. */
+  /**
+   * Returns a point of the roof, by its shares of the row's half-width and half-depth. The corners rise at the eaves.
+   */
   const pointOnRoof = (row: number, xShare: number, zShare: number, lift = 0): Point => {
     const { x, y, z } = section[row];
     const cornerRise = 3.1 * Math.abs(xShare * zShare) ** 12 * (1 - row / ROWS) ** 8;

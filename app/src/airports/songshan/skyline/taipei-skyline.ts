@@ -71,8 +71,8 @@ export function* buildTaipeiSkylineInSlices(
         litBuildings.push({
           lighting(light) {
             setLighting(light.decorative ?? 0);
-            // The lights stay in the scene all night, after eleven with zero intensity: if their number changed, three.js
-            // would recompile every material.
+            // The lights stay in the scene all night, after eleven with zero intensity: if their number changed,
+            // three.js would recompile every material.
             floodlights.visible ||= light.night ?? false;
             plaza.lighting(light); // the plaza's lamps stay on after the floodlights go out
           },

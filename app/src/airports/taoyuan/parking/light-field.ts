@@ -71,7 +71,9 @@ const cellRange = (center: number, reach: number, cell: number, count: number): 
   Math.min(count - 1, Math.ceil((center + reach) / cell)),
 ];
 
-/** Brightness of a pool of light. `distanceShare` is the squared distance from its centre divided by its squared radius. */
+/**
+ * Brightness of a pool of light. `distanceShare` is the squared distance from its centre divided by its squared radius.
+ */
 function poolBrightness(distanceShare: number): number {
   if (distanceShare >= 1) return 0;
   return Math.exp(-4 * distanceShare) * (1 - smoothstep(0.65, 1, distanceShare));

@@ -31,7 +31,8 @@ export type RoadGeometry = {
   /** Coordinates of the surface's right and left corners at each point, a little above `elevations`. */
   edges: Float32Array;
   /**
-   * Returns a line along the road. It runs `widthShare` of the road's width plus `extraMetres` to the right of the middle.
+   * Returns a line along the road. It runs `widthShare` of the road's width plus `extraMetres` to the right of the
+   * middle.
    */
   offsetLine(widthShare: number, extraMetres?: number): PlanPoint[];
 };

@@ -92,8 +92,8 @@ function findOverlaps(
   const change: PlanPoint = [b[0] - a[0], b[1] - a[1]];
   const [fromX, fromZ] = [a[0] - other.a[0], a[1] - other.a[1]];
 
-  // Values at `a`, and how they change until `b`: position along the other road (0 to 1), distance from its centre line,
-  // and height above it.
+  // Values at `a`, and how they change until `b`: position along the other road (0 to 1), distance from its centre
+  // line, and height above it.
   const along = (fromX * dx + fromZ * dz) / length ** 2;
   const alongChange = (change[0] * dx + change[1] * dz) / length ** 2;
   const aside = (fromZ * dx - fromX * dz) / length;

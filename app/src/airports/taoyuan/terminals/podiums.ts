@@ -190,7 +190,8 @@ function buildWallPanels(tools: StructureTools): void {
   for (const z of [z0 + 1, z1 - 1]) {
     const inside = z + (z < 0 ? WALL.inset : -WALL.inset);
     for (const [start, end] of upperSections) addPanel('x', inside, WALL.highY, start, end);
-    const lowerSections = z > 0 ? [[from, 249], [263, 391], [405, to]] : [[from, to]]; // biome-ignore format: a row of gaps
+    // biome-ignore format: a row of gaps
+    const lowerSections = z > 0 ? [[from, 249], [263, 391], [405, to]] : [[from, to]];
     for (const [start, end] of lowerSections) addPanel('x', inside, WALL.lowY, start, end);
   }
 }

@@ -54,7 +54,8 @@ function addPlatform(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   const [tierM, stairEdge] = [PLATFORM_M / 3, 0.16 * w];
   for (const k of indices(3)) {
     const [halfW, halfD, top] = [w * (0.485 - 0.047 * k), d * (0.385 - 0.044 * k), (k + 1) * tierM];
-    builder.block('limestone', 2 * halfW, tierM - 0.46, 2 * halfD, 0, k * tierM, z); // its coping fills the rest of the tier
+    // its coping fills the rest of the tier
+    builder.block('limestone', 2 * halfW, tierM - 0.46, 2 * halfD, 0, k * tierM, z);
     builder.block('white', 2 * halfW + 0.6, 0.46, 2 * halfD + 0.6, 0, top - 0.46, z);
     for (const side of BOTH_SIDES) {
       builder.block('white', halfW - stairEdge, 0.74, 0.45, (side * (halfW + stairEdge)) / 2, top, z + halfD);

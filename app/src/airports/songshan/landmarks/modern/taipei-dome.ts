@@ -49,7 +49,8 @@ function addBallpark(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }
   const rows = createShellRows(w, d);
   builder.loft('titanium', rows);
   builder.cap('titanium', rows.at(-1)!);
-  builder.loft('titanium', [ringAtHeight(drum, 13.15, 0.98), rows[0]]); // closes the gap below the raised part of the rim
+  // closes the gap below the raised part of the rim
+  builder.loft('titanium', [ringAtHeight(drum, 13.15, 0.98), rows[0]]);
   for (const k of rangeInclusive(2, 28, 2)) {
     const seam = raiseRow(rows[k], 0.075);
     const inward = (i: number, axis: number) => 0.021 * (rows[k + 1][i][axis] - rows[k - 1][i][axis]);
@@ -62,8 +63,8 @@ function addBallpark(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }
 }
 
 /**
- * Returns the cross-sections of the dome, from the rim up. The rim is higher at the front, and the top is shifted towards
- * +x and −z.
+ * Returns the cross-sections of the dome, from the rim up. The rim is higher at the front, and the top is shifted
+ * towards +x and −z.
  */
 function createShellRows(width: number, depth: number): Point[][] {
   const circle = ellipseRing(2, 2, SHELL.points);

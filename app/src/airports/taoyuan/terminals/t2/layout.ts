@@ -65,8 +65,8 @@ export const SLOPE_TOP_Y = 25.3;
 export const slopingFacadeX = (side: Side, y: number): number =>
   (side === P4 ? t2Layout.lowerFaceTopX : 72) + SLOPE_TOP_Y - y;
 /**
- * Returns the height at which a point of `toothProfile` lies on the façade of this side. The profile is drawn for the P4
- * side. The P3 façade is shorter, so its teeth are compressed towards the top.
+ * Returns the height at which a point of `toothProfile` lies on the façade of this side. The profile is drawn for the
+ * P4 side. The P3 façade is shorter, so its teeth are compressed towards the top.
  */
 export const slopingFacadeY = (side: Side, profileY: number): number =>
   side === P4 ? profileY : SLOPE_TOP_Y - ((SLOPE_TOP_Y - profileY) * 10) / 18;

@@ -244,7 +244,10 @@ function addP3Wall({ box, mats }: WingTools, zAt: (u: number) => number): void {
   for (const y of [8.9, 12.9, 17.2]) box(0.25, 0.9, 60, HALF_WIDTH_M, y, zAt(0), mats.podium);
 }
 
-/** Adds the wall on both sides of the lift façade: glass at its inner end, and a solid part with a window at its outer end. */
+/**
+ * Adds the wall on both sides of the lift façade: glass at its inner end, and a solid part with a window at its outer
+ * end.
+ */
 function addP4Wall({ box, mats, wing }: WingTools, zAt: (u: number) => number): void {
   box(0.16, 4.6, 7.5, -HALF_WIDTH_M, 11.15, zAt(-25.75), mats.green);
   box(0.18, 4.6, 7, -HALF_WIDTH_M, 11.15, zAt(26.5), mats.podium);
