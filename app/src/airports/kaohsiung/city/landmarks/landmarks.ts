@@ -89,12 +89,12 @@ export function* buildKaohsiungLandmarksInSlices(
   }
 
   function setLighting(state: CityLightingState): void {
-    const { street, darkness, obstruction } = state;
+    const { street, darkness, obstruction: obstructionLights } = state;
     lightWindows(state);
     palette.warm.emissiveIntensity = street * NIGHT_GLOW.warm;
     palette.glass.emissiveIntensity = street * NIGHT_GLOW.glass;
-    palette.cyan.emissiveIntensity = darkness * obstruction * NIGHT_GLOW.cyan;
-    palette.purple.emissiveIntensity = darkness * obstruction * NIGHT_GLOW.purple;
+    palette.cyan.emissiveIntensity = darkness * obstructionLights * NIGHT_GLOW.cyan;
+    palette.purple.emissiveIntensity = darkness * obstructionLights * NIGHT_GLOW.purple;
   }
   return { root, features, lighting: setLighting };
 }

@@ -4,6 +4,7 @@ import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import { addLandmarkBox, addLandmarkPrism, addLandmarkStrut, type LandmarkPalette, type LandmarkPlan } from './kit';
 
+// Metres. Sizes and heights of the parts are estimated by eye.
 const PODIUM_M = 30;
 const STOREY_M = 4.1;
 const LEG_X_M = 26;
