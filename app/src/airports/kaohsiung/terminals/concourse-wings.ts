@@ -18,9 +18,7 @@ const GLASS = { out: 0.1, thickness: 0.2 };
 const TRANSOM = { out: 0.13, across: 0.28, height: 0.12 };
 const MULLION = { out: 0.14, across: 0.28, along: 0.16 };
 
-/**
- * Builds the piers: as elliptical shells if the revision asks for them, otherwise with vaulted roofs over glazed walls.
- */
+/** Builds the piers. `revision` may ask for elliptical shells; otherwise they get vaulted roofs over glazed walls. */
 export function buildConcourseWings(
   parent: Object3D,
   detail: ConcourseDetail | undefined,

@@ -27,7 +27,7 @@ export function addFrameGroup(
   return group;
 }
 
-/** Adds a box to such a group. Its width lies along u and its depth along v. */
+/** Adds a box to a group with (u, height, v) coordinates. Its width lies along u and its depth along v. */
 export const addFrameBox = (group: Object3D, name: string, size: Point, centre: Point, material: Material): Mesh =>
   addBox(group, name, size, centre, 0, material);
 

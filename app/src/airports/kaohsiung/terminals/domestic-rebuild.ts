@@ -81,8 +81,8 @@ function* addWalkwaysInSlices(
       const { length, toWorld } = planLine(from, to);
       if (length < ROOF_BEAM.minLength) continue;
       beams.beam([from[0], ROOF_BEAM.y, from[1]], [to[0], ROOF_BEAM.y, to[1]], ...ROOF_BEAM.section);
-      for (const station of evenlySpacedAtMost(0, length, COLUMN.spacing)) {
-        const along = MathUtils.clamp(station, COLUMN.fromCorner, length - COLUMN.fromCorner);
+      for (const dueAlong of evenlySpacedAtMost(0, length, COLUMN.spacing)) {
+        const along = MathUtils.clamp(dueAlong, COLUMN.fromCorner, length - COLUMN.fromCorner);
         const [x, z] = toWorld(along, inward * COLUMN.inset);
         const cell = `${Math.round(x / COLUMN.cell)},${Math.round(z / COLUMN.cell)}`;
         if (occupiedCells.has(cell)) continue;

@@ -65,16 +65,19 @@ function addSkin(
   const shares = [...new Set([0, ...wallIntervals.flat(), ...roofIntervals.flat(), 1])].sort((a, b) => a - b);
   const [opaque, glazed]: Quad[][] = [[], []];
   for (const [from, to] of segmentsOf(shares)) {
-    const containsMiddle = ([first, last]: WingInterval) => first <= (from + to) / 2 && (from + to) / 2 <= last;
+    const middle = (from + to) / 2;
+    const isWithin = (intervals: readonly WingInterval[]) =>
+      intervals.some(([first, last]) => first <= middle && middle <= last);
+    const [hasGlassRoof, hasGlassWalls] = [isWithin(roofIntervals), isWithin(wallIntervals)];
     const [fromV, toV] = [vAtShare(from), vAtShare(to)];
-    segmentsOf(ANGLES).forEach(([a, b], k) => {
+    segmentsOf(ANGLES).forEach(([fromAngle, toAngle], k) => {
       const isWall = k < WALL_SEGMENTS || k >= SEGMENTS - WALL_SEGMENTS;
-      const isGlass = roofIntervals.some(containsMiddle) || (isWall && wallIntervals.some(containsMiddle));
+      const isGlass = hasGlassRoof || (isWall && hasGlassWalls);
       (isGlass ? glazed : opaque).push([
-        shellPoint(a, fromV),
-        shellPoint(a, toV),
-        shellPoint(b, toV),
-        shellPoint(b, fromV),
+        shellPoint(fromAngle, fromV),
+        shellPoint(fromAngle, toV),
+        shellPoint(toAngle, toV),
+        shellPoint(toAngle, fromV),
       ]);
     });
   }
