@@ -63,7 +63,7 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
   root.add(navigation);
 
   const terminals = data.features.filter(({ kind }) => kind === 'terminal');
-  const pools = planMastPools(data, terminals);
+  const pools = planApronFloodlights(data, terminals);
   const masts = buildApronMasts(root, pools);
   masts.root.name = 'KHH illustrative apron floodlight masts';
   masts.root.userData.runtimeLighting = true;
@@ -106,31 +106,33 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
 /**
  * Plans a floodlight mast for each cell of the apron that holds a stand. The mast is placed at the nearest terminal.
  */
-function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[]): ApronFloodlightPool[] {
-  const pools = new Map<string, ApronFloodlightPool>();
+function planApronFloodlights(data: AirportSceneData, terminals: readonly SceneFeature[]): ApronFloodlightPool[] {
+  const floodlightsByCell = new Map<string, ApronFloodlightPool>();
   const lounges = loungeOutlines(data).map(({ points }) => points);
   for (const { kind, id, center } of data.features) {
     if (kind !== 'stand' || !isPlanPoint(center)) continue;
     const [x, z] = center;
     const cell = `${Math.floor(x / MASTS.cellM[0])},${Math.floor(z / MASTS.cellM[1])}`;
-    if (pools.has(cell)) continue;
+    if (floodlightsByCell.has(cell)) continue;
     const wall = findNearest(nearestPointsOfOutlines(terminals, center), center);
     if (!wall) continue;
     const { length, ux: dx, uz: dz } = planLine(wall, center);
     const mastSpot = length >= MASTS.minWallDistanceM && findFreeMastSpot(data, wall, dx, dz, lounges);
     if (!mastSpot) continue;
-    pools.set(cell, { gate: id, x, z, dx, dz, source: [mastSpot[0], MASTS.heightM, mastSpot[1]] });
-    if (pools.size === MASTS.max) break;
+    const lampPosition: ApronFloodlightPool['source'] = [mastSpot[0], MASTS.heightM, mastSpot[1]];
+    floodlightsByCell.set(cell, { gate: id, x, z, dx, dz, source: lampPosition });
+    if (floodlightsByCell.size === MASTS.max) break;
   }
-  return [...pools.values()];
+  return [...floodlightsByCell.values()];
 }
 
-/** Returns the point of each terminal's outline that is nearest to a point. */
+/** Returns, for each terminal, the point of its outline that is nearest to `place`. */
 function nearestPointsOfOutlines(terminals: readonly SceneFeature[], place: PlanPoint): PlanPoint[] {
   return terminals.flatMap(({ points }) =>
     points?.length ? [nearestPointOnPolyline([...points, points[0]], place).point] : [],
   );
 }
+
 function findFreeMastSpot(...spotQuery: Parameters<typeof findApronMastSpot>): PlanPoint | undefined {
   try {
     return findApronMastSpot(...spotQuery);

@@ -25,7 +25,7 @@ export function correctRampElevations(path: ElevatedRoadPath): ElevatedRoadPath 
   const elevations = path.elevations_m.map((height, i) => {
     const isAtDomesticTerminal = i >= DOMESTIC_DECK.fromPoint && i <= DOMESTIC_DECK.toPoint;
     if (way === DEPARTURE_RAMP_WAY && isAtDomesticTerminal) return DOMESTIC_DECK.y;
-    if (way === EXIT_RAMP_WAY) return height + EXIT_LIFT_M * (1 - i / lastPoint); // only its start is lifted in full
+    if (way === EXIT_RAMP_WAY) return height + EXIT_LIFT_M * (1 - i / lastPoint); // less towards its end
     return height;
   });
   return { ...path, elevations_m: elevations };

@@ -41,9 +41,10 @@ export function buildCoveredLink(parent: Object3D, materials: KaohsiungMaterials
 function addSlab(group: Object3D, name: string, slab: typeof FLOOR, material: Material): void {
   const segments = planLinesOf(linkPoints);
   const last = segments.at(-1)!;
-  const line = [segments[0].toWorld(-OVERHANG_M), ...linkPoints, last.toWorld(last.length + OVERHANG_M)];
-  const heights = [linkHeights[0], ...linkHeights, linkHeights.at(-1)!].map((floor) => floor + slab.top);
-  const ribbon = buildRibbonGeometry(line, slab.width, heights);
+  const extendedLine = [segments[0].toWorld(-OVERHANG_M), ...linkPoints, last.toWorld(last.length + OVERHANG_M)];
+  const floorHeights = [linkHeights[0], ...linkHeights, linkHeights.at(-1)!];
+  const slabTops = floorHeights.map((floor) => floor + slab.top);
+  const ribbon = buildRibbonGeometry(extendedLine, slab.width, slabTops);
   addSolid(group, name, buildSlabUnderRibbon(ribbon, 0, slab.thickness), material);
   ribbon.dispose();
 }

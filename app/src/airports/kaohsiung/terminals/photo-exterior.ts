@@ -135,10 +135,10 @@ function addAirsideCentre(
   addSolid(group, 'runway-side-glazing', triangleGeometry(panes), glazing);
 }
 
-const triangleCorners = (u: number, half: number, foot: number, apex: number, v: number): Point[] => [
-  [u + half, foot, v],
-  [u - half, foot, v],
-  [u, apex, v],
+const triangleCorners = (middle: number, halfWidth: number, foot: number, apex: number, v: number): Point[] => [
+  [middle + halfWidth, foot, v],
+  [middle - halfWidth, foot, v],
+  [middle, apex, v],
 ];
 
 /** Returns the corners of a strip of glass that runs up the barrel roof and widens towards the top. */
@@ -152,26 +152,32 @@ function barrelStripCorners(u: number, connector: ConnectorRevision): Point[] {
   return segmentsOf(rungs).flatMap(([low, high]) => quadCorners(low.right, low.left, high.left, high.right));
 }
 
-function buildTallWindows(beams: BeamBatch, middle: number, bayHalf: number, face: number): Point[] {
+/** Returns the corners of the triangular windows in the raised central bay, and adds their bars. */
+function buildTallWindows(beams: BeamBatch, middle: number, bayHalfWidth: number, wallV: number): Point[] {
   const { pitchShare, halfWidthShare, foot, apexes, out } = TALL_WINDOW;
-  const [half, v] = [halfWidthShare * bayHalf, face - TALL_BARS.out];
+  const halfWidth = halfWidthShare * bayHalfWidth;
+  const barV = wallV - TALL_BARS.out;
   return apexes.flatMap((apex, i) => {
-    const u = middle + pitchShare * bayHalf * (i - (apexes.length - 1) / 2);
+    const u = middle + pitchShare * bayHalfWidth * (i - (apexes.length - 1) / 2);
     for (const share of TALL_BARS.at) {
-      const [y, halfBar] = [foot + share * (apex - foot), half * (1 - share)];
-      beams.beam([u - halfBar, y, v], [u + halfBar, y, v], TALL_BARS.section);
+      const [y, halfLength] = [foot + share * (apex - foot), halfWidth * (1 - share)];
+      beams.beam([u - halfLength, y, barV], [u + halfLength, y, barV], TALL_BARS.section);
     }
-    beams.beam([u, foot, v], [u, apex - TALL_BARS.belowApex, v], TALL_BARS.upright);
-    return triangleCorners(u, half, foot, apex, face - out);
+    beams.beam([u, foot, barV], [u, apex - TALL_BARS.belowApex, barV], TALL_BARS.upright);
+    return triangleCorners(u, halfWidth, foot, apex, wallV - out);
   });
 }
 
-function buildGroundWindows(beams: BeamBatch, west: number, east: number, face: number): Point[] {
+/** Returns the corners of the windows on the ground floor, and adds their mullions. */
+
+function buildGroundWindows(beams: BeamBatch, west: number, east: number, wallV: number): Point[] {
   const { pitch, halfWidth, foot, head, out, mullionOut, mullion } = GROUND_WINDOW;
-  return segmentsOf(evenlySpaced(west, east, Math.floor((east - west) / pitch))).flatMap(([a, b]) => {
-    const [u, v] = [(a + b) / 2, face - out];
-    beams.beam([u, foot, face - mullionOut], [u, head, face - mullionOut], mullion);
-    const [left, right] = [u - halfWidth, u + halfWidth];
-    return quadCorners([right, foot, v], [left, foot, v], [left, head, v], [right, head, v]);
+  const bays = segmentsOf(evenlySpaced(west, east, Math.floor((east - west) / pitch)));
+  return bays.flatMap(([bayWest, bayEast]) => {
+    const middle = (bayWest + bayEast) / 2;
+    const [left, right] = [middle - halfWidth, middle + halfWidth];
+    const [paneV, mullionV] = [wallV - out, wallV - mullionOut];
+    beams.beam([middle, foot, mullionV], [middle, head, mullionV], mullion);
+    return quadCorners([right, foot, paneV], [left, foot, paneV], [left, head, paneV], [right, head, paneV]);
   });
 }
