@@ -68,7 +68,7 @@ function stripCornersAtEnd(points: Polyline, { width, end: isLastPoint }: Checke
   ];
 }
 
-/** Paves the wedge between the ends of taxiways J and H. Returns null if it is unknown whether there is one. */
+/** Paves the wedge between the ends of taxiways J and H. Returns null if one of the taxiways has changed. */
 export function buildEndcapClosure(airfield: Object3D, data: Airfield, material: Material): Mesh | null {
   const footprint = computeEndcapFootprint(data);
   const height = surfaceLayerHeights.taxiway + ABOVE_TAXIWAYS_M;

@@ -36,7 +36,10 @@ export function* addKaohsiungCityStreetLightsInSlices(
   });
 }
 
-/** Returns the wide roads near the stadium that get no lamps as roads of the city's file. */
+/**
+ * Returns the wide roads near the stadium that would otherwise get no lamps: those that the city's file lacks, and its
+ * service and pedestrian roads.
+ */
 function listFurtherStadiumRoads(
   stadiumCentre: PlanPoint,
   city: KaohsiungCityData,

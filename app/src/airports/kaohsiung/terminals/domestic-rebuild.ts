@@ -98,7 +98,10 @@ function* addWalkwaysInSlices(
   beams.finish('domestic-roof-beams');
 }
 
-/** Describes one box for each combination of a share of the front's length, an offset towards the road and a height. */
+/**
+ * Equal boxes along the terminal's front. There is one for each combination of a share of the front's length, an offset
+ * towards the road and a height.
+ */
 type FrontagePart = [
   name: string,
   shares: number[],

@@ -169,7 +169,6 @@ function buildTallWindows(beams: BeamBatch, middle: number, bayHalfWidth: number
 }
 
 /** Returns the corners of the windows on the ground floor, and adds their mullions. */
-
 function buildGroundWindows(beams: BeamBatch, west: number, east: number, wallV: number): Point[] {
   const { pitch, halfWidth, foot, head, out, mullionOut, mullion } = GROUND_WINDOW;
   const bays = segmentsOf(evenlySpaced(west, east, Math.floor((east - west) / pitch)));

@@ -120,19 +120,18 @@ function addMullions(batch: BeamBatch, { revision, vAtShare, shellPoint }: Shell
 
 function placePortholes({ wing, revision, section, shellPoint }: Shell): Matrix4[] {
   const { outM, fromEndM, fromGlassShare } = PORTHOLES;
-  const lowAngle = Math.asin((revision.porthole_height - revision.eaves_height) / revision.roof_rise);
   const size = new Vector3().setScalar(revision.porthole_radius);
+  function portholeMatrix(v: number, angle: number): Matrix4 {
+    const { x, y } = section.normalAt(angle);
+    const rotation = new Quaternion().setFromUnitVectors(DISC_NORMAL, new Vector3(x, y, 0));
+    return new Matrix4().compose(new Vector3(...shellPoint(angle, v, outM)), rotation, size);
+  }
   function isClearOfGlass(v: number): boolean {
     const share = MathUtils.inverseLerp(wing.v_min, wing.v_max, v);
     return !revision.glass_intervals.some(([from, to]) => share > from - fromGlassShare && share < to + fromGlassShare);
   }
-  return range(wing.v_min + fromEndM, wing.v_max - fromEndM, revision.porthole_spacing)
-    .filter(isClearOfGlass)
-    .flatMap((v) =>
-      [lowAngle, Math.PI - lowAngle].map((angle) => {
-        const { x, y } = section.normalAt(angle);
-        const rotation = new Quaternion().setFromUnitVectors(DISC_NORMAL, new Vector3(x, y, 0));
-        return new Matrix4().compose(new Vector3(...shellPoint(angle, v, outM)), rotation, size);
-      }),
-    );
+  const westAngle = Math.asin((revision.porthole_height - revision.eaves_height) / revision.roof_rise);
+  const eastAngle = Math.PI - westAngle;
+  const positions = range(wing.v_min + fromEndM, wing.v_max - fromEndM, revision.porthole_spacing);
+  return positions.filter(isClearOfGlass).flatMap((v) => [portholeMatrix(v, westAngle), portholeMatrix(v, eastAngle)]);
 }
