@@ -40,16 +40,13 @@ export function layoutRunwayLamps({ length, width, ends, pointAt }: RunwayFrame)
     }
   });
   // Each edge light is a pair, one for each direction. A pilot sees yellow only towards the far end of the runway.
-  const [from18, from36] = ends;
+  const [end18, end36] = ends;
   for (const along of rangeInclusive(0, length, EDGE.spacingM)) {
+    const colorFrom18 = along > length - EDGE.cautionM ? COLORS.yellow : COLORS.white;
+    const colorFrom36 = along < EDGE.cautionM ? COLORS.yellow : COLORS.white;
     for (const across of bothSides([width / 2 + EDGE.edgeDistanceM])) {
-      addLamp(
-        'edge',
-        pointAt(along, across),
-        from18.outward,
-        along > length - EDGE.cautionM ? COLORS.yellow : COLORS.white,
-      );
-      addLamp('edge', pointAt(along, across), from36.outward, along < EDGE.cautionM ? COLORS.yellow : COLORS.white);
+      addLamp('edge', pointAt(along, across), end18.outward, colorFrom18);
+      addLamp('edge', pointAt(along, across), end36.outward, colorFrom36);
     }
   }
   return lamps;

@@ -22,7 +22,7 @@ import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import { updatePartMatrices } from '../../../scene/contracts/frozen-matrices';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
-import type { StudyPlacement } from '../terminals/appearance';
+import type { TerminalPlacement } from '../terminals/appearance';
 import { BRIDGE_FLOOR_M, pivotPoint, restPose, type TaichungBridge, taichungBridges } from './bridge-list';
 import { type BridgeStandFit, cabinAtDoor, createStandFitting } from './stand-fitting';
 
@@ -49,7 +49,7 @@ const MOVING_PARTS = { maxCameraDistance: 4000 } satisfies DistanceFlags;
  */
 export function buildTaichungBridges(
   { groups }: { groups: Pick<SceneModel['groups'], 'buildings'> },
-  placement: StudyPlacement,
+  placement: TerminalPlacement,
 ) {
   const root = new Group();
   root.name = 'Estimated articulated passenger boarding bridges';
@@ -75,13 +75,13 @@ export function buildTaichungBridges(
 
   function sync(aircraft: readonly ParkedAircraft[] = []): void {
     const aircraftByBridge = new Map(
-      aircraft.filter(({ object }) => object.visible).map((entry) => [entry.pose.bridgeId, entry]),
+      aircraft.filter(({ object }) => object.visible).map((parked) => [parked.pose.bridgeId, parked]),
     );
     for (const record of allRecords) {
-      const entry = aircraftByBridge.get(record.bridge.id);
-      const isServed =
-        entry && entry.object !== record.blockedOwner && (entry.object === record.owner || record.motion.ready);
-      if (isServed) dock(record, entry);
+      const parked = aircraftByBridge.get(record.bridge.id);
+      const mayDock = parked && parked.object !== record.blockedOwner;
+      const isAvailable = parked?.object === record.owner || record.motion.ready;
+      if (mayDock && isAvailable) dock(record, parked);
       else retract(record);
     }
   }

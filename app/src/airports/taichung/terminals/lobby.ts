@@ -1,7 +1,7 @@
 import { type PlanLine, type PlanPoint, type Polyline, planLine, segmentsOf } from '../../../core/plan';
 import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { PARAPET } from '../forecourt/elevated-entry';
-import { BOTH_SIDES, type LaneSection, laneEdge } from '../forecourt/lanes';
+import { LANE_SIDES, type LaneSection, laneEdge } from '../forecourt/lanes';
 import { SLAB_M } from '../forecourt/platform';
 import { atHeight, lowerPoint, toPlanPoint } from '../sheets';
 import { annexEnd, type TerminalParameters } from './appearance';
@@ -37,7 +37,7 @@ export function addLobbyWalls(
   const clearance = parameters.annex_clearance_m;
   const plinth = LOBBY.plinthShare * clearance;
   /** The lower edge of the road's deck on each side, and the points at which it crosses the lobby's walls. */
-  const deckEdges = BOTH_SIDES.map((side) => {
+  const deckEdges = LANE_SIDES.map((side) => {
     const line = road.map((section) => lowerPoint(laneEdge(section, side, PARAPET.thickness), SLAB_M));
     return { side, line, crossings: segmentsOf(outline).map(([from, to]) => findCrossing(line, planLine(from, to))) };
   });
