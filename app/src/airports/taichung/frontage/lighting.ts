@@ -90,7 +90,7 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
   const pole = new CylinderGeometry(0.07, 0.1, LAMPS.height, 8);
   addInstances(root, 'Estimated Zhonghang roadside light poles', pole, metal, lampMatrices(LAMPS.height / 2));
 
-  const underBenches = benches.map((along) => {
+  const belowBenches = benches.map((along) => {
     const [x, , z] = terminals.toScene([benchX, 0, along]);
     return placementMatrix([x, heightAt(x, z) + POOL.overGroundM, z]);
   });
@@ -112,7 +112,7 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
     ),
     addInstances(root, 'Estimated roadside light pools', disc, pool, [
       ...lampMatrices(POOL.overSidewalkM),
-      ...underBenches,
+      ...belowBenches,
     ]),
   ].filter((mesh) => mesh !== undefined);
 

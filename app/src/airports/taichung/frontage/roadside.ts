@@ -9,7 +9,7 @@ import {
   signedArea,
 } from '../../../core/plan';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
-import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
+import { addSurface, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addInstances, atHeight, createSheet, placementMatrix } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
@@ -41,7 +41,7 @@ export function* paintLanesInSlices(street: Street, { points, width }: Carriagew
   }
   for (const from of range(DASHES.firstM, length - DASHES.firstM, DASHES.spacingM))
     addLine(from, DASHES, 0, isOpenPavement);
-  for (const side of [-1, 1]) {
+  for (const side of BOTH_SIDES) {
     for (const from of range(EDGE_LINES.firstM, length - EDGE_LINES.lastM, EDGE_LINES.spacingM)) {
       addLine(from, EDGE_LINES, side * (width / 2 - EDGE_LINES.insetM), isAtKerb);
       yield;

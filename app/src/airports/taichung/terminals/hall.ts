@@ -37,10 +37,11 @@ export function addRoof({ root, parameters, materials }: TerminalBuild, { parts,
         shell.quad(underside(point), underside(rows[i + 1][j]), underside(rows[i + 1][j + 1]), underside(row[j + 1]));
       });
     });
-    const between = rows.slice(1, -1);
-    const back = [...between.map((row) => row[0]), ...rows[steps]].reverse();
-    for (const [a, b] of edgesOf([...rows[0], ...between.map((row) => row.at(-1)!), ...back]))
-      shell.quad(a, underside(a), underside(b), b);
+    const innerRows = rows.slice(1, -1);
+    const apronEdge = innerRows.map((row) => row[0]);
+    const roadEdge = innerRows.map((row) => row.at(-1)!);
+    const outline = [...rows[0], ...roadEdge, ...rows[steps].toReversed(), ...apronEdge.toReversed()];
+    for (const [from, to] of edgesOf(outline)) shell.quad(from, underside(from), underside(to), to);
   }
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));

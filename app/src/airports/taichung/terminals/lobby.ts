@@ -47,24 +47,26 @@ export function addLobbyWalls(
     const crossings = deckEdges
       .flatMap(({ crossings }) => crossings[wall] ?? [])
       .sort((one, other) => one.along - other.along);
-    segmentsOf([from, ...crossings.map(({ point }) => toPlanPoint(point)), to]).forEach(([a, b], piece) => {
-      const top = piece === 1 ? crossings[0].point[1] : clearance;
-      walls.glazing.addVerticalFace(atHeight(a, top), atHeight(b, top), plinth);
+    const wallPoints = [from, ...crossings.map(({ point }) => toPlanPoint(point)), to];
+    segmentsOf(wallPoints).forEach(([pieceStart, pieceEnd], piece) => {
+      const isBelowRoad = piece === 1; // between both edges of the deck
+      const top = isBelowRoad ? crossings[0].point[1] : clearance;
+      walls.glazing.addVerticalFace(atHeight(pieceStart, top), atHeight(pieceEnd, top), plinth);
     });
   });
+  // walls on both sides of the road within the lobby
   for (const { side, line, crossings } of deckEdges) {
-    const [entry, exit] = crossings.filter((gate) => gate !== undefined);
+    const [entry, exit] = crossings.filter((crossing) => crossing !== undefined);
     if (!exit) continue;
-    const openingEdge = [entry.point, ...line.slice(entry.step, exit.step), exit.point];
-    for (const [a, b] of segmentsOf(side === 1 ? openingEdge : openingEdge.reverse()))
-      walls.wall.addVerticalFace(
-        atHeight(toPlanPoint(a), clearance),
-        atHeight(toPlanPoint(b), clearance),
-        Math.min(a[1], b[1]),
-      );
+    const deckEdge = [entry.point, ...line.slice(entry.step, exit.step), exit.point];
+    for (const [from, to] of segmentsOf(side === 1 ? deckEdge : deckEdge.reverse())) {
+      const foot = Math.min(from[1], to[1]);
+      walls.wall.addVerticalFace(atHeight(toPlanPoint(from), clearance), atHeight(toPlanPoint(to), clearance), foot);
+    }
   }
 }
 
+/** Finds the first point at which a line crosses a wall. `step` is the index of the line's point after it. */
 function findCrossing(line: readonly Point[], wall: PlanLine) {
   for (let step = 1; step < line.length; step++) {
     const [before, after] = [line[step - 1], line[step]];

@@ -23,17 +23,17 @@ export function createRoofForm(parameters: TerminalParameters) {
 
   function internationalRoofPoint(part: RoofPart, t: number, across: number): Point {
     const isFirst = part === 'first';
-    const x = MathUtils.lerp(
-      cutX(isFirst ? 'roof_start' : 'roof_seam', across),
-      cutX(isFirst ? 'roof_seam' : 'roof_end', across),
-      t,
-    );
-    const base =
+    const [startCut, endCut]: RoofCut[] = isFirst ? ['roof_start', 'roof_seam'] : ['roof_seam', 'roof_end'];
+    const x = MathUtils.lerp(cutX(startCut, across), cutX(endCut, across), t);
+    const startHeight =
       parameters.eave_height_m + (isFirst ? 0 : parameters.roof_longitudinal_rise_m - parameters.roof_seam_drop_m);
     const crownRise = parameters.roof_rise_m * (isFirst ? 0.62 + 0.38 * Math.sin((Math.PI * t) / 2) : 1 + 0.08 * t);
-    const arch = Math.sin((Math.PI / 2) * (across <= crown ? across / crown : (1 - across) / (1 - crown)));
+    const shareOfCrownRise = Math.sin((Math.PI / 2) * (across <= crown ? across / crown : (1 - across) / (1 - crown)));
     const y =
-      base + parameters.roof_longitudinal_rise_m * t + crownRise * arch + parameters.roof_airside_lift_m * (1 - across);
+      startHeight +
+      parameters.roof_longitudinal_rise_m * t +
+      crownRise * shareOfCrownRise +
+      parameters.roof_airside_lift_m * (1 - across);
     return [x, y, (across - 0.5) * parameters.roof_plan_width_m];
   }
 
