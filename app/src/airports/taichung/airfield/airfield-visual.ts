@@ -68,7 +68,7 @@ export function buildTaichungAirfieldVisual(
     bluePaths: listedTaxiways.length,
     chartBluePaths: chartedTaxiways.length,
     approach,
-    // The aeronautical publication (AIP) lists neither.
+    // According to the aeronautical publication (AIP), the runway has no lights on its centre line or touchdown zones.
     centrelineLights: 0,
     touchdownZoneLights: 0,
     update: approach.update,

@@ -31,12 +31,13 @@ export function layoutRunwayLamps({ length, width, ends, pointAt }: RunwayFrame)
     lamps.push({ role, position: [x, role === 'edge' ? EDGE.y : BAR.y, z], direction, color });
 
   ends.forEach(({ outward, inward }, endIndex) => {
+    const endAlong = endIndex === 0 ? 0 : length;
     for (const across of rangeInclusive(-width / 2, width / 2, BAR.spacingM)) {
-      addLamp('threshold', pointAt(endIndex * length, across), outward, COLORS.green);
-      addLamp('end', pointAt(endIndex * length, across), inward, COLORS.red);
+      addLamp('threshold', pointAt(endAlong, across), outward, COLORS.green);
+      addLamp('end', pointAt(endAlong, across), inward, COLORS.red);
     }
     for (const across of bothSides(BAR.wingsM.map((wing) => width / 2 + wing))) {
-      addLamp('threshold-wingbar', pointAt(endIndex * length, across), outward, COLORS.green);
+      addLamp('threshold-wingbar', pointAt(endAlong, across), outward, COLORS.green);
     }
   });
   // Each edge light is a pair, one for each direction. A pilot sees yellow only towards the far end of the runway.

@@ -145,19 +145,18 @@ function buildFixedParts(bridge: TaichungBridge): BufferGeometry[] {
   const { wall: shell, glass, steel } = BRIDGE_COLORS;
   const [middleZ, headZ] = [z - length / 2, z - length];
   const [pivotX, pivotZ] = pivotPoint(bridge);
-  return [
-    paintedBox([3.4, 0.25, length], [x, BRIDGE_FLOOR_M, middleZ], shell),
-    paintedBox([3.6, 0.2, length], [x, 9, middleZ], shell),
-    ...[x - 1.65, x + 1.65].flatMap((side) => [
-      paintedBox([0.15, 1.1, length], [side, 6.9, middleZ], shell),
-      paintedBox([0.12, 1.45, length], [side, 8.15, middleZ], glass),
-    ]),
-    ...[z - 10, headZ + 2].flatMap((column) => [
-      paintedBox([0.65, BRIDGE_FLOOR_M, 1], [x, BRIDGE_FLOOR_M / 2, column], steel),
-      paintedBox([3.8, 0.4, 1.4], [x, 0.4, column], steel),
-    ]),
-    paintedBox([3.8, 2.9, 3], [x, 7.6, headZ], shell),
-    paintedBox([3.2, 1.3, 0.13], [x, 8.1, headZ - 1.55], glass),
-    setVertexColor(new CylinderGeometry(2, 2, 2.9, 12).translate(pivotX, 7.6, pivotZ), shell),
-  ];
+  const floor = paintedBox([3.4, 0.25, length], [x, BRIDGE_FLOOR_M, middleZ], shell);
+  const roof = paintedBox([3.6, 0.2, length], [x, 9, middleZ], shell);
+  const sideWalls = [x - 1.65, x + 1.65].flatMap((wallX) => [
+    paintedBox([0.15, 1.1, length], [wallX, 6.9, middleZ], shell),
+    paintedBox([0.12, 1.45, length], [wallX, 8.15, middleZ], glass),
+  ]);
+  const columnsAndFeet = [z - 10, headZ + 2].flatMap((columnZ) => [
+    paintedBox([0.65, BRIDGE_FLOOR_M, 1], [x, BRIDGE_FLOOR_M / 2, columnZ], steel),
+    paintedBox([3.8, 0.4, 1.4], [x, 0.4, columnZ], steel),
+  ]);
+  const head = paintedBox([3.8, 2.9, 3], [x, 7.6, headZ], shell);
+  const headWindow = paintedBox([3.2, 1.3, 0.13], [x, 8.1, headZ - 1.55], glass);
+  const rotunda = setVertexColor(new CylinderGeometry(2, 2, 2.9, 12).translate(pivotX, 7.6, pivotZ), shell);
+  return [floor, roof, ...sideWalls, ...columnsAndFeet, head, headWindow, rotunda];
 }

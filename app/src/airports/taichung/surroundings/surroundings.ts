@@ -33,7 +33,7 @@ import { plantWoodlandInSlices } from './woodland';
 
 export type TaichungSurroundings = BuildResult<typeof buildTaichungSurroundingsInSlices>;
 
-/** Heights above the terrain, metres. That of the sea is above its mean level. */
+/** Heights above the terrain, metres. For the sea, the height is relative to its mean level. */
 const LIFT_M = { sea: -0.025, pond: -0.025, stream: -0.02, parking: 0.012, apron: 0.018, taxiway: 0.02 };
 const WALL_CLEARANCE_M = 0.3; // keeps the foot of a lamp, which is wider than its pole, out of the wall
 const PALE_PAVING = [0xa2a9a6, 0.94] as const;

@@ -66,14 +66,16 @@ export function addLobbyWalls(
   }
 }
 
-/** Finds the first point at which a line crosses a wall. `step` is the index of the line's point after it. */
+/** Finds where a line first crosses a wall. `step` is the index of the first point on the other side of the wall. */
 function findCrossing(line: readonly Point[], wall: PlanLine) {
   for (let step = 1; step < line.length; step++) {
     const [before, after] = [line[step - 1], line[step]];
-    const [[from, rightBefore], [to, rightAfter]] = [before, after].map((point) => wall.toLocal(toPlanPoint(point)));
-    if (rightBefore > 0 === rightAfter > 0) continue;
-    const share = rightBefore / (rightBefore - rightAfter);
-    const along = from + (to - from) * share;
+    const [alongBefore, acrossBefore] = wall.toLocal(toPlanPoint(before));
+    const [alongAfter, acrossAfter] = wall.toLocal(toPlanPoint(after));
+    const isSameSide = acrossBefore > 0 === acrossAfter > 0;
+    if (isSameSide) continue;
+    const share = acrossBefore / (acrossBefore - acrossAfter);
+    const along = alongBefore + (alongAfter - alongBefore) * share;
     if (along > 0 && along < wall.length) return { step, along, point: lerpPoint(before, after, share) };
   }
   return undefined;

@@ -39,13 +39,10 @@ export function createRoofForm(parameters: TerminalParameters) {
 
   /** Returns a point on the top of a facade. The facades bend back to the end wall, while the roof sweeps on. */
   function facadeTop(part: RoofPart, t: number, across: number): Point {
-    const [x, , z] = internationalRoofPoint(part, t, across);
-    const back = part === 'second' ? (cutX('roof_end', across) - endWallX) * t ** 4 : 0;
-    return [
-      x - back,
-      internationalRoofPoint(part, t, facadeAcross(across))[1] - shell + SHELL_OVERLAP_M,
-      z * FACADE_SHARE,
-    ];
+    const [roofX, , roofZ] = internationalRoofPoint(part, t, across);
+    const [, roofY] = internationalRoofPoint(part, t, facadeAcross(across));
+    const distanceFromRoofEnd = part === 'second' ? (cutX('roof_end', across) - endWallX) * t ** 4 : 0;
+    return [roofX - distanceFromRoofEnd, roofY - shell + SHELL_OVERLAP_M, roofZ * FACADE_SHARE];
   }
 
   /** Returns the height of the underside of the roof's second part. */
