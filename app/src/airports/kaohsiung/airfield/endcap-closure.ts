@@ -34,7 +34,7 @@ const METHOD =
   'convex hull of the two actual rendered end cross-sections at one original shared coordinate;no width or source-point change';
 
 /**
- * Returns the polygon that paves the wedge between both taxiways, or null if one of them has changed since the check.
+ * Returns the polygon that paves the wedge between both taxiways, or null if one of them differs from the checked data.
  */
 function computeEndcapFootprint({ meta, taxiways }: Airfield): EndcapFootprint | null {
   if (meta.icao !== 'RCKH') return null;

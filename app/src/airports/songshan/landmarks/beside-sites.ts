@@ -22,8 +22,7 @@ const BACKDROP_TOWERS = [
   { center: [-136, 1016], floors: 13, width: 74, depth: 42 },
 ] as const;
 const BACKDROP = { angle: 0.39, lobbyM: 5.5, storeyM: 3.8 };
-/** Minimum z, in the frame's coordinates, of the wall that carries the lettering. */
-const LETTERED_WALL_Z = 38;
+const LETTERED_WALL_Z = 38; // the sign is mounted on a wall that lies beyond this z
 
 /** Adds the two office blocks opposite the airport, which are narrower in the middle. */
 export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit, terrainHeight: GroundHeight): void {

@@ -91,13 +91,13 @@ export function* buildSongshanForecourtInSlices(roads: Object3D, forecourt: Fore
 const rectangle = ([x0, z0, x1, z1]: PlanBox, grow = 0): PlanPoint[] =>
   [[x0 - grow, z0 - grow], [x1 + grow, z0 - grow], [x1 + grow, z1 + grow], [x0 - grow, z1 + grow]];
 
-/** Returns the half of the ellipse towards +z if `startAngle` is 0, and the other half if it is π. */
+/** Returns the half of the ellipse towards larger or smaller z. Its radii are increased by `grow` metres. */
 function halfEllipse(
   { center: [x, z], radii: [rx, rz] }: HalfEllipse,
-  startAngle: number,
-  growX = 0,
-  growZ = 0,
+  half: 'larger-z' | 'smaller-z',
+  [growX, growZ]: PlanPoint = [0, 0],
 ): PlanPoint[] {
+  const startAngle = half === 'larger-z' ? 0 : Math.PI;
   return evenlySpaced(startAngle, startAngle + Math.PI, 96).map((angle) => [
     x + (rx + growX) * Math.cos(angle),
     z + (rz + growZ) * Math.sin(angle),
@@ -169,10 +169,12 @@ function addCarPark(ground: ForecourtTools, { id, bounds, rows_axis, entry }: Ca
 
 function addPlaza(ground: ForecourtTools, { plaza, walkway }: Forecourt): void {
   const { addArea, addStrip, paving, kerb } = ground;
-  const outline = halfEllipse(plaza, Math.PI);
+  const outline = halfEllipse(plaza, 'smaller-z');
   addArea(outline, Y.paving, paving);
   addStrip(outline, 0.7, 0.2, kerb);
-  for (const inset of [5, 11, 17]) addStrip(halfEllipse(plaza, Math.PI, -inset, -0.65 * inset), 0.16, 0.18, kerb);
+  for (const inset of [5, 11, 17]) {
+    addStrip(halfEllipse(plaza, 'smaller-z', [-inset, -0.65 * inset]), 0.16, 0.18, kerb);
+  }
   for (const k of range(3, outline.length, 9)) addTree(ground, outline[k]);
 
   addArea(rectangle(walkway.bounds), Y.paving, paving);
@@ -204,9 +206,9 @@ function addBusLanes(ground: ForecourtTools, { bus_lanes: lanes, bus_extent: ext
 function addGarden(ground: ForecourtTools, garden: HalfEllipse): void {
   const { shapes, addArea } = ground;
   const [x, z] = garden.center;
-  addArea(halfEllipse(garden, 0), 0.13, ground.grass);
-  addArea(halfEllipse(garden, 0, -10, -6), 0.18, ground.paving);
-  addDrive(ground, halfEllipse(garden, 0, 7, 5), 6);
+  addArea(halfEllipse(garden, 'larger-z'), 0.13, ground.grass);
+  addArea(halfEllipse(garden, 'larger-z', [-10, -6]), 0.18, ground.paving);
+  addDrive(ground, halfEllipse(garden, 'larger-z', [7, 5]), 6);
   shapes.column(x, 0.3, z + 13, 0.6, 2.5, 2.8, 32, ground.kerb);
   shapes.column(x, 0.9, z + 13, 0.04, 2.2, 2.2, 32, ground.glass);
   for (const side of BOTH_SIDES) {

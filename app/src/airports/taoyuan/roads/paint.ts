@@ -21,12 +21,12 @@ export function paintEdgeLines(
     const edge = offsetLine(side / 2, -side * EDGE_LINE.fromEdge);
     const sides = computeLineSides(offsetLine, side / 2, -side * EDGE_LINE.fromEdge, EDGE_LINE.width);
     for (let i = 1; i < edge.length; i++) {
-      const [a, b] = [edge[i - 1], edge[i]];
-      const [ya, yb] = [elevations[i - 1], elevations[i]];
-      const isFree = (t: number) =>
-        !grid.coveredByOtherRoad(road, ...lerpPlanPoint(a, b, t), MathUtils.lerp(ya, yb, t));
-      for (const [from, to] of findFreeIntervals(distance(a, b), isFree)) {
-        paint.add(sides, i, from, to, ya + EDGE_LINE.above, yb + EDGE_LINE.above);
+      const [start, end] = [edge[i - 1], edge[i]];
+      const [startY, endY] = [elevations[i - 1], elevations[i]];
+      const isFree = (share: number) =>
+        !grid.coveredByOtherRoad(road, ...lerpPlanPoint(start, end, share), MathUtils.lerp(startY, endY, share));
+      for (const [from, to] of findFreeIntervals(distance(start, end), isFree)) {
+        paint.add(sides, i, from, to, startY + EDGE_LINE.above, endY + EDGE_LINE.above);
       }
     }
   }
@@ -112,12 +112,12 @@ function paintDashes(
 ): void {
   const { left, right } = sides;
   for (let i = 1; i < left.length; i++) {
-    const [ya, yb] = [elevations[i - 1], elevations[i]];
+    const [startY, endY] = [elevations[i - 1], elevations[i]];
     for (const [from, to] of planDashes(distances[i - 1], distances[i])) {
-      const t = (from + to) / 2;
-      const middle = midpoint(lerpPlanPoint(left[i - 1], left[i], t), lerpPlanPoint(right[i - 1], right[i], t));
-      if (!shouldPaint(...middle, MathUtils.lerp(ya, yb, t), i)) continue;
-      paint.add(sides, i, from, to, ya + DASH.above, yb + DASH.above);
+      const share = (from + to) / 2;
+      const middle = midpoint(lerpPlanPoint(left[i - 1], left[i], share), lerpPlanPoint(right[i - 1], right[i], share));
+      if (!shouldPaint(...middle, MathUtils.lerp(startY, endY, share), i)) continue;
+      paint.add(sides, i, from, to, startY + DASH.above, endY + DASH.above);
     }
   }
 }

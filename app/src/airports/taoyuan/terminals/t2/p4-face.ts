@@ -1,3 +1,4 @@
+import { segmentsOf } from '../../../../core/plan';
 import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { T2Tools } from './tools';
 
@@ -234,7 +235,9 @@ function addOuterRailing({ box, rail, strut, mats }: T2Tools, railX: (z: number)
   }
 }
 
-function paintRoad({ addRoadArrow, quad, mats }: T2Tools): void {
+/** Paints arrows on all lanes of both roads, and the character for "slow" on three lanes of the upper one. */
+function paintRoad(tools: T2Tools): void {
+  const { addRoadArrow } = tools;
   const laneX = (roadX: number, lane: number) => roadX - HALF_ROAD_M + LANE_M * (lane + 0.5);
   for (let lane = 0; lane < 4; lane++) {
     for (const z of [-36, 57]) {
@@ -242,20 +245,19 @@ function paintRoad({ addRoadArrow, quad, mats }: T2Tools): void {
       addRoadArrow(laneX(GROUND_ROAD_X, lane), ROAD_PAINT_Y.ground, z, -1);
     }
     if (lane === 3) continue;
-    for (const z of [-45, 48]) {
-      const x = laneX(roadCentreX(z), lane);
-      const pointOnRoad = (gridX: number, gridY: number): Point => [
-        x + (gridX - 5) * SLOW_GRID.x,
-        ROAD_PAINT_Y.deck,
-        z + (gridY - 5) * SLOW_GRID.z,
-      ];
-      for (const stroke of SLOW) {
-        for (let i = 1; i < stroke.length; i++) {
-          const [a, b, c, d] = strokeOutline(stroke[i - 1], stroke[i], SLOW_GRID.strokeWidth);
-          quad(pointOnRoad(...a), pointOnRoad(...b), pointOnRoad(...c), pointOnRoad(...d), mats.roof);
-        }
-      }
-    }
+    for (const z of [-45, 48]) paintSlowCharacter(tools, laneX(roadCentreX(z), lane), z);
+  }
+}
+
+function paintSlowCharacter({ quad, mats }: T2Tools, centreX: number, centreZ: number): void {
+  const pointOnRoad = (gridX: number, gridY: number): Point => [
+    centreX + (gridX - 5) * SLOW_GRID.x,
+    ROAD_PAINT_Y.deck,
+    centreZ + (gridY - 5) * SLOW_GRID.z,
+  ];
+  for (const [from, to] of SLOW.flatMap((stroke) => segmentsOf(stroke))) {
+    const [a, b, c, d] = strokeOutline(from, to, SLOW_GRID.strokeWidth);
+    quad(pointOnRoad(...a), pointOnRoad(...b), pointOnRoad(...c), pointOnRoad(...d), mats.roof);
   }
 }
 

@@ -56,8 +56,8 @@ const PORTALS: Record<
 };
 
 /**
- * x of the boundaries between the podium's blocks. The wall at the end of the people mover's track stands just outside
- * the track.
+ * x of the boundaries between the podium's blocks. The people mover's track ends at −20. The third boundary lies 2 cm
+ * beyond that, so that the wall there does not stand in the track.
  */
 const PODIUM_CUTS_X = [-HALF_WIDTH_M, -48.5, -20.02, HALF_WIDTH_M];
 
@@ -157,10 +157,9 @@ function buildEndWall({ mappedPolygon, strut, mats }: WingTools, side: Side, end
     const towardsP4 = MathUtils.clamp((-11 - x) / 20, 0, 1);
     const lean = leanAt(y, foot);
     const loweredY = y - (foot - footP4) * towardsP4 * (1 - rise);
-    const u = isOuter
-      ? MathUtils.lerp(23, 27.096, rise)
-      : MathUtils.lerp(-29 + lean, innerEndFaceDistance(loweredY), towardsP4);
-    return [x * (1 - lean / 56), loweredY, side * (WING_CENTRE_Z + u)];
+    const outerEndU = MathUtils.lerp(23, 27.096, rise);
+    const innerEndU = MathUtils.lerp(-29 + lean, innerEndFaceDistance(loweredY), towardsP4);
+    return [x * (1 - lean / 56), loweredY, side * (WING_CENTRE_Z + (isOuter ? outerEndU : innerEndU))];
   };
   for (const { from, to, top } of END_WALL_PANELS[isOuter ? 'outer' : 'inner']) {
     const panel: FaceOutline = [
