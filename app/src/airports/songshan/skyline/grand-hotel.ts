@@ -158,19 +158,21 @@ function addForecourt({ shapes, depth, stone, cream }: Hotel, lowestGroundUnder:
 function addPorch({ shapes, depth, stone, cream, vermilion, tiles, green }: Hotel): void {
   const z = -depth / 2 - 8;
   shapes.box(42, 2, 21, 0, 1, z, stone);
-  for (const k of indices(6)) shapes.box(38, 0.3, 1.3, 0, 0.15 + 0.14 * k, z - 13 + 0.65 * k, cream);
-  for (const x of [-19, -6.3, 6.3, 19]) {
-    for (const at of [z - 7, z + 6]) shapes.strut([x, 2, at], [x, 9.2, at], 0.48, vermilion);
+  for (const step of indices(6)) shapes.box(38, 0.3, 1.3, 0, 0.15 + 0.14 * step, z - 13 + 0.65 * step, cream);
+  for (const columnX of [-19, -6.3, 6.3, 19]) {
+    for (const columnZ of [z - 7, z + 6]) {
+      shapes.strut([columnX, 2, columnZ], [columnX, 9.2, columnZ], 0.48, vermilion);
+    }
   }
   shapes.box(45, 0.7, 22, 0, 9, z, vermilion);
-  const sections = [
-    [47, 24, 10],
-    [43, 20, 9.4],
-    [31, 9, 12.1],
+  const roofSections = [
+    { wide: 47, deep: 24, y: 10 },
+    { wide: 43, deep: 20, y: 9.4 },
+    { wide: 31, deep: 9, y: 12.1 },
   ];
   addQuadRows(
     shapes,
-    sections.map(([wide, deep, y]) => closedRow(ringAtHeight(rectRing(wide, deep, 0, z), y))),
+    roofSections.map(({ wide, deep, y }) => closedRow(ringAtHeight(rectRing(wide, deep, 0, z), y))),
     tiles,
   );
   shapes.box(31, 0.2, 9, 0, 12.08, z, green);

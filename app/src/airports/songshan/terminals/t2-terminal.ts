@@ -79,15 +79,17 @@ function buildMosaic(material: MeshStandardMaterial): Mesh {
   const shades = MOSAIC.colours.map((colour) => new Color(colour));
   const positions: number[] = [];
   const colors: number[] = [];
-  let state = MOSAIC.seed;
+  let randomNumber = MOSAIC.seed; // 32 bits
   for (const left of range(across.from, across.to, across.step)) {
     for (const bottom of range(up.from, up.to, up.step)) {
       // a random generator with a fixed seed, so that the mosaic always looks the same
-      state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-      const { r, g, b } = shades[Math.floor((shades.length * state) / 2 ** 32)];
+      randomNumber = (Math.imul(randomNumber, 1664525) + 1013904223) >>> 0;
+      const randomShade = shades[Math.floor((shades.length * randomNumber) / 2 ** 32)];
       const [right, top] = [Math.min(across.to, left + across.tile), Math.min(up.to, bottom + up.tile)];
-      positions.push(left, bottom, z, right, bottom, z, right, top, z, left, bottom, z, right, top, z, left, top, z);
-      for (let corner = 0; corner < 6; corner++) colors.push(r, g, b);
+      const lowerTriangle = [left, bottom, z, right, bottom, z, right, top, z];
+      const upperTriangle = [left, bottom, z, right, top, z, left, top, z];
+      positions.push(...lowerTriangle, ...upperTriangle);
+      for (let corner = 0; corner < 6; corner++) colors.push(randomShade.r, randomShade.g, randomShade.b);
     }
   }
   const geometry = new BufferGeometry();

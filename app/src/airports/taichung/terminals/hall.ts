@@ -28,13 +28,16 @@ export function addRoof({ root, parameters, materials }: TerminalBuild, { parts,
     const rows = evenlySpaced(0, 1, steps).map((t) => across.map((share) => roofPoint(part, t, share)));
     rows.forEach((row, i) => {
       row.forEach((point, j) => {
-        const corner = positions.length / 3;
+        const vertex = positions.length / 3;
         positions.push(...point);
         uvs.push(firstU + (PART_OF_TEXTURE * i) / steps, across[j]);
-        if (i === steps || j === parameters.width_segments) return;
-        const ahead = corner + across.length;
-        index.push(corner, corner + 1, ahead + 1, corner, ahead + 1, ahead);
-        shell.quad(underside(point), underside(rows[i + 1][j]), underside(rows[i + 1][j + 1]), underside(row[j + 1]));
+        const isLastRow = i === steps;
+        const isLastOfRow = j === parameters.width_segments;
+        if (isLastRow || isLastOfRow) return;
+        const vertexInNextRow = vertex + across.length;
+        index.push(vertex, vertex + 1, vertexInNextRow + 1, vertex, vertexInNextRow + 1, vertexInNextRow);
+        const nextRow = rows[i + 1];
+        shell.quad(underside(point), underside(nextRow[j]), underside(nextRow[j + 1]), underside(row[j + 1]));
       });
     });
     const innerRows = rows.slice(1, -1);
