@@ -1,6 +1,6 @@
 import type { PlanPoint } from '../../../core/plan';
 
-const COLUMN_FACTOR = 2 ** 14; // factor of the column in a cell's key; the map has fewer rows than this
+const COLUMN_FACTOR = 2 ** 14; // a cell's key is column × COLUMN_FACTOR + row, and the map has fewer rows than that
 
 /**
  * Creates an index of items by position. An item is listed in every cell that its bounds, enlarged by `reachM`, touch.

@@ -47,13 +47,8 @@ export function buildNanshanPlaza(
 
   const pavilion = kit.createBuilder(group);
   const roofZ = POSITIONS.z - 1;
-  const roof = ringAtHeight(
-    rectRing(34, 31, POSITIONS.pavilionX + 2, roofZ),
-    ground + 22,
-    1,
-    1,
-    (_, z) => (z - roofZ) * 0.39,
-  );
+  const roofSlope = (_x: number, z: number) => (z - roofZ) * 0.39;
+  const roof = ringAtHeight(rectRing(34, 31, POSITIONS.pavilionX + 2, roofZ), ground + 22, 1, 1, roofSlope);
   pavilion.loft('roofSteel', [ringAtHeight(rectRing(14, 24, POSITIONS.pavilionX, POSITIONS.z), ground), roof]);
   pavilion.cap('silver', roof);
   pavilion.flush(1000);

@@ -63,7 +63,7 @@ export function* buildGenericBuildingInSlices(
   }
   if (T3_CONCOURSES.has(feature.id)) {
     for (const edge of edges) {
-      if (edge === roadSide) buildT3ConcourseRoadFacade(group, edge.a, edge.b, feature, site.batchBox);
+      if (edge === roadSide) buildT3ConcourseRoadFacade(group, edge.from, edge.to, feature, site.batchBox);
       else buildFins(site, group, edge);
     }
   }
@@ -138,7 +138,8 @@ function findRoadSideEdge({ center }: SceneFeature, edges: readonly OutlineEdge[
   const distanceFromAxis = (x: number, z: number) => Math.abs(sceneToTerminal('T3', x, z)[1]);
   const featureDistance = distanceFromAxis(...center);
   return edges.find(
-    ({ a, b }) => Math.abs(b[0] - a[0]) > 60 && distanceFromAxis(...lerpPlanPoint(a, b, 0.5)) < featureDistance,
+    ({ from, to }) =>
+      Math.abs(to[0] - from[0]) > 60 && distanceFromAxis(...lerpPlanPoint(from, to, 0.5)) < featureDistance,
   );
 }
 

@@ -23,10 +23,10 @@ export function classifyConcourseEdges({ id, points = [] }: SceneFeature): Conco
   const distances = points.map(([x, z]) => Math.abs(sceneToTerminal('T1', x, z)[1]));
   const minBayDistance = MathUtils.lerp(Math.min(...distances), Math.max(...distances), FAR_SHARE);
   const edges = outlineEdges(points).map((edge, i): ConcourseEdge => {
-    const { a, b, length } = edge;
+    const { from, to, length } = edge;
     const bendRadius = Math.min(
-      circumradius(points[(i + count - 1) % count], a, b),
-      circumradius(a, b, points[(i + 2) % count]),
+      circumradius(points[(i + count - 1) % count], from, to),
+      circumradius(from, to, points[(i + 2) % count]),
     );
     const distance = (distances[i] + distances[(i + 1) % count]) / 2;
     const isOnBaySide = BAY_CONCOURSES.has(id) && distance > minBayDistance && length < MAX_BAY_EDGE_M;

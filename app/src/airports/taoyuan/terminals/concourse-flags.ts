@@ -29,8 +29,8 @@ export function addConcourseFlagPanel(
   const position = FLAG_POSITIONS[id];
   if (!position) return;
   for (const edge of edges) {
-    const [ax, az] = sceneToTerminal('T1', ...edge.a);
-    const [bx, bz] = sceneToTerminal('T1', ...edge.b);
+    const [ax, az] = sceneToTerminal('T1', ...edge.from);
+    const [bx, bz] = sceneToTerminal('T1', ...edge.to);
     const containsX = Math.min(ax, bx) <= position.x && Math.max(ax, bx) >= position.x;
     const isOutside = position.side * az > WALL.beyondZ && position.side * bz > WALL.beyondZ;
     if (edge.length <= WALL.longerThan || !containsX || !isOutside) continue;

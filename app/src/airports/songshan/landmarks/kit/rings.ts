@@ -103,7 +103,7 @@ export type EdgeFrame = {
    * Returns the point `along` metres from the wall's middle, at the height `y`, and `out` metres in front of the wall.
    */
   point(along: number, y: number, out?: number): Point;
-  /** Like `point`, but takes a share of the wall's length, from 0 at `a` to 1 at `b`, instead of metres. */
+  /** Like `point`, but takes a share of the wall's length, from 0 at `from` to 1 at `to`, instead of metres. */
   atShare(share: number, y: number, out?: number): Point;
 };
 

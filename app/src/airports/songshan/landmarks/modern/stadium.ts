@@ -77,14 +77,11 @@ function addPitch(builder: LandmarkShapeBuilder): void {
 function addStands(builder: LandmarkShapeBuilder, outerRadius: number): void {
   const { innerM, rows, footM, riseM, mainRiseM, narrowingPerRow } = STANDS;
   /** Returns the front edge of a row of seats, `stepsUp` steps above the lowest row. */
-  const edgeOfRow = (row: number, stepsUp: number) =>
-    ringAtHeight(
-      trackOutline(MathUtils.lerp(innerM, outerRadius, row / rows)),
-      footM + riseM * stepsUp,
-      1,
-      1 - narrowingPerRow * row,
-      (x) => mainRiseM * Math.max(0, stepsUp) * Math.max(0, -x / outerRadius),
-    );
+  const edgeOfRow = (row: number, stepsUp: number) => {
+    const outline = trackOutline(MathUtils.lerp(innerM, outerRadius, row / rows));
+    const mainStandRise = (x: number) => mainRiseM * Math.max(0, stepsUp) * Math.max(0, -x / outerRadius);
+    return ringAtHeight(outline, footM + riseM * stepsUp, 1, 1 - narrowingPerRow * row, mainStandRise);
+  };
   for (const row of indices(rows)) {
     const [front, back] = [edgeOfRow(row, row), edgeOfRow(row + 1, row)];
     builder.loft(row % 3 ? 'seats' : 'warmConcrete', [back, front]);

@@ -78,13 +78,9 @@ function addCathayTower(builder: LandmarkShapeBuilder, { ring, width }: Footprin
   const finPositions = wallsOf(shaft).flatMap(({ from, to, length }) =>
     range(0, 1, 1 / countDivisions(length, 2.7)).map((share) => lerpPlanPoint(from, to, share)),
   );
-  const crown = ringAtHeight(
-    finPositions,
-    206.8,
-    1,
-    1,
-    (x, z) => -3.1 * (x / (0.5 * width)) ** 2 + 5.2 * MathUtils.clamp(z / 6, 0, 1),
-  );
+  const archAndFrontRise = (x: number, z: number) =>
+    -3.1 * (x / (0.5 * width)) ** 2 + 5.2 * MathUtils.clamp(z / 6, 0, 1);
+  const crown = ringAtHeight(finPositions, 206.8, 1, 1, archAndFrontRise);
   builder.loft('curtainBlue', [ringAtHeight(finPositions, 197.9), crown]);
   builder.cap('roofSteel', crown);
   builder.rail('silver', closedRow(crown), 0.21, BODY);
