@@ -134,7 +134,9 @@ function findOppositeCarriageway(
   let oppositePoint: PlanPoint | undefined;
   let nearest: number = TWIN.reachM;
   for (const { from, to, length } of sameStreet) {
-    if (length < 1 || Math.abs((to[0] - from[0]) * dx + (to[1] - from[1]) * dz) < TWIN.parallelCos * length) continue;
+    const lengthAlongRoad = Math.abs((to[0] - from[0]) * dx + (to[1] - from[1]) * dz);
+    const isParallel = length >= 1 && lengthAlongRoad >= TWIN.parallelCos * length;
+    if (!isParallel) continue;
     const point = lerpPlanPoint(from, to, projectOntoSegment(from, to, ...roadPoint));
     const across = Math.abs((point[1] - roadPoint[1]) * dx - (point[0] - roadPoint[0]) * dz);
     const distanceM = distance(point, roadPoint);

@@ -87,9 +87,10 @@ export function addKerbFaces({ root, geometry, heightAt }: Street, stone: Materi
     [geometry.median, STREET_Y.median],
   ] as const) {
     for (const rings of surface) {
-      rings.forEach((ring, hole) => {
+      rings.forEach((ring, index) => {
+        const isHole = index > 0;
         const tops = ring.map((point) => atHeight(point, heightAt(...point) + lift));
-        if (signedArea(ring) > 0 === hole > 0) tops.reverse();
+        if (signedArea(ring) > 0 === isHole) tops.reverse();
         for (const [from, to] of segmentsOf(tops))
           faces.addVerticalFace(from, to, Math.min(from[1], to[1]) - lift - GROUND_BELOW_M);
       });

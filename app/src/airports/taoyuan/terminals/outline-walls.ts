@@ -13,7 +13,7 @@ import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes'
 
 const SAME_POINT_M = 0.001;
 
-/** An edge of an outline from `a` to `b`. A box that is turned by `yaw` lies along the edge. */
+/** An edge of an outline. A box that is turned by `yaw` lies along the edge. */
 export type OutlineEdge = PlanLine & { from: PlanPoint; to: PlanPoint };
 
 /** Returns the edges of a closed outline, the closing one last. */
