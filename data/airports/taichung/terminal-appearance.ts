@@ -1,4 +1,4 @@
-import { studyFrame, type TerminalAppearance } from '../../../app/src/airports/taichung/terminals/appearance';
+import { type TerminalAppearance, terminalFrame } from '../../../app/src/airports/taichung/terminals/appearance';
 import type { PlanBounds, PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { isWithin } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
@@ -121,7 +121,7 @@ export const TERMINAL_APPEARANCE: TerminalAppearance = {
   },
 };
 
-export const STUDY_FRAME = studyFrame(TERMINAL_APPEARANCE);
+export const STUDY_FRAME = terminalFrame(TERMINAL_APPEARANCE);
 export const studyToScene = (point: readonly number[]): PlanPoint => roundPoint(STUDY_FRAME.toScene(point));
 
 /** Ground covered by each terminal, with its end wing or its annex. */
@@ -141,4 +141,4 @@ const TERMINAL_SITE: PlanBounds = [-335, 250, -50, 40];
  * gone or drawn by the page.
  */
 export const isOnTerminalSite = (points: Polyline): boolean =>
-  points.some((point) => isWithin(STUDY_FRAME.toStudy(point), TERMINAL_SITE));
+  points.some((point) => isWithin(STUDY_FRAME.toTerminal(point), TERMINAL_SITE));

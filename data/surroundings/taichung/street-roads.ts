@@ -37,7 +37,7 @@ export const isAisle = ({ service }: MappedRoad): boolean => service === 'parkin
 
 /** How far a carriageway is drawn to the right of its mapped line at a point, metres. */
 export function carriagewayShiftAt(point: PlanPoint): number {
-  const [x] = STUDY_FRAME.toStudy(point);
+  const [x] = STUDY_FRAME.toTerminal(point);
   const [from, fullFrom, fullTo, to] = SPREAD_X;
   return SPREAD_M * Math.max(0, Math.min(1, (x - from) / (fullFrom - from), (to - x) / (to - fullTo)));
 }

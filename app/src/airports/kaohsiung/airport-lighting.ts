@@ -1,5 +1,6 @@
 import type { Group, Material, MeshStandardMaterial } from 'three';
 import {
+  distance,
   isPlanPoint,
   midpoint,
   nearestPointOnPolyline,
@@ -7,6 +8,7 @@ import {
   type Polyline,
   planLine,
 } from '../../core/plan';
+import { addGroup } from '../../scene/blocks/geometry/scene-objects';
 import {
   type ApronFloodlightPool,
   applyApronIllumination,
@@ -17,7 +19,6 @@ import { createSoftLights, type SoftLights } from '../../scene/blocks/lights/sof
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { planNavigationLights } from './airfield/navigation-lights';
-import { addGroup } from './kit/meshes';
 import { kaohsiungLandsideRoadIds } from './landside/road-network';
 import type { KaohsiungFeature } from './scene-data';
 import { loungeOutlines } from './terminals/lounge-plan';
@@ -44,8 +45,8 @@ const GLASS = { keys: ['terminalGlass', 'domesticGlass', 'concourseGlass'], colo
 const MIN_STREET_LIGHT_LEVEL = 0.1;
 
 /**
- * Adds the night lighting of runways, taxiways, aprons, forecourts and the terminals' windows. The runway lights of
- * `buildKaohsiung` come on top of it.
+ * Adds the night lighting of runways, taxiways, aprons, forecourts and the terminals' windows. `buildKaohsiung` has
+ * already built further runway lights.
  */
 export function addKaohsiungAirportLighting(model: SceneModel, data: AirportSceneData): KaohsiungAirportLighting {
   if (data.meta.icao !== 'RCKH') throw new Error('KHH airport lighting scope required');
@@ -62,7 +63,7 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
   root.add(navigation);
 
   const terminals = data.features.filter(({ kind }) => kind === 'terminal');
-  const pools = planMastPools(data, terminals);
+  const pools = planApronFloodlights(data, terminals);
   const masts = buildApronMasts(root, pools);
   masts.root.name = 'KHH illustrative apron floodlight masts';
   masts.root.userData.runtimeLighting = true;
@@ -76,14 +77,14 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
   ];
 
   let isOn: boolean | undefined;
-  function night(on: boolean): void {
+  function setNight(on: boolean): void {
     if (on === isOn) return;
     isOn = on;
     navigation.visible = on;
     model.groundLook?.setStreetLightLevel(on ? 1 : 0);
     for (const switchLight of lightSwitches) switchLight(on);
   }
-  model.lights.add(({ street }) => night(street > MIN_STREET_LIGHT_LEVEL));
+  model.lights.add(({ street }) => setNight(street > MIN_STREET_LIGHT_LEVEL));
 
   const lighting: KaohsiungAirportLighting = {
     root,
@@ -91,7 +92,7 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
     masts: masts.root,
     pools,
     frontage,
-    night,
+    night: setNight,
     get enabled() {
       return isOn === true;
     },
@@ -103,28 +104,33 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
 }
 
 /**
- * Plans one floodlight mast for each cell of the apron that holds a stand. It is placed at the nearest terminal wall.
+ * Plans a floodlight mast for each cell of the apron that holds a stand. The mast is placed at the nearest terminal.
  */
-function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[]): ApronFloodlightPool[] {
-  const pools = new Map<string, ApronFloodlightPool>();
+function planApronFloodlights(data: AirportSceneData, terminals: readonly SceneFeature[]): ApronFloodlightPool[] {
+  const floodlightsByCell = new Map<string, ApronFloodlightPool>();
   const lounges = loungeOutlines(data).map(({ points }) => points);
   for (const { kind, id, center } of data.features) {
     if (kind !== 'stand' || !isPlanPoint(center)) continue;
     const [x, z] = center;
     const cell = `${Math.floor(x / MASTS.cellM[0])},${Math.floor(z / MASTS.cellM[1])}`;
-    if (pools.has(cell)) continue;
-    const walls = terminals.flatMap(({ points }) =>
-      points?.length ? [nearestPointOnPolyline([...points, points[0]], center).point] : [],
-    );
-    const wall = findNearest(walls, center);
+    if (floodlightsByCell.has(cell)) continue;
+    const wall = findNearest(nearestPointsOfOutlines(terminals, center), center);
     if (!wall) continue;
     const { length, ux: dx, uz: dz } = planLine(wall, center);
     const mastSpot = length >= MASTS.minWallDistanceM && findFreeMastSpot(data, wall, dx, dz, lounges);
     if (!mastSpot) continue;
-    pools.set(cell, { gate: id, x, z, dx, dz, source: [mastSpot[0], MASTS.heightM, mastSpot[1]] });
-    if (pools.size === MASTS.max) break;
+    const lampPosition: ApronFloodlightPool['source'] = [mastSpot[0], MASTS.heightM, mastSpot[1]];
+    floodlightsByCell.set(cell, { gate: id, x, z, dx, dz, source: lampPosition });
+    if (floodlightsByCell.size === MASTS.max) break;
   }
-  return [...pools.values()];
+  return [...floodlightsByCell.values()];
+}
+
+/** Returns, for each terminal, the point of its outline that is nearest to `place`. */
+function nearestPointsOfOutlines(terminals: readonly SceneFeature[], place: PlanPoint): PlanPoint[] {
+  return terminals.flatMap(({ points }) =>
+    points?.length ? [nearestPointOnPolyline([...points, points[0]], place).point] : [],
+  );
 }
 
 function findFreeMastSpot(...spotQuery: Parameters<typeof findApronMastSpot>): PlanPoint | undefined {
@@ -140,19 +146,19 @@ function planFrontagePools({ roads = [] }: AirportSceneData, terminals: readonly
   const landsideRoads = roads.filter(({ id }) => kaohsiungLandsideRoadIds.has(String(id)));
   return terminals.flatMap(({ center, terminal_detail, domestic_detail }) => {
     const { frontage } = terminal_detail ?? domestic_detail ?? {};
-    const doors = frontage ? midpoint(...frontage) : center;
-    const roadPoints = landsideRoads.map(({ points }) => nearestPointOnPolyline(points, doors).point);
-    const nearest = findNearest(roadPoints, doors);
+    const frontageCentre = frontage ? midpoint(...frontage) : center;
+    const roadPoints = landsideRoads.map(({ points }) => nearestPointOnPolyline(points, frontageCentre).point);
+    const nearest = findNearest(roadPoints, frontageCentre);
     return nearest ? { x: nearest[0], z: nearest[1], dx: 1, dz: 0 } : [];
   });
 }
 
-function findNearest(points: Polyline, [x, z]: PlanPoint): PlanPoint | undefined {
-  const distanceTo = (point: PlanPoint) => Math.hypot(point[0] - x, point[1] - z);
-  return points.reduce<PlanPoint | undefined>(
-    (best, point) => (best && distanceTo(best) <= distanceTo(point) ? best : point),
-    undefined,
-  );
+function findNearest(points: Polyline, place: PlanPoint): PlanPoint | undefined {
+  let nearest: PlanPoint | undefined;
+  for (const point of points) {
+    if (!nearest || distance(point, place) < distance(nearest, place)) nearest = point;
+  }
+  return nearest;
 }
 
 /** Returns a function that makes glass glow warmly at night, and restores its own emissive colour by day. */

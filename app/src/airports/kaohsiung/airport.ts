@@ -34,8 +34,8 @@ export const airport: Airport<KaohsiungInputs> = {
     return buildKaohsiungInSlices(data, { metroEntrances: metroData.entrances });
   },
   *extendModelInSlices(model, { data, kaohsiung }) {
-    // Must run before meshes are merged, because the bounding box of a merged mesh covers the aprons between its
-    // buildings.
+    // The stand layout must be created before the meshes are merged. The bounding box of a merged mesh would also cover
+    // the aprons between its buildings.
     kaohsiung.standLayout = yield* kaohsiung.createKaohsiungStandLayoutInSlices(data, model);
     yield* kaohsiung.mergeKaohsiungMeshesInSlices(model);
     yield* kaohsiung.attachKaohsiungSurroundingsInSlices(model, data);

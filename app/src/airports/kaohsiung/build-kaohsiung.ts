@@ -2,6 +2,7 @@ import { CircleGeometry, Group, Mesh, MeshBasicMaterial, type Object3D } from 't
 import { isPlanPoint } from '../../core/plan';
 import { buildRunwayEndPaving } from '../../scene/blocks/airfield/runway-end-paving';
 import { buildRunwayMarkings } from '../../scene/blocks/airfield/runway-markings';
+import { addGroup } from '../../scene/blocks/geometry/scene-objects';
 import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
@@ -10,7 +11,7 @@ import type { SceneModel } from '../../scene/contracts/scene-model';
 import { buildEnclosedBridges, buildOpenBridges } from './airfield/bridges';
 import { buildKaohsiungRunwayLights } from './airfield/runway-lights';
 import { buildGroundInSlices } from './ground';
-import { addGroup, addRibbon } from './kit/meshes';
+import { addRibbon } from './kit/meshes';
 import { buildElevatedRoads } from './landside/elevated-road';
 import { createKaohsiungMaterials } from './materials';
 import type { KaohsiungFeature, KaohsiungSceneData } from './scene-data';
@@ -23,11 +24,12 @@ export type KaohsiungOptions = Partial<Pick<KaohsiungSite, 'metroEntrances'>>;
 const MARKER = { radiusM: 4, sides: 12, color: 0x4d95bb, opacity: 0.5 };
 
 /**
- * Builds the ground, runway, roads, buildings and gates without a pause. The surroundings and lamps are added later.
+ * Builds Kaohsiung's ground, runway, roads, buildings and gates without a pause. The surroundings and lamps are added
+ * later.
  */
 export const buildKaohsiung = withoutPauses(buildKaohsiungInSlices);
 
-/** Builds the same in time slices, so that the page can draw in between. */
+/** Builds Kaohsiung's model in time slices, so that the page can draw in between. */
 export function* buildKaohsiungInSlices(
   source: AirportSceneData,
   { metroEntrances = [] }: KaohsiungOptions = {},

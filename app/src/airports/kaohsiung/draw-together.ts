@@ -8,8 +8,8 @@ import type { SceneModel } from '../../scene/contracts/scene-model';
 const MAX_BATCH_SIZE = 400; // merging more at once would block the main thread
 
 /**
- * Objects with one of these `userData` flags are not merged, nor are their children, because other code switches,
- * replaces or merges them.
+ * Objects with one of these `userData` flags are not merged, nor are their children. Other code switches, replaces or
+ * merges them.
  */
 const EXCLUDING_FLAGS = [
   'runtimeLighting',

@@ -1,7 +1,7 @@
 import { boundsRing, planLine } from '../../core/plan';
-
 import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
 import { drawSurroundingsTextureInSlices, drawWearTextureInSlices } from '../../scene/blocks/geometry/ground-pictures';
+import { addSurface } from '../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import {
   addOuterGround,
@@ -11,7 +11,7 @@ import {
 import { registerDrivingSurface } from '../../scene/blocks/roads/surfaces';
 import { buildEndcapClosure } from './airfield/endcap-closure';
 import { isPaved } from './airfield/paved-taxiways';
-import { addFlatRing, addRibbon, addSurface } from './kit/meshes';
+import { addFlatRing, addRibbon } from './kit/meshes';
 import { buildLandsideRoadNetworkInSlices, kaohsiungLandsideRoadIds } from './landside/road-network';
 import { createPlainMaterial } from './materials';
 import type { KaohsiungSite } from './site';

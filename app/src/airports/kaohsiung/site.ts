@@ -3,7 +3,7 @@ import type { MetroEntrance } from '../../transit/kit/network-data';
 import type { KaohsiungMaterials } from './materials';
 import type { KaohsiungSceneData } from './scene-data';
 
-/** The unfinished model and everything that the functions which build it share. */
+/** The model of the airport while it is being built, with the data and tools that its builders share. */
 export type KaohsiungSite = {
   data: KaohsiungSceneData;
   groups: SceneModel['groups'];

@@ -1,11 +1,12 @@
 import { Group } from 'three';
+import { addGroup } from '../../scene/blocks/geometry/scene-objects';
 import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { createSceneLights } from '../../scene/contracts/scene-lights';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { buildSongshanBoardingBridges } from './airfield/boarding-bridges';
 import { buildPavements } from './airfield/pavements';
 import { addRunwayLights } from './airfield/runway';
-import { addGroup, createBuildTools, createSurfaceBatches, mergeByPalette } from './build-tools';
+import { createBuildTools, createSurfaceBatches, mergeByPalette } from './build-tools';
 import { createTaipeiBasinTerrainInSlices } from './city/basin-terrain';
 import { buildCityInSlices, skylineRecords } from './city/context';
 import { buildGroundInSlices, createGroundLookInSlices } from './city/ground';

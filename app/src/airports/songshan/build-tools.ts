@@ -1,10 +1,10 @@
-import { BoxGeometry, type BufferGeometry, Group, type Material, Matrix4, Mesh, type Object3D } from 'three';
+import { BoxGeometry, type BufferGeometry, type Material, Matrix4, Mesh, type Object3D } from 'three';
 import type { Polyline } from '../../core/plan';
-
 import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
 import { mergeAndDispose } from '../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
 import { splitIntoTiles } from '../../scene/blocks/geometry/mesh-tiles';
+import { addSurface } from '../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry, buildRibbonGeometry, copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SongshanMaterials } from './palette';
@@ -49,29 +49,11 @@ function polygon(points: Polyline, material: Material, depth = 0, base = 0): Mes
   return mesh;
 }
 
-export function addGroup(parent: Object3D, name = ''): Group {
-  const group = new Group();
-  group.name = name;
-  parent.add(group);
-  return group;
-}
-
-/** Adds a mesh that lies on the ground: it receives shadows and casts none. */
-export function addSurface(parent: Object3D, geometry: BufferGeometry, material: Material, name = ''): Mesh {
-  const mesh = new Mesh(geometry, material);
-  mesh.name = name;
-  mesh.receiveShadow = true;
-  parent.add(mesh);
-  return mesh;
-}
-
-export const BOTH_SIDES = [-1, 1] as const;
-
 export type SurfaceBatches = ReturnType<typeof createSurfaceBatches>;
 
 /**
  * Collects flat strips and discs, and merges those with the same parent and material into one mesh. Their geometries
- * must have an index, and normals as their only further attribute.
+ * must have an index, and no attributes but positions and normals.
  */
 export function createSurfaceBatches() {
   const batches = new Map<string, { parent: Object3D; material: Material; parts: BufferGeometry[] }>();
@@ -89,7 +71,7 @@ export function createSurfaceBatches() {
 
   function* finish(): SlicedBuild<void> {
     for (const { parent, material, parts } of batches.values()) {
-      splitIntoTiles(addSurface(parent, mergeAndDispose(parts), material, material.name));
+      splitIntoTiles(addSurface(parent, material.name, mergeAndDispose(parts), material));
       yield;
     }
     batches.clear();

@@ -1,11 +1,12 @@
 import { Group, type InstancedMesh, Matrix4, Mesh, MeshStandardMaterial, type Object3D, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../core/plan';
+import { addGroup } from '../../scene/blocks/geometry/scene-objects';
 import { freezeMatrices } from '../../scene/contracts/frozen-matrices';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { planSongshanFloodlightPools } from './airfield/floodlights';
 import { planRunwayLights } from './airfield/runway';
-import { addGroup, box, createBuildTools } from './build-tools';
+import { box, createBuildTools } from './build-tools';
 import { buildMiramarWheel } from './city/miramar-wheel';
 import { addCityLandmarkFeatures, listLandmarks } from './landmark-review';
 import { buildCaaTennis } from './landside/caa-tennis';

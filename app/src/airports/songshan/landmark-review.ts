@@ -49,7 +49,7 @@ const SITE_WITHOUT_FEATURE = 'four-seasons';
 
 type Skyline = Pick<TaipeiSkylineContext, 'root' | 'taipei101Mall'>;
 
-/** Lists all landmarks. The mall stands before the tower that contains it, so that it gets an id of its own. */
+/** Lists all landmarks. The mall is listed before the tower that contains it, so that it gets an id of its own. */
 export function listLandmarks(
   { buildings }: Pick<TaipeiLandmarkGroup, 'buildings'>,
   { root, taipei101Mall }: Skyline,

@@ -23,9 +23,12 @@ export type Forecourt = {
 
 /** A hill that keeps its height although dense city surrounds it. */
 export type ProtectedHill = { points: Polyline };
-/** A corridor along which a tunnel enters a hill. The hill keeps its height near it. */
+/** A corridor along which a tunnel enters a hill. The hill keeps its height near the corridor. */
 export type TunnelSlope = { points: Polyline; radius: number; fade: number };
-/** An open trench for rails that runs towards +z and ends in a tunnel's mouth at `center`. */
+/**
+ * An open trench for rails that runs towards +z and ends in a tunnel's mouth at `center`. `approach` is the trench's
+ * length, and `inside` how far the finer terrain continues behind the mouth.
+ */
 export type RailPortalCutting = {
   center: PlanPoint;
   halfWidth: number;

@@ -5,7 +5,7 @@ import type { SongshanBuildTools, SurfaceBatches } from './build-tools';
 import type { BasinHeight } from './city/basin-terrain';
 import type { SongshanData } from './scene-data';
 
-/** The unfinished model and everything that the functions which build it share. */
+/** The model while it is being built, with the data and tools that its builders share. */
 export type SongshanSite = SongshanBuildTools & {
   data: SongshanData;
   groups: SceneModel['groups'];

@@ -35,7 +35,7 @@ export const airport: Airport<TaichungInputs> = {
     return buildTaichungInSlices(data, surroundings && { surroundings });
   },
   viewsSetMinDistance: true,
-  framingPoints: ({ taichung: { surroundings } }) => (surroundings ? taichungContextFramePoints(surroundings) : []),
+  framingPoints: ({ taichung: { surroundings } }) => (surroundings ? taichungContextFramePoints() : []),
   labels: {
     labelledBuildings(features) {
       const labelled = features.filter(

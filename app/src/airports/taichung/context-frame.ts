@@ -1,5 +1,5 @@
 /** Returns the corners of the area that Taichung's first view shows, in scene metres. */
-export const taichungContextFramePoints = (_surroundings: unknown): [number, number, number][] => [
+export const taichungContextFramePoints = (): [number, number, number][] => [
   [-2400, 0, -2000],
   [2400, 0, -2000],
   [2400, 0, 2900],

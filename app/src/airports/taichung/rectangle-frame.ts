@@ -1,15 +1,16 @@
 import { edgesOf, meanPoint, offsetPoint, type PlanPoint, type Polyline, planLine } from '../../core/plan';
 
 /**
- * Returns coordinates with their origin at the centre of a rectangle. `ahead` runs along its longest side or, if `end`
- * is given, away from the side with that index. `right` is to the right of that.
+ * Returns a coordinate system with its origin at the centre of a rectangle. `ahead` is the direction of the longest
+ * side. If `end` is the index of a side, `ahead` points away from that side instead.
  */
 export function createRectangleFrame(corners: Polyline, end?: number) {
   const sides = edgesOf(corners).map(([from, to]) => planLine(from, to));
-  const [longest, , , shortest] = [...sides].sort((one, other) => other.length - one.length);
-  const [along, across] = end === undefined ? [longest, shortest] : [sides[(end + 1) % sides.length], sides[end]];
-  const middle = meanPoint(corners);
-  const direction: PlanPoint = [along.ux, along.uz];
-  const pointAt = (ahead: number, right: number) => offsetPoint(middle, direction, ahead, right);
-  return { length: along.length, span: across.length, yaw: along.yaw, pointAt };
+  const [longest, , , shortest] = sides.toSorted((one, other) => other.length - one.length);
+  const [sideAhead, sideAcross] =
+    end === undefined ? [longest, shortest] : [sides[(end + 1) % sides.length], sides[end]];
+  const centre = meanPoint(corners);
+  const direction: PlanPoint = [sideAhead.ux, sideAhead.uz];
+  const pointAt = (ahead: number, right: number) => offsetPoint(centre, direction, ahead, right);
+  return { length: sideAhead.length, span: sideAcross.length, yaw: sideAhead.yaw, pointAt };
 }

@@ -57,7 +57,9 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
   };
 }
 
-/** Adds a vertical face to an edge of a ring. It is visible from outside the ring. `ringArea` is the ring's signed area. */
+/**
+ * Adds a vertical face to an edge of a ring. It is visible from outside the ring. `ringArea` is the ring's signed area.
+ */
 export function addWall(
   shapes: MergedShapes,
   edge: readonly [from: PlanPoint, to: PlanPoint],
@@ -66,17 +68,9 @@ export function addWall(
   top: number,
   material: Material,
 ): void {
-  const [a, b] = ringArea > 0 ? edge : [edge[1], edge[0]];
-  const [footA, footB] = typeof foot === 'number' ? [foot, foot] : [foot(a), foot(b)];
-  shapes.quad([a[0], footA, a[1]], [a[0], top, a[1]], [b[0], top, b[1]], [b[0], footB, b[1]], material);
-}
-
-export function addMesh(parent: Object3D, name: string, geometry: BufferGeometry, material: Material): Mesh {
-  const mesh = new Mesh(geometry, material);
-  mesh.name = name;
-  mesh.receiveShadow = true;
-  parent.add(mesh);
-  return mesh;
+  const [from, to] = ringArea > 0 ? edge : [edge[1], edge[0]];
+  const [footFrom, footTo] = typeof foot === 'number' ? [foot, foot] : [foot(from), foot(to)];
+  shapes.quad(atHeight(from, footFrom), atHeight(from, top), atHeight(to, top), atHeight(to, footTo), material);
 }
 
 /** Adds one mesh with an instance for each matrix, or nothing if there are none. */
@@ -102,6 +96,7 @@ export const placementMatrix = (point: Point, yaw = 0): Matrix4 =>
 
 const UP = new Vector3(0, 1, 0);
 
+/** Adds straight bars as one mesh. */
 export function addMembers(parent: Object3D, name: string, material: Material, members: readonly FrameMember[]): void {
   const matrices = members.map(({ a, b, thickness }) => {
     const span = new Vector3(...b).sub(new Vector3(...a));

@@ -11,7 +11,7 @@ import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import type { PlacedTerminalStudy } from './terminals/terminal-pair';
 
-/** The unfinished model and everything that the functions which build it share. */
+/** The model of the airport while it is being built, with the data and tools that its builders share. */
 export type TaichungSite = Pick<
   SceneModel,
   'root' | 'groups' | 'features' | 'selectables' | 'contextReviewLights' | 'lights' | 'night' | 'setCityLightingState'

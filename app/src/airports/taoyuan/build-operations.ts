@@ -65,7 +65,7 @@ export type BuildOperations = {
   ): Mesh | undefined;
 };
 
-/** The unfinished model and everything that the functions which build it share. */
+/** The model while it is being built, with the data and tools that its builders share. */
 export type TaoyuanSite = BuildOperations & {
   data: AirportSceneData;
   groups: SceneModel['groups'];

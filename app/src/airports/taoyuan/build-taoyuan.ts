@@ -3,9 +3,9 @@ import { standGuideSegments } from '../../aircraft/placement/taoyuan-gate-plans'
 import type { PlanPoint } from '../../core/plan';
 import { buildRunwayMarkings } from '../../scene/blocks/airfield/runway-markings';
 import { buildContextBuildings, type ContextBuildingGroup } from '../../scene/blocks/buildings/context-buildings';
-
 import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
 import { drawSurroundingsTextureInSlices, drawWearTextureInSlices } from '../../scene/blocks/geometry/ground-pictures';
+import { addGroup } from '../../scene/blocks/geometry/scene-objects';
 import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { buildRibbonGeometry, surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
@@ -153,18 +153,12 @@ function* createGroundLookInSlices(
 }
 
 function addLayerGroups(root: Group): SceneModel['groups'] {
-  const add = (name: string) => {
-    const group = new Group();
-    group.name = name;
-    root.add(group);
-    return group;
-  };
   return {
-    terrain: add('terrain'),
-    airfield: add('airfield'),
-    roads: add('roads'),
-    buildings: add('buildings'),
-    gates: add('gates'),
+    terrain: addGroup(root, 'terrain'),
+    airfield: addGroup(root, 'airfield'),
+    roads: addGroup(root, 'roads'),
+    buildings: addGroup(root, 'buildings'),
+    gates: addGroup(root, 'gates'),
   };
 }
 

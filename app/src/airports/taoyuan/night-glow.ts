@@ -65,7 +65,8 @@ function addRoomLightShader(shader: WebGLProgramParametersWithUniforms): void {
       float lit = fract((chance.x + chance.y) * chance.z);
       float lamps = isRoof ? 0.5 : 0.35 + 0.65 * smoothstep(0.35, 0.9, fract(rooms.y));
       float near = 1.0 - smoothstep(0.3, 0.9, max(blur.x, blur.y));
-      float strength = max(0.4, max(emissive.r, max(emissive.g, emissive.b))); // rooms are lit behind dull glass, too
+      // rooms are bright even behind faintly glowing glass
+      float strength = max(0.4, max(emissive.r, max(emissive.g, emissive.b)));
       vec3 white = vec3(1.0, 0.88, 0.70) * strength * mix(0.28, lit * lamps * 0.9, near);
       totalEmissiveRadiance = (emissive * 0.72 + white) * mix(1.0, 0.55 + 0.9 * lit, near);
     }`,

@@ -66,7 +66,8 @@ export function createTaoyuanMaterials(): TaoyuanMaterials {
   ) as TaoyuanMaterials;
   const { roof, white, glass, light } = materials;
   tagForNight(roof, { surfaceLight: true, nightGlow: 0.025, nightColor: 0xc5d3e3 });
-  tagForNight(white, { surfaceLight: true, ...STRAY_LIGHT }); // walls that face the floodlit aprons, and paint
+  // `white` is the colour of paint and of walls, which are lit by the floodlights of the aprons
+  tagForNight(white, { surfaceLight: true, ...STRAY_LIGHT });
   tagForNight(glass, { nightGlow: 0.4 }).setValues({ metalness: 0.23, roughness: 0.3 });
   tagForNight(light, { surfaceLight: true, nightGlow: 0.8, nightColor: 0xffe4b5, dayGlow: 0.05 });
   return materials;

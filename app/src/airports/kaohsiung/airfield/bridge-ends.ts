@@ -1,5 +1,6 @@
 import { Group, type Matrix4, type Object3D } from 'three';
 import { isPlanPoint } from '../../../core/plan';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
 import { type BridgeNode, type BridgeVisualDetails, type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
@@ -36,7 +37,7 @@ export function buildBridgeEndDetails(
     const partMatrix = (across: number, up: number, partWidth: number, partHeight: number) =>
       boxInstanceMatrix(across, up, depth / 2, partWidth, partHeight, depth).premultiply(endMatrix);
     seals.push(partMatrix(0, 0, width - 2 * frameWidth, height - 2 * frameWidth));
-    for (const side of [-1, 1]) {
+    for (const side of BOTH_SIDES) {
       frames.push(partMatrix((side * (width - frameWidth)) / 2, 0, frameWidth, height));
       frames.push(partMatrix(0, (side * (height - frameWidth)) / 2, width - 2 * frameWidth, frameWidth));
     }
@@ -63,8 +64,8 @@ export function buildBridgeEndDetails(
 }
 
 /**
- * Returns a function that finds a bridge with the tube section at a node. It returns one only at the first call for a
- * node, and only if all bridges there have the same height and the same floor level.
+ * Returns a function that finds the bridge at a node, whose width and height apply there. It finds none if bridges of
+ * different heights or floor levels meet, and it answers only the first call for a node.
  */
 function createBridgeFinder(bridges: readonly KaohsiungBridge[]) {
   const usedNodes = new Set<number>();

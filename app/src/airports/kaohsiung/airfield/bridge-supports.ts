@@ -1,6 +1,7 @@
 import { CylinderGeometry, Group, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
 import { isPlanPoint, type PlanLine, type PlanPoint, planLinesOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
@@ -39,10 +40,8 @@ export function buildBridgeGroundSupports(
       if (addFreePosition(fixedPositions, points[i + 1]))
         addFixedSupport(parts, createPartMatrix(points[i + 1], segment), bridge);
     });
-    if (lastSegment.length < MOBILE.minSegment) continue;
-    const position = lastSegment.toWorld(
-      lastSegment.length - Math.min(MOBILE.maxSetback, MOBILE.setbackShare * lastSegment.length),
-    );
+    const distanceFromEnd = Math.min(MOBILE.maxSetback, MOBILE.setbackShare * lastSegment.length);
+    const position = lastSegment.toWorld(lastSegment.length - distanceFromEnd);
     if (addFreePosition(mobilePositions, position))
       addMobileSupport(parts, createPartMatrix(position, lastSegment), bridge);
   }
@@ -71,16 +70,17 @@ export function buildBridgeGroundSupports(
   return group;
 }
 
-/** Adds a position to the list, unless there is already a support. Returns whether it was added. */
+/** Adds a position to the list, unless there is already a support near it. Returns whether it was added. */
 function addFreePosition(positions: PlanPoint[], position: PlanPoint): boolean {
   if (positions.some(([x, z]) => Math.hypot(x - position[0], z - position[1]) <= MIN_SUPPORT_SPACING_M)) return false;
   positions.push(position);
   return true;
 }
 
+/** Returns a function that places the parts of a support at a point, turned into the direction of the bridge there. */
 function createPartMatrix([x, z]: PlanPoint, { ux, uz }: PlanLine): PartMatrix {
-  const frame = boxInstanceMatrix(x, 0, z, 1, 1, 1, Math.atan2(ux, uz));
-  return (centre, size) => boxInstanceMatrix(...centre, ...size).premultiply(frame);
+  const supportMatrix = boxInstanceMatrix(x, 0, z, 1, 1, 1, Math.atan2(ux, uz));
+  return (centre, size) => boxInstanceMatrix(...centre, ...size).premultiply(supportMatrix);
 }
 
 const postMatrix = (partMatrix: PartMatrix, across: number, foot: number, top: number, side: number) =>
@@ -111,7 +111,7 @@ function addMobileSupport(
   const sleeveTop = PISTON.footY + PISTON.sleeveShare * (top - PISTON.footY);
   chassis.push(partMatrix([0, CHASSIS.y, 0], [width + CHASSIS.extraWidth, CHASSIS.height, CHASSIS.depth]));
   mobile.push(crossBeamMatrix(partMatrix, bridge));
-  for (const side of [-1, 1]) {
+  for (const side of BOTH_SIDES) {
     const across = side * PISTON.offsetShare * width;
     pistons.push(postMatrix(partMatrix, across, PISTON.footY, top, PISTON.side));
     mobile.push(postMatrix(partMatrix, across, PISTON.footY, sleeveTop, PISTON.sleeve));

@@ -9,6 +9,7 @@ import { buildBridgeGroundSupports } from './bridge-supports';
 import { ENCLOSED_GEOMETRY, type EnclosedBridge, isEnclosed } from './enclosed-bridge';
 
 const MIN_SEGMENT_M = 0.01;
+const INDICES_PER_FACE = 6; // a face of a box has two triangles
 
 // Each material has a mesh of its own, because only meshes with a single material are merged later. The faces of a box
 // are, in this order, +x, −x, top, bottom, +z and −z.
@@ -47,8 +48,9 @@ function addSegment(
   const [x, z] = toWorld(length / 2);
   for (const { name, material, faces } of FACE_MESHES) {
     const box = new BoxGeometry(length, height, width);
-    const boxIndex = [...box.index!.array];
-    box.setIndex(faces.flatMap((face) => boxIndex.slice(face * 6, face * 6 + 6))).clearGroups();
+    const allFaces = [...box.index!.array];
+    const indexOfFace = (face: number) => allFaces.slice(face * INDICES_PER_FACE, (face + 1) * INDICES_PER_FACE);
+    box.setIndex(faces.flatMap(indexOfFace)).clearGroups();
     const mesh = addSolid(group, name, box, materials[material]);
     mesh.position.set(x, base + height / 2, z);
     mesh.rotation.y = yaw;
@@ -56,7 +58,10 @@ function addSegment(
   }
 }
 
-/** Builds the remaining bridges whose height is known as bare decks. */
+/**
+ * Builds the bridges that are not drawn as enclosed tubes. They are bare decks, and left out if their height is
+ * unknown.
+ */
 export function buildOpenBridges(
   gates: Object3D,
   bridges: readonly KaohsiungBridge[],

@@ -1,8 +1,9 @@
 import { type Group, type Material, MathUtils, type Object3D } from 'three';
 import { edgesOf, lerpPlanPoint, type PlanPoint, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { createBeamBatch } from '../kit/instances';
-import { addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
+import { addFlatRing, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import { type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
 
@@ -29,13 +30,18 @@ export function buildControlTower(
   const ring = signedArea(points) > 0 ? points.toReversed() : points; // so that the facets face outward
   const facets = edgesOf(ring);
 
-  function pointAt([x, z]: PlanPoint, [y, scale]: Level, out = 0): Point {
-    const [dx, dz] = [x - center[0], z - center[1]];
-    const factor = scale + (out && out / Math.hypot(dx, dz));
-    return [center[0] + dx * factor, y, center[1] + dz * factor];
+  function pointAt([x, z]: PlanPoint, [y, scale]: Level, outwardM = 0): Point {
+    const [fromCentreX, fromCentreZ] = [x - center[0], z - center[1]];
+    const factor = scale + outwardM / Math.hypot(fromCentreX, fromCentreZ);
+    return [center[0] + fromCentreX * factor, y, center[1] + fromCentreZ * factor];
   }
-  const facetCorners = (a: PlanPoint, b: PlanPoint, low: Level, high: Level, out = 0) =>
-    quadCorners(pointAt(a, low, out), pointAt(b, low, out), pointAt(b, high, out), pointAt(a, high, out));
+  const facetCorners = (a: PlanPoint, b: PlanPoint, low: Level, high: Level, outwardM = 0) =>
+    quadCorners(
+      pointAt(a, low, outwardM),
+      pointAt(b, low, outwardM),
+      pointAt(b, high, outwardM),
+      pointAt(a, high, outwardM),
+    );
   const addBand = (name: string, low: Level, high: Level, material: Material) =>
     addSolid(group, name, triangleGeometry(facets.flatMap(([a, b]) => facetCorners(a, b, low, high))), material);
   function addCap(name: string, level: Level): void {

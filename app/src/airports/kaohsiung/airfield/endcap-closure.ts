@@ -2,12 +2,14 @@ import type { Material, Mesh, Object3D } from 'three';
 import { convexHull } from '../../../aircraft/placement/grown-hull';
 import { isPlanPoint, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
-import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData, Taxiway } from '../../../scene/contracts/scene-data';
 import { addFlatRing } from '../kit/meshes';
 import { isPaved } from './paved-taxiways';
 
 /**
- * The ends of taxiways J and H, which meet at an angle. This leaves a wedge of grass between their strips, to be paved.
+ * Taxiways J and H end at the same point, at an angle, which leaves a wedge of grass between their paved strips. These
+ * are the ends as they were when the wedge was checked against the chart. `end` says whether it is the taxiway's last
+ * point.
  */
 const jhEndcapReview = Object.freeze({
   id: 'J-H-ENDCAP',
@@ -25,36 +27,48 @@ const jhEndcapReview = Object.freeze({
 } as const);
 
 export type EndcapFootprint = { caps: Polyline; polygon: Polyline; method: string };
-
 type Airfield = Pick<AirportSceneData, 'meta' | 'taxiways'>;
-
+type CheckedTaxiway = (typeof jhEndcapReview.paths)[number];
 const ABOVE_TAXIWAYS_M = 0.001;
 const METHOD =
   'convex hull of the two actual rendered end cross-sections at one original shared coordinate;no width or source-point change';
 
-/** Returns the polygon that fills the wedge, or null if either taxiway differs from the reviewed one. */
+/**
+ * Returns the polygon that paves the wedge between both taxiways, or null if one of them differs from the checked data.
+ */
 function computeEndcapFootprint({ meta, taxiways }: Airfield): EndcapFootprint | null {
   if (meta.icao !== 'RCKH') return null;
-  const caps: PlanPoint[] = [];
-  for (const { id, ref, width, end, adjacent } of jhEndcapReview.paths) {
-    const taxiway = taxiways.find((candidate) => candidate.id === id);
-    if (!taxiway || !Array.isArray(taxiway.points) || taxiway.points.length < 2) return null;
-    const { points } = taxiway;
-    const [tip, neighbour] = end ? points.toReversed() : points;
-    const isReviewed =
-      points.every(isPlanPoint) &&
-      taxiway.ref === ref &&
-      taxiway.width === width &&
-      isSame(tip, jhEndcapReview.point) &&
-      isSame(neighbour, adjacent);
-    if (!isReviewed || !isPaved(taxiway)) return null;
-    const corners = ribbonCorners(points, width, surfaceLayerHeights.taxiway);
-    const [leftX, , leftZ, rightX, , rightZ] = end ? corners.subarray(-6) : corners;
-    caps.push([leftX, leftZ], [rightX, rightZ]);
+  const endCorners: PlanPoint[] = [];
+  for (const checked of jhEndcapReview.paths) {
+    const taxiway = taxiways.find(({ id }) => id === checked.id);
+    if (!taxiway || !isUnchanged(taxiway, checked) || !isPaved(taxiway)) return null;
+    endCorners.push(...stripCornersAtEnd(taxiway.points, checked));
   }
-  return { caps, polygon: convexHull(caps), method: METHOD };
+  return { caps: endCorners, polygon: convexHull(endCorners), method: METHOD };
 }
 
+function isUnchanged({ points, ref, width }: Taxiway, checked: CheckedTaxiway): boolean {
+  if (!Array.isArray(points) || points.length < 2 || !points.every(isPlanPoint)) return false;
+  const [tip, neighbour] = checked.end ? points.toReversed() : points;
+  return (
+    ref === checked.ref &&
+    width === checked.width &&
+    isSame(tip, jhEndcapReview.point) &&
+    isSame(neighbour, checked.adjacent)
+  );
+}
+
+/** Returns both corners of a taxiway's paved strip where it meets the other taxiway. */
+function stripCornersAtEnd(points: Polyline, { width, end: isLastPoint }: CheckedTaxiway): PlanPoint[] {
+  const corners = ribbonCorners(points, width, surfaceLayerHeights.taxiway);
+  const [rightX, , rightZ, leftX, , leftZ] = isLastPoint ? corners.subarray(-6) : corners;
+  return [
+    [rightX, rightZ],
+    [leftX, leftZ],
+  ];
+}
+
+/** Paves the wedge between the ends of taxiways J and H. Returns null if one of the taxiways has changed. */
 export function buildEndcapClosure(airfield: Object3D, data: Airfield, material: Material): Mesh | null {
   const footprint = computeEndcapFootprint(data);
   const height = surfaceLayerHeights.taxiway + ABOVE_TAXIWAYS_M;

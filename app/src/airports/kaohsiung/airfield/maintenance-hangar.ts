@@ -1,17 +1,20 @@
-import { type BufferGeometry, DoubleSide, type Group, MathUtils, type Object3D, ShapeUtils, Vector2 } from 'three';
+import { type BufferGeometry, DoubleSide, type Group, type Object3D, ShapeUtils, Vector2 } from 'three';
 import {
   clipAlong,
   edgesOf,
+  lerpPlanPoint,
   type PlanLine,
   type PlanPoint,
   type Polyline,
   planLine,
+  segmentsOf,
   signedArea,
 } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { addBox, addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { createSurfaceBuilder } from '../kit/profiles';
+import { addBox, addFlatRing, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
+import { createSurfaceBuilder, semicircleHeight } from '../kit/profiles';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 
@@ -36,10 +39,10 @@ const SEAM_M = { width: 0.07, depth: 0.16 };
 const MIN_RUN_M = 0.00001;
 
 /**
- * The arched roof. `ring` is the building's outline in coordinates along and across `span`, and `stations` are the
- * distances along it at which the arch is divided into strips.
+ * The arched roof. `span` runs across the hall, from eave to eave. `outline` is the building's outline in the
+ * coordinates of `span`, and `stripEdges` are the distances along it at which the arch is divided into flat strips.
  */
-type Vault = { span: PlanLine; ring: Polyline; stations: number[]; heightAlong(along: number): number };
+type Vault = { span: PlanLine; outline: Polyline; stripEdges: number[]; heightAlong(along: number): number };
 
 /**
  * Builds the white vaulted hangar west of the terminals. Returns null unless the feature has exactly the outline that
@@ -68,16 +71,19 @@ export function buildMaintenanceHangar(
 
 function createVault(points: Polyline): Vault {
   const { eave, crest } = maintenanceHangarSpec;
-  const span = planLine(points[5], points[4]);
-  const ring = points.map(span.toLocal);
-  const [min, max] = [Math.min(...ring.map(([along]) => along)), Math.max(...ring.map(([along]) => along))];
-  const [middle, half] = [(min + max) / 2, (max - min) / 2];
+  const span = planLine(points[5], points[4]); // a wall in the direction of the arch
+  const outline = points.map(span.toLocal);
+  const distances = outline.map(([along]) => along);
+  const [start, end] = [Math.min(...distances), Math.max(...distances)];
+  const [middle, halfSpan] = [(start + end) / 2, (end - start) / 2];
   return {
     span,
-    ring,
+    outline,
     // closer together towards the eaves, where the arch is steep
-    stations: Array.from({ length: STRIPS + 1 }, (_, k) => middle - half * Math.cos((Math.PI * k) / STRIPS)),
-    heightAlong: (along) => eave + (crest - eave) * Math.sqrt(Math.max(0, 1 - ((along - middle) / half) ** 2)),
+    stripEdges: Array.from({ length: STRIPS + 1 }, (_, k) => middle - halfSpan * Math.cos((Math.PI * k) / STRIPS)),
+    heightAlong(along) {
+      return eave + (crest - eave) * semicircleHeight((along - middle) / halfSpan);
+    },
   };
 }
 
@@ -85,21 +91,22 @@ function createVault(points: Polyline): Vault {
  * Returns the outer and the inner surface of the roof, cut to the outline strip by strip. Strips share their corners,
  * so that the arch is shaded smoothly.
  */
-function roofGeometry({ span, ring, stations, heightAlong }: Vault): BufferGeometry {
+function roofGeometry({ span, outline, stripEdges, heightAlong }: Vault): BufferGeometry {
   const surface = createSurfaceBuilder();
-  const roofPoint = ([along, across]: PlanPoint, below: number): Point => {
+  const roofPoint = ([along, across]: PlanPoint, depth: number): Point => {
     const [x, z] = span.toWorld(along, across);
-    return [x, heightAlong(along) - below, z];
+    return [x, heightAlong(along) - depth, z];
   };
-  for (let k = 1; k < stations.length; k++) {
-    const strip = clipAlong(ring, stations[k - 1], stations[k]);
+  for (const [from, to] of segmentsOf(stripEdges)) {
+    const strip = clipAlong(outline, from, to);
     if (strip.length < 3) continue;
-    const outline = strip.map((corner) => new Vector2(...corner));
-    for (const triangle of ShapeUtils.triangulateShape(outline, [])) {
-      const corners = triangle.map((i) => strip[i]);
-      if (signedArea(corners) > 0) corners.reverse(); // so that the triangle faces up
-      surface.addFace(corners.map((corner) => roofPoint(corner, 0)));
-      surface.addFace(corners.reverse().map((corner) => roofPoint(corner, maintenanceHangarSpec.roofThickness)));
+    const stripShape = strip.map((corner) => new Vector2(...corner));
+    for (const cornerIndices of ShapeUtils.triangulateShape(stripShape, [])) {
+      const triangle = cornerIndices.map((i) => strip[i]);
+      if (signedArea(triangle) > 0) triangle.reverse(); // so that it faces up
+      surface.addFace(triangle.map((corner) => roofPoint(corner, 0)));
+      triangle.reverse(); // the ceiling faces down
+      surface.addFace(triangle.map((corner) => roofPoint(corner, maintenanceHangarSpec.roofThickness)));
     }
   }
   return surface.finish();
@@ -109,21 +116,27 @@ function roofGeometry({ span, ring, stations, heightAlong }: Vault): BufferGeome
  * Returns the walls from the ground up to the arch. They are divided where the strips of the roof meet, so that their
  * top follows the curve.
  */
-function wallGeometry({ span, ring, stations, heightAlong }: Vault): BufferGeometry {
-  const wallPoint = ([along, across]: PlanPoint, y = heightAlong(along)): Point => {
+function wallGeometry({ span, outline, stripEdges, heightAlong }: Vault): BufferGeometry {
+  const wallPoint = ([along, across]: PlanPoint, y: number): Point => {
     const [x, z] = span.toWorld(along, across);
     return [x, y, z];
   };
-  const dividedRing = edgesOf(signedArea(ring) > 0 ? ring.toReversed() : ring).flatMap(([a, b]) => {
-    const run = b[0] - a[0];
-    if (Math.abs(run) <= MIN_RUN_M) return [a];
-    const shares = stations.map((station) => (station - a[0]) / run).filter((share) => share > 0 && share < 1);
-    const cuts = shares.sort((p, q) => p - q).map((t): PlanPoint => [a[0] + run * t, MathUtils.lerp(a[1], b[1], t)]);
-    return [a, ...cuts];
-  });
+  const wallTop = (corner: PlanPoint) => wallPoint(corner, heightAlong(corner[0]));
+  const walls = edgesOf(signedArea(outline) > 0 ? outline.toReversed() : outline); // so that they face outward
+  const dividedOutline = walls.flatMap(([from, to]) => [from, ...stripEdgesOnWall(from, to, stripEdges)]);
   return triangleGeometry(
-    edgesOf(dividedRing).flatMap(([a, b]) => quadCorners(wallPoint(a, 0), wallPoint(b, 0), wallPoint(b), wallPoint(a))),
+    edgesOf(dividedOutline).flatMap(([from, to]) =>
+      quadCorners(wallPoint(from, 0), wallPoint(to, 0), wallTop(to), wallTop(from)),
+    ),
   );
+}
+
+/** Returns the points of a wall at which two strips of the roof meet, ordered from `from` to `to`. */
+function stripEdgesOnWall(from: PlanPoint, to: PlanPoint, stripEdges: readonly number[]): PlanPoint[] {
+  const run = to[0] - from[0];
+  if (Math.abs(run) <= MIN_RUN_M) return [];
+  const shares = stripEdges.map((along) => (along - from[0]) / run).filter((share) => share > 0 && share < 1);
+  return shares.sort((a, b) => a - b).map((share) => lerpPlanPoint(from, to, share));
 }
 
 /** Adds the doors to the first edge of the outline, which faces the apron. */

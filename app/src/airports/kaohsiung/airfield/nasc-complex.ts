@@ -1,14 +1,15 @@
 import { type Group, MathUtils, type Object3D } from 'three';
 import { clipAlong, type PlanLine, type Polyline, planLine } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
+import { addBox, extrudeFootprint } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 
 /**
- * The base of the National Airborne Service Corps. The ends are metres along its apron side, all others are heights.
- * All are estimates.
+ * Estimated dimensions of the base of the National Airborne Service Corps (NASC). Its warehouse, hangar and office
+ * building stand in a row. The ends are metres along the side that faces the apron, all others are heights.
  */
 const nascComplexSpec = Object.freeze({
   featureId: 'FACILITY-1004866372',
@@ -26,7 +27,7 @@ const nascComplexSpec = Object.freeze({
 
 export type NascSection = {
   name: 'warehouse' | 'hangar' | 'duty';
-  /** The outline in coordinates of `frame`: along and across. */
+  /** The outline in coordinates of `frame`: along and across the side that faces the apron. */
   points: Polyline;
   heightAt(along: number): number;
   frame: PlanLine;
@@ -61,30 +62,26 @@ const nascBaseFrame = ({ points = [] }: KaohsiungFeature): PlanLine => planLine(
 function splitNascSections(feature: KaohsiungFeature): NascSection[] {
   const { warehouseEnd, hangarEnd, warehouseLow, warehouseHigh, hangarTop, officeLow, officeTop } = nascComplexSpec;
   const frame = nascBaseFrame(feature);
-  const ring = feature.points!.map(frame.toLocal);
-  const alongs = ring.map(([along]) => along);
-  const createSection = (
-    name: NascSection['name'],
-    from: number,
-    to: number,
-    low: number,
-    high: number,
-  ): NascSection => ({
+  const outline = feature.points!.map(frame.toLocal);
+  const distances = outline.map(([along]) => along);
+  const [start, end] = [Math.min(...distances), Math.max(...distances)];
+  const sections = [
+    { name: 'warehouse', from: start, to: warehouseEnd, heightAtStart: warehouseLow, heightAtEnd: warehouseHigh },
+    { name: 'hangar', from: warehouseEnd, to: hangarEnd, heightAtStart: hangarTop, heightAtEnd: hangarTop },
+    { name: 'duty', from: hangarEnd, to: end, heightAtStart: officeLow, heightAtEnd: officeTop },
+  ] as const;
+  return sections.map(({ name, from, to, heightAtStart, heightAtEnd }) => ({
     name,
-    points: clipAlong(ring, from, to),
-    heightAt: (along) => MathUtils.lerp(low, high, MathUtils.clamp((along - from) / (to - from), 0, 1)),
+    points: clipAlong(outline, from, to),
+    heightAt: (along) =>
+      MathUtils.lerp(heightAtStart, heightAtEnd, MathUtils.clamp((along - from) / (to - from), 0, 1)),
     frame,
-  });
-  return [
-    createSection('warehouse', Math.min(...alongs), warehouseEnd, warehouseLow, warehouseHigh),
-    createSection('hangar', warehouseEnd, hangarEnd, hangarTop, hangarTop),
-    createSection('duty', hangarEnd, Math.max(...alongs), officeLow, officeTop),
-  ];
+  }));
 }
 
 /**
- * Builds the warehouse, hangar and duty block, which stand in a row. Returns null unless the feature has exactly the
- * outline that the model was made for.
+ * Builds the base of the National Airborne Service Corps. Returns null unless the feature has exactly the outline that
+ * the model was made for.
  */
 export function buildNascComplex(
   parent: Object3D,
@@ -100,12 +97,13 @@ export function buildNascComplex(
 
   for (const { name, points: outline, heightAt } of splitNascSections(feature)) {
     const roof = name === 'warehouse' ? material('nascGreenRoof') : materials.roof;
-    const ring = outline.map((corner) => toWorld(...corner));
-    const volume = extrudeFootprint(ring, 1, 0, [roof, materials.building]);
-    const position = volume.geometry.getAttribute('position');
-    for (let i = 0; i < position.count; i++) {
-      const [along] = toLocal([position.getX(i), position.getZ(i)]);
-      if (position.getY(i) > 0) position.setY(i, heightAt(along));
+    const footprint = outline.map((corner) => toWorld(...corner));
+    const volume = extrudeFootprint(footprint, 1, 0, [roof, materials.building]);
+    const vertices = volume.geometry.getAttribute('position');
+    for (let i = 0; i < vertices.count; i++) {
+      const [along] = toLocal([vertices.getX(i), vertices.getZ(i)]);
+      const isOnRoof = vertices.getY(i) > 0;
+      if (isOnRoof) vertices.setY(i, heightAt(along));
     }
     volume.geometry.computeVertexNormals();
     volume.name = `nasc-${name}-closed-volume`;

@@ -20,31 +20,32 @@ export function planNavigationLights({ features, taxiways = [] }: AirportSceneDa
 }
 
 function planRunwayLights({ length, width, thresholds, createLight }: RunwayAxis): SoftLightSource[] {
-  const edge = width / 2 + EDGE.edgeDistanceM;
-  const planLightBar = (station: number, color: number, facing: number) =>
-    rangeInclusive(-width / 2, width / 2, BAR.spacingM).map((offset) =>
-      createLight(station, offset, BAR.y, color, facing),
+  const edgeAcross = width / 2 + EDGE.edgeDistanceM;
+  const planLightBar = (along: number, color: number, facing: number) =>
+    rangeInclusive(-width / 2, width / 2, BAR.spacingM).map((across) =>
+      createLight(along, across, BAR.y, color, facing),
     );
   return [
-    ...rangeInclusive(0, length, EDGE.spacingM).flatMap((station) =>
-      [-edge, edge].map((offset) => createLight(station, offset, EDGE.y, EDGE.color)),
+    ...rangeInclusive(0, length, EDGE.spacingM).flatMap((along) =>
+      [-edgeAcross, edgeAcross].map((across) => createLight(along, across, EDGE.y, EDGE.color)),
     ),
-    ...range(CENTRE.spacingM, length, CENTRE.spacingM).map((station) =>
-      createLight(station, 0, CENTRE.y, CENTRE.color),
-    ),
+    ...range(CENTRE.spacingM, length, CENTRE.spacingM).map((along) => createLight(along, 0, CENTRE.y, CENTRE.color)),
     ...planLightBar(0, BAR.endColor, 1),
     ...planLightBar(length, BAR.endColor, -1),
-    ...thresholds.flatMap((station) =>
-      station === undefined ? [] : planLightBar(station, BAR.thresholdColor, station < length / 2 ? -1 : 1),
-    ),
+    ...thresholds.flatMap((along) => {
+      if (along === undefined) return [];
+      const towardsLandingAircraft = along < length / 2 ? -1 : 1;
+      return planLightBar(along, BAR.thresholdColor, towardsLandingAircraft);
+    }),
   ];
 }
 
 function planTaxiwayLights(taxiways: readonly Taxiway[], runways: readonly RunwayAxis[]): SoftLightSource[] {
   const lights = new Map<string, SoftLightSource>();
+  /** Adds a light, unless there is already one of the same colour in its grid cell. */
   function addLight([x, z]: PlanPoint, color: number): void {
-    const key = [color, Math.round(x / MIN_LIGHT_SPACING_M), Math.round(z / MIN_LIGHT_SPACING_M)].join();
-    if (!lights.has(key)) lights.set(key, { position: [x, TAXI.y, z], color });
+    const cell = [color, Math.round(x / MIN_LIGHT_SPACING_M), Math.round(z / MIN_LIGHT_SPACING_M)].join();
+    if (!lights.has(cell)) lights.set(cell, { position: [x, TAXI.y, z], color });
   }
   const isOnRunway = (point: PlanPoint) =>
     runways.some(({ length, width, toLocal }) => {
@@ -53,11 +54,12 @@ function planTaxiwayLights(taxiways: readonly Taxiway[], runways: readonly Runwa
     });
 
   for (const { points, width } of taxiways) {
-    const edge = (width || TAXI.defaultWidthM) / 2 + TAXI.edgeDistanceM;
+    const edgeAcross = (width || TAXI.defaultWidthM) / 2 + TAXI.edgeDistanceM;
     for (const { point, direction } of pointsAlongPolyline(points, 0, TAXI.spacingM)) {
       if (isOnRunway(point)) continue;
       addLight(point, TAXI.centreColor);
-      for (const across of [-edge, edge]) addLight(offsetPoint(point, direction, 0, across), TAXI.edgeColor);
+      for (const across of [-edgeAcross, edgeAcross])
+        addLight(offsetPoint(point, direction, 0, across), TAXI.edgeColor);
     }
   }
   return [...lights.values()];

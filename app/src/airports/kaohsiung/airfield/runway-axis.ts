@@ -7,8 +7,8 @@ const MIN_RUNWAY_M = 1;
 export type RunwayAxis = NonNullable<ReturnType<typeof createRunwayAxis>>;
 
 /**
- * Returns the coordinates of a runway: a station is a distance along it, an offset a distance across it. Returns
- * undefined for a runway without length or width.
+ * Returns a coordinate system for a runway: `along` is the distance from its start, `across` the one from its centre
+ * line. Returns undefined for a runway without length or width.
  */
 export function createRunwayAxis({ width, thresholds = [] }: SceneFeature, from?: PlanPoint, to?: PlanPoint) {
   if (!from || !to || width === undefined || !Number.isFinite(width)) return undefined;
@@ -26,8 +26,8 @@ export function createRunwayAxis({ width, thresholds = [] }: SceneFeature, from?
     /**
      * Returns a light. With `facing` 1 it shines only towards the end of the runway, with −1 only towards its start.
      */
-    createLight(station: number, offset: number, height: number, color: number, facing?: number): SoftLightSource {
-      const [x, z] = toWorld(station, offset);
+    createLight(along: number, across: number, height: number, color: number, facing?: number): SoftLightSource {
+      const [x, z] = toWorld(along, across);
       return { position: [x, height, z], color, ...(facing && { direction: [ux * facing, 0, uz * facing] }) };
     },
   };

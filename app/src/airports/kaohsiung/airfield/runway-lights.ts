@@ -1,9 +1,9 @@
 import type { Group, Object3D } from 'three';
 import { rangeInclusive } from '../../../core/plan';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { buildApproachLights } from '../../../scene/blocks/lights/approach-lights';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { addGroup } from '../kit/meshes';
 import { createRunwayAxis, type RunwayAxis } from './runway-axis';
 
 export type KaohsiungRunwayLights = { root: Group; night(on: boolean): void; update(dt?: number): void };
@@ -48,33 +48,33 @@ export function buildKaohsiungRunwayLights(
 
 function planEdgeLights({ length, width, thresholds, createLight }: RunwayAxis): SoftLightSource[] {
   const [first = 0, second = length] = thresholds;
-  const offset = width / 2 + EDGE.edgeDistanceM;
-  return rangeInclusive(0, length, EDGE.spacingM).flatMap((station) => {
-    const distanceToThreshold = Math.min(station - first, second - station);
+  const edgeAcross = width / 2 + EDGE.edgeDistanceM;
+  return rangeInclusive(0, length, EDGE.spacingM).flatMap((along) => {
+    const distanceToThreshold = Math.min(along - first, second - along); // negative outside of the thresholds
     const color =
       distanceToThreshold < 0 ? COLORS.red : distanceToThreshold < EDGE.yellowWithinM ? COLORS.yellow : COLORS.edge;
-    return [createLight(station, -offset, LIGHT_Y, color), createLight(station, offset, LIGHT_Y, color)];
+    return [-edgeAcross, edgeAcross].map((across) => createLight(along, across, LIGHT_Y, color));
   });
 }
 
 function planCentreLights({ length, createLight }: RunwayAxis): SoftLightSource[] {
-  return rangeInclusive(0, length, CENTRE.spacingM).map((station) => {
-    const distanceToEnd = Math.min(station, length - station);
+  return rangeInclusive(0, length, CENTRE.spacingM).map((along) => {
+    const distanceToEnd = Math.min(along, length - along);
     const isRed =
       distanceToEnd < CENTRE.redWithinM ||
       (distanceToEnd < CENTRE.alternatingWithinM && Math.floor(distanceToEnd / CENTRE.spacingM) % 2 === 1);
-    return createLight(station, 0, LIGHT_Y, isRed ? COLORS.red : COLORS.centre);
+    return createLight(along, 0, LIGHT_Y, isRed ? COLORS.red : COLORS.centre);
   });
 }
 
 /** Returns the threshold lights, which are green for approaching aircraft and red for those on the runway. */
 function planThresholdBars({ width, thresholds, createLight }: RunwayAxis): SoftLightSource[] {
-  return thresholds.flatMap((station, i) => {
-    if (station === undefined) return [];
+  return thresholds.flatMap((along, i) => {
+    if (along === undefined) return [];
     const inward = i === 0 ? 1 : -1;
-    return rangeInclusive(-width / 2, width / 2, BAR_SPACING_M).flatMap((offset) => [
-      createLight(station, offset, LIGHT_Y, COLORS.green, -inward),
-      createLight(station, offset, LIGHT_Y, COLORS.red, inward),
+    return rangeInclusive(-width / 2, width / 2, BAR_SPACING_M).flatMap((across) => [
+      createLight(along, across, LIGHT_Y, COLORS.green, -inward),
+      createLight(along, across, LIGHT_Y, COLORS.red, inward),
     ]);
   });
 }

@@ -20,35 +20,25 @@ const overrideHeight = (building: ContextBuilding): ContextBuilding =>
 
 /** Builds the tall towers, and a plain white block for every other building that has no model of its own. */
 export function* buildCityBuildingsInSlices(parent: Object3D, city: KaohsiungCityData, terrainHeight: GroundHeight) {
-  const featureBuildings = kaohsiungCityFeatures
-    .filter(({ kind }) => kind === 'urban' || kind === 'tower')
-    .map(
-      ({ id = '', height, points }): ContextBuilding => ({
-        id,
-        height,
-        points: points as PlanPoint[],
-        center: meanPoint(points),
-      }),
-    );
+  const featureBuildings = listFeatureBuildings();
   const skyline = buildKaohsiungSkyline(parent, [...city.buildings, ...featureBuildings], terrainHeight);
+  const towerIds = skyline.used;
   yield;
-
   const bounds = cityBounds(city);
   const sharedOptions = { terrainHeight, softEdges: true, exclude: landmarkFootprints() };
   const featureBlocks = yield* buildContextBuildingSteps(
     parent,
-    featureBuildings.filter(({ id }) => !skyline.used.has(id)).map(overrideHeight),
+    featureBuildings.filter(({ id }) => !towerIds.has(id)).map(overrideHeight),
     {
       ...sharedOptions,
       edgeOpacity: () => 1,
       facadePilot: { bounds, enabled: true },
     },
   );
-
   const drawnElsewhereIds = new Set<unknown>([
     ...kaohsiungTransitCorrections.station_shelters,
     ...kaohsiungCityFeatures.filter(({ kind }) => kind !== 'road').map(({ id }) => id),
-    ...skyline.used,
+    ...towerIds,
   ]);
   const regionalBuildings = city.buildings.filter(({ id }) => !drawnElsewhereIds.has(id)).map(overrideHeight);
   const [minX, maxX, minZ, maxZ] = bounds;
@@ -64,4 +54,11 @@ export function* buildCityBuildingsInSlices(parent: Object3D, city: KaohsiungCit
   buildings.name = 'Kaohsiung regional mapped white buildings';
   buildings.userData.cityContext = true;
   return { skyline, featureBlocks, buildings, buildingCount: regionalBuildings.length };
+}
+
+/** Returns the ordinary buildings and towers of the feature table, in the form of the city's other buildings. */
+function listFeatureBuildings(): ContextBuilding[] {
+  return kaohsiungCityFeatures
+    .filter(({ kind }) => kind === 'urban' || kind === 'tower')
+    .map(({ id = '', height, points }) => ({ id, height, points: points as PlanPoint[], center: meanPoint(points) }));
 }

@@ -1,11 +1,11 @@
 import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PolygonSet, Polyline } from '../../../core/plan';
 import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
+import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { addShaderPatch, cloneWithShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
-import { addGroup, addSurface } from '../kit/meshes';
 import { createPlainMaterial } from '../materials';
 import type { ElevationGrid, KaohsiungCityData, KaohsiungHorizonData } from './records';
 import { createKaohsiungCityTerrainInSlices, type TerrainHeightField } from './terrain';
@@ -31,7 +31,6 @@ export function* buildCoastInSlices(
   const terrain = yield* createKaohsiungCityTerrainInSlices(city, elevation, airportRing, {
     edgeHeight: distantTerrain?.height,
   });
-
   const grass = materials.grass as MeshStandardMaterial;
   for (const child of [...groups.terrain.children]) {
     if (child instanceof Mesh && child.material === grass) child.removeFromParent().geometry.dispose();
@@ -39,35 +38,7 @@ export function* buildCoastInSlices(
   const [water, green] = [new MeshStandardMaterial(WATER), createPlainMaterial(GREEN, 1)];
   groundLook?.addGroundDetail(water, 'water');
   groundLook?.addGroundDetail(green, 'park');
-
-  if (horizon) {
-    const horizonGroup = addGroup(groups.terrain, 'Continuous Kaohsiung coastal horizon', {
-      contextOnly: true,
-      cityContext: true,
-    });
-    const land = addFlatSurface(
-      horizonGroup,
-      'Distant mapped coastal land',
-      horizon.landSurface,
-      LEVEL_M.land,
-      createHorizonFadeMaterial(grass),
-    );
-    const sea = addFlatSurface(
-      horizonGroup,
-      'Distant mapped coastal sea',
-      horizon.waterSurface,
-      LEVEL_M.water,
-      createHorizonFadeMaterial(water),
-    );
-    // otherwise these transparent surfaces would be drawn over the lamps in front of them
-    land.renderOrder = sea.renderOrder = -1;
-    if (distantTerrain) {
-      const hills = yield* distantTerrain.add(horizonGroup, grass);
-      hills.name = 'Continuous distant Kaohsiung hills · 600m DEM';
-      splitIntoTiles(hills);
-    }
-  }
-
+  if (horizon) yield* buildHorizonInSlices(groups.terrain, horizon, distantTerrain, { grass, water });
   const root = addGroup(groups.terrain, 'Kaohsiung mapped city land, harbour and coast', { cityContext: true });
   addFlatSurface(root, 'Mapped Kaohsiung land', city.landSurface, LEVEL_M.land, grass);
   addFlatSurface(root, 'Preserved airport datum', [[airportRing]], LEVEL_M.land, grass);
@@ -77,6 +48,26 @@ export function* buildCoastInSlices(
   splitIntoTiles(addFlatSurface(root, 'Mapped city parks and green space', city.greenSurface, LEVEL_M.green, green));
   splitIntoTiles(yield* terrain.add(root, grass));
   return { root, terrain };
+}
+
+/** Builds the land, the sea and the hills beyond the city. */
+function* buildHorizonInSlices(
+  parent: Object3D,
+  { landSurface, waterSurface }: KaohsiungHorizonData,
+  terrain: TerrainHeightField | undefined,
+  { grass, water }: Record<'grass' | 'water', MeshStandardMaterial>,
+): SlicedBuild<void> {
+  const group = addGroup(parent, 'Continuous Kaohsiung coastal horizon', { contextOnly: true, cityContext: true });
+  const fadingGrass = createHorizonFadeMaterial(grass);
+  const land = addFlatSurface(group, 'Distant mapped coastal land', landSurface, LEVEL_M.land, fadingGrass);
+  const fadingWater = createHorizonFadeMaterial(water);
+  const sea = addFlatSurface(group, 'Distant mapped coastal sea', waterSurface, LEVEL_M.water, fadingWater);
+  // otherwise these transparent surfaces would be drawn over the lamps in front of them
+  land.renderOrder = sea.renderOrder = -1;
+  if (!terrain) return;
+  const hills = yield* terrain.add(group, grass);
+  hills.name = 'Continuous distant Kaohsiung hills · 600m DEM';
+  splitIntoTiles(hills);
 }
 
 const addFlatSurface = (group: Object3D, name: string, polygons: PolygonSet, level: number, material: Material): Mesh =>

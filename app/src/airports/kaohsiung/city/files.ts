@@ -9,8 +9,8 @@ export type KaohsiungCityRecords = {
 };
 
 /**
- * Throws if one of the three files is broken. A single height that is not a number would leave the camera without a
- * ground level.
+ * Checks the city's three files, and throws if one of them is broken. A single height that is not a number would leave
+ * the camera without a ground level.
  */
 export function readKaohsiungCityFiles(city: unknown, elevation: unknown, horizon: unknown): KaohsiungCityRecords {
   const invalidFiles = Object.entries({ city: isCity(city), elevation: isGrid(elevation), horizon: isHorizon(horizon) })

@@ -2,13 +2,13 @@ import { type BufferGeometry, DoubleSide, type Group, type Material, type Object
 import type { PlanPoint } from '../../../core/plan';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildMappedRoadsInSlices, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { facts } from '../facts';
-import { addGroup, addSurface } from '../kit/meshes';
 import { createPlainMaterial } from '../materials';
 import { kaohsiungCityFeatures } from './features-table';
 import { kaohsiungRoadPatch } from './road-patch-table';

@@ -13,8 +13,8 @@ export const facadePatternIndex = {
 } satisfies Record<SkylineTower['pattern'], number>;
 export const WINDOWLESS = -1;
 
-// Kind and seed are not interpolated, because the smallest error would change the random value of a window and make it
-// flicker.
+// The facade's pattern and the building's seed are not interpolated (`flat`). The smallest error would change the
+// random value of a window and make it flicker.
 const VARYINGS = 'varying vec2 vSkyCell;\nflat varying vec2 vSkyKindSeed;';
 
 const FACADE = /* glsl */ `

@@ -1,8 +1,8 @@
 import { BufferGeometry, Color, Float32BufferAttribute, type Group, type Object3D, ShapeUtils, Vector2 } from 'three';
-import { boundsCentre, type PlanPoint, type Polyline, scaleAbout, signedArea } from '../../../core/plan';
+import { boundsCentre, distance, type PlanPoint, type Polyline, scaleAbout, signedArea } from '../../../core/plan';
+import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { addGroup, addSurface } from '../kit/meshes';
 import type { SkylineTower } from './records';
 import { createSkylineFacadeMaterial, facadePatternIndex, WINDOWLESS } from './skyline-material';
 import { kaohsiungTowers } from './towers-table';
@@ -19,7 +19,7 @@ const CELL_M = 1400;
 const WINDOW_COLUMN_M = 3.4;
 const MIN_WALL_M = 0.04;
 const DEFAULTS = { podiumM: 9, maxPodiumShare: 0.55, setback: 0.94 };
-const CROWN = { parapetM: 1.1, maxHeightM: 18, tieredShare: 0.115, share: 0.07, lowerTierShare: 0.63 };
+const CROWN = { parapetM: 1.1, maxHeightM: 18, tieredHeightShare: 0.115, heightShare: 0.07, lowerTierShare: 0.63 };
 /** Sizes as shares of the shaft's. */
 const CROWN_SCALE = { lowerTier: 0.83, upperTier: 0.62, hip: 0.46, cap: 0.84 };
 const SHADE = { wall: 1, roof: 0.84, hip: 0.93 };
@@ -72,34 +72,44 @@ export function buildKaohsiungSkyline(
 
 /** Appends a podium with the outline of the footprint, a narrower shaft, and the crown. */
 function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: SkylineTower, base: number): void {
-  const { height, crown, setback = DEFAULTS.setback, offset: [dx, dz] = [0, 0] } = tower;
-  const ring = signedArea(footprint) < 0 ? [...footprint].reverse() : footprint;
-  const centre = boundsCentre(ring);
+  const { height, crown, setback = DEFAULTS.setback, offset: [shiftX, shiftZ] = [0, 0] } = tower;
+  const pattern = facadePatternIndex[tower.pattern];
+  const outline = signedArea(footprint) < 0 ? footprint.toReversed() : footprint;
+  const centre = boundsCentre(outline);
   const { addWalls, addRoof } = createTowerBuilder(buffers, tower, base, centre);
-  function addBlock(outline: Polyline, from: number, to: number): void {
-    addWalls(outline, from, outline, to, facadePatternIndex[tower.pattern]);
-    addRoof(outline, to);
+  function addBlock(ring: Polyline, from: number, to: number): void {
+    addWalls(ring, from, ring, to, pattern);
+    addRoof(ring, to);
   }
-  const podium = Math.min(DEFAULTS.maxPodiumShare * height, tower.podium ?? DEFAULTS.podiumM);
-  const shaft = scaleAbout(ring, centre, setback).map(([x, z]): PlanPoint => [x + dx, z + dz]);
-  const scaleFootprint = (scale: number) => scaleAbout(ring, centre, scale * setback);
-  const share = crown === 'tiered' ? CROWN.tieredShare : CROWN.share;
-  const eaves = height - (crown === 'flat' ? CROWN.parapetM : Math.min(CROWN.maxHeightM, share * height));
+  const podiumTop = Math.min(DEFAULTS.maxPodiumShare * height, tower.podium ?? DEFAULTS.podiumM);
+  const shaft = scaleAbout(outline, centre, setback).map(([x, z]): PlanPoint => [x + shiftX, z + shiftZ]);
+  const crownHeight = crownHeightOf(tower);
+  const shaftTop = height - crownHeight;
+  addBlock(outline, 0, podiumTop);
+  addWalls(shaft, podiumTop, shaft, shaftTop, pattern);
+  if (crown !== 'hip') addRoof(shaft, shaftTop);
 
-  addBlock(ring, 0, podium);
-  addWalls(shaft, podium, shaft, eaves, facadePatternIndex[tower.pattern]);
-  if (crown !== 'hip') addRoof(shaft, eaves);
+  const scaledShaft = (scale: number) => scaleAbout(outline, centre, scale * setback);
   if (crown === 'tiered') {
-    const step = eaves + CROWN.lowerTierShare * (height - eaves);
-    addBlock(scaleFootprint(CROWN_SCALE.lowerTier), eaves, step);
-    addBlock(scaleFootprint(CROWN_SCALE.upperTier), step, height);
+    const lowerTierTop = shaftTop + CROWN.lowerTierShare * crownHeight;
+    addBlock(scaledShaft(CROWN_SCALE.lowerTier), shaftTop, lowerTierTop);
+    addBlock(scaledShaft(CROWN_SCALE.upperTier), lowerTierTop, height);
   } else if (crown === 'cap') {
-    addBlock(scaleFootprint(CROWN_SCALE.cap), eaves, height);
+    addBlock(scaledShaft(CROWN_SCALE.cap), shaftTop, height);
+  } else if (crown === 'hip') {
+    const roofTop = scaledShaft(CROWN_SCALE.hip);
+    addWalls(shaft, shaftTop, roofTop, height, WINDOWLESS, SHADE.hip);
+    addRoof(roofTop, height);
   } else {
-    const top = crown === 'hip' ? scaleFootprint(CROWN_SCALE.hip) : shaft;
-    addWalls(shaft, eaves, top, height, WINDOWLESS, crown === 'hip' ? SHADE.hip : SHADE.wall);
-    addRoof(top, height);
+    addWalls(shaft, shaftTop, shaft, height, WINDOWLESS); // the parapet
+    addRoof(shaft, height);
   }
+}
+
+function crownHeightOf({ crown, height }: SkylineTower): number {
+  if (crown === 'flat') return CROWN.parapetM;
+  const share = crown === 'tiered' ? CROWN.tieredHeightShare : CROWN.heightShare;
+  return Math.min(CROWN.maxHeightM, share * height);
 }
 
 function createTowerBuilder(
@@ -115,6 +125,7 @@ function createTowerBuilder(
     colors.push(r * shade, g * shade, b * shade);
     facade.push(along / WINDOW_COLUMN_M, (height * tower.floors) / tower.height, pattern, seed);
   }
+  /** Adds a wall for each edge. With two different outlines, the walls lean. */
   function addWalls(
     lowerOutline: Polyline,
     lowerY: number,
@@ -123,25 +134,21 @@ function createTowerBuilder(
     pattern: number,
     shade = SHADE.wall,
   ): void {
-    lowerOutline.forEach(([x, z], i) => {
+    lowerOutline.forEach((corner, i) => {
       const next = (i + 1) % lowerOutline.length;
-      const length = Math.hypot(lowerOutline[next][0] - x, lowerOutline[next][1] - z);
+      const length = distance(corner, lowerOutline[next]);
       if (length < MIN_WALL_M) return;
-      const quad = [
-        [lowerOutline[i], lowerY, 0],
-        [upperOutline[i], upperY, 0],
-        [upperOutline[next], upperY, length],
-        [lowerOutline[next], lowerY, length],
-      ] as const;
-      for (const [point, height, along] of [0, 1, 2, 0, 2, 3].map((k) => quad[k]))
-        addVertex(point, height, along, pattern, shade);
+      const lowerFrom = [corner, lowerY, 0] as const;
+      const upperFrom = [upperOutline[i], upperY, 0] as const;
+      const upperTo = [upperOutline[next], upperY, length] as const;
+      const lowerTo = [lowerOutline[next], lowerY, length] as const;
+      const triangles = [lowerFrom, upperFrom, upperTo, lowerFrom, upperTo, lowerTo];
+      for (const [point, height, along] of triangles) addVertex(point, height, along, pattern, shade);
     });
   }
   function addRoof(ring: Polyline, height: number): void {
-    for (const triangle of ShapeUtils.triangulateShape(
-      ring.map(([x, z]) => new Vector2(x, z)),
-      [],
-    )) {
+    const shape = ring.map(([x, z]) => new Vector2(x, z));
+    for (const triangle of ShapeUtils.triangulateShape(shape, [])) {
       for (const i of triangle.reverse()) addVertex(ring[i], height, 0, WINDOWLESS, SHADE.roof);
     }
   }

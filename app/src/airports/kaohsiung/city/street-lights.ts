@@ -1,4 +1,5 @@
 import type { PlanPoint } from '../../../core/plan';
+import { distance } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addRegionalRoadLightsInSlices } from '../../../scene/blocks/lights/regional-road-lights';
 import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
@@ -24,8 +25,9 @@ export function* addKaohsiungCityStreetLightsInSlices(
   patchedRoads: readonly RoadSegment[],
 ): SlicedBuild<RoadLampNetwork> {
   const stadium = features.find(({ id }) => id === STADIUM.id);
-  const roads = [...city.roads, ...(stadium ? listLitRoadsNearStadium(stadium.center, city, patchedRoads) : [])];
-  return yield* addRegionalRoadLightsInSlices(model, airport, { meta: { bounds: cityBounds(city) }, roads }, height, {
+  const stadiumRoads = stadium ? listFurtherStadiumRoads(stadium.center, city, patchedRoads) : [];
+  const litArea = { meta: { bounds: cityBounds(city) }, roads: [...city.roads, ...stadiumRoads] };
+  return yield* addRegionalRoadLightsInSlices(model, airport, litArea, height, {
     houses: [
       ...[...city.buildings, ...kaohsiungSurroundingsData.buildings].map(({ points }) => points),
       ...kaohsiungTowers.flatMap(({ parts }) => parts.filter((part) => typeof part !== 'string')),
@@ -34,17 +36,23 @@ export function* addKaohsiungCityStreetLightsInSlices(
   });
 }
 
-function listLitRoadsNearStadium(
-  [cx, cz]: PlanPoint,
+/**
+ * Returns the wide roads near the stadium that would otherwise get no lamps: those that the city's file lacks, and its
+ * service and pedestrian roads.
+ */
+function listFurtherStadiumRoads(
+  stadiumCentre: PlanPoint,
   city: KaohsiungCityData,
-  roads: readonly RoadSegment[],
+  allRoads: readonly RoadSegment[],
 ): RoadSegment[] {
   const cityRoadIds = new Set(city.roads.map(({ id }) => id));
-  const isNear = ([x, z]: PlanPoint) => Math.hypot(x - cx, z - cz) <= STADIUM.radiusM;
-  return roads
-    .filter(({ width = 0, points }) => width >= STADIUM.minRoadWidthM && points.some(isNear))
-    .flatMap((road) => {
-      if (!cityRoadIds.has(road.id)) return road;
-      return UNLIT_KINDS.has(road.kind) ? { ...road, kind: 'unclassified' } : [];
-    });
+  const furtherRoads: RoadSegment[] = [];
+  for (const road of allRoads) {
+    const { id, kind, width = 0, points } = road;
+    const isNearStadium = points.some((point) => distance(point, stadiumCentre) <= STADIUM.radiusM);
+    if (width < STADIUM.minRoadWidthM || !isNearStadium) continue;
+    if (!cityRoadIds.has(id)) furtherRoads.push(road);
+    else if (UNLIT_KINDS.has(kind)) furtherRoads.push({ ...road, kind: 'unclassified' }); // this kind gets lamps
+  }
+  return furtherRoads;
 }

@@ -8,14 +8,13 @@ import {
   type Object3D,
 } from 'three';
 import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
-
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInsidePolygons, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { cloneWithShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { compactIndex, computeSmoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { addSurface } from '../kit/meshes';
 import type { ElevationGrid } from './records';
 
 export type TerrainHeightField = {
@@ -55,37 +54,38 @@ export function* calibrateKaohsiungHeightsInSlices(grid: ElevationGrid): SlicedB
     Math.max(0, height - grid.airport_elevation),
   );
   if (grid.step > MAX_FILTERED_STEP_M) return heightsAboveAirport;
-  const medians = yield* filterInSlices(
-    heightsAboveAirport,
-    grid,
-    (around) => around.sort((a, b) => a - b)[around.length >> 1],
-  );
-  return yield* filterInSlices(medians, grid, (around, weights) => {
-    const mean = around.reduce((sum, height, i) => sum + height * weights[i], 0) / weights.reduce((a, b) => a + b);
-    return mean * MathUtils.smoothstep(mean, LOWLAND_M.flatBelow, LOWLAND_M.unchangedAbove);
+  const heightsWithoutPeaks = yield* filterInSlices(heightsAboveAirport, grid, medianOf);
+  return yield* filterInSlices(heightsWithoutPeaks, grid, (heights, weights) => {
+    const height = weightedMean(heights, weights);
+    return height * MathUtils.smoothstep(height, LOWLAND_M.flatBelow, LOWLAND_M.unchangedAbove);
   });
 }
 
+const medianOf = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1];
+
+const weightedMean = (values: readonly number[], weights: readonly number[]): number =>
+  values.reduce((sum, value, i) => sum + value * weights[i], 0) / weights.reduce((a, b) => a + b);
+
 /**
- * Computes each value from the 3 × 3 values around it. Their weights are 4 in the middle, 2 beside it and 1 in the
- * corners.
+ * Replaces each value of a grid by one that is computed from it and its neighbours, 3 × 3 values in all. Their weights
+ * are 4 in the middle, 2 beside it and 1 in the corners.
  */
 function* filterInSlices(
   values: Float32Array,
   { columns, rows }: ElevationGrid,
-  combine: (around: number[], weights: number[]) => number,
+  combine: (nearbyValues: number[], weights: number[]) => number,
 ): SlicedBuild<Float32Array> {
   const filtered = new Float32Array(values.length);
   for (let row = 0; row < rows; row++) {
     for (let column = 0; column < columns; column++) {
-      const [around, weights]: number[][] = [[], []];
+      const [nearbyValues, weights]: number[][] = [[], []];
       for (let r = Math.max(0, row - 1); r <= Math.min(rows - 1, row + 1); r++) {
         for (let c = Math.max(0, column - 1); c <= Math.min(columns - 1, column + 1); c++) {
-          around.push(values[r * columns + c]);
+          nearbyValues.push(values[r * columns + c]);
           weights.push((r === row ? 2 : 1) * (c === column ? 2 : 1));
         }
       }
-      filtered[row * columns + column] = combine(around, weights);
+      filtered[row * columns + column] = combine(nearbyValues, weights);
     }
     yield;
   }
@@ -95,29 +95,29 @@ function* filterInSlices(
 /** Creates the terrain of an elevation grid. It is level under the water and the airfield. */
 export function* createKaohsiungCityTerrainInSlices(
   { waterSurface }: { waterSurface: PolygonSet },
-  source: ElevationGrid,
+  elevation: ElevationGrid,
   airportRing: Polyline,
   { edgeHeight, excludeBounds }: TerrainOptions = {},
 ): SlicedBuild<TerrainHeightField> {
-  const { bounds, step, columns, rows } = source;
+  const { bounds, step, columns, rows } = elevation;
   const [minX, maxX, minZ, maxZ] = bounds;
   const grid: PlanGrid = { left: minX, top: minZ, step, columns, rows };
-  const table = yield* calibrateKaohsiungHeightsInSlices(source);
+  const heights = yield* calibrateKaohsiungHeightsInSlices(elevation);
   yield;
-  const isLevel = new Uint8Array(table.length);
+  const isLevel = new Uint8Array(heights.length);
   markInsidePolygons(isLevel, grid, [...waterSurface, [airportRing]]);
   for (let row = 0, i = 0; row < rows; row++) {
     for (let column = 0; column < columns; column++, i++) {
       const [x, z] = [minX + column * step, minZ + row * step];
       const distanceToEdge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
       const ownShare = MathUtils.smoothstep(distanceToEdge, 0, edgeHeight ? EDGE_M.blending : EDGE_M.sinking);
-      table[i] = isLevel[i] ? 0 : MathUtils.lerp(edgeHeight?.(x, z) ?? 0, table[i], ownShare);
+      heights[i] = isLevel[i] ? 0 : MathUtils.lerp(edgeHeight?.(x, z) ?? 0, heights[i], ownShare);
     }
     yield;
   }
 
   function height(x: number, z: number): number {
-    const gridHeight = heightOnTriangles(table, grid, x, z);
+    const gridHeight = heightOnTriangles(heights, grid, x, z);
     return Number.isNaN(gridHeight) ? (edgeHeight?.(x, z) ?? 0) : gridHeight;
   }
   function* addHills(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh> {
@@ -136,7 +136,10 @@ function gridLines(first: number, step: number, count: number, cuts: number[]): 
   return [...new Set([...lines, ...innerCuts])].sort((a, b) => a - b);
 }
 
-/** Level cells get no triangles, because the flat land, the water and the parks are drawn there. */
+/**
+ * Builds the grid's cells, except in the hole that another terrain fills. Level cells are left out, because the flat
+ * land, the water and the parks are drawn there.
+ */
 function* buildHillGeometryInSlices(
   { left, top, step, columns, rows }: PlanGrid,
   height: GroundHeight,
@@ -154,11 +157,14 @@ function* buildHillGeometryInSlices(
       heights[i] = height(x, z);
       positions.set([x, heights[i] - HILLS.sinkM, z], 3 * i);
       color.lerpColors(HILLS.low, HILLS.high, MathUtils.smoothstep(heights[i], ...HILLS.tintM)).toArray(colors, 3 * i);
-      // Adds the cell between this point and its neighbours in the previous row and column.
-      if (row === 0 || column === 0 || (x > holeMinX && x <= holeMaxX && z > holeMinZ && z <= holeMaxZ)) continue;
-      const above = i - xs.length;
-      if (Math.max(heights[above - 1], heights[above], heights[i - 1], heights[i]) <= HILLS.flatM) continue;
-      index.push(above - 1, i - 1, above, above, i - 1, i);
+
+      // This vertex completes the cell between it and its neighbours to the west and north.
+      if (row === 0 || column === 0) continue;
+      const isInHole = x > holeMinX && x <= holeMaxX && z > holeMinZ && z <= holeMaxZ;
+      const [west, north] = [i - 1, i - xs.length];
+      const northWest = north - 1;
+      const isLevel = Math.max(heights[northWest], heights[north], heights[west], heights[i]) <= HILLS.flatM;
+      if (!isInHole && !isLevel) index.push(northWest, west, north, north, west, i);
     }
     yield;
   }

@@ -17,7 +17,7 @@ const UP = new Vector3(0, 1, 0);
 const PAINT_THICKNESS_M = 0.012;
 const MIN_STRIP_M = 0.001;
 
-/** Returns a matrix that scales a unit shape, turns it about the vertical axis and moves its centre to (x, y, z). */
+/** Returns the matrix that scales a unit shape, turns it about the vertical axis and moves its centre to (x, y, z). */
 export function boxInstanceMatrix(
   x: number,
   y: number,

@@ -1,23 +1,9 @@
-import { BoxGeometry, BufferGeometry, Float32BufferAttribute, Group, type Material, Mesh, type Object3D } from 'three';
+import { BoxGeometry, BufferGeometry, Float32BufferAttribute, type Material, Mesh, type Object3D } from 'three';
 import type { Polyline } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-
-export function addGroup(parent: Object3D, name: string, userData: Record<string, unknown> = {}): Group {
-  const group = new Group();
-  group.name = name;
-  group.userData = userData;
-  parent.add(group);
-  return group;
-}
-
-/** Adds a flat mesh. It receives shadows and casts none. */
-export function addSurface(parent: Object3D, name: string, geometry: BufferGeometry, material: Material): Mesh {
-  const mesh = addSolid(parent, name, geometry, material);
-  mesh.castShadow = false;
-  return mesh;
-}
 
 /** Adds a mesh that casts and receives shadows. */
 export function addSolid(

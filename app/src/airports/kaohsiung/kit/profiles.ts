@@ -6,7 +6,6 @@ import type { BeamBatch } from './instances';
 // Vertical outlines, given as (x, height) or (z, height), and the solids and faces that are made from them.
 
 export type Sign = -1 | 1;
-export const BOTH_SIDES = [-1, 1] as const;
 
 /** Divides the interval into the fewest equal pieces that are no longer than `maxSpacing`, and returns their ends. */
 export const evenlySpacedAtMost = (from: number, to: number, maxSpacing: number): number[] =>
@@ -16,8 +15,8 @@ export const evenlySpacedAtMost = (from: number, to: number, maxSpacing: number)
 export const semicircleHeight = (x: number): number => Math.sqrt(Math.max(0, 1 - x * x));
 
 /**
- * Returns the upper half of an ellipse. Its angles are 0 at the end with the lower coordinate, π/2 at the crown and π
- * at the other end.
+ * Returns an arch in the shape of half an ellipse. It begins at the height `springY`, and its crown lies `rise` above
+ * that. Its angles are 0 at the end with the lower coordinate, π/2 at the crown and π at the other end.
  */
 export function halfEllipse(middle: number, halfWidth: number, springY: number, rise: number) {
   function normalAt(angle: number): Vector2 {
@@ -48,6 +47,7 @@ export const extrudeAlongX = (outline: FaceOutline, x: number, width: number): B
  * says.
  */
 export function faceAtZ(outline: FaceOutline, z: number, facing: Sign): BufferGeometry {
+  // the half turn mirrors it back
   const face = new ShapeGeometry(createShape(outline.map(([x, y]) => [facing * x, y])));
   return face.rotateY(facing > 0 ? 0 : Math.PI).translate(0, 0, z);
 }

@@ -17,7 +17,7 @@ const MAX_HEIGHT_DIFFERENCE = 1.3;
  * the ground.
  */
 export function addDeckParapets(group: Object3D, decks: readonly Deck[], kerbs: readonly Polyline[]): void {
-  const isOpen = (x: number, z: number, y: number): boolean =>
+  const needsNoParapet = (x: number, z: number, y: number): boolean =>
     y < MIN_HEIGHT ||
     kerbs.some((kerb) => pointInPolygon(kerb, x, z)) ||
     decks.some((deck) => {
@@ -27,7 +27,7 @@ export function addDeckParapets(group: Object3D, decks: readonly Deck[], kerbs: 
     });
   const batch: BridgeRailingBatch = {};
   for (const { points, heights, widths } of decks) {
-    addBridgeRailings(batch, points, heights, { width: widths }, false, isOpen);
+    addBridgeRailings(batch, points, heights, { width: widths }, false, needsNoParapet);
   }
   flushBridgeRailings(group, batch, 'of the departure road');
 }

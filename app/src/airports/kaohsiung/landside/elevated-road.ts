@@ -1,11 +1,11 @@
 import type { BufferGeometry, Group, Matrix4, Object3D } from 'three';
 import { offsetPoint, type PlanPoint, type Polyline, planLine, range } from '../../../core/plan';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { buildSlabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { addBox, addGroup, addSolid, extrudeFootprint } from '../kit/meshes';
-import { BOTH_SIDES } from '../kit/profiles';
+import { addBox, addSolid, extrudeFootprint } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
 import { type ElevatedRoadPath, type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
 import type { KaohsiungSite } from '../site';
@@ -19,12 +19,12 @@ import { correctRampElevations } from './ramp-profile';
 const DECK = { below: 0.02, depth: 0.9 };
 const PIER = { first: 15, spacing: 30, minHeight: 2.5, side: 1.3, footY: 0.07 };
 /**
- * Distance of a pier's shafts from the centre line, as a share of the deck's width. The second is used where lanes
- * below leave no room for the first.
+ * Distance of a pier's shafts from the centre line, as a share of the deck's width. The second share is used where
+ * lanes below leave no room for the first.
  */
 const PIER_OFFSET_SHARES = [0.32, 0.2];
 const FOOTING = { y: 0.1, side: 2.3, height: 0.3 };
-const CROSSHEAD = { share: 0.85, height: 0.6, thickness: 1.8 };
+const CROSSHEAD = { widthShare: 0.85, height: 0.6, thickness: 1.8 };
 const LANDING = { depth: 9, bottom: 11.18, top: 12.08 };
 const LANES = { lines: 4, width: 3.5, spacing: 9, dash: 4, y: 12.035, thickness: 0.025, dashWidth: 0.12 };
 
@@ -65,42 +65,35 @@ function buildElevatedRoadStructure(
   });
   addSolid(group, 'bridge-deck-solid', buildSlabUnderRibbon(surface, DECK.below, DECK.depth), concrete);
 
-  const [shaftMatrices, crossheads, footings]: Matrix4[][] = [[], [], []];
-  function shaftsAt(along: number, offsetShare: number): PlanPoint[] {
+  const [shafts, crossheads, footings]: Matrix4[][] = [[], [], []];
+  function shaftPositionsAt(along: number, offsetShare: number): PlanPoint[] {
     const { point, width, line } = locateOnDeck(deck, along);
     return BOTH_SIDES.map((side) => offsetPoint(point, [line.ux, line.uz], 0, side * offsetShare * width));
   }
   function findPierNear(dueAlong: number) {
     const stretch = [dueAlong - PIER.spacing / 2, dueAlong + PIER.spacing / 2] as const;
-    for (const share of PIER_OFFSET_SHARES) {
-      const along = findPierPosition(dueAlong, stretch, FOOTING.side, (place) => shaftsAt(place, share));
-      if (along !== undefined) return { ...locateOnDeck(deck, along), shafts: shaftsAt(along, share) };
+    for (const offsetShare of PIER_OFFSET_SHARES) {
+      const shaftsAt = (along: number) => shaftPositionsAt(along, offsetShare);
+      const along = findPierPosition(dueAlong, stretch, FOOTING.side, shaftsAt);
+      if (along !== undefined) return { ...locateOnDeck(deck, along), shaftPositions: shaftsAt(along) };
     }
     return undefined;
   }
-  for (const dueAlong of range(PIER.first, deck.stations.at(-1)!, PIER.spacing)) {
+  for (const dueAlong of range(PIER.first, deck.distances.at(-1)!, PIER.spacing)) {
     const pier = findPierNear(dueAlong);
     if (!pier || pier.height <= PIER.minHeight) continue;
-    const { point, height, width, line, shafts: pierShafts } = pier;
-    const top = height - DECK.depth - CROSSHEAD.height;
-    for (const [x, z] of pierShafts) {
-      shaftMatrices.push(boxInstanceMatrix(x, (PIER.footY + top) / 2, z, PIER.side, top - PIER.footY, PIER.side));
+    const shaftTop = pier.height - DECK.depth - CROSSHEAD.height;
+    for (const [x, z] of pier.shaftPositions) {
+      const shaftHeight = shaftTop - PIER.footY;
+      shafts.push(boxInstanceMatrix(x, (PIER.footY + shaftTop) / 2, z, PIER.side, shaftHeight, PIER.side));
       footings.push(boxInstanceMatrix(x, FOOTING.y, z, FOOTING.side, FOOTING.height, FOOTING.side));
     }
-    const { thickness, height: crossheadHeight, share } = CROSSHEAD;
-    crossheads.push(
-      boxInstanceMatrix(
-        point[0],
-        top + crossheadHeight / 2,
-        point[1],
-        thickness,
-        crossheadHeight,
-        share * width,
-        line.yaw,
-      ),
-    );
+    const [x, z] = pier.point;
+    const { thickness, height, widthShare } = CROSSHEAD;
+    const crossheadY = shaftTop + height / 2;
+    crossheads.push(boxInstanceMatrix(x, crossheadY, z, thickness, height, widthShare * pier.width, pier.line.yaw));
   }
-  addInstancedMesh(group, 'bridge-pier-shafts', UNIT_BOX, concrete, shaftMatrices);
+  addInstancedMesh(group, 'bridge-pier-shafts', UNIT_BOX, concrete, shafts);
   addInstancedMesh(group, 'bridge-pier-crossheads', UNIT_BOX, concrete, crossheads);
   addInstancedMesh(group, 'bridge-pier-footings', UNIT_BOX, concrete, footings);
   return group;
@@ -128,10 +121,11 @@ function buildUpperCurbLanding(
 
   const { length, yaw, toWorld } = planLine(west, east);
   for (let line = 1; line <= LANES.lines; line++) {
-    for (let from = 0; from < length; from += LANES.spacing) {
-      const [x, z] = moveSouth(toWorld(from + LANES.dash / 2), LANDING.depth + line * LANES.width);
-      const dash = Math.min(LANES.dash, length - from);
-      addBox(group, 'frontage-lane-dash', [dash, LANES.thickness, LANES.dashWidth], [x, LANES.y, z], yaw, paint);
+    for (let dashStart = 0; dashStart < length; dashStart += LANES.spacing) {
+      const [x, z] = moveSouth(toWorld(dashStart + LANES.dash / 2), LANDING.depth + line * LANES.width);
+      const dashLength = Math.min(LANES.dash, length - dashStart);
+      const dashSize = [dashLength, LANES.thickness, LANES.dashWidth] as const;
+      addBox(group, 'frontage-lane-dash', dashSize, [x, LANES.y, z], yaw, paint);
     }
   }
 }

@@ -1,15 +1,15 @@
 import { MathUtils } from 'three';
 import { edgesOf, type PlanPoint, rangeInclusive } from '../../../core/plan';
-import { BOTH_SIDES } from '../kit/profiles';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { kaohsiungLandsideLayout } from './layout-table';
 
 const STEP_M = 0.5;
 const ROW_M = 4;
 
 /**
- * Finds a position for a pier, in metres along its road, as close as possible to the one where it is due. Its footings
- * must not stand in the lanes below. Returns undefined if lanes fill the whole stretch. Footings are squares along the
- * scene's axes.
+ * Finds a position for a pier, in metres along its road, as close as possible to `dueAlong`. The pier's footings, which
+ * are squares along the scene's axes, must not stand in the lanes below. Returns undefined if lanes fill the whole
+ * stretch.
  */
 export function findPierPosition(
   dueAlong: number,
@@ -17,11 +17,12 @@ export function findPierPosition(
   footingM: number,
   footingsAt: (along: number) => readonly PlanPoint[],
 ): number | undefined {
-  return rangeInclusive(0, to - from, STEP_M)
-    .flatMap((offset) => [dueAlong + offset, dueAlong - offset])
-    .find(
-      (along) => along >= from && along <= to && footingsAt(along).every((foot) => isClearOfLanes(foot, footingM / 2)),
-    );
+  const distancesFromDue = rangeInclusive(0, to - from, STEP_M);
+  const positions = distancesFromDue.flatMap((metres) => [dueAlong + metres, dueAlong - metres]);
+  return positions.find((along) => {
+    const isOnStretch = along >= from && along <= to;
+    return isOnStretch && footingsAt(along).every((footing) => isClearOfLanes(footing, footingM / 2));
+  });
 }
 
 const isClearOfLanes = ([x, z]: PlanPoint, halfSide: number): boolean =>
@@ -31,22 +32,27 @@ type Edge = readonly [from: PlanPoint, to: PlanPoint];
 let edgesByRow: Map<number, Edge[]> | undefined;
 
 /**
- * Whether a point lies on the asphalt. The asphalt has thousands of edges, so only those that cross the point's row are
- * tested.
+ * Whether a point lies on the asphalt. The asphalt has thousands of edges, so only those in the point's row of the
+ * scene are tested.
  */
 function isOnAsphalt(x: number, z: number): boolean {
   edgesByRow ??= groupEdgesByRow(kaohsiungLandsideLayout.asphalt.flat().flatMap(edgesOf));
-  const crossed = edgesByRow
-    .get(Math.floor(z / ROW_M))
-    ?.filter(([a, b]) => a[1] > z !== b[1] > z && x < MathUtils.mapLinear(z, a[1], b[1], a[0], b[0]));
-  return (crossed?.length ?? 0) % 2 === 1;
+  const edgesInRow = edgesByRow.get(Math.floor(z / ROW_M)) ?? [];
+  let isInside = false; // changes at each edge between the point and the eastern end of the scene
+  for (const [from, to] of edgesInRow) {
+    const crossesZ = from[1] > z !== to[1] > z;
+    if (crossesZ && x < MathUtils.mapLinear(z, from[1], to[1], from[0], to[0])) isInside = !isInside;
+  }
+  return isInside;
 }
 
 function groupEdgesByRow(edges: readonly Edge[]): Map<number, Edge[]> {
   const rows = new Map<number, Edge[]>();
   for (const edge of edges) {
-    const [low, high] = [edge[0][1], edge[1][1]].sort((a, b) => a - b).map((z) => Math.floor(z / ROW_M));
-    for (let row = low; row <= high; row++) rows.set(row, [...(rows.get(row) ?? []), edge]);
+    const [[, fromZ], [, toZ]] = edge;
+    const firstRow = Math.floor(Math.min(fromZ, toZ) / ROW_M);
+    const lastRow = Math.floor(Math.max(fromZ, toZ) / ROW_M);
+    for (let row = firstRow; row <= lastRow; row++) rows.set(row, [...(rows.get(row) ?? []), edge]);
   }
   return rows;
 }

@@ -1,8 +1,9 @@
 import type { Group, Object3D } from 'three';
 import { edgesOf, type Polyline, planLine, pointInPolygon } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
-import { addGroup, extrudeFootprint } from '../kit/meshes';
+import { extrudeFootprint } from '../kit/meshes';
 import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 
@@ -39,7 +40,8 @@ export function buildEastGarageWorksite(
   addSteelFrame(frame, footprint);
   frame.finish('garage-exposed-steel-frame');
 
-  // The boards are no beams, because a beam's section would lie flat along edges that run north and south.
+  // Not built with `beam()`. It turns a section by compass directions, so boards along north-south edges would lie
+  // flat.
   const boards = edgesOf(footprint).map(([from, to]) => {
     const { length, yaw, toWorld } = planLine(from, to);
     const [x, z] = toWorld(length / 2);
@@ -58,10 +60,11 @@ function addSteelFrame({ beam }: BeamBatch, footprint: Polyline): void {
     for (let z = GRID.fromZ; z <= GRID.toZ; z += GRID.step) {
       if (!pointInPolygon(footprint, x, z)) continue;
       beam([x, STEEL.foot, z], [x, STEEL.floors.at(-1)!, z], STEEL.column);
-      for (const [nextX, nextZ] of [
+      const nextColumns = [
         [x + GRID.step, z],
         [x, z + GRID.step],
-      ]) {
+      ] as const;
+      for (const [nextX, nextZ] of nextColumns) {
         if (!pointInPolygon(footprint, nextX, nextZ)) continue;
         for (const y of STEEL.floors) beam([x, y, z], [nextX, y, nextZ], ...STEEL.beam);
       }

@@ -6,15 +6,17 @@ import {
   Matrix4,
   Mesh,
   type Object3D,
+  Vector3,
 } from 'three';
 import { groupBy } from '../../../core/group-by';
 import { edgesOf, lerpPlanPoint, meanPoint, type PlanPoint, pointInPolygon } from '../../../core/plan';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addTiledInstances } from '../../../scene/blocks/geometry/tiled-instances';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, pushPaintStrip, UNIT_BOX } from '../kit/instances';
-import { addFlatRing, addGroup } from '../kit/meshes';
+import { addFlatRing } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 import type { KaohsiungSite } from '../site';
@@ -103,6 +105,7 @@ function* addCarsInSlices(parent: Object3D, spots: readonly ParkedCarSpot[]): Sl
   }
 }
 
+/** Replaces the mesh of a car part by one for each block of the car park, so that distant blocks can be hidden. */
 function splitIntoBlocks(carGroup: Object3D, part: InstancedMesh): void {
   const matrices = Array.from({ length: part.count }, (_, i) => {
     const matrix = new Matrix4();
@@ -111,7 +114,10 @@ function splitIntoBlocks(carGroup: Object3D, part: InstancedMesh): void {
   });
   const visibleWithinM =
     part.name === 'Parked car rubber' ? CAR_DETAILS.wheelsVisibleWithinM : CAR_DETAILS.visibleWithinM;
-  const blockKey = ({ elements }: Matrix4) => String(Math.floor(elements[12] / CAR_DETAILS.blockM));
+  const blockKey = (matrix: Matrix4) => {
+    const { x } = new Vector3().setFromMatrixPosition(matrix);
+    return String(Math.floor(x / CAR_DETAILS.blockM));
+  };
   for (const block of groupBy(matrices, blockKey).values()) {
     const mesh = addInstancedMesh(carGroup, part.name, part.geometry, part.material as Material, block)!;
     hideBeyond(visibleWithinM, mesh);

@@ -21,10 +21,12 @@ export function rampWidthAt(height: number): number {
  */
 export function correctRampElevations(path: ElevatedRoadPath): ElevatedRoadPath {
   const way = path.source?.way;
-  const elevations = path.elevations_m.map((height, i, { length }) => {
-    if (way === DEPARTURE_RAMP_WAY && i >= DOMESTIC_DECK.fromPoint && i <= DOMESTIC_DECK.toPoint)
-      return DOMESTIC_DECK.y;
-    return way === EXIT_RAMP_WAY ? height + EXIT_LIFT_M * (1 - i / (length - 1)) : height;
+  const lastPoint = path.elevations_m.length - 1;
+  const elevations = path.elevations_m.map((height, i) => {
+    const isAtDomesticTerminal = i >= DOMESTIC_DECK.fromPoint && i <= DOMESTIC_DECK.toPoint;
+    if (way === DEPARTURE_RAMP_WAY && isAtDomesticTerminal) return DOMESTIC_DECK.y;
+    if (way === EXIT_RAMP_WAY) return height + EXIT_LIFT_M * (1 - i / lastPoint); // less towards its end
+    return height;
   });
   return { ...path, elevations_m: elevations };
 }

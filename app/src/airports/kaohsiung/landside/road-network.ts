@@ -1,12 +1,13 @@
 import type { Group, Matrix4, Object3D } from 'three';
-import { type PlanLine, type PlanPoint, planLinesOf } from '../../../core/plan';
+import { nearestPointOnPolyline, type PlanLine, type PlanPoint, planLine, planLinesOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry, surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, pushPaintStrip, UNIT_BOX } from '../kit/instances';
-import { addGroup, addSurface, triangleGeometry } from '../kit/meshes';
+import { triangleGeometry } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
 import type { LandsideRoad } from './layout';
 import { kaohsiungLandsideLayout as layout } from './layout-table';
@@ -70,9 +71,9 @@ export function* buildLandsideRoadNetworkInSlices(
 }
 
 function pushDashes(marks: Matrix4[], { length, toWorld }: PlanLine): void {
-  for (let from = DASH.first; from < length - DASH.length; from += DASH.spacing) {
-    const to = Math.min(from + DASH.length, length - DASH.beforeEnd);
-    pushPaintStrip(marks, toWorld(from), toWorld(to), DASH.y, DASH.width);
+  for (let dashStart = DASH.first; dashStart < length - DASH.length; dashStart += DASH.spacing) {
+    const dashEnd = Math.min(dashStart + DASH.length, length - DASH.beforeEnd);
+    pushPaintStrip(marks, toWorld(dashStart), toWorld(dashEnd), DASH.y, DASH.width);
   }
 }
 
@@ -82,24 +83,13 @@ function pushArrow(marks: Matrix4[], heads: Point[], { length, toWorld }: PlanLi
   for (const [x, z] of [arrowPoint(2), arrowPoint(-1, -1), arrowPoint(-1, 1)]) heads.push([x, ARROW.y, z]);
 }
 
+/** Paints the bars of the crosswalk, which lie where the road passes nearest to the crosswalk's mapped position. */
 function pushCrosswalk(marks: Matrix4[], { points }: LandsideRoad): void {
-  let nearest: { segment: PlanLine; along: number; distance: number } | undefined;
-  for (const segment of planLinesOf(points)) {
-    const [foot, across] = segment.toLocal(CROSSWALK.near);
-    const along = Math.min(segment.length, Math.max(0, foot));
-    const distance = Math.hypot(foot - along, across);
-    if (distance < (nearest?.distance ?? Infinity)) nearest = { segment, along, distance };
-  }
-  if (!nearest) return;
-  const { bars, halfLength, y, width } = CROSSWALK;
-  const { segment, along } = nearest;
-  for (const offset of bars) {
-    pushPaintStrip(
-      marks,
-      segment.toWorld(along + offset, -halfLength),
-      segment.toWorld(along + offset, halfLength),
-      y,
-      width,
-    );
+  const { near, bars, halfLength, y, width } = CROSSWALK;
+  const { point, segment } = nearestPointOnPolyline(points, near);
+  const { toLocal, toWorld } = planLine(points[segment], points[segment + 1]);
+  const [middle] = toLocal(point);
+  for (const bar of bars) {
+    pushPaintStrip(marks, toWorld(middle + bar, -halfLength), toWorld(middle + bar, halfLength), y, width);
   }
 }

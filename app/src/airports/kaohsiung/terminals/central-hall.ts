@@ -1,9 +1,10 @@
 import type { Group, Matrix4, Object3D } from 'three';
 import { evenlySpaced, planLine, segmentsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
 import { addBox, addSolid } from '../kit/meshes';
-import { addBeamsAround, BOTH_SIDES, evenlySpacedAtMost, extrudeAlongZ } from '../kit/profiles';
+import { addBeamsAround, evenlySpacedAtMost, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
@@ -22,7 +23,7 @@ const FRIEZE = { thickness: 0.35, out: 0.19, glass: 0.08, side: 0.5, sill: 0.2, 
 const PROJECTION = { out: 1.95, width: 4.1, splitGap: 0.05, windowWidth: 4, windowOut: 0.12 };
 
 /**
- * Builds the hall's glazing and its upper part. If the revision asks for it, the upper part follows photographs;
+ * Builds the hall's glazing and its upper part. With a suitable `revision`, the upper part follows photographs;
  * otherwise it is a plain volume with a frieze.
  */
 export function buildCentralHallDetail(
@@ -52,19 +53,19 @@ function addPlainUpperVolume(group: Object3D, detail: HallDetail, materials: Kao
   const rows = Math.floor((height - LOUVER.height) / detail.upper_louver_spacing) + 1;
   const louversAndFins: Matrix4[] = [];
   for (const sign of BOTH_SIDES) {
-    const longFace = ({ out }: { out: number }) => v + sign * (depth / 2 + out);
-    const shortFace = ({ out }: { out: number }) => u + sign * (width / 2 + out);
-    addFrameBox(group, `upper-glass-${sign}`, [width, height, GLASS.thickness], [u, y, longFace(GLASS)], glass);
-    addFrameBox(group, `upper-side-glass-${sign}`, [GLASS.thickness, height, depth], [shortFace(GLASS), y, v], glass);
+    const frontOrRearV = ({ out }: { out: number }) => v + sign * (depth / 2 + out);
+    const sideU = ({ out }: { out: number }) => u + sign * (width / 2 + out);
+    addFrameBox(group, `upper-glass-${sign}`, [width, height, GLASS.thickness], [u, y, frontOrRearV(GLASS)], glass);
+    addFrameBox(group, `upper-side-glass-${sign}`, [GLASS.thickness, height, depth], [sideU(GLASS), y, v], glass);
     for (let row = 0; row < rows; row++) {
       const louverY = base + LOUVER.height / 2 + row * detail.upper_louver_spacing;
       louversAndFins.push(
-        boxInstanceMatrix(u, louverY, longFace(LOUVER), width, LOUVER.height, LOUVER.depth),
-        boxInstanceMatrix(shortFace(LOUVER), louverY, v, LOUVER.depth, LOUVER.height, depth),
+        boxInstanceMatrix(u, louverY, frontOrRearV(LOUVER), width, LOUVER.height, LOUVER.depth),
+        boxInstanceMatrix(sideU(LOUVER), louverY, v, LOUVER.depth, LOUVER.height, depth),
       );
     }
     for (const finU of evenlySpacedAtMost(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
-      louversAndFins.push(boxInstanceMatrix(finU, y, longFace(FIN), FIN.width, height, FIN.depth));
+      louversAndFins.push(boxInstanceMatrix(finU, y, frontOrRearV(FIN), FIN.width, height, FIN.depth));
     }
   }
   addInstancedMesh(group, 'upper-louvers-and-fins', UNIT_BOX, materials.building, louversAndFins);
@@ -143,14 +144,14 @@ export function buildHallSideProjections(
   const group = addFrameGroup(parent, 'hall-small-side-projections', detail.frame);
   const { out, width, splitGap, windowWidth, windowOut } = PROJECTION;
   const [rear, height] = [detail.hall_split_v + splitGap, detail.hall_height];
-  frontageEnds(detail).forEach(([end, front], i) => {
+  frontageEnds(detail).forEach(([endU, frontV], i) => {
     const sign = BOTH_SIDES[i];
-    const u = end + sign * out;
-    const centre = [u, height / 2, (rear + front) / 2] as const;
-    addFrameBox(group, `hall-side-extension-${sign}`, [width, height, front - rear], centre, materials.building);
+    const u = endU + sign * out;
+    const centre = [u, height / 2, (rear + frontV) / 2] as const;
+    addFrameBox(group, `hall-side-extension-${sign}`, [width, height, frontV - rear], centre, materials.building);
     for (const { bottom, top } of detail.frontage_glazing) {
       const size = [windowWidth, top - bottom, GLASS.thickness] as const;
-      const windowCentre = [u, (top + bottom) / 2, front + windowOut] as const;
+      const windowCentre = [u, (top + bottom) / 2, frontV + windowOut] as const;
       addFrameBox(group, `hall-side-front-window-${sign}`, size, windowCentre, terminalGlass(materials));
     }
   });

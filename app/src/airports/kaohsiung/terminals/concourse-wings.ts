@@ -1,9 +1,10 @@
 import type { Group, Matrix4, Object3D } from 'three';
 import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { BOTH_SIDES, evenlySpacedAtMost, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
+import { evenlySpacedAtMost, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
@@ -17,9 +18,7 @@ const GLASS = { out: 0.1, thickness: 0.2 };
 const TRANSOM = { out: 0.13, across: 0.28, height: 0.12 };
 const MULLION = { out: 0.14, across: 0.28, along: 0.16 };
 
-/**
- * Builds the piers: as elliptical shells if the revision asks for them, otherwise with vaulted roofs over glazed walls.
- */
+/** Builds the piers. `revision` may ask for elliptical shells; otherwise they get vaulted roofs over glazed walls. */
 export function buildConcourseWings(
   parent: Object3D,
   detail: ConcourseDetail | undefined,

@@ -1,4 +1,4 @@
-import type { Group, Material, Object3D } from 'three';
+import type { BufferGeometry, Group, Material, Object3D } from 'three';
 import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { hideBeyond } from '../../../scene/contracts/drawing';
@@ -51,22 +51,23 @@ export function buildConnectorBarrel(
   const frames = createBeamBatch(group, materials.building);
   const glass = connectorGlass(materials);
   const towers = planTowerFootprints(revision, concourse);
-  const { point, openAngles, buildVault } = createBarrel(revision, towers);
-
+  const barrel = createBarrel(revision, towers);
   const [roofFrom, roofTo] = [u_min + GLASS_END.lengthM, u_max - GLASS_END.lengthM];
-  addSolid(group, 'connector-curved-roof', buildVault(roofFrom, roofTo), materials.roof);
+  addSolid(group, 'connector-curved-roof', barrel.buildVault(roofFrom, roofTo), materials.roof);
   for (const [side, from, to] of [
     ['west', u_min, roofFrom],
     ['east', roofTo, u_max],
   ] as const) {
-    addSolid(group, `connector-curved-glass-${side}`, buildVault(from, to), glass);
+    addSolid(group, `connector-curved-glass-${side}`, barrel.buildVault(from, to), glass);
     const { bays, barOutM, barShare } = GLASS_END;
     for (const angle of evenlySpaced(0, Math.PI, bays)) {
-      frames.beam(point(from, angle, barOutM), point(to, angle, barOutM), barShare * frame_width);
+      frames.beam(barrel.pointAt(from, angle, barOutM), barrel.pointAt(to, angle, barOutM), barShare * frame_width);
     }
   }
   for (const u of evenlySpacedAtMost(u_min, u_max, revision.rib_spacing)) {
-    for (const [a, b] of openAngles(u)) frames.beam(point(u, a, RIB_OUT_M), point(u, b, RIB_OUT_M), frame_width);
+    for (const [fromAngle, toAngle] of barrel.uncoveredArcsAt(u)) {
+      frames.beam(barrel.pointAt(u, fromAngle, RIB_OUT_M), barrel.pointAt(u, toAngle, RIB_OUT_M), frame_width);
+    }
   }
   for (const [i, footprint] of towers.entries()) {
     addNodeTower(group, frames, i === 0 ? 'west' : 'east', footprint, springY, glass);
@@ -86,40 +87,44 @@ function planTowerFootprints(
   return middles.map((u) => ({ u_min: u - half, u_max: u + half, v_min: v - half, v_max: v + half }));
 }
 
-/** Returns the section of the barrel roof in (v, height). `inset` makes it smaller on all sides. */
+/** Returns the arch of the barrel roof in (v, height). `inset` makes it smaller on all sides. */
 export function barrelSection({ v_min, v_max, spring_height, roof_rise }: ConnectorRevision, inset = 0) {
   return halfEllipse((v_min + v_max) / 2, (v_max - v_min) / 2 - inset, spring_height, roof_rise - inset);
 }
 
+/** Returns the functions that build the barrel roof, which has openings where the towers stand. */
 function createBarrel(revision: ConnectorRevision, towers: readonly FrameRectangle[]) {
   const section = barrelSection(revision);
-  const towerAngle = Math.acos(NODE_TOWER.squareSide / (revision.v_max - revision.v_min));
-  const angles = [...evenlySpaced(0, Math.PI, ARCH_PIECES), towerAngle, Math.PI - towerAngle]
+  const towerSideAngle = Math.acos(NODE_TOWER.squareSide / (revision.v_max - revision.v_min));
+  const angles = [...evenlySpaced(0, Math.PI, ARCH_PIECES), towerSideAngle, Math.PI - towerSideAngle]
     .sort((a, b) => a - b)
     .filter((angle, i, all) => i === 0 || angle - all[i - 1] >= MIN_ANGLE_STEP);
 
-  function barrelPoint(u: number, angle: number, outward = 0): Point {
+  function pointAt(u: number, angle: number, outward = 0): Point {
     const [v, height] = section.pointAt(angle, outward);
     return [u, height, v];
   }
+
   /** Returns the parts of the arch at `u` that no tower covers, as pairs of angles. */
-  function openAngles(u: number): (readonly [number, number])[] {
+  function uncoveredArcsAt(u: number): (readonly [from: number, to: number])[] {
     const towersAtU = towers.filter(({ u_min, u_max }) => u > u_min + TOLERANCE_M && u < u_max - TOLERANCE_M);
-    return segmentsOf(angles).filter(([a, b]) => {
-      const [v] = section.pointAt((a + b) / 2);
+    return segmentsOf(angles).filter(([from, to]) => {
+      const [v] = section.pointAt((from + to) / 2);
       return !towersAtU.some(({ v_min, v_max }) => v > v_min + TOLERANCE_M && v < v_max - TOLERANCE_M);
     });
   }
-  function buildVault(from: number, to: number) {
-    const cuts = towers.flatMap(({ u_min, u_max }) => [u_min, u_max]).filter((u) => u > from && u < to);
-    const quads = segmentsOf([from, ...cuts.sort((a, b) => a - b), to]).flatMap(([west, east]) =>
-      openAngles((west + east) / 2).map(
-        ([a, b]): Quad => [barrelPoint(west, a), barrelPoint(west, b), barrelPoint(east, b), barrelPoint(east, a)],
+
+  function buildVault(fromU: number, toU: number): BufferGeometry {
+    const towerSides = towers.flatMap(({ u_min, u_max }) => [u_min, u_max]).filter((u) => u > fromU && u < toU);
+    const cuts = [fromU, ...towerSides.sort((a, b) => a - b), toU];
+    const quads = segmentsOf(cuts).flatMap(([west, east]) =>
+      uncoveredArcsAt((west + east) / 2).map(
+        ([from, to]): Quad => [pointAt(west, from), pointAt(west, to), pointAt(east, to), pointAt(east, from)],
       ),
     );
     return smoothGeometry(quads);
   }
-  return { point: barrelPoint, openAngles, buildVault };
+  return { pointAt, uncoveredArcsAt, buildVault };
 }
 
 function addEndWall(
@@ -130,7 +135,7 @@ function addEndWall(
   wall: Material,
   glass: Material,
 ): void {
-  const { v_min, v_max, spring_height: springY, window_bottom, end_inset, frame_width } = revision;
+  const { v_min, v_max, window_bottom, end_inset, frame_width } = revision;
   const outline = (inset: number): FaceOutline => [
     [v_min + inset, window_bottom + inset],
     ...barrelSection(revision, inset).outline(ARCH_PIECES),
@@ -144,15 +149,20 @@ function addEndWall(
     .outline(ARCH_PIECES)
     .map(([v, y]): Point => [end + sign * END_OUT_M.arch, y, v]);
   addBeamsAlong(frames, arch, END_FRAME.archShare * frame_width);
+  addEndWindowBars(frames, end + sign * END_OUT_M.bars, revision);
+}
 
-  const [u, middle, half] = [end + sign * END_OUT_M.bars, (v_min + v_max) / 2, (v_max - v_min) / 2];
-  const [paneHalf, paneRise] = [half - end_inset, revision.roof_rise - end_inset];
+/** Adds the bars of an arched end window in the plane at `u`. They end at the arch. */
+function addEndWindowBars(frames: BeamBatch, u: number, revision: ConnectorRevision): void {
+  const { v_min, v_max, spring_height: springY, roof_rise, window_bottom, end_inset, frame_width } = revision;
+  const [middle, wallHalfWidth] = [(v_min + v_max) / 2, (v_max - v_min) / 2];
+  const [paneHalfWidth, paneRise] = [wallHalfWidth - end_inset, roof_rise - end_inset];
   for (const y of END_FRAME.transomHeights) {
-    const halfLength = paneHalf * semicircleHeight(Math.max(0, y - springY) / paneRise);
+    const halfLength = paneHalfWidth * semicircleHeight(Math.max(0, y - springY) / paneRise);
     if (halfLength > 0) frames.beam([u, y, middle - halfLength], [u, y, middle + halfLength], frame_width);
   }
-  for (const offset of [-half / 2, 0, half / 2]) {
-    const top = springY + paneRise * semicircleHeight(offset / paneHalf);
+  for (const offset of [-wallHalfWidth / 2, 0, wallHalfWidth / 2]) {
+    const top = springY + paneRise * semicircleHeight(offset / paneHalfWidth);
     frames.beam([u, window_bottom + end_inset, middle + offset], [u, top, middle + offset], frame_width);
   }
 }

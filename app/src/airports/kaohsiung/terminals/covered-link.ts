@@ -1,11 +1,12 @@
 import { type BufferGeometry, type Group, type Material, MathUtils, type Object3D } from 'three';
-import { distance, edgesOf, type PlanPoint, planLinesOf, ribbonCorners, segmentsOf } from '../../../core/plan';
+import { distance, edgesOf, offsetPolyline, type PlanPoint, planLinesOf, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { buildSlabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
-import { addBox, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { BOTH_SIDES, evenlySpacedAtMost } from '../kit/profiles';
+import { addBox, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
+import { evenlySpacedAtMost, type Quad } from '../kit/profiles';
 import { findPierPosition } from '../landside/footings';
 import { kaohsiungLandsideLayout } from '../landside/layout-table';
 import type { KaohsiungMaterials } from '../materials';
@@ -32,7 +33,7 @@ export function buildCoveredLink(parent: Object3D, materials: KaohsiungMaterials
   addSlab(group, 'interterminal-link-floor', FLOOR, materials.concrete);
   addSlab(group, 'interterminal-link-opaque-roof', ROOF, materials.roof);
   const wall = doubleSidedCopy(materials.building);
-  for (const side of [0, 1]) addSolid(group, 'interterminal-link-enclosed-side', buildSideWall(side), wall);
+  for (const side of BOTH_SIDES) addSolid(group, 'interterminal-link-enclosed-side', buildSideWall(side), wall);
   addSupportsAndWindows(group, materials);
   return group;
 }
@@ -40,39 +41,35 @@ export function buildCoveredLink(parent: Object3D, materials: KaohsiungMaterials
 function addSlab(group: Object3D, name: string, slab: typeof FLOOR, material: Material): void {
   const segments = planLinesOf(linkPoints);
   const last = segments.at(-1)!;
-  const line = [segments[0].toWorld(-OVERHANG_M), ...linkPoints, last.toWorld(last.length + OVERHANG_M)];
-  const heights = [linkHeights[0], ...linkHeights, linkHeights.at(-1)!].map((floor) => floor + slab.top);
-  const ribbon = buildRibbonGeometry(line, slab.width, heights);
+  const extendedLine = [segments[0].toWorld(-OVERHANG_M), ...linkPoints, last.toWorld(last.length + OVERHANG_M)];
+  const floorHeights = [linkHeights[0], ...linkHeights, linkHeights.at(-1)!];
+  const slabTops = floorHeights.map((floor) => floor + slab.top);
+  const ribbon = buildRibbonGeometry(extendedLine, slab.width, slabTops);
   addSolid(group, name, buildSlabUnderRibbon(ribbon, 0, slab.thickness), material);
   ribbon.dispose();
 }
 
 /**
- * Returns a side wall of the walkway. `side` is 0 or 1, and selects one of the two corners that a ribbon has at each
- * point.
+ * Returns a side wall of the walkway: with `side` 1 the one to the right of its direction, with −1 the one to the left.
  */
-function buildSideWall(side: number): BufferGeometry {
-  const [outer, inner] = [WALL.outerWidth, WALL.innerWidth].map((width) =>
-    ribbonCorners(linkPoints, width, linkHeights),
-  );
-  const sections = linkPoints.map((_, i) => {
-    const first = 3 * (2 * i + side);
-    const sectionPoint = (edge: ArrayLike<number>, above: number): Point => [
-      edge[first],
-      edge[first + 1] + above,
-      edge[first + 2],
-    ];
+function buildSideWall(side: -1 | 1): BufferGeometry {
+  const outerLine = offsetPolyline(linkPoints, (side * WALL.outerWidth) / 2);
+  const innerLine = offsetPolyline(linkPoints, (side * WALL.innerWidth) / 2);
+  const crossSections = linkHeights.map((floor, i) => {
+    const [[outerX, outerZ], [innerX, innerZ]] = [outerLine[i], innerLine[i]];
+    const [foot, head] = [floor + WALL.foot, floor + WALL.head];
     return [
-      sectionPoint(outer, WALL.foot),
-      sectionPoint(outer, WALL.head),
-      sectionPoint(inner, WALL.head),
-      sectionPoint(inner, WALL.foot),
-    ] as const;
+      [outerX, foot, outerZ],
+      [outerX, head, outerZ],
+      [innerX, head, innerZ],
+      [innerX, foot, innerZ],
+    ] satisfies Quad;
   });
-  const faces = segmentsOf(sections).flatMap(([near, far]) =>
-    edgesOf([0, 1, 2, 3]).flatMap(([a, b]) => quadCorners(near[a], far[a], far[b], near[b])),
+  const faces = segmentsOf(crossSections).flatMap(([near, far]) =>
+    edgesOf([0, 1, 2, 3]).flatMap(([corner, next]) => quadCorners(near[corner], far[corner], far[next], near[next])),
   );
-  return triangleGeometry([...faces, ...quadCorners(...sections[0]), ...quadCorners(...sections.at(-1)!)]);
+  const [firstEnd, lastEnd] = [crossSections[0], crossSections.at(-1)!];
+  return triangleGeometry([...faces, ...quadCorners(...firstEnd), ...quadCorners(...lastEnd)]);
 }
 
 function addSupportsAndWindows(group: Object3D, materials: KaohsiungMaterials): void {
@@ -89,9 +86,10 @@ function addSupportsAndWindows(group: Object3D, materials: KaohsiungMaterials): 
       const ribY = floorAt(ribAlong) + RIB.y;
       ribs.beam(linkPoint(ribAlong, -RIB.halfWidth, ribY), linkPoint(ribAlong, RIB.halfWidth, ribY), RIB.section);
       const along = findPierPosition(ribAlong, [0, length], FOOTING.section, (place) => [toWorld(place)]);
-      if (along === undefined || pierPositions.some((other) => distance(other, toWorld(along)) < PIER.minDistance))
-        continue;
-      pierPositions.push(toWorld(along));
+      if (along === undefined) continue;
+      const position = toWorld(along);
+      if (pierPositions.some((otherPier) => distance(otherPier, position) < PIER.minDistance)) continue;
+      pierPositions.push(position);
       piers.beam(linkPoint(along, 0, PIER.foot), linkPoint(along, 0, floorAt(along) - FLOOR.thickness), PIER.section);
       piers.beam(linkPoint(along, 0, FOOTING.foot), linkPoint(along, 0, FOOTING.head), FOOTING.section);
     }

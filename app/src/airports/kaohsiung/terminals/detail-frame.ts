@@ -1,7 +1,8 @@
 import type { Group, Material, Mesh, Object3D } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addBox, addGroup } from '../kit/meshes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
+import { addBox } from '../kit/meshes';
 import type { DetailFrame } from './records';
 
 export function frameToScene({ origin, u_axis, v_axis }: DetailFrame, u: number, v: number): [x: number, z: number] {
@@ -26,7 +27,7 @@ export function addFrameGroup(
   return group;
 }
 
-/** Adds a box to such a group. Its width lies along u and its depth along v. */
+/** Adds a box to a group with (u, height, v) coordinates. Its width lies along u and its depth along v. */
 export const addFrameBox = (group: Object3D, name: string, size: Point, centre: Point, material: Material): Mesh =>
   addBox(group, name, size, centre, 0, material);
 

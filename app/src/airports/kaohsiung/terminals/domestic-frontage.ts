@@ -1,8 +1,9 @@
 import type { Group, Material, Matrix4, Object3D } from 'three';
 import { planLine } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { addBox, addGroup } from '../kit/meshes';
+import { addBox } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { domesticGlass, domesticMetal } from './materials';

@@ -2,9 +2,10 @@ import { type Group, type Material, MathUtils, MeshStandardMaterial, type Object
 import { edgesOf, evenlySpaced, planLine, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { createBeamBatch } from '../kit/instances';
-import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
+import { addBox, extrudeFootprint } from '../kit/meshes';
 import { evenlySpacedAtMost } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
@@ -80,8 +81,8 @@ function* addWalkwaysInSlices(
       const { length, toWorld } = planLine(from, to);
       if (length < ROOF_BEAM.minLength) continue;
       beams.beam([from[0], ROOF_BEAM.y, from[1]], [to[0], ROOF_BEAM.y, to[1]], ...ROOF_BEAM.section);
-      for (const station of evenlySpacedAtMost(0, length, COLUMN.spacing)) {
-        const along = MathUtils.clamp(station, COLUMN.fromCorner, length - COLUMN.fromCorner);
+      for (const dueAlong of evenlySpacedAtMost(0, length, COLUMN.spacing)) {
+        const along = MathUtils.clamp(dueAlong, COLUMN.fromCorner, length - COLUMN.fromCorner);
         const [x, z] = toWorld(along, inward * COLUMN.inset);
         const cell = `${Math.round(x / COLUMN.cell)},${Math.round(z / COLUMN.cell)}`;
         if (occupiedCells.has(cell)) continue;
@@ -97,7 +98,10 @@ function* addWalkwaysInSlices(
   beams.finish('domestic-roof-beams');
 }
 
-/** Describes one box for each combination of a share of the front's length, an offset towards the road and a height. */
+/**
+ * Equal boxes along the terminal's front. There is one for each combination of a share of the front's length, an offset
+ * towards the road and a height.
+ */
 type FrontagePart = [
   name: string,
   shares: number[],

@@ -26,14 +26,15 @@ export function resolveHallDimensions(
   const detail = { ...mappedDetail, rear_roof_v: connectorRearV };
   if (revision?.upper_profile !== ROUNDED_NOSE) return { detail, revision };
   const depth = revision.upper_front_v - rearRoofV(detail);
-  const [middle, half] = [(detail.upper_u_min + detail.upper_u_max) / 2, (PROPORTIONS.body * depth) / 2];
-  const upper = { upper_u_min: middle - half, upper_u_max: middle + half };
-  const shoulder = PROPORTIONS.shoulder * depth;
+  const middle = (detail.upper_u_min + detail.upper_u_max) / 2;
+  const halfWidth = (PROPORTIONS.body * depth) / 2;
+  const upperHall = { upper_u_min: middle - halfWidth, upper_u_max: middle + halfWidth };
+  const shoulderWidth = PROPORTIONS.shoulder * depth;
   const regions = revision.regions.map((region) => {
-    const u_min = region.side === 'left' ? upper.upper_u_min - shoulder : upper.upper_u_max;
-    return { ...region, u_min, u_max: u_min + shoulder };
+    const u_min = region.side === 'left' ? upperHall.upper_u_min - shoulderWidth : upperHall.upper_u_max;
+    return { ...region, u_min, u_max: u_min + shoulderWidth };
   });
-  return { detail: { ...detail, ...upper }, revision: { ...revision, ...upper, regions } };
+  return { detail: { ...detail, ...upperHall }, revision: { ...revision, ...upperHall, regions } };
 }
 
 export function hallSkylightRects(detail: HallDetail): FrameRectangle[] {

@@ -1,8 +1,9 @@
 import { type Group, type Object3D, Shape } from 'three';
 import { evenlySpaced, planLine, segmentsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
-import { addGroup, addSolid } from '../kit/meshes';
+import { addSolid } from '../kit/meshes';
 import { addBeamsAround, evenlySpacedAtMost, extrudeAlongZ, faceAtZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { buildArchedUpperHall } from './arched-upper-hall';

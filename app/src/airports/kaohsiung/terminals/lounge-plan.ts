@@ -1,5 +1,6 @@
 import { MathUtils } from 'three';
 import type { Polyline } from '../../../core/plan';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
 import type { KaohsiungSceneData } from '../scene-data';
 import { frameToScene, sceneToFrame } from './detail-frame';
@@ -15,36 +16,36 @@ const ROOT_M = { maxSideDistance: 0.6, beforeStart: 1, beyondEnd: 6 };
 
 /** Plans a lounge wherever a boarding bridge starts at the side of a wing. */
 export function planLounges({ frame, wings }: ConcourseDetail, bridges: readonly BridgeLine[]): LoungeSite[] {
-  const roots = bridges.map(({ id, points }) => ({ id, root: sceneToFrame(frame, points[0]) }));
-  const half = LOUNGE.alongM / 2;
-  return wings.flatMap(({ u_min, u_max, v_min, v_max }) =>
-    ([-1, 1] as const).flatMap((sign) => {
+  const bridgeStarts = bridges.map(({ id, points }) => ({ bridgeId: id, start: sceneToFrame(frame, points[0]) }));
+  const sites: LoungeSite[] = [];
+  for (const { u_min, u_max, v_min, v_max } of wings) {
+    for (const sign of BOTH_SIDES) {
       const sideU = sign < 0 ? u_min : u_max;
-      return roots
-        .filter(({ root: [u] }) => Math.abs(u - sideU) < ROOT_M.maxSideDistance)
-        .filter(({ root: [, v] }) => v >= v_min - ROOT_M.beforeStart && v <= v_max + ROOT_M.beyondEnd)
-        .map(({ id, root: [, v] }) => ({
-          bridgeId: id,
-          sideU,
-          sign,
-          u: sideU + sign * LOUNGE.outM,
-          v: MathUtils.clamp(v, v_min + half, v_max - half),
-        }));
-    }),
-  );
+      for (const { bridgeId, start } of bridgeStarts) {
+        const [startU, startV] = start;
+        const isAtSide = Math.abs(startU - sideU) < ROOT_M.maxSideDistance;
+        if (!isAtSide || startV < v_min - ROOT_M.beforeStart || startV > v_max + ROOT_M.beyondEnd) continue;
+        const v = MathUtils.clamp(startV, v_min + LOUNGE.alongM / 2, v_max - LOUNGE.alongM / 2);
+        sites.push({ bridgeId, sideU, sign, u: sideU + sign * LOUNGE.outM, v });
+      }
+    }
+  }
+  return sites;
 }
 
 /** Returns the outlines of all lounges in scene metres. */
 export function loungeOutlines({ features, bridges }: KaohsiungSceneData): { bridgeId: string; points: Polyline }[] {
-  const [across, along] = [LOUNGE.acrossM / 2, LOUNGE.alongM / 2];
+  const [halfAcross, halfAlong] = [LOUNGE.acrossM / 2, LOUNGE.alongM / 2];
   return features.flatMap(({ concourse_detail: detail }) => {
     if (!detail) return [];
     return planLounges(detail, bridges).map(({ bridgeId, u, v }) => {
-      const corner = (du: number, dv: number) => frameToScene(detail.frame, u + du, v + dv);
-      return {
-        bridgeId,
-        points: [corner(-across, -along), corner(across, -along), corner(across, along), corner(-across, along)],
-      };
+      const corners = [
+        [u - halfAcross, v - halfAlong],
+        [u + halfAcross, v - halfAlong],
+        [u + halfAcross, v + halfAlong],
+        [u - halfAcross, v + halfAlong],
+      ] as const;
+      return { bridgeId, points: corners.map((corner) => frameToScene(detail.frame, ...corner)) };
     });
   });
 }

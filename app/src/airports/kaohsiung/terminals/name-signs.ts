@@ -2,7 +2,6 @@ import { type Mesh, MeshStandardMaterial, type Object3D, PlaneGeometry, SRGBColo
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { BOTH_SIDES } from '../kit/profiles';
 import { createPlainMaterial } from '../materials';
 import { addFrameBox } from './detail-frame';
 import type { HallDetail } from './hall-dimensions';
@@ -38,25 +37,40 @@ const PLINTH_FOOT = [10.3, 0.32, 0.5] as const;
 export function addNameSigns(
   group: Object3D,
   mounts: BeamBatch,
+  detail: HallDetail,
+  revision: TerminalFacadeRevision,
+): void {
+  addRoofSign(group, mounts, detail, revision);
+  addEntranceSign(group, detail.upper_u_max + PLINTH.besideHall, revision.upper_front_v + PLINTH.beforeHall);
+}
+
+function addRoofSign(
+  group: Object3D,
+  mounts: BeamBatch,
   { upper_u_min, upper_u_max, hall_height, upper_height }: HallDetail,
   { upper_front_v: front, rounded_front_depth }: TerminalFacadeRevision,
 ): void {
-  const [middle, width] = [(upper_u_min + upper_u_max) / 2, ROOF_SIGN.widthShare * (upper_u_max - upper_u_min)];
-  const [roof, signV] = [hall_height + upper_height, front - rounded_front_depth - ROOF_SIGN.behindNose];
+  const width = ROOF_SIGN.widthShare * (upper_u_max - upper_u_min);
+  const middle = (upper_u_min + upper_u_max) / 2;
+  const roof = hall_height + upper_height;
+  const mountV = front - rounded_front_depth - ROOF_SIGN.behindNose;
   for (let pair = 0; pair < MOUNTS.pairs; pair++) {
-    for (const sign of BOTH_SIDES) {
-      const u = middle + ((pair + 0.5) / MOUNTS.pairs - 0.5) * width + sign * MOUNTS.halfGap;
-      mounts.beam([u, roof - MOUNTS.intoRoof, signV], [u, roof + MOUNTS.height, signV], MOUNTS.section);
+    const pairU = middle + ((pair + 0.5) / MOUNTS.pairs - 0.5) * width;
+    for (const u of [pairU - MOUNTS.halfGap, pairU + MOUNTS.halfGap]) {
+      mounts.beam([u, roof - MOUNTS.intoRoof, mountV], [u, roof + MOUNTS.height, mountV], MOUNTS.section);
     }
   }
-  addLetters(group, ROOF_LETTERS, width, ROOF_SIGN.height, [middle, roof + ROOF_SIGN.aboveRoof, signV + ROOF_SIGN.out]);
+  const signCentre: Point = [middle, roof + ROOF_SIGN.aboveRoof, mountV + ROOF_SIGN.out];
+  addLetters(group, ROOF_LETTERS, width, ROOF_SIGN.height, signCentre);
+}
 
-  const [u, v] = [upper_u_max + PLINTH.besideHall, front + PLINTH.beforeHall];
+/** Adds a plinth with the terminal's name on it at (u, v). */
+function addEntranceSign(group: Object3D, u: number, v: number): void {
   const stone = createPlainMaterial(PLINTH.color, PLINTH.roughness);
   addFrameBox(group, 'entrance-name-plinth', PLINTH.size, [u, PLINTH.y, v], stone);
   addFrameBox(group, 'entrance-name-plinth-foot', PLINTH_FOOT, [u, PLINTH_FOOT[1] / 2, v], stone);
-  const sign = ENTRANCE_SIGN;
-  addLetters(group, ENTRANCE_LETTERS, sign.width, sign.height, [u, sign.y, v + sign.out]);
+  const { width, height, y, out } = ENTRANCE_SIGN;
+  addLetters(group, ENTRANCE_LETTERS, width, height, [u, y, v + out]);
 }
 
 function addLetters(

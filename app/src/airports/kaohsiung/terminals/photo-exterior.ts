@@ -1,9 +1,10 @@
 import { CircleGeometry, type Group, type Material, type Object3D, Shape } from 'three';
 import { evenlySpaced, segmentsOf } from '../../../core/plan';
-import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { BOTH_SIDES, extrudeAlongZ, faceAtZ, halfEllipse } from '../kit/profiles';
+import { extrudeAlongZ, faceAtZ, halfEllipse } from '../kit/profiles';
 import { createPlainMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 import { barrelSection } from './connector-barrel';
@@ -32,7 +33,7 @@ const TALL_WINDOW = {
 const TALL_BARS = { at: [0.28, 0.54, 0.76], section: 0.12, upright: 0.1, belowApex: 0.2, out: 0.18 };
 const GROUND_WINDOW = { pitch: 4, halfWidth: 1.45, foot: 1.2, head: 5.1, out: 0.13, mullionOut: 0.16, mullion: 0.1 };
 
-type Exterior = { group: Object3D; frames: BeamBatch; cladding: Material; glazing: Material };
+type Exterior = { group: Object3D; beams: BeamBatch; cladding: Material; glazing: Material };
 
 /**
  * Builds what photographs show from the runway, and the name signs. No material is shared with other parts, and none
@@ -46,10 +47,10 @@ export function buildTerminalPhotoExterior(
 ): Group | undefined {
   if (!concourse || !connector || !dimensions?.revision) return undefined;
   const group = addFrameGroup(parent, 'international-terminal-photo-exterior', concourse.frame);
-  const frames = createBeamBatch(group, createPlainMaterial(0x7f9293, 0.82));
+  const beams = createBeamBatch(group, createPlainMaterial(0x7f9293, 0.82));
   const exterior = {
     group,
-    frames,
+    beams,
     cladding: createPlainMaterial(0xd4d4c8, 0.82),
     glazing: createPlainMaterial(0x294553, 0.36),
   };
@@ -57,8 +58,8 @@ export function buildTerminalPhotoExterior(
   const [west, east] = concourse.wings;
   const face = Math.min(connector.v_min, dimensions.detail.connector_glazing.v) - FACE_OUT_M;
   if (east) addAirsideCentre(exterior, west.u_max, east.u_min, face, connector);
-  addNameSigns(group, frames, dimensions.detail, dimensions.revision);
-  frames.finish('exterior-mullions-and-sign-mounts');
+  addNameSigns(group, beams, dimensions.detail, dimensions.revision);
+  beams.finish('exterior-mullions-and-sign-mounts');
   return group;
 }
 
@@ -66,49 +67,39 @@ export function buildTerminalPhotoExterior(
  * Adds the raised ridge on a pier's roof. At the pier's end it continues downwards as a spine with a diamond-shaped
  * window and two portholes.
  */
-function addRidge({ group, frames, cladding, glazing }: Exterior, wing: ConcourseWing): void {
+function addRidge({ group, beams, cladding, glazing }: Exterior, wing: ConcourseWing): void {
   const { name, u_min, u_max, v_min, v_max } = wing;
-  const [u, half] = [(u_min + u_max) / 2, RIDGE.halfWidthShare * (u_max - u_min)];
+  const [u, halfWidth] = [(u_min + u_max) / 2, RIDGE.halfWidthShare * (u_max - u_min)];
+  const [left, right] = [u - halfWidth, u + halfWidth];
   const springY = wing.eaves_height + wing.roof_rise - RIDGE.belowCrown;
-  const arch = halfEllipse(u, half, springY, RIDGE.riseShare * half).outline(RIDGE.pieces);
-  const ridge = extrudeAlongZ(
-    [[u - half, springY - RIDGE.skirt], ...arch, [u + half, springY - RIDGE.skirt]],
-    v_min,
-    v_max - v_min,
-  );
+  const arch = halfEllipse(u, halfWidth, springY, RIDGE.riseShare * halfWidth).outline(RIDGE.pieces);
+  const ridgeFoot = springY - RIDGE.skirt;
+  const ridge = extrudeAlongZ([[left, ridgeFoot], ...arch, [right, ridgeFoot]], v_min, v_max - v_min);
   addSolid(group, `raised-longitudinal-ridge-${name}`, ridge, cladding);
+  const spineSize: Point = [2 * halfWidth, springY - SPINE.foot, SPINE.thickness];
   const spineCentre: Point = [u, (springY + SPINE.foot) / 2, v_min - SPINE.out];
-  addFrameBox(
-    group,
-    `ridge-end-spine-${name}`,
-    [2 * half, springY - SPINE.foot, SPINE.thickness],
-    spineCentre,
-    cladding,
-  );
+  addFrameBox(group, `ridge-end-spine-${name}`, spineSize, spineCentre, cladding);
 
-  const [v, halfDiagonal, { y }] = [v_min - SPINE.trimOut, DIAMOND.reachShare * half, DIAMOND];
-  const diamond = faceAtZ(
-    [
-      [u - halfDiagonal, y],
-      [u, y - halfDiagonal],
-      [u + halfDiagonal, y],
-      [u, y + halfDiagonal],
-    ],
-    v,
-    -1,
-  );
-  addSolid(group, `wing-diamond-${name}`, diamond, glazing);
+  const [windowV, halfDiagonal] = [v_min - SPINE.trimOut, DIAMOND.reachShare * halfWidth];
+  const diamond: FaceOutline = [
+    [u - halfDiagonal, DIAMOND.y],
+    [u, DIAMOND.y - halfDiagonal],
+    [u + halfDiagonal, DIAMOND.y],
+    [u, DIAMOND.y + halfDiagonal],
+  ];
+  addSolid(group, `wing-diamond-${name}`, faceAtZ(diamond, windowV, -1), glazing);
   for (const sign of BOTH_SIDES) {
-    frames.beam([u + sign * half, SPINE.postFoot, v], [u + sign * half, springY, v], SPINE.post);
+    const postU = u + sign * halfWidth;
+    beams.beam([postU, SPINE.postFoot, windowV], [postU, springY, windowV], SPINE.post);
     const disc = new CircleGeometry(PORTHOLE.radius, PORTHOLE.sides).rotateY(Math.PI);
     const porthole = addSolid(group, `end-porthole-${name}${sign}`, disc, glazing);
-    porthole.position.set(u + sign * PORTHOLE.offsetShare * half, PORTHOLE.y, v);
+    porthole.position.set(u + sign * PORTHOLE.offsetShare * halfWidth, PORTHOLE.y, windowV);
   }
 }
 
 /** Adds the wall between the piers. It lies in the plane v = `face`, from u = `west` to u = `east`. */
 function addAirsideCentre(
-  { group, frames, cladding, glazing }: Exterior,
+  { group, beams, cladding, glazing }: Exterior,
   west: number,
   east: number,
   face: number,
@@ -125,7 +116,7 @@ function addAirsideCentre(
     .quadraticCurveTo(left, BAY.bend, left, BAY.spring);
   addSolid(group, 'airside-raised-central-bay', extrudeAlongZ(bay, face, BAY.depth), cladding);
 
-  const panes = [...buildTallWindows(frames, middle, half, face), ...buildGroundWindows(frames, west, east, face)];
+  const panes = [...buildTallWindows(beams, middle, half, face), ...buildGroundWindows(beams, west, east, face)];
   for (const [from, to] of [
     [west, left],
     [right, east],
@@ -144,10 +135,10 @@ function addAirsideCentre(
   addSolid(group, 'runway-side-glazing', triangleGeometry(panes), glazing);
 }
 
-const triangleCorners = (u: number, half: number, foot: number, apex: number, v: number): Point[] => [
-  [u + half, foot, v],
-  [u - half, foot, v],
-  [u, apex, v],
+const triangleCorners = (middle: number, halfWidth: number, foot: number, apex: number, v: number): Point[] => [
+  [middle + halfWidth, foot, v],
+  [middle - halfWidth, foot, v],
+  [middle, apex, v],
 ];
 
 /** Returns the corners of a strip of glass that runs up the barrel roof and widens towards the top. */
@@ -155,31 +146,37 @@ function barrelStripCorners(u: number, connector: ConnectorRevision): Point[] {
   const section = barrelSection(connector);
   const rungs = evenlySpaced(0, 1, STRIP.pieces).map((share) => {
     const [v, y] = section.pointAt(STRIP.fromAngle + STRIP.sweep * share);
-    return BOTH_SIDES.map((sign): Point => [u + sign * (STRIP.halfWidth + STRIP.widening * share), y, v - STRIP.out]);
+    const halfWidth = STRIP.halfWidth + STRIP.widening * share;
+    return { left: [u - halfWidth, y, v - STRIP.out], right: [u + halfWidth, y, v - STRIP.out] } as const;
   });
-  return segmentsOf(rungs).flatMap(([low, high]) => quadCorners(low[1], low[0], high[0], high[1]));
+  return segmentsOf(rungs).flatMap(([low, high]) => quadCorners(low.right, low.left, high.left, high.right));
 }
 
-function buildTallWindows(frames: BeamBatch, middle: number, bayHalf: number, face: number): Point[] {
+/** Returns the corners of the triangular windows in the raised central bay, and adds their bars. */
+function buildTallWindows(beams: BeamBatch, middle: number, bayHalfWidth: number, wallV: number): Point[] {
   const { pitchShare, halfWidthShare, foot, apexes, out } = TALL_WINDOW;
-  const [half, v] = [halfWidthShare * bayHalf, face - TALL_BARS.out];
+  const halfWidth = halfWidthShare * bayHalfWidth;
+  const barV = wallV - TALL_BARS.out;
   return apexes.flatMap((apex, i) => {
-    const u = middle + pitchShare * bayHalf * (i - (apexes.length - 1) / 2);
+    const u = middle + pitchShare * bayHalfWidth * (i - (apexes.length - 1) / 2);
     for (const share of TALL_BARS.at) {
-      const [y, halfBar] = [foot + share * (apex - foot), half * (1 - share)];
-      frames.beam([u - halfBar, y, v], [u + halfBar, y, v], TALL_BARS.section);
+      const [y, halfLength] = [foot + share * (apex - foot), halfWidth * (1 - share)];
+      beams.beam([u - halfLength, y, barV], [u + halfLength, y, barV], TALL_BARS.section);
     }
-    frames.beam([u, foot, v], [u, apex - TALL_BARS.belowApex, v], TALL_BARS.upright);
-    return triangleCorners(u, half, foot, apex, face - out);
+    beams.beam([u, foot, barV], [u, apex - TALL_BARS.belowApex, barV], TALL_BARS.upright);
+    return triangleCorners(u, halfWidth, foot, apex, wallV - out);
   });
 }
 
-function buildGroundWindows(frames: BeamBatch, west: number, east: number, face: number): Point[] {
+/** Returns the corners of the windows on the ground floor, and adds their mullions. */
+function buildGroundWindows(beams: BeamBatch, west: number, east: number, wallV: number): Point[] {
   const { pitch, halfWidth, foot, head, out, mullionOut, mullion } = GROUND_WINDOW;
-  return segmentsOf(evenlySpaced(west, east, Math.floor((east - west) / pitch))).flatMap(([a, b]) => {
-    const [u, v] = [(a + b) / 2, face - out];
-    frames.beam([u, foot, face - mullionOut], [u, head, face - mullionOut], mullion);
-    const [left, right] = [u - halfWidth, u + halfWidth];
-    return quadCorners([right, foot, v], [left, foot, v], [left, head, v], [right, head, v]);
+  const bays = segmentsOf(evenlySpaced(west, east, Math.floor((east - west) / pitch)));
+  return bays.flatMap(([bayWest, bayEast]) => {
+    const middle = (bayWest + bayEast) / 2;
+    const [left, right] = [middle - halfWidth, middle + halfWidth];
+    const [paneV, mullionV] = [wallV - out, wallV - mullionOut];
+    beams.beam([middle, foot, mullionV], [middle, head, mullionV], mullion);
+    return quadCorners([right, foot, paneV], [left, foot, paneV], [left, head, paneV], [right, head, paneV]);
   });
 }

@@ -41,10 +41,16 @@ export const rearAnnexes = Object.entries(ANNEX_SIDES).flatMap(([side, base]) =>
 const SETBACK = { size: [12, 1.6, 7], fromBase: 20, y: 12.8, v: 208 } as const;
 
 /**
- * A wall that the photograph shows. Its panes lie `out` metres outside `line`, where the line's across coordinate has
- * the sign `outward`.
+ * A wall that the photograph shows. Its panes lie `out` metres outside `line`, on the side where the line's across
+ * coordinate has the sign `outwardSign`.
  */
-type Face = { line: PlanLine; outward: number; out: number; height: number; bands: TerminalDetail['frontage_glazing'] };
+type Face = {
+  line: PlanLine;
+  outwardSign: number;
+  out: number;
+  height: number;
+  bands: TerminalDetail['frontage_glazing'];
+};
 type FacadeParts = Record<'panes' | 'frames' | 'fascias', Matrix4[]>;
 type FacadeMaterials = Record<'glass' | 'frame' | 'wall', Material>;
 
@@ -66,7 +72,7 @@ export function buildRearSideFacades(
     wall: createPlainMaterial(0xa5b6bb, 0.88),
   };
   const facadeParts: FacadeParts = { panes: [], frames: [], fascias: [] };
-  for (const face of parts.flatMap((part) => listPhotographedFaces(part, detail))) addFaceParts(facadeParts, face);
+  for (const face of parts.flatMap((part) => listGlazedFaces(part, detail))) addFaceParts(facadeParts, face);
   addInstancedMesh(group, 'rear-window-bands', UNIT_BOX, facadeMaterials.glass, facadeParts.panes);
   const frames = addInstancedMesh(
     group,
@@ -81,40 +87,47 @@ export function buildRearSideFacades(
   return group;
 }
 
-function listPhotographedFaces({ name, points, height = 0 }: FeaturePart, detail: TerminalDetail): Face[] {
+/** Returns those walls of a part that have windows: the connector's wall towards the road, and the hall's sides. */
+function listGlazedFaces({ name, points, height = 0 }: FeaturePart, detail: TerminalDetail): Face[] {
   if (name !== 'transverse-connector' && name !== 'central-hall') return [];
-  const ring = points.map((point) => sceneToFrame(detail.frame, point));
-  const winding = Math.sign(signedArea(ring));
-  const [[westEnd], [eastEnd]] = frontageEnds(detail);
-  return edgesOf(ring).flatMap(([from, to]): Face[] => {
+  const outline = points.map((point) => sceneToFrame(detail.frame, point));
+  const outwardSign = -Math.sign(signedArea(outline));
+  const [[frontageWestEnd], [frontageEastEnd]] = frontageEnds(detail);
+  const faces: Face[] = [];
+  for (const [from, to] of edgesOf(outline)) {
     const line = planLine(from, to);
-    if (line.length < FACE.minLength) return [];
-    const [normalU, normalV] = [winding * line.uz, -winding * line.ux];
-    const face = { line, outward: -winding, height };
+    if (line.length < FACE.minLength) continue;
+    const [outwardU, outwardV] = [-outwardSign * line.uz, outwardSign * line.ux];
     if (name === 'transverse-connector') {
-      return normalV >= FACE.minFacing ? [{ ...face, out: FACE.out, bands: CONNECTOR_BANDS }] : [];
+      const facesRoad = outwardV >= FACE.minFacing;
+      if (facesRoad) faces.push({ line, outwardSign, height, out: FACE.out, bands: CONNECTOR_BANDS });
+    } else if (Math.abs(outwardU) >= FACE.minFacing) {
+      // Side projections hide this wall. They end a little beyond the hall's front, and the windows belong to them.
+      const distanceToFrontageEnd = outwardU < 0 ? from[0] - frontageWestEnd : frontageEastEnd - from[0];
+      const distanceToProjection = Math.max(0, distanceToFrontageEnd + FACE.sideProjection);
+      const out = FACE.out + distanceToProjection;
+      faces.push({ line, outwardSign, height, out, bands: detail.frontage_glazing });
     }
-    if (Math.abs(normalU) < FACE.minFacing) return [];
-    // The windows belong to the hall's side projections, which stand in front of the wall that this part describes.
-    const projection = FACE.sideProjection + (normalU < 0 ? from[0] - westEnd : eastEnd - from[0]);
-    return [{ ...face, out: FACE.out + Math.max(0, projection), bands: detail.frontage_glazing }];
-  });
+  }
+  return faces;
 }
 
-function addFaceParts({ panes, frames, fascias }: FacadeParts, { line, outward, out, height, bands }: Face): void {
+function addFaceParts({ panes, frames, fascias }: FacadeParts, face: Face): void {
+  const { line, outwardSign, out, height, bands } = face;
   const { length, yaw, toWorld } = line;
   function partMatrix(along: number, y: number, extraOut: number, size: Point): Matrix4 {
-    const [u, v] = toWorld(along, outward * (out + extraOut));
+    const [u, v] = toWorld(along, outwardSign * (out + extraOut));
     return boxInstanceMatrix(u, y, v, ...size, yaw);
   }
   const bays = Math.floor(length / FACE.bayWidth);
-  const stations = evenlySpaced(0, length, bays);
-  const width = Math.min(PANE.maxWidth, length / bays - PANE.gap);
+  const bayEdges = evenlySpaced(0, length, bays);
+  const paneWidth = Math.min(PANE.maxWidth, length / bays - PANE.gap);
   for (const { bottom, top } of bands) {
     const [paneHeight, y] = [top - bottom, (top + bottom) / 2];
-    for (const middle of segmentsOf(stations).map(([a, b]) => (a + b) / 2)) {
-      panes.push(partMatrix(middle, y, 0, [width, paneHeight, PANE.depth]));
-      for (const along of evenlySpaced(middle - width / 2, middle + width / 2, 2)) {
+    for (const [from, to] of segmentsOf(bayEdges)) {
+      const middle = (from + to) / 2;
+      panes.push(partMatrix(middle, y, 0, [paneWidth, paneHeight, PANE.depth]));
+      for (const along of [middle - paneWidth / 2, middle, middle + paneWidth / 2]) {
         frames.push(partMatrix(along, y, BAR.out, [BAR.section, paneHeight + BAR.extraHeight, BAR.section]));
       }
     }
@@ -123,7 +136,7 @@ function addFaceParts({ panes, frames, fascias }: FacadeParts, { line, outward, 
     }
   }
   fascias.push(partMatrix(length / 2, height - FASCIA.belowRoof, FASCIA.out, [length, FASCIA.height, FASCIA.depth]));
-  for (const along of stations) {
+  for (const along of bayEdges) {
     frames.push(partMatrix(along, height / 2, PILASTER.out, [PILASTER.width, height, PILASTER.depth]));
   }
 }

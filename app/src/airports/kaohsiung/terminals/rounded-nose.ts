@@ -1,9 +1,10 @@
 import { type BufferGeometry, CylinderGeometry, DoubleSide, type Material, type Mesh, type Object3D } from 'three';
 import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch } from '../kit/instances';
-import { addSolid, addSurface, triangleGeometry } from '../kit/meshes';
+import { addSolid, triangleGeometry } from '../kit/meshes';
 import { evenlySpacedAtMost, extrudeAlongX, type Quad, semicircleHeight, smoothGeometry } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addBlock, type FrameRectangle } from './detail-frame';
@@ -35,43 +36,47 @@ export function buildRoundedNoseUpperHall(
   revision: TerminalFacadeRevision,
   materials: KaohsiungMaterials,
 ): Mesh {
-  const { upper_u_min: from, upper_u_max: to, hall_height: base, upper_height: height } = detail;
+  const { upper_u_min: west, upper_u_max: east, hall_height: base, upper_height: height } = detail;
   const { upper_front_v: front, rounded_front_depth: depth } = revision;
   const { building } = materials;
   const top = base + height;
-  const noseV = (y: number) => front - depth + depth * semicircleHeight((y - base) / height);
+  const noseVAt = (y: number) => front - depth + depth * semicircleHeight((y - base) / height);
   const body = addBody(group, detail, revision, building);
 
-  const glassPoint = (u: number, y: number): Point => [u, y, noseV(y) + GLASS.out];
+  const glassPoint = (u: number, y: number): Point => [u, y, noseVAt(y) + GLASS.out];
   const strips = segmentsOf(evenlySpaced(base + GLASS.foot, top - GLASS.head, NOSE_PIECES)).map(
-    ([low, high]): Quad => [glassPoint(from, low), glassPoint(to, low), glassPoint(to, high), glassPoint(from, high)],
+    ([low, high]): Quad => [
+      glassPoint(west, low),
+      glassPoint(east, low),
+      glassPoint(east, high),
+      glassPoint(west, high),
+    ],
   );
   addSolid(group, 'bowed-upper-glass', smoothGeometry(strips), terminalGlass(materials));
 
-  const finPositions = evenlySpacedAtMost(from, to, revision.fin_spacing);
+  const finPositions = evenlySpacedAtMost(west, east, revision.fin_spacing);
   const bays = segmentsOf(finPositions);
   const { blade_height, blade_projection } = revision;
   const blades = evenlySpaced(base + BLADE.foot, top - BLADE.head, revision.louver_rows - 1).flatMap((y) =>
-    bays.map(([a, b]) =>
-      boxInstanceMatrix((a + b) / 2, y, noseV(y) + BLADE.out, b - a - BLADE.gap, blade_height / 2, blade_projection),
-    ),
+    bays.map(([bayWest, bayEast]) => {
+      const length = bayEast - bayWest - BLADE.gap;
+      const middle = (bayWest + bayEast) / 2;
+      return boxInstanceMatrix(middle, y, noseVAt(y) + BLADE.out, length, blade_height / 2, blade_projection);
+    }),
   );
   const blade = new CylinderGeometry(1, 1, 1, BLADE.sides).rotateZ(Math.PI / 2);
   addInstancedMesh(group, 'rounded-louver-blades', blade, building, blades);
 
   const finEdge = (out: number) =>
-    evenlySpaced(base + FIN.foot, top, NOSE_PIECES).map((y) => [noseV(y) + out, y] as const);
-  const fin = extrudeAlongX(
-    [...finEdge(FIN.outerOut), ...finEdge(FIN.innerOut).reverse()],
-    -FIN.thickness / 2,
-    FIN.thickness,
-  );
+    evenlySpaced(base + FIN.foot, top, NOSE_PIECES).map((y) => [noseVAt(y) + out, y] as const);
+  const finOutline = [...finEdge(FIN.outerOut), ...finEdge(FIN.innerOut).reverse()];
+  const fin = extrudeAlongX(finOutline, -FIN.thickness / 2, FIN.thickness);
   const fins = finPositions.map((u) => boxInstanceMatrix(u, 0, 0, 1, 1, 1));
   addInstancedMesh(group, 'rounded-louver-curved-fins', fin, building, fins);
 
   const frames = createBeamBatch(group, building);
   const roofEdgePoint = (u: number): Point => [u, top - ROOF_EDGE.head, front - depth + ROOF_EDGE.out];
-  frames.beam(roofEdgePoint(from), roofEdgePoint(to), ...ROOF_EDGE.section);
+  frames.beam(roofEdgePoint(west), roofEdgePoint(east), ...ROOF_EDGE.section);
   addCanopies(group, frames, bays, detail, revision, materials);
   frames.finish('rounded-nose-ribs-and-canopy-frames');
   return body;

@@ -17,34 +17,27 @@ export function buildBarrelRoof(part: FeaturePart, frontage: DomesticDetail['fro
   const heightAt = createRoofHeight(part, frontage);
   const surface = createSurfaceBuilder();
   const roofPoint = ([x, z]: PlanPoint, below: number): Point => [x, heightAt(x, z) - below, z];
-
   // counter-clockwise as seen from above
-  const ring = signedArea(part.points) > 0 ? [...part.points].reverse() : part.points;
-  const triangles = ShapeUtils.triangulateShape(
-    ring.map(([x, z]) => new Vector2(x, -z)),
-    [],
-  );
-  for (const corners of triangles) {
-    const pieces = subdivideTriangle(
-      corners.map((i) => ring[i]),
-      SUBDIVISIONS,
-    );
-    for (const piece of pieces) {
+  const outline = signedArea(part.points) > 0 ? part.points.toReversed() : part.points;
+  const shape = outline.map(([x, z]) => new Vector2(x, -z));
+  for (const cornerIndices of ShapeUtils.triangulateShape(shape, [])) {
+    const triangle = cornerIndices.map((i) => outline[i]);
+    for (const piece of subdivideTriangle(triangle, SUBDIVISIONS)) {
       surface.addFace(piece.map((point) => roofPoint(point, 0)));
       surface.addFace(piece.map((point) => roofPoint(point, ROOF_M.thickness)).reverse());
     }
   }
-  edgesOf(ring).forEach(([from, to], edge) => {
+  edgesOf(outline).forEach(([from, to], edge) => {
     const { length, toWorld } = planLine(from, to);
     if (length === 0) return;
-    for (const [a, b] of segmentsOf(evenlySpacedAtMost(0, length, ROOF_M.edgePiece).map((along) => toWorld(along)))) {
+    const edgePoints = evenlySpacedAtMost(0, length, ROOF_M.edgePiece).map((along) => toWorld(along));
+    for (const [a, b] of segmentsOf(edgePoints)) {
       surface.addFace(
         [roofPoint(a, ROOF_M.thickness), roofPoint(b, ROOF_M.thickness), roofPoint(b, 0), roofPoint(a, 0)],
         `edge ${edge}`,
       );
     }
   });
-
   const mesh = new Mesh(surface.finish(), material);
   mesh.name = part.name ?? '';
   mesh.userData.heightAt = heightAt;
@@ -63,24 +56,27 @@ function subdivideTriangle([a, b, c]: PlanPoint[], levels: number): PlanPoint[][
   ].flatMap((triangle) => subdivideTriangle(triangle, levels - 1));
 }
 
+/** Returns a function that computes the height of a walkway's roof at a point of the scene. */
 function createRoofHeight({ name, points }: FeaturePart, frontage: DomesticDetail['frontage']) {
   const { toLocal } = name?.includes('finger')
     ? planLine(midpoint(points[0], points.at(-1)!), midpoint(points[1], points[2]))
     : planLine(...frontage);
-  const ring = points.map(toLocal);
-  const edges = edgesOf(ring);
-  // The walkway's ends are slightly oblique. Only between the second and the second-last corner does it have both its
-  // sides.
-  const alongs = ring.map(([along]) => along).sort((a, b) => a - b);
-  const [first, last] = [alongs[1] + END_TOLERANCE_M, alongs.at(-2)! - END_TOLERANCE_M];
+  const edges = edgesOf(points.map(toLocal));
+  /** Returns where both long sides of the walkway are, at a distance along it. */
+  function sidesAt(along: number): [left: number, right: number] {
+    const sides = edges
+      .filter(([from, to]) => from[0] <= along !== to[0] <= along)
+      .map(([from, to]) => MathUtils.mapLinear(along, from[0], to[0], from[1], to[1]));
+    return [Math.min(...sides), Math.max(...sides)];
+  }
+  // The ends are cut obliquely, so near them a cross-section meets only one long side. Distances are therefore clamped
+  // to the part where it meets both.
+  const cornerDistances = points.map((corner) => toLocal(corner)[0]).sort((a, b) => a - b);
+  const [first, last] = [cornerDistances[1] + END_TOLERANCE_M, cornerDistances.at(-2)! - END_TOLERANCE_M];
   return (x: number, z: number): number => {
-    const [unclamped, across] = toLocal([x, z]);
-    const along = MathUtils.clamp(unclamped, first, last);
-    const crossings = edges
-      .filter(([a, b]) => a[0] <= along !== b[0] <= along)
-      .map(([a, b]) => MathUtils.mapLinear(along, a[0], b[0], a[1], b[1]));
-    const [low, high] = [Math.min(...crossings), Math.max(...crossings)];
-    if (!(high > low)) return ROOF_M.eaves;
-    return ROOF_M.eaves + ROOF_M.rise * semicircleHeight((2 * across - low - high) / (high - low));
+    const [along, across] = toLocal([x, z]);
+    const [left, right] = sidesAt(MathUtils.clamp(along, first, last));
+    if (!(right > left)) return ROOF_M.eaves;
+    return ROOF_M.eaves + ROOF_M.rise * semicircleHeight((2 * across - left - right) / (right - left));
   };
 }

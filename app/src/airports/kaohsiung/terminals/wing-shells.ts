@@ -1,9 +1,10 @@
 import { CircleGeometry, type Group, MathUtils, Matrix4, type Object3D, Quaternion, Vector3 } from 'three';
 import { evenlySpaced, range, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, type BeamBatch, createBeamBatch } from '../kit/instances';
-import { addGroup, addSolid } from '../kit/meshes';
+import { addSolid } from '../kit/meshes';
 import { addBeamsAlong, evenlySpacedAtMost, faceAtZ, halfEllipse, type Quad, smoothGeometry } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addFrameGroup } from './detail-frame';
@@ -64,16 +65,19 @@ function addSkin(
   const shares = [...new Set([0, ...wallIntervals.flat(), ...roofIntervals.flat(), 1])].sort((a, b) => a - b);
   const [opaque, glazed]: Quad[][] = [[], []];
   for (const [from, to] of segmentsOf(shares)) {
-    const containsMiddle = ([first, last]: WingInterval) => first <= (from + to) / 2 && (from + to) / 2 <= last;
+    const middle = (from + to) / 2;
+    const isWithin = (intervals: readonly WingInterval[]) =>
+      intervals.some(([first, last]) => first <= middle && middle <= last);
+    const [hasGlassRoof, hasGlassWalls] = [isWithin(roofIntervals), isWithin(wallIntervals)];
     const [fromV, toV] = [vAtShare(from), vAtShare(to)];
-    segmentsOf(ANGLES).forEach(([a, b], k) => {
+    segmentsOf(ANGLES).forEach(([fromAngle, toAngle], k) => {
       const isWall = k < WALL_SEGMENTS || k >= SEGMENTS - WALL_SEGMENTS;
-      const isGlass = roofIntervals.some(containsMiddle) || (isWall && wallIntervals.some(containsMiddle));
+      const isGlass = hasGlassRoof || (isWall && hasGlassWalls);
       (isGlass ? glazed : opaque).push([
-        shellPoint(a, fromV),
-        shellPoint(a, toV),
-        shellPoint(b, toV),
-        shellPoint(b, fromV),
+        shellPoint(fromAngle, fromV),
+        shellPoint(fromAngle, toV),
+        shellPoint(toAngle, toV),
+        shellPoint(toAngle, fromV),
       ]);
     });
   }
@@ -116,19 +120,18 @@ function addMullions(batch: BeamBatch, { revision, vAtShare, shellPoint }: Shell
 
 function placePortholes({ wing, revision, section, shellPoint }: Shell): Matrix4[] {
   const { outM, fromEndM, fromGlassShare } = PORTHOLES;
-  const lowAngle = Math.asin((revision.porthole_height - revision.eaves_height) / revision.roof_rise);
   const size = new Vector3().setScalar(revision.porthole_radius);
+  function portholeMatrix(v: number, angle: number): Matrix4 {
+    const { x, y } = section.normalAt(angle);
+    const rotation = new Quaternion().setFromUnitVectors(DISC_NORMAL, new Vector3(x, y, 0));
+    return new Matrix4().compose(new Vector3(...shellPoint(angle, v, outM)), rotation, size);
+  }
   function isClearOfGlass(v: number): boolean {
     const share = MathUtils.inverseLerp(wing.v_min, wing.v_max, v);
     return !revision.glass_intervals.some(([from, to]) => share > from - fromGlassShare && share < to + fromGlassShare);
   }
-  return range(wing.v_min + fromEndM, wing.v_max - fromEndM, revision.porthole_spacing)
-    .filter(isClearOfGlass)
-    .flatMap((v) =>
-      [lowAngle, Math.PI - lowAngle].map((angle) => {
-        const { x, y } = section.normalAt(angle);
-        const rotation = new Quaternion().setFromUnitVectors(DISC_NORMAL, new Vector3(x, y, 0));
-        return new Matrix4().compose(new Vector3(...shellPoint(angle, v, outM)), rotation, size);
-      }),
-    );
+  const westAngle = Math.asin((revision.porthole_height - revision.eaves_height) / revision.roof_rise);
+  const eastAngle = Math.PI - westAngle;
+  const positions = range(wing.v_min + fromEndM, wing.v_max - fromEndM, revision.porthole_spacing);
+  return positions.filter(isClearOfGlass).flatMap((v) => [portholeMatrix(v, westAngle), portholeMatrix(v, eastAngle)]);
 }

@@ -1,8 +1,9 @@
 import { CylinderGeometry, type Material, Mesh, type Object3D } from 'three';
-import { distance, type PlanPoint, range } from '../../../core/plan';
+import { distance, distancesAlong, type PlanPoint, range } from '../../../core/plan';
 import { bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
-import { addGroup, BOTH_SIDES, box, type SongshanBuildTools } from '../build-tools';
+import { box, type SongshanBuildTools } from '../build-tools';
 import type { SongshanMaterials } from '../palette';
 
 const DEFAULT_FLOOR_M = { terminal: 4.4, cabin: 3.8 };
@@ -24,10 +25,9 @@ export function buildSongshanBoardingBridges(
     if (points.length < 2) continue;
     const group = addGroup(gates, `Songshan boarding bridge ${id}`);
     Object.assign(group.userData, { bridgeId: id, floorHeight: floor_height, endFloorHeight: end_floor_height });
-    let length = 0;
-    const floorHeights = points
-      .map((point, i) => (length += i > 0 ? distance(points[i - 1], point) : 0))
-      .map((along) => floor_height + ((end_floor_height - floor_height) * along) / (length || 1));
+    const distances = distancesAlong(points);
+    const length = distances[points.length - 1] || 1;
+    const floorHeights = distances.map((along) => floor_height + ((end_floor_height - floor_height) * along) / length);
 
     for (let i = 1; i < points.length; i++) {
       addTunnel(group, points[i - 1], points[i], floorHeights[i - 1], floorHeights[i], mats);
@@ -54,25 +54,25 @@ function addTunnel(
   toY: number,
   mats: SongshanMaterials,
 ) {
-  const run = distance(from, to);
-  if (run < MIN_SEGMENT_M) return;
+  const horizontalLength = distance(from, to);
+  if (horizontalLength < MIN_SEGMENT_M) return;
   const tunnel = addGroup(parent);
   tunnel.position.set((from[0] + to[0]) / 2, (fromY + toY) / 2, (from[1] + to[1]) / 2);
-  tunnel.rotation.set(0, yawBetween(from, to), Math.atan2(toY - fromY, run), 'YZX');
+  tunnel.rotation.set(0, yawBetween(from, to), Math.atan2(toY - fromY, horizontalLength), 'YZX');
   tunnel.userData.boardingSegment = bridgeSegmentKey(from, to);
 
   const { white } = mats;
-  const length = Math.hypot(run, toY - fromY);
-  const frames = length > MIN_FRAMED_LENGTH_M ? [-0.1 * length, 0.15 * length] : [];
+  const length = Math.hypot(horizontalLength, toY - fromY);
+  const framesX = length > MIN_FRAMED_LENGTH_M ? [-0.1 * length, 0.15 * length] : [];
   box(tunnel, length, 0.25, 2.7, mats.dark, 0, 0, 0);
   box(tunnel, length, 0.22, 2.95, white, 0, 2.6, 0);
-  for (const x of frames) box(tunnel, 0.22, 0.17, 2.95, white, x, 2.65, 0);
+  for (const x of framesX) box(tunnel, 0.22, 0.17, 2.95, white, x, 2.65, 0);
   for (const side of BOTH_SIDES) {
     box(tunnel, length, 0.65, 0.13, white, 0, 0.42, side * 1.27);
     box(tunnel, length, 1.65, 0.1, mats.glass, 0, 1.57, side * 1.27);
     for (const x of range(-length / 2 + 0.4, length / 2, 1.7))
       box(tunnel, 0.09, 1.8, 0.12, white, x, 1.55, side * 1.33);
-    for (const x of frames) box(tunnel, 0.22, 2.8, 0.17, white, x, 1.3, side * 1.4);
+    for (const x of framesX) box(tunnel, 0.22, 2.8, 0.17, white, x, 1.3, side * 1.4);
   }
 }
 
@@ -90,14 +90,14 @@ function addRotunda(parent: Object3D, [x, z]: PlanPoint, floor: number, mats: So
 }
 
 function addCabinParts(cabin: Object3D, floor: number, { dark, roof, glass }: SongshanMaterials): void {
-  const bellows = Array.from({ length: 7 }, (_, k) => 1.4 + 0.14 * k);
+  const bellowsX = Array.from({ length: 7 }, (_, k) => 1.4 + 0.14 * k);
   box(cabin, 2.7, 0.3, 3.5, dark, 0, 0, 0);
   box(cabin, 2.7, 0.25, 3.5, roof, 0, 2.65, 0);
   box(cabin, 2.2, 0.65, 1.2, dark, -0.45, 0.5 - floor, 0);
-  for (const x of bellows) box(cabin, 0.09, 0.15, 3.2, dark, x, 2.46, 0);
+  for (const x of bellowsX) box(cabin, 0.09, 0.15, 3.2, dark, x, 2.46, 0);
   for (const side of BOTH_SIDES) {
     box(cabin, 2.7, 2.3, 0.16, glass, 0, 1.35, side * 1.65);
-    for (const x of bellows) box(cabin, 0.09, 2.45, 0.16, dark, x, 1.25, side * 1.52);
+    for (const x of bellowsX) box(cabin, 0.09, 2.45, 0.16, dark, x, 1.25, side * 1.52);
     addCylinder(
       cabin,
       new CylinderGeometry(0.4, 0.4, 0.22, 12).rotateX(Math.PI / 2),

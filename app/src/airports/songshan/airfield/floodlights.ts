@@ -27,12 +27,12 @@ export function planSongshanFloodlightPools(data: Apron): ApronFloodlightPool[] 
     const mastCandidates = usesSharedMast
       ? SHARED_MASTS[x < SHARED_MASTS.splitX ? 'west' : 'east'].map((mastX): PlanPoint => [mastX, SHARED_MASTS.z])
       : terminals.map(({ points = [] }) => nearestPointOnPolyline([...points, points[0]], center).point);
-    const nearest = mastCandidates.reduce((best, candidate) =>
+    const nearestMast = mastCandidates.reduce((best, candidate) =>
       distance(candidate, center) <= distance(best, center) ? candidate : best,
     );
-    const distanceM = distance(nearest, center) || 1;
-    const [dx, dz] = [(x - nearest[0]) / distanceM, (z - nearest[1]) / distanceM];
-    const mast = usesSharedMast ? nearest : findApronMastSpot(data, [nearest[0], nearest[1]], dx, dz);
+    const distanceM = distance(nearestMast, center) || 1;
+    const [dx, dz] = [(x - nearestMast[0]) / distanceM, (z - nearestMast[1]) / distanceM];
+    const mast = usesSharedMast ? nearestMast : findApronMastSpot(data, [nearestMast[0], nearestMast[1]], dx, dz);
     return [
       { gate: id, x, z, dx, dz, source: [mast[0], usesSharedMast ? SHARED_MASTS.heightM : TERMINAL_MAST_M, mast[1]] },
     ];

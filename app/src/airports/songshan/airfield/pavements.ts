@@ -1,6 +1,6 @@
 import type { Material } from 'three';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { addSurface } from '../build-tools';
 import { createApronPanelMaterial } from '../city/paving';
 import type { SongshanSite } from '../site';
 
@@ -12,17 +12,17 @@ export function buildPavements({ data, groups: { airfield, gates }, mats, batche
   const apronMaterial = look.addGroundDetail(createApronPanelMaterial(mats.concrete), 'panels');
   const selectAprons = (isAmongTaxiways: boolean) =>
     data.aprons.filter(({ amongTaxiways = false }) => amongTaxiways === isAmongTaxiways).map(({ points }) => [points]);
-  addSurface(airfield, buildPolygonGeometry(selectAprons(false), Y.apron), apronMaterial, 'Songshan aprons');
+  addSurface(airfield, 'Songshan aprons', buildPolygonGeometry(selectAprons(false), Y.apron), apronMaterial);
 
   if (data.taxiwaySurface) {
     const { centerlines } = data.taxiwaySurface;
     const pavement = [...data.taxiwaySurface.pavement, ...selectAprons(true)];
-    addSurface(airfield, buildPolygonGeometry(pavement, Y.taxiway), mats.taxi, 'Unified Songshan taxiway pavement');
+    addSurface(airfield, 'Unified Songshan taxiway pavement', buildPolygonGeometry(pavement, Y.taxiway), mats.taxi);
     addSurface(
       airfield,
+      'Unified Songshan taxiway centerlines',
       buildPolygonGeometry(centerlines, Y.centreLine),
       mats.yellow,
-      'Unified Songshan taxiway centerlines',
     );
   } else {
     for (const { points, width } of data.taxiways) {

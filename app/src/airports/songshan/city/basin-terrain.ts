@@ -9,19 +9,18 @@ import {
   pointInPolygon,
   smoothstep,
 } from '../../../core/plan';
-
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInsidePolygons, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { addSurface } from '../build-tools';
 import type { BasinElevation, TunnelSlope } from '../scene-data';
 import { buildHillGeometryInSlices } from './hill-mesh';
 import { type Cutting, createCutting } from './portal-cutting';
 
 /** An area that keeps its hills although dense city surrounds it. */
 export type TerrainKeepZone = { center: PlanPoint; radius: number; fade: number };
-/** Metres above the airport. `grid` is the terrain's grid; the surface folds along its lines and diagonals. */
+/** Returns metres above the airport. The terrain's triangles meet along the lines and the diagonals of `grid`. */
 export type BasinHeight = GroundHeight & { grid?: Pick<PlanGrid, 'left' | 'top' | 'step'> };
 export type TerrainHeightField = {
   height: BasinHeight;
@@ -73,7 +72,7 @@ export function* createTaipeiBasinTerrainInSlices(
     ground.color.setHex(0xffffff);
     ground.vertexColors = true;
     const geometry = yield* buildHillGeometryInSlices(grid, values, cuttings, heightWithoutCuttings);
-    const mesh = addSurface(group, geometry, ground, 'Mapped Taipei basin hills · MOI 20 m terrain model');
+    const mesh = addSurface(group, 'Mapped Taipei basin hills · MOI 20 m terrain model', geometry, ground);
     mesh.userData.terrainSource = source;
     return mesh;
   }
@@ -150,12 +149,17 @@ function createProtectedAreaTest(ring: Polyline): (x: number, z: number) => bool
 
 /** Returns a function that counts the buildings in the cell of a point and the eight cells around it. */
 function createBuildingCounter(buildings: readonly { center: PlanPoint }[]): (x: number, z: number) => number {
-  const cellKeyAt = (x: number, z: number) => Math.floor(x / DENSITY.cellM) * 4096 + Math.floor(z / DENSITY.cellM);
-  const neighbourOffsets = [-4097, -4096, -4095, -1, 0, 1, 4095, 4096, 4097];
-  const counts = new Map<number, number>();
-  const add = (cell: number, count: number, to: Map<number, number>) => to.set(cell, (to.get(cell) ?? 0) + count);
-  for (const { center } of buildings) add(cellKeyAt(center[0], center[1]), 1, counts);
-  const sums = new Map<number, number>();
-  for (const [cell, count] of counts) for (const offset of neighbourOffsets) add(cell + offset, count, sums);
-  return (x, z) => sums.get(cellKeyAt(x, z)) ?? 0;
+  const cellKey = (column: number, row: number) => column * 4096 + row;
+  const cellKeyAt = (x: number, z: number) => cellKey(Math.floor(x / DENSITY.cellM), Math.floor(z / DENSITY.cellM));
+  const neighbourOffsets = [-1, 0, 1].flatMap((columns) => [-1, 0, 1].map((rows) => cellKey(columns, rows)));
+  const addCount = (counts: Map<number, number>, cell: number, count: number) =>
+    counts.set(cell, (counts.get(cell) ?? 0) + count);
+
+  const countsInCell = new Map<number, number>();
+  for (const { center } of buildings) addCount(countsInCell, cellKeyAt(center[0], center[1]), 1);
+  const countsAroundCell = new Map<number, number>();
+  for (const [cell, count] of countsInCell) {
+    for (const offset of neighbourOffsets) addCount(countsAroundCell, cell + offset, count);
+  }
+  return (x, z) => countsAroundCell.get(cellKeyAt(x, z)) ?? 0;
 }

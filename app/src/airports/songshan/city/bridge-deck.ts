@@ -25,8 +25,8 @@ export function createDeckLine({ points, elevations }: DrapedLine): DeckLine {
       const [x, y, z] = path.sample(along);
       const [behind, ahead] = [path.sample(along - TANGENT_M), path.sample(along + TANGENT_M)];
       const [dx, dz] = [ahead[0] - behind[0], ahead[2] - behind[2]];
-      const reach = aside / (Math.hypot(dx, dz) || 1);
-      return [x - dz * reach, y + lift, z + dx * reach];
+      const length = Math.hypot(dx, dz) || 1;
+      return [x - (dz / length) * aside, y + lift, z + (dx / length) * aside];
     },
     distanceAlong(target) {
       const distances = points.map((point) => distance(point, target));

@@ -1,8 +1,8 @@
 import type { Material } from 'three';
-import { rangeInclusive } from '../../../core/plan';
+import { evenlySpaced, rangeInclusive, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { BOTH_SIDES } from '../build-tools';
 import type { BridgeMembers, DeckLine } from './bridge-deck';
 
 /** Colours of each kind of structure, and of its glow at night. */
@@ -69,9 +69,10 @@ function buildPylon({ deck, start, end, width, material, addBeam, addRod, addAcc
   };
   addBeam([anchor[0], -0.7, anchor[2]], top, 5.4, 5.8, material);
   for (const side of BOTH_SIDES) {
-    for (let k = 1; k <= 10; k++) {
-      const foot = deck.at(end - (end - start) * (0.13 + 0.074 * k), side * 0.39 * width, 0.4);
-      addRod(foot, pointOnPylon(0.63 + 0.033 * k), 0.31, material);
+    for (let cable = 1; cable <= 10; cable++) {
+      const deckEnd = deck.at(end - (end - start) * (0.13 + 0.074 * cable), side * 0.39 * width, 0.4);
+      const pylonEnd = pointOnPylon(0.63 + 0.033 * cable);
+      addRod(deckEnd, pylonEnd, 0.31, material);
     }
     for (const behind of [16, 30, 52]) addRod(deck.at(end + behind, side * 0.37 * width, 0.4), top, 0.27, material);
   }
@@ -113,28 +114,37 @@ function buildEyePlatform({
   }
 }
 
-function buildArches(site: StructureSite, { riseM, ribM, hangerM, isSingle, isSuspension, isLeaning }: Arch): void {
-  const { deck, start, end, width, material, offsetBesideLanes, addBeam, addRod, addAccentLight } = site;
-  const rise = riseM(end - start);
-  const distanceAt = (k: number) => start + ((end - start) * k) / ARCH_PIECES;
-  for (const side of isSingle ? [0] : BOTH_SIDES) {
-    const offsets = rangeInclusive(0, ARCH_PIECES, 1).map((k) =>
-      Math.abs(offsetBesideLanes(distanceAt(k), side * 0.44 * width)),
-    );
-    const offset = side * Math.max(...offsets);
-    const rib = rangeInclusive(0, ARCH_PIECES, 1).map((k) => {
-      const share = k / ARCH_PIECES;
-      const height = isSuspension ? 0.3 + 0.7 * (2 * share - 1) ** 2 : 4 * share * (1 - share);
-      return deck.at(distanceAt(k), isLeaning ? offset * (1 - 0.3 * height) : offset, 0.6 + rise * height);
-    });
-    for (let k = 1; k <= ARCH_PIECES; k++) addRod(rib[k - 1], rib[k], ribM, material);
-    for (let k = 3; k < ARCH_PIECES; k += 3) {
-      const crossedIndex = k % 2 === 0 ? k + 2 : k - 2;
-      addRod(deck.at(distanceAt(isLeaning ? crossedIndex : k), offset, 0.3), rib[k], hangerM, material);
-      addAccentLight(rib[k]);
-    }
-    if (!isSuspension) continue;
-    for (const at of [start, end])
-      addBeam(deck.at(at, offset, -0.2), deck.at(at, offset, rise + 1), 0.68, 0.68, material);
+function buildArches(site: StructureSite, arch: Arch): void {
+  const { start, end, width, offsetBesideLanes } = site;
+  const stations = evenlySpaced(start, end, ARCH_PIECES);
+  for (const side of arch.isSingle ? [0] : BOTH_SIDES) {
+    const offsets = stations.map((along) => Math.abs(offsetBesideLanes(along, side * 0.44 * width)));
+    buildArch(site, arch, stations, side * Math.max(...offsets));
   }
+}
+
+/** Builds one arch or suspension cable with its hangers, `offset` metres to the right of the deck's middle. */
+function buildArch(
+  { deck, start, end, material, addBeam, addRod, addAccentLight }: StructureSite,
+  { riseM, ribM, hangerM, isSuspension, isLeaning }: Arch,
+  stations: readonly number[],
+  offset: number,
+): void {
+  const rise = riseM(end - start);
+  const rib = stations.map((along, i) => {
+    const share = i / ARCH_PIECES;
+    const heightShare = isSuspension ? 0.3 + 0.7 * (2 * share - 1) ** 2 : 4 * share * (1 - share);
+    const ribOffset = isLeaning ? offset * (1 - 0.3 * heightShare) : offset;
+    return deck.at(along, ribOffset, 0.6 + rise * heightShare);
+  });
+  for (const [from, to] of segmentsOf(rib)) addRod(from, to, ribM, material);
+  for (let i = 3; i < ARCH_PIECES; i += 3) {
+    const crossedIndex = i % 2 === 0 ? i + 2 : i - 2;
+    const hangerFoot = deck.at(stations[isLeaning ? crossedIndex : i], offset, 0.3);
+    addRod(hangerFoot, rib[i], hangerM, material);
+    addAccentLight(rib[i]);
+  }
+  if (!isSuspension) return;
+  for (const towerAt of [start, end])
+    addBeam(deck.at(towerAt, offset, -0.2), deck.at(towerAt, offset, rise + 1), 0.68, 0.68, material);
 }

@@ -1,8 +1,8 @@
 import { type BufferGeometry, MeshStandardMaterial, type Object3D } from 'three';
 import { meanPoint, type PolygonSet, type Polyline, scaleAbout } from '../../../core/plan';
+import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { addGroup, addSurface } from '../build-tools';
 import { civicPavingMaterial } from './paving';
 import { civicSquares } from './tables';
 
@@ -10,7 +10,8 @@ const createMaterial = (color: number, roughness: number) => new MeshStandardMat
 const LAYERS = [
   { part: 'paving', material: civicPavingMaterial, liftM: 0.13 },
   { part: 'paths', material: createMaterial(0x9a9a90, 0.98), liftM: 0.11 },
-  { part: 'gardens', material: createMaterial(0xa9a89a, 0.95), liftM: 0.19 }, // stays visible around each planting bed as its kerb
+  // stays visible around each planting bed as its kerb
+  { part: 'gardens', material: createMaterial(0xa9a89a, 0.95), liftM: 0.19 },
   { part: 'beds', material: createMaterial(0x718856, 1), liftM: 0.205 },
   { part: 'pools', material: createMaterial(0x56777b, 0.38), liftM: 0.16 },
 ] as const;
@@ -21,7 +22,7 @@ export function buildCivicSquares(terrain: Object3D, height: GroundHeight): void
     const group = addGroup(terrain, square.name);
     const layers = { ...square, beds: square.gardens.map(([outline, ...holes]) => [shrinkToBed(outline), ...holes]) };
     for (const { part, material, liftM } of LAYERS) {
-      if (layers[part].length > 0) addSurface(group, drapePolygons(layers[part], liftM, height), material);
+      if (layers[part].length > 0) addSurface(group, '', drapePolygons(layers[part], liftM, height), material);
     }
   }
 }

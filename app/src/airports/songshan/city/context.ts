@@ -6,7 +6,7 @@ import { GRAND_HOTEL_ID, NANSHAN_PLAZA_ID, nangangStationRecords, taipeiStationP
 
 const NO_OUTLINE_KINDS = new Set(['runway', 'gate', 'stand', 'river', 'plaza']);
 
-/** The landmark towers, which the skyline models one by one. */
+/** Returns the records of the landmark towers. The skyline has a detailed model of each. */
 export function skylineRecords({ city_landmarks = [], context }: SongshanData): CityLandmarkRecord[] {
   const hotel = context
     .filter(({ id }) => String(id) === GRAND_HOTEL_ID)

@@ -28,33 +28,37 @@ export function drapeRibbonOnTerrain(
 
 /** Computes the centre line of a strip that is level across and clears the terrain everywhere. */
 export function drapeLine(line: Polyline, width: number, elevation: Elevation, height: BasinHeight): DrapedLine {
-  const { points, elevations: lifts } = resample(line, elevation);
-  const corners = ribbonCorners(points, width, 0);
-  const elevations = points.map((point, i) => {
-    const [left, right] = [height(corners[i * 6], corners[i * 6 + 2]), height(corners[i * 6 + 3], corners[i * 6 + 5])];
-    return Math.max(left, right, height(point[0], point[1])) + lifts[i] + CLEARANCE_M;
+  const { points, elevations: lifts } = divideIntoSteps(line, elevation);
+  const corners = ribbonCorners(points, width, 0); // x, y and z of the right corner, then of the left one
+  const elevations = points.map(([x, z], i) => {
+    const at = i * 6;
+    const rightGround = height(corners[at], corners[at + 2]);
+    const leftGround = height(corners[at + 3], corners[at + 5]);
+    return Math.max(rightGround, leftGround, height(x, z)) + lifts[i] + CLEARANCE_M;
   });
-
-  const shares: number[] = [];
+  const testedShares: number[] = [];
   for (let i = 0; i + 1 < points.length; i++) {
-    let raise = 0;
-    for (let at = i * 6; at <= i * 6 + 3; at += 3) {
+    let missingHeight = 0;
+    for (const at of [i * 6, i * 6 + 3]) {
       const [x, z] = [corners[at], corners[at + 2]];
       const [dx, dz] = [corners[at + 6] - x, corners[at + 8] - z];
-      collectTestedShares(shares, x, z, dx, dz, height.grid);
-      for (const share of shares) {
-        const minHeight = height(x + dx * share, z + dz * share) + lifts[i] + (lifts[i + 1] - lifts[i]) * share;
-        raise = Math.max(raise, minHeight + CLEARANCE_M - elevations[i] - (elevations[i + 1] - elevations[i]) * share);
+      collectTestedShares(testedShares, x, z, dx, dz, height.grid);
+      for (const share of testedShares) {
+        const ground = height(x + dx * share, z + dz * share);
+        const minY = ground + lifts[i] + (lifts[i + 1] - lifts[i]) * share + CLEARANCE_M;
+        const stripY = elevations[i] + (elevations[i + 1] - elevations[i]) * share;
+        missingHeight = Math.max(missingHeight, minY - stripY);
       }
     }
-    elevations[i] += raise;
-    elevations[i + 1] += raise;
+    elevations[i] += missingHeight;
+    elevations[i + 1] += missingHeight;
   }
   return { points, elevations };
 }
 
-function resample(line: Polyline, elevation: Elevation): DrapedLine {
-  const liftAt = (i: number) => (typeof elevation === 'number' ? elevation : elevation[i]);
+/** Divides a line into pieces of at most `ROAD_STEP_M`, and interpolates the elevation between its points. */
+function divideIntoSteps(line: Polyline, elevation: Elevation): DrapedLine {
+  const elevationOf = (i: number) => (typeof elevation === 'number' ? elevation : elevation[i]);
   const points: PlanPoint[] = [];
   const elevations: number[] = [];
   for (let i = 1; i < line.length; i++) {
@@ -63,11 +67,11 @@ function resample(line: Polyline, elevation: Elevation): DrapedLine {
     const pieces = Math.ceil(length / ROAD_STEP_M - 1e-9);
     for (let piece = 0; piece < pieces; piece++) {
       points.push(piece === 0 ? line[i - 1] : lerpPlanPoint(line[i - 1], line[i], piece / pieces));
-      elevations.push(liftAt(i - 1) + ((liftAt(i) - liftAt(i - 1)) * piece) / pieces);
+      elevations.push(elevationOf(i - 1) + ((elevationOf(i) - elevationOf(i - 1)) * piece) / pieces);
     }
   }
   points.push(line[line.length - 1]);
-  elevations.push(liftAt(line.length - 1));
+  elevations.push(elevationOf(line.length - 1));
   return { points, elevations };
 }
 
@@ -86,16 +90,17 @@ function collectTestedShares(
   shares.length = 0;
   shares.push(...FIXED_SHARES);
   if (!grid) return;
-  const [u, v] = [(x - grid.left) / grid.step, (z - grid.top) / grid.step];
-  addCrossings(shares, u, dx / grid.step);
-  addCrossings(shares, v, dz / grid.step);
-  addCrossings(shares, u + v, (dx + dz) / grid.step);
+  const [column, row] = [(x - grid.left) / grid.step, (z - grid.top) / grid.step];
+  const [columns, rows] = [dx / grid.step, dz / grid.step];
+  addGridCrossings(shares, column, columns);
+  addGridCrossings(shares, row, rows);
+  addGridCrossings(shares, column + row, columns + rows); // the diagonals
 }
 
-function addCrossings(shares: number[], from: number, change: number): void {
-  const high = Math.max(from, from + change);
-  for (let gridLine = Math.floor(Math.min(from, from + change)) + 1; gridLine < high; gridLine++)
-    shares.push((gridLine - from) / change);
+/** Adds the shares at which a value passes a whole number while it changes evenly from `start` by `change`. */
+function addGridCrossings(shares: number[], start: number, change: number): void {
+  const [min, max] = change < 0 ? [start + change, start] : [start, start + change];
+  for (let gridLine = Math.floor(min) + 1; gridLine < max; gridLine++) shares.push((gridLine - start) / change);
 }
 
 /**

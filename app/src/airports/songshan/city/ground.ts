@@ -1,15 +1,14 @@
 import type { Material } from 'three';
 import { buildContextLandmarksInSlices } from '../../../scene/blocks/buildings/context-landmarks';
-
 import { createGroundLook, type GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import {
   drawSurroundingsTextureInSlices,
   drawWearTextureInSlices,
 } from '../../../scene/blocks/geometry/ground-pictures';
 import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addOuterGround, buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { addSurface } from '../build-tools';
 import type { SongshanMaterials } from '../palette';
 import type { SongshanData } from '../scene-data';
 import type { SongshanSite } from '../site';
@@ -59,16 +58,16 @@ export function* buildGroundInSlices(site: SongshanSite, hills: TerrainHeightFie
   }
   yield;
   buildCivicSquares(terrain, height);
-  addSurface(terrain, buildPolygonGeometry(terrainSurface, Y.ground), mats.grass, 'Mapped ground of Taipei');
+  addSurface(terrain, 'Mapped ground of Taipei', buildPolygonGeometry(terrainSurface, Y.ground), mats.grass);
   addOuterGround(terrain, mats.grass, data.meta.bounds, Y.ground);
   yield;
   yield* buildContextLandmarksInSlices(site, nangangStationRecords, height);
-  addSurface(terrain, buildPolygonGeometry(taipeiEastRiverReach, Y.reach), mats.river, 'Keelung river east of the map');
+  addSurface(terrain, 'Keelung river east of the map', buildPolygonGeometry(taipeiEastRiverReach, Y.reach), mats.river);
   addSurface(
     terrain,
+    'Mapped Keelung and Tamsui river surfaces',
     buildPolygonGeometry(waterSurface, Y.river),
     mats.river,
-    'Mapped Keelung and Tamsui river surfaces',
   );
   for (const ring of [...waterSurface, ...taipeiEastRiverReach].flat()) {
     batches.ribbon(terrain, mats.concrete, ring, BANK_M, Y.bank);

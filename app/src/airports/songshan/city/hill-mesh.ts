@@ -33,23 +33,23 @@ export function* buildHillGeometryInSlices(
   const addQuad = (p00: number, p10: number, p01: number, p11: number) => index.push(p00, p01, p10, p10, p01, p11);
 
   /**
-   * Adds a grid's points as vertices. Then calls `addCell` for each cell with its corner (x, z), the index of that
-   * corner in `heights`, and its vertex.
+   * Adds a grid's points as vertices. Then calls `addCell` for each cell with its first corner: the position (x, z),
+   * the index in `heights`, and the number of the vertex.
    */
   function* addGridInSlices(
     { left, top, step, columns, rows }: PlanGrid,
     heights: Float32Array,
-    addCell: (x: number, z: number, sample: number, corner: number) => void,
+    addCell: (x: number, z: number, heightIndex: number, vertex: number) => void,
   ): SlicedBuild<void> {
-    const first = positions.length / 3;
-    heights.forEach((height, at) => {
-      addVertex(left + (at % columns) * step, height + MESH_Y, top + Math.floor(at / columns) * step);
+    const firstVertex = positions.length / 3;
+    heights.forEach((height, i) => {
+      addVertex(left + (i % columns) * step, height + MESH_Y, top + Math.floor(i / columns) * step);
     });
     yield;
     for (let row = 0; row < rows - 1; row++) {
       for (let column = 0; column < columns - 1; column++) {
-        const at = row * columns + column;
-        addCell(left + column * step, top + row * step, at, first + at);
+        const i = row * columns + column;
+        addCell(left + column * step, top + row * step, i, firstVertex + i);
       }
     }
   }
@@ -57,17 +57,18 @@ export function* buildHillGeometryInSlices(
   const { columns, step } = grid;
   const isCut = (x: number, z: number) =>
     cuttings.some(({ box }) => x > box[0] && x < box[1] && z > box[2] && z < box[3]);
-  yield* addGridInSlices(grid, values, (x, z, at, corner) => {
-    const highest = Math.max(values[at], values[at + 1], values[at + columns], values[at + columns + 1]);
-    if (highest <= FLAT_M || isCut(x + step / 2, z + step / 2)) return;
-    addQuad(corner, corner + 1, corner + columns, corner + columns + 1);
+  yield* addGridInSlices(grid, values, (x, z, i, vertex) => {
+    const maxHeight = Math.max(values[i], values[i + 1], values[i + columns], values[i + columns + 1]);
+    if (maxHeight <= FLAT_M || isCut(x + step / 2, z + step / 2)) return;
+    addQuad(vertex, vertex + 1, vertex + columns, vertex + columns + 1);
   });
 
   yield;
   for (const { grid: fine, values: heights, frontZ, holeLeft, holeRight, roofY } of cuttings) {
-    yield* addGridInSlices(fine, heights, (x, z, _, corner) => {
-      const behind = corner + fine.columns;
-      if (z !== frontZ || x < holeLeft || x >= holeRight) return void addQuad(corner, corner + 1, behind, behind + 1);
+    yield* addGridInSlices(fine, heights, (x, z, _, vertex) => {
+      const behind = vertex + fine.columns;
+      const isAtMouth = z === frontZ && x >= holeLeft && x < holeRight;
+      if (!isAtMouth) return void addQuad(vertex, vertex + 1, behind, behind + 1);
       // The headwall stands above the tunnel's mouth, and the hill continues from its top.
       const right = x + fine.step;
       const [topLeft, topRight] = [x, right].map((edge) => addVertex(edge, heightWithoutCuttings(edge, z) + MESH_Y, z));

@@ -11,6 +11,7 @@ import {
   pointsAlongPolyline,
   projectOntoSegment,
   rangeInclusive,
+  segmentsOf,
 } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { type LampToPlace, placeLampsInSlices } from '../../../scene/blocks/lights/lamp-places';
@@ -34,11 +35,17 @@ export type MedianLampSite = {
 };
 
 const ARTERIAL = { minWidthM: 12, named: /路|大道/, fast: /高速|快速|國道|匝道/ };
-/** This road is mapped as three parallel carriageways, with a median between each two. */
-const DUNHUA = { name: '敦化北路', rowsZ: rangeInclusive(850, 2390, 70), sameCrossingM: 8, gapM: { min: 18, max: 42 } };
+/** This road is mapped as three parallel carriageways. Between each and the next lies a median. */
+const DUNHUA = {
+  name: '敦化北路',
+  lampsZ: rangeInclusive(850, 2390, 70),
+  sameCarriagewayM: 8,
+  carriagewayGapM: { min: 18, max: 42 },
+};
 const SPACING_M = { first: 32, every: 80, min: 60 };
 const TWIN = { cellM: 80, reachM: 42, parallelCos: 0.94, minWidths: 0.7 };
-const MIN_SINGLE_ROAD_WIDTH_M = 20; // a road mapped as a single carriageway has a median only if it is at least this wide
+// a road mapped as a single carriageway has a median only if it is at least this wide
+const MIN_SINGLE_ROAD_WIDTH_M = 20;
 const CLEAR_M = { bridgeEnd: 105, junction: 18, viaduct: 6 };
 const LIT_CITY = { center: [0, 260], radiusM: 6000, highestGroundM: 2 } as const;
 const RAISED_TRACK_M = 3;
@@ -48,8 +55,8 @@ const HEIGHT_M = 9;
 
 type Segment = { name: string; from: PlanPoint; to: PlanPoint; length: number };
 
-const segmentsOf = ({ points, name = '' }: RoadSegment): Segment[] =>
-  points.slice(1).map((to, i) => ({ name, from: points[i], to, length: distance(points[i], to) }));
+const listSegments = ({ points, name = '' }: RoadSegment): Segment[] =>
+  segmentsOf(points).map(([from, to]) => ({ name, from, to, length: distance(from, to) }));
 const endsOf = ({ points }: RoadSegment) => [points[0], points.at(-1)!];
 const junctionKey = ([x, z]: PlanPoint) => Math.round(x * 10) * 2 ** 20 + Math.round(z * 10);
 
@@ -68,7 +75,7 @@ export function* planMedianLampSitesInSlices(
     ({ width = 0, name = '' }) => width >= ARTERIAL.minWidthM && ARTERIAL.named.test(name) && !ARTERIAL.fast.test(name),
   );
   const byName = groupBy(arterials, ({ name }) => name);
-  const sites = planDunhuaRows((byName.get(DUNHUA.name) ?? []).flatMap(segmentsOf), height);
+  const sites = planDunhuaMedianLamps((byName.get(DUNHUA.name) ?? []).flatMap(listSegments), height);
 
   const roadEndCounts = new Map<number, number>();
   for (const key of streets.flatMap(endsOf).map(junctionKey)) roadEndCounts.set(key, (roadEndCounts.get(key) ?? 0) + 1);
@@ -86,14 +93,14 @@ export function* planMedianLampSitesInSlices(
   );
   yield;
   const segments = createPlanIndex<Segment>(TWIN.cellM, TWIN.reachM);
-  for (const segment of arterials.flatMap(segmentsOf)) segments.add(segment, segment.from, segment.to);
+  for (const segment of arterials.flatMap(listSegments)) segments.add(segment, segment.from, segment.to);
   const isLit = (x: number, z: number) =>
     distance(LIT_CITY.center, [x, z]) <= LIT_CITY.radiusM && height(x, z) <= LIT_CITY.highestGroundM;
 
-  function addSite(station: PointOnLine, name: string, width: number): void {
-    const { point: roadPoint, direction, from, to } = station;
-    const namesakes = segments.at(...roadPoint).filter((segment) => segment.name === name);
-    const oppositePoint = findOppositeCarriageway(namesakes, station, width);
+  function addSite(roadPosition: PointOnLine, name: string, width: number): void {
+    const { point: roadPoint, direction, from, to } = roadPosition;
+    const sameStreet = segments.at(...roadPoint).filter((segment) => segment.name === name);
+    const oppositePoint = findOppositeCarriageway(sameStreet, roadPosition, width);
     if (!oppositePoint && width < MIN_SINGLE_ROAD_WIDTH_M) return;
     let [x, z] = midpoint(roadPoint, oppositePoint ?? roadPoint);
     if (!isLit(x, z) || bridgeEnds.isNear(x, z)) return;
@@ -111,8 +118,8 @@ export function* planMedianLampSitesInSlices(
   for (const [name, pieces] of byName) {
     yield;
     for (const { points, width } of stitchRoadNetwork(pieces).paths) {
-      for (const station of pointsAlongPolyline(points, SPACING_M.first, SPACING_M.every))
-        addSite(station, name, width);
+      for (const roadPosition of pointsAlongPolyline(points, SPACING_M.first, SPACING_M.every))
+        addSite(roadPosition, name, width);
     }
   }
   return sites;
@@ -120,14 +127,16 @@ export function* planMedianLampSitesInSlices(
 
 /** Returns the nearest point of the opposite carriageway, which has the same name and runs parallel. */
 function findOppositeCarriageway(
-  namesakes: readonly Segment[],
+  sameStreet: readonly Segment[],
   { point: roadPoint, direction: [dx, dz] }: PointOnLine,
   width: number,
 ): PlanPoint | undefined {
   let oppositePoint: PlanPoint | undefined;
   let nearest: number = TWIN.reachM;
-  for (const { from, to, length } of namesakes) {
-    if (length < 1 || Math.abs((to[0] - from[0]) * dx + (to[1] - from[1]) * dz) < TWIN.parallelCos * length) continue;
+  for (const { from, to, length } of sameStreet) {
+    const lengthAlongRoad = Math.abs((to[0] - from[0]) * dx + (to[1] - from[1]) * dz);
+    const isParallel = length >= 1 && lengthAlongRoad >= TWIN.parallelCos * length;
+    if (!isParallel) continue;
     const point = lerpPlanPoint(from, to, projectOntoSegment(from, to, ...roadPoint));
     const across = Math.abs((point[1] - roadPoint[1]) * dx - (point[0] - roadPoint[0]) * dz);
     const distanceM = distance(point, roadPoint);
@@ -136,26 +145,33 @@ function findOppositeCarriageway(
   return oppositePoint;
 }
 
-function planDunhuaRows(segments: readonly Segment[], height: GroundHeight): MedianLampSite[] {
-  return DUNHUA.rowsZ.flatMap((z) => {
-    const crossings: { x: number; dx: number; dz: number }[] = [];
-    for (const { from, to, length } of segments) {
-      const [north, south] = from[1] < to[1] ? [from, to] : [to, from];
-      const [dx, dz] = [(south[0] - north[0]) / length, (south[1] - north[1]) / length];
-      if (dz < Math.abs(dx) || z < north[1] || z >= south[1]) continue;
-      const x = north[0] + ((z - north[1]) * dx) / dz;
-      if (crossings.every((other) => Math.abs(other.x - x) >= DUNHUA.sameCrossingM)) crossings.push({ x, dx, dz });
-    }
-    crossings.sort((one, other) => one.x - other.x);
-    const gaps = crossings.slice(1).map((east, i) => ({ west: crossings[i], east, width: east.x - crossings[i].x }));
-    if (gaps.length !== 2 || gaps.some(({ width }) => width < DUNHUA.gapM.min || width > DUNHUA.gapM.max)) return [];
-    return gaps.flatMap(({ west, east }, row) => {
+function planDunhuaMedianLamps(segments: readonly Segment[], height: GroundHeight): MedianLampSite[] {
+  const { min, max } = DUNHUA.carriagewayGapM;
+  return DUNHUA.lampsZ.flatMap((z) => {
+    const medians = segmentsOf(findCarriagewaysAt(z, segments));
+    const haveUsualWidth = medians.every(([west, east]) => east.x - west.x >= min && east.x - west.x <= max);
+    if (medians.length !== 2 || !haveUsualWidth) return [];
+    return medians.flatMap(([west, east], medianIndex) => {
       const [x, dx, dz] = [(west.x + east.x) / 2, (west.dx + east.dx) / 2, (west.dz + east.dz) / 2];
       const ground = height(x, z);
       if (ground > LIT_CITY.highestGroundM) return [];
-      return [{ x, y: ground + MEDIAN_LIFT_M, z, dx, dz, medianRow: `dunhua-${row}` }];
+      return [{ x, y: ground + MEDIAN_LIFT_M, z, dx, dz, medianRow: `dunhua-${medianIndex}` }];
     });
   });
+}
+
+/** Returns the x and the southward direction of each carriageway that crosses the line at `z`, from west to east. */
+function findCarriagewaysAt(z: number, segments: readonly Segment[]): { x: number; dx: number; dz: number }[] {
+  const carriageways: { x: number; dx: number; dz: number }[] = [];
+  for (const { from, to, length } of segments) {
+    const [north, south] = from[1] < to[1] ? [from, to] : [to, from];
+    const [dx, dz] = [(south[0] - north[0]) / length, (south[1] - north[1]) / length];
+    if (dz < Math.abs(dx) || z < north[1] || z >= south[1]) continue;
+    const x = north[0] + ((z - north[1]) * dx) / dz;
+    const isKnown = carriageways.some((known) => Math.abs(known.x - x) < DUNHUA.sameCarriagewayM);
+    if (!isKnown) carriageways.push({ x, dx, dz });
+  }
+  return carriageways.sort((one, other) => one.x - other.x);
 }
 
 /** `group` must contain the city's roads already: lamps are placed clear of them. */

@@ -120,8 +120,10 @@ function addStreetFront({ add, box }: MergedShapes, { cream, roof, glass, steel 
     box(length, 3, 0.2, x, 4.5, z, glass);
     box(length, 2, 0.2, x, 10, z, glass);
   }
-  for (const y of [7.5, 13.5, 20, 26.1, 32.5]) box(61, 0.18, 0.25, 449, y, -1461.05, roof);
-  add(new CircleGeometry(1, 48).scale(8.2, 11.8, 1).translate(474, 25.5, -1460.85), glass);
-  add(new TorusGeometry(1, 0.055, 6, 48).scale(8.8, 12.4, 1).translate(474, 25.5, -1460.7), cream);
-  for (const y of [17, 21, 25, 29, 33]) box(13, 0.12, 0.3, 474, y, -1460.55, steel);
+  for (const floorY of [7.5, 13.5, 20, 26.1, 32.5]) box(61, 0.18, 0.25, 449, floorY, -1461.05, roof);
+  const ovalWindow = new CircleGeometry(1, 48).scale(8.2, 11.8, 1).translate(474, 25.5, -1460.85);
+  const windowFrame = new TorusGeometry(1, 0.055, 6, 48).scale(8.8, 12.4, 1).translate(474, 25.5, -1460.7);
+  add(ovalWindow, glass);
+  add(windowFrame, cream);
+  for (const windowBarY of [17, 21, 25, 29, 33]) box(13, 0.12, 0.3, 474, windowBarY, -1460.55, steel);
 }

@@ -15,9 +15,9 @@ import {
 } from 'three';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { updatePartMatrices } from '../../../scene/contracts/frozen-matrices';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';
 import { buildMiramarMall, type MallMaterials } from './miramar-mall';
 
@@ -74,7 +74,7 @@ export function buildMiramarWheel(
 
   let angle = 0;
   const gondolaMatrix = new Matrix4();
-  function update(dt = 0): void {
+  function turnWheel(dt = 0): void {
     if (Number.isFinite(dt) && dt > 0) angle = (angle + (dt * FULL_TURN) / TURN_DURATION_S) % FULL_TURN;
     rim.rotation.z = -angle;
     updatePartMatrices(rim);
@@ -93,15 +93,15 @@ export function buildMiramarWheel(
     }
   }
 
-  function night(on: boolean): void {
+  function setNight(on: boolean): void {
     rainbow.visible = on;
     materials.glass.emissiveIntensity = on ? 0.45 : 0;
     materials.gondolaGlass.emissiveIntensity = on ? 0.65 : 0;
   }
 
-  update();
-  night(false);
-  return { update, night };
+  turnWheel();
+  setNight(false);
+  return { update: turnWheel, night: setNight };
 }
 
 function addSupports(wheel: Group, { roof_height: deckY, hub_height: hubY }: MiramarFeature, materials: MallMaterials) {

@@ -8,12 +8,11 @@ import {
   pointInPolygon,
   range,
 } from '../../../core/plan';
-
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
+import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addTiledInstances } from '../../../scene/blocks/geometry/tiled-instances';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
-import { addGroup, addSurface } from '../build-tools';
 import type { CityPark, SongshanData } from '../scene-data';
 import type { BasinHeight } from './basin-terrain';
 import { drapePolygons } from './civic-squares';
@@ -43,7 +42,7 @@ export function* buildCityParksAndPathsInSlices(
   if (parks.length > 0) {
     const lawn = addGroundDetail(new MeshStandardMaterial({ color: 0x58724c, roughness: 1 }), 'park');
     const outlines = parks.map(({ points }) => [points]);
-    addSurface(root, drapePolygons(outlines, LAWN_LIFT_M, height), lawn, 'City park lawns');
+    addSurface(root, 'City park lawns', drapePolygons(outlines, LAWN_LIFT_M, height), lawn);
     yield;
   }
   addTrees(root, yield* planTreesInSlices(parks, landmarks, houses), height);

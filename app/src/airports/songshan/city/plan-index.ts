@@ -1,6 +1,6 @@
 import type { PlanPoint } from '../../../core/plan';
 
-const COLUMN_FACTOR = 2 ** 14; // factor of the column in a cell's key; the map has fewer rows than this
+const COLUMN_FACTOR = 2 ** 14; // a cell's key is column × COLUMN_FACTOR + row, and the map has fewer rows than that
 
 /**
  * Creates an index of items by position. An item is listed in every cell that its bounds, enlarged by `reachM`, touch.
@@ -10,8 +10,10 @@ export function createPlanIndex<Item>(cellM: number, reachM: number) {
   const cellIndexAt = (metres: number) => Math.floor(metres / cellM);
 
   function add(item: Item, from: PlanPoint, to: PlanPoint = from): void {
-    const [firstColumn, firstRow] = [0, 1].map((axis) => cellIndexAt(Math.min(from[axis], to[axis]) - reachM));
-    const [lastColumn, lastRow] = [0, 1].map((axis) => cellIndexAt(Math.max(from[axis], to[axis]) + reachM));
+    const firstColumn = cellIndexAt(Math.min(from[0], to[0]) - reachM);
+    const lastColumn = cellIndexAt(Math.max(from[0], to[0]) + reachM);
+    const firstRow = cellIndexAt(Math.min(from[1], to[1]) - reachM);
+    const lastRow = cellIndexAt(Math.max(from[1], to[1]) + reachM);
     for (let column = firstColumn; column <= lastColumn; column++) {
       for (let row = firstRow; row <= lastRow; row++) {
         const listed = cells.get(column * COLUMN_FACTOR + row);

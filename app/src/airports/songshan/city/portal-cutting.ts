@@ -9,7 +9,7 @@ export type Cutting = {
   box: PlanBounds;
   grid: PlanGrid;
   values: Float32Array;
-  /** The row of the grid in which the tunnel's mouth stands. */
+  /** The z of the tunnel's mouth, metres. It lies on a line of the grid. */
   frontZ: number;
   holeLeft: number;
   holeRight: number;
@@ -24,15 +24,15 @@ const MOUTH_HEIGHT_M = 6;
 
 export function createCutting(
   { center: [cx, cz], halfWidth, approach, inside, railY, step = 4 }: RailPortalCutting,
-  main: PlanGrid,
+  terrainGrid: PlanGrid,
   ground: GroundHeight,
 ): Cutting {
-  const snapToGrid = (round: (value: number) => number, value: number, origin: number, spacing = main.step) =>
+  const snapToGrid = (round: (value: number) => number, value: number, origin: number, spacing = terrainGrid.step) =>
     origin + round((value - origin) / spacing) * spacing;
-  const x0 = snapToGrid(Math.floor, cx - halfWidth - MARGIN_M.around, main.left);
-  const x1 = snapToGrid(Math.ceil, cx + halfWidth + MARGIN_M.around, main.left);
-  const z0 = snapToGrid(Math.floor, cz - approach - MARGIN_M.around, main.top);
-  const z1 = snapToGrid(Math.ceil, cz + inside + MARGIN_M.behind, main.top);
+  const x0 = snapToGrid(Math.floor, cx - halfWidth - MARGIN_M.around, terrainGrid.left);
+  const x1 = snapToGrid(Math.ceil, cx + halfWidth + MARGIN_M.around, terrainGrid.left);
+  const z0 = snapToGrid(Math.floor, cz - approach - MARGIN_M.around, terrainGrid.top);
+  const z1 = snapToGrid(Math.ceil, cz + inside + MARGIN_M.behind, terrainGrid.top);
   const [columns, rows] = [Math.round((x1 - x0) / step) + 1, Math.round((z1 - z0) / step) + 1];
   const grid: PlanGrid = { left: x0, top: z0, step, columns, rows };
   const portalRow = Math.floor((cz - z0) / step);
@@ -43,9 +43,9 @@ export function createCutting(
   const values = Float32Array.from({ length: columns * rows }, (_, at) => {
     const [x, z] = [x0 + (at % columns) * step, z0 + Math.floor(at / columns) * step];
     const groundY = ground(x, z);
-    const across = 1 - smoothstep(halfWidth, halfWidth + TRENCH.wallM, Math.abs(x - cx));
-    const along = z <= frontZ ? smoothstep(-approach - TRENCH.fadeInM, -approach, z - cz) : 0;
-    return groundY + (Math.min(groundY, railY - TRENCH.underRailM) - groundY) * across * along;
+    const acrossShare = 1 - smoothstep(halfWidth, halfWidth + TRENCH.wallM, Math.abs(x - cx));
+    const alongShare = z <= frontZ ? smoothstep(-approach - TRENCH.fadeInM, -approach, z - cz) : 0;
+    return groundY + (Math.min(groundY, railY - TRENCH.underRailM) - groundY) * acrossShare * alongShare;
   });
 
   const height: GroundHeight = (x, z) => {

@@ -1,13 +1,21 @@
 import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
-import { distance, type PlanPoint, range, rangeInclusive, resample, smoothstep } from '../../../core/plan';
+import {
+  distancesAlong,
+  evenlySpaced,
+  type PlanPoint,
+  range,
+  rangeInclusive,
+  resample,
+  smoothstep,
+} from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import { createLaneTest, type LaneTest } from '../../../scene/blocks/roads/bridge-railings';
 import { indexRoadsInSlices, type RoadLine } from '../../../scene/blocks/roads/road-index';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
-import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { BasinHeight } from './basin-terrain';
 import { type BridgeMembers, createBridgeMembers, createDeckLine, type DeckLine } from './bridge-deck';
@@ -149,20 +157,20 @@ export function* buildTaipeiRiverBridgesInSlices(
   }
   const glowing = Object.values(materials); // materials without an emissive colour stay dark at any intensity
 
-  function night(level: number): void {
+  function setLightLevel(level: number): void {
     for (const { points, brightness } of lights) {
       points.visible = level > 0.01;
       points.material.uniforms.brightness.value = level * brightness;
     }
     for (const material of glowing) material.emissiveIntensity = level * GLOW;
   }
-  night(0);
+  setLightLevel(0);
   const counts = {
     bridges: taipeiRiverBridges.length,
     streetLights: streetLights.length,
     accentLights: accentLights.length,
   };
-  return { root, decks, night, counts };
+  return { root, decks, night: setLightLevel, counts };
 }
 
 /**
@@ -186,8 +194,8 @@ function computeDeckLine(
   const deckY = style === 'double-arch' ? DOUBLE_DECK_Y : kind.deckY;
   if (existing) return drapeLine(points, width, deckY, height);
   const line = resample(points, ROAD_STEP_M); // a deck of only two points would have none in the middle to raise
-  let length = 0;
-  const distances = line.map((point, i) => (length += i > 0 ? distance(line[i - 1], point) : 0));
+  const distances = distancesAlong(line);
+  const length = distances[line.length - 1];
   const lifts = distances.map(
     (along) => RAMP_FOOT_Y + (deckY - RAMP_FOOT_Y) * smoothstep(0, kind.rampM, Math.min(along, length - along)),
   );
@@ -211,7 +219,7 @@ function addGirders({
 }: BridgeSite) {
   const { concrete, steel, road } = materials;
   const pieces = Math.max(1, Math.ceil((end - start) / 10));
-  const stations = Array.from({ length: pieces + 1 }, (_, i) => start + ((end - start) * i) / pieces);
+  const stations = evenlySpaced(start, end, pieces);
   const middle = stations.map((along) => deck.at(along));
   const points = middle.map(([x, , z]): PlanPoint => [x, z]);
   const heights = middle.map(([, y]) => y);
@@ -232,7 +240,7 @@ function addGirders({
       addBeam(from(-kind.girderM / 2), to(-kind.girderM / 2), kind.girderM, 0.46, concrete);
       if (style === 'double-arch') addBeam(from(-4), to(-4), 1, 0.72, concrete);
       const [x, y, z] = deck.at((stations[i - 1] + stations[i]) / 2, side * edge);
-      // the mapped carriageways are wider than this bridge, and a railing would stand on them
+      // Some mapped carriageways are wider than their bridge. A railing would stand on them.
       if (isLane(x, z, y)) continue;
       addBeam(from(0.6), to(0.6), 0.15, 0.18, steel);
       addBeam(from(0.05), from(0.6), 0.15, 0.18, steel);
@@ -253,9 +261,9 @@ function addPiers({
   const count = Math.max(1, Math.floor((farBank - near) / kind.pierEveryM));
   for (let pier = 0; pier < count; pier++) {
     const along = near + ((pier + 0.5) * (farBank - near)) / count;
-    const addColumn = (aside: number, across: number, deep: number) => {
-      const head = deck.at(along, aside, -kind.girderM + 0.08);
-      addBeam(head, [head[0], Math.min(-2, head[1] - 2), head[2]], across, deep, concrete);
+    const addColumn = (aside: number, width: number, depth: number) => {
+      const top = deck.at(along, aside, -kind.girderM + 0.08);
+      addBeam(top, [top[0], Math.min(-2, top[1] - 2), top[2]], width, depth, concrete);
     };
     if (kind === FOOTBRIDGE) {
       addColumn(0, 1.38, 1.38);
@@ -285,11 +293,11 @@ function addLampPosts({
   addRod,
 }: BridgeSite): SoftLightSource[] {
   return range(start + kind.lampEveryM / 2, end, kind.lampEveryM).map((along) => {
-    const foot = offsetBesideLanes(along, -0.93 * edge);
-    const tip = foot + Math.min(1.65, 0.3 * width);
-    const top = deck.at(along, foot, kind.poleM);
-    addRod(deck.at(along, foot), top, 0.23, steel);
-    addBeam(top, deck.at(along, tip, kind.poleM - 0.18), 0.22, 0.26, steel);
-    return { position: deck.at(along, tip, kind.poleM - 0.2), color: STREET_LIGHT.color };
+    const footAside = offsetBesideLanes(along, -0.93 * edge);
+    const lampAside = footAside + Math.min(1.65, 0.3 * width);
+    const top = deck.at(along, footAside, kind.poleM);
+    addRod(deck.at(along, footAside), top, 0.23, steel);
+    addBeam(top, deck.at(along, lampAside, kind.poleM - 0.18), 0.22, 0.26, steel);
+    return { position: deck.at(along, lampAside, kind.poleM - 0.2), color: STREET_LIGHT.color };
   });
 }

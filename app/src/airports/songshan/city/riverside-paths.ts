@@ -2,8 +2,8 @@ import { BufferGeometry, Float32BufferAttribute, Mesh, MeshBasicMaterial, type O
 import { offsetPoint, type PolygonSet, pointInPolygonSet, pointsAlongPolyline } from '../../../core/plan';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
-import { addSurface } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { WaterfrontPath } from '../scene-data';
 import type { BasinHeight } from './basin-terrain';
@@ -44,7 +44,7 @@ export function buildRiversidePaths(
     }
     return draped.geometry;
   });
-  if (ribbons.length > 0) addSurface(root, mergeAndDispose(ribbons), materials.path, 'Dadaocheng riverside paths');
+  if (ribbons.length > 0) addSurface(root, 'Dadaocheng riverside paths', mergeAndDispose(ribbons), materials.path);
 
   const shapes = createMergedShapes(root);
   for (const [x, z, y] of lamps) {
@@ -62,13 +62,13 @@ export function buildRiversidePaths(
   lights.userData.runtimeLighting = pools.userData.runtimeLighting = true;
   root.add(lights, pools);
 
-  function lighting({ street }: { street: number }): void {
+  function setLighting({ street }: { street: number }): void {
     lights.visible = pools.visible = street > MIN_STREET_LIGHT;
     lights.material.uniforms.brightness.value = materials.head.emissiveIntensity = street * GLOW.brightness;
     pools.material.opacity = street;
   }
-  lighting({ street: 0 });
-  return lighting;
+  setLighting({ street: 0 });
+  return setLighting;
 }
 
 function buildLightPools(lamps: readonly Lamp[]): Mesh<BufferGeometry, MeshBasicMaterial> {

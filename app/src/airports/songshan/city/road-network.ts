@@ -4,6 +4,7 @@ import { heightOnRamp, measureFromBridgesInSlices, rampLength, roadPointKey } fr
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { facts } from '../facts';
+import { createProximity } from './plan-index';
 import { roundPolylineCorners, SAME_POINT_M } from './round-corners';
 
 /**
@@ -38,10 +39,10 @@ export function* stitchRoadsInSlices(pieces: readonly RoadSegment[]): SlicedBuil
   const roads = pieces.filter((road) => !isInTunnel(road) && road.points.length > 1);
   const flyoverEnds = roads.flatMap(({ bridge, points }) => (bridge ? [points[0], points.at(-1)!] : []));
   const flyoverKeys = new Set(flyoverEnds.map(roadPointKey));
-  const segmentEnds = new Map<number, number>();
+  const segmentEndCounts = new Map<number, number>();
   const graphs = new Map<string, Graph>();
   for (const [index, road] of roads.entries()) {
-    addRoad(graphs, segmentEnds, road);
+    addRoad(graphs, segmentEndCounts, road);
     if (index % ITEMS_PER_SLICE === 0) yield;
   }
 
@@ -53,7 +54,7 @@ export function* stitchRoadsInSlices(pieces: readonly RoadSegment[]): SlicedBuil
       pairEdges(node);
       const { point, key } = node;
       if (node.edges.length !== 2) caps.push({ point, width, y });
-      if (node.edges.length !== 2 || segmentEnds.get(key)! > 2 || flyoverKeys.has(key)) fixedPoints.add(point);
+      if (node.edges.length !== 2 || segmentEndCounts.get(key)! > 2 || flyoverKeys.has(key)) fixedPoints.add(point);
     }
     yield;
     for (const chain of walkStreets(edges)) {
@@ -63,7 +64,7 @@ export function* stitchRoadsInSlices(pieces: readonly RoadSegment[]): SlicedBuil
   }
 
   const ground = paths.filter((path) => !isElevated(path));
-  const distanceToFlyover = yield* measureRampsInSlices(ground, flyoverEnds);
+  const distanceToFlyover = yield* createFlyoverDistanceInSlices(ground, flyoverEnds);
   for (const [index, path] of ground.entries()) {
     raiseRamps(path, distanceToFlyover);
     if (index % ITEMS_PER_SLICE === 0) yield;
@@ -72,7 +73,7 @@ export function* stitchRoadsInSlices(pieces: readonly RoadSegment[]): SlicedBuil
   return { paths, caps };
 }
 
-function addRoad(graphs: Map<string, Graph>, segmentEnds: Map<number, number>, road: RoadSegment): void {
+function addRoad(graphs: Map<string, Graph>, segmentEndCounts: Map<number, number>, road: RoadSegment): void {
   const { points, width = DEFAULT_ROAD_WIDTH_M } = road;
   const y = road.bridge ? LEVEL_M.bridgeHeight : LEVEL_M.pavementHeight;
   const graph: Graph = graphs.get(`${width}|${y}`) ?? { width, y, nodes: new Map(), edges: [] };
@@ -85,7 +86,8 @@ function addRoad(graphs: Map<string, Graph>, segmentEnds: Map<number, number>, r
   };
   points.forEach((point, i) => {
     const key = roadPointKey(point);
-    segmentEnds.set(key, (segmentEnds.get(key) ?? 0) + (i === 0 || i === points.length - 1 ? 1 : 2));
+    const isEndOfRoad = i === 0 || i === points.length - 1;
+    segmentEndCounts.set(key, (segmentEndCounts.get(key) ?? 0) + (isEndOfRoad ? 1 : 2));
     if (i === 0 || distance(points[i - 1], point) < SAME_POINT_M) return;
     const edge: Edge = { ends: [nodeAt(points[i - 1]), nodeAt(point)], continuations: [], used: false };
     if (edge.ends[0] === edge.ends[1]) return;
@@ -107,16 +109,16 @@ function pairEdges(node: Node): void {
     return { edge, x: (far[0] - node.point[0]) / length, z: (far[1] - node.point[1]) / length };
   });
   while (unpaired.length > 1) {
-    let best = { cos: 1, first: -1, second: -1 };
+    let straightest = { cos: 1, first: -1, second: -1 };
     for (let first = 0; first < unpaired.length; first++) {
       for (let second = first + 1; second < unpaired.length; second++) {
         const cos = unpaired[first].x * unpaired[second].x + unpaired[first].z * unpaired[second].z;
-        if (cos < best.cos) best = { cos, first, second };
+        if (cos < straightest.cos) straightest = { cos, first, second };
       }
     }
-    if (best.first < 0 || (node.edges.length > 2 && best.cos > 0)) return;
-    const [{ edge: other }] = unpaired.splice(best.second, 1);
-    const [{ edge: one }] = unpaired.splice(best.first, 1);
+    if (straightest.first < 0 || (node.edges.length > 2 && straightest.cos > 0)) return;
+    const [{ edge: other }] = unpaired.splice(straightest.second, 1);
+    const [{ edge: one }] = unpaired.splice(straightest.first, 1);
     one.continuations[endIndexAt(one, node)] = other;
     other.continuations[endIndexAt(other, node)] = one;
   }
@@ -144,28 +146,29 @@ function* walkStreets(edges: readonly Edge[]): Generator<PlanPoint[]> {
  * Returns a function for the distance by road from a point to the next flyover, metres. It is infinite for points that
  * are far from all flyovers.
  */
-function* measureRampsInSlices(
-  ground: readonly RoadPath[],
+function* createFlyoverDistanceInSlices(
+  groundPaths: readonly RoadPath[],
   flyoverEnds: Polyline,
 ): SlicedBuild<(point: PlanPoint) => number> {
-  const cellKeyAt = (x: number, z: number) => Math.floor(x / RAMP_M) * 4096 + Math.floor(z / RAMP_M);
-  const cellsNearFlyovers = new Set<number>();
-  for (const [x, z] of flyoverEnds) {
-    for (const dx of [-1, 0, 1]) for (const dz of [-1, 0, 1]) cellsNearFlyovers.add(cellKeyAt(x, z) + dx * 4096 + dz);
-  }
-  const isNear = (point: PlanPoint) => cellsNearFlyovers.has(cellKeyAt(point[0], point[1]));
-  const searchedRoads = flyoverEnds.map((end) => ({ points: [end], bridge: true }));
-  for (const { points } of ground) {
-    let stretch: PlanPoint[] | undefined;
+  const flyovers = createProximity(RAMP_M, flyoverEnds);
+  const isNearFlyover = ([x, z]: PlanPoint) => flyovers.isNear(x, z);
+  // Distances are measured from each end of a flyover, and only along the parts of streets that are near one.
+  const searchedRoads: RoadSegment[] = flyoverEnds.map((end) => ({ points: [end], bridge: true }));
+  for (const { points } of groundPaths) {
+    let nearbyPart: PlanPoint[] | undefined;
     for (const point of points) {
-      if (!isNear(point)) stretch = undefined;
-      else if (stretch) stretch.push(point);
-      else searchedRoads.push({ points: (stretch = [point]), bridge: false });
+      if (!isNearFlyover(point)) {
+        nearbyPart = undefined;
+      } else if (nearbyPart) {
+        nearbyPart.push(point);
+      } else {
+        nearbyPart = [point];
+        searchedRoads.push({ points: nearbyPart });
+      }
     }
     yield;
   }
-  const measureDistance = yield* measureFromBridgesInSlices(searchedRoads as RoadSegment[]);
-  return (point) => (isNear(point) ? measureDistance(point) : Infinity);
+  return yield* measureFromBridgesInSlices(searchedRoads);
 }
 
 const rampHeight = (distanceToFlyover: number) => heightOnRamp(distanceToFlyover, LEVEL_M);
@@ -174,18 +177,18 @@ const rampHeight = (distanceToFlyover: number) => heightOnRamp(distanceToFlyover
 function raiseRamps(path: RoadPath, distanceToFlyover: (point: PlanPoint) => number): void {
   const corners = path.points;
   const points = [corners[0]];
-  let behind = distanceToFlyover(corners[0]);
-  const heights = [rampHeight(behind)];
+  let distanceBehind = distanceToFlyover(corners[0]);
+  const heights = [rampHeight(distanceBehind)];
   for (let i = 1; i < corners.length; i++) {
     const length = distance(corners[i - 1], corners[i]);
     const pieces = Math.max(1, Math.ceil(length / ROAD_STEP_M));
-    const ahead = distanceToFlyover(corners[i]);
+    const distanceAhead = distanceToFlyover(corners[i]);
     for (let piece = 1; piece <= pieces; piece++) {
       const share = piece / pieces;
       points.push(piece === pieces ? corners[i] : lerpPlanPoint(corners[i - 1], corners[i], share));
-      heights.push(rampHeight(Math.min(behind + length * share, ahead + length * (1 - share))));
+      heights.push(rampHeight(Math.min(distanceBehind + length * share, distanceAhead + length * (1 - share))));
     }
-    behind = ahead;
+    distanceBehind = distanceAhead;
   }
   path.points = points;
   if (heights.some((height) => height > path.y)) path.baseElevations = heights;

@@ -2,6 +2,7 @@ import { type BufferGeometry, CircleGeometry, type Material, type MeshStandardMa
 import { groupBy } from '../../../core/group-by';
 import { type PlanPoint, type Polyline, range } from '../../../core/plan';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import {
@@ -15,7 +16,7 @@ import { roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { indexRoadsInSlices, type RoadLine } from '../../../scene/blocks/roads/road-index';
 import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { hideBeyond } from '../../../scene/contracts/drawing';
-import { addSurface, type SurfaceBatches } from '../build-tools';
+import type { SurfaceBatches } from '../build-tools';
 import type { BasinHeight } from './basin-terrain';
 import { type DrapedLine, drapeLine, thinDrapedLine } from './draping';
 import { isElevated, type RoadCap, type RoadPath, stitchRoadsInSlices } from './road-network';
@@ -34,7 +35,8 @@ export type TaipeiRoadOptions = {
 };
 
 const CENTRE_LINE = { widthM: 0.35, liftM: 0.04, visibleM: 2500 };
-// added to the width of a bridge with railings, so that a road along its edge gets no second railing
+// Roads this close to the edge of a bridge with railings count as part of it, so that they get no railings of their
+// own.
 const RAILED_MARGIN_M = 1.5;
 // railings and centre lines are merged in squares of this size, because they are visible only from near
 const TILE_M = 1200;
@@ -61,7 +63,7 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
   /** Roads on which no railing may stand: all raised ones, and those that have railings already. */
   const raised: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_MARGIN_M }));
   yield;
-  const isJunction = yield* findJunctionsInSlices(paths);
+  const isJunction = yield* createJunctionTestInSlices(paths);
   const lines: { tile: string; line: BufferGeometry }[] = [];
 
   for (const path of paths) {
@@ -85,7 +87,7 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
   }
   for (const near of groupBy(lines, ({ tile }) => tile).values()) {
     const geometry = mergeAndDispose(near.map(({ line }) => line));
-    hideBeyond(CENTRE_LINE.visibleM, addSurface(group, geometry, paint, 'City road centre lines'));
+    hideBeyond(CENTRE_LINE.visibleM, addSurface(group, 'City road centre lines', geometry, paint));
     yield;
   }
   const railings = new Map<string, BridgeRailingBatch>();
@@ -127,13 +129,15 @@ function createHeightProfile(
   };
 }
 
-function* findJunctionsInSlices(paths: readonly RoadPath[]): SlicedBuild<(point: PlanPoint) => boolean> {
-  const seen = new Set<number>();
+function* createJunctionTestInSlices(paths: readonly RoadPath[]): SlicedBuild<(point: PlanPoint) => boolean> {
+  const passedPoints = new Set<number>();
   const junctions = new Set<number>();
   for (const { points } of paths) {
     yield;
-    const keys = new Set(points.map(roadPointKey));
-    for (const key of keys) (seen.has(key) ? junctions : seen).add(key);
+    for (const key of new Set(points.map(roadPointKey))) {
+      if (passedPoints.has(key)) junctions.add(key);
+      else passedPoints.add(key);
+    }
   }
   return (point) => junctions.has(roadPointKey(point));
 }

@@ -1,6 +1,7 @@
-import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, evenlySpaced, type PlanPoint, type Polyline, planLine } from '../../../core/plan';
 export const SAME_POINT_M = 0.001;
 const STRAIGHT_COS = 0.9998; // smaller bends, below about 1.15 degrees, count as straight
+/** A curve begins and ends this far from its corner, in widths of the road and as a maximum share of each segment. */
 const CUT_BACK = { widths: 2, ofSegment: 0.45, minM: 0.01 };
 const CURVE_STEP_M = 0.75;
 
@@ -26,19 +27,16 @@ export function roundPolylineCorners(
 }
 
 function createCornerCurve(before: PlanPoint, corner: PlanPoint, after: PlanPoint, width: number): PlanPoint[] {
-  const [x, z] = corner;
-  const [inM, outM] = [distance(before, corner), distance(corner, after)];
-  const cutBack = Math.min(CUT_BACK.widths * width, CUT_BACK.ofSegment * Math.min(inM, outM));
+  const [toBefore, toAfter] = [planLine(corner, before), planLine(corner, after)];
+  const shorterSegment = Math.min(toBefore.length, toAfter.length);
+  const cutBack = Math.min(CUT_BACK.widths * width, CUT_BACK.ofSegment * shorterSegment);
   if (cutBack < CUT_BACK.minM) return [corner];
-  const [backX, backZ] = [(before[0] - x) / inM, (before[1] - z) / inM];
-  const [onX, onZ] = [(after[0] - x) / outM, (after[1] - z) / outM];
-  if (-(backX * onX + backZ * onZ) > STRAIGHT_COS) return [corner];
-
+  const bendCos = -(toBefore.ux * toAfter.ux + toBefore.uz * toAfter.uz);
+  if (bendCos > STRAIGHT_COS) return [corner];
   const pieces = Math.max(2, Math.ceil((2 * cutBack) / CURVE_STEP_M));
-  const curve: PlanPoint[] = [];
-  for (let k = 0; k <= pieces; k++) {
-    const [back, on] = [cutBack * (1 - k / pieces) ** 2, cutBack * (k / pieces) ** 2]; // quadratic Bézier
-    curve.push([x + backX * back + onX * on, z + backZ * back + onZ * on]);
-  }
-  return curve;
+  // a quadratic Bézier curve with the corner as its control point
+  return evenlySpaced(0, 1, pieces).map((t) => {
+    const [backM, onM] = [cutBack * (1 - t) ** 2, cutBack * t ** 2];
+    return [corner[0] + toBefore.ux * backM + toAfter.ux * onM, corner[1] + toBefore.uz * backM + toAfter.uz * onM];
+  });
 }

@@ -14,9 +14,9 @@ export type RiverBridge = {
   name: string;
   width: number;
   style: SignatureStyle | 'beam';
-  /** Whether the mapped roads already include its deck. */
+  /** Whether the mapped roads already include the bridge's deck. */
   existing: boolean;
-  /** Ids of the mapped ways that it consists of. */
+  /** Ids of the mapped ways that the bridge consists of. */
   source: number[];
   points: Polyline;
   /** A point on each bank of the river, between which the bridge crosses the water. */

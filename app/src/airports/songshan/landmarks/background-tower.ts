@@ -132,13 +132,13 @@ function addSpire(builder: LandmarkShapeBuilder, { ring, top }: Tier): void {
 }
 
 function addBalconies(builder: LandmarkShapeBuilder, ring: Ring): void {
-  for (const { at } of wallsOf(ring, 17)) {
-    const slab = [at(0.12, 0, 1.8), at(0.88, 0, 1.8), at(0.88, 0, -0.35), at(0.12, 0, -0.35)].map(
+  for (const { atShare } of wallsOf(ring, 17)) {
+    const slab = [atShare(0.12, 0, 1.8), atShare(0.88, 0, 1.8), atShare(0.88, 0, -0.35), atShare(0.12, 0, -0.35)].map(
       ([x, , z]): PlanPoint => [x, z],
     );
     for (const y of range(5, 150, 8)) {
       builder.prism('concrete', slab, y, 0.62, [], DETAIL);
-      builder.bar('greenTile', at(0.19, y + 1, 1.25), at(0.81, y + 1, 1.25), 0.55);
+      builder.bar('greenTile', atShare(0.19, y + 1, 1.25), atShare(0.81, y + 1, 1.25), 0.55);
     }
   }
 }
@@ -149,14 +149,18 @@ function addSigns(
   tiers: readonly Tier[],
   panels: readonly Surface[],
   width: number,
-  [foot, head]: readonly number[],
+  [bottom, top]: readonly number[],
 ): void {
-  const { ring } = bestOf(tiers, (tier) => (tier.bottom === 0 ? tier.ring.length : 0));
-  const face = bestOf(wallsOf(ring), ({ a, b: end }) => Math.abs(end[0] - a[0]) + 0.48 * (a[1] + end[1]));
+  const groundTier = bestOf(tiers, (tier) => (tier.bottom === 0 ? tier.ring.length : 0));
+  const wall = bestOf(wallsOf(groundTier.ring), ({ from, to }) => {
+    const lengthAlongX = Math.abs(to[0] - from[0]);
+    const middleZ = (from[1] + to[1]) / 2;
+    return lengthAlongX + 0.96 * middleZ;
+  });
   for (const [k, surface] of panels.entries()) {
-    const from = 0.16 + 0.21 * k;
-    addPanel(builder, 'shade', face, [from, from + width], [foot, head], 0.28);
-    addPanel(builder, surface, face, [from + 0.007, from + width - 0.007], [foot + 0.3, head - 0.3], 0.31);
+    const start = 0.16 + 0.21 * k;
+    addPanel(builder, 'shade', wall, [start, start + width], [bottom, top], 0.28);
+    addPanel(builder, surface, wall, [start + 0.007, start + width - 0.007], [bottom + 0.3, top - 0.3], 0.31);
   }
 }
 
@@ -170,7 +174,7 @@ function addWalkway(builder: LandmarkShapeBuilder, ring: Ring): void {
   builder.prism('concrete', ring, 6.2, 0.65);
   builder.prism('silver', ring, 10.3, 0.4);
   for (const edge of wallsOf(ring, 8)) {
-    builder.bar('silver', edge.at(0, 8), edge.at(1, 8), 0.18);
+    builder.bar('silver', edge.atShare(0, 8), edge.atShare(1, 8), 0.18);
     for (const share of range(0, 1, 0.25)) addPost(builder, 'silver', edge, share, [6.8, 10.3], 0, 0.22);
   }
 }

@@ -22,8 +22,7 @@ const BACKDROP_TOWERS = [
   { center: [-136, 1016], floors: 13, width: 74, depth: 42 },
 ] as const;
 const BACKDROP = { angle: 0.39, lobbyM: 5.5, storeyM: 3.8 };
-/** Minimum z, in the frame's coordinates, of the wall that carries the lettering. */
-const LETTERED_WALL_Z = 38;
+const LETTERED_WALL_Z = 38; // the sign is mounted on a wall that lies beyond this z
 
 /** Adds the two office blocks opposite the airport, which are narrower in the middle. */
 export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit, terrainHeight: GroundHeight): void {
@@ -33,18 +32,19 @@ export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit
       addFrameGroup(parent, { center, angle }, terrainHeight(center[0], center[1]), '全球人壽總部背景'),
     );
     const top = lobbyM + storeyM * floors;
-    const plan = roundedRectRing(width, depth, 0.43 * depth, 8).map(
-      ([x, z]): PlanPoint => [x, z * (1 - 0.26 * Math.exp(-((x / (0.23 * width)) ** 2))) + 0.075 * x],
-    );
-    builder.prism('darkGlass', scaleRing(plan, 0.82), 0, lobbyM);
-    builder.prism('curtainBlue', plan, lobbyM, top - lobbyM);
+    const outline = roundedRectRing(width, depth, 0.43 * depth, 8).map(([x, z]): PlanPoint => {
+      const narrowing = 0.26 * Math.exp(-((x / (0.23 * width)) ** 2));
+      return [x, z * (1 - narrowing) + 0.075 * x];
+    });
+    builder.prism('darkGlass', scaleRing(outline, 0.82), 0, lobbyM);
+    builder.prism('curtainBlue', outline, lobbyM, top - lobbyM);
     for (const y of range(lobbyM, top, storeyM))
-      builder.prism('roofSteel', scaleRing(plan, 1.008), y, 0.28, [], DETAIL);
-    for (const face of wallsOf(plan)) {
+      builder.prism('roofSteel', scaleRing(outline, 1.008), y, 0.28, [], DETAIL);
+    for (const face of wallsOf(outline)) {
       for (const share of range(0, 1, 1 / Math.ceil(face.length / 3)))
         addPost(builder, 'hotelStone', face, share, [lobbyM, top], 0, 0.4);
     }
-    builder.prism('roofSteel', scaleRing(plan, 0.98), top, 0.35);
+    builder.prism('roofSteel', scaleRing(outline, 0.98), top, 0.35);
     builder.flush(900);
   }
 }
@@ -56,11 +56,11 @@ export function addLinkBridge(
   [, west, east]: readonly Ring[],
   terrainHeight: GroundHeight,
 ): void {
-  const [from, to] = [bestOf(west, ([x]) => x), bestOf(east, ([x]) => -x)];
-  const center = midpoint(from, to);
-  const angle = Math.atan2(to[1] - from[1], to[0] - from[0]);
+  const [westEnd, eastEnd] = [bestOf(west, ([x]) => x), bestOf(east, ([x]) => -x)];
+  const center = midpoint(westEnd, eastEnd);
+  const angle = Math.atan2(eastEnd[1] - westEnd[1], eastEnd[0] - westEnd[0]);
   const builder = kit.createBuilder(addFrameGroup(siteGroup, { center, angle }, terrainHeight(...center)));
-  const length = edgeFrame(from, to).length + 3;
+  const length = edgeFrame(westEnd, eastEnd).length + 3;
   builder.block('glass', length, 4.6, 5.3, 0, 8.7, 0);
   builder.block('silver', length + 0.4, 0.65, 5.6, 0, 8.2, 0);
   builder.block('silver', length + 0.4, 0.45, 5.6, 0, 13.3, 0);
@@ -68,9 +68,9 @@ export function addLinkBridge(
 }
 
 export function addBreezeLettering(ringGroup: Object3D, ring: Ring): void {
-  const walls = wallsOf(ring).filter(({ a, b }) => a[1] > LETTERED_WALL_Z && b[1] > LETTERED_WALL_Z);
+  const walls = wallsOf(ring).filter(({ from, to }) => from[1] > LETTERED_WALL_Z && to[1] > LETTERED_WALL_Z);
   if (walls.length === 0) return;
-  const [x, z] = bestOf(walls, ({ a }) => -a[0]).a;
+  const [x, z] = bestOf(walls, ({ from }) => -from[0]).from;
   const letters = paintTexture(512, 112, (pen) => {
     Object.assign(pen, { fillStyle: '#b91626', textBaseline: 'alphabetic', font: '600 77px Arial, sans-serif' });
     pen.fillText('Breeze', 256, 68);

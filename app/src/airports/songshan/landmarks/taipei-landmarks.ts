@@ -1,8 +1,8 @@
 import { type Group, type Material, Mesh, type Object3D } from 'three';
 import { createMeshBatch, type MeshBatch } from '../../../scene/blocks/geometry/mesh-batch';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { addGroup } from '../build-tools';
 import type { LandmarkSite } from '../scene-data';
 import { buildBackgroundTower } from './background-tower';
 import { addBackdropOfficeTowers, addBreezeLettering, addLinkBridge } from './beside-sites';
@@ -25,7 +25,8 @@ export type TaipeiLandmarkGroup = {
   lighting: LandmarkLighting;
 };
 
-// the hills are drawn this much below their measured height, and a gap would show under the landmarks
+// Landmarks are lowered as much as the hills, which are drawn this far below their measured height. Otherwise a gap
+// would show under them.
 const HILL_LOWER_M = 0.04;
 
 /** Distance at which details disappear. They stay visible from farther away on large buildings. */

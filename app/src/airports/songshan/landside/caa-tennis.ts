@@ -15,10 +15,16 @@ import {
   Vector3,
 } from 'three';
 import { type Polyline, range, rangeInclusive } from '../../../core/plan';
-import { createMergedShapes, type FaceOutline, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import {
+  createMergedShapes,
+  type FaceOutline,
+  type MergedShapes,
+  type Point,
+} from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { BOTH_SIDES, type SongshanBuildTools } from '../build-tools';
+import type { SongshanBuildTools } from '../build-tools';
 import { type WallEdge, wallEdges } from '../edges';
 import { createMaterials } from '../palette';
 
@@ -33,8 +39,8 @@ const COURTS = {
   court: { color: 0xaa6248, roughness: 1 },
   vault: { color: 0xaeb5b2, metalness: 0.45, roughness: 0.6, side: DoubleSide },
 };
-/** Indexes of edges in the office's outline. The front consists of those before `front`. */
-const EDGES = { front: 9, emblems: [9, 20], lettering: 4 };
+/** Edges of the office's outline, by their index. The first `frontCount` edges are its front. */
+const EDGES = { frontCount: 9, emblems: [9, 20], lettering: 4 };
 const MIN_FRONT_M = 5;
 const OFFICE_M = 12;
 // biome-ignore format: an outline
@@ -55,7 +61,7 @@ function buildOffice(group: Object3D, outline: Polyline, { box, polygon, mats }:
   group.add(polygon(outline, wall, OFFICE_M), polygon(outline, mats.roof, 0.32, OFFICE_M));
 
   const edges = wallEdges(outline);
-  for (const { length, yaw, at } of edges.slice(0, EDGES.front)) {
+  for (const { length, yaw, at } of edges.slice(0, EDGES.frontCount)) {
     if (length < MIN_FRONT_M) continue;
     const addToWall = (size: [number, number, number], along: number, y: number, out: number, material: Material) => {
       const [x, z] = at(along, out);
@@ -70,17 +76,26 @@ function buildOffice(group: Object3D, outline: Polyline, { box, polygon, mats }:
     }
   }
 
-  shapes.box(19, 3.3, 10, -52, 13.7, 868, wall);
-  for (const x of [-57, -47]) shapes.column(x, 15.2, 868, 1.2, 2.6, 2.6, 24, fin);
-  box(group, 16, 0.4, 5, mats.dark, -52, 4.7, 853);
-  for (const x of [-59, -45]) shapes.box(0.35, 4.5, 0.35, x, 2.3, 851.5, fin);
-  shapes.box(0.15, 20, 0.15, -52, 10, 869, fin);
-  shapes.box(3, 1.8, 0.08, -50.5, 19, 869, new MeshBasicMaterial({ color: 0xb6282f }));
-  shapes.box(1.2, 0.85, 0.1, -51.4, 19.45, 868.94, new MeshBasicMaterial({ color: 0x213d6a }));
+  addRoofHouse(shapes, wall, fin);
+  const entranceX = -52;
+  box(group, 16, 0.4, 5, mats.dark, entranceX, 4.7, 853);
+  for (const side of BOTH_SIDES) shapes.box(0.35, 4.5, 0.35, entranceX + side * 7, 2.3, 851.5, fin);
+  addFlag(shapes, fin);
   shapes.finish();
-
   for (const edge of EDGES.emblems) placeOnWall(group, edges, edge, 8.8, 0.24, () => buildEmblem(blue, light));
   placeOnWall(group, edges, EDGES.lettering, 11.15, 0.95, buildLettering);
+}
+
+/** Adds the small house on the roof, with two drums on top. */
+function addRoofHouse({ box, column }: MergedShapes, wall: Material, drum: Material): void {
+  box(19, 3.3, 10, -52, 13.7, 868, wall);
+  for (const x of [-57, -47]) column(x, 15.2, 868, 1.2, 2.6, 2.6, 24, drum);
+}
+
+function addFlag({ box }: MergedShapes, pole: Material): void {
+  box(0.15, 20, 0.15, -52, 10, 869, pole);
+  box(3, 1.8, 0.08, -50.5, 19, 869, new MeshBasicMaterial({ color: 0xb6282f }));
+  box(1.2, 0.85, 0.1, -51.4, 19.45, 868.94, new MeshBasicMaterial({ color: 0x213d6a }));
 }
 
 /** Places an object on the middle of a wall, if the outline has an edge with this index. */
@@ -147,16 +162,22 @@ function buildCourts(group: Object3D, { box, mats: { concrete, white, dark } }: 
   const { court, vault } = createMaterials(COURTS);
   const [north, middle, south] = [795, 819, 843];
   const shapes = createMergedShapes(group);
+  const addLine = (width: number, depth: number, x: number, z: number) =>
+    box(group, width, 0.04, depth, white, x, 0.43, z);
+  const addNet = (x: number) => box(group, 10, 0.95, 0.08, dark, x, 0.9, middle);
+  const addPost = (x: number, z: number) => box(group, 0.25, 7, 0.25, dark, x, 3.5, z);
+  const addRoofBeam = (x: number, z: number) => box(group, 19, 0.25, 0.25, dark, x, 6.9, z);
+
   box(group, 39, 0.2, 48, concrete, 126.5, 0.2, middle);
   for (const x of [117, 136]) {
     shapes.box(16, 0.1, 36, x, 0.36, middle, court);
-    for (const z of [807, middle, 831]) box(group, 8.2, 0.04, 0.1, white, x, 0.43, z);
-    box(group, 10, 0.95, 0.08, dark, x, 0.9, middle);
+    for (const z of [807, middle, 831]) addLine(8.2, 0.1, x, z);
+    addNet(x);
     for (const side of BOTH_SIDES) {
-      box(group, 0.1, 0.04, 24, white, x + side * 4.1, 0.43, middle);
-      for (const z of rangeInclusive(north, south, 6)) box(group, 0.25, 7, 0.25, dark, x + side * 9.5, 3.5, z);
+      addLine(0.1, 24, x + side * 4.1, middle);
+      for (const z of rangeInclusive(north, south, 6)) addPost(x + side * 9.5, z);
     }
-    for (const z of [north, south]) box(group, 19, 0.25, 0.25, dark, x, 6.9, z);
+    for (const z of [north, south]) addRoofBeam(x, z);
     const pointOnVault = (z: number, k: number): Point => {
       const angle = (k * Math.PI) / 32;
       return [x - 9.5 * Math.cos(angle), 7 + 3.8 * Math.sin(angle), z];

@@ -1,6 +1,6 @@
 import { range, rangeInclusive } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addGroup, BOTH_SIDES } from '../build-tools';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { ExitKit } from './exit-kit';
 
 /** A canopy of the station exit. Its glazing slopes down at the end that is farther from the exit's middle. */
@@ -26,7 +26,7 @@ export function addCanopy(kit: ExitKit, canopy: Canopy): void {
 function addGlazing({ box, quad, addTube, glass, steel }: ExitKit, { centerX, length }: Canopy): void {
   const { footY, topY, slopeM, halfWidthM } = GLAZING;
   const outward = Math.sign(centerX);
-  /** Returns the x at which the glazing ends on one side at a height. */
+  /** Returns the x where the glazing ends on this side, at the height `y`. */
   const glazingEndAt = (side: number, y: number) =>
     centerX + side * (length / 2 - (side === outward ? ((y - footY) / (topY - footY)) * slopeM : 0));
   const corner = (side: number, y: number, z: number): Point => [glazingEndAt(side, y), y, z];

@@ -1,13 +1,12 @@
 import { type Group, type Material, type Object3D, PointLight } from 'three';
 import { type PlanPoint, range } from '../../../core/plan';
-
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { type ApronFloodlightPool, applyApronIllumination } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import { type LampToPlace, placeLampsInSlices } from '../../../scene/blocks/lights/lamp-places';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import { buildSongshanFloodlights } from '../airfield/floodlights';
-import { addGroup } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { Forecourt, SongshanData } from '../scene-data';
 
@@ -87,13 +86,12 @@ export function* buildSongshanForecourtLampsInSlices(
 }
 
 function planLampPositions({ plaza: { center, radii }, walkway }: Forecourt): PlanPoint[] {
+  const alongTerminals = range(-278, 55, 28).map((x): PlanPoint => [x, 732]);
+  const aroundPlaza = [0.18, 0.34, 0.66, 0.82].map((share): PlanPoint => {
+    const angle = Math.PI * (1 + share);
+    return [center[0] + (radii[0] - 6) * Math.cos(angle), center[1] + (radii[1] - 4) * Math.sin(angle)];
+  });
   const [x0, z0, x1, z1] = walkway.bounds;
-  return [
-    ...range(-278, 55, 28).map((x): PlanPoint => [x, 732]),
-    ...[0.18, 0.34, 0.66, 0.82].map((share): PlanPoint => {
-      const angle = Math.PI * (1 + share);
-      return [center[0] + (radii[0] - 6) * Math.cos(angle), center[1] + (radii[1] - 4) * Math.sin(angle)];
-    }),
-    ...[x0 + 4, x1 - 4].flatMap((x) => [z0 + 11, z1 - 9].map((z): PlanPoint => [x, z])),
-  ];
+  const walkwayCorners = [x0 + 4, x1 - 4].flatMap((x) => [z0 + 11, z1 - 9].map((z): PlanPoint => [x, z]));
+  return [...alongTerminals, ...aroundPlaza, ...walkwayCorners];
 }

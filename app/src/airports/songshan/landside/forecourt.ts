@@ -8,14 +8,14 @@ import {
   type Object3D,
   PlaneGeometry,
 } from 'three';
-import { type PlanPoint, type Polyline, range } from '../../../core/plan';
+import { evenlySpaced, type PlanPoint, type Polyline, range } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { createParkedCoaches } from '../../../transit/buses/parked-coaches';
-import { addGroup, BOTH_SIDES } from '../build-tools';
 import { roundPolylineCorners } from '../city/round-corners';
 import { createMaterials } from '../palette';
 import type { CarPark, Forecourt, HalfEllipse, PlanBox } from '../scene-data';
@@ -31,7 +31,7 @@ const MATERIALS = {
 };
 const Y = { pavement: 0.04, kerb: 0.12, paving: 0.14, lot: 0.16, drive: 0.24, line: 0.28, words: 0.34 };
 const BAYS = { firstRowM: 3, pairM: 16, secondRowM: 11, depthM: 5, firstM: 4, widthM: 2.6 };
-const STREET_Z = 821; // of the street where the car parks' entries begin
+const STREET_Z = 821; // the street from which the car parks are entered
 
 type ForecourtMaterials = Record<keyof typeof MATERIALS, MeshStandardMaterial>;
 export type SongshanForecourt = { root: Group; materials: ForecourtMaterials; night(on: boolean): void };
@@ -91,17 +91,17 @@ export function* buildSongshanForecourtInSlices(roads: Object3D, forecourt: Fore
 const rectangle = ([x0, z0, x1, z1]: PlanBox, grow = 0): PlanPoint[] =>
   [[x0 - grow, z0 - grow], [x1 + grow, z0 - grow], [x1 + grow, z1 + grow], [x0 - grow, z1 + grow]];
 
-/** Returns the half of the ellipse towards +z if `from` is 0, and the other half if it is π. */
+/** Returns the half of the ellipse towards larger or smaller z. Its radii are increased by `grow` metres. */
 function halfEllipse(
   { center: [x, z], radii: [rx, rz] }: HalfEllipse,
-  from: number,
-  growX = 0,
-  growZ = 0,
+  half: 'larger-z' | 'smaller-z',
+  [growX, growZ]: PlanPoint = [0, 0],
 ): PlanPoint[] {
-  return Array.from({ length: 97 }, (_, k) => {
-    const angle = from + (k * Math.PI) / 96;
-    return [x + (rx + growX) * Math.cos(angle), z + (rz + growZ) * Math.sin(angle)];
-  });
+  const startAngle = half === 'larger-z' ? 0 : Math.PI;
+  return evenlySpaced(startAngle, startAngle + Math.PI, 96).map((angle) => [
+    x + (rx + growX) * Math.cos(angle),
+    z + (rz + growZ) * Math.sin(angle),
+  ]);
 }
 
 function addTree({ shapes, tree, kerb }: ForecourtTools, [x, z]: PlanPoint): void {
@@ -169,10 +169,12 @@ function addCarPark(ground: ForecourtTools, { id, bounds, rows_axis, entry }: Ca
 
 function addPlaza(ground: ForecourtTools, { plaza, walkway }: Forecourt): void {
   const { addArea, addStrip, paving, kerb } = ground;
-  const outline = halfEllipse(plaza, Math.PI);
+  const outline = halfEllipse(plaza, 'smaller-z');
   addArea(outline, Y.paving, paving);
   addStrip(outline, 0.7, 0.2, kerb);
-  for (const inset of [5, 11, 17]) addStrip(halfEllipse(plaza, Math.PI, -inset, -0.65 * inset), 0.16, 0.18, kerb);
+  for (const inset of [5, 11, 17]) {
+    addStrip(halfEllipse(plaza, 'smaller-z', [-inset, -0.65 * inset]), 0.16, 0.18, kerb);
+  }
   for (const k of range(3, outline.length, 9)) addTree(ground, outline[k]);
 
   addArea(rectangle(walkway.bounds), Y.paving, paving);
@@ -204,9 +206,9 @@ function addBusLanes(ground: ForecourtTools, { bus_lanes: lanes, bus_extent: ext
 function addGarden(ground: ForecourtTools, garden: HalfEllipse): void {
   const { shapes, addArea } = ground;
   const [x, z] = garden.center;
-  addArea(halfEllipse(garden, 0), 0.13, ground.grass);
-  addArea(halfEllipse(garden, 0, -10, -6), 0.18, ground.paving);
-  addDrive(ground, halfEllipse(garden, 0, 7, 5), 6);
+  addArea(halfEllipse(garden, 'larger-z'), 0.13, ground.grass);
+  addArea(halfEllipse(garden, 'larger-z', [-10, -6]), 0.18, ground.paving);
+  addDrive(ground, halfEllipse(garden, 'larger-z', [7, 5]), 6);
   shapes.column(x, 0.3, z + 13, 0.6, 2.5, 2.8, 32, ground.kerb);
   shapes.column(x, 0.9, z + 13, 0.04, 2.2, 2.2, 32, ground.glass);
   for (const side of BOTH_SIDES) {
@@ -217,5 +219,9 @@ function addGarden(ground: ForecourtTools, garden: HalfEllipse): void {
 function addDomesticDrive(ground: ForecourtTools, { points, width }: Forecourt['domestic_drive']): void {
   addDrive(ground, roundPolylineCorners(points, width), width);
   paintWords(ground, 'T2', [-247, 695], 9, 2.3);
-  for (const z of range(690, 726, 2.5)) ground.shapes.box(6, 0.025, 1.2, -84, 0.3, z, ground.white);
+  addZebraCrossing(ground, -84);
+}
+
+function addZebraCrossing({ shapes, white }: ForecourtTools, x: number): void {
+  for (const z of range(690, 726, 2.5)) shapes.box(6, 0.025, 1.2, x, 0.3, z, white);
 }

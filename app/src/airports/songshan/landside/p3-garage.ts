@@ -2,6 +2,7 @@ import { type Material, Mesh, MeshBasicMaterial, type Object3D, PlaneGeometry } 
 import { type Polyline, range, rangeInclusive } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { SongshanBuildTools } from '../build-tools';
 import { type WallEdge, wallEdges } from '../edges';
@@ -13,6 +14,7 @@ const WALLS_M = 12.8;
 const MIN_OPEN_WALL_M = 14;
 const DECKS_Y = [2.1, 5.7, 9.3];
 const YAW = 0.02;
+const ENTRANCE_X = 96;
 
 /** Builds the multi-storey car park at its mapped position, then turns it about its centre. */
 export function buildP3Garage(group: Object3D, feature: GarageFeature, { polygon, mats }: SongshanBuildTools): void {
@@ -22,7 +24,8 @@ export function buildP3Garage(group: Object3D, feature: GarageFeature, { polygon
   const shapes = createMergedShapes(group);
   for (const edge of wallEdges(outline)) if (edge.length > MIN_OPEN_WALL_M) addOpenWall(shapes, edge, mats);
   addStairTower(shapes, mats);
-  addEntrance(shapes, mats);
+  addEntranceDrive(shapes, mats);
+  addEntrancePortal(shapes, mats);
   shapes.finish();
   addSigns(group);
 
@@ -59,13 +62,17 @@ function addStairTower({ box }: MergedShapes, { garageStone, glass, roof, white 
   box(9, 0.5, 9.4, 81.5, 19.05, 774, white, YAW);
 }
 
-function addEntrance({ box }: MergedShapes, { dark, white, yellow }: SongshanMaterials): void {
-  box(11, 0.12, 11.5, 96, 0.13, 782.1, dark);
-  for (const x of [90.6, 101.4]) box(0.15, 0.025, 11.5, x, 0.21, 782.1, white);
-  box(0.2, 0.03, 5, 96, 0.22, 783.5, yellow);
-  for (const x of [89.7, 102.3]) box(0.55, 3.3, 0.6, x, 1.65, 776.7, white);
-  box(12, 2.7, 0.26, 96, 1.45, 776.5, dark, YAW);
-  box(12, 0.55, 0.5, 96, 3.1, 776.65, yellow, YAW);
+function addEntranceDrive({ box }: MergedShapes, { dark, white, yellow }: SongshanMaterials): void {
+  const [length, z] = [11.5, 782.1];
+  box(11, 0.12, length, ENTRANCE_X, 0.13, z, dark);
+  for (const side of BOTH_SIDES) box(0.15, 0.025, length, ENTRANCE_X + side * 5.4, 0.21, z, white);
+  box(0.2, 0.03, 5, ENTRANCE_X, 0.22, 783.5, yellow);
+}
+
+function addEntrancePortal({ box }: MergedShapes, { dark, white, yellow }: SongshanMaterials): void {
+  for (const side of BOTH_SIDES) box(0.55, 3.3, 0.6, ENTRANCE_X + side * 6.3, 1.65, 776.7, white);
+  box(12, 2.7, 0.26, ENTRANCE_X, 1.45, 776.5, dark, YAW);
+  box(12, 0.55, 0.5, ENTRANCE_X, 3.1, 776.65, yellow, YAW);
 }
 
 function addSigns(group: Object3D): void {

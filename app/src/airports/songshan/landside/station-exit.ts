@@ -1,8 +1,8 @@
 import { BoxGeometry, type Group, type Object3D } from 'three';
 import { range, rangeInclusive } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { addGroup, BOTH_SIDES } from '../build-tools';
 import { addCanopy } from './exit-canopy';
 import { createExitKit, type ExitKit } from './exit-kit';
 

@@ -1,6 +1,6 @@
 import { range } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES } from '../build-tools';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { closedRow, indices, raiseRow, unitSquareRing } from '../landmarks/kit';
 import type { Hotel } from './grand-hotel-materials';
 import { addQuadRows } from './solids';
@@ -25,9 +25,9 @@ const spreadEvenly = (steps: number) => indices(steps + 1).map((k) => (2 * k) / 
 
 export function addLowerRoof({ shapes, tiles, width, depth }: Hotel): void {
   const rows = LOWER_SECTIONS.map(([wider, deeper, y]) =>
-    unitSquareRing(32).map(([p, q]): Point => {
-      const sweep = (2.6 * Math.abs(p * q) ** 12 * (wider + 2)) / 23;
-      return [(p * (width + wider)) / 2, y + sweep, (q * (depth + deeper)) / 2];
+    unitSquareRing(32).map(([xShare, zShare]): Point => {
+      const cornerRise = (2.6 * Math.abs(xShare * zShare) ** 12 * (wider + 2)) / 23;
+      return [(xShare * (width + wider)) / 2, y + cornerRise, (zShare * (depth + deeper)) / 2];
     }),
   );
   addQuadRows(shapes, rows.map(closedRow), tiles);
@@ -36,11 +36,11 @@ export function addLowerRoof({ shapes, tiles, width, depth }: Hotel): void {
 /** Returns half the width, half the depth and the height of the upper roof in each row, from the eaves to the ridge. */
 export function upperRoofSection({ width, depth }: Pick<Hotel, 'width' | 'depth'>) {
   return indices(ROWS + 1).map((row) => {
-    const t = row / ROWS;
+    const share = row / ROWS;
     return {
       x: (width + 14) / 2 - 7 * Math.min(row / GABLE_ROW, 1),
-      z: ((depth + 14) / 2) * (1 - t),
-      y: UPPER.eaveM + UPPER.riseM * t ** UPPER.power + 1.2 * (1 - t) ** 24,
+      z: ((depth + 14) / 2) * (1 - share),
+      y: UPPER.eaveM + UPPER.riseM * share ** UPPER.power + 1.2 * (1 - share) ** 24,
     };
   });
 }
@@ -48,21 +48,24 @@ export function upperRoofSection({ width, depth }: Pick<Hotel, 'width' | 'depth'
 export function addUpperRoof(hotel: Hotel): void {
   const { shapes, tiles, courses } = hotel;
   const section = upperRoofSection(hotel);
-  /** Returns a point of the roof. (p, q) lies on the square from −1 to 1, whose corners sweep up at the eaves. */
-  const pointOnRoof = (row: number, p: number, q: number, lift = 0): Point => {
+  /**
+   * Returns a point of the roof, by its shares of the row's half-width and half-depth. The corners rise at the eaves.
+   */
+  const pointOnRoof = (row: number, xShare: number, zShare: number, lift = 0): Point => {
     const { x, y, z } = section[row];
-    return [p * x, y + lift + 3.1 * Math.abs(p * q) ** 12 * (1 - row / ROWS) ** 8, q * z];
+    const cornerRise = 3.1 * Math.abs(xShare * zShare) ** 12 * (1 - row / ROWS) ** 8;
+    return [xShare * x, y + lift + cornerRise, zShare * z];
   };
   for (const side of BOTH_SIDES) {
-    const slope = (places: number[], lift?: number) =>
-      indices(ROWS + 1).map((row) => places.map((u) => pointOnRoof(row, -side * u, side, lift)));
-    addQuadRows(shapes, slope(spreadEvenly(40)), tiles);
-    for (const u of spreadEvenly(48).slice(1, -1)) addQuadRows(shapes, slope([u - 8e-4, u + 8e-4], 0.07), courses);
-    addQuadRows(
-      shapes,
-      indices(GABLE_ROW + 1).map((row) => spreadEvenly(24).map((v) => pointOnRoof(row, side, side * v))),
-      tiles,
+    const longSlope = (xShares: number[], lift?: number) =>
+      indices(ROWS + 1).map((row) => xShares.map((xShare) => pointOnRoof(row, -side * xShare, side, lift)));
+    addQuadRows(shapes, longSlope(spreadEvenly(40)), tiles);
+    for (const course of spreadEvenly(48).slice(1, -1))
+      addQuadRows(shapes, longSlope([course - 8e-4, course + 8e-4], 0.07), courses);
+    const hipSlope = indices(GABLE_ROW + 1).map((row) =>
+      spreadEvenly(24).map((zShare) => pointOnRoof(row, side, side * zShare)),
     );
+    addQuadRows(shapes, hipSlope, tiles);
     addGable(hotel, side);
   }
   const { x } = section[ROWS];
@@ -87,17 +90,17 @@ function addGable(hotel: Hotel, end: number): void {
     addQuadRows(shapes, [verge.map(([, , z]) => [end * x, sill, z]), verge], gables);
     shapes.rail(raiseRow(verge, 0.12), 0.4, vermilion);
   }
-  const lattice = end * (x + 0.12);
+  const latticeX = end * (x + 0.12);
   for (const y of range(sill + 2, 77, 2.4)) {
-    const t = ((y - UPPER.eaveM) / UPPER.riseM) ** (1 / UPPER.power);
-    const halfSpan = 0.72 * ((depth + 14) / 2) * (1 - t);
+    const roofShare = ((y - UPPER.eaveM) / UPPER.riseM) ** (1 / UPPER.power);
+    const halfSpan = 0.72 * ((depth + 14) / 2) * (1 - roofShare);
     for (const z of range(-halfSpan, halfSpan, 3.2)) {
       shapes.rail(
         closedRow([
-          [lattice, y - 0.6, z],
-          [lattice, y, z + 0.7],
-          [lattice, y + 0.6, z],
-          [lattice, y, z - 0.7],
+          [latticeX, y - 0.6, z],
+          [latticeX, y, z + 0.7],
+          [latticeX, y + 0.6, z],
+          [latticeX, y, z - 0.7],
         ]),
         0.1,
         tiles,

@@ -1,17 +1,18 @@
 import type { Object3D } from 'three';
 import type { Polyline } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { BOTH_SIDES } from '../build-tools';
 import { GRAND_HOTEL_ID } from '../city/tables';
 import { addFrameGroup, closedRow, indices, pointToWorld, rectRing, ringAtHeight } from '../landmarks/kit';
+import { HOTELS } from '../landmarks/kit/palette';
 import type { CityLandmarkRecord } from '../scene-data';
 import { createHotelMaterials, type Hotel } from './grand-hotel-materials';
 import { addLowerRoof, addUpperRoof, upperRoofSection } from './grand-hotel-roofs';
 import { fitMinAreaRectangle } from './min-area-rectangle';
-import { addQuadRows, type Wall, wallsOf } from './solids';
+import { addQuadRows, type Wall, wallsOfBlock } from './solids';
 
 const FLOORS = 14;
 const GALLERY = { floor: 53.1, ceiling: 59.5, recess: 2.5, closedInnerEnvelope: true };
@@ -56,14 +57,14 @@ export function* buildGrandHotelInSlices(
     if (mesh.material === hotel.courses) hideBeyond(COURSES_VISIBLE_M, mesh);
   }
 
-  function lighting({ decorative = 0, windows = 0 }: HotelLighting): void {
-    const occupied = typeof windows === 'number' ? windows : Math.min(1, (windows[3] ?? 0) / MAX_LIT_SHARE);
+  function setLighting({ decorative = 0, windows = 0 }: HotelLighting): void {
+    const roomBrightness = typeof windows === 'number' ? windows : Math.min(1, (windows[HOTELS] ?? 0) / MAX_LIT_SHARE);
     for (const [name, glow] of Object.entries(GLOW))
       hotel[name as keyof typeof GLOW].emissiveIntensity = glow * decorative;
-    hotel.rooms.emissiveIntensity = 0.65 * occupied;
+    hotel.rooms.emissiveIntensity = 0.65 * roomBrightness;
     hotel.fixtures.opacity = 0.8 * decorative;
   }
-  return { root, frame, lighting };
+  return { root, frame, lighting: setLighting };
 }
 
 function* addBuildingsInSlices(hotel: Hotel, footY: number): SlicedBuild<void> {
@@ -72,7 +73,7 @@ function* addBuildingsInSlices(hotel: Hotel, footY: number): SlicedBuild<void> {
   shapes.box(width - 4, 5, depth - 6, 0, 3.5, 0, hotel.glazing);
   shapes.box(width + 1, 0.6, depth + 1, 0, 50.2, 0, hotel.vermilion);
   shapes.box(width - 2 * GALLERY.recess, 6.4, depth - 2 * GALLERY.recess, 0, 56.3, 0, hotel.glazing);
-  for (const wall of wallsOf(shapes, width, depth)) {
+  for (const wall of wallsOfBlock(shapes, width, depth)) {
     for (const floor of indices(FLOORS)) addFloor(hotel, wall, floor);
     addGallery(hotel, wall);
     addEaveFittings(hotel, wall);
@@ -157,19 +158,21 @@ function addForecourt({ shapes, depth, stone, cream }: Hotel, lowestGroundUnder:
 function addPorch({ shapes, depth, stone, cream, vermilion, tiles, green }: Hotel): void {
   const z = -depth / 2 - 8;
   shapes.box(42, 2, 21, 0, 1, z, stone);
-  for (const k of indices(6)) shapes.box(38, 0.3, 1.3, 0, 0.15 + 0.14 * k, z - 13 + 0.65 * k, cream);
-  for (const x of [-19, -6.3, 6.3, 19]) {
-    for (const at of [z - 7, z + 6]) shapes.strut([x, 2, at], [x, 9.2, at], 0.48, vermilion);
+  for (const step of indices(6)) shapes.box(38, 0.3, 1.3, 0, 0.15 + 0.14 * step, z - 13 + 0.65 * step, cream);
+  for (const columnX of [-19, -6.3, 6.3, 19]) {
+    for (const columnZ of [z - 7, z + 6]) {
+      shapes.strut([columnX, 2, columnZ], [columnX, 9.2, columnZ], 0.48, vermilion);
+    }
   }
   shapes.box(45, 0.7, 22, 0, 9, z, vermilion);
-  const sections = [
-    [47, 24, 10],
-    [43, 20, 9.4],
-    [31, 9, 12.1],
+  const roofSections = [
+    { wide: 47, deep: 24, y: 10 },
+    { wide: 43, deep: 20, y: 9.4 },
+    { wide: 31, deep: 9, y: 12.1 },
   ];
   addQuadRows(
     shapes,
-    sections.map(([wide, deep, y]) => closedRow(ringAtHeight(rectRing(wide, deep, 0, z), y))),
+    roofSections.map(({ wide, deep, y }) => closedRow(ringAtHeight(rectRing(wide, deep, 0, z), y))),
     tiles,
   );
   shapes.box(31, 0.2, 9, 0, 12.08, z, green);

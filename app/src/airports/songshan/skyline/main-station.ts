@@ -1,11 +1,11 @@
 import { DoubleSide, type Group, MathUtils, type Object3D, SpotLight } from 'three';
 import { range } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { addGroup, BOTH_SIDES } from '../build-tools';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addFrameGroup, closedRow, indices, pointInRows, raiseRow, rectRing, ringAtHeight } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { fitMinAreaRectangle } from './min-area-rectangle';
-import { addQuadRows, createLightStripMaterial, createMaterial, wallsOf } from './solids';
+import { addQuadRows, createLightStripMaterial, createMaterial, wallsOfBlock } from './solids';
 import { buildStationPlazas, type StationPlazaModel } from './station-plazas';
 
 // Sizes of the hall and the roof's two edges as shares of the building's width and depth.
@@ -90,7 +90,7 @@ export function buildTaipeiMainStation(
 
 function addStoreys({ shapes, materials: { stone, ivory, windows }, width, depth }: Station): void {
   shapes.box(width, 0.24, depth, 0, 0.12, 0, stone);
-  for (const { isFront, length, box } of wallsOf(shapes, width, depth)) {
+  for (const { isFront, length, box } of wallsOfBlock(shapes, width, depth)) {
     const wing = ((1 - HALL) * (isFront ? depth : width)) / 2;
     box(0, 13.2, -wing / 2, isFront ? HALL * length : length, 12.6, wing, stone);
     for (const y of [10.5, 15.5]) {
@@ -106,7 +106,7 @@ function addStoreys({ shapes, materials: { stone, ivory, windows }, width, depth
 
 function addHall({ shapes, materials, width, depth }: Station): void {
   const [w, d] = [HALL * width, HALL * depth];
-  for (const { length, box } of wallsOf(shapes, w, d)) {
+  for (const { length, box } of wallsOfBlock(shapes, w, d)) {
     box(0, 13.8, 0.08, length, 19, 0.18, materials.stone);
     for (const y of [9, 12.4, 15.8, 19.2, 22.6]) {
       for (const along of range(2 - length / 2, length / 2, 3.4))
@@ -137,14 +137,14 @@ function addRoof({ shapes, materials: { roof, ivory }, width, depth }: Station):
   const rows = sections.map(({ scale, y }) => ringAtHeight(rectRing(width, depth), y, scale));
   addQuadRows(shapes, rows.map(closedRow), roof);
   for (const { scale, y } of [sections[0], sections[10]]) {
-    for (const { length, box } of wallsOf(shapes, scale * width, scale * depth))
+    for (const { length, box } of wallsOfBlock(shapes, scale * width, scale * depth))
       box(0, y + 0.3, 0, length + 1, 1, 0.8, ivory);
   }
   for (const corner of indices(4)) {
     const hip = raiseRow(pointInRows(rows, corner), 0.2);
     for (let i = 1; i < hip.length; i++) shapes.strut(hip[i - 1], hip[i], 0.22, ivory, STRUT_SIDES);
   }
-  for (const { length, box } of wallsOf(shapes, ROOF_TOP * width, ROOF_TOP * depth))
+  for (const { length, box } of wallsOfBlock(shapes, ROOF_TOP * width, ROOF_TOP * depth))
     box(0, 31.7, 0, length + 1, 1.6, 1.1, ivory);
 }
 
@@ -168,9 +168,9 @@ function addSkylight({ shapes, materials: { skylight, steel, ivory }, width, dep
 }
 
 function addUplights({ shapes, materials: { uplights }, width, depth }: Station): void {
-  for (const { length, box } of wallsOf(shapes, EAVE * width, EAVE * depth))
+  for (const { length, box } of wallsOfBlock(shapes, EAVE * width, EAVE * depth))
     box(0, 20.65, 0, (1.055 * length) / EAVE, 0.14, 0.32, uplights);
-  for (const { length, box } of wallsOf(shapes, width, depth)) {
+  for (const { length, box } of wallsOfBlock(shapes, width, depth)) {
     for (const share of [-0.34, 0, 0.34]) box(share * length, 19.65, 2, 0.7, 0.25, 0.8, uplights);
   }
 }
@@ -182,8 +182,8 @@ function addUplights({ shapes, materials: { uplights }, width, depth }: Station)
 function addFloodlights(parent: Object3D, { shapes, width, depth }: Station) {
   const group = addGroup(parent, 'Taipei station warm roof floodlights');
   group.userData.runtimeLighting = true;
-  const tops = wallsOf(shapes, ROOF_TOP * width, ROOF_TOP * depth);
-  const lights = wallsOf(shapes, EAVE * width, EAVE * depth).map(({ point }, side) => {
+  const tops = wallsOfBlock(shapes, ROOF_TOP * width, ROOF_TOP * depth);
+  const lights = wallsOfBlock(shapes, EAVE * width, EAVE * depth).map(({ point }, side) => {
     const light = new SpotLight(FLOODLIGHT.color, FLOODLIGHT.intensity, FLOODLIGHT.rangeM, FLOODLIGHT.coneRad, 1, 2);
     light.position.set(...point(0, 27, 25));
     light.target.position.set(...tops[side].point(0, 30, 0));

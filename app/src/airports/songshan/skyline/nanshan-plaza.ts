@@ -1,6 +1,7 @@
 import type { Group, Object3D } from 'three';
 import { range, rangeInclusive } from '../../../core/plan';
-import { addGroup, BOTH_SIDES, box } from '../build-tools';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
+import { box } from '../build-tools';
 import { NANSHAN_PLAZA_ID } from '../city/tables';
 import {
   addFrameGroup,
@@ -22,8 +23,8 @@ const WING = { widthM: 64, topM: 264, stepM: 230 };
 const POSITIONS = { towerX: 1476, podiumX: 1536, pavilionX: 1558, z: 3932 };
 
 /** Distances of a wing's two faces from the tower's middle. The outer face leans inward. */
-const outerFace = (y: number) => 22.5 - (9 * Math.min(y, HEIGHT_M)) / HEIGHT_M;
-const innerFace = (y: number) => (y > WING.stepM ? 8.7 : 7.5);
+const outerFaceAt = (y: number) => 22.5 - (9 * Math.min(y, HEIGHT_M)) / HEIGHT_M;
+const innerFaceAt = (y: number) => (y > WING.stepM ? 8.7 : 7.5);
 
 /** Builds the plaza at fixed coordinates. Its record isn't used. */
 export function buildNanshanPlaza(
@@ -46,13 +47,8 @@ export function buildNanshanPlaza(
 
   const pavilion = kit.createBuilder(group);
   const roofZ = POSITIONS.z - 1;
-  const roof = ringAtHeight(
-    rectRing(34, 31, POSITIONS.pavilionX + 2, roofZ),
-    ground + 22,
-    1,
-    1,
-    (_, z) => (z - roofZ) * 0.39,
-  );
+  const roofSlope = (_x: number, z: number) => (z - roofZ) * 0.39;
+  const roof = ringAtHeight(rectRing(34, 31, POSITIONS.pavilionX + 2, roofZ), ground + 22, 1, 1, roofSlope);
   pavilion.loft('roofSteel', [ringAtHeight(rectRing(14, 24, POSITIONS.pavilionX, POSITIONS.z), ground), roof]);
   pavilion.cap('silver', roof);
   pavilion.flush(1000);
@@ -61,22 +57,24 @@ export function buildNanshanPlaza(
 
 function addWing(builder: LandmarkShapeBuilder, side: number): void {
   const { widthM, topM, stepM } = WING;
-  const face = (y: number) => side * outerFace(y);
-  const thickness = (y: number) => outerFace(y) - innerFace(y);
-  const middle = (y: number) => (side * (outerFace(y) + innerFace(y))) / 2;
-  const rows = [0, 110, stepM, 251, topM].map((y) => ringAtHeight(rectRing(widthM, thickness(y), 0, middle(y)), y));
+  const faceZAt = (y: number) => side * outerFaceAt(y);
+  const thicknessAt = (y: number) => outerFaceAt(y) - innerFaceAt(y);
+  const middleZAt = (y: number) => (side * (outerFaceAt(y) + innerFaceAt(y))) / 2;
+  const rows = [0, 110, stepM, 251, topM].map((y) =>
+    ringAtHeight(rectRing(widthM, thicknessAt(y), 0, middleZAt(y)), y),
+  );
   builder.loft('curtainBlue', rows);
   builder.cap('roofSteel', rows[4]);
   for (const y of range(6, topM, 4.5)) {
-    builder.block('roofSteel', widthM, 0.45, 0.28, 0, y, face(y), DETAIL);
+    builder.block('roofSteel', widthM, 0.45, 0.28, 0, y, faceZAt(y), DETAIL);
     for (const end of BOTH_SIDES)
-      builder.block('roofSteel', 0.25, 0.4, thickness(y), (end * widthM) / 2, y, middle(y), DETAIL);
+      builder.block('roofSteel', 0.25, 0.4, thicknessAt(y), (end * widthM) / 2, y, middleZAt(y), DETAIL);
   }
   for (const x of rangeInclusive(-widthM / 2, widthM / 2, 4)) {
-    builder.bar('skylightFrame', [x, 0, face(0)], [x, topM, face(topM)], 0.26);
-    builder.bar('silver', [x, topM, face(topM)], [x, 271.5, face(HEIGHT_M)], 0.42, BODY);
+    builder.bar('skylightFrame', [x, 0, faceZAt(0)], [x, topM, faceZAt(topM)], 0.26);
+    builder.bar('silver', [x, topM, faceZAt(topM)], [x, 271.5, faceZAt(HEIGHT_M)], 0.42, BODY);
   }
-  for (const y of [266, 269, 271.5]) builder.block('silver', widthM + 0.4, 0.5, 0.48, 0, y, face(y));
+  for (const y of [266, 269, 271.5]) builder.block('silver', widthM + 0.4, 0.5, 0.48, 0, y, faceZAt(y));
 }
 
 function addCore(builder: LandmarkShapeBuilder): void {

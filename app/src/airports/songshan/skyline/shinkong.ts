@@ -1,6 +1,6 @@
 import { CylinderGeometry, type Object3D } from 'three';
 import { boundsCentre } from '../../../core/plan';
-import { addSurface } from '../build-tools';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { shinkongSlabs } from '../city/tables';
 import { bestOf, type Ring } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
@@ -42,7 +42,7 @@ export function buildSteppedTower(
   if (spireM > 0) {
     const [x, z] = boundsCentre(points);
     const spire = new CylinderGeometry(0.7, 1.2, spireM, 6).translate(x, ground + top + spireM / 2, z);
-    addSurface(group, spire.toNonIndexed(), shinkongBase);
+    addSurface(group, '', spire.toNonIndexed(), shinkongBase);
   }
   mergeByMaterial(group);
 }

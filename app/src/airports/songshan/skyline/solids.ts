@@ -11,7 +11,7 @@ import { meanPoint } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import type { MergedShapes, Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addSurface, BOTH_SIDES } from '../build-tools';
+import { addSurface, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { Ring } from '../landmarks/kit';
 
 /** Creates a material. If it has an emissive colour, it starts dark. */
@@ -50,7 +50,7 @@ export function extrudeTapered(
     position.setZ(i, z + (position.getZ(i) - z) * scale);
   }
   geometry.computeVertexNormals();
-  return addSurface(parent, geometry, material, material.name);
+  return addSurface(parent, material.name, geometry, material);
 }
 
 /**
@@ -66,7 +66,7 @@ export function mergeByMaterial(group: Object3D): void {
   for (const [material, meshes] of meshesByMaterial) {
     if (meshes.length < 2) continue;
     group.remove(...meshes);
-    addSurface(group, mergeAndDispose(meshes.map(({ geometry }) => geometry)), material, material.name);
+    addSurface(group, material.name, mergeAndDispose(meshes.map(({ geometry }) => geometry)), material);
   }
 }
 
@@ -91,7 +91,7 @@ export type Wall = {
   ): void;
 };
 
-export function wallsOf(shapes: MergedShapes, width: number, depth: number): Wall[] {
+export function wallsOfBlock(shapes: MergedShapes, width: number, depth: number): Wall[] {
   return BOTH_SIDES.flatMap((side) =>
     [true, false].map((isFront): Wall => {
       const point: Wall['point'] = (along, y, out) =>

@@ -18,9 +18,9 @@ import {
   scaleAbout,
 } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
-import { addGroup, BOTH_SIDES } from '../build-tools';
 import { taipeiStationPlazas } from '../city/tables';
 import { edgeFrame, ellipseRing, type Ring } from '../landmarks/kit';
 import { addQuadRows, createMaterial } from './solids';
@@ -101,16 +101,16 @@ function grid(xs: number[], zs: number[]): PlanPoint[] {
 function addCoveredWalk({ shapes, roofs, steel }: Plaza, points: Ring, width: number): void {
   let distanceToNextPost = 0;
   for (let i = 1; i < points.length; i++) {
-    const { length, at } = edgeFrame(points[i - 1], points[i]);
+    const { length, atShare } = edgeFrame(points[i - 1], points[i]);
     if (length < 0.1) continue;
     addQuadRows(
       shapes,
-      [0, 1].map((end) => CANOPY_ARCH.map(([across, y]) => at(end, y, -across * width))),
+      [0, 1].map((end) => CANOPY_ARCH.map(([across, y]) => atShare(end, y, -across * width))),
       roofs,
     );
     for (; distanceToNextPost < length; distanceToNextPost += POST_SPACING_M) {
       for (const side of BOTH_SIDES)
-        shapes.box(0.23, 3.3, 0.23, ...at(distanceToNextPost / length, 1.65, side * (width / 2 - 0.3)), steel);
+        shapes.box(0.23, 3.3, 0.23, ...atShare(distanceToNextPost / length, 1.65, side * (width / 2 - 0.3)), steel);
     }
     distanceToNextPost -= length;
   }

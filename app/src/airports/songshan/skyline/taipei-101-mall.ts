@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
 import { rangeInclusive } from '../../../core/plan';
-import { addGroup } from '../build-tools';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import {
   addFrameGroup,
   addWindowBand,
@@ -18,7 +18,7 @@ import {
 const DETAIL_DISTANCE_M = 1550;
 /** Only the block of this height has a glazed roof. */
 const MAIN_BLOCK_TOP_M = 30;
-// Positions as shares of a block's height.
+// Heights as shares of the block's height. A window band has its bottom and its own height.
 const WINDOW_BANDS = [
   [0.32, 0.105],
   [0.5, 0.107],
@@ -60,9 +60,13 @@ function addStoneBlock(builder: LandmarkShapeBuilder, { ring }: FootprintFrame, 
   builder.prism('roofSteel', scaleRing(ring, 0.991), height - 0.23, 0.32);
   builder.prism('darkStone', moulding, 0.25, 1, [], DETAIL);
   addWindowBand(builder, ring, 1.05, 5.3, { bay: 3.6, opening: 0.94, glass: 'mallGlass' });
-  for (const [start, tall] of WINDOW_BANDS)
-    addWindowBand(builder, ring, start * height, tall * height, { bay: 4.4, opening: 0.89, glass: 'mallGlass' });
-  for (const start of STRING_COURSES) builder.prism('limestone', moulding, start * height, 0.3, [], DETAIL);
+  for (const [bottomShare, heightShare] of WINDOW_BANDS)
+    addWindowBand(builder, ring, bottomShare * height, heightShare * height, {
+      bay: 4.4,
+      opening: 0.89,
+      glass: 'mallGlass',
+    });
+  for (const bottomShare of STRING_COURSES) builder.prism('limestone', moulding, bottomShare * height, 0.3, [], DETAIL);
 }
 
 function addRoofGlass(builder: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame, height: number): void {

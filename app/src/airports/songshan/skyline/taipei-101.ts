@@ -2,9 +2,9 @@ import { Mesh, MeshBasicMaterial, type Object3D, SphereGeometry } from 'three';
 import { meanPoint, type PlanPoint, range, scaleAbout } from '../../../core/plan';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
-import { addGroup } from '../build-tools';
 import { bestOf, dot, indices, type Ring, ringAtHeight, wallsOf } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { createEdgeHalo, HALO_BRIGHTNESS } from './edge-halo';
@@ -54,7 +54,7 @@ export function* buildTaipei101InSlices(
   const edges = addEdgeLighting(group, tower, materials);
   const warning = addObstructionLights(group, tower);
 
-  function lighting(state: Partial<CityLightingState>): void {
+  function setLighting(state: Partial<CityLightingState>): void {
     const { decorative = 0, obstruction = 0, towerColor = CROWN_RED } = state;
     mall.lighting(state);
     materials.crown.color.set(towerColor);
@@ -67,8 +67,8 @@ export function* buildTaipei101InSlices(
     warning.material.uniforms.brightness.value = OBSTRUCTION.brightness * obstruction;
   }
 
-  lighting({});
-  return { mall: mall.root, lighting };
+  setLighting({});
+  return { mall: mall.root, lighting: setLighting };
 }
 
 /** Adds the tower's glass body. Its pedestal narrows upward, and each tier above widens. */
@@ -101,7 +101,7 @@ function addEdgeLighting(
   function addEdgeRing(ring: Ring, height: number, scale: number, material: MeshBasicMaterial): void {
     const y = ground + height;
     for (const edge of wallsOf(scaleAbout(ring, meanPoint(ring), scale))) {
-      (material === crown ? crownSegments : tierSegments).push(...edge.at(0, y), ...edge.at(1, y));
+      (material === crown ? crownSegments : tierSegments).push(...edge.atShare(0, y), ...edge.atShare(1, y));
       shapes.box(edge.length, 0.55, 0.45, ...edge.point(0, y), material, edge.angle);
     }
   }

@@ -1,8 +1,8 @@
 import type { Group, Object3D } from 'three';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneLight } from '../../../scene/contracts/scene-lights';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { addGroup } from '../build-tools';
 import type { CityLandmarkRecord } from '../scene-data';
 import { buildGrandHotelInSlices } from './grand-hotel';
 import { buildTaipeiMainStation } from './main-station';
@@ -71,8 +71,8 @@ export function* buildTaipeiSkylineInSlices(
         litBuildings.push({
           lighting(light) {
             setLighting(light.decorative ?? 0);
-            // The lights stay in the scene all night, after eleven with zero intensity: if their number changed, three.js
-            // would recompile every material.
+            // The lights stay in the scene all night, after eleven with zero intensity: if their number changed,
+            // three.js would recompile every material.
             floodlights.visible ||= light.night ?? false;
             plaza.lighting(light); // the plaza's lamps stay on after the floodlights go out
           },

@@ -1,14 +1,14 @@
 import { BoxGeometry, type Group, InstancedMesh, type Material, Matrix4, type Object3D } from 'three';
 import { rangeInclusive } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addGroup, BOTH_SIDES } from '../build-tools';
+import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addFrameGroup } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import type { SkylineMaterials } from './materials';
 import { fitMinAreaRectangle } from './min-area-rectangle';
 import { createMaterial, extrudeTapered, mergeByMaterial } from './solids';
 
-/** How far the towers were built on the day of the snapshot. The planned height doesn't affect it. */
+/** How far the towers were built on the day that the model shows, 15 May 2026. */
 const PROGRESS = { C1: { floors: 41, heightM: 207 }, D1: { floors: 32, heightM: 165 } };
 const STOREY_M = 5;
 const PLANNED = { podiumM: 45, crownM: 12 };

@@ -1,6 +1,7 @@
 import { type Material, MeshBasicMaterial, type Object3D } from 'three';
 import { range } from '../../../core/plan';
-import { BOTH_SIDES, type SongshanBuildTools } from '../build-tools';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
+import type { SongshanBuildTools } from '../build-tools';
 import { addFacadeSign } from './facade-signs';
 
 /** The mapped line of the landside wall, [x, z] from west to east. */
@@ -20,8 +21,8 @@ const SIGNS = [
 ];
 
 function wallZ(x: number): number {
-  const segment = WALL_LINE.slice(1, -1).filter(([cornerX]) => cornerX < x).length;
-  const [[fromX, fromZ], [toX, toZ]] = WALL_LINE.slice(segment);
+  const segmentIndex = WALL_LINE.slice(1, -1).filter(([cornerX]) => cornerX < x).length;
+  const [[fromX, fromZ], [toX, toZ]] = WALL_LINE.slice(segmentIndex);
   return fromZ + ((toZ - fromZ) * (x - fromX)) / (toX - fromX);
 }
 

@@ -15,7 +15,7 @@ import { aipTaxiwayWays, layoutRunwayLamps, layoutTaxiLamps } from './edge-light
 import { type RunwayFrame, runwayFrame } from './runway-frame';
 
 export type AirfieldVisual = ReturnType<typeof buildTaichungAirfieldVisual>;
-type Ground = { data: Pick<TaichungSurroundingsData, 'taxiways'>; terrain: { height: GroundHeight } };
+type AirfieldSurroundings = { data: Pick<TaichungSurroundingsData, 'taxiways'>; terrain: { height: GroundHeight } };
 
 const RUNWAY_PAINT = { height: 0.075, centerlineStart: 155 };
 const TAXI_PAINT = { width: 0.16, liftM: 0.045, pieceM: 5, minLengthM: 0.01, visibleWithinM: 2000 };
@@ -29,7 +29,7 @@ const MIN_STREET_LIGHT_LEVEL = 0.1;
 export function buildTaichungAirfieldVisual(
   { groups, groundLook, lights }: Pick<TaichungSite, 'groups' | 'groundLook' | 'lights'>,
   { meta, features }: AirportSceneData,
-  { data, terrain }: Ground,
+  { data, terrain }: AirfieldSurroundings,
 ) {
   const runway = features.find(({ id }) => id === 'RCMQ-RWY');
   if (meta.icao !== 'RCMQ' || !runway) throw new Error('台中跑道外觀範圍不符');
@@ -68,35 +68,36 @@ export function buildTaichungAirfieldVisual(
     bluePaths: listedTaxiways.length,
     chartBluePaths: chartedTaxiways.length,
     approach,
-    // The aeronautical publication (AIP) lists neither.
+    // According to the aeronautical publication (AIP), the runway has no lights on its centre line or touchdown zones.
     centrelineLights: 0,
     touchdownZoneLights: 0,
     update: approach.update,
   };
 }
 
+/** Paints the centre lines of taxiways, with gaps where they cross the runway. */
 function buildCentrePaint(
   lines: readonly { points: Polyline }[],
   runway: RunwayFrame,
   heightAt: GroundHeight,
   material: Material,
 ): Mesh {
-  const strips: BufferGeometry[] = [];
-  let stripPoints: PlanPoint[] = [];
-  const finishStrip = () => {
-    const heights = stripPoints.map(([x, z]) => heightAt(x, z) + TAXI_PAINT.liftM);
-    if (stripPoints.length > 1) strips.push(buildRibbonGeometry(stripPoints, TAXI_PAINT.width, heights));
-    stripPoints = [];
+  const paintedLines: BufferGeometry[] = [];
+  let linePoints: PlanPoint[] = [];
+  const finishLine = () => {
+    const heights = linePoints.map(([x, z]) => heightAt(x, z) + TAXI_PAINT.liftM);
+    if (linePoints.length > 1) paintedLines.push(buildRibbonGeometry(linePoints, TAXI_PAINT.width, heights));
+    linePoints = [];
   };
   for (const [from, to] of lines.flatMap(({ points }) => segmentsOf(points))) {
     if (distance(from, to) < TAXI_PAINT.minLengthM) continue;
     for (const point of resample([from, to], TAXI_PAINT.pieceM)) {
-      if (runway.contains(point)) finishStrip();
-      else stripPoints.push(point);
+      if (runway.contains(point)) finishLine();
+      else linePoints.push(point);
     }
-    finishStrip();
+    finishLine();
   }
-  const mesh = new Mesh(mergeAndDispose(strips), material);
+  const mesh = new Mesh(mergeAndDispose(paintedLines), material);
   mesh.name = 'Mapped taxiway centre paint · visual only';
   mesh.receiveShadow = true;
   return hideBeyond(TAXI_PAINT.visibleWithinM, mesh);

@@ -1,3 +1,5 @@
+import { smoothstep } from '../../../core/plan';
+
 /** Sand, green, dark green and brown. Each is used for noise values up to `below`. */
 const PALETTE = [
   { below: 0.38, color: [165, 166, 117, 255] },
@@ -28,21 +30,20 @@ export function buildCamouflageTexture(width = 256, height = 512) {
   return { data, width, height };
 }
 
+/** Returns smooth random values from 0 to 1. They repeat after a distance of 1 along x, which has `cells` values. */
 function noise(x: number, y: number, cells: number): number {
-  const i = Math.floor(x * cells);
-  const j = Math.floor(y * cells);
-  const s = smoothstep(x * cells - i);
-  const t = smoothstep(y * cells - j);
-  const left = ((i % cells) + cells) % cells;
+  const column = Math.floor(x * cells);
+  const row = Math.floor(y * cells);
+  const shareX = smoothstep(0, 1, x * cells - column);
+  const shareY = smoothstep(0, 1, y * cells - row);
+  const left = ((column % cells) + cells) % cells;
   const right = (left + 1) % cells;
-  const upper = hash(left, j) * (1 - s) + hash(right, j) * s;
-  const lower = hash(left, j + 1) * (1 - s) + hash(right, j + 1) * s;
-  return upper * (1 - t) + lower * t;
+  const upper = hash(left, row) * (1 - shareX) + hash(right, row) * shareX;
+  const lower = hash(left, row + 1) * (1 - shareX) + hash(right, row + 1) * shareX;
+  return upper * (1 - shareY) + lower * shareY;
 }
 
-const smoothstep = (t: number) => t * t * (3 - 2 * t);
-
-/** Uses 32-bit arithmetic, because ordinary products would lose their low bits. */
+/** Returns a random-looking number from 0 to 1. Ordinary products would lose their low bits, so it uses 32-bit ones. */
 function hash(a: number, b: number): number {
   const mixed = Math.imul(a + 3917, b + 7349) ^ Math.imul(a, 92_837_111) ^ Math.imul(b, 689_287_499);
   return (Math.imul(mixed ^ (mixed >>> 13), 1_274_126_177) >>> 0) / 0xffff_ffff;

@@ -31,25 +31,23 @@ export function layoutRunwayLamps({ length, width, ends, pointAt }: RunwayFrame)
     lamps.push({ role, position: [x, role === 'edge' ? EDGE.y : BAR.y, z], direction, color });
 
   ends.forEach(({ outward, inward }, endIndex) => {
+    const endAlong = endIndex === 0 ? 0 : length;
     for (const across of rangeInclusive(-width / 2, width / 2, BAR.spacingM)) {
-      addLamp('threshold', pointAt(endIndex * length, across), outward, COLORS.green);
-      addLamp('end', pointAt(endIndex * length, across), inward, COLORS.red);
+      addLamp('threshold', pointAt(endAlong, across), outward, COLORS.green);
+      addLamp('end', pointAt(endAlong, across), inward, COLORS.red);
     }
     for (const across of bothSides(BAR.wingsM.map((wing) => width / 2 + wing))) {
-      addLamp('threshold-wingbar', pointAt(endIndex * length, across), outward, COLORS.green);
+      addLamp('threshold-wingbar', pointAt(endAlong, across), outward, COLORS.green);
     }
   });
   // Each edge light is a pair, one for each direction. A pilot sees yellow only towards the far end of the runway.
-  const [from18, from36] = ends;
+  const [end18, end36] = ends;
   for (const along of rangeInclusive(0, length, EDGE.spacingM)) {
+    const colorFrom18 = along > length - EDGE.cautionM ? COLORS.yellow : COLORS.white;
+    const colorFrom36 = along < EDGE.cautionM ? COLORS.yellow : COLORS.white;
     for (const across of bothSides([width / 2 + EDGE.edgeDistanceM])) {
-      addLamp(
-        'edge',
-        pointAt(along, across),
-        from18.outward,
-        along > length - EDGE.cautionM ? COLORS.yellow : COLORS.white,
-      );
-      addLamp('edge', pointAt(along, across), from36.outward, along < EDGE.cautionM ? COLORS.yellow : COLORS.white);
+      addLamp('edge', pointAt(along, across), end18.outward, colorFrom18);
+      addLamp('edge', pointAt(along, across), end36.outward, colorFrom36);
     }
   }
   return lamps;

@@ -100,11 +100,12 @@ function addShaft(root: Group): PlainMesh {
   const shapes = createMergedShapes(root);
   const { shaft_height_m: top, shaft_width_m, shaft_depth_m } = profile;
   const circumference = 2 * (shaft_width_m + shaft_depth_m);
-  let u = 0;
+  let textureStart = 0;
   for (const [from, to] of edgesOf(towerFootprint)) {
-    const next = u + distance(from, to) / circumference;
-    shapes.quad(atHeight(to, 0), atHeight(from, 0), atHeight(from, top), atHeight(to, top), paint, [next, 0, u, 1]);
-    u = next;
+    const textureEnd = textureStart + distance(from, to) / circumference;
+    const textureArea = [textureEnd, 0, textureStart, 1] as const;
+    shapes.quad(atHeight(to, 0), atHeight(from, 0), atHeight(from, top), atHeight(to, top), paint, textureArea);
+    textureStart = textureEnd;
   }
   return shapes.finish()[0] as PlainMesh;
 }

@@ -18,11 +18,11 @@ import {
   setVertexColor,
 } from '../../../scene/blocks/airfield/bridge-shapes';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import { updatePartMatrices } from '../../../scene/contracts/frozen-matrices';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
-import { addMesh } from '../sheets';
-import type { StudyPlacement } from '../terminals/appearance';
+import type { TerminalPlacement } from '../terminals/appearance';
 import { BRIDGE_FLOOR_M, pivotPoint, restPose, type TaichungBridge, taichungBridges } from './bridge-list';
 import { type BridgeStandFit, cabinAtDoor, createStandFitting } from './stand-fitting';
 
@@ -49,7 +49,7 @@ const MOVING_PARTS = { maxCameraDistance: 4000 } satisfies DistanceFlags;
  */
 export function buildTaichungBridges(
   { groups }: { groups: Pick<SceneModel['groups'], 'buildings'> },
-  placement: StudyPlacement,
+  placement: TerminalPlacement,
 ) {
   const root = new Group();
   root.name = 'Estimated articulated passenger boarding bridges';
@@ -60,7 +60,7 @@ export function buildTaichungBridges(
 
   const material = new MeshStandardMaterial({ vertexColors: true, roughness: 0.65 });
   const fixed = mergeAndDispose(taichungBridges.flatMap(buildFixedParts));
-  addMesh(root, 'Estimated fixed boarding tunnels', fixed, material).castShadow = true;
+  addSurface(root, 'Estimated fixed boarding tunnels', fixed, material).castShadow = true;
   const shapes = [buildBridgeTunnelGeometry(), buildBridgeCabinGeometry(), buildDriveColumnGeometry()];
   const allRecords = taichungBridges.map((bridge): TaichungBridgeRecord => {
     const [tunnel, cabin, support] = shapes.map((shape) =>
@@ -75,23 +75,23 @@ export function buildTaichungBridges(
 
   function sync(aircraft: readonly ParkedAircraft[] = []): void {
     const aircraftByBridge = new Map(
-      aircraft.filter(({ object }) => object.visible).map((entry) => [entry.pose.bridgeId, entry]),
+      aircraft.filter(({ object }) => object.visible).map((parked) => [parked.pose.bridgeId, parked]),
     );
     for (const record of allRecords) {
-      const entry = aircraftByBridge.get(record.bridge.id);
-      const isServed =
-        entry && entry.object !== record.blockedOwner && (entry.object === record.owner || record.motion.ready);
-      if (isServed) dock(record, entry);
+      const parked = aircraftByBridge.get(record.bridge.id);
+      const mayDock = parked && parked.object !== record.blockedOwner;
+      const isAvailable = parked?.object === record.owner || record.motion.ready;
+      if (mayDock && isAvailable) dock(record, parked);
       else retract(record);
     }
   }
 
-  function update(dt: number): void {
+  function updateBridges(dt: number): void {
     for (let i = 0; i < allRecords.length; i++) if (allRecords[i].motion.update(dt)) poseMovingParts(allRecords[i]);
   }
 
   const records = new Map(allRecords.map((record) => [record.bridge.id, record]));
-  return { root, count: allRecords.length, records, ...createStandFitting(placement), sync, update };
+  return { root, count: allRecords.length, records, ...createStandFitting(placement), sync, update: updateBridges };
 }
 
 function dock(record: TaichungBridgeRecord, { object, model, pose }: ParkedAircraft): void {
@@ -145,19 +145,18 @@ function buildFixedParts(bridge: TaichungBridge): BufferGeometry[] {
   const { wall: shell, glass, steel } = BRIDGE_COLORS;
   const [middleZ, headZ] = [z - length / 2, z - length];
   const [pivotX, pivotZ] = pivotPoint(bridge);
-  return [
-    paintedBox([3.4, 0.25, length], [x, BRIDGE_FLOOR_M, middleZ], shell),
-    paintedBox([3.6, 0.2, length], [x, 9, middleZ], shell),
-    ...[x - 1.65, x + 1.65].flatMap((side) => [
-      paintedBox([0.15, 1.1, length], [side, 6.9, middleZ], shell),
-      paintedBox([0.12, 1.45, length], [side, 8.15, middleZ], glass),
-    ]),
-    ...[z - 10, headZ + 2].flatMap((column) => [
-      paintedBox([0.65, BRIDGE_FLOOR_M, 1], [x, BRIDGE_FLOOR_M / 2, column], steel),
-      paintedBox([3.8, 0.4, 1.4], [x, 0.4, column], steel),
-    ]),
-    paintedBox([3.8, 2.9, 3], [x, 7.6, headZ], shell),
-    paintedBox([3.2, 1.3, 0.13], [x, 8.1, headZ - 1.55], glass),
-    setVertexColor(new CylinderGeometry(2, 2, 2.9, 12).translate(pivotX, 7.6, pivotZ), shell),
-  ];
+  const floor = paintedBox([3.4, 0.25, length], [x, BRIDGE_FLOOR_M, middleZ], shell);
+  const roof = paintedBox([3.6, 0.2, length], [x, 9, middleZ], shell);
+  const sideWalls = [x - 1.65, x + 1.65].flatMap((wallX) => [
+    paintedBox([0.15, 1.1, length], [wallX, 6.9, middleZ], shell),
+    paintedBox([0.12, 1.45, length], [wallX, 8.15, middleZ], glass),
+  ]);
+  const columnsAndFeet = [z - 10, headZ + 2].flatMap((columnZ) => [
+    paintedBox([0.65, BRIDGE_FLOOR_M, 1], [x, BRIDGE_FLOOR_M / 2, columnZ], steel),
+    paintedBox([3.8, 0.4, 1.4], [x, 0.4, columnZ], steel),
+  ]);
+  const head = paintedBox([3.8, 2.9, 3], [x, 7.6, headZ], shell);
+  const headWindow = paintedBox([3.2, 1.3, 0.13], [x, 8.1, headZ - 1.55], glass);
+  const rotunda = setVertexColor(new CylinderGeometry(2, 2, 2.9, 12).translate(pivotX, 7.6, pivotZ), shell);
+  return [floor, roof, ...sideWalls, ...columnsAndFeet, head, headWindow, rotunda];
 }

@@ -11,7 +11,7 @@ import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { aircraftProfileFor } from '../../../aircraft/types/profiles';
 import { type PlanPoint, pointInPolygon } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
-import { type StudyPlacement, studyFrame } from '../terminals/appearance';
+import { type TerminalPlacement, terminalFrame } from '../terminals/appearance';
 import { BRIDGE_FLOOR_M, DOCKING, pivotPoint, type TaichungBridge, taichungBridges, tunnelLine } from './bridge-list';
 
 type Docking = { bridgeId: string; bridgeDoor: AircraftDoor; bridgeCenterLocal: PlanPoint };
@@ -51,58 +51,63 @@ export const cabinAtDoor = (type: string, { bridgeCenterLocal: [x, z], bridgeDoo
   z + bridgeDoor.x,
 ];
 
-/** Parks aircraft at the stands next to the terminals, so that their door meets a bridge. Call `configure` first. */
-export function createStandFitting(placement: StudyPlacement) {
-  const { toScene, toStudy, towardsRoad } = studyFrame(placement);
-  const bridgesByStand = new Map<string, TaichungBridge>();
+/** Returns the functions that park aircraft at the stands next to the terminals. `configure` must be called first. */
+export function createStandFitting(placement: TerminalPlacement) {
+  const { toScene, toTerminal, towardsRoad } = terminalFrame(placement);
+  let bridgesByStand: ReadonlyMap<string, TaichungBridge> = new Map();
   let aprons: AirportSceneData['aprons'] = [];
   let placer: StandPlacer | undefined;
 
   function configure(data: AirportSceneData): void {
     aprons = data.aprons ?? [];
-    const tunnels = taichungBridges.map((bridge) => ({
+    const fixedTunnels = taichungBridges.map((bridge) => ({
       id: bridge.id,
       gate_id: '',
       points: tunnelLine(bridge).map(toScene),
       floor_height: BRIDGE_FLOOR_M,
     }));
-    placer = createStandPlacer({ ...data, aprons, bridges: [...data.bridges, ...tunnels] });
-    const stands = data.features
-      .filter(({ kind, ref }) => kind === 'stand' && Number(ref) < FIRST_REMOTE_REF)
-      .map(({ id, center }) => ({ id, x: toStudy(center)[0] }));
-    bridgesByStand.clear();
-    for (const bridge of [...taichungBridges].sort((one, other) => other.x - one.x)) {
-      const [nearest] = stands
-        .filter(({ id, x }) => !bridgesByStand.has(id) && x > TERMINAL_BORDER_X === (bridge.terminal === 'RCMQ-INT'))
-        .sort((one, other) => Math.abs(one.x - bridge.x) - Math.abs(other.x - bridge.x));
-      if (nearest) bridgesByStand.set(nearest.id, bridge);
-    }
+    placer = createStandPlacer({ ...data, aprons, bridges: [...data.bridges, ...fixedTunnels] });
+    const stands = data.features.filter(({ kind, ref }) => kind === 'stand' && Number(ref) < FIRST_REMOTE_REF);
+    bridgesByStand = assignBridges(stands.map(({ id, center }) => ({ id, x: toTerminal(center)[0] })));
   }
 
-  function place(type: string, stand: SceneFeature, others: readonly Footprint[] = []): BridgeStandFit | null {
+  /** Returns the pose of an aircraft at a stand, or null if it doesn't fit there. */
+  function placeAircraft(type: string, stand: SceneFeature, others: readonly Footprint[] = []): BridgeStandFit | null {
     const { span, length, turboprop } = aircraftProfileFor(type);
-    if (!placer || span > LARGEST.span || length > LARGEST.length || Number(stand.ref) >= FIRST_REMOTE_REF) return null;
-    const createFit = (center: PlanPoint) => ({
-      ...aircraftFootprint(type, toScene(center), towardsRoad),
-      yaw: Math.atan2(-towardsRoad[1], towardsRoad[0]),
-      adjusted: true,
-      stand_id: stand.id,
-    });
-    const returnIfClear = (fit: BridgeStandFit) =>
-      fit.wheels.every(([x, z]) => aprons.some(({ points }) => pointInPolygon(points, x, z))) && isClear(fit, others)
-        ? fit
-        : null;
-
-    const bridge = bridgesByStand.get(stand.id);
-    if (!bridge || turboprop) {
-      const [x, z] = toStudy(stand.center);
-      return returnIfClear(createFit([x, Math.min(z, MAX_REMOTE_Z)]));
-    }
-    const bridgeDoor = boardingDoorOf(type);
-    if (!bridgeDoor) return null;
-    const bridgeCenterLocal = centerAtBridge(bridge, bridgeDoor);
-    return returnIfClear({ ...createFit(bridgeCenterLocal), bridgeId: bridge.id, bridgeDoor, bridgeCenterLocal });
+    const isRemoteStand = Number(stand.ref) >= FIRST_REMOTE_REF;
+    if (isRemoteStand || span > LARGEST.span || length > LARGEST.length) return null;
+    const bridge = turboprop ? undefined : bridgesByStand.get(stand.id);
+    const fit = bridge ? fitAtBridge(type, stand, bridge) : fitWithoutBridge(type, stand);
+    const isOnApron = fit?.wheels.every(([x, z]) => aprons.some(({ points }) => pointInPolygon(points, x, z)));
+    return fit && isOnApron && isClear(fit, others) ? fit : null;
   }
+
+  function fitAtBridge(type: string, stand: SceneFeature, bridge: TaichungBridge): BridgeStandFit | undefined {
+    const bridgeDoor = boardingDoorOf(type);
+    if (!bridgeDoor) return undefined;
+    const aircraftCenter = centerAtBridge(bridge, bridgeDoor);
+    return {
+      ...fitAt(aircraftCenter, type, stand),
+      bridgeId: bridge.id,
+      bridgeDoor,
+      bridgeCenterLocal: aircraftCenter,
+    };
+  }
+
+  function fitWithoutBridge(type: string, stand: SceneFeature): BridgeStandFit {
+    const [x, z] = toTerminal(stand.center);
+    return fitAt([x, Math.min(z, MAX_REMOTE_Z)], type, stand);
+  }
+
+  /**
+   * Returns the pose of an aircraft with its centre at a point in terminal coordinates. Its nose points to the road.
+   */
+  const fitAt = (center: PlanPoint, type: string, stand: SceneFeature) => ({
+    ...aircraftFootprint(type, toScene(center), towardsRoad),
+    yaw: Math.atan2(-towardsRoad[1], towardsRoad[0]),
+    adjusted: true,
+    stand_id: stand.id,
+  });
 
   /** Whether the aircraft touches nothing, and its extended bridge touches no other aircraft. */
   function isClear(fit: BridgeStandFit, others: readonly Footprint[] = []): boolean {
@@ -110,10 +115,10 @@ export function createStandFitting(placement: StudyPlacement) {
     if (fit.bridgeId === undefined) return true;
     const [x, z] = cabinAtDoor(fit.model, fit);
     const { halfTunnelM, halfCabinM, heights } = BRIDGE_SWEEP;
-    const parts = [
-      rectangleAlong(pivotPoint(taichungBridges.find(({ id }) => id === fit.bridgeId)!), [x, z], halfTunnelM),
-      rectangleAlong([x - halfCabinM, z], [x + halfCabinM, z], halfCabinM),
-    ].map((outline) => footprintPart(outline, heights, toScene));
+    const bridge = taichungBridges.find(({ id }) => id === fit.bridgeId)!;
+    const tunnel = rectangleAlong(pivotPoint(bridge), [x, z], halfTunnelM);
+    const cabin = rectangleAlong([x - halfCabinM, z], [x + halfCabinM, z], halfCabinM);
+    const parts = [tunnel, cabin].map((outline) => footprintPart(outline, heights, toScene));
     const bridgeFootprint = {
       model: 'SERVICE',
       center: toScene([x, z]),
@@ -124,6 +129,21 @@ export function createStandFitting(placement: StudyPlacement) {
     };
     return !others.some((other) => footprintsOverlap(bridgeFootprint, other));
   }
+  return { configure, place: placeAircraft, clear: isClear };
+}
 
-  return { configure, place, clear: isClear };
+/**
+ * Assigns each bridge to the nearest stand at its terminal that has none yet. The x of a stand is that in terminal
+ * coordinates. Returns the bridges by the ids of their stands.
+ */
+function assignBridges(stands: readonly { id: string; x: number }[]): Map<string, TaichungBridge> {
+  const bridgesByStand = new Map<string, TaichungBridge>();
+  const terminalAt = (x: number): TaichungBridge['terminal'] => (x > TERMINAL_BORDER_X ? 'RCMQ-INT' : 'RCMQ-DOM');
+  for (const bridge of taichungBridges.toSorted((one, other) => other.x - one.x)) {
+    const [nearest] = stands
+      .filter(({ id, x }) => !bridgesByStand.has(id) && terminalAt(x) === bridge.terminal)
+      .sort((one, other) => Math.abs(one.x - bridge.x) - Math.abs(other.x - bridge.x));
+    if (nearest) bridgesByStand.set(nearest.id, bridge);
+  }
+  return bridgesByStand;
 }

@@ -35,11 +35,12 @@ export function planUphillRoad(
     .bezierCurveTo(x, -21, x - 12, -33, x - 28, -33)
     .bezierCurveTo(x - 50, -33, 147, -33, 147, -20)
     .lineTo(147, 0);
+  const straight = evenlySpaced(0, 1, STEPS.straight).map(
+    (share): CoursePoint => ({ point: [entryX, entryZ * share], tangent: [0, 1] }),
+  );
   const course: CoursePoint[] = [
     ...sampleCurve(approach, evenlySpaced(0, 1, STEPS.approach)),
-    ...evenlySpaced(0, 1, STEPS.straight)
-      .slice(1)
-      .map((t): CoursePoint => ({ point: [entryX, entryZ * t], tangent: [0, 1] })),
+    ...straight.slice(1),
     ...platform.platformRoadChannel.slice(1),
   ];
   let distanceDriven = 0;
@@ -59,22 +60,17 @@ export function planLongRoad(parameters: TerminalParameters, platform: EntranceP
   const width = parameters.forecourt_lane_width_m;
   const straightSection = (x: number, y: number): LaneSection => ({ point: [x, y, exitZ], tangent: [-1, 0], width });
   const mergeCurve = new Path().moveTo(groundX, exitZ).bezierCurveTo(-334, exitZ, -350, 44.9206, ...mergeAt).curves[0];
-  return [
-    ...evenlySpaced(exitX, levelEndX, STEPS.level).map((x) => straightSection(x, top)),
-    ...evenlySpaced(0, 1, STEPS.descent)
-      .slice(1)
-      .map((t) =>
-        straightSection(
-          MathUtils.lerp(levelEndX, groundX, t),
-          top - parameters.elevated_entry_height_m * MathUtils.smoothstep(t, 0, 1),
-        ),
-      ),
-    ...sampleCurve(mergeCurve, evenlySpaced(0, 1, STEPS.merge).slice(1)).map(({ point, tangent }) => ({
-      point: atHeight(point, FORECOURT_Y.road),
-      tangent,
-      width,
-    })),
-  ];
+  const level = evenlySpaced(exitX, levelEndX, STEPS.level).map((x) => straightSection(x, top));
+  const descent = evenlySpaced(0, 1, STEPS.descent).map((share) => {
+    const drop = parameters.elevated_entry_height_m * MathUtils.smoothstep(share, 0, 1);
+    return straightSection(MathUtils.lerp(levelEndX, groundX, share), top - drop);
+  });
+  const merge = sampleCurve(mergeCurve, evenlySpaced(0, 1, STEPS.merge)).map(({ point, tangent }) => ({
+    point: atHeight(point, FORECOURT_Y.road),
+    tangent,
+    width,
+  }));
+  return [...level, ...descent.slice(1), ...merge.slice(1)];
 }
 
 const sampleCurve = (curve: Path['curves'][number], shares: readonly number[]): CoursePoint[] =>

@@ -1,10 +1,10 @@
 import { BoxGeometry, MathUtils, type Matrix4, Vector3 } from 'three';
-import { type PlanPoint, segmentsOf } from '../../../core/plan';
+import { boundsRing, type PlanPoint, type Polyline, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstances, atHeight, createSheet, lowerPoint, placementMatrix, toPlanPoint } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { LONG_ROAD, MOUTH, planLongRoad, planUphillRoad } from './elevated-course';
-import { addLaneSurface, BOTH_SIDES, extrudeLaneEdge, type LaneSection, laneEdge, laneOutline } from './lanes';
+import { addLaneSurface, extrudeLaneEdge, LANE_SIDES, type LaneSection, laneEdge, laneOutline } from './lanes';
 import { FORECOURT_Y, isOnCarriageway } from './layout';
 import type { ForecourtLayout } from './outlines';
 import { type EntrancePlatform, SLAB_M } from './platform';
@@ -34,17 +34,14 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
   const road = createSheet(root, 'Estimated uphill vehicle carriageway', materials.road);
   const deck = createSheet(root, 'Estimated uphill deck underside and fascia', materials.portico);
   const parapets = createSheet(root, 'Estimated uphill vehicle parapets', materials.portico);
-  for (const [a, b] of [uphillRoad, longRoad].flatMap(segmentsOf)) {
-    addLaneSurface(road, a, b);
+  for (const [from, to] of [uphillRoad, longRoad].flatMap(segmentsOf)) {
+    addLaneSurface(road, from, to);
     const lowerEdge = (section: LaneSection, side: 1 | -1) => lowerPoint(laneEdge(section, side), SLAB_M);
-    deck.quad(lowerEdge(a, -1), lowerEdge(b, -1), lowerEdge(b, 1), lowerEdge(a, 1));
-    const isMerging = a.point[0] <= LONG_ROAD.groundX && Math.max(a.point[1], b.point[1]) < ON_GROUND_M;
-    for (const side of BOTH_SIDES) {
-      extrudeLaneEdge(deck, a, b, side, (y) => [
-        [0, y],
-        [0, y - SLAB_M],
-      ]);
-      if (!isMerging) extrudeLaneEdge(parapets, a, b, side, parapetProfile);
+    deck.quad(lowerEdge(from, -1), lowerEdge(to, -1), lowerEdge(to, 1), lowerEdge(from, 1));
+    const isMerging = from.point[0] <= LONG_ROAD.groundX && Math.max(from.point[1], to.point[1]) < ON_GROUND_M;
+    for (const side of LANE_SIDES) {
+      extrudeLaneEdge(deck, from, to, side, fasciaProfile);
+      if (!isMerging) extrudeLaneEdge(parapets, from, to, side, parapetProfile);
     }
   }
   for (const sheet of [road, deck, parapets]) sheet.finish();
@@ -83,6 +80,11 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
   };
 }
 
+/** Returns the profile of the deck's edge. */
+const fasciaProfile = (y: number): [number, number][] => [
+  [0, y],
+  [0, y - SLAB_M],
+];
 /** Returns the profile of a parapet, which is taller the higher the deck is. */
 function parapetProfile(y: number): [number, number][] {
   const { minHeight, growth, fullHeightAtM, thickness } = PARAPET;
@@ -97,38 +99,31 @@ function parapetProfile(y: number): [number, number][] {
 }
 
 /**
- * Places columns on both sides of the deck, except where they would stand in a lane of the forecourt, and a beam across
- * each pair.
+ * Places columns on both sides of the deck, except where they would stand in a lane of the forecourt. A beam lies
+ * across each pair.
  */
 function placeSupports(course: readonly LaneSection[], forecourt: ForecourtLayout): Matrix4[] {
   const { sectionInterval, minHeightM, edgeDistanceM, size, probeM, beamHeight, beamExtraM } = SUPPORTS;
-  const probes = [
-    [0, 0],
-    [1, 1],
-    [1, -1],
-    [-1, 1],
-    [-1, -1],
-  ];
-  const isFree = ([x, z]: PlanPoint) =>
-    !probes.some(([dx, dz]) => isOnCarriageway(forecourt, [x + dx * probeM, z + dz * probeM]));
+  const isFree = ([x, z]: PlanPoint) => {
+    const centreAndCorners: Polyline = [[x, z], ...boundsRing([x - probeM, x + probeM, z - probeM, z + probeM])];
+    return !centreAndCorners.some((point) => isOnCarriageway(forecourt, point));
+  };
   const boxMatrix = (middle: Point, yaw: number, ...sizes: Point) =>
     placementMatrix(middle, yaw).scale(new Vector3(...sizes));
-  return course.slice(0, -1).flatMap((section, i) => {
+  const supports: Matrix4[] = [];
+  course.slice(0, -1).forEach((section, i) => {
     const { point, tangent, width } = section;
-    if (i % sectionInterval !== 0 || point[1] <= minHeightM) return [];
-    const height = point[1] - SLAB_M;
-    const feet = BOTH_SIDES.map((side) => toPlanPoint(laneEdge(section, side, edgeDistanceM))).filter(isFree);
-    const beam = boxMatrix(
-      lowerPoint(point, SLAB_M - 0.025),
-      Math.atan2(-tangent[0], -tangent[1]),
-      width + beamExtraM,
-      beamHeight,
-      size,
-    );
-    return feet.length === 0
-      ? []
-      : [...feet.map((foot) => boxMatrix(atHeight(foot, height / 2), 0, size, height, size)), beam];
+    if (i % sectionInterval !== 0 || point[1] <= minHeightM) return;
+    const columnHeight = point[1] - SLAB_M;
+    const feet = LANE_SIDES.map((side) => toPlanPoint(laneEdge(section, side, edgeDistanceM))).filter(isFree);
+    if (feet.length === 0) return;
+    for (const foot of feet) {
+      supports.push(boxMatrix(atHeight(foot, columnHeight / 2), 0, size, columnHeight, size));
+    }
+    const yaw = Math.atan2(-tangent[0], -tangent[1]);
+    supports.push(boxMatrix(lowerPoint(point, SLAB_M - 0.025), yaw, width + beamExtraM, beamHeight, size));
   });
+  return supports;
 }
 
 function addWalkway({ root, parameters, materials }: TerminalBuild, platform: EntrancePlatform): void {

@@ -1,7 +1,7 @@
 import type { Mesh } from 'three';
 import { type PlanPoint, pointInPolygonSet } from '../../../core/plan';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { addMesh } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { type ForecourtLayout, layoutForecourt } from './outlines';
 
@@ -24,9 +24,14 @@ export function buildTerminalForecourt({ root, parameters, materials }: Terminal
   const { outer, holes, paving, planted } = layout;
   const beds = planted.map((outline) => [outline]);
   markAsGround(
-    addMesh(root, FORECOURT_CARRIAGEWAY, buildPolygonGeometry([[outer, ...holes]], FORECOURT_Y.road), materials.road),
-    addMesh(root, FORECOURT_PAVING, buildPolygonGeometry(paving, FORECOURT_Y.paving), materials.paving),
-    addMesh(
+    addSurface(
+      root,
+      FORECOURT_CARRIAGEWAY,
+      buildPolygonGeometry([[outer, ...holes]], FORECOURT_Y.road),
+      materials.road,
+    ),
+    addSurface(root, FORECOURT_PAVING, buildPolygonGeometry(paving, FORECOURT_Y.paving), materials.paving),
+    addSurface(
       root,
       'Estimated forecourt planting island',
       buildPolygonGeometry(beds, FORECOURT_Y.planting),

@@ -9,10 +9,10 @@ import {
   planLine,
   pointInPolygon,
   rangeInclusive,
-  segmentsOf,
   signedArea,
+  withoutClosingPoint,
 } from '../../../core/plan';
-import { addMesh } from '../sheets';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { annexEnd, canopyLines } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { FORECOURT_MARKINGS, FORECOURT_Y, isOnCarriageway, markAsGround } from './layout';
@@ -22,7 +22,7 @@ const WHITE = new Color(0xe5e1ce);
 const YELLOW = new Color(0xd8b843);
 const LINE_M = 0.12;
 const KERB_LINE = { islandDistanceM: 0.25, width: 0.15 };
-// In the forecourt's reference coordinates.
+// In the coordinates of the drawing on which the forecourt is based.
 const BAY = { from: 192, to: 199, halfWidth: 1.6 };
 const HATCHING = { from: 157, to: 184, tipZ: 28, baseZ: 33, spacingM: 2, slantM: 1.2, width: 0.16 };
 const ZEBRA = { fromZ: 6, toZ: 9, beforeEndM: [9, 2], spacingM: 1.3, width: 0.5 };
@@ -36,9 +36,22 @@ export function paintForecourtMarkings(
   forecourt: ForecourtLayout,
   decks: readonly Polyline[],
 ): void {
-  const { fromReference } = forecourt;
   const isUnderDeck = ([x, z]: PlanPoint) => decks.some((outline) => pointInPolygon(outline, x, z));
-  const canPaint = (point: PlanPoint) => isOnCarriageway(forecourt, point) && !isUnderDeck(point);
+  const paint = createGroundPaint((point) => isOnCarriageway(forecourt, point) && !isUnderDeck(point));
+  for (const island of forecourt.islands) paintKerbLine(paint, island);
+  for (const z of canopyLines(parameters)) paintBusBay(paint, forecourt, z);
+  paintHatching(paint, forecourt);
+  paintZebraCrossing(paint, forecourt, annexEnd(parameters));
+  markAsGround(addSurface(root, FORECOURT_MARKINGS, paint.finish(), materials.forecourtPaint));
+}
+
+type GroundPaint = ReturnType<typeof createGroundPaint>;
+
+/**
+ * Collects painted areas into one geometry. It leaves out triangles that `canPaint` forbids at a corner or in the
+ * middle.
+ */
+function createGroundPaint(canPaint: (point: PlanPoint) => boolean) {
   const [positions, colors, index]: number[][] = [[], [], []];
   const vertexIndices = new Map<string, number>();
 
@@ -54,56 +67,65 @@ export function paintForecourtMarkings(
       index.push(vertexIndices.get(key)!);
     }
   }
-  function addBand([a, d]: Polyline, [b, c]: Polyline, color: Color): void {
-    addTriangle([a, b, c], color);
-    addTriangle([a, c, d], color);
+
+  /** Paints the area between two pairs of points. Each pair has the right and the left edge of a line. */
+  function addBand([fromRight, fromLeft]: Polyline, [toRight, toLeft]: Polyline, color: Color): void {
+    addTriangle([fromRight, toRight, toLeft], color);
+    addTriangle([fromRight, toLeft, fromLeft], color);
   }
+
   function addLine(from: PlanPoint, to: PlanPoint, color: Color, width = LINE_M): void {
     if (distance(from, to) >= 1e-5) addBand(lineEdges(from, from, to, width), lineEdges(to, from, to, width), color);
   }
 
-  for (const island of forecourt.islands) {
-    const middle = meanPoint(island.slice(0, -1));
-    const ring = island.slice(0, -1).map((point) => moveTowards(point, middle, -KERB_LINE.islandDistanceM));
-    const pairs = ring.map((point, i) =>
-      lineEdges(point, ring.at(i - 1)!, ring[(i + 1) % ring.length], KERB_LINE.width),
-    );
-    for (const [from, to] of edgesOf(pairs)) addBand(from, to, YELLOW);
+  function finish(): BufferGeometry {
+    const geometry = new BufferGeometry();
+    geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
+    geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
+    geometry.setIndex(index).computeVertexNormals();
+    return geometry;
   }
+  return { addBand, addLine, finish };
+}
 
-  const [[openX], [closedX]] = [fromReference([BAY.from, 0]), fromReference([BAY.to, 0])];
-  for (const z of canopyLines(parameters)) {
-    const [left, right] = [z - BAY.halfWidth, z + BAY.halfWidth];
-    for (const line of segmentsOf<PlanPoint>([
-      [openX, left],
-      [closedX, left],
-      [closedX, right],
-      [openX, right],
-    ]))
-      addLine(...line, WHITE);
-  }
+/** Paints a line around an island, just outside its kerb. */
+function paintKerbLine({ addBand }: GroundPaint, island: Polyline): void {
+  const corners = withoutClosingPoint(island);
+  const middle = meanPoint(corners);
+  const line = corners.map((corner) => moveTowards(corner, middle, -KERB_LINE.islandDistanceM));
+  const lineEdgesAtCorners = line.map((corner, i) =>
+    lineEdges(corner, line.at(i - 1)!, line[(i + 1) % line.length], KERB_LINE.width),
+  );
+  for (const [from, to] of edgesOf(lineEdgesAtCorners)) addBand(from, to, YELLOW);
+}
 
+/** Paints three sides of a bay. The side at its start stays open for the buses. */
+function paintBusBay({ addLine }: GroundPaint, { fromDrawing }: ForecourtLayout, z: number): void {
+  const [[openX], [closedX]] = [fromDrawing([BAY.from, 0]), fromDrawing([BAY.to, 0])];
+  const [left, right] = [z - BAY.halfWidth, z + BAY.halfWidth];
+  addLine([openX, left], [closedX, left], WHITE);
+  addLine([closedX, left], [closedX, right], WHITE);
+  addLine([closedX, right], [openX, right], WHITE);
+}
+
+function paintHatching({ addLine }: GroundPaint, { fromDrawing }: ForecourtLayout): void {
   const { from, to, tipZ, baseZ, spacingM, slantM, width } = HATCHING;
-  const outline: Polyline = [
+  const triangle: Polyline = [
     [from, tipZ],
     [to, baseZ],
     [from, baseZ],
   ];
-  for (const line of edgesOf(outline.map(fromReference))) addLine(...line, YELLOW);
+  for (const side of edgesOf(triangle.map(fromDrawing))) addLine(...side, YELLOW);
   for (const x of rangeInclusive(from, to - spacingM, spacingM)) {
     const z = tipZ + ((x - from) / (to - from)) * (baseZ - tipZ);
-    addLine(fromReference([x, z]), fromReference([x + slantM, baseZ]), YELLOW, width);
+    addLine(fromDrawing([x, z]), fromDrawing([x + slantM, baseZ]), YELLOW, width);
   }
+}
 
-  const [[, nearZ], [, farZ]] = [fromReference([0, ZEBRA.fromZ]), fromReference([0, ZEBRA.toZ])];
-  const [first, last] = ZEBRA.beforeEndM.map((metres) => annexEnd(parameters) - metres);
-  for (const x of rangeInclusive(first, last, ZEBRA.spacingM)) addLine([x, nearZ], [x, farZ], WHITE, ZEBRA.width);
-
-  const geometry = new BufferGeometry();
-  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
-  geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
-  geometry.setIndex(index).computeVertexNormals();
-  markAsGround(addMesh(root, FORECOURT_MARKINGS, geometry, materials.forecourtPaint));
+function paintZebraCrossing({ addLine }: GroundPaint, { fromDrawing }: ForecourtLayout, annexEndX: number): void {
+  const [[, nearZ], [, farZ]] = [fromDrawing([0, ZEBRA.fromZ]), fromDrawing([0, ZEBRA.toZ])];
+  const [firstX, lastX] = ZEBRA.beforeEndM.map((metres) => annexEndX - metres);
+  for (const x of rangeInclusive(firstX, lastX, ZEBRA.spacingM)) addLine([x, nearZ], [x, farZ], WHITE, ZEBRA.width);
 }
 
 /** Returns both edges of a painted line at a point. The line runs in the direction from `from` to `to`. */

@@ -7,7 +7,8 @@ const CORNER_M = 1.2;
 const BAND_M = 1.2;
 const KERB = { maxWidthM: 0.65, share: 0.25 };
 const CURVE_STEPS = 12;
-// In reference coordinates: the annex ends at x = 180, and the feeder road runs along z = 36.
+// In the coordinates of the drawing on which the forecourt is based. There, the annex ends at x = 180, and the feeder road
+// runs along z = 36.
 // biome-ignore format: round the outline
 const WAITING_ISLAND: Polyline = [[179, -27], [189, -28], [191.5, -24], [191.5, 1], [189, 4], [179, 3]];
 /** A start for each island, then two control points and an end for each curve. */
@@ -41,29 +42,30 @@ export function layoutForecourt(parameters: TerminalParameters) {
   const centerX = underArcadeLaneX + radius;
   const feederZ = straightHalf + radius + 2;
   const [feederStartX, feederEndX] = [end - 44, centerX + radius + lane + 8];
-  const toX = (x: number) => end - 180 + x;
-  const toZ = (z: number) => feederZ - 36 + z;
-  const fromReference = ([x, z]: PlanPoint): PlanPoint => [toX(x), toZ(z)];
-
+  const toX = (drawingX: number) => end - 180 + drawingX;
+  const toZ = (drawingZ: number) => feederZ - 36 + drawingZ;
+  const fromDrawing = ([x, z]: PlanPoint): PlanPoint => [toX(x), toZ(z)];
+  /** Returns the outline of the carriageway, widened by `out` metres on all sides. */
   function outlineCarriageway(out: number): PlanPoint[] {
-    const [inner, outer, arcade] = [
-      feederZ - lane / 2 - out,
-      feederZ + lane / 2 + out,
-      underArcadeLaneX - lane / 2 - out,
+    /** Returns a corner of the drawing. `signX` and `signZ` are the directions in which it moves when `out` grows. */
+    const corner = (x: number, z: number, signX: number, signZ: number): PlanPoint => [
+      toX(x) + signX * out,
+      toZ(z) + signZ * out,
     ];
-    // biome-ignore format: round the outline, widened by `out`
+    const [feederInnerZ, feederOuterZ] = [feederZ - lane / 2 - out, feederZ + lane / 2 + out];
+    const arcadeX = underArcadeLaneX - lane / 2 - out;
+    // biome-ignore format: round the outline
     return roundPolygonCorners([
-      [feederStartX - out, inner], [toX(140) - out, toZ(33) - out], [toX(140) - out, toZ(7) - out],
-      [toX(157), toZ(7) - out], [toX(166), toZ(4) - out], [arcade, toZ(-1)], [arcade, toZ(-25)],
-      [toX(174) - out, toZ(-29) - out], [toX(185), toZ(-31) - out], [toX(199), toZ(-30) - out],
-      [toX(210) + out, toZ(-24) - out], [toX(219) + out, toZ(-13)], [toX(223) + out, toZ(1)], [toX(222) + out, toZ(14)],
-      [toX(217) + out, toZ(26) + out], [toX(209), inner], [feederEndX, inner], [feederEndX, outer],
-      [feederStartX - out, outer],
+      [feederStartX - out, feederInnerZ], corner(140, 33, -1, -1), corner(140, 7, -1, -1), corner(157, 7, 0, -1),
+      corner(166, 4, 0, -1), [arcadeX, toZ(-1)], [arcadeX, toZ(-25)], corner(174, -29, -1, -1), corner(185, -31, 0, -1),
+      corner(199, -30, 0, -1), corner(210, -24, 1, -1), corner(219, -13, 1, 0), corner(223, 1, 1, 0), corner(222, 14, 1, 0),
+      corner(217, 26, 1, 1), [toX(209), feederInnerZ], [feederEndX, feederInnerZ], [feederEndX, feederOuterZ],
+      [feederStartX - out, feederOuterZ],
     ], CORNER_M);
   }
   const outer = outlineCarriageway(0);
-  const waiting = roundPolygonCorners(WAITING_ISLAND.map(fromReference), CORNER_M);
-  const islands = PLANTED_ISLANDS.map((controls) => traceCurves(controls.map(fromReference)));
+  const waiting = roundPolygonCorners(WAITING_ISLAND.map(fromDrawing), CORNER_M);
+  const islands = PLANTED_ISLANDS.map((controls) => traceCurves(controls.map(fromDrawing)));
   const planted = islands.map((island) => {
     const middle = meanPoint(island);
     return island.map((point) =>
@@ -98,7 +100,7 @@ export function layoutForecourt(parameters: TerminalParameters) {
     planted,
     waiting,
     busBayCount: parameters.canopy_count,
-    fromReference,
+    fromDrawing,
   };
 }
 
@@ -117,19 +119,24 @@ function roundPolygonCorners(ring: Polyline, radius = 1): PlanPoint[] {
   return [...points, points[0]].filter((point, i, all) => i === 0 || distance(point, all[i - 1]) >= 1e-7);
 }
 
+/**
+ * Returns points along a chain of Bézier curves. They are given by a start, and three further points for each curve.
+ */
 function traceCurves(controls: Polyline): PlanPoint[] {
   const points = [controls[0]];
   for (let first = 0; first + 3 < controls.length; first += 3) {
-    for (const t of evenlySpaced(0, 1, CURVE_STEPS).slice(1))
-      points.push(bezierPoint(controls.slice(first, first + 4), t));
+    const curve = controls.slice(first, first + 4);
+    for (const share of evenlySpaced(0, 1, CURVE_STEPS).slice(1)) points.push(bezierPoint(curve, share));
   }
   return points;
 }
 
-const bezierPoint = (controls: Polyline, t: number): PlanPoint =>
-  controls.length === 1
-    ? controls[0]
-    : lerpPlanPoint(bezierPoint(controls.slice(0, -1), t), bezierPoint(controls.slice(1), t), t);
+/** Returns the point at a share of a Bézier curve, which may have any number of control points. */
+const bezierPoint = (controls: Polyline, share: number): PlanPoint => {
+  if (controls.length === 1) return controls[0];
+  const [start, end] = [bezierPoint(controls.slice(0, -1), share), bezierPoint(controls.slice(1), share)];
+  return lerpPlanPoint(start, end, share);
+};
 
 export const moveTowards = (from: PlanPoint, to: PlanPoint, metres: number): PlanPoint =>
   lerpPlanPoint(from, to, metres / (distance(from, to) || 1));

@@ -51,23 +51,20 @@ export function buildEntrancePlatform({ root, parameters, materials, members }: 
   const { top, underside, entryZ, exitX, exitZ } = plan.elevatedEntrancePlatform;
   const halfLane = parameters.forecourt_lane_width_m / 2;
   const edgeX = exitX + PLATFORM.lengthM;
-  const faceZ = parameters.annex_z_offset_m + parameters.annex_width_m / 2;
-  const corner = Math.min(PLATFORM.cornerM, 0.3 * (exitZ + halfLane - faceZ));
-  const inner = TURN.radiusM - halfLane;
+  const annexFaceZ = parameters.annex_z_offset_m + parameters.annex_width_m / 2;
+  const cornerRadius = Math.min(PLATFORM.cornerM, 0.3 * (exitZ + halfLane - annexFaceZ));
+  const laneRadius = TURN.radiusM - halfLane;
   const arc = ([x, z]: PlanPoint, radius: number, from: number, to: number, steps: number) =>
-    evenlySpaced(0, 1, steps).map(
-      (t): PlanPoint => [x + radius * Math.cos(from + (to - from) * t), z + radius * Math.sin(from + (to - from) * t)],
-    );
-  const [laneStart, ...laneSide] = arc(
-    [exitX, entryZ],
-    inner,
-    Math.acos(PLATFORM.lengthM / inner),
-    Math.PI / 2,
-    PLATFORM.laneSteps,
-  );
+    evenlySpaced(0, 1, steps).map((share): PlanPoint => {
+      const angle = from + (to - from) * share;
+      return [x + radius * Math.cos(angle), z + radius * Math.sin(angle)];
+    });
+  const firstAngle = Math.acos(PLATFORM.lengthM / laneRadius);
+  const [laneStart, ...laneSide] = arc([exitX, entryZ], laneRadius, firstAngle, Math.PI / 2, PLATFORM.laneSteps);
+  const cornerCentre: PlanPoint = [edgeX - cornerRadius, annexFaceZ + cornerRadius];
   const parapetLine: PlanPoint[] = [
-    [exitX, faceZ],
-    ...arc([edgeX - corner, faceZ + corner], corner, -Math.PI / 2, 0, PLATFORM.cornerSteps),
+    [exitX, annexFaceZ],
+    ...arc(cornerCentre, cornerRadius, -Math.PI / 2, 0, PLATFORM.cornerSteps),
     laneStart,
   ];
 
@@ -88,7 +85,7 @@ export function buildEntrancePlatform({ root, parameters, materials, members }: 
   }
   parapet.finish();
   for (const faceDistance of COLUMNS.faceDistancesM) {
-    const foot: PlanPoint = [edgeX - COLUMNS.insetM, faceZ + faceDistance];
+    const foot: PlanPoint = [edgeX - COLUMNS.insetM, annexFaceZ + faceDistance];
     members.push({ a: atHeight(foot, 0), b: atHeight(foot, underside), thickness: COLUMNS.thickness });
   }
   return plan;

@@ -3,7 +3,15 @@ import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
 import { addMembers, createSheet, type FrameMember, lowerPoint } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { addLaneSurface, BOTH_SIDES, extrudeLaneEdge, type LaneSection, laneEdge, laneOutline } from './lanes';
+import {
+  addLaneSurface,
+  extrudeLaneEdge,
+  LANE_SIDES,
+  type LaneSection,
+  laneEdge,
+  laneOutline,
+  type Side,
+} from './lanes';
 import { FORECOURT_Y, markAsGround } from './layout';
 import type { ForecourtLayout } from './outlines';
 
@@ -37,11 +45,12 @@ export function buildForecourtRamps({ root, parameters, materials }: TerminalBui
 
   const lane = planParkingLane(parameters, forecourt);
   let distanceDriven = 0;
-  for (const [a, b] of segmentsOf(lane)) {
-    addLaneSurface(road, a, b);
-    if (distanceDriven >= PARKING.wallStartM)
-      for (const side of BOTH_SIDES) extrudeLaneEdge(walls, a, b, side, retainingWallProfile);
-    distanceDriven += new Vector3(...a.point).distanceTo(new Vector3(...b.point));
+  for (const [from, to] of segmentsOf(lane)) {
+    addLaneSurface(road, from, to);
+    if (distanceDriven >= PARKING.wallStartM) {
+      for (const side of LANE_SIDES) extrudeLaneEdge(walls, from, to, side, retainingWallProfile);
+    }
+    distanceDriven += new Vector3(...from.point).distanceTo(new Vector3(...to.point));
   }
   // Closes the end of the lane, through which one could otherwise look below the ground.
   const end = lane.at(-1)!;
@@ -54,24 +63,17 @@ export function buildForecourtRamps({ root, parameters, materials }: TerminalBui
     WALK.width,
     (t) => WALK.foot + parameters.pedestrian_ramp_rise_m * Math.min(1, t / WALK.risingShare),
   );
-  const rails: FrameMember[] = [];
-  for (const [a, b] of segmentsOf(walkway)) {
-    addLaneSurface(paving, a, b);
-    for (const side of BOTH_SIDES)
-      extrudeLaneEdge(walls, a, b, side, (y) => [
-        [0, y],
-        [0, FORECOURT_Y.paving],
-      ]);
-  }
-  for (const side of BOTH_SIDES) {
-    const { height, thickness, postInterval } = RAIL;
-    const tops = walkway.map((section) => lowerPoint(laneEdge(section, side), -height));
-    for (const [a, b] of segmentsOf(tops)) rails.push({ a, b, thickness });
-    for (const b of tops.filter((_, i) => i % postInterval === 0))
-      rails.push({ a: lowerPoint(b, height), b, thickness });
+  for (const [from, to] of segmentsOf(walkway)) {
+    addLaneSurface(paving, from, to);
+    for (const side of LANE_SIDES) extrudeLaneEdge(walls, from, to, side, walkwaySideProfile);
   }
   markAsGround(road.finish(), paving.finish(), walls.finish());
-  addMembers(root, 'Estimated pedestrian ramp rails', materials.frame, rails);
+  addMembers(
+    root,
+    'Estimated pedestrian ramp rails',
+    materials.frame,
+    LANE_SIDES.flatMap((side) => planRail(walkway, side)),
+  );
 
   const firstSunk = lane.findIndex(({ point }) => point[1] < PARKING.sunkBelow);
   return {
@@ -94,6 +96,16 @@ export function buildForecourtRamps({ root, parameters, materials }: TerminalBui
   };
 }
 
+/** Returns the rail on one side of the pedestrian ramp, and its posts. */
+function planRail(walkway: readonly LaneSection[], side: Side): FrameMember[] {
+  const { height, thickness, postInterval } = RAIL;
+  const railPoints = walkway.map((section) => lowerPoint(laneEdge(section, side), -height));
+  const rail = segmentsOf(railPoints).map(([a, b]) => ({ a, b, thickness }));
+  const postTops = railPoints.filter((_, i) => i % postInterval === 0);
+  const posts = postTops.map((top) => ({ a: lowerPoint(top, height), b: top, thickness }));
+  return [...rail, ...posts];
+}
+
 function planRamp(line: Polyline, steps: number, width: number, heightAt: (t: number) => number): LaneSection[] {
   const curve = new CatmullRomCurve3(line.map(([x, z]) => new Vector3(x, 0, z)));
   return evenlySpaced(0, 1, steps).map((t) => {
@@ -102,6 +114,10 @@ function planRamp(line: Polyline, steps: number, width: number, heightAt: (t: nu
   });
 }
 
+const walkwaySideProfile = (y: number): [number, number][] => [
+  [0, y],
+  [0, FORECOURT_Y.paving],
+];
 function retainingWallProfile(y: number): [number, number][] {
   const top = WALL.minHeight + WALL.growth * MathUtils.clamp((FORECOURT_Y.road - y) / WALL.fullAtDepthM, 0, 1);
   return [

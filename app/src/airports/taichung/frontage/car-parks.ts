@@ -36,7 +36,9 @@ export function* markCarParksInSlices(
         for (const points of segmentsOf(outline)) {
           street.paint.push(drapeRibbon({ points, width: lineM }, street.heightAt, STREET_Y.stallPaint));
         }
-        if (stalls++ % CARS.stallInterval > 0) continue;
+        const hasCar = stalls % CARS.stallInterval === 0;
+        stalls++;
+        if (!hasCar) continue;
         const [x, z] = pointAt(along + width / 2, row + depth / 2);
         cars.push({ x, y: street.heightAt(x, z) + CARS.liftM, z, angle: yaw });
       }

@@ -56,25 +56,26 @@ export function* registerCarriagewayInSlices(
  * that they would no longer meet there.
  */
 function createJunctionLookup(roads: readonly RoadSegment[], roadLine: DrivenRoads['roadLine']) {
-  const ends = new Map<number, PlanPoint[]>();
+  const smoothedEnds = new Map<number, PlanPoint[]>();
   for (const road of roads) {
     for (const end of [0, -1]) {
-      const key = roadPointKey(road.points.at(end)!);
-      ends.set(key, [...(ends.get(key) ?? []), roadLine(road).at(end)!]);
+      const junction = roadPointKey(road.points.at(end)!);
+      smoothedEnds.set(junction, [...(smoothedEnds.get(junction) ?? []), roadLine(road).at(end)!]);
     }
   }
-  const passedJunctions = new Map<number, PlanPoint>();
+  const positionsOnPassingRoads = new Map<number, PlanPoint>();
   for (const road of roads) {
-    for (const mapped of road.points.slice(1, -1)) {
-      const key = roadPointKey(mapped);
-      if (ends.has(key)) passedJunctions.set(key, findNearestPoint(roadLine(road), mapped));
+    for (const mappedPoint of road.points.slice(1, -1)) {
+      const junction = roadPointKey(mappedPoint);
+      if (!smoothedEnds.has(junction)) continue;
+      positionsOnPassingRoads.set(junction, findNearestPoint(roadLine(road), mappedPoint));
     }
   }
-  return (mapped: PlanPoint): PlanPoint => {
-    const key = roadPointKey(mapped);
-    return passedJunctions.get(key) ?? meanPoint(ends.get(key)!);
+  return (mappedPoint: PlanPoint): PlanPoint => {
+    const junction = roadPointKey(mappedPoint);
+    return positionsOnPassingRoads.get(junction) ?? meanPoint(smoothedEnds.get(junction)!);
   };
 }
 
 const findNearestPoint = (line: Polyline, point: PlanPoint): PlanPoint =>
-  line.reduce((best, corner) => (distance(corner, point) < distance(best, point) ? corner : best));
+  line.reduce((nearest, corner) => (distance(corner, point) < distance(nearest, point) ? corner : nearest));

@@ -1,15 +1,15 @@
 import { Group, type Material, type Mesh, type MeshStandardMaterial } from 'three';
 import { distanceToSegment, meanPoint, type Polyline, segmentsOf } from '../../../core/plan';
-
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { BuildResult } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { FORECOURT_CARRIAGEWAY, FORECOURT_MARKINGS, FORECOURT_PAVING, FORECOURT_Y } from '../forecourt/layout';
-import { addMesh, toPlanPoint } from '../sheets';
+import { toPlanPoint } from '../sheets';
 import { addSelectable, createPlainMaterial, type TaichungSite, tagFeature } from '../site';
 import type { TaichungLandsideRecord, TaichungSurroundingsData } from '../surroundings/data';
 import { drapePolygons } from '../surroundings/draping';
@@ -62,16 +62,16 @@ export function* buildTaichungFrontageInSlices(
   const carriageways = drapePolygons(geometry.pavement, heightAt, STREET_Y.pavement).deleteAttribute('uv');
   yield* registerCarriagewayInSlices(street, { carriageways, roads, detailRoads, roadLine }, groups.roads);
   const paved = mergeAndDispose([carriageways, ...connections.map(buildConnectionSurface)]);
-  const pavement = addMesh(root, 'Restored source streets and parking aisles', paved, asphalt);
+  const pavement = addSurface(root, 'Restored source streets and parking aisles', paved, asphalt);
   tagFeature(pavement, ID);
   addSelectable(site, ID, pavement);
-  addMesh(
+  addSurface(
     root,
     'Estimated roadside pedestrian paving',
     drapePolygons(geometry.sidewalks, heightAt, STREET_Y.sidewalk),
     materials.stone,
   );
-  addMesh(
+  addSurface(
     root,
     'Estimated planted carriageway separator',
     drapePolygons(geometry.median, heightAt, STREET_Y.median),
@@ -90,7 +90,7 @@ export function* buildTaichungFrontageInSlices(
   yield;
   const { night, shelterLightCount } = addFixtures(street, lampPositions);
   const lines = groundLook.addGroundDetail(createPlainMaterial(0xe8e4d3), 'paint');
-  addMesh(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndDispose(street.paint), lines);
+  addSurface(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndDispose(street.paint), lines);
   const carParks = landside.parking_areas.map(({ rectangle }) => rectangle);
   const ground = [...new Set([asphalt, materials.stone, lines, carParkPaving, ...forecourt])];
   const switchGroundLight = lightGround(ground, lampPositions, carParks);

@@ -90,7 +90,7 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
   const pole = new CylinderGeometry(0.07, 0.1, LAMPS.height, 8);
   addInstances(root, 'Estimated Zhonghang roadside light poles', pole, metal, lampMatrices(LAMPS.height / 2));
 
-  const underBenches = benches.map((along) => {
+  const belowBenches = benches.map((along) => {
     const [x, , z] = terminals.toScene([benchX, 0, along]);
     return placementMatrix([x, heightAt(x, z) + POOL.overGroundM, z]);
   });
@@ -112,7 +112,7 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
     ),
     addInstances(root, 'Estimated roadside light pools', disc, pool, [
       ...lampMatrices(POOL.overSidewalkM),
-      ...underBenches,
+      ...belowBenches,
     ]),
   ].filter((mesh) => mesh !== undefined);
 
@@ -121,7 +121,7 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
     const { material } = part as Mesh;
     if (/glazing/i.test(part.name) && material instanceof MeshStandardMaterial) glazing.add(material);
   });
-  function night({ street }: Pick<CityLightingState, 'street'>): void {
+  function setLighting({ street }: Pick<CityLightingState, 'street'>): void {
     for (const mesh of lights) mesh.visible = street > MIN_STREET_LIGHT_LEVEL;
     pool.opacity = POOL.opacity * street;
     for (const glass of glazing) {
@@ -129,7 +129,7 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
       glass.emissiveIntensity = GLAZING.strength * street;
     }
   }
-  return { night, shelterLightCount: benches.length };
+  return { night: setLighting, shelterLightCount: benches.length };
 }
 
 /** Lights the ground between the lamps and in the car parks. Returns a function that switches this light. */

@@ -9,8 +9,9 @@ import {
   signedArea,
 } from '../../../core/plan';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { addSurface, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { addInstances, addMesh, atHeight, createSheet, placementMatrix } from '../sheets';
+import { addInstances, atHeight, createSheet, placementMatrix } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
 import { drapeRibbon } from '../surroundings/draping';
 import { type Carriageway, createStreetLine, distanceToPolygonSetEdges, STREET_Y, type Street } from './street';
@@ -40,7 +41,7 @@ export function* paintLanesInSlices(street: Street, { points, width }: Carriagew
   }
   for (const from of range(DASHES.firstM, length - DASHES.firstM, DASHES.spacingM))
     addLine(from, DASHES, 0, isOpenPavement);
-  for (const side of [-1, 1]) {
+  for (const side of BOTH_SIDES) {
     for (const from of range(EDGE_LINES.firstM, length - EDGE_LINES.lastM, EDGE_LINES.spacingM)) {
       addLine(from, EDGE_LINES, side * (width / 2 - EDGE_LINES.insetM), isAtKerb);
       yield;
@@ -56,7 +57,7 @@ export function addMedianKerbsAndShrubs(street: Street, materials: Record<'stone
     .flatMap((ring) => segmentsOf(resample(ring, KERB.pieceM)))
     .filter((ends) => !ends.some(isUnderDeck))
     .map((points) => drapeRibbon({ points, width: KERB.width }, heightAt, STREET_Y.kerb));
-  if (kerbs.length > 0) addMesh(root, 'Estimated low median kerbs', mergeAndDispose(kerbs), materials.stone);
+  if (kerbs.length > 0) addSurface(root, 'Estimated low median kerbs', mergeAndDispose(kerbs), materials.stone);
 
   const { insetM, spacingM, max, liftM, size } = SHRUBS;
   const shrubs = outlines
@@ -86,9 +87,10 @@ export function addKerbFaces({ root, geometry, heightAt }: Street, stone: Materi
     [geometry.median, STREET_Y.median],
   ] as const) {
     for (const rings of surface) {
-      rings.forEach((ring, hole) => {
+      rings.forEach((ring, index) => {
+        const isHole = index > 0;
         const tops = ring.map((point) => atHeight(point, heightAt(...point) + lift));
-        if (signedArea(ring) > 0 === hole > 0) tops.reverse();
+        if (signedArea(ring) > 0 === isHole) tops.reverse();
         for (const [from, to] of segmentsOf(tops))
           faces.addVerticalFace(from, to, Math.min(from[1], to[1]) - lift - GROUND_BELOW_M);
       });

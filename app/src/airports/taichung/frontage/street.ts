@@ -30,7 +30,7 @@ export type FrontageGeometry = {
   parking: PolygonSet;
 };
 
-/** The unfinished street and everything that the functions which build it share. */
+/** The street while it is being built, with the data and tools that its builders share. */
 export type Street = {
   root: Group;
   geometry: FrontageGeometry;

@@ -1,6 +1,7 @@
 import type { Material } from 'three';
 import { edgesOf, type Polyline, rangeInclusive, scaleAbout, segmentsOf, signedArea } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { createRectangleFrame } from '../rectangle-frame';
 import { addWall, atHeight } from '../sheets';
@@ -72,20 +73,18 @@ function addVault(
   const pointAt = (along: number, across: number, y: number) => atHeight(planPointAt(along, across), y);
   const rise = Math.min(VAULT.riseOfHeight * height, VAULT.riseOfSpan * span);
   const arch = segmentsOf(
-    rangeInclusive(0, 1, 1 / VAULT.strips).map((t) => ({
-      across: span * (t - 0.5),
-      y: eave + rise * Math.sin(Math.PI * t),
+    rangeInclusive(0, 1, 1 / VAULT.strips).map((share) => ({
+      across: span * (share - 0.5),
+      y: eave + rise * Math.sin(Math.PI * share),
     })),
   );
-
-  const addArchedStrip = (from: number, to: number, lift: number, material: Material) => {
-    for (const [a, b] of arch) {
-      const [yA, yB] = [a.y + lift, b.y + lift];
+  const addArchedStrip = (start: number, end: number, lift: number, material: Material) => {
+    for (const [from, to] of arch) {
       quad(
-        pointAt(from, a.across, yA),
-        pointAt(from, b.across, yB),
-        pointAt(to, b.across, yB),
-        pointAt(to, a.across, yA),
+        pointAt(start, from.across, from.y + lift),
+        pointAt(start, to.across, to.y + lift),
+        pointAt(end, to.across, to.y + lift),
+        pointAt(end, from.across, from.y + lift),
         material,
       );
     }
@@ -96,7 +95,7 @@ function addVault(
   }
 
   const [halfDoor, sill, lintel] = [DOORS.halfShare * span, highest + DOORS.sillM, eave - DOORS.belowEaveM];
-  for (const end of [-1, 1]) {
+  for (const end of BOTH_SIDES) {
     const gablePoint = (out: number, across: number, y: number) => pointAt(end * (length / 2 + out), end * across, y);
     const addPanel = (out: number, from: number, to: number, low: number, high: number, material: Material) =>
       quad(
@@ -106,12 +105,12 @@ function addVault(
         gablePoint(out, to, high),
         material,
       );
-    for (const [a, b] of arch) {
+    for (const [from, to] of arch) {
       quad(
-        gablePoint(0, b.across, eave),
-        gablePoint(0, a.across, eave),
-        gablePoint(0, a.across, a.y),
-        gablePoint(0, b.across, b.y),
+        gablePoint(0, to.across, eave),
+        gablePoint(0, from.across, eave),
+        gablePoint(0, from.across, from.y),
+        gablePoint(0, to.across, to.y),
         roof,
       );
     }

@@ -28,7 +28,8 @@ export function createMeshCells<Grid extends Lattice>(
   function cutLines(from: number, pieces: number, borders: number[]): number[] {
     const lines = borders.filter((border) => border > from && border < from + step);
     for (let k = 0; k <= pieces; k++) lines.push(from + (step * k) / pieces);
-    return lines.length === 2 ? lines : [...new Set(lines)].sort((a, b) => a - b);
+    const isUncut = lines.length === 2; // as most cells are
+    return isUncut ? lines : [...new Set(lines)].sort((a, b) => a - b);
   }
 
   function cutCell(column: number, row: number): CutCell {

@@ -1,13 +1,13 @@
-import { Group, Mesh, MeshStandardMaterial } from 'three';
+import { type Group, Mesh, MeshStandardMaterial } from 'three';
 import { boundsRing, offsetPolyline } from '../../../core/plan';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
-
 import {
   drawSurroundingsTextureInSlices,
   drawWearTextureInSlices,
 } from '../../../scene/blocks/geometry/ground-pictures';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { BuildResult, SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addRegionalRoadLightsInSlices } from '../../../scene/blocks/lights/regional-road-lights';
@@ -33,7 +33,7 @@ import { plantWoodlandInSlices } from './woodland';
 
 export type TaichungSurroundings = BuildResult<typeof buildTaichungSurroundingsInSlices>;
 
-/** Heights above the terrain, metres. That of the sea is above its mean level. */
+/** Heights above the terrain, metres. For the sea, the height is relative to its mean level. */
 const LIFT_M = { sea: -0.025, pond: -0.025, stream: -0.02, parking: 0.012, apron: 0.018, taxiway: 0.02 };
 const WALL_CLEARANCE_M = 0.3; // keeps the foot of a lamp, which is wider than its pole, out of the wall
 const PALE_PAVING = [0xa2a9a6, 0.94] as const;
@@ -52,7 +52,7 @@ export function* buildTaichungSurroundingsInSlices(
   const { groups, groundLook } = site;
   const terrain = createTaichungTerrain(data);
   const { height } = terrain;
-  const root = addNamedGroup('Taichung mapped plateau, coast and surroundings', groups.terrain);
+  const root = addGroup(groups.terrain, 'Taichung mapped plateau, coast and surroundings');
   yield;
   yield* addLandInSlices(site, root, terrain);
   const golf = yield* buildTaichungGolfCourseInSlices(root, taichungGolfCourse, height);
@@ -72,7 +72,7 @@ export function* buildTaichungSurroundingsInSlices(
   yield;
 
   const patchedRoads = applyRoadPatch(data.roads, taichungRoadPatch);
-  const roads = addNamedGroup('Taichung mapped surrounding roads and parking', groups.roads);
+  const roads = addGroup(groups.roads, 'Taichung mapped surrounding roads and parking');
   const [paving, carParkPaving] = [0, 1].map(() =>
     groundLook.addGroundDetail(createPlainMaterial(0x5c6568, 0.95), 'paving'),
   );
@@ -131,13 +131,6 @@ function checkFrames({ meta: airport }: AirportSceneData, { meta }: TaichungSurr
     throw new Error('台中周邊座標或外觀範圍不符');
   }
   if (!isSameFrame(taichungChartTaxiways.frame, meta)) throw new Error('台中圖面滑行道座標範圍不符');
-}
-
-function addNamedGroup(name: string, parent: Group): Group {
-  const group = new Group();
-  group.name = name;
-  parent.add(group);
-  return group;
 }
 
 /** Builds the level ground of the airport and the two terrain meshes, which replace the preview ground. */

@@ -1,22 +1,25 @@
 import { BoxGeometry, Group, Matrix4 } from 'three';
 import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
 import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { planUphillRoad } from '../forecourt/elevated-course';
 import { isOnCarriageway } from '../forecourt/layout';
 import { type ForecourtLayout, layoutForecourt } from '../forecourt/outlines';
 import { planEntrancePlatform } from '../forecourt/platform';
 import { addInstances, createSheet, placementMatrix, type Sheet, toPlanPoint } from '../sheets';
-import { annexEnd, canopyLines } from './appearance';
+import { annexEnd, canopyLines, type TerminalParameters } from './appearance';
 import { addLobbyWalls, outlineLobby } from './lobby';
 import type { TerminalBuild } from './terminal-build';
 
 /** Shares of the annex's height. */
 const LEVELS = { underside: 0.64, sill: 0.7, lintel: 0.78 };
 /**
- * Ends of the wall and glass panels, in turn, in the window band towards the road. Shares of its length from the outer
- * end.
+ * Where the window band on the road side changes between wall and glass, as shares of its length from the outer end. It
+ * starts with wall.
  */
 const ROAD_SIDE_CUTS = [0, 0.14, 0.32, 0.6, 0.82, 1];
+/** The edges of the annex's outlines: apron side, both sides of the pointed front, and road side. */
+const EDGES = { count: 4, roadSide: 3 };
 const MULLIONS = { panes: 5, thickness: 0.09, outM: 0.015 };
 const CANOPY = {
   widthShare: 0.74,
@@ -35,49 +38,20 @@ const PIERS = { size: 0.7, leanM: 2.3, outsideM: 1.3, insetM: 4, shiftsM: [0, 0,
  */
 export function addAnnex(build: TerminalBuild): void {
   const { root, parameters, materials, walls } = build;
-  const { annex_height_m: height, annex_clearance_m: clearance, annex_z_offset_m: middle } = parameters;
-  const [wallX, endX, half] = [parameters.length_m / 2, annexEnd(parameters), parameters.annex_width_m / 2];
-  const prowOutline = (halfWidth: number, end: number, y: number): Point[] => [
-    [wallX, y, middle - halfWidth],
-    [end, y, middle - halfWidth],
-    [end + parameters.annex_point_depth_m, y, middle],
-    [end, y, middle + halfWidth],
-    [wallX, y, middle + halfWidth],
-  ];
-  const underside = LEVELS.underside * height;
-  const upperBottom = prowOutline(half - 1, endX, underside);
-  const upperTop = prowOutline(half, endX + parameters.annex_upper_overhang_m, height);
-  const lowerTop = prowOutline(half - 3, endX - parameters.annex_lower_setback_m, underside);
-  const lowerBottom = prowOutline(half - 4, endX - parameters.annex_lower_setback_m - 1.5, clearance);
-  const upperOutline = (level: number) =>
-    upperBottom.map((corner, i) => lerpPoint(corner, upperTop[i], (level - LEVELS.underside) / (1 - LEVELS.underside)));
-  const [sill, lintel] = [upperOutline(LEVELS.sill), upperOutline(LEVELS.lintel)];
-
-  const addFace = (sheet: Sheet, bottom: Point[], top: Point[], edge: number, from = 0, to = 1) => {
-    const edgePoint = (line: Point[], t: number) => lerpPoint(line[edge], line[edge + 1], t);
-    sheet.quad(edgePoint(bottom, from), edgePoint(top, from), edgePoint(top, to), edgePoint(bottom, to));
-  };
-  const ROAD_SIDE = 3;
-  for (let edge = 0; edge <= ROAD_SIDE; edge++) {
-    addFace(walls.wall, lintel, upperTop, edge);
-    addFace(walls.wall, upperBottom, sill, edge);
-    addFace(walls.wall, lowerBottom, lowerTop, edge);
-    if (edge !== ROAD_SIDE) addFace(walls.wall, sill, lintel, edge);
+  const { annex_height_m: height, annex_clearance_m: clearance } = parameters;
+  const outlines = outlineAnnex(parameters);
+  const { upperTop, lintel, sill, upperBottom, lowerTop, lowerBottom } = outlines;
+  for (let edge = 0; edge < EDGES.count; edge++) {
+    addWallPart(walls.wall, lintel, upperTop, edge);
+    addWallPart(walls.wall, upperBottom, sill, edge);
+    addWallPart(walls.wall, lowerBottom, lowerTop, edge);
+    if (edge !== EDGES.roadSide) addWallPart(walls.wall, sill, lintel, edge);
   }
-  segmentsOf(ROAD_SIDE_CUTS).forEach(([from, to], piece) => {
-    const isGlass = piece % 2 === 1;
-    addFace(isGlass ? walls.annexGlazing : walls.wall, sill, lintel, ROAD_SIDE, from, to);
-    for (const pane of isGlass ? evenlySpaced(0, 1, MULLIONS.panes).slice(1, -1) : []) {
-      const [a, b] = [sill, lintel].map((line): Point => {
-        const [x, y, z] = lerpPoint(line[ROAD_SIDE], line[ROAD_SIDE + 1], from + (to - from) * pane);
-        return [x, y, z + MULLIONS.outM];
-      });
-      build.members.push({ a, b, thickness: MULLIONS.thickness });
-    }
-  });
+  addRoadSideWindows(build, outlines);
 
   const lobby = outlineLobby(parameters);
   const [apronSide, apronEnd, roadEnd, roadSide] = lobby;
+  const wallX = parameters.length_m / 2;
   /** The areas where the lobby is wider than the block above it. */
   const wedges = [
     [apronSide, apronEnd, [wallX, apronEnd[1]]],
@@ -89,7 +63,7 @@ export function addAnnex(build: TerminalBuild): void {
   for (const wedge of wedges) roof.addHorizontalFace(wedge, clearance);
   roof.finish();
   const soffit = createSheet(root, 'Estimated open-annex soffit', materials.wall);
-  soffit.addHorizontalFace([...upperBottom, ...[...lowerTop].reverse()].map(toPlanPoint), underside, 'down');
+  soffit.addHorizontalFace([...upperBottom, ...lowerTop.toReversed()].map(toPlanPoint), lowerTop[0][1], 'down');
   soffit.addHorizontalFace(lowerBottom.map(toPlanPoint), clearance, 'down');
   for (const wedge of wedges) soffit.addHorizontalFace(wedge, clearance, 'down');
   soffit.finish();
@@ -102,10 +76,74 @@ export function addAnnex(build: TerminalBuild): void {
     upperBottom: upperBottom.map(toPlanPoint),
     lowerTop: lowerTop.map(toPlanPoint),
     lowerBottom: lowerBottom.map(toPlanPoint),
-    upperUnderside: underside,
+    upperUnderside: lowerTop[0][1],
     lowerUnderside: clearance,
   };
   root.userData.arcade = { openingHeight: clearance, depth: parameters.annex_arcade_depth_m, estimated: true };
+}
+
+type AnnexOutlines = ReturnType<typeof outlineAnnex>;
+
+/**
+ * Returns the annex's outlines at different heights. Each starts at the hall's end wall, runs around the pointed front
+ * and ends at the wall again.
+ */
+function outlineAnnex(parameters: TerminalParameters) {
+  const { annex_height_m: height, annex_clearance_m: clearance, annex_z_offset_m: middle } = parameters;
+  const [wallX, endX, halfWidth] = [parameters.length_m / 2, annexEnd(parameters), parameters.annex_width_m / 2];
+  const outlineAt = (y: number, half: number, sideEndX: number): Point[] => [
+    [wallX, y, middle - half],
+    [sideEndX, y, middle - half],
+    [sideEndX + parameters.annex_point_depth_m, y, middle],
+    [sideEndX, y, middle + half],
+    [wallX, y, middle + half],
+  ];
+  const underside = LEVELS.underside * height;
+  const lowerEndX = endX - parameters.annex_lower_setback_m;
+  const upperBottom = outlineAt(underside, halfWidth - 1, endX);
+  const upperTop = outlineAt(height, halfWidth, endX + parameters.annex_upper_overhang_m);
+  const upperOutline = (level: number) => {
+    const share = (level - LEVELS.underside) / (1 - LEVELS.underside);
+    return upperBottom.map((corner, i) => lerpPoint(corner, upperTop[i], share));
+  };
+  return {
+    upperTop,
+    lintel: upperOutline(LEVELS.lintel),
+    sill: upperOutline(LEVELS.sill),
+    upperBottom,
+    lowerTop: outlineAt(underside, halfWidth - 3, lowerEndX),
+    lowerBottom: outlineAt(clearance, halfWidth - 4, lowerEndX - 1.5),
+  };
+}
+
+/** Adds the wall between two outlines at one of their edges, from one share of its length to another. */
+function addWallPart(
+  sheet: Sheet,
+  bottom: readonly Point[],
+  top: readonly Point[],
+  edge: number,
+  from = 0,
+  to = 1,
+): void {
+  const pointAt = (outline: readonly Point[], share: number) => lerpPoint(outline[edge], outline[edge + 1], share);
+  sheet.quad(pointAt(bottom, from), pointAt(top, from), pointAt(top, to), pointAt(bottom, to));
+}
+
+/** Adds the window band on the road side, with mullions in front of its glass. */
+function addRoadSideWindows({ walls, members }: TerminalBuild, { sill, lintel }: AnnexOutlines): void {
+  const { roadSide } = EDGES;
+  segmentsOf(ROAD_SIDE_CUTS).forEach(([from, to], i) => {
+    const isGlass = i % 2 === 1;
+    addWallPart(isGlass ? walls.annexGlazing : walls.wall, sill, lintel, roadSide, from, to);
+    if (!isGlass) return;
+    for (const pane of evenlySpaced(0, 1, MULLIONS.panes).slice(1, -1)) {
+      const [a, b] = [sill, lintel].map((outline): Point => {
+        const [x, y, z] = lerpPoint(outline[roadSide], outline[roadSide + 1], from + (to - from) * pane);
+        return [x, y, z + MULLIONS.outM];
+      });
+      members.push({ a, b, thickness: MULLIONS.thickness });
+    }
+  });
 }
 
 /** Adds a row of canopies, each on one post with two braces. Those whose post would stand in a lane are left out. */
@@ -126,7 +164,7 @@ function addCanopies(
 
   for (const z of canopyZ) {
     members.push({ a: [x, 0, z], b: [x, height, z], thickness: CANOPY.post });
-    for (const side of [-1, 1]) {
+    for (const side of BOTH_SIDES) {
       const tip: Point = [x, height, z + side * CANOPY.braceReach * width];
       braces.push({ a: [x, height - CANOPY.braceDropM, z], b: tip, thickness: CANOPY.brace });
     }

@@ -5,7 +5,7 @@ import type { PlanPoint, Polyline } from '../../../core/plan';
 /**
  * `terminal_appearance` of the airport data. All values are estimates, and `appearance-checks.ts` checks their limits.
  */
-export type TerminalAppearance = StudyPlacement & {
+export type TerminalAppearance = TerminalPlacement & {
   status: string;
   surveyed: boolean;
   traffic_eligible: boolean;
@@ -16,7 +16,7 @@ export type TerminalAppearance = StudyPlacement & {
   complex: ComplexRecord;
   international: InternationalRecord;
 };
-export type StudyPlacement = { translation_xz: PlanPoint; yaw_radians: number };
+export type TerminalPlacement = { translation_xz: PlanPoint; yaw_radians: number };
 
 export type StudyFlags = {
   airport: string;
@@ -75,11 +75,11 @@ export type TerminalParameters = Record<
 >;
 
 /** Returns the conversions between terminal coordinates and the scene. */
-export function studyFrame({ translation_xz: [tx, tz], yaw_radians: yaw }: StudyPlacement) {
+export function terminalFrame({ translation_xz: [tx, tz], yaw_radians: yaw }: TerminalPlacement) {
   const [cos, sin] = [Math.cos(yaw), Math.sin(yaw)];
   return {
     toScene: ([x, z]: readonly number[]): PlanPoint => [tx + x * cos - z * sin, tz + x * sin + z * cos],
-    toStudy: ([x, z]: readonly number[]): PlanPoint => [
+    toTerminal: ([x, z]: readonly number[]): PlanPoint => [
       (x - tx) * cos + (z - tz) * sin,
       (z - tz) * cos - (x - tx) * sin,
     ],

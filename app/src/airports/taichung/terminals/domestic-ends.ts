@@ -34,12 +34,12 @@ export function addShortRoof(
   const walls = createSheet(group, 'Estimated domestic short roof walls', materials.wall);
   const underside = (point: Point) => lowerPoint(point, SLAB_M);
   const addFascia = (from: Point, to: Point) => roof.quad(underside(from), from, to, underside(to));
-  for (const [a, b] of segmentsOf(sections)) {
-    roof.quad(a.road, b.road, b.front, a.front);
-    roof.quad(underside(a.front), underside(b.front), underside(b.road), underside(a.road));
+  for (const [near, far] of segmentsOf(sections)) {
+    roof.quad(near.road, far.road, far.front, near.front);
+    roof.quad(underside(near.front), underside(far.front), underside(far.road), underside(near.road));
     for (const [from, to] of [
-      [b.road, a.road],
-      [a.front, b.front],
+      [far.road, near.road],
+      [near.front, far.front],
     ]) {
       addFascia(from, to);
       walls.addVerticalFace(underside(from), underside(to), parameters.rear_deck_height_m);
@@ -66,6 +66,7 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
     ...end
   } = complex.domestic_extension;
   const [[apronX, apronCornerZ], , , [roadX, roadCornerZ]] = complex.domestic.points;
+  /** Returns the point at this z where the extension meets the terminal's end wall, which runs obliquely. */
   const innerPoint = (z: number): PlanPoint => [
     apronX + ((z - apronCornerZ) * (roadX - apronX)) / (roadCornerZ - apronCornerZ),
     z,
@@ -80,9 +81,9 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
   const arch = evenlySpaced(0, 1, SECTIONS).map(
     (t): Point => [outerX, eave + end.roof_rise_m * Math.sin(Math.PI * t), apronZ + (roadZ - apronZ) * t],
   );
-  for (const [a, b] of segmentsOf(arch)) {
-    roof.quad(a, b, atHeight(innerPoint(b[2]), b[1]), atHeight(innerPoint(a[2]), a[1]));
-    wall.addVerticalFace(b, a, 0);
+  for (const [from, to] of segmentsOf(arch)) {
+    roof.quad(from, to, atHeight(innerPoint(to[2]), to[1]), atHeight(innerPoint(from[2]), from[1]));
+    wall.addVerticalFace(to, from, 0);
   }
   const sides: [PlanPoint, PlanPoint][] = [
     [[outerX, apronZ], innerPoint(apronZ)],

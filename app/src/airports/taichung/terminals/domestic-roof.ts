@@ -9,7 +9,7 @@ import {
   signedArea,
 } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { createSheet } from '../sheets';
+import { createSheet, type Sheet } from '../sheets';
 import type { DomesticRecord } from './appearance';
 import { checkDomesticRoof } from './appearance-checks';
 
@@ -25,83 +25,108 @@ const TOLERANCE = 1e-8;
  */
 export function buildDomesticCurvedRoof(record: DomesticRecord, materials: DomesticMaterials): Group {
   checkDomesticRoof(record);
-  const { height: ridge, points, roof_study: study } = record;
-  const { bays, segments_per_bay: facetsPerBay, eave_height_m: eave } = study;
-  // Plan points below are [along the roof's axis, across it], from the first corner.
-  const [[x0, z0], angle] = [points[0], MathUtils.degToRad(study.axis_degrees)];
-  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
-  const ring = points.map(([x, z]): PlanPoint => [(x - x0) * cos + (z - z0) * sin, (z - z0) * cos - (x - x0) * sin]);
-  const toTerminal = ([along, across]: PlanPoint, y: number): Point => [
-    x0 + along * cos - across * sin,
-    y + DOMESTIC_BASE_M,
-    z0 + along * sin + across * cos,
-  ];
-  const start = Math.min(...ring.map(([along]) => along));
-  const bayM = (Math.max(...ring.map(([along]) => along)) - start) / bays;
-  if (!(bayM > 0)) throw new Error('Degenerate domestic roof footprint');
-  if (signedArea(ring) < 0) ring.reverse();
-
-  const foldPositions = rangeInclusive(0, bays * facetsPerBay).map((fold) => start + (bayM * fold) / facetsPerBay);
-  const profileHeight = (facet: number) => eave + (ridge - eave) * Math.sin(((Math.PI / 2) * facet) / facetsPerBay);
-  function roofPoint(place: PlanPoint, bay: number): Point {
-    const along = MathUtils.clamp((place[0] - start) / bayM - bay, 0, 1) * facetsPerBay;
-    const facet = Math.min(facetsPerBay - 1, Math.floor(along));
-    return toTerminal(place, MathUtils.lerp(profileHeight(facet), profileHeight(facet + 1), along - facet));
-  }
-
+  const form = createSawtoothForm(record);
   const group = new Group();
   group.name = 'Domestic curved roof / clerestory · model estimates';
   const [roof, wall, glazing] = (['roof', 'wall', 'glazing'] as const).map((key) =>
     createSheet(group, `Estimated domestic ${key}`, materials[key]),
   );
+  addRoofFacets(roof, form);
+  addFacades(wall, glazing, form, record);
+  addClerestories(glazing, form, record);
+  for (const sheet of [roof, wall, glazing]) sheet.finish();
+  return group;
+}
 
-  for (const corners of ShapeUtils.triangulateShape(
-    ring.map((place) => new Vector2(...place)),
-    [],
-  )) {
-    const triangle = corners.map((corner) => ring[corner]);
-    segmentsOf(foldPositions).forEach(([from, to], strip) => {
-      const piece = clipAlong(triangle, from, to);
-      const toRoof = (place: PlanPoint) => roofPoint(place, Math.floor(strip / facetsPerBay));
-      for (const [b, c] of segmentsOf(piece.slice(1))) {
-        const area = signedArea([piece[0], b, c]);
-        const [second, third] = area > 0 ? [c, b] : [b, c];
-        if (Math.abs(2 * area) >= TOLERANCE) roof.triangle(toRoof(piece[0]), toRoof(second), toRoof(third));
+type SawtoothForm = ReturnType<typeof createSawtoothForm>;
+
+/**
+ * Returns the shape of the roof. Its plan points are [along the roof's axis, across it], from the first corner of the
+ * footprint. `folds` are the positions along the axis at which one flat facet meets the next.
+ */
+function createSawtoothForm({ height: ridge, points, roof_study }: DomesticRecord) {
+  const { bays, segments_per_bay: facetsPerBay, eave_height_m: eave, axis_degrees } = roof_study;
+  const [[x0, z0], angle] = [points[0], MathUtils.degToRad(axis_degrees)];
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+  const outline = points.map(([x, z]): PlanPoint => [(x - x0) * cos + (z - z0) * sin, (z - z0) * cos - (x - x0) * sin]);
+  const toTerminal = ([along, across]: PlanPoint, y: number): Point => [
+    x0 + along * cos - across * sin,
+    y + DOMESTIC_BASE_M,
+    z0 + along * sin + across * cos,
+  ];
+  const start = Math.min(...outline.map(([along]) => along));
+  const bayLength = (Math.max(...outline.map(([along]) => along)) - start) / bays;
+  if (!(bayLength > 0)) throw new Error('Degenerate domestic roof footprint');
+  if (signedArea(outline) < 0) outline.reverse();
+  const folds = rangeInclusive(0, bays * facetsPerBay).map((fold) => start + (bayLength * fold) / facetsPerBay);
+  const foldHeight = (fold: number) => eave + (ridge - eave) * Math.sin(((Math.PI / 2) * fold) / facetsPerBay);
+
+  /** Returns the point of a bay's roof above a plan point. At a clerestory, two bays have different heights. */
+  function roofPoint(place: PlanPoint, bay: number): Point {
+    const facetsFromBayStart = MathUtils.clamp((place[0] - start) / bayLength - bay, 0, 1) * facetsPerBay;
+    const facet = Math.min(facetsPerBay - 1, Math.floor(facetsFromBayStart));
+    const height = MathUtils.lerp(foldHeight(facet), foldHeight(facet + 1), facetsFromBayStart - facet);
+    return toTerminal(place, height);
+  }
+  return { outline, bays, facetsPerBay, start, bayLength, folds, toTerminal, roofPoint };
+}
+
+/** Cuts the footprint along the folds, and lifts each piece to the roof. */
+function addRoofFacets(roof: Sheet, { outline, folds, facetsPerBay, roofPoint }: SawtoothForm): void {
+  const shape = outline.map((corner) => new Vector2(...corner));
+  for (const cornerIndices of ShapeUtils.triangulateShape(shape, [])) {
+    const triangle = cornerIndices.map((i) => outline[i]);
+    segmentsOf(folds).forEach(([from, to], facet) => {
+      const bay = Math.floor(facet / facetsPerBay);
+      const [first, ...others] = clipAlong(triangle, from, to);
+      for (const [second, third] of segmentsOf(others)) {
+        const area = signedArea([first, second, third]);
+        if (Math.abs(2 * area) < TOLERANCE) continue;
+        const corners = area > 0 ? [first, third, second] : [first, second, third]; // so that the roof faces up
+        const [a, b, c] = corners.map((corner) => roofPoint(corner, bay));
+        roof.triangle(a, b, c);
       }
     });
   }
+}
 
-  const { facade_glass_bottom_m: sill, facade_glass_top_m: lintel } = study;
-  for (const [from, to] of edgesOf(ring)) {
+/** Adds the walls below the roof, with a band of windows. */
+function addFacades(wall: Sheet, glazing: Sheet, form: SawtoothForm, { roof_study }: DomesticRecord): void {
+  const { outline, folds, bays, start, bayLength, toTerminal, roofPoint } = form;
+  const { facade_glass_bottom_m: sill, facade_glass_top_m: lintel } = roof_study;
+  for (const [from, to] of edgesOf(outline)) {
     wall.addVerticalFace(toTerminal(from, sill), toTerminal(to, sill), DOMESTIC_BASE_M);
     glazing.addVerticalFace(toTerminal(from, lintel), toTerminal(to, lintel), DOMESTIC_BASE_M + sill);
-    const alongSpan = to[0] - from[0];
-    const cuts =
-      Math.abs(alongSpan) > TOLERANCE
-        ? foldPositions.map((fold) => (fold - from[0]) / alongSpan).filter((t) => t > TOLERANCE && t < 1 - TOLERANCE)
-        : [];
-    for (const [a, b] of segmentsOf(
-      [0, ...cuts.sort((one, other) => one - other), 1].map((t) => lerpPlanPoint(from, to, t)),
-    )) {
-      const bay = MathUtils.clamp(Math.floor(((a[0] + b[0]) / 2 - start) / bayM), 0, bays - 1);
+    const run = to[0] - from[0];
+    const foldShares = Math.abs(run) > TOLERANCE ? folds.map((fold) => (fold - from[0]) / run) : [];
+    const innerFoldShares = foldShares.filter((share) => share > TOLERANCE && share < 1 - TOLERANCE);
+    const shares = [0, ...innerFoldShares.sort((one, other) => one - other), 1];
+    for (const [a, b] of segmentsOf(shares.map((share) => lerpPlanPoint(from, to, share)))) {
+      const bay = MathUtils.clamp(Math.floor(((a[0] + b[0]) / 2 - start) / bayLength), 0, bays - 1);
       wall.addVerticalFace(roofPoint(a, bay), roofPoint(b, bay), DOMESTIC_BASE_M + lintel);
     }
   }
+}
 
+/** Adds the glass between each ridge and the eave of the next bay, wherever it lies within the footprint. */
+function addClerestories(
+  glazing: Sheet,
+  { outline, bays, start, bayLength, toTerminal }: SawtoothForm,
+  { height: ridge, roof_study }: DomesticRecord,
+): void {
   for (let bay = 1; bay < bays; bay++) {
-    const along = start + bay * bayM;
-    const crossings = edgesOf(ring)
+    const along = start + bay * bayLength;
+    const crossings = edgesOf(outline)
       .filter(([from, to]) => from[0] <= along !== to[0] <= along)
       .map(([from, to]) => lerpPlanPoint(from, to, (along - from[0]) / (to[0] - from[0])))
       .sort((one, other) => one[1] - other[1]);
     for (let i = 1; i < crossings.length; i += 2) {
+      const [from, to] = [crossings[i - 1], crossings[i]];
       glazing.addVerticalFace(
-        toTerminal(crossings[i - 1], ridge),
-        toTerminal(crossings[i], ridge),
-        DOMESTIC_BASE_M + eave,
+        toTerminal(from, ridge),
+        toTerminal(to, ridge),
+        DOMESTIC_BASE_M + roof_study.eave_height_m,
       );
     }
   }
-  for (const sheet of [roof, wall, glazing]) sheet.finish();
-  return group;
 }

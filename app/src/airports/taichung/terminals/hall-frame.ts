@@ -35,10 +35,8 @@ export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofF
 
   const joints = evenlySpaced(0, 1, TRUSS.bays).map((across) => {
     const top = lowerPoint(roofPoint('second', 1, across), TRUSS.belowRoof);
-    return {
-      top,
-      bottom: atHeight(toPlanPoint(top), Math.max(top[1] - TRUSS.depth, parameters.annex_height_m + TRUSS.overAnnex)),
-    };
+    const bottomY = Math.max(top[1] - TRUSS.depth, parameters.annex_height_m + TRUSS.overAnnex);
+    return { top, bottom: atHeight(toPlanPoint(top), bottomY) };
   });
   segmentsOf(joints).forEach(([from, to], bay) => {
     addMember(from.top, to.top, THICKNESS.topChord);
@@ -49,17 +47,20 @@ export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofF
       addMember([endWallX, parameters.annex_height_m, from.bottom[2]], from.bottom, THICKNESS.strut);
   });
 
-  const ribs = evenlySpaced(0, 1, parameters.width_segments).map((share) => {
-    const across = 0.5 + (share - 0.5) * RIBS.share;
-    const outer = roofPoint('second', 1, across);
-    const ribPoint = (outward: number): Point => {
-      const x = endWallX + (outer[0] - endWallX) * outward;
-      return [x, underside(x, across) - RIBS.innerDrop, outer[2]];
-    };
-    addMember(ribPoint(0), lowerPoint(outer, RIBS.outerDrop), THICKNESS.rib);
-    return ribPoint;
-  });
+  const ribPositions = evenlySpaced(0, 1, parameters.width_segments).map((share) => 0.5 + (share - 0.5) * RIBS.share);
+  /** Returns a point below the roof, from the end wall (`outward` 0) to the roof's edge (1). */
+  function ribPoint(across: number, outward: number): Point {
+    const [edgeX, , z] = roofPoint('second', 1, across);
+    const x = endWallX + (edgeX - endWallX) * outward;
+    return [x, underside(x, across) - RIBS.innerDrop, z];
+  }
+  for (const across of ribPositions) {
+    const roofEdge = lowerPoint(roofPoint('second', 1, across), RIBS.outerDrop);
+    addMember(ribPoint(across, 0), roofEdge, THICKNESS.rib);
+  }
   for (const outward of RIBS.purlinsAt) {
-    for (const [from, to] of segmentsOf(ribs)) addMember(from(outward), to(outward), THICKNESS.purlin);
+    for (const [from, to] of segmentsOf(ribPositions)) {
+      addMember(ribPoint(from, outward), ribPoint(to, outward), THICKNESS.purlin);
+    }
   }
 }

@@ -1,7 +1,8 @@
 import { BufferGeometry, Float32BufferAttribute } from 'three';
 import { edgesOf, evenlySpaced, type PlanPoint, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addMesh, atHeight, createSheet, lowerPoint } from '../sheets';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
+import { atHeight, createSheet, lowerPoint } from '../sheets';
 import { FACADE_SHARE, type RoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
 
@@ -27,25 +28,29 @@ export function addRoof({ root, parameters, materials }: TerminalBuild, { parts,
     const rows = evenlySpaced(0, 1, steps).map((t) => across.map((share) => roofPoint(part, t, share)));
     rows.forEach((row, i) => {
       row.forEach((point, j) => {
-        const corner = positions.length / 3;
+        const vertex = positions.length / 3;
         positions.push(...point);
         uvs.push(firstU + (PART_OF_TEXTURE * i) / steps, across[j]);
-        if (i === steps || j === parameters.width_segments) return;
-        const ahead = corner + across.length;
-        index.push(corner, corner + 1, ahead + 1, corner, ahead + 1, ahead);
-        shell.quad(underside(point), underside(rows[i + 1][j]), underside(rows[i + 1][j + 1]), underside(row[j + 1]));
+        const isLastRow = i === steps;
+        const isLastOfRow = j === parameters.width_segments;
+        if (isLastRow || isLastOfRow) return;
+        const vertexInNextRow = vertex + across.length;
+        index.push(vertex, vertex + 1, vertexInNextRow + 1, vertex, vertexInNextRow + 1, vertexInNextRow);
+        const nextRow = rows[i + 1];
+        shell.quad(underside(point), underside(nextRow[j]), underside(nextRow[j + 1]), underside(row[j + 1]));
       });
     });
-    const between = rows.slice(1, -1);
-    const back = [...between.map((row) => row[0]), ...rows[steps]].reverse();
-    for (const [a, b] of edgesOf([...rows[0], ...between.map((row) => row.at(-1)!), ...back]))
-      shell.quad(a, underside(a), underside(b), b);
+    const innerRows = rows.slice(1, -1);
+    const apronEdge = innerRows.map((row) => row[0]);
+    const roadEdge = innerRows.map((row) => row.at(-1)!);
+    const outline = [...rows[0], ...roadEdge, ...rows[steps].toReversed(), ...apronEdge.toReversed()];
+    for (const [from, to] of edgesOf(outline)) shell.quad(from, underside(from), underside(to), to);
   }
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
   geometry.setAttribute('uv', new Float32BufferAttribute(uvs, 2));
   geometry.setIndex(index).computeVertexNormals();
-  addMesh(root, 'Estimated broad curved roof', geometry, materials.roof);
+  addSurface(root, 'Estimated broad curved roof', geometry, materials.roof);
   shell.finish();
 }
 

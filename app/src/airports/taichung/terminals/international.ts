@@ -86,6 +86,7 @@ export function* buildInternationalTerminalInSlices(record: InternationalRecord)
   return { root, materials, records, dispose: createDisposer(root, Object.values(materials)) };
 }
 
+/** Aligns the texture of the wall panels, which have the same size everywhere. */
 function setPanelUvs({ geometry }: Mesh): void {
   const { position, uv } = geometry.attributes;
   for (let i = 0; i < position.count; i++) {

@@ -1,7 +1,7 @@
 import { type PlanLine, type PlanPoint, type Polyline, planLine, segmentsOf } from '../../../core/plan';
 import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { PARAPET } from '../forecourt/elevated-entry';
-import { BOTH_SIDES, type LaneSection, laneEdge } from '../forecourt/lanes';
+import { LANE_SIDES, type LaneSection, laneEdge } from '../forecourt/lanes';
 import { SLAB_M } from '../forecourt/platform';
 import { atHeight, lowerPoint, toPlanPoint } from '../sheets';
 import { annexEnd, type TerminalParameters } from './appearance';
@@ -37,7 +37,7 @@ export function addLobbyWalls(
   const clearance = parameters.annex_clearance_m;
   const plinth = LOBBY.plinthShare * clearance;
   /** The lower edge of the road's deck on each side, and the points at which it crosses the lobby's walls. */
-  const deckEdges = BOTH_SIDES.map((side) => {
+  const deckEdges = LANE_SIDES.map((side) => {
     const line = road.map((section) => lowerPoint(laneEdge(section, side, PARAPET.thickness), SLAB_M));
     return { side, line, crossings: segmentsOf(outline).map(([from, to]) => findCrossing(line, planLine(from, to))) };
   });
@@ -47,31 +47,35 @@ export function addLobbyWalls(
     const crossings = deckEdges
       .flatMap(({ crossings }) => crossings[wall] ?? [])
       .sort((one, other) => one.along - other.along);
-    segmentsOf([from, ...crossings.map(({ point }) => toPlanPoint(point)), to]).forEach(([a, b], piece) => {
-      const top = piece === 1 ? crossings[0].point[1] : clearance;
-      walls.glazing.addVerticalFace(atHeight(a, top), atHeight(b, top), plinth);
+    const wallPoints = [from, ...crossings.map(({ point }) => toPlanPoint(point)), to];
+    segmentsOf(wallPoints).forEach(([pieceStart, pieceEnd], piece) => {
+      const isBelowRoad = piece === 1; // between both edges of the deck
+      const top = isBelowRoad ? crossings[0].point[1] : clearance;
+      walls.glazing.addVerticalFace(atHeight(pieceStart, top), atHeight(pieceEnd, top), plinth);
     });
   });
+  // walls on both sides of the road within the lobby
   for (const { side, line, crossings } of deckEdges) {
-    const [entry, exit] = crossings.filter((gate) => gate !== undefined);
+    const [entry, exit] = crossings.filter((crossing) => crossing !== undefined);
     if (!exit) continue;
-    const openingEdge = [entry.point, ...line.slice(entry.step, exit.step), exit.point];
-    for (const [a, b] of segmentsOf(side === 1 ? openingEdge : openingEdge.reverse()))
-      walls.wall.addVerticalFace(
-        atHeight(toPlanPoint(a), clearance),
-        atHeight(toPlanPoint(b), clearance),
-        Math.min(a[1], b[1]),
-      );
+    const deckEdge = [entry.point, ...line.slice(entry.step, exit.step), exit.point];
+    for (const [from, to] of segmentsOf(side === 1 ? deckEdge : deckEdge.reverse())) {
+      const foot = Math.min(from[1], to[1]);
+      walls.wall.addVerticalFace(atHeight(toPlanPoint(from), clearance), atHeight(toPlanPoint(to), clearance), foot);
+    }
   }
 }
 
+/** Finds where a line first crosses a wall. `step` is the index of the first point on the other side of the wall. */
 function findCrossing(line: readonly Point[], wall: PlanLine) {
   for (let step = 1; step < line.length; step++) {
     const [before, after] = [line[step - 1], line[step]];
-    const [[from, rightBefore], [to, rightAfter]] = [before, after].map((point) => wall.toLocal(toPlanPoint(point)));
-    if (rightBefore > 0 === rightAfter > 0) continue;
-    const share = rightBefore / (rightBefore - rightAfter);
-    const along = from + (to - from) * share;
+    const [alongBefore, acrossBefore] = wall.toLocal(toPlanPoint(before));
+    const [alongAfter, acrossAfter] = wall.toLocal(toPlanPoint(after));
+    const isSameSide = acrossBefore > 0 === acrossAfter > 0;
+    if (isSameSide) continue;
+    const share = acrossBefore / (acrossBefore - acrossAfter);
+    const along = alongBefore + (alongAfter - alongBefore) * share;
     if (along > 0 && along < wall.length) return { step, along, point: lerpPoint(before, after, share) };
   }
   return undefined;

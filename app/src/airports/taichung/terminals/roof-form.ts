@@ -23,29 +23,26 @@ export function createRoofForm(parameters: TerminalParameters) {
 
   function internationalRoofPoint(part: RoofPart, t: number, across: number): Point {
     const isFirst = part === 'first';
-    const x = MathUtils.lerp(
-      cutX(isFirst ? 'roof_start' : 'roof_seam', across),
-      cutX(isFirst ? 'roof_seam' : 'roof_end', across),
-      t,
-    );
-    const base =
+    const [startCut, endCut]: RoofCut[] = isFirst ? ['roof_start', 'roof_seam'] : ['roof_seam', 'roof_end'];
+    const x = MathUtils.lerp(cutX(startCut, across), cutX(endCut, across), t);
+    const startHeight =
       parameters.eave_height_m + (isFirst ? 0 : parameters.roof_longitudinal_rise_m - parameters.roof_seam_drop_m);
     const crownRise = parameters.roof_rise_m * (isFirst ? 0.62 + 0.38 * Math.sin((Math.PI * t) / 2) : 1 + 0.08 * t);
-    const arch = Math.sin((Math.PI / 2) * (across <= crown ? across / crown : (1 - across) / (1 - crown)));
+    const shareOfCrownRise = Math.sin((Math.PI / 2) * (across <= crown ? across / crown : (1 - across) / (1 - crown)));
     const y =
-      base + parameters.roof_longitudinal_rise_m * t + crownRise * arch + parameters.roof_airside_lift_m * (1 - across);
+      startHeight +
+      parameters.roof_longitudinal_rise_m * t +
+      crownRise * shareOfCrownRise +
+      parameters.roof_airside_lift_m * (1 - across);
     return [x, y, (across - 0.5) * parameters.roof_plan_width_m];
   }
 
   /** Returns a point on the top of a facade. The facades bend back to the end wall, while the roof sweeps on. */
   function facadeTop(part: RoofPart, t: number, across: number): Point {
-    const [x, , z] = internationalRoofPoint(part, t, across);
-    const back = part === 'second' ? (cutX('roof_end', across) - endWallX) * t ** 4 : 0;
-    return [
-      x - back,
-      internationalRoofPoint(part, t, facadeAcross(across))[1] - shell + SHELL_OVERLAP_M,
-      z * FACADE_SHARE,
-    ];
+    const [roofX, , roofZ] = internationalRoofPoint(part, t, across);
+    const [, roofY] = internationalRoofPoint(part, t, facadeAcross(across));
+    const distanceFromRoofEnd = part === 'second' ? (cutX('roof_end', across) - endWallX) * t ** 4 : 0;
+    return [roofX - distanceFromRoofEnd, roofY - shell + SHELL_OVERLAP_M, roofZ * FACADE_SHARE];
   }
 
   /** Returns the height of the underside of the roof's second part. */

@@ -3,7 +3,7 @@ import type { FrameMember, Sheet } from '../sheets';
 import type { TerminalParameters } from './appearance';
 import type { TerminalMaterials } from './materials';
 
-/** The unfinished international terminal, in terminal coordinates. */
+/** The international terminal while it is being built, in terminal coordinates. */
 export type TerminalBuild = {
   root: Group;
   parameters: TerminalParameters;

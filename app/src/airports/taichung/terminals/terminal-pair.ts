@@ -5,7 +5,7 @@ import type { VisualDescription } from '../../../scene/contracts/scene-model';
 import { createDisposer } from '../inventory';
 import { atHeight, toPlanPoint } from '../sheets';
 import { createPlainMaterial, tagFeature } from '../site';
-import { type ComplexRecord, type InternationalRecord, studyFrame, type TerminalAppearance } from './appearance';
+import { type ComplexRecord, type InternationalRecord, type TerminalAppearance, terminalFrame } from './appearance';
 import { checkComplex, checkPlacement } from './appearance-checks';
 import { addEndExtension, addShortRoof } from './domestic-ends';
 import { buildDomesticCurvedRoof } from './domestic-roof';
@@ -99,7 +99,7 @@ export function* placeTerminalAppearanceInSlices(appearance: TerminalAppearance)
       accuracy: `約略定位・非實測。依 ${appearance.source_date}來源快照的航廈共用邊與長軸落位，保留原外觀比例；牆線、樓高與道路高差尚待校準，不作滑行或碰撞依據。`,
     } satisfies VisualDescription;
   }
-  const coordinates = studyFrame(appearance);
+  const coordinates = terminalFrame(appearance);
   const groundHoles = study.records.groundHoles.map((ring) => ring.map(coordinates.toScene));
   const toScene = (point: Point): Point => atHeight(coordinates.toScene(toPlanPoint(point)), point[1]);
   return { root, roads, features, groundHoles, study, toScene };

@@ -1,4 +1,5 @@
 import { Box3, Group, type Object3D, Vector3 } from 'three';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { AddBox, BuildOperations } from '../build-operations';
 import { namedMaterial } from '../palette';
@@ -12,8 +13,7 @@ const WING_SETBACK = 4.5;
 const MULLION_SPACING = 2.5;
 // gap between the floors' top and the roof's surface; with less, their edges would shimmer through it
 const ROOF_GAP = 0.2;
-const SIDES = [-1, 1] as const;
-type Side = (typeof SIDES)[number];
+type Side = (typeof BOTH_SIDES)[number];
 
 type HeadquartersMaterials = ReturnType<typeof createHeadquartersMaterials>;
 /** A drawing function and materials for the building's parts, and the size of the whole building. */
@@ -52,7 +52,7 @@ export function buildAirportHeadquarters(
     height: feature.height ?? 0,
   };
   buildPodium(block);
-  for (const side of SIDES) buildWing(block, side);
+  for (const side of BOTH_SIDES) buildWing(block, side);
 }
 
 function createHeadquartersMaterials() {
@@ -71,7 +71,7 @@ function buildPodium({ box, mats, width, depth, height }: Block): void {
   const upperHeight = height - PODIUM_HEIGHT - ROOF_GAP;
   box(width - 9, PODIUM_HEIGHT, depth - 10, 0, PODIUM_HEIGHT / 2, 0, mats.greyGlass);
   for (let i = 0; i <= 8; i++) {
-    for (const side of SIDES) {
+    for (const side of BOTH_SIDES) {
       const x = (i / 8 - 0.5) * (width - 4);
       box(0.85, PODIUM_HEIGHT, 0.85, x, PODIUM_HEIGHT / 2, side * (depth / 2 - 2.1), mats.silver);
     }
@@ -90,7 +90,7 @@ function buildWing({ box, mats, width, depth, height }: Block, side: Side): void
   box(length, upperHeight, wingDepth, wingX, middle, 0, side < 0 ? mats.blueGlass : mats.greyGlass);
 
   const panes = Math.round(length / MULLION_SPACING);
-  for (const face of SIDES) {
+  for (const face of BOTH_SIDES) {
     const faceZ = face * (wingDepth / 2 + 0.04);
     for (let k = 1; k < panes; k++) {
       box(0.085, upperHeight, 0.12, wingX + (k / panes - 0.5) * length, middle, faceZ, mats.dark);
@@ -104,11 +104,12 @@ function buildWing({ box, mats, width, depth, height }: Block, side: Side): void
 
   const endX = side * (width / 2 + 0.09);
   for (let k = 0; k <= 12; k++) box(0.14, upperHeight, 0.1, endX, middle, wingDepth * (k / 12 - 0.5), mats.dark);
-  for (const corner of SIDES) box(0.42, upperHeight, 1.25, endX, middle, corner * (wingDepth / 2 - 1.55), mats.silver);
+  for (const corner of BOTH_SIDES)
+    box(0.42, upperHeight, 1.25, endX, middle, corner * (wingDepth / 2 - 1.55), mats.silver);
   for (let floor = 0; floor < STOREYS; floor++) {
     const y = PODIUM_HEIGHT + floor * storey;
     box(0.44, 0.85, wingDepth, endX, y + 0.43, 0, mats.silver);
-    for (const half of SIDES) {
+    for (const half of BOTH_SIDES) {
       box(0.22, 1.4, 1.15, endX + 0.045 * side, y + 0.52 * storey, half * 0.23 * wingDepth, mats.smallWindow);
     }
   }

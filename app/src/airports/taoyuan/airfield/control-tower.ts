@@ -96,14 +96,13 @@ function createTowerMaterials() {
 function shaftPoint(height: number, angle: number, out = 0): Point {
   const { flareFrom, flareTo } = SHAFT;
   const flare = MathUtils.clamp((height - flareFrom) / (flareTo - flareFrom), 0, 1);
-  const flareShare = (1 - Math.cos(Math.PI * flare)) / 2;
+  const smoothFlare = (1 - Math.cos(Math.PI * flare)) / 2;
   const taper = MathUtils.clamp((height - flareTo) / (SHAFT.height - flareTo), 0, 1);
-  const offset = out - SHAFT.dent * Math.sin(Math.PI * flare) * Math.max(0, -Math.cos(angle));
-  return [
-    Math.cos(angle) * (5.6 + 6.5 * flareShare - 0.7 * taper + offset),
-    height,
-    Math.sin(angle) * (5.4 + 5.4 * flareShare - 0.55 * taper + offset),
-  ];
+  const radiusX = 5.6 + 6.5 * smoothFlare - 0.7 * taper;
+  const radiusZ = 5.4 + 5.4 * smoothFlare - 0.55 * taper;
+  const dentDepth = SHAFT.dent * Math.sin(Math.PI * flare) * Math.max(0, -Math.cos(angle));
+  const outward = out - dentDepth;
+  return [Math.cos(angle) * (radiusX + outward), height, Math.sin(angle) * (radiusZ + outward)];
 }
 
 const angleAt = (segment: number): number => (segment / SHAFT.segments) * Math.PI * 2;
@@ -181,8 +180,8 @@ function* buildLattice({ strut, mats }: TowerTools): SlicedBuild<void> {
  */
 function buildCab({ add, strut, column, mats }: TowerTools): void {
   const { foot, top, footRadius, topRadius, roofTop, roofRadius } = CAB;
-  const createDrum = (from: number, to: number, lower: number, upper: number, open = false) =>
-    new CylinderGeometry(upper, lower, to - from, CAB_SIDES, 1, open)
+  const createDrum = (from: number, to: number, bottomRadius: number, topRadius: number, open = false) =>
+    new CylinderGeometry(topRadius, bottomRadius, to - from, CAB_SIDES, 1, open)
       .scale(1, 1, CAB_DEPTH)
       .translate(0, (from + to) / 2, 0);
   add(createDrum(foot - 0.65, foot, 11.5, 11.65), mats.concrete);

@@ -1,5 +1,6 @@
 import {
   BoxGeometry,
+  type BufferGeometry,
   CylinderGeometry,
   InstancedMesh,
   type Material,
@@ -11,6 +12,7 @@ import {
 import { edgesOf, midpoint, type PlanPoint, type Polyline, planLine, signedArea } from '../../../core/plan';
 import { endPavingUserData } from '../../../scene/blocks/airfield/runway-end-paving';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -25,9 +27,9 @@ export type PlannedEndPad = RunwayEndPad & { centerline: [PlanPoint, PlanPoint];
 export function planRunwayEndPads(runway: SceneFeature): PlannedEndPad[] {
   const points = runway.points ?? [];
   return taoyuanRunwayEndPads.pads.flatMap((pad) => {
-    const [end, other] = [points[pad.end_index], points[1 - pad.end_index]];
-    if (pad.runway_id !== runway.id || !end || !other) return [];
-    const { length, toWorld } = planLine(other, end);
+    const [end, otherEnd] = [points[pad.end_index], points[1 - pad.end_index]];
+    if (pad.runway_id !== runway.id || !end || !otherEnd) return [];
+    const { length, toWorld } = planLine(otherEnd, end);
     const toPlan = (outward: number, lateral: number) => toWorld(length + outward, lateral);
     const chevrons: PlanPoint[][] = [];
     const { first, every, depth, endGap, sideGap } = CHEVRON_M;
@@ -47,15 +49,12 @@ export function buildTaoyuanRunwayEndPaving(
 ): { plans: PlannedEndPad[]; paving: Mesh; paint: Mesh } | null {
   const plans = planRunwayEndPads(runway);
   if (plans.length === 0) return null;
-  const addMesh = (name: string, ribbons: ReturnType<typeof buildRibbonGeometry>[], material: Material) => {
-    const mesh = new Mesh(mergeAndDispose(ribbons), material);
-    mesh.name = name;
-    mesh.receiveShadow = true;
+  const addPart = (name: string, strips: BufferGeometry[], material: Material) => {
+    const mesh = addSurface(group, name, mergeAndDispose(strips), material);
     Object.assign(mesh.userData, endPavingUserData);
-    group.add(mesh);
     return mesh;
   };
-  const paving = addMesh(
+  const paving = addPart(
     'Mapped TPE non-operational runway-end paving',
     plans.map(({ centerline, width }) => buildRibbonGeometry(centerline, width, END_PAVING.y)),
     new MeshStandardMaterial({ color: END_PAVING.color, roughness: 0.98 }),
@@ -66,7 +65,7 @@ export function buildTaoyuanRunwayEndPaving(
       [apex, right],
     ]),
   );
-  const paint = addMesh(
+  const paint = addPart(
     'TPE yellow runway-end chevrons',
     arms.map((arm) => buildRibbonGeometry(arm, END_PAVING.strokeM, END_PAVING.paintY)),
     paintMaterial,
@@ -154,11 +153,11 @@ const MIN_DOOR_WALL_M = 15;
 /** Plans a hangar's door in its longest wall that faces the apron (+z). Returns null if no long wall does. */
 function planHangarDoor(feature: SceneFeature): HangarDoorPlan | null {
   const outline = removeStraightPoints(feature.points ?? []);
-  const winding = signedArea(outline) < 0 ? -1 : 1;
+  const outwardSign = signedArea(outline) < 0 ? -1 : 1;
   let door: HangarDoorPlan | null = null;
   for (const [a, b] of edgesOf(outline)) {
     const { length, ux, uz } = planLine(a, b);
-    const normal: PlanPoint = [winding * uz, -winding * ux];
+    const normal: PlanPoint = [outwardSign * uz, -outwardSign * ux];
     if (length <= MIN_DOOR_WALL_M || normal[1] <= 0.6 || 0.8 * length <= (door?.width ?? 0)) continue;
     door = {
       edge: [a, b],
@@ -177,13 +176,9 @@ function planHangarDoor(feature: SceneFeature): HangarDoorPlan | null {
 function removeStraightPoints(points: Polyline): PlanPoint[] {
   const outline = [...points];
   for (let i = 0; outline.length > 3 && i < outline.length; ) {
-    const previous = outline.at(i - 1)!;
-    const next = outline[(i + 1) % outline.length];
-    const [dx, dz] = [next[0] - previous[0], next[1] - previous[1]];
-    const [px, pz] = [outline[i][0] - previous[0], outline[i][1] - previous[1]];
-    const chord = Math.hypot(dx, dz);
-    const along = (px * dx + pz * dz) / chord;
-    if (along > 0 && along < chord && Math.abs(px * dz - pz * dx) / chord < 0.03) {
+    const { length, toLocal } = planLine(outline.at(i - 1)!, outline[(i + 1) % outline.length]);
+    const [along, across] = toLocal(outline[i]);
+    if (along > 0 && along < length && Math.abs(across) < 0.03) {
       outline.splice(i, 1);
       i = 0;
     } else {

@@ -14,6 +14,8 @@ import { sceneToTerminal } from '../terminals/terminal-frames';
 import { addHangarDoor } from './details';
 
 const PASSENGER_KINDS = new Set(['terminal', 'concourse', 'connector']);
+/** Kinds of buildings to which the scene may add a façade and a roof of its own. */
+const FACADE_KINDS = new Set(['building', 'hangar']);
 const T3_CONCOURSES = new Set(['T3N', 'T3S']);
 
 // Metres above the feature's base.
@@ -47,12 +49,11 @@ export function* buildGenericBuildingInSlices(
   }
   const isLegacy = isPassenger && buildLegacyConcourseGlazing(group, feature, site.mats);
   if (isPassenger) yield;
-  let isFacadeCandidate = false;
-  if (!isPassenger) isFacadeCandidate = buildSolidWalls(site, group, feature);
+  if (!isPassenger) buildSolidWalls(site, group, feature);
   else if (isLegacy) addFloors(group, feature, [LEGACY_UPPER_FLOOR_Y]);
   else buildCurtainWall(site, group, feature);
   if (isPassenger) yield;
-  buildRoof(site, group, feature, isFacadeCandidate);
+  buildRoof(site, group, feature);
   if (isPassenger) yield;
 
   const edges = outlineEdges(feature.points);
@@ -62,7 +63,7 @@ export function* buildGenericBuildingInSlices(
   }
   if (T3_CONCOURSES.has(feature.id)) {
     for (const edge of edges) {
-      if (edge === roadSide) buildT3ConcourseRoadFacade(group, edge.a, edge.b, feature, site.batchBox);
+      if (edge === roadSide) buildT3ConcourseRoadFacade(group, edge.from, edge.to, feature, site.batchBox);
       else buildFins(site, group, edge);
     }
   }
@@ -74,12 +75,10 @@ function buildPodium({ polygon, mats }: TaoyuanSite, group: Object3D, feature: S
   else group.add(polygon(feature.points!, mats.white, PODIUM_TOP_Y, 0));
 }
 
-function buildSolidWalls(site: TaoyuanSite, group: Object3D, feature: SceneFeature): boolean {
+function buildSolidWalls(site: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
   const material = feature.kind === 'building' ? site.buildingSteel : site.mats.steel;
   const block = site.polygon(feature.points!, material, heightOf(feature) - ROOF.below, 0);
-  const isCandidate = feature.kind === 'building' || feature.kind === 'hangar';
-  addFeatureMesh(group, block, feature, { genericFacadeCandidate: isCandidate });
-  return isCandidate;
+  addFeatureMesh(group, block, feature, { genericFacadeCandidate: FACADE_KINDS.has(feature.kind) });
 }
 
 function buildCurtainWall({ mats }: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
@@ -100,16 +99,11 @@ function addFloors(group: Object3D, feature: SceneFeature, upperFloors: number[]
   addInteriorFloors(group, feature.points!, FLOOR_Y, heightOf(feature) - ROOF.below, upperFloors);
 }
 
-function buildRoof(
-  { data, polygon, mats }: TaoyuanSite,
-  group: Object3D,
-  feature: SceneFeature,
-  genericRoofCandidate: boolean,
-): void {
+function buildRoof({ data, polygon, mats }: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
   const decks = data.features.flatMap(({ platformBase, points }) => (platformBase && points ? [points] : []));
   if (buildConcourseRoofOpenings(group, feature, mats.roof, decks)) return;
   const slab = polygon(feature.points!, mats.roof, ROOF.thickness, heightOf(feature) - ROOF.below);
-  addFeatureMesh(group, slab, feature, { genericRoofCandidate });
+  addFeatureMesh(group, slab, feature, { genericRoofCandidate: FACADE_KINDS.has(feature.kind) });
 }
 
 /** Adds white horizontal bars along a glass wall and columns in front of it. */
@@ -144,7 +138,8 @@ function findRoadSideEdge({ center }: SceneFeature, edges: readonly OutlineEdge[
   const distanceFromAxis = (x: number, z: number) => Math.abs(sceneToTerminal('T3', x, z)[1]);
   const featureDistance = distanceFromAxis(...center);
   return edges.find(
-    ({ a, b }) => Math.abs(b[0] - a[0]) > 60 && distanceFromAxis(...lerpPlanPoint(a, b, 0.5)) < featureDistance,
+    ({ from, to }) =>
+      Math.abs(to[0] - from[0]) > 60 && distanceFromAxis(...lerpPlanPoint(from, to, 0.5)) < featureDistance,
   );
 }
 

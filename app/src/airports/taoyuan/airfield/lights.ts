@@ -87,12 +87,12 @@ export function* addAirfieldNightLightsInSlices({
     if (group) lightGroups.push(group);
   }
 
-  function night(on: boolean): void {
+  function setNight(on: boolean): void {
     for (const object of lightGroups) object.visible = on;
     for (const switchLights of switches) switchLights(on);
   }
-  night(false);
-  return { night };
+  setNight(false);
+  return { night: setNight };
 }
 
 type Strip = PlanLine & { width: number };
@@ -111,16 +111,16 @@ function planRunwayLights(runway: SceneFeature): SoftLightSource[] {
   };
 
   const lights: SoftLightSource[] = planRunwayEdgeLights(runway).map(({ station, position }) => {
-    const displaced = station < fromStart || length - station < fromEnd;
-    const nearEnd = Math.min(station, length - station) < RUNWAY_M.amberFromEnd;
-    return { position, color: displaced ? RED : nearEnd ? AMBER : WHITE.edge };
+    const isDisplaced = station < fromStart || length - station < fromEnd;
+    const isNearEnd = Math.min(station, length - station) < RUNWAY_M.amberFromEnd;
+    return { position, color: isDisplaced ? RED : isNearEnd ? AMBER : WHITE.edge };
   });
 
   for (let along = 0; along <= length; along += RUNWAY_M.centreEvery) {
     const distanceToEnd = Math.min(along, length - along);
     const isOddLight = Math.floor(distanceToEnd / RUNWAY_M.centreEvery) % 2 === 1;
-    const red = distanceToEnd < RUNWAY_M.redFromEnd || (distanceToEnd < RUNWAY_M.mixedFromEnd && isOddLight);
-    lights.push(createLight(along, 0, red ? RED : WHITE.centre));
+    const isRed = distanceToEnd < RUNWAY_M.redFromEnd || (distanceToEnd < RUNWAY_M.mixedFromEnd && isOddLight);
+    lights.push(createLight(along, 0, isRed ? RED : WHITE.centre));
   }
 
   // Threshold lights are green for aircraft that land over them, and red for those that come along the runway.

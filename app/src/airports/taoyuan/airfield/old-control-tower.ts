@@ -1,6 +1,6 @@
 import { DoubleSide, type Object3D } from 'three';
-import { distance, scaleAbout } from '../../../core/plan';
-import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { distance, type PlanPoint, scaleAbout } from '../../../core/plan';
+import { createMergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
 
@@ -39,10 +39,10 @@ export function buildOldControlTower(group: Object3D, { id, points = [], center,
 
   const [foot, top] = [scaleOutline(CAB.footWidth), scaleOutline(CAB.topWidth)];
   const [low, high] = [CAB.from * height, CAB.to * height];
-  foot.forEach(([ax, az], i) => {
+  const atHeight = ([px, pz]: PlanPoint, y: number): Point => [px, y, pz];
+  foot.forEach((corner, i) => {
     const next = (i + 1) % foot.length;
-    const [[bx, bz], [cx, cz], [dx, dz]] = [foot[next]!, top[next]!, top[i]!];
-    quad([ax, low, az], [bx, low, bz], [cx, high, cz], [dx, high, dz], glass);
+    quad(atHeight(corner, low), atHeight(foot[next]!, low), atHeight(top[next]!, high), atHeight(top[i]!, high), glass);
   });
 
   const radius = (SHAFT.width * distance(points[0]!, center)) / 1.02;

@@ -7,7 +7,9 @@ import {
   type PolygonSet,
   pointInPolygon,
   pointInPolygonSet,
+  range,
 } from '../../../core/plan';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { LampPost } from '../../../scene/blocks/lights/lamp-posts';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, ParkingArea } from '../../../scene/contracts/scene-data';
@@ -107,23 +109,22 @@ function planCarParkLamps({ id, points }: ParkingArea, surface: PolygonSet, site
   const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
   const { height, reach, fromRoad, surfaceAround } = CAR_PARK_LAMP;
   const isPaved = (x: number, z: number) =>
-    [-surfaceAround, surfaceAround].every((offset) =>
-      [-surfaceAround, surfaceAround].every((other) => pointInPolygonSet(surface, x + offset, z + other)),
+    BOTH_SIDES.every((sideX) =>
+      BOTH_SIDES.every((sideZ) => pointInPolygonSet(surface, x + sideX * surfaceAround, z + sideZ * surfaceAround)),
     );
   const lamps: ParkingLamp[] = [];
   for (const grid of GRIDS) {
-    for (let c = across[0] + GRID.firstAcross; c < across[1] - GRID.endAcross; c += grid.across) {
-      for (let a = along[0] + GRID.firstAlong; a < along[1] - GRID.endAlong; a += grid.along) {
-        const [x, z] = toScene(a, c);
-        const isFree =
-          pointInPolygon(points, x, z) &&
-          isPaved(x, z) &&
-          !site.insideAirportBuilding(x, z) &&
-          !site.nearGroundRoad(x, z, fromRoad) &&
-          !isCrowded(lamps, x, z, grid.apart);
-        const lamp = { x, y: 0, z, dx, dz, height, reach, parking: id };
-        if (isFree && !clashesWithT2Annex(lamp)) lamps.push(lamp);
-      }
+    const rows = range(across[0] + GRID.firstAcross, across[1] - GRID.endAcross, grid.across);
+    const columns = range(along[0] + GRID.firstAlong, along[1] - GRID.endAlong, grid.along);
+    for (const [x, z] of rows.flatMap((row) => columns.map((column) => toScene(column, row)))) {
+      const isFree =
+        pointInPolygon(points, x, z) &&
+        isPaved(x, z) &&
+        !site.insideAirportBuilding(x, z) &&
+        !site.nearGroundRoad(x, z, fromRoad) &&
+        !isCrowded(lamps, x, z, grid.apart);
+      const lamp = { x, y: 0, z, dx, dz, height, reach, parking: id };
+      if (isFree && !clashesWithT2Annex(lamp)) lamps.push(lamp);
     }
   }
   return lamps;
@@ -148,10 +149,11 @@ function planRoadLamps(site: LampSite): Pick<ParkingLampLayout, 'road' | 'roofed
         const roadPoint: PlanPoint = [a[0] + direction[0] * nextLampAt, a[1] + direction[1] * nextLampAt];
         const y = MathUtils.lerp(heights[i - 1], heights[i], nextLampAt / length);
         if (!isLitRoad(roadPoint, y, site)) continue;
-        const below = planLampBelowRoof(road, roadPoint, y);
-        const lamp = below ?? planLampBesideRoad(road, roadPoint, y, direction, site);
-        const neighbours = below ? roofed.filter((other) => Math.abs(other.y - y) < STOREY_M) : lamps;
-        if (lamp && !isCrowded(neighbours, lamp.x, lamp.z, ROAD_LAMP.apart)) (below ? roofed : lamps).push(lamp);
+        const lampBelowRoof = planLampBelowRoof(road, roadPoint, y);
+        const lamp = lampBelowRoof ?? planLampBesideRoad(road, roadPoint, y, direction, site);
+        const planned = lampBelowRoof ? roofed : lamps;
+        const neighbours = lampBelowRoof ? roofed.filter((other) => Math.abs(other.y - y) < STOREY_M) : lamps;
+        if (lamp && !isCrowded(neighbours, lamp.x, lamp.z, ROAD_LAMP.apart)) planned.push(lamp);
       }
       nextLampAt -= length;
     }

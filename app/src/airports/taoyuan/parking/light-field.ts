@@ -1,4 +1,5 @@
 import { DataTexture, LinearFilter, type Material, Vector4 } from 'three';
+import { smoothstep } from '../../../core/plan';
 import { addShaderPatchWithScenePosition } from '../../../scene/blocks/geometry/shader-patch';
 import type { ParkingLamp } from './lamps';
 
@@ -70,11 +71,12 @@ const cellRange = (center: number, reach: number, cell: number, count: number): 
   Math.min(count - 1, Math.ceil((center + reach) / cell)),
 ];
 
-/** Brightness of a pool of light. `distanceShare` is the squared distance from its centre divided by its squared radius. */
+/**
+ * Brightness of a pool of light. `distanceShare` is the squared distance from its centre divided by its squared radius.
+ */
 function poolBrightness(distanceShare: number): number {
   if (distanceShare >= 1) return 0;
-  const t = Math.min(1, Math.max(0, (distanceShare - 0.65) / 0.35));
-  return Math.exp(-4 * distanceShare) * (1 - t * t * (3 - 2 * t));
+  return Math.exp(-4 * distanceShare) * (1 - smoothstep(0.65, 1, distanceShare));
 }
 
 /** Converts a brightness to a byte. Overlapping pools become brighter, but never reach white. */

@@ -105,8 +105,8 @@ function findMaterial(root: Object3D, name: string): Material | undefined {
 }
 
 /**
- * Makes the lamps light a car park's surfaces. They get copies of their materials, because other objects use the
- * originals, too.
+ * Makes the lamps light a car park's surfaces. The surfaces get copies of their materials, because other objects use
+ * the originals, too.
  */
 function lightSurfaces(group: Object3D, field: ParkingLightField): ((level: number) => void)[] {
   const copies = new Map<Material, Material>();

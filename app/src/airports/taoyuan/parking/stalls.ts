@@ -36,7 +36,10 @@ export function parkingAxes(outline: Polyline, angle: number) {
   return {
     along: [Math.min(...along), Math.max(...along)] as const,
     across: [Math.min(...across), Math.max(...across)] as const,
-    toScene: (a: number, c: number): PlanPoint => [a * cos - c * sin, a * sin + c * cos],
+    toScene: (alongM: number, acrossM: number): PlanPoint => [
+      alongM * cos - acrossM * sin,
+      alongM * sin + acrossM * cos,
+    ],
   };
 }
 
@@ -67,8 +70,8 @@ export function drawStallLines(stalls: readonly Stall[], material: Material, y: 
   for (const { corners } of stalls) {
     for (const [a, b] of [corners.slice(0, 2), corners.slice(1, 3)]) {
       const { length, toWorld } = planLine(a, b);
-      const offsetEdge = (right: number) => [toWorld(0, right), toWorld(length, right)];
-      strips.add({ left: offsetEdge(STALL_M.line / 2), right: offsetEdge(-STALL_M.line / 2) }, 1, 0, 1, y, y);
+      const offsetEdge = (metres: number) => [toWorld(0, metres), toWorld(length, metres)];
+      strips.add({ right: offsetEdge(STALL_M.line / 2), left: offsetEdge(-STALL_M.line / 2) }, 1, 0, 1, y, y);
     }
   }
   return new Mesh(strips.toGeometry(), material);

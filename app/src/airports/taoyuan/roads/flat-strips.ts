@@ -19,29 +19,29 @@ export function createFlatStrips() {
   let lastSides: StripSides | undefined; // sides of the last strip, if the next one may continue it
   let lastSegment = 0;
 
-  function addCorners({ left, right }: StripSides, i: number, t: number, y: number): void {
+  function addCorners({ right, left }: StripSides, i: number, share: number, y: number): void {
     if (positionLength === positions.length) {
       const larger = new Float32Array(positions.length * 2);
       larger.set(positions);
       positions = larger;
     }
-    positions[positionLength] = MathUtils.lerp(left[i - 1][0], left[i][0], t);
+    positions[positionLength] = MathUtils.lerp(right[i - 1][0], right[i][0], share);
     positions[positionLength + 1] = y;
-    positions[positionLength + 2] = MathUtils.lerp(left[i - 1][1], left[i][1], t);
-    positions[positionLength + 3] = MathUtils.lerp(right[i - 1][0], right[i][0], t);
+    positions[positionLength + 2] = MathUtils.lerp(right[i - 1][1], right[i][1], share);
+    positions[positionLength + 3] = MathUtils.lerp(left[i - 1][0], left[i][0], share);
     positions[positionLength + 4] = y;
-    positions[positionLength + 5] = MathUtils.lerp(right[i - 1][1], right[i][1], t);
+    positions[positionLength + 5] = MathUtils.lerp(left[i - 1][1], left[i][1], share);
     positionLength += 6;
   }
 
   /**
-   * Adds the part of a strip between the points i − 1 and i, from one share of that segment to another. `ya` and `yb`
-   * are the heights of the two points.
+   * Adds the part of a strip between the points i − 1 and i, from one share of that segment to another. `startY` and
+   * `endY` are the heights of the two points.
    */
-  function add(sides: StripSides, i: number, from: number, to: number, ya: number, yb: number): void {
+  function add(sides: StripSides, i: number, from: number, to: number, startY: number, endY: number): void {
     const continuesLast = from === 0 && lastSides === sides && lastSegment === i - 1;
-    if (!continuesLast) addCorners(sides, i, from, MathUtils.lerp(ya, yb, from));
-    addCorners(sides, i, to, MathUtils.lerp(ya, yb, to));
+    if (!continuesLast) addCorners(sides, i, from, MathUtils.lerp(startY, endY, from));
+    addCorners(sides, i, to, MathUtils.lerp(startY, endY, to));
     if (indexLength === index.length) {
       const larger = new Uint32Array(index.length * 2);
       larger.set(index);

@@ -39,7 +39,8 @@ function isFree({ features, surfaceLayout }: AirportSceneData, x: number, z: num
   const opening = surfaceLayout?.t1_bus_opening;
   if (opening) {
     const [localX, localZ] = sceneToTerminal('T1', x, z);
-    if (localX > -117 && localX < -78 && localZ > -110 && localZ < 118) return false;
+    const isInFrontOfT1 = localX > -117 && localX < -78 && localZ > -110 && localZ < 118;
+    if (isInFrontOfT1) return false;
     if (pointInPolygonSet(opening.polygons, x, z)) return false;
   }
   const tower = features.find((feature) => feature.kind === 'tower');

@@ -24,7 +24,10 @@ const PARALLEL = 0.98;
  */
 export type RoadGrid = {
   coveredByOtherRoad(road: RoadSegment, x: number, z: number, y: number): boolean;
-  /** Whether the point lies beside a road to which traffic may change lanes. `direction` is the unit direction of `road`. */
+  /**
+   * Whether the point lies beside a road to which traffic may change lanes. `direction` is the unit direction of
+   * `road`.
+   */
   onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, direction: PlanPoint): boolean;
   roadPassesBelow: RoadIndex['isAboveOtherRoad'];
   /** Whether a point lies in a traffic lane, where no barrier may stand. */

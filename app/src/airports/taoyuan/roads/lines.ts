@@ -28,10 +28,13 @@ export type RoadGeometry = {
   elevations: readonly number[];
   /** Distance of each point from the road's start, metres. */
   distances: readonly number[];
-  /** Coordinates of the surface's left and right corners at each point, a little above `elevations`. */
+  /** Coordinates of the surface's right and left corners at each point, a little above `elevations`. */
   edges: Float32Array;
-  /** Returns a line along the road. It is offset from the middle by `share` of the road's width plus `metres`. */
-  line(share: number, metres?: number): PlanPoint[];
+  /**
+   * Returns a line along the road. It runs `widthShare` of the road's width plus `extraMetres` to the right of the
+   * middle.
+   */
+  offsetLine(widthShare: number, extraMetres?: number): PlanPoint[];
 };
 
 /** Computes a road's geometry. Points that repeat the previous one are left out. */
@@ -58,14 +61,13 @@ export function computeRoadGeometry(road: RoadSegment, above: number): RoadGeome
   const edges = ribbonCorners(points, widths, surfaceHeights);
 
   /** Computes the line from the surface's edges, so that both bend at the same places. */
-  function line(share: number, metres = 0): PlanPoint[] {
-    const linePoints: PlanPoint[] = [];
-    for (let i = 0, at = 0; i < points.length; i++, at += 6) {
-      const reach = share + metres / widths[i];
-      const x = points[i][0] + (edges[at] - edges[at + 3]) * reach;
-      linePoints.push([x, points[i][1] + (edges[at + 2] - edges[at + 5]) * reach]);
-    }
-    return linePoints;
+  function offsetLine(widthShare: number, extraMetres = 0): PlanPoint[] {
+    return points.map(([x, z], i) => {
+      const [rightX, rightZ] = [edges[i * 6], edges[i * 6 + 2]];
+      const [leftX, leftZ] = [edges[i * 6 + 3], edges[i * 6 + 5]];
+      const share = widthShare + extraMetres / widths[i];
+      return [x + (rightX - leftX) * share, z + (rightZ - leftZ) * share];
+    });
   }
-  return { road, points, elevations, distances, edges, line };
+  return { road, points, elevations, distances, edges, offsetLine };
 }

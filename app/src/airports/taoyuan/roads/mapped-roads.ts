@@ -1,7 +1,8 @@
-import { BackSide, BufferAttribute, BufferGeometry, DoubleSide, Group, type Material, Mesh } from 'three';
+import { BackSide, BufferAttribute, BufferGeometry, DoubleSide, Group, type Material, type Mesh } from 'three';
 import type { PolygonSet } from '../../../core/plan';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import {
   buildPolygonGeometry,
@@ -114,11 +115,11 @@ export function* buildTaoyuanRoadsInSlices({
     yield;
   }
 
-  addSurface(group, surfaces, mats.road);
+  addMergedSurface(group, surfaces, mats.road);
   yield;
-  addSurface(group, parkingSurfaces, parkingMaterial);
+  addMergedSurface(group, parkingSurfaces, parkingMaterial);
   yield;
-  const lines = addSurface(group, [paint.toGeometry()], mats.white);
+  const lines = addMergedSurface(group, [paint.toGeometry()], mats.white);
   if (lines) hideBeyond(PAINT_VISIBLE_M, lines);
   yield;
   structures.decks.finish();
@@ -159,11 +160,9 @@ function removePreparedTriangles(
   return kept;
 }
 
-function addSurface(group: Group, parts: BufferGeometry[], material: Material): Mesh | undefined {
+/** Merges the parts that have triangles. Returns undefined if none has. */
+function addMergedSurface(group: Group, parts: BufferGeometry[], material: Material): Mesh | undefined {
   const drawn = parts.filter(({ index }) => index!.count > 0);
   if (drawn.length === 0) return undefined;
-  const mesh = new Mesh(drawn.length === 1 ? drawn[0] : mergeAndDispose(drawn), material);
-  mesh.receiveShadow = true;
-  group.add(mesh);
-  return mesh;
+  return addSurface(group, '', drawn.length === 1 ? drawn[0] : mergeAndDispose(drawn), material);
 }

@@ -1,5 +1,6 @@
 import { MathUtils } from 'three';
 import { distance, lerpPlanPoint, midpoint, offsetPolyline, type PlanPoint, type Polyline } from '../../../core/plan';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { FlatStrips, StripSides } from './flat-strips';
 import type { RoadGrid } from './grid';
 import type { RoadGeometry } from './lines';
@@ -8,21 +9,24 @@ import type { Interval } from './underpasses';
 const EDGE_LINE = { width: 0.12, fromEdge: 0.35, above: 0.095, maxPiece: 2, maxUncut: 12 };
 const DASH = { width: 0.13, above: 0.1, length: 4, every: 12 };
 const MIN_DASH_M = 0.01;
-const SIDES = [-1, 1] as const;
 
 /** Paints white lines along both edges, with gaps where other roads join. */
-export function paintEdgeLines({ road, elevations, line }: RoadGeometry, grid: RoadGrid, paint: FlatStrips): void {
+export function paintEdgeLines(
+  { road, elevations, offsetLine }: RoadGeometry,
+  grid: RoadGrid,
+  paint: FlatStrips,
+): void {
   if (road.service === 'parking_aisle') return;
-  for (const side of SIDES) {
-    const edge = line(side / 2, -side * EDGE_LINE.fromEdge);
-    const sides = computeLineSides(line, side / 2, -side * EDGE_LINE.fromEdge, EDGE_LINE.width);
+  for (const side of BOTH_SIDES) {
+    const edge = offsetLine(side / 2, -side * EDGE_LINE.fromEdge);
+    const sides = computeLineSides(offsetLine, side / 2, -side * EDGE_LINE.fromEdge, EDGE_LINE.width);
     for (let i = 1; i < edge.length; i++) {
-      const [a, b] = [edge[i - 1], edge[i]];
-      const [ya, yb] = [elevations[i - 1], elevations[i]];
-      const isFree = (t: number) =>
-        !grid.coveredByOtherRoad(road, ...lerpPlanPoint(a, b, t), MathUtils.lerp(ya, yb, t));
-      for (const [from, to] of findFreeIntervals(distance(a, b), isFree)) {
-        paint.add(sides, i, from, to, ya + EDGE_LINE.above, yb + EDGE_LINE.above);
+      const [start, end] = [edge[i - 1], edge[i]];
+      const [startY, endY] = [elevations[i - 1], elevations[i]];
+      const isFree = (share: number) =>
+        !grid.coveredByOtherRoad(road, ...lerpPlanPoint(start, end, share), MathUtils.lerp(startY, endY, share));
+      for (const [from, to] of findFreeIntervals(distance(start, end), isFree)) {
+        paint.add(sides, i, from, to, startY + EDGE_LINE.above, endY + EDGE_LINE.above);
       }
     }
   }
@@ -52,7 +56,7 @@ export function joinFreePieces(pieces: number, isFree: (share: number) => boolea
 
 /** Paints dashed lines between the lanes. Where lanes merge, the map data contains these lines. */
 export function paintLaneDividers(
-  { road, elevations, distances, line }: RoadGeometry,
+  { road, elevations, distances, offsetLine }: RoadGeometry,
   grid: RoadGrid,
   paint: FlatStrips,
 ) {
@@ -64,17 +68,17 @@ export function paintLaneDividers(
   const lanes = road.lanes ?? 1;
   if (road.service === 'parking_aisle') return;
   for (let lane = 1; lane < lanes; lane++) {
-    const sides = computeLineSides(line, lane / lanes - 0.5, 0, DASH.width);
+    const sides = computeLineSides(offsetLine, lane / lanes - 0.5, 0, DASH.width);
     paintDashes(sides, distances, elevations, paint, (x, z, y) => !grid.coveredByOtherRoad(road, x, z, y));
   }
 }
 
 /** Paints a dashed edge where traffic may change to the adjacent road. */
 export function paintLaneChanges(course: RoadGeometry, grid: RoadGrid, paint: FlatStrips): void {
-  const { road, points, elevations, distances, line } = course;
+  const { road, points, elevations, distances, offsetLine } = course;
   if (!road.laneChangeNeighbors?.length) return;
-  for (const side of SIDES) {
-    const sides = computeLineSides(line, side / 2, 0, DASH.width);
+  for (const side of BOTH_SIDES) {
+    const sides = computeLineSides(offsetLine, side / 2, 0, DASH.width);
     paintDashes(sides, distances, elevations, paint, (x, z, y, i) => {
       const length = distances[i] - distances[i - 1];
       const direction: PlanPoint = [
@@ -86,8 +90,13 @@ export function paintLaneChanges(course: RoadGeometry, grid: RoadGrid, paint: Fl
   }
 }
 
-function computeLineSides(line: RoadGeometry['line'], share: number, metres: number, width: number): StripSides {
-  return { left: line(share, metres + width / 2), right: line(share, metres - width / 2) };
+function computeLineSides(
+  offsetLine: RoadGeometry['offsetLine'],
+  widthShare: number,
+  metres: number,
+  width: number,
+): StripSides {
+  return { right: offsetLine(widthShare, metres + width / 2), left: offsetLine(widthShare, metres - width / 2) };
 }
 
 /**
@@ -103,18 +112,18 @@ function paintDashes(
 ): void {
   const { left, right } = sides;
   for (let i = 1; i < left.length; i++) {
-    const [ya, yb] = [elevations[i - 1], elevations[i]];
+    const [startY, endY] = [elevations[i - 1], elevations[i]];
     for (const [from, to] of planDashes(distances[i - 1], distances[i])) {
-      const t = (from + to) / 2;
-      const middle = midpoint(lerpPlanPoint(left[i - 1], left[i], t), lerpPlanPoint(right[i - 1], right[i], t));
-      if (!shouldPaint(...middle, MathUtils.lerp(ya, yb, t), i)) continue;
-      paint.add(sides, i, from, to, ya + DASH.above, yb + DASH.above);
+      const share = (from + to) / 2;
+      const middle = midpoint(lerpPlanPoint(left[i - 1], left[i], share), lerpPlanPoint(right[i - 1], right[i], share));
+      if (!shouldPaint(...middle, MathUtils.lerp(startY, endY, share), i)) continue;
+      paint.add(sides, i, from, to, startY + DASH.above, endY + DASH.above);
     }
   }
 }
 
 function paintDashedLine(line: Polyline, paint: FlatStrips): void {
-  const sides = { left: offsetPolyline(line, DASH.width / 2), right: offsetPolyline(line, -DASH.width / 2) };
+  const sides = { right: offsetPolyline(line, DASH.width / 2), left: offsetPolyline(line, -DASH.width / 2) };
   let startM = 0;
   for (let i = 1; i < sides.left.length; i++) {
     const endM = startM + distance(line[i - 1], line[i]);

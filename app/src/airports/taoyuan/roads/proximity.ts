@@ -10,7 +10,7 @@ export type RoadProximity = (x: number, z: number, margin: number) => boolean;
 export const isGroundRoad = ({ road, ya, yb }: RoadSpan): boolean =>
   !road.buried && Math.abs(ya) < 1 && Math.abs(yb) < 1;
 
-/** Creates a test for positions in `area`. `isIncluded` selects the road segments that it considers. */
+/** Creates a test for positions within the bounds. `isIncluded` selects the road segments that it considers. */
 export function createRoadProximity(
   roads: readonly RoadSegment[],
   [minX, maxX, minZ, maxZ]: PlanBounds,

@@ -1,6 +1,7 @@
 import { type Material, MathUtils, type Object3D } from 'three';
 import { distance, lerpPlanPoint, midpoint, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { BuildOperations } from '../build-operations';
 import type { RoadGrid } from './grid';
 import { type RoadGeometry, roadWidth } from './lines';
@@ -19,10 +20,9 @@ const PIER = { width: 1.15, every: 24, minRise: 2 };
 const CUTTING = { below: 0.3, top: 0.1, topUnderRoof: -0.6 };
 const ROOF = { overhang: 1.2, y: -0.65 };
 const PORTAL = { length: 1.2, height: 0.9, overhang: 2.2, y: -0.45 };
-const SIDES = [-1, 1] as const;
 const WHOLE: readonly Interval[] = [[0, 1]];
 
-type Side = (typeof SIDES)[number];
+type Side = (typeof BOTH_SIDES)[number];
 export type RoadStructureTools = {
   parent: Object3D;
   /** Its back faces cast the shadows. If its front faces did, sunlit walls would get stripes from their own shadows. */
@@ -48,53 +48,64 @@ export function buildRoadStructures(course: RoadGeometry, grid: RoadGrid, tools:
   if (road.buried) buildUndergroundRoof(course, grid, tools);
 }
 
-const countPieces = (a: PlanPoint, b: PlanPoint) => Math.max(1, Math.ceil(distance(a, b) / MAX_PIECE_M));
+const countPieces = (start: PlanPoint, end: PlanPoint) => Math.max(1, Math.ceil(distance(start, end) / MAX_PIECE_M));
 
 function buildDeck(
-  { road, elevations, line }: RoadGeometry,
+  { road, elevations, offsetLine }: RoadGeometry,
   grid: RoadGrid,
   { decks, walls, material }: RoadStructureTools,
 ): void {
-  const edges = SIDES.map((side) => line(side / 2));
+  const edges = BOTH_SIDES.map((side) => offsetLine(side / 2));
   for (let i = 1; i < elevations.length; i++) {
-    const [ya, yb] = [elevations[i - 1], elevations[i]];
-    const isRaised = Math.max(ya, yb) > RAISED_ABOVE_M;
+    const [startY, endY] = [elevations[i - 1], elevations[i]];
+    const isRaised = Math.max(startY, endY) > RAISED_ABOVE_M;
     // the road around the roof car park needs an underside everywhere
-    if (isRaised || road.circulation) addUnderside(decks, material, edges, i, [0, 1], [ya - DECK_M, yb - DECK_M]);
+    if (isRaised || road.circulation) addUnderside(decks, material, edges, i, [0, 1], [startY - DECK_M, endY - DECK_M]);
     if (!isRaised) continue;
-    for (const side of SIDES) {
+    for (const side of BOTH_SIDES) {
       const edge = edges[side < 0 ? 0 : 1];
-      const [a, b] = [edge[i - 1], edge[i]];
-      const isFree = (t: number) =>
-        !grid.coveredByOtherRoad(road, ...lerpPlanPoint(a, b, t), MathUtils.lerp(ya, yb, t));
-      for (const [from, to] of joinFreePieces(countPieces(a, b), isFree)) {
-        const [start, end] = [MathUtils.lerp(ya, yb, from), MathUtils.lerp(ya, yb, to)];
-        const [feet, tops] = [[start - DECK_M, end - DECK_M] as const, [start + KERB_M, end + KERB_M] as const];
-        addUprightFace(walls, material, lerpPlanPoint(a, b, from), lerpPlanPoint(a, b, to), feet, tops, side);
+      const [start, end] = [edge[i - 1], edge[i]];
+      const isFree = (share: number) =>
+        !grid.coveredByOtherRoad(road, ...lerpPlanPoint(start, end, share), MathUtils.lerp(startY, endY, share));
+      for (const [from, to] of joinFreePieces(countPieces(start, end), isFree)) {
+        const [fromY, toY] = [MathUtils.lerp(startY, endY, from), MathUtils.lerp(startY, endY, to)];
+        const feetY = [fromY - DECK_M, toY - DECK_M] as const;
+        const topsY = [fromY + KERB_M, toY + KERB_M] as const;
+        addUprightFace(
+          walls,
+          material,
+          lerpPlanPoint(start, end, from),
+          lerpPlanPoint(start, end, to),
+          feetY,
+          topsY,
+          side,
+        );
       }
     }
   }
 }
 
 function buildParapets(course: RoadGeometry, grid: RoadGrid, { walls, material }: RoadStructureTools): void {
-  const { road, elevations, line } = course;
+  const { road, elevations, offsetLine } = course;
   if (road.frontage) return;
-  for (const side of SIDES) {
-    const middle = line(side / 2, -side * PARAPET.inset);
-    const faces = SIDES.map((face) => line(side / 2, -side * PARAPET.inset + (face * PARAPET.thickness) / 2));
+  for (const side of BOTH_SIDES) {
+    const middle = offsetLine(side / 2, -side * PARAPET.inset);
+    const faces = BOTH_SIDES.map((face) =>
+      offsetLine(side / 2, -side * PARAPET.inset + (face * PARAPET.thickness) / 2),
+    );
     for (let i = 1; i < middle.length; i++) {
-      const [a, b] = [middle[i - 1], middle[i]];
-      const [ya, yb] = [elevations[i - 1], elevations[i]];
-      if (Math.min(ya, yb) <= PARAPET.minRise) continue;
-      const isFree = (t: number) => {
-        const [[x, z], y] = [lerpPlanPoint(a, b, t), MathUtils.lerp(ya, yb, t)];
+      const [start, end] = [middle[i - 1], middle[i]];
+      const [startY, endY] = [elevations[i - 1], elevations[i]];
+      if (Math.min(startY, endY) <= PARAPET.minRise) continue;
+      const isFree = (share: number) => {
+        const [[x, z], y] = [lerpPlanPoint(start, end, share), MathUtils.lerp(startY, endY, share)];
         return !grid.coveredByOtherRoad(road, x, z, y) && !grid.isLane(x, z, y);
       };
-      for (const stretch of joinFreePieces(countPieces(a, b), isFree)) {
+      for (const stretch of joinFreePieces(countPieces(start, end), isFree)) {
         walls.hexahedron((along, up, across) => {
-          const t = stretch[along];
-          const [x, z] = lerpPlanPoint(faces[across][i - 1], faces[across][i], t);
-          return [x, MathUtils.lerp(ya, yb, t) + (up ? PARAPET.top : PARAPET.foot), z];
+          const share = stretch[along];
+          const [x, z] = lerpPlanPoint(faces[across][i - 1], faces[across][i], share);
+          return [x, MathUtils.lerp(startY, endY, share) + (up ? PARAPET.top : PARAPET.foot), z];
         }, material);
       }
     }
@@ -123,34 +134,42 @@ function buildPiers(
 
 /** Adds retaining walls beside a sunken road, with openings where other roads join. */
 function buildCuttingWalls(
-  { road, elevations, line }: RoadGeometry,
+  { road, elevations, offsetLine }: RoadGeometry,
   grid: RoadGrid,
   { walls, material }: RoadStructureTools,
 ): void {
   if (road.frontage === 'T1-B1-coaches' || road.earthwork === 'T1-B1-grass-bank') return;
   const top = road.buried ? CUTTING.topUnderRoof : CUTTING.top;
-  for (const side of SIDES) {
-    const edge = line(side / 2);
+  for (const side of BOTH_SIDES) {
+    const edge = offsetLine(side / 2);
     for (let i = 1; i < edge.length; i++) {
-      const [a, b] = [edge[i - 1], edge[i]];
-      const [ya, yb] = [elevations[i - 1], elevations[i]];
-      if (Math.min(ya, yb) >= SUNKEN_BELOW_M) continue;
-      const free = freeSunkenIntervals(a, b, ya, yb, grid.findJoiningSpans(road, a, b));
-      for (const [from, to] of intersectIntervals(free, findUncrossedIntervals(road, grid, a, b))) {
+      const [start, end] = [edge[i - 1], edge[i]];
+      const [startY, endY] = [elevations[i - 1], elevations[i]];
+      if (Math.min(startY, endY) >= SUNKEN_BELOW_M) continue;
+      const free = freeSunkenIntervals(start, end, startY, endY, grid.findJoiningSpans(road, start, end));
+      for (const [from, to] of intersectIntervals(free, findUncrossedIntervals(road, grid, start, end))) {
         const feet = [
-          MathUtils.lerp(ya, yb, from) - CUTTING.below,
-          MathUtils.lerp(ya, yb, to) - CUTTING.below,
+          MathUtils.lerp(startY, endY, from) - CUTTING.below,
+          MathUtils.lerp(startY, endY, to) - CUTTING.below,
         ] as const;
         const inward = side < 0 ? 1 : -1;
-        addUprightFace(walls, material, lerpPlanPoint(a, b, from), lerpPlanPoint(a, b, to), feet, [top, top], inward);
+        addUprightFace(
+          walls,
+          material,
+          lerpPlanPoint(start, end, from),
+          lerpPlanPoint(start, end, to),
+          feet,
+          [top, top],
+          inward,
+        );
       }
     }
   }
 }
 
 function buildUndergroundRoof(course: RoadGeometry, grid: RoadGrid, tools: RoadStructureTools): void {
-  const { road, points, line } = course;
-  const edges = SIDES.map((side) => line(side / 2, (side * ROOF.overhang) / 2));
+  const { road, points, offsetLine } = course;
+  const edges = BOTH_SIDES.map((side) => offsetLine(side / 2, (side * ROOF.overhang) / 2));
   for (let i = 1; i < points.length; i++) {
     for (const stretch of findUncrossedIntervals(road, grid, points[i - 1], points[i])) {
       addUnderside(tools.decks, tools.material, edges, i, stretch, [ROOF.y, ROOF.y]);
@@ -171,26 +190,32 @@ function buildUndergroundRoof(course: RoadGeometry, grid: RoadGrid, tools: RoadS
 function findUncrossedIntervals(
   road: RoadGeometry['road'],
   grid: RoadGrid,
-  a: PlanPoint,
-  b: PlanPoint,
+  start: PlanPoint,
+  end: PlanPoint,
 ): readonly Interval[] {
-  return underpassRoadIds.has(String(road.id)) ? grid.clearOfSunkenCrossings(road, a, b) : WHOLE;
+  return underpassRoadIds.has(String(road.id)) ? grid.clearOfSunkenCrossings(road, start, end) : WHOLE;
 }
 
-/** Adds the underside between both edges of a road. `ya` and `yb` are the heights of its two ends. */
+/** Adds the underside between both edges of a road. `startY` and `endY` are the heights of its two ends. */
 function addUnderside(
   shapes: MergedShapes,
   material: Material,
   [left, right]: Polyline[],
   i: number,
   [from, to]: Interval,
-  [ya, yb]: readonly [number, number],
+  [startY, endY]: readonly [number, number],
 ): void {
-  const corner = (edge: Polyline, t: number, y: number) => {
-    const [x, z] = lerpPlanPoint(edge[i - 1], edge[i], t);
+  const corner = (edge: Polyline, share: number, y: number) => {
+    const [x, z] = lerpPlanPoint(edge[i - 1], edge[i], share);
     return [x, y, z] as const;
   };
-  shapes.quad(corner(left, from, ya), corner(left, to, yb), corner(right, to, yb), corner(right, from, ya), material);
+  shapes.quad(
+    corner(left, from, startY),
+    corner(left, to, endY),
+    corner(right, to, endY),
+    corner(right, from, startY),
+    material,
+  );
 }
 
 /**
@@ -200,14 +225,14 @@ function addUnderside(
 function addUprightFace(
   shapes: MergedShapes,
   material: Material,
-  a: PlanPoint,
-  b: PlanPoint,
-  [footA, footB]: readonly [number, number],
-  [topA, topB]: readonly [number, number],
+  start: PlanPoint,
+  end: PlanPoint,
+  [startFoot, endFoot]: readonly [number, number],
+  [startTop, endTop]: readonly [number, number],
   facing: Side,
 ): void {
-  const [lowA, highA] = [[a[0], footA, a[1]] as const, [a[0], topA, a[1]] as const];
-  const [lowB, highB] = [[b[0], footB, b[1]] as const, [b[0], topB, b[1]] as const];
-  if (facing > 0) shapes.quad(lowA, lowB, highB, highA, material);
-  else shapes.quad(lowB, lowA, highA, highB, material);
+  const [startLow, startHigh] = [[start[0], startFoot, start[1]] as const, [start[0], startTop, start[1]] as const];
+  const [endLow, endHigh] = [[end[0], endFoot, end[1]] as const, [end[0], endTop, end[1]] as const];
+  if (facing > 0) shapes.quad(startLow, endLow, endHigh, startHigh, material);
+  else shapes.quad(endLow, startLow, startHigh, endHigh, material);
 }

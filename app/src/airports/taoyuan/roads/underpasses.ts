@@ -11,19 +11,19 @@ const MIN_SPAN_M = 1e-4;
 const EPSILON = 1e-8;
 const WHOLE: Interval = [0, 1];
 
-/** Returns the part of an interval of `s` in which `start + slope × s` lies between `low` and `high`. */
+/** Returns the part of an interval of `s` in which `start + slope × s` lies between `min` and `max`. */
 function clipInterval(
   interval: Interval | null,
   start: number,
   slope: number,
-  low: number,
-  high: number,
+  min: number,
+  max: number,
 ): Interval | null {
   if (!interval) return null;
-  if (Math.abs(slope) < EPSILON) return start >= low - EPSILON && start <= high + EPSILON ? interval : null;
-  const atLow = (low - start) / slope;
-  const atHigh = (high - start) / slope;
-  return intersectInterval(interval, Math.min(atLow, atHigh), Math.max(atLow, atHigh));
+  if (Math.abs(slope) < EPSILON) return start >= min - EPSILON && start <= max + EPSILON ? interval : null;
+  const atMin = (min - start) / slope;
+  const atMax = (max - start) / slope;
+  return intersectInterval(interval, Math.min(atMin, atMax), Math.max(atMin, atMax));
 }
 
 /** Returns the part of an interval of `s` in which the point `start + s × change` lies within `radius` of `centre`. */
@@ -35,14 +35,15 @@ function clipIntervalToDisc(
   radius: number,
 ): Interval | null {
   if (!interval) return null;
-  const x = start[0] - centre[0];
-  const z = start[1] - centre[1];
-  const squared = change[0] ** 2 + change[1] ** 2;
-  const outside = x * x + z * z - radius * radius;
-  if (squared < EPSILON) return outside <= 0 ? interval : null;
-  const middle = -(x * change[0] + z * change[1]) / squared;
-  const reach = middle * middle - outside / squared;
-  return reach < 0 ? null : intersectInterval(interval, middle - Math.sqrt(reach), middle + Math.sqrt(reach));
+  const [x, z] = [start[0] - centre[0], start[1] - centre[1]];
+  const squaredLength = change[0] ** 2 + change[1] ** 2;
+  const squaredGap = x * x + z * z - radius * radius; // negative if `start` lies within the disc
+  if (squaredLength < EPSILON) return squaredGap <= 0 ? interval : null;
+  const middle = -(x * change[0] + z * change[1]) / squaredLength;
+  const squaredHalf = middle * middle - squaredGap / squaredLength;
+  if (squaredHalf < 0) return null;
+  const half = Math.sqrt(squaredHalf);
+  return intersectInterval(interval, middle - half, middle + half);
 }
 
 function intersectInterval([from, to]: Interval, start: number, end: number): Interval | null {
@@ -52,23 +53,23 @@ function intersectInterval([from, to]: Interval, start: number, end: number): In
 
 /** Returns the parts of a line that lie below ground and outside all other roads at the same height. */
 export function freeSunkenIntervals(
-  a: PlanPoint,
-  b: PlanPoint,
-  ya: number,
-  yb: number,
+  start: PlanPoint,
+  end: PlanPoint,
+  startY: number,
+  endY: number,
   others: Iterable<RoadSpan>,
 ): Interval[] {
-  const sunken = clipInterval(WHOLE, ya, yb - ya, -Infinity, SUNKEN_BELOW_M);
+  const sunken = clipInterval(WHOLE, startY, endY - startY, -Infinity, SUNKEN_BELOW_M);
   if (!sunken) return [];
   const blocked: Interval[] = [];
-  for (const other of others) blocked.push(...findOverlaps(sunken, a, b, ya, yb, other));
+  for (const other of others) blocked.push(...findOverlaps(sunken, start, end, startY, endY, other));
   blocked.sort((left, right) => left[0] - right[0]);
 
   const free: Interval[] = [];
   let [from] = sunken;
-  for (const [start, end] of blocked) {
-    if (start - from >= EPSILON) free.push([from, start]);
-    from = Math.max(from, end);
+  for (const [blockedFrom, blockedTo] of blocked) {
+    if (blockedFrom - from >= EPSILON) free.push([from, blockedFrom]);
+    from = Math.max(from, blockedTo);
   }
   if (sunken[1] - from >= EPSILON) free.push([from, sunken[1]]);
   return free;
@@ -77,37 +78,36 @@ export function freeSunkenIntervals(
 /** Returns the parts of a line that lie on another road: beside its centre line, or around its rounded ends. */
 function findOverlaps(
   sunken: Interval,
-  a: PlanPoint,
-  b: PlanPoint,
-  ya: number,
-  yb: number,
+  start: PlanPoint,
+  end: PlanPoint,
+  startY: number,
+  endY: number,
   other: RoadSpan,
 ): Interval[] {
   const radius = other.width / 2 + JOINING_ROOM_M;
-  if (isApart(a, b, other, radius)) return [];
+  if (isApart(start, end, other, radius)) return [];
   const [dx, dz] = [other.b[0] - other.a[0], other.b[1] - other.a[1]];
   const length = Math.hypot(dx, dz);
   if (length < MIN_SPAN_M) return [];
-  const change: PlanPoint = [b[0] - a[0], b[1] - a[1]];
-  const [fromX, fromZ] = [a[0] - other.a[0], a[1] - other.a[1]];
+  const change: PlanPoint = [end[0] - start[0], end[1] - start[1]];
+  const [fromX, fromZ] = [start[0] - other.a[0], start[1] - other.a[1]];
 
-  // Position along the other road (0 to 1) and distance from its centre line: the values at `a`, and their change until
-  // `b`.
+  // Values at `start`, and how they change until `end`: position along the other road (0 to 1), distance from its
+  // centre line, and height above it.
   const along = (fromX * dx + fromZ * dz) / length ** 2;
-  const alongSlope = (change[0] * dx + change[1] * dz) / length ** 2;
+  const alongChange = (change[0] * dx + change[1] * dz) / length ** 2;
   const aside = (fromZ * dx - fromX * dz) / length;
-  const asideSlope = (change[1] * dx - change[0] * dz) / length;
+  const asideChange = (change[1] * dx - change[0] * dz) / length;
   const otherRise = other.yb - other.ya;
-  const above = ya - (other.ya + otherRise * along);
-  const aboveSlope = yb - ya - otherRise * alongSlope;
-
-  let besideRoad = clipInterval(sunken, along, alongSlope, 0, 1);
-  besideRoad = clipInterval(besideRoad, aside, asideSlope, -radius, radius);
-  besideRoad = clipInterval(besideRoad, above, aboveSlope, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
-  const clipToRoundEnd = (low: number, high: number, end: PlanPoint, height: number) => {
-    const beyond = clipInterval(sunken, along, alongSlope, low, high);
-    const near = clipIntervalToDisc(beyond, a, change, end, radius);
-    return clipInterval(near, ya - height, yb - ya, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
+  const above = startY - (other.ya + otherRise * along);
+  const aboveChange = endY - startY - otherRise * alongChange;
+  const withinEnds = clipInterval(sunken, along, alongChange, 0, 1);
+  const withinWidth = clipInterval(withinEnds, aside, asideChange, -radius, radius);
+  const besideRoad = clipInterval(withinWidth, above, aboveChange, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
+  const clipToRoundEnd = (minAlong: number, maxAlong: number, endPoint: PlanPoint, endHeight: number) => {
+    const pastEnd = clipInterval(sunken, along, alongChange, minAlong, maxAlong);
+    const withinRadius = clipIntervalToDisc(pastEnd, start, change, endPoint, radius);
+    return clipInterval(withinRadius, startY - endHeight, endY - startY, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
   };
   return [
     besideRoad,
@@ -116,11 +116,11 @@ function findOverlaps(
   ].filter((stretch) => stretch !== null);
 }
 
-function isApart(a: PlanPoint, b: PlanPoint, other: RoadSpan, margin: number): boolean {
+function isApart(start: PlanPoint, end: PlanPoint, other: RoadSpan, margin: number): boolean {
   return [0, 1].some(
     (axis) =>
-      Math.max(a[axis], b[axis]) < Math.min(other.a[axis], other.b[axis]) - margin ||
-      Math.min(a[axis], b[axis]) > Math.max(other.a[axis], other.b[axis]) + margin,
+      Math.max(start[axis], end[axis]) < Math.min(other.a[axis], other.b[axis]) - margin ||
+      Math.min(start[axis], end[axis]) > Math.max(other.a[axis], other.b[axis]) + margin,
   );
 }
 

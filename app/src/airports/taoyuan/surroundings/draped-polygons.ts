@@ -16,7 +16,7 @@ const FOLDS = [
 /** Corners of a convex polygon: x, z, x, z … */
 type Outline = readonly number[];
 
-/** Lays flat polygons on the terrain. They are cut where it folds. Otherwise the ground would show through them. */
+/** Lays flat polygons on the terrain. They are cut where the terrain folds. Otherwise it would show through them. */
 export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHeight): BufferGeometry {
   const { left, top, step } = heightAt.grid;
   const flat = buildPolygonGeometry(polygons, 0);
@@ -50,10 +50,11 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
 
   /** Whether all terrain samples around a triangle are at the airport's height, 0. */
   function isLevel([ax, az, bx, bz, cx, cz]: Outline): boolean {
-    const lastX = Math.max(ax, bx, cx) + step;
-    const lastZ = Math.max(az, bz, cz) + step;
-    for (let z = top + Math.floor((Math.min(az, bz, cz) - top) / step) * step; z < lastZ; z += step) {
-      for (let x = left + Math.floor((Math.min(ax, bx, cx) - left) / step) * step; x < lastX; x += step) {
+    const previousSample = (metres: number, origin: number) => origin + Math.floor((metres - origin) / step) * step;
+    const [firstX, endX] = [previousSample(Math.min(ax, bx, cx), left), Math.max(ax, bx, cx) + step];
+    const [firstZ, endZ] = [previousSample(Math.min(az, bz, cz), top), Math.max(az, bz, cz) + step];
+    for (let z = firstZ; z < endZ; z += step) {
+      for (let x = firstX; x < endX; x += step) {
         if (heightAt(x, z) !== 0) return false;
       }
     }

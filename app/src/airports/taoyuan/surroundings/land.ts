@@ -1,8 +1,8 @@
-import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
-import type { PolygonSet } from '../../../core/plan';
+import { type Group, type Material, MeshStandardMaterial } from 'three';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
 import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { addShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
@@ -15,7 +15,7 @@ const WATER_Y = -0.025;
 const LANDCOVER_COLORS: Record<string, number> = { forest: 0x637b50, farmland: 0x93916b };
 const OTHER_LANDCOVER = 0x7d8d61;
 
-/** Adds the scene's ground shader to a material. Without one, it returns the material unchanged. */
+/** Adds the scene's ground shader to a material. If the scene has none, the material is returned unchanged. */
 export type AddGroundDetail = GroundLook['addGroundDetail'];
 
 const LANDCOVER_KINDS: Record<string, GroundKind> = { forest: 'woods', farmland: 'fields' };
@@ -29,8 +29,8 @@ export function addHorizon(
 ): void {
   const land = horizonFadeMaterial(addGroundDetail(grass.clone(), 'open'));
   const water = horizonFadeMaterial(addGroundDetail(createWaterMaterial(), 'water'));
-  addSurface(group, horizon.landSurface, LAND_Y, land, 'Distant mapped Taoyuan coastal land');
-  addSurface(group, horizon.waterSurface, WATER_Y, water, 'Distant mapped Taiwan Strait');
+  addSurface(group, 'Distant mapped Taoyuan coastal land', buildPolygonGeometry(horizon.landSurface, LAND_Y), land);
+  addSurface(group, 'Distant mapped Taiwan Strait', buildPolygonGeometry(horizon.waterSurface, WATER_Y), water);
 }
 
 /** Adds the mapped land around the airport with its hills, water, woods and fields. */
@@ -42,9 +42,19 @@ export function* addLandInSlices(
 ): Generator<SceneProgress, void, void> {
   const progress: SceneProgress = { phase: 'terrain', message: '建立土地與水面…' };
   const water = addGroundDetail(createWaterMaterial(), 'water');
-  addSurface(group, data.landSurface, LAND_Y, grass, 'Mapped Taoyuan surrounding land');
-  addSurface(group, data.coreSurface, LAND_Y, grass, 'Preserved airport ground and road excavations');
-  addSurface(group, data.waterSurface, WATER_Y, water, 'Mapped Taoyuan coast, ponds and river water');
+  addSurface(group, 'Mapped Taoyuan surrounding land', buildPolygonGeometry(data.landSurface, LAND_Y), grass);
+  addSurface(
+    group,
+    'Preserved airport ground and road excavations',
+    buildPolygonGeometry(data.coreSurface, LAND_Y),
+    grass,
+  );
+  addSurface(
+    group,
+    'Mapped Taoyuan coast, ponds and river water',
+    buildPolygonGeometry(data.waterSurface, WATER_Y),
+    water,
+  );
   yield progress;
   const hills = terrain.add(group, grass, 'Taoyuan surrounding terrain · 100m DEM');
   addGroundDetail(hills.material as Material, 'hills');
@@ -57,24 +67,13 @@ export function* addLandInSlices(
       kind === 'water' // ponds in the hills
         ? water
         : addGroundDetail(new MeshStandardMaterial({ color, roughness: 1 }), LANDCOVER_KINDS[kind] ?? 'park');
-    const cover = new Mesh(drapePolygonsOnTerrain(polygons, terrain.height), material);
-    addMesh(group, cover, `Mapped ${kind}`);
-    splitIntoTiles(cover);
+    const cover = drapePolygonsOnTerrain(polygons, terrain.height);
+    splitIntoTiles(addSurface(group, `Mapped ${kind}`, cover, material));
     yield progress;
   }
 }
 
 const createWaterMaterial = () => new MeshStandardMaterial({ color: 0x467b88, roughness: 0.45, metalness: 0.05 });
-
-function addSurface(group: Object3D, polygons: PolygonSet, height: number, material: Material, name: string): void {
-  addMesh(group, new Mesh(buildPolygonGeometry(polygons, height), material), name);
-}
-
-function addMesh(group: Object3D, mesh: Mesh, name: string): void {
-  mesh.name = name;
-  mesh.receiveShadow = true;
-  group.add(mesh);
-}
 
 /** Makes a material fade out far from the airport, so that the land has no visible edge. */
 function horizonFadeMaterial(material: Material): Material {

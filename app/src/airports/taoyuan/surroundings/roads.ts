@@ -1,6 +1,7 @@
-import { type BufferGeometry, DoubleSide, type Group, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import { type BufferGeometry, DoubleSide, type Group, type Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PlanBounds, Polyline } from '../../../core/plan';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { withProgress } from '../../../scene/blocks/geometry/sliced-build';
 import { placeRoadLamps, placeRoadLampsInSlices, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { buildMappedRoadsInSlices, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
@@ -76,13 +77,10 @@ function addMerged(
   maxCameraDistance?: number,
 ): Mesh | undefined {
   if (parts.length === 0) return undefined;
-  const mesh = new Mesh(mergeAndDispose(parts), material);
-  mesh.name = name;
-  mesh.receiveShadow = true;
+  const mesh = addSurface(group, name, mergeAndDispose(parts), material);
   Object.assign(mesh.userData, {
     closeContextRoad: true,
     ...(maxCameraDistance && { maxCameraDistance }),
   } satisfies DistanceFlags);
-  group.add(mesh);
   return mesh;
 }

@@ -7,7 +7,7 @@ type SportsGround = {
   points: Polyline;
   pitch?: Polyline;
   surface: 'grass' | '';
-  /** The place whose id the ground is selected by. */
+  /** The place that the user selects by tapping the ground. */
   place?: { id: string };
 };
 

@@ -1,4 +1,4 @@
-import { Group, type Material, MathUtils, Mesh, type Object3D } from 'three';
+import { type Group, type Material, MathUtils, Mesh } from 'three';
 import type { SourceLink } from '../../../core/capabilities';
 import type { PlanBounds, PlanPoint, PolygonSet } from '../../../core/plan';
 import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
@@ -7,10 +7,10 @@ import {
   type ContextBuildingGroup,
 } from '../../../scene/blocks/buildings/context-buildings';
 import { buildContextLandmarksInSlices } from '../../../scene/blocks/buildings/context-landmarks';
-
 import { drawSurroundingsTextureInSlices } from '../../../scene/blocks/geometry/ground-pictures';
 import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
 import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { finishNow, withoutPauses, withProgress } from '../../../scene/blocks/geometry/sliced-build';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
@@ -176,7 +176,8 @@ export async function attachTaoyuanSurroundingsAsync(
 const waitForNextTask = () => new Promise((done) => setTimeout(done, 0));
 
 /**
- * Removes the plain grass that the airport's builder adds up to the horizon, in case the surroundings can't be loaded.
+ * Removes the plain grass up to the horizon. The airport's builder adds it as a substitute, which is needed only if the
+ * surroundings can't be loaded.
  */
 function removePlainGround(terrain: Group, grass: Material): void {
   for (const child of [...terrain.children]) {
@@ -234,11 +235,4 @@ function nearestLamp(lamps: readonly RoadLampSite[], [x, z]: PlanPoint): RoadLam
     (nearest, lamp) => (!nearest || distance(lamp) < distance(nearest) ? lamp : nearest),
     undefined,
   );
-}
-
-function addGroup(parent: Object3D, name: string): Group {
-  const group = new Group();
-  group.name = name;
-  parent.add(group);
-  return group;
 }

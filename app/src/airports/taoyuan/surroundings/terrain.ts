@@ -3,13 +3,14 @@ import {
   type BufferGeometry,
   Color,
   type Material,
-  Mesh,
+  type Mesh,
   type MeshStandardMaterial,
   type Object3D,
 } from 'three';
 import { type PlanBounds, type PolygonSet, smoothstep } from '../../../core/plan';
 import { type ElevationGrid, heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInsidePolygons } from '../../../scene/blocks/geometry/plan-map';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { createSmoothGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createTripleBuffer } from '../../../scene/blocks/geometry/triples';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
@@ -88,11 +89,8 @@ export function createTaoyuanTerrain(
     const geometry = buildTerrainGeometry(grid, height, excludeBounds);
     ground.color.set(0xffffff);
     ground.vertexColors = true;
-    const mesh = new Mesh(geometry, ground);
-    mesh.name = name;
-    mesh.receiveShadow = true;
+    const mesh = addSurface(group, name, geometry, ground);
     mesh.userData['terrainSource'] = source;
-    group.add(mesh);
     return mesh;
   }
 
@@ -139,22 +137,27 @@ function prepareHeights(
 /** Returns heights above the airport, each the median of a sample and its neighbours. This removes single outliers. */
 function computeMedianHeights({ columns, rows, heights, airport_elevation: level }: ElevationGrid): Float32Array {
   const medians = new Float32Array(columns * rows);
-  const sorted = new Float64Array(9);
+  const sorted = new Float64Array(9); // reused for every sample
   for (let row = 0; row < rows; row++) {
     for (let column = 0; column < columns; column++) {
       let count = 0;
       for (let r = Math.max(0, row - 1); r <= Math.min(rows - 1, row + 1); r++) {
         for (let c = Math.max(0, column - 1); c <= Math.min(columns - 1, column + 1); c++) {
-          const height = Math.max(0, heights[r * columns + c] - level);
-          let position = count++;
-          for (; position > 0 && sorted[position - 1] > height; position--) sorted[position] = sorted[position - 1];
-          sorted[position] = height;
+          insertSorted(sorted, count, Math.max(0, heights[r * columns + c] - level));
+          count++;
         }
       }
       medians[row * columns + column] = sorted[count >> 1];
     }
   }
   return medians;
+}
+
+/** Inserts a value into the first `count` values, which are in ascending order. */
+function insertSorted(values: Float64Array, count: number, value: number): void {
+  let position = count;
+  for (; position > 0 && values[position - 1] > value; position--) values[position] = values[position - 1];
+  values[position] = value;
 }
 
 /** Builds the terrain's mesh. Its cells don't share corners, so that each is lit as a flat piece of ground. */

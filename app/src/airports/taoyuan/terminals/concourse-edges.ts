@@ -1,3 +1,4 @@
+import { MathUtils } from 'three';
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { type OutlineEdge, outlineEdges } from './outline-walls';
@@ -20,29 +21,34 @@ const BAY_RUN = { minEdges: 4, minRound: 2 };
 export function classifyConcourseEdges({ id, points = [] }: SceneFeature): ConcourseEdge[] {
   const count = points.length;
   const distances = points.map(([x, z]) => Math.abs(sceneToTerminal('T1', x, z)[1]));
-  const nearest = Math.min(...distances);
-  const farFrom = nearest + FAR_SHARE * (Math.max(...distances) - nearest);
+  const minBayDistance = MathUtils.lerp(Math.min(...distances), Math.max(...distances), FAR_SHARE);
   const edges = outlineEdges(points).map((edge, i): ConcourseEdge => {
-    const { a, b, length } = edge;
-    const bend = Math.min(
-      circumradius(points[(i + count - 1) % count], a, b),
-      circumradius(a, b, points[(i + 2) % count]),
+    const { from, to, length } = edge;
+    const bendRadius = Math.min(
+      circumradius(points[(i + count - 1) % count], from, to),
+      circumradius(from, to, points[(i + 2) % count]),
     );
     const distance = (distances[i] + distances[(i + 1) % count]) / 2;
-    const isOnBaySide = BAY_CONCOURSES.has(id) && distance > farFrom && length < MAX_BAY_EDGE_M;
-    return { ...edge, isOnBaySide, isRoundBay: isOnBaySide && bend > BEND_RADIUS_M.min && bend < BEND_RADIUS_M.max };
+    const isOnBaySide = BAY_CONCOURSES.has(id) && distance > minBayDistance && length < MAX_BAY_EDGE_M;
+    const isRound = bendRadius > BEND_RADIUS_M.min && bendRadius < BEND_RADIUS_M.max;
+    return { ...edge, isOnBaySide, isRoundBay: isOnBaySide && isRound };
   });
-
-  edges.forEach((edge, start) => {
-    if (!edge.isOnBaySide || edges[(start + count - 1) % count].isOnBaySide) return;
-    const baySideEdges: ConcourseEdge[] = [];
-    for (let i = start; baySideEdges.length < count && edges[i % count].isOnBaySide; i++)
-      baySideEdges.push(edges[i % count]);
-    const round = baySideEdges.filter(({ isRoundBay }) => isRoundBay).length;
-    if (baySideEdges.length < BAY_RUN.minEdges || round < BAY_RUN.minRound) return;
-    for (const one of baySideEdges) one.isRoundBay = true;
-  });
+  markWholeBays(edges);
   return edges;
+}
+
+/** Marks all edges of a row on the bay side as round if enough of them are, because some bend only slightly. */
+function markWholeBays(edges: readonly ConcourseEdge[]): void {
+  const count = edges.length;
+  edges.forEach((edge, first) => {
+    const isStartOfRow = edge.isOnBaySide && !edges[(first + count - 1) % count].isOnBaySide;
+    if (!isStartOfRow) return;
+    const row: ConcourseEdge[] = [];
+    for (let i = first; row.length < count && edges[i % count].isOnBaySide; i++) row.push(edges[i % count]);
+    const roundCount = row.filter(({ isRoundBay }) => isRoundBay).length;
+    if (row.length < BAY_RUN.minEdges || roundCount < BAY_RUN.minRound) return;
+    for (const baySideEdge of row) baySideEdge.isRoundBay = true;
+  });
 }
 
 /** Returns the radius of the circle through three points. */

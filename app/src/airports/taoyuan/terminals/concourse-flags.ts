@@ -29,8 +29,8 @@ export function addConcourseFlagPanel(
   const position = FLAG_POSITIONS[id];
   if (!position) return;
   for (const edge of edges) {
-    const [ax, az] = sceneToTerminal('T1', ...edge.a);
-    const [bx, bz] = sceneToTerminal('T1', ...edge.b);
+    const [ax, az] = sceneToTerminal('T1', ...edge.from);
+    const [bx, bz] = sceneToTerminal('T1', ...edge.to);
     const containsX = Math.min(ax, bx) <= position.x && Math.max(ax, bx) >= position.x;
     const isOutside = position.side * az > WALL.beyondZ && position.side * bz > WALL.beyondZ;
     if (edge.length <= WALL.longerThan || !containsX || !isOutside) continue;
@@ -85,7 +85,7 @@ function isInSun(x: number, y: number): boolean {
   const radius = Math.hypot(x, y);
   if (radius <= SUN.disc) return true;
   const halfRay = Math.PI / SUN.rays;
-  const offRay = Math.abs(((Math.atan2(x, y) + 2 * Math.PI + halfRay) % (2 * halfRay)) - halfRay);
-  const reach = (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - offRay) + 2 * Math.sin(offRay));
-  return radius >= SUN.ring && radius <= reach;
+  const angleFromRay = Math.abs(((Math.atan2(x, y) + 2 * Math.PI + halfRay) % (2 * halfRay)) - halfRay);
+  const rayRadius = (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - angleFromRay) + 2 * Math.sin(angleFromRay));
+  return radius >= SUN.ring && radius <= rayRadius;
 }

@@ -83,28 +83,28 @@ export function buildLegacyConcourseGlazing(
 
 function buildBayWall(tools: WallTools, edge: ConcourseEdge): void {
   const { addWall, solid, bayGlass, frame, top } = tools;
-  const { a, b, length } = edge;
+  const { from, to, length } = edge;
   let foot = FOOT;
   for (const band of [...BAY_BANDS.fixed, ...BAY_BANDS.belowTop.map((below) => top - below)]) {
-    addWall(a, b, foot, band, bayGlass);
+    addWall(from, to, foot, band, bayGlass);
     foot = band + BAY_BANDS.height;
-    addWall(a, b, band, foot, frame);
+    addWall(from, to, band, foot, frame);
   }
-  addWall(a, b, foot, top, solid);
+  addWall(from, to, foot, top, solid);
   for (let at = 0; at < length; at += FRAME_MEMBER.everyInBay)
     addFrameMember(tools, edge, at, FRAME_MEMBER.width, FOOT, top, frame);
 }
 
 function buildBandedWall(tools: WallTools, edge: ConcourseEdge): void {
   const { addWall, solid, window, frame, top } = tools;
-  const { a, b, length } = edge;
+  const { from, to, length } = edge;
   const [sill, head] = LOWER_WINDOWS;
   const upperHead = top - UPPER_WINDOWS.belowTop;
-  addWall(a, b, FOOT, sill, solid);
-  addWall(a, b, sill, head, window);
-  addWall(a, b, head, UPPER_WINDOWS.from, solid);
-  addWall(a, b, UPPER_WINDOWS.from, upperHead, window);
-  addWall(a, b, upperHead, top, solid);
+  addWall(from, to, FOOT, sill, solid);
+  addWall(from, to, sill, head, window);
+  addWall(from, to, head, UPPER_WINDOWS.from, solid);
+  addWall(from, to, UPPER_WINDOWS.from, upperHead, window);
+  addWall(from, to, upperHead, top, solid);
 
   const windows = Math.max(1, Math.round(length / FRAME_MEMBER.everyInWindow));
   for (let k = 0; k < windows; k++) {

@@ -13,12 +13,12 @@ import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes'
 
 const SAME_POINT_M = 0.001;
 
-/** An edge of an outline from `a` to `b`. A box with its `yaw` has its width along the edge. */
-export type OutlineEdge = PlanLine & { a: PlanPoint; b: PlanPoint };
+/** An edge of an outline. A box that is turned by `yaw` lies along the edge. */
+export type OutlineEdge = PlanLine & { from: PlanPoint; to: PlanPoint };
 
 /** Returns the edges of a closed outline, the closing one last. */
 export const outlineEdges = (outline: Polyline): OutlineEdge[] =>
-  edgesOf(outline).map(([a, b]) => ({ a, b, ...planLine(a, b) }));
+  edgesOf(outline).map(([from, to]) => ({ from, to, ...planLine(from, to) }));
 
 /** Returns an outline whose sides are moved inward by a distance. */
 export function insetOutline(outline: Polyline, metres: number): PlanPoint[] {

@@ -80,8 +80,10 @@ function splitAtPassage(outline: Polyline, trackZ: number): { walls: Line[]; ope
     for (const part of solid) {
       for (const [a, b] of edgesOf(part)) {
         const [from, to] = [pointKey(a), pointKey(b)];
-        // a line between two solid parts occurs in both directions and is no wall
-        if (from !== to && !walls.delete(`${to} ${from}`)) walls.set(`${from} ${to}`, [a, b]);
+        if (from === to) continue;
+        // A line between two solid parts occurs in both directions and is no wall.
+        const isBetweenParts = walls.delete(`${to} ${from}`);
+        if (!isBetweenParts) walls.set(`${from} ${to}`, [a, b]);
       }
     }
   }

@@ -186,12 +186,13 @@ function buildWallPanels(tools: StructureTools): void {
     for (const y of [WALL.lowY, WALL.highY]) addPanel('z', inside, y, z0 + 3, z1 - 3);
   }
   const [from, to] = [x0 + 3, x1 - 3];
-  const upper = hasRoofRoad ? [[from, to]] : splitAtMiddle(from, to);
+  const upperSections = hasRoofRoad ? [[from, to]] : splitAtMiddle(from, to);
   for (const z of [z0 + 1, z1 - 1]) {
     const inside = z + (z < 0 ? WALL.inset : -WALL.inset);
-    for (const [start, end] of upper) addPanel('x', inside, WALL.highY, start, end);
-    const lower = z > 0 ? [[from, 249], [263, 391], [405, to]] : [[from, to]]; // biome-ignore format: a row of gaps
-    for (const [start, end] of lower) addPanel('x', inside, WALL.lowY, start, end);
+    for (const [start, end] of upperSections) addPanel('x', inside, WALL.highY, start, end);
+    // biome-ignore format: a row of gaps
+    const lowerSections = z > 0 ? [[from, 249], [263, 391], [405, to]] : [[from, to]];
+    for (const [start, end] of lowerSections) addPanel('x', inside, WALL.lowY, start, end);
   }
 }
 

@@ -85,19 +85,19 @@ function buildRoof(
   { roof, notch: notchMaterial }: LinkMaterials,
 ): void {
   const top = ROOF.y + ROOF.thickness;
-  const cut = notch && notch.length >= 3 ? [notch[1], notch[2], notch[0]] : [];
-  shapes.slab([...outline.slice(0, 4), ...cut, ...outline.slice(4)], ROOF.y, top, roof);
-  if (cut.length > 0) shapes.slab(notch!, ROOF.y, top, notchMaterial);
+  const notchCorners = notch && notch.length >= 3 ? [notch[1], notch[2], notch[0]] : [];
+  shapes.slab([...outline.slice(0, 4), ...notchCorners, ...outline.slice(4)], ROOF.y, top, roof);
+  if (notchCorners.length > 0) shapes.slab(notch!, ROOF.y, top, notchMaterial);
 }
 
 /** Divides an edge where it enters and leaves the people mover's track. */
 function splitAtTrack(edge: OutlineEdge, trackZ: number): (readonly [PlanPoint, PlanPoint])[] {
-  const { a, b, length } = edge;
+  const { from, to, length } = edge;
   const shares = [trackZ - TRACK.halfWidth, trackZ + TRACK.halfWidth]
-    .map((z) => (a[1] === b[1] ? 0 : (z - a[1]) / (b[1] - a[1])))
+    .map((z) => (from[1] === to[1] ? 0 : (z - from[1]) / (to[1] - from[1])))
     .filter((share) => share > 0 && share < 1)
     .sort((one, other) => one - other);
-  const points = [a, ...shares.map((share) => edge.toWorld(share * length)), b];
+  const points = [from, ...shares.map((share) => edge.toWorld(share * length)), to];
   return segmentsOf(points);
 }
 

@@ -1,6 +1,7 @@
 import { DoubleSide, ExtrudeGeometry, Group, type Mesh, Shape } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import { paletteMaterial, tagForNight } from '../palette';
@@ -19,8 +20,7 @@ const CLADDING = { thickness: 0.24, offWall: 0.26, belowRoof: 0.74, lowTop: 10.8
 /** Raking columns, purlins, posts and struts all stand in these rows. */
 const ROWS = { count: 16, every: 13.6 };
 const FINE_DETAIL_M = 1400;
-const SIDES = [-1, 1] as const;
-type Side = (typeof SIDES)[number];
+type Side = (typeof BOTH_SIDES)[number];
 
 /**
  * Returns the roof's height at a distance from its centre line: a hanging roof up to 43 m, descending canopies beyond.
@@ -49,7 +49,7 @@ export function* buildT1TerminalInSlices(featureId: string): SlicedBuild<Group> 
   buildInterior(root, tools);
   yield;
   buildCentralRoof(tools);
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     yield;
     buildWingCanopy(tools, side);
     yield;
@@ -167,7 +167,7 @@ function buildEndWall({ mappedPolygon, box, add, mats }: T1Tools, side: Side): v
   const wall = outlineBelowCurve((x) => t1RoofHeight(x) - belowRoof, halfWidth, PODIUM_TOP, 97);
   mappedPolygon(wall, (x, y) => [x, y, side * z], mats.wall);
 
-  // A fin every 2 m, but only where the cladding leaves it visible. Narrow faces close behind other ones shimmer.
+  // Fins are added only where the cladding leaves them visible. Behind it, their narrow faces would shimmer through.
   const { thickness, offWall, lowTop, centralFoot } = CLADDING;
   for (let x = -82; x <= 82; x += finEvery) {
     const height = t1RoofHeight(x) - belowRoof - lowTop;
@@ -209,12 +209,15 @@ function outlineBelowCurve(
 }
 
 function buildLongSide({ quad, strut, box, mats }: T1Tools, side: Side): void {
-  const x = 84 * side;
-  quad([x, 6.6, 105], [x, 6.6, -105], [x, 7.8, -105], [x, 7.8, 105], mats.glass);
+  const glassX = 84 * side;
+  quad([glassX, 6.6, 105], [glassX, 6.6, -105], [glassX, 7.8, -105], [glassX, 7.8, 105], mats.glass);
+  const addRakingColumn = (z: number) => strut([32.5 * side, PODIUM_TOP, z], [43 * side, 30.3, z], 1.15, mats.frame);
+  const addCanopyPost = (z: number) => box(0.5, 7.5, 0.5, side > 0 ? 83.5 : -79.5, 3.75, z, mats.white);
+  const addCanopyBrace = (z: number) => strut([72 * side, 5.9, z], [49 * side, 23.4, z], 0.45, mats.steel);
   for (const z of rowPositions(-101)) {
-    strut([32.5 * side, PODIUM_TOP, z], [43 * side, 30.3, z], 1.15, mats.frame);
-    box(0.5, 7.5, 0.5, side > 0 ? 83.5 : -79.5, 3.75, z, mats.white);
-    strut([72 * side, 5.9, z], [49 * side, 23.4, z], 0.45, mats.steel);
+    addRakingColumn(z);
+    addCanopyPost(z);
+    addCanopyBrace(z);
   }
 }
 
@@ -231,7 +234,7 @@ function addKerbCanopy({ box, strut, mats }: T1Tools, { x, z0, z1, height, width
   box(width, 0.55, z1 - z0, x, height, (z0 + z1) / 2, mats.roof);
   for (let z = z0 + 5; z < z1; z += 14) {
     box(0.7, height, 0.7, x, height / 2, z, mats.white);
-    for (const edge of SIDES) {
+    for (const edge of BOTH_SIDES) {
       strut([x + (edge * width) / 2, height + 0.25, z], [x, height + 2.1, z], 0.18, mats.frame);
     }
   }

@@ -33,7 +33,8 @@ export function buildT3ConcourseRoadFacade(
 ): void {
   const isSouth = feature.id === SOUTH_ID;
   const { prefix, name } = isSouth ? CONCOURSES.south : CONCOURSES.north;
-  const [from, to] = start[0] > end[0] === isSouth ? [start, end] : [end, start];
+  const runsTowardsMinusX = start[0] > end[0];
+  const [from, to] = runsTowardsMinusX === isSouth ? [start, end] : [end, start];
   const facade = new Group();
   facade.name = name;
   facade.position.set(from[0], 0, from[1]);

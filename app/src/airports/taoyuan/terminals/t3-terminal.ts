@@ -1,6 +1,7 @@
 import { DoubleSide, Group, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
 import { evenlySpaced, type PlanPoint, type Polyline } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
@@ -16,7 +17,6 @@ const RIB = { first: -230.4, last: 234, every: 7.2, halfWidth: 3.3, crown: 0.65 
 const FASCIA_M = 1.1;
 const WALL = { x: 229.5, z: 127.5, foot: 5.6, belowRoof: 1 };
 const FLOORS = { ground: 5.65, upper: [12, 21], ceiling: 27.5 };
-const ENDS = [-1, 1] as const;
 
 /** Returns the roof's height: a shallow vault across the hall, raised and lowered by a long wave along it. */
 export function t3RoofHeight(x: number, z: number): number {
@@ -130,7 +130,7 @@ function buildWalls({ quad, strut, box, mats }: T3Tools): void {
       strut([ax, WALL.foot, az], top, mullionRadius, mats.structure);
     }
   };
-  for (const end of ENDS) {
+  for (const end of BOTH_SIDES) {
     addPanels(
       evenlySpaced(-WALL.z, WALL.z, 50).map((z) => [end * WALL.x, z]),
       0.19,
@@ -151,7 +151,7 @@ function buildTreeColumns({ box, strut, mats }: T3Tools): void {
     for (const z of [-110, 0, 110]) {
       const top = t3RoofHeight(x, z) - 2;
       box(1.2, top - WALL.foot, 1.2, x, (top + WALL.foot) / 2, z, mats.structure);
-      for (const side of ENDS) strut([x, top - 9, z], [x + side * 8, top, z], 0.6, mats.structure);
+      for (const side of BOTH_SIDES) strut([x, top - 9, z], [x + side * 8, top, z], 0.6, mats.structure);
     }
   }
 }
@@ -176,7 +176,7 @@ function buildEndPortals({ strut, mats }: T3Tools): void {
       const top = t3RoofHeight(x, z) - 2;
       const fork: Point = [x, top - 7, z];
       strut([x, WALL.foot, z], fork, 0.7, mats.structure);
-      for (const side of ENDS) strut(fork, [x, top, z + side * 9], 0.6, mats.structure);
+      for (const side of BOTH_SIDES) strut(fork, [x, top, z + side * 9], 0.6, mats.structure);
     }
   }
 }

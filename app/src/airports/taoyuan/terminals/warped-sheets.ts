@@ -41,7 +41,7 @@ export function buildWarpedGrid(
   return grid;
 }
 
-/** Adds such a grid with skirts along its edges, so that it appears to have a thickness. */
+/** Adds a grid like `buildWarpedGrid`, with skirts along its edges, so that it appears to have a thickness. */
 export function addWarpedSheet(
   { add, quad }: MergedShapes,
   plan: SheetPlan,

@@ -1,7 +1,8 @@
 import { DoubleSide, type Material, MathUtils, type Object3D } from 'three';
 import { boundsCentre, clipAlong, evenlySpaced, range, segmentsOf } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES, type Quad, smoothGeometry } from '../../kit/profiles';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
+import { type Quad, smoothGeometry } from '../../kit/profiles';
 import {
   addLandmarkBox,
   addLandmarkPrism,
@@ -39,8 +40,8 @@ export function buildExhibitionCentre(
     addLandmarkPrism(group, palette.glass, hall, center, HALL_HEIGHT_M);
     addLandmarkBox(group, palette.warm, ...PASSAGE.lightWall, depth, inner, PASSAGE.lightWallY, z);
     const roofPoint: RoofPoint = (share, across, lift = 0) => {
-      const undulation = 1 - ROOF.undulation + ROOF.undulation * Math.cos((2 * Math.PI * across) / depth);
-      const y = ROOF.eaves + ROOF.rise * Math.sin(Math.PI * share) * undulation + lift;
+      const wave = 1 - ROOF.undulation + ROOF.undulation * Math.cos((2 * Math.PI * across) / depth);
+      const y = ROOF.eaves + ROOF.rise * Math.sin(Math.PI * share) * wave + lift;
       return [MathUtils.lerp(Math.min(inner, outer), Math.max(inner, outer), share), y, z + across];
     };
     addRoof(group, roofPoint, depth / 2, palette);
@@ -48,10 +49,17 @@ export function buildExhibitionCentre(
   addLandmarkBox(group, palette.stone, ...PASSAGE.paving, depth, x, PASSAGE.pavingY, z);
 }
 
-function addRoof(group: Object3D, roofPoint: RoofPoint, half: number, { silver, steel, cyan }: LandmarkPalette): void {
-  const quads = segmentsOf(evenlySpaced(-half, half, ROOF.stepsZ)).flatMap(([near, far]) =>
-    segmentsOf(evenlySpaced(0, 1, ROOF.stepsX)).map(
-      ([a, b]): Quad => [roofPoint(a, far), roofPoint(b, far), roofPoint(b, near), roofPoint(a, near)],
+function addRoof(
+  group: Object3D,
+  roofPoint: RoofPoint,
+  halfDepth: number,
+  { silver, steel, cyan }: LandmarkPalette,
+): void {
+  const rows = segmentsOf(evenlySpaced(-halfDepth, halfDepth, ROOF.stepsZ));
+  const columns = segmentsOf(evenlySpaced(0, 1, ROOF.stepsX));
+  const quads = rows.flatMap(([near, far]) =>
+    columns.map(
+      ([from, to]): Quad => [roofPoint(from, far), roofPoint(to, far), roofPoint(to, near), roofPoint(from, near)],
     ),
   );
   addLandmarkShape(group, silver, smoothGeometry(quads));
@@ -71,9 +79,13 @@ function addRoof(group: Object3D, roofPoint: RoofPoint, half: number, { silver, 
     );
     for (const [a, b] of segmentsOf(centreLine)) addLandmarkStrut(group, material, a, b, tube.radius);
   }
-  for (const across of range(-half, half, RIBS.spacing)) addTube(steel, across, across, RIBS);
-  segmentsOf(evenlySpaced(-half, half, BRACING.bands)).forEach(([near, far], band) => {
-    addTube(steel, band % 2 ? far : near, band % 2 ? near : far, BRACING);
+  for (const across of range(-halfDepth, halfDepth, RIBS.spacing)) addTube(steel, across, across, RIBS);
+  segmentsOf(evenlySpaced(-halfDepth, halfDepth, BRACING.bands)).forEach(([near, far], band) => {
+    const [from, to] = band % 2 === 0 ? [near, far] : [far, near]; // the braces make a zigzag
+    addTube(steel, from, to, BRACING);
   });
-  for (const edge of BOTH_SIDES.map((side) => side * (half + EDGE_TUBES.out))) addTube(cyan, edge, edge, EDGE_TUBES);
+  for (const side of BOTH_SIDES) {
+    const edge = side * (halfDepth + EDGE_TUBES.out);
+    addTube(cyan, edge, edge, EDGE_TUBES);
+  }
 }

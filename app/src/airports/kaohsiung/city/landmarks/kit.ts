@@ -9,7 +9,7 @@ import {
   Vector3,
 } from 'three';
 import { groupBy } from '../../../../core/group-by';
-import { boundsOf, edgesOf, type PlanPoint, type Polyline } from '../../../../core/plan';
+import { boundsOf, distance, edgesOf, type PlanPoint, type Polyline } from '../../../../core/plan';
 import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import { keepPositionAndNormal, mergeAndDispose } from '../../../../scene/blocks/geometry/join-geometries';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
@@ -106,24 +106,25 @@ export function extentsOf(points: Polyline) {
   return { minX, maxX, minZ, maxZ, spanX: maxX - minX, spanZ: maxZ - minZ };
 }
 
-/** Returns the smallest rectangle around a footprint, with x along its long side. */
+/** Returns the smallest rectangle around a footprint, in coordinates whose x axis lies along its long side. */
 export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'center' | 'points'>) {
-  const createRotation =
-    (angle: number) =>
-    (point: PlanPoint): PlanPoint => {
-      const [x, z] = [point[0] - center[0], point[1] - center[1]];
-      return [x * Math.cos(angle) + z * Math.sin(angle), z * Math.cos(angle) - x * Math.sin(angle)];
-    };
-  let best = { angle: 0, area: Infinity };
-  for (const [[ax, az], [bx, bz]] of edgesOf(points)) {
-    if (Math.hypot(bx - ax, bz - az) < MIN_EDGE_M) continue;
-    const edgeAngle = Math.atan2(bz - az, bx - ax);
-    const { spanX, spanZ } = extentsOf(points.map(createRotation(edgeAngle)));
-    if (spanX * spanZ >= best.area - SAME_AREA_M2) continue;
-    best = { angle: spanX < spanZ ? edgeAngle + Math.PI / 2 : edgeAngle, area: spanX * spanZ };
+  /** Converts a point to coordinates about the centre, with an x axis at this angle. */
+  const toTurnedAxes = (point: PlanPoint, angle: number): PlanPoint => {
+    const [x, z] = [point[0] - center[0], point[1] - center[1]];
+    return [x * Math.cos(angle) + z * Math.sin(angle), z * Math.cos(angle) - x * Math.sin(angle)];
+  };
+  let smallest = { area: Infinity, longSideAngle: 0 };
+  for (const [from, to] of edgesOf(points)) {
+    if (distance(from, to) < MIN_EDGE_M) continue;
+    const edgeAngle = Math.atan2(to[1] - from[1], to[0] - from[0]);
+    const { spanX, spanZ } = extentsOf(points.map((point) => toTurnedAxes(point, edgeAngle)));
+    const area = spanX * spanZ;
+    if (area >= smallest.area - SAME_AREA_M2) continue;
+    smallest = { area, longSideAngle: spanX < spanZ ? edgeAngle + Math.PI / 2 : edgeAngle };
   }
-  const angle = best.angle - Math.PI * Math.floor(best.angle / Math.PI + 0.5);
-  const toLocal = createRotation(angle);
+  const halfTurns = Math.floor(smallest.longSideAngle / Math.PI + 0.5);
+  const angle = smallest.longSideAngle - Math.PI * halfTurns; // between −90° and 90°
+  const toLocal = (point: PlanPoint) => toTurnedAxes(point, angle);
   return { angle, rotationY: -angle, ...extentsOf(points.map(toLocal)), toLocal };
 }
 

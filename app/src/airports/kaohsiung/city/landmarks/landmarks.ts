@@ -1,12 +1,12 @@
 import type { Group, Object3D } from 'three';
 import type { SourceLink } from '../../../../core/capabilities';
 import type { Polyline } from '../../../../core/plan';
+import { addGroup } from '../../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../../scene/blocks/geometry/sliced-build';
 import type { CityLightingState } from '../../../../scene/blocks/lights/city-lighting';
 import { applyWindowLighting } from '../../../../scene/blocks/lights/window-lighting';
 import type { SceneFeature } from '../../../../scene/contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../../../scene/contracts/scene-model';
-import { addGroup } from '../../kit/meshes';
 import { kaohsiungLandmarkData } from '../landmarks-table';
 import type { KaohsiungLandmark } from '../records';
 import { buildExhibitionCentre } from './exhibition-centre';
@@ -88,15 +88,15 @@ export function* buildKaohsiungLandmarksInSlices(
     yield;
   }
 
-  function lighting(state: CityLightingState): void {
-    const { street, darkness, obstruction } = state;
+  function setLighting(state: CityLightingState): void {
+    const { street, darkness, obstruction: obstructionLights } = state;
     lightWindows(state);
     palette.warm.emissiveIntensity = street * NIGHT_GLOW.warm;
     palette.glass.emissiveIntensity = street * NIGHT_GLOW.glass;
-    palette.cyan.emissiveIntensity = darkness * obstruction * NIGHT_GLOW.cyan;
-    palette.purple.emissiveIntensity = darkness * obstruction * NIGHT_GLOW.purple;
+    palette.cyan.emissiveIntensity = darkness * obstructionLights * NIGHT_GLOW.cyan;
+    palette.purple.emissiveIntensity = darkness * obstructionLights * NIGHT_GLOW.purple;
   }
-  return { root, features, lighting };
+  return { root, features, lighting: setLighting };
 }
 
 /** Turns the group along the long side of the site, and returns the site's outlines in the group's coordinates. */

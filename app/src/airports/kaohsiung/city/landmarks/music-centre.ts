@@ -12,12 +12,12 @@ const TOWERS = [
   { x: 37, z: 25, height: 36, radius: 32 },
 ];
 /**
- * The size of a tower's core, as a share of the tower's. The core reaches the ground, because the tower is wider than
- * the mapped base below it.
+ * Size of a tower's core, as a share of the tower's. The towers overhang the mapped base, so the core continues down to
+ * the ground to keep them from floating.
  */
 const CORE_SHARE = 0.85;
 const TIERS = { count: 3, foot: 8, shift: 3, depthShare: 0.75 };
-const LATTICE = { cell: 7, out: 0.16, halfStrip: 0.16, halfWidthShare: 0.51, halfHeightShare: 0.49, endShare: 0.45 };
+const HONEYCOMB = { cell: 7, out: 0.16, halfStrip: 0.16, halfWidthShare: 0.51, halfHeightShare: 0.49, endShare: 0.45 };
 const STEPPED_BLOCKS = { count: 4, x: -35, z: 45, pitch: 12, radii: [18, 14], height: 8, rise: 1.6 } as const;
 const WATERFRONT = { height: 9, pitchX: 24, pitchZ: 25, radii: [16, 15], plateY: 10, rise: 2, thickness: 0.5 } as const;
 
@@ -53,15 +53,10 @@ export function buildMusicCentre(
     const [x, z] = meanPoint(relativeTo(center, part.points));
     for (const row of [-0.5, 0.5]) {
       for (const column of [0, 1, 2]) {
-        const plate = hexagon(x + (column - 1) * WATERFRONT.pitchX, z + row * WATERFRONT.pitchZ, ...WATERFRONT.radii);
-        addLandmarkPrism(
-          group,
-          purple,
-          plate,
-          ORIGIN,
-          WATERFRONT.thickness,
-          WATERFRONT.plateY + WATERFRONT.rise * column,
-        );
+        const plateX = x + (column - 1) * WATERFRONT.pitchX;
+        const plate = hexagon(plateX, z + row * WATERFRONT.pitchZ, ...WATERFRONT.radii);
+        const plateY = WATERFRONT.plateY + WATERFRONT.rise * column;
+        addLandmarkPrism(group, purple, plate, ORIGIN, WATERFRONT.thickness, plateY);
       }
     }
   }
@@ -87,28 +82,33 @@ function buildHoneycombTower(
 }
 
 /** Returns the corners of flat strips that draw a honeycomb pattern just outside one wall of a tier. */
-function honeycombCorners({ length, toWorld }: PlanLine, foot: number, tierHeight: number): Point[] {
-  const { cell, out, halfStrip, halfWidthShare, halfHeightShare, endShare } = LATTICE;
+function honeycombCorners(wall: PlanLine, foot: number, tierHeight: number): Point[] {
+  const { cell, halfWidthShare, halfHeightShare, endShare } = HONEYCOMB;
   const countCells = (metres: number) => Math.max(2, Math.round(metres / cell));
-  const [rows, pitch] = [countCells(tierHeight), length / countCells(length)];
+  const rows = countCells(tierHeight);
   const rowHeight = tierHeight / rows;
-  function wallPoint([along, y]: PlanPoint): Point {
-    const [x, z] = toWorld(along, -out);
-    return [x, y, z];
-  }
+  const cellWidth = wall.length / countCells(wall.length);
   const corners: Point[] = [];
   for (let row = 0; row < rows; row++) {
-    for (let along = row % 2 ? pitch : pitch / 2; along + endShare * pitch <= length; along += pitch) {
-      const y = foot + (row + 0.5) * rowHeight;
-      for (const [from, to] of edgesOf(
-        hexagon(along, y, halfWidthShare * pitch, halfHeightShare * rowHeight, Math.PI / 6),
-      )) {
-        const edge = planLine(from, to);
-        const stripCorner = (share: number, side: number) =>
-          wallPoint(edge.toWorld(share * edge.length, side * halfStrip));
-        corners.push(...quadCorners(stripCorner(0, -1), stripCorner(0, 1), stripCorner(1, 1), stripCorner(1, -1)));
-      }
+    const y = foot + (row + 0.5) * rowHeight;
+    const firstAlong = row % 2 ? cellWidth : cellWidth / 2; // every other row is shifted by half a cell
+    for (let along = firstAlong; along + endShare * cellWidth <= wall.length; along += cellWidth) {
+      const outline = hexagon(along, y, halfWidthShare * cellWidth, halfHeightShare * rowHeight, Math.PI / 6);
+      for (const [from, to] of edgesOf(outline)) corners.push(...stripCorners(wall, from, to));
     }
   }
   return corners;
+}
+
+type WallPoint = readonly [along: number, height: number];
+
+/** Returns the corners of a flat strip just outside a wall, from one point of the wall to another. */
+function stripCorners(wall: PlanLine, from: WallPoint, to: WallPoint): Point[] {
+  const strip = planLine(from, to);
+  function cornerAt(distance: number, side: number): Point {
+    const [along, height] = strip.toWorld(distance, side * HONEYCOMB.halfStrip);
+    const [x, z] = wall.toWorld(along, -HONEYCOMB.out);
+    return [x, height, z];
+  }
+  return quadCorners(cornerAt(0, -1), cornerAt(0, 1), cornerAt(strip.length, 1), cornerAt(strip.length, -1));
 }

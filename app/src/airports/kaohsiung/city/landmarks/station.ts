@@ -37,8 +37,8 @@ export function buildKaohsiungStation(
   const { underside, slab, garden, rimY, rimRadius } = CANOPY;
   addLandmarkPrism(group, palette.stone, points, center, slab, underside, stationLightWells);
   addLandmarkPrism(group, palette.green, points, center, garden, underside + slab, stationLightWells);
-  for (const [[ax, az], [bx, bz]] of stationLightWells.flatMap((well) => edgesOf(relativeTo(center, well)))) {
-    addLandmarkStrut(group, palette.steel, [ax, rimY, az], [bx, rimY, bz], rimRadius);
+  for (const [from, to] of stationLightWells.flatMap((well) => edgesOf(relativeTo(center, well)))) {
+    addLandmarkStrut(group, palette.steel, [from[0], rimY, from[1]], [to[0], rimY, to[1]], rimRadius);
   }
   for (const position of relativeTo(center, listPillarPositions(points))) addPillar(group, position, palette);
   for (const part of parts) addOldStation(group, relativeTo(center, part.points), palette);

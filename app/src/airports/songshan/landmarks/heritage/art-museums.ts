@@ -1,5 +1,5 @@
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addColonnade,
   addStepFlight,
@@ -9,7 +9,6 @@ import {
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  pointInRows,
   rectRing,
   ringAtHeight,
 } from '../kit';
@@ -62,13 +61,11 @@ function addGreenRoof(
   [x, y, z]: Point,
   height: number,
 ): void {
-  const rows = [
-    ringAtHeight(rectRing(width, depth, x, z), y),
-    ringAtHeight(rectRing(0.77 * width, 0.55 * depth, x, z), y + height),
-  ];
-  builder.loft('greenTile', rows);
-  builder.cap('stone', rows[1]);
-  builder.cap('greenTile', rows[0].toReversed());
-  for (const corner of indices(4)) builder.rail('gold', pointInRows(rows, corner), 0.45);
-  builder.rail('gold', closedRow(rows[1]), 0.36);
+  const eaves = ringAtHeight(rectRing(width, depth, x, z), y);
+  const top = ringAtHeight(rectRing(0.77 * width, 0.55 * depth, x, z), y + height);
+  builder.loft('greenTile', [eaves, top]);
+  builder.cap('stone', top);
+  builder.cap('greenTile', eaves.toReversed());
+  for (const corner of indices(4)) builder.bar('gold', eaves[corner], top[corner], 0.45);
+  builder.rail('gold', closedRow(top), 0.36);
 }

@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import { type PlanPoint, range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addEaves,
   BODY,
@@ -54,7 +54,8 @@ function addPlatform(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   const [tierM, stairEdge] = [PLATFORM_M / 3, 0.16 * w];
   for (const k of indices(3)) {
     const [halfW, halfD, top] = [w * (0.485 - 0.047 * k), d * (0.385 - 0.044 * k), (k + 1) * tierM];
-    builder.block('limestone', 2 * halfW, tierM - 0.46, 2 * halfD, 0, k * tierM, z); // its coping fills the rest of the tier
+    // its coping fills the rest of the tier
+    builder.block('limestone', 2 * halfW, tierM - 0.46, 2 * halfD, 0, k * tierM, z);
     builder.block('white', 2 * halfW + 0.6, 0.46, 2 * halfD + 0.6, 0, top - 0.46, z);
     for (const side of BOTH_SIDES) {
       builder.block('white', halfW - stairEdge, 0.74, 0.45, (side * (halfW + stairEdge)) / 2, top, z + halfD);
@@ -75,23 +76,23 @@ function addPlatform(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
 
 function addStair(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   const [foot, head] = [0.493 * d, z + 0.297 * d + 0.36];
-  /** Returns a line across the stair: `up` steps high, and `back` steps behind its foot. */
-  const stairLine = (up: number, back: number, x = 0, width = 0.32 * w): Point[] =>
+  /** Returns a line across the stair: `stepsUp` steps high, and `stepsBack` steps behind its foot. */
+  const lineAcrossStair = (stepsUp: number, stepsBack: number, x = 0, width = 0.32 * w): Point[] =>
     [1, -1].map((side) => [
       x + (side * width) / 2,
-      (PLATFORM_M * up) / STEPS,
-      MathUtils.lerp(foot, head, back / STEPS),
+      (PLATFORM_M * stepsUp) / STEPS,
+      MathUtils.lerp(foot, head, stepsBack / STEPS),
     ]);
   for (const k of indices(STEPS)) {
-    builder.sheet('stone', [stairLine(k, k), stairLine(k + 1, k)]);
-    builder.sheet('limestone', [stairLine(k + 1, k), stairLine(k + 1, k + 1)]);
+    builder.sheet('stone', [lineAcrossStair(k, k), lineAcrossStair(k + 1, k)]);
+    builder.sheet('limestone', [lineAcrossStair(k + 1, k), lineAcrossStair(k + 1, k + 1)]);
   }
   for (const [x, width, lift] of [
     [0, 0.044 * w, 0.27],
     [-0.16 * w, 0.8, 0.83],
     [0.16 * w, 0.8, 0.83],
   ]) {
-    const strip = [0, STEPS].map((step) => raiseRow(stairLine(step, step, x, width), lift));
+    const strip = [0, STEPS].map((step) => raiseRow(lineAcrossStair(step, step, x, width), lift));
     builder.sheet('white', strip);
     for (const edge of [0, 1]) builder.rail('limestone', pointInRows(strip, edge), 0.32);
     // Closes the sides of the strip. Otherwise one could see below the steps from the side.
@@ -128,9 +129,9 @@ function addRoofs(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
     .map((k) => ((k + 0.5) * Math.PI) / 4)
     .map((angle): PlanPoint => [radius * Math.cos(angle), radius * Math.sin(angle)]);
   const createOctagon = (scale: number, y: number, droop = 0) =>
-    wallsOf(scaleRing(corners, scale)).flatMap(({ at }) =>
+    wallsOf(scaleRing(corners, scale)).flatMap(({ atShare }) =>
       range(0, 1, 1 / POINTS_PER_SIDE).map((t): Point => {
-        const [px, , pz] = at(t, 0);
+        const [px, , pz] = atShare(t, 0);
         return [px, y + droop * (2 * t - 1) ** 2, z + pz];
       }),
     );

@@ -1,6 +1,6 @@
 import { Vector3 } from 'three';
 import { range } from '../../../../core/plan';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addColonnade,
   addEaves,
@@ -58,8 +58,10 @@ function addRoofs(
   { width: w, depth: d }: FootprintFrame,
   { bodyM, ridge, ends }: Hall,
 ): void {
-  const createRoofRow = (sx: number, sz: number, y: number, lift = 0) =>
-    ringAtHeight(unitSquareRing(PER_SIDE), y, 0.5 * w * sx, 0.5 * d * sz, (p, q) => lift * Math.abs(p * q) ** 5);
+  const createRoofRow = (scaleX: number, scaleZ: number, y: number, cornerRise = 0) => {
+    const riseAtCorners = (x: number, z: number) => cornerRise * Math.abs(x * z) ** 5;
+    return ringAtHeight(unitSquareRing(PER_SIDE), y, 0.5 * w * scaleX, 0.5 * d * scaleZ, riseAtCorners);
+  };
   const [low, high] = [FLOOR_M + bodyM, FLOOR_M + bodyM + 8];
   const lower = [
     createRoofRow(0.99, 0.91, low, 2.2),
@@ -97,9 +99,10 @@ function addRoofTrim(builder: LandmarkShapeBuilder, rows: readonly Row[]): void 
   for (const corner of indices(4)) builder.rail('gold', pointInRows(rows, corner * PER_SIDE), 0.46);
   for (const side of [0, 2]) {
     const slope = rows.map((row) => selectRoofSide(row, side));
-    for (const at of range(0.25, PER_SIDE, 0.25)) {
+    for (const position of range(0.25, PER_SIDE, 0.25)) {
+      const [before, after] = [Math.floor(position), Math.ceil(position)];
       const rib = slope.map((points) =>
-        new Vector3(...points[Math.floor(at)]).lerp(new Vector3(...points[Math.ceil(at)]), at % 1).toArray(),
+        new Vector3(...points[before]).lerp(new Vector3(...points[after]), position - before).toArray(),
       );
       builder.rail('gold', rib, 0.14);
     }

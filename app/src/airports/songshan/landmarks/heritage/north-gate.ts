@@ -1,4 +1,4 @@
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import { addDisc, addHipRoof, BODY, DETAIL, edgeFrame, type LandmarkModel } from '../kit';
 
 export const beimen: LandmarkModel = (builder, { width: w, depth: d }) => {

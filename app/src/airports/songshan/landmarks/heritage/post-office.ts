@@ -55,19 +55,31 @@ export const taipeiPost: LandmarkModel = (builder, frame) => {
   ])
     builder.rail('postTrim', closedRow(ringAtHeight(ring, y)), thickness);
 
-  const faces = wallsOf(ring);
-  const towards = directionToFrame(frame, FRONT.towards);
-  const farthest = Math.max(...ring.map((point) => dot(point, towards)));
-  const isFront = ({ normal, a, b: end }: EdgeFrame) =>
-    dot(normal, towards) > FRONT.minCosine && Math.max(dot(a, towards), dot(end, towards)) > farthest - FRONT.withinM;
-  const start = faces.findIndex((face, i) => isFront(face) && !isFront(faces.at(i - 1)!));
-  if (start < 0) return;
-  const around = [...faces.slice(start), ...faces.slice(0, start)];
-  const count = around.findIndex((face) => !isFront(face));
-  for (const stretch of groupStraightFaces(around.slice(count))) addSideWindows(builder, stretch);
-  const front = edgeFrame(around[0].a, around[count - 1].b);
-  for (const add of [addArcade, addFrontWindows, addColumns, addPediment]) add(builder, front);
+  const walls = splitOffFront(wallsOf(ring), directionToFrame(frame, FRONT.towards));
+  if (!walls) return;
+  for (const stretch of groupStraightFaces(walls.otherFaces)) addSideWindows(builder, stretch);
+  for (const add of [addArcade, addFrontWindows, addColumns, addPediment]) add(builder, walls.front);
 };
+
+/** Joins the faces of the front into one wall, and returns it with the other faces in order. */
+function splitOffFront(
+  faces: readonly EdgeFrame[],
+  towards: PlanPoint,
+): { front: EdgeFrame; otherFaces: EdgeFrame[] } | undefined {
+  const farthest = Math.max(...faces.map(({ from }) => dot(from, towards)));
+  const isFront = ({ normal, from, to }: EdgeFrame) => {
+    const distanceBehind = farthest - Math.max(dot(from, towards), dot(to, towards));
+    return dot(normal, towards) > FRONT.minCosine && distanceBehind < FRONT.withinM;
+  };
+  const firstFrontIndex = faces.findIndex((face, i) => isFront(face) && !isFront(faces.at(i - 1)!));
+  if (firstFrontIndex < 0) return undefined;
+  const facesFromFront = [...faces.slice(firstFrontIndex), ...faces.slice(0, firstFrontIndex)];
+  const frontFaceCount = facesFromFront.findIndex((face) => !isFront(face));
+  return {
+    front: edgeFrame(facesFromFront[0].from, facesFromFront[frontFaceCount - 1].to),
+    otherFaces: facesFromFront.slice(frontFaceCount),
+  };
+}
 
 function groupStraightFaces(faces: readonly EdgeFrame[]): EdgeFrame[][] {
   const stretches: EdgeFrame[][] = [];
@@ -89,24 +101,24 @@ function addSideWindows(builder: LandmarkShapeBuilder, stretch: readonly EdgeFra
   let previousLength = 0;
   for (const face of stretch) {
     for (const middle of range(spacing / 2, length, spacing)) {
-      const [from, share, to] = [-0.265, 0, 0.265].map(
+      const [left, centre, right] = [-0.265, 0, 0.265].map(
         (aside) => (middle + aside * spacing - previousLength) / face.length,
       );
-      if (to <= 0 || from >= 1) continue;
-      const span = [Math.max(0, from), Math.min(1, to)] as const;
+      if (right <= 0 || left >= 1) continue;
+      const span = [Math.max(0, left), Math.min(1, right)] as const;
       for (const [sill, height] of SIDE_WINDOWS) {
         addPanel(builder, 'postGlass', face, span, [sill, sill + height], 0.09);
         builder.rail(
           'postTrim',
-          span.map((end) => face.at(end, sill, 0.12)),
+          span.map((end) => face.atShare(end, sill, 0.12)),
           0.2,
         );
         builder.rail(
           'postSash',
-          span.map((end) => face.at(end, sill + 0.62 * height, 0.12)),
+          span.map((end) => face.atShare(end, sill + 0.62 * height, 0.12)),
           0.08,
         );
-        if (share >= 0 && share < 1) addPost(builder, 'postSash', face, share, [sill, sill + height], 0.12, 0.08);
+        if (centre >= 0 && centre < 1) addPost(builder, 'postSash', face, centre, [sill, sill + height], 0.12, 0.08);
       }
     }
     previousLength += face.length;
@@ -142,7 +154,7 @@ function addArcade(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
       addPost(builder, 'postSash', front, share, [0, 4.1], 0.24, 0.12);
     builder.rail(
       'postSash',
-      door.map((share) => front.at(share, 4.1, 0.24)),
+      door.map((share) => front.atShare(share, 4.1, 0.24)),
       0.12,
     );
     builder.arch('postTrim', bay, 5.15, 0.72, ...point(along, 0, 1.85), 0.86 * bay, 4.35, BODY, front.angle);
@@ -171,7 +183,7 @@ function addFrontWindows(builder: LandmarkShapeBuilder, front: EdgeFrame): void 
       for (const up of [0.46, 0.78])
         builder.rail(
           'postSash',
-          pane.map((share) => front.at(share, sill + up * height, 0.23)),
+          pane.map((share) => front.atShare(share, sill + up * height, 0.23)),
           0.08,
         );
     }

@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
-import { lerpPlanPoint, meanPoint, midpoint, type PlanPoint } from '../../../../core/plan';
-import { BOTH_SIDES } from '../../build-tools';
+import { lerpPlanPoint, meanPoint, midpoint, type PlanPoint, planLine, segmentsOf } from '../../../../core/plan';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addArchedPane,
   addNameBoard,
@@ -50,7 +50,7 @@ export const ximenRedHouse: LandmarkModel = (builder, frame, ringIndex, ringGrou
   const canopy = [
     [3.32, 1.78],
     [3.58, 0.18],
-  ].map(([y, out]) => [front.at(0.23, y, out), front.at(0.77, y, out)]);
+  ].map(([y, out]) => [front.atShare(0.23, y, out), front.atShare(0.77, y, out)]);
   builder.sheet('roofSteel', canopy);
   builder.rail('postSash', canopy[0], 0.15);
   addNameBoard(ringGroup, front, '紅 西門 樓', 0.5 * front.length, 0.9, 4.01, 0.38);
@@ -59,37 +59,40 @@ export const ximenRedHouse: LandmarkModel = (builder, frame, ringIndex, ringGrou
 function addFace(builder: LandmarkShapeBuilder, face: EdgeFrame): void {
   const { length, point } = face;
   for (const side of BOTH_SIDES) {
-    const along = 0.23 * side * length;
-    builder.bar('brick', point(along, 0.3, 0.13), point(along, 9.55, 0.13), 0.46);
+    const pilaster = 0.23 * side * length;
+    builder.bar('brick', point(pilaster, 0.3, 0.13), point(pilaster, 9.55, 0.13), 0.46);
     for (const y of [3.44, 4.42, 5.97, 7.74, 8.74, 9.15])
-      builder.bar('postTrim', point(along - 0.28, y, 0.29), point(along + 0.28, y, 0.29), 0.2);
-    addSashWindow(builder, face, 0.37 * side * length, 0.48, 0.19 * length, 2.83, 0.38);
-    addSashWindow(builder, face, 0.37 * side * length, 4.55, 0.2 * length, 3.03);
+      builder.bar('postTrim', point(pilaster - 0.28, y, 0.29), point(pilaster + 0.28, y, 0.29), 0.2);
+    const along = 0.37 * side * length;
+    addSashWindow(builder, face, { along, y: 0.48, width: 0.19 * length, height: 2.83, archRise: 0.38 });
+    addSashWindow(builder, face, { along, y: 4.55, width: 0.2 * length, height: 3.03 });
   }
-  addSashWindow(builder, face, 0, 0.48, 0.32 * length, 2.83, 0.38);
-  addSashWindow(builder, face, 0, 4.55, 0.29 * length, 3.03, 0.7);
+  addSashWindow(builder, face, { along: 0, y: 0.48, width: 0.32 * length, height: 2.83, archRise: 0.38 });
+  addSashWindow(builder, face, { along: 0, y: 4.55, width: 0.29 * length, height: 3.03, archRise: 0.7 });
+  addGable(builder, face);
+}
 
-  const width = 0.58 * length;
-  const [back, front] = [-1.55, 0.09].map((out) => GABLE.map(([share, y]) => point(share * width, y, out)).reverse());
+function addGable(builder: LandmarkShapeBuilder, face: EdgeFrame): void {
+  const width = 0.58 * face.length;
+  const [back, front] = [-1.55, 0.09].map((out) =>
+    GABLE.map(([share, y]) => face.point(share * width, y, out)).reverse(),
+  );
   builder.loft('brick', [back, front]);
   builder.cap('brick', front);
   builder.cap('brick', back.toReversed());
   builder.rail('postTrim', front.slice(1, -1), 0.28);
-  addSashWindow(builder, face, 0, 9.42, 0.64 * width, 1.07, 0.34, 0.18);
+  addSashWindow(builder, face, { along: 0, y: 9.42, width: 0.64 * width, height: 1.07, archRise: 0.34, out: 0.18 });
 }
 
 function addSashWindow(
   builder: LandmarkShapeBuilder,
   face: EdgeFrame,
-  along: number,
-  y: number,
-  width: number,
-  height: number,
-  arch = 0,
-  out = 0.09,
+  window: { along: number; y: number; width: number; height: number; archRise?: number; out?: number },
 ): void {
-  const springing = y + height - arch;
-  addArchedPane(builder, 'postSash', face, { along, width, y, springing, rise: arch, slices: arch ? 10 : 1, out });
+  const { along, y, width, height, archRise = 0, out = 0.09 } = window;
+  const springing = y + height - archRise;
+  const slices = archRise ? 10 : 1;
+  addArchedPane(builder, 'postSash', face, { along, width, y, springing, rise: archRise, slices, out });
   const pointOnBars = (aside: number, up: number) => face.point(along + aside, up, out + 0.05);
   builder.bar('steel', pointOnBars(0, y), pointOnBars(0, y + height), 0.07);
   builder.bar('steel', pointOnBars(-width / 2, springing - 0.42), pointOnBars(width / 2, springing - 0.42), 0.07);
@@ -103,29 +106,32 @@ function addMarketWing(builder: LandmarkShapeBuilder, ring: Ring): void {
   builder.prism('brick', ring, 0, WING.eavesM);
   addWindowBand(builder, ring, 0.9, 2.55, { glass: 'postSash', frame: 'postTrim', bay: 3.1, opening: 0.63 });
   const walls = wallsOf(ring);
-  const inner = indices(ring.length).filter((i) => {
+  const innerCorners = indices(ring.length).filter((i) => {
     const [before, after] = [walls.at(i - 1)!.normal, walls[i].normal];
     return before[0] * after[1] - before[1] * after[0] < -0.5;
   });
-  const centre = meanPoint(inner.map((i) => ring[i]));
-  for (const [k, from] of inner.entries()) {
-    const to = inner[k + 1] ?? inner[0] + ring.length;
-    addArmRoof(builder, [...ring, ...ring].slice(from, to + 1), centre);
+  const centre = meanPoint(innerCorners.map((i) => ring[i]));
+  const ringTwice = [...ring, ...ring]; // because one of the arms continues beyond the end of the ring
+  for (const [k, armStart] of innerCorners.entries()) {
+    const armEnd = innerCorners[k + 1] ?? innerCorners[0] + ring.length;
+    addArmRoof(builder, ringTwice.slice(armStart, armEnd + 1), centre);
   }
 }
 
 function addArmRoof(builder: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint): void {
   const innerEnd = midpoint(arm[0], arm.at(-1)!);
-  const outward: PlanPoint = [innerEnd[0] - centre[0], innerEnd[1] - centre[1]];
-  const end = bestOf(
-    arm.slice(1).map((point, i) => midpoint(arm[i], point)),
-    (point) => dot(point, outward),
+  const { toLocal } = planLine(centre, innerEnd);
+  const distanceOut = (point: PlanPoint) => toLocal(point)[0];
+  const outerEnd = bestOf(
+    segmentsOf(arm).map(([from, to]) => midpoint(from, to)),
+    distanceOut,
   );
-  const reach = dot(end, outward) - dot(innerEnd, outward) || 1;
-  const ridge = arm.map((point) =>
-    lerpPlanPoint(innerEnd, end, MathUtils.clamp((dot(point, outward) - dot(innerEnd, outward)) / reach, 0, 1)),
-  );
-  const [atCentre, atEnd] = ringAtHeight([centre, end], WING.ridgeM);
+  const armLength = distanceOut(outerEnd) - distanceOut(innerEnd) || 1;
+  const ridge = arm.map((point) => {
+    const share = (distanceOut(point) - distanceOut(innerEnd)) / armLength;
+    return lerpPlanPoint(innerEnd, outerEnd, MathUtils.clamp(share, 0, 1));
+  });
+  const [atCentre, atEnd] = ringAtHeight([centre, outerEnd], WING.ridgeM);
   const eaves = ringAtHeight(arm, WING.eavesM);
   // The first and last points are repeated to close the valleys of the roof up to the centre.
   builder.sheet('tile', [

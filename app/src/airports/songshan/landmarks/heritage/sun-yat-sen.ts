@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import { range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addStepFlight,
   BODY,
@@ -52,13 +52,13 @@ export const sunYatSen: LandmarkModel = (builder, { ring, width, depth }) => {
 function addRoof(builder: LandmarkShapeBuilder, size: number): void {
   const square = unitSquareRing(32);
   const rows = ROOF.map(([scaleX, scaleZ, y]) =>
-    square.map(([p, q]): Point => {
-      const cornerRise = Math.abs(p * q) ** 8;
-      const entranceRise = q > 0 ? MathUtils.clamp((0.34 - Math.abs(p)) / 0.085, 0, 1) : 0;
+    square.map(([x, z]): Point => {
+      const cornerRise = Math.abs(x * z) ** 8;
+      const entranceRise = z > 0 ? MathUtils.clamp((0.34 - Math.abs(x)) / 0.085, 0, 1) : 0;
       return [
-        (size / 2) * p * (scaleX + 0.052 * scaleZ * cornerRise),
+        (size / 2) * x * (scaleX + 0.052 * scaleZ * cornerRise),
         y + scaleZ * (4.8 * cornerRise + 9.3 * entranceRise),
-        (size / 2) * q * scaleZ * (1 + 0.06 * cornerRise + 0.1 * entranceRise),
+        (size / 2) * z * scaleZ * (1 + 0.06 * cornerRise + 0.1 * entranceRise),
       ];
     }),
   );

@@ -1,5 +1,5 @@
-import { lerpPlanPoint } from '../../../../core/plan';
-import { addWindowBand, addWindowRows, BODY, type LandmarkModel, type Ring, wallsOf } from '../kit';
+import { clipRing } from '../../../../core/plan';
+import { addWindowBand, addWindowRows, BODY, type LandmarkModel } from '../kit';
 
 const PLINTH_M = 0.45;
 const ROOF_M = 14.15;
@@ -7,7 +7,7 @@ const ROOF_M = 14.15;
 /** The front part of the outline is only the porch. */
 export const zhongshanHall: LandmarkModel = (builder, { ring, width: w, depth: d }) => {
   const front = 0.364 * d;
-  const hall = clipBehind(ring, front);
+  const hall = clipRing(ring, ([, z]) => front - z);
   builder.prism('stone', ring, 0, PLINTH_M);
   builder.prism('limestone', hall, PLINTH_M, ROOF_M - PLINTH_M);
   for (const y of [2.2, 8.1])
@@ -24,10 +24,3 @@ export const zhongshanHall: LandmarkModel = (builder, { ring, width: w, depth: d
   addWindowRows(builder, 0.51 * w, 0.05 * d, 8, 1, 10, { count: 7, arch: true, z: front - 0.025 * d + 0.12 });
   builder.block('vermilion', 0.45 * w, 0.29, 0.5, 0, 15.83, 0.345 * d);
 };
-
-function clipBehind(ring: Ring, z: number): Ring {
-  return wallsOf(ring).flatMap(({ a, b }) => [
-    ...(a[1] <= z ? [a] : []),
-    ...(a[1] <= z !== b[1] <= z ? [lerpPlanPoint(a, b, (z - a[1]) / (b[1] - a[1]))] : []),
-  ]);
-}

@@ -1,5 +1,5 @@
 import { range } from '../../../../core/plan';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { Surface } from './palette';
 import { countDivisions, type EdgeFrame, edgeFrame, indices, type Ring, wallsOf } from './rings';
 import { BODY, DETAIL, type LandmarkShapeBuilder } from './shape-builder';
@@ -22,13 +22,13 @@ export function addPanel(
   out: number,
   detail = DETAIL,
 ): void {
-  const rows = heights.map((y) => shares.map((share) => edge.at(share, y, out)));
+  const rows = heights.map((y) => shares.map((share) => edge.atShare(share, y, out)));
   builder.sheet(surface, rows, detail);
 }
 
 /**
- * Returns the shares of a wall's length between which something lies that is `width` wide and `along` metres from the
- * wall's middle.
+ * Returns the part of a wall that something covers, as shares of the wall's length. The thing is `width` metres wide,
+ * and its middle is `along` metres from the wall's middle.
  */
 export const wallSpan = ({ length }: EdgeFrame, along: number, width: number): Span => [
   0.5 + (along - width / 2) / length,
@@ -46,7 +46,7 @@ export function addPost(
   thickness: number,
   detail = DETAIL,
 ): void {
-  builder.bar(surface, edge.at(share, bottom, out), edge.at(share, top, out), thickness, detail);
+  builder.bar(surface, edge.atShare(share, bottom, out), edge.atShare(share, top, out), thickness, detail);
 }
 
 /** Adds a disc on a wall, such as a porthole or a clock face. */
@@ -77,10 +77,11 @@ export function addArchedPane(
   pane: { along: number; width: number; y: number; springing: number; rise: number; slices: number; out: number },
 ): void {
   const { along, width, y, springing, rise, slices, out } = pane;
-  const arc = indices(slices + 1).map((k) => (Math.PI * k) / slices);
-  const row = (height: (angle: number) => number) =>
-    arc.map((angle) => edge.point(along - (Math.cos(angle) * width) / 2, height(angle), out));
-  builder.sheet(surface, [row(() => y), row((angle) => springing + rise * Math.sin(angle))], DETAIL);
+  const angles = indices(slices + 1).map((k) => (Math.PI * k) / slices);
+  const pointAbove = (angle: number, height: number) => edge.point(along - (Math.cos(angle) * width) / 2, height, out);
+  const sill = angles.map((angle) => pointAbove(angle, y));
+  const arch = angles.map((angle) => pointAbove(angle, springing + rise * Math.sin(angle)));
+  builder.sheet(surface, [sill, arch], DETAIL);
 }
 
 export type WindowBandOptions = {
@@ -115,7 +116,9 @@ export function addWindowBand(
   const out = GLAZING_OFFSET_M + inset;
   const heights: Span = [y, y + height];
   for (const edge of wallsOf(ring, 1.15)) {
-    if (straightOnly && Math.abs(edge.b[0] - edge.a[0]) > 0.01 && Math.abs(edge.b[1] - edge.a[1]) > 0.01) continue;
+    const [dx, dz] = [edge.to[0] - edge.from[0], edge.to[1] - edge.from[1]];
+    const isOblique = Math.abs(dx) > 0.01 && Math.abs(dz) > 0.01;
+    if (straightOnly && isOblique) continue;
     const count = countDivisions(edge.length, bay);
     for (const k of indices(count)) {
       const [middle, half] = [(k + 0.5) / count, opening / 2 / count];
@@ -143,8 +146,8 @@ export function addMullionGrid(
       const at = y + row * storey;
       builder.bar(
         trim,
-        edge.at(0, at, GLAZING_OFFSET_M),
-        edge.at(1, at, GLAZING_OFFSET_M),
+        edge.atShare(0, at, GLAZING_OFFSET_M),
+        edge.atShare(1, at, GLAZING_OFFSET_M),
         Math.min(0.65, 0.15 * storey),
       );
     }
@@ -180,28 +183,31 @@ export function addWindowRows(
   const spacing = width / (count + 1);
   const paneWidth = 0.64 * spacing;
   for (const side of BOTH_SIDES) {
-    const face = z + side * (depth / 2 + (arch ? 0.037 : 0.04));
+    const faceZ = z + side * (depth / 2 + (arch ? 0.037 : 0.04));
     for (const k of indices(count)) {
       const middle = x + spacing * (k + 1) - width / 2;
       for (const row of indices(rows)) {
         const sill = y + row * rowHeight;
         const paneHeight = (arch ? 0.43 : 0.64) * rowHeight;
-        builder.block(glass, paneWidth, paneHeight, arch ? 0.08 : 0.12, middle, sill, face, DETAIL);
+        builder.block(glass, paneWidth, paneHeight, arch ? 0.08 : 0.12, middle, sill, faceZ, DETAIL);
         if (!arch) continue;
-        const springing = sill + paneHeight;
-        const head = {
-          along: 0,
-          width: paneWidth,
-          y: springing,
-          springing,
-          rise: 0.28 * paneWidth,
-          slices: 7,
-          out: 0.04,
-        };
-        addArchedPane(builder, glass, edgeFrame([middle + side, face], [middle - side, face]), head);
+        const face = edgeFrame([middle + side, faceZ], [middle - side, faceZ]);
+        addArchedTop(builder, glass, face, paneWidth, sill + paneHeight);
       }
     }
   }
+}
+
+/** Adds the arched top of a window that stands in the middle of a wall. */
+function addArchedTop(
+  builder: LandmarkShapeBuilder,
+  glass: Surface,
+  edge: EdgeFrame,
+  width: number,
+  springing: number,
+): void {
+  const arch = { along: 0, width, y: springing, springing, rise: 0.28 * width, slices: 7, out: 0.04 };
+  addArchedPane(builder, glass, edge, arch);
 }
 
 /** Adds the darker courses and the upright joints of a tiled wall. */

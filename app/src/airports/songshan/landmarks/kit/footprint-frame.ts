@@ -1,6 +1,6 @@
 import type { Group, Object3D } from 'three';
 import { boundsOf, type PlanPoint } from '../../../../core/plan';
-import { addGroup } from '../../build-tools';
+import { addGroup } from '../../../../scene/blocks/geometry/scene-objects';
 import { bestOf, dot, type Ring, wallsOf } from './rings';
 
 /** A rectangle in the plan. Its width runs along its x axis, which is (cos angle, sin angle). */
@@ -38,7 +38,7 @@ export function boundsAtAngle(ring: Ring, angle: number): PlanFrame {
 }
 
 export const edgeAngles = (ring: Ring, minLength = 0): number[] =>
-  wallsOf(ring, minLength).map(({ a, b }) => Math.atan2(b[1] - a[1], b[0] - a[0]));
+  wallsOf(ring, minLength).map(({ from, to }) => Math.atan2(to[1] - from[1], to[0] - from[0]));
 
 /**
  * Returns the smallest rectangle that lies along an edge of the outline and whose front faces the same way as the site.

@@ -1,5 +1,5 @@
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { Surface } from './palette';
 import { indices, unitSquareRing } from './rings';
 import { BODY, type LandmarkShapeBuilder, type Row, raiseRow } from './shape-builder';
@@ -32,35 +32,36 @@ export function addHipRoof(
 ): void {
   const { ridge = 0.48, x = 0, z = 0, trim = material } = options;
   /** Returns a point of the roof. All arguments are shares of the roof's size. */
-  const roofPoint = (across: number, up: number, out: number): Point => [
-    x + across * width,
-    y + up * height,
-    z + out * depth,
+  const pointOnRoof = (acrossShare: number, heightShare: number, depthShare: number): Point => [
+    x + acrossShare * width,
+    y + heightShare * height,
+    z + depthShare * depth,
   ];
-  const roofRow = (scaleX: number, up: number, scaleZ: number) =>
-    unitSquareRing(8).map(([p, q]) =>
-      roofPoint((p * scaleX) / 2, up + 0.13 * Math.abs(p) ** 5 * Math.abs(q), (q * scaleZ) / 2),
-    );
-  const rows = [roofRow(1, 0, 1), roofRow(0.92, 0.18, 0.83), roofRow(0.76, 0.55, 0.44), roofRow(ridge, 1, 0.025)];
+  const createRoofRow = (widthShare: number, heightShare: number, depthShare: number) =>
+    unitSquareRing(8).map(([across, back]) => {
+      const cornerRise = 0.13 * Math.abs(across) ** 5 * Math.abs(back);
+      return pointOnRoof((across * widthShare) / 2, heightShare + cornerRise, (back * depthShare) / 2);
+    });
+  const rows = [
+    createRoofRow(1, 0, 1),
+    createRoofRow(0.92, 0.18, 0.83),
+    createRoofRow(0.76, 0.55, 0.44),
+    createRoofRow(ridge, 1, 0.025),
+  ];
   builder.loft(material, rows);
   builder.cap(material, rows[3]);
   addEaves(builder, rows[0], 0.22, trim, material);
-
   builder.block(trim, width * ridge, 0.12 * height, Math.max(0.17, 0.027 * depth), x, y + height, z);
+
+  const hornThickness = Math.max(0.12, 0.085 * height);
+  const ribThickness = Math.max(0.1, 0.06 * height);
   for (const end of BOTH_SIDES) {
-    builder.bar(
-      trim,
-      roofPoint((end * ridge) / 2, 1, 0),
-      roofPoint(end * (ridge / 2 + 0.05), 1.14, 0),
-      Math.max(0.12, 0.085 * height),
-    );
+    const ridgeEnd = pointOnRoof((end * ridge) / 2, 1, 0);
+    const hornTip = pointOnRoof(end * (ridge / 2 + 0.05), 1.14, 0);
+    builder.bar(trim, ridgeEnd, hornTip, hornThickness);
     for (const side of BOTH_SIDES) {
-      builder.bar(
-        trim,
-        roofPoint(end / 2, 0.13, side / 2),
-        roofPoint(end * 0.46, 0.31, side * 0.415),
-        Math.max(0.1, 0.06 * height),
-      );
+      const corner = pointOnRoof(end / 2, 0.13, side / 2);
+      builder.bar(trim, corner, pointOnRoof(end * 0.46, 0.31, side * 0.415), ribThickness);
     }
   }
 }
@@ -83,9 +84,9 @@ export function addColonnade(
 ): void {
   builder.block('darkStone', width, 0.35, depth, x, y, z - depth / 2);
   for (const k of indices(count)) {
-    const at = x + 0.89 * width * (k / (count - 1) - 0.5);
-    builder.cylinder('stone', 0.075 * height, 0.09 * height, at, y + 0.35, z - 0.25, BODY);
-    builder.cylinder(material, 0.047 * height, 0.99 * height, at, y + 0.35, z - 0.25, BODY);
+    const columnX = x + 0.89 * width * (k / (count - 1) - 0.5);
+    builder.cylinder('stone', 0.075 * height, 0.09 * height, columnX, y + 0.35, z - 0.25, BODY);
+    builder.cylinder(material, 0.047 * height, 0.99 * height, columnX, y + 0.35, z - 0.25, BODY);
   }
   builder.block(material, width, 0.13 * height, depth, x, y + height, z - depth / 2);
 }
@@ -101,7 +102,7 @@ export function addStepFlight(
   x = 0,
 ): void {
   for (const k of indices(steps)) {
-    const reach = run * (1 - k / steps);
-    builder.block('stone', width, height / steps, reach, x, (k * height) / steps, z + reach / 2);
+    const stepDepth = run * (1 - k / steps);
+    builder.block('stone', width, height / steps, stepDepth, x, (k * height) / steps, z + stepDepth / 2);
   }
 }

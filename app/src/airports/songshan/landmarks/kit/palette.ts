@@ -1,12 +1,14 @@
 export type SurfaceLook = {
   color: number;
   finish?: 'glass' | 'metal';
-  /** The kind of use, from which the number of lit windows in the evening follows. */
+  /** The kind of use. The number of lit windows in the evening depends on it. */
   windowUse?: number;
   seeThrough?: boolean;
 };
 
-const [OFFICES, SHOPS, HOTELS] = [1, 2, 3];
+// Kinds of use, which are indices of `CityLightingState.windows`.
+const [OFFICES, SHOPS] = [1, 2];
+export const HOTELS = 3;
 
 /** The surfaces of Taipei's landmarks. `steel` is painted reddish brown, and so has no metallic finish. */
 export const taipeiLandmarkPalette = {

@@ -78,8 +78,9 @@ export const trackRing = (radius: number, halfStraight: number, steps = 40): Rin
 
 /** Returns points along the square from −1 to 1, starting at (−1, −1). Curved roofs are made by moving these points. */
 export function unitSquareRing(perSide: number): Ring {
-  const side: Ring = indices(perSide).map((k) => [(2 * k) / perSide - 1, -1]);
-  const half: Ring = [...side, ...side.map(([g]): PlanPoint => [1, g])];
+  const backSide: Ring = indices(perSide).map((k) => [(2 * k) / perSide - 1, -1]);
+  const rightSide = backSide.map(([position]): PlanPoint => [1, position]);
+  const half = [...backSide, ...rightSide];
   return [...half, ...scaleRing(half, -1)];
 }
 
@@ -92,8 +93,8 @@ function arc(radius: number, from: number, sweep: number, steps: number): Ring {
 
 /** A wall as seen from outside. */
 export type EdgeFrame = {
-  a: PlanPoint;
-  b: PlanPoint;
+  from: PlanPoint;
+  to: PlanPoint;
   length: number;
   normal: PlanPoint;
   /** Rotation that turns a plane from +z to the outside of the wall. */
@@ -102,19 +103,19 @@ export type EdgeFrame = {
    * Returns the point `along` metres from the wall's middle, at the height `y`, and `out` metres in front of the wall.
    */
   point(along: number, y: number, out?: number): Point;
-  /** Like `point`, but takes a share of the wall's length, from 0 at `a` to 1 at `b`, instead of metres. */
-  at(share: number, y: number, out?: number): Point;
+  /** Like `point`, but takes a share of the wall's length, from 0 at `from` to 1 at `to`, instead of metres. */
+  atShare(share: number, y: number, out?: number): Point;
 };
 
-export function edgeFrame(a: PlanPoint, b: PlanPoint): EdgeFrame {
-  const { length, ux, uz } = planLine(a, b);
-  const middle = midpoint(a, b);
+export function edgeFrame(from: PlanPoint, to: PlanPoint): EdgeFrame {
+  const { length, ux, uz } = planLine(from, to);
+  const middle = midpoint(from, to);
   const point: EdgeFrame['point'] = (along, y, out = 0) => {
     const [x, z] = offsetPoint(middle, [ux, uz], along, -out);
     return [x, y, z];
   };
-  const at: EdgeFrame['at'] = (share, y, out) => point((share - 0.5) * length, y, out);
-  return { a, b, length, normal: [uz, -ux], angle: Math.atan2(uz, -ux), point, at };
+  const atShare: EdgeFrame['atShare'] = (share, y, out) => point((share - 0.5) * length, y, out);
+  return { from, to, length, normal: [uz, -ux], angle: Math.atan2(uz, -ux), point, atShare };
 }
 
 /** Returns the walls of a ring that are at least `minLength` metres long. */

@@ -13,8 +13,8 @@ import {
 } from '../kit';
 
 /**
- * The site's first outline is the base with the long block, whose sizes are fixed metres. The others are the wings that
- * cross it.
+ * The site's first outline is the base, which also carries the long block. The long block's sizes are in metres and do
+ * not depend on the outline. The other outlines are the wings that cross it.
  */
 export const cityHall: LandmarkModel = (builder, frame, ringIndex) =>
   (ringIndex === 0 ? addLongBlock : addWing)(builder, frame);

@@ -1,5 +1,5 @@
 import { range } from '../../../../core/plan';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addDisc,
   addWindowBand,

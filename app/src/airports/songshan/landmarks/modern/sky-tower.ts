@@ -42,14 +42,13 @@ export const skyTower: LandmarkModel = (builder, frame, ringIndex) => {
   const [min, max] = [Math.min(...southings), Math.max(...southings)];
   const [footM, footScale] = SHAFT.at(-1)!;
   /** Returns the crown's outline at a share of the way from the top of the shaft (0) to the sloping top (1). */
-  const crownOutline = (progress: number) =>
-    ringAtHeight(
-      fluted,
-      MathUtils.lerp(footM, CROWN.topM, progress),
-      MathUtils.lerp(footScale, CROWN.scale, progress),
-      undefined,
-      (_x, _z, i) => (-progress * CROWN.slopeM * (max - southings[i])) / (max - min),
-    );
+  const crownOutline = (progress: number) => {
+    const y = MathUtils.lerp(footM, CROWN.topM, progress);
+    const scale = MathUtils.lerp(footScale, CROWN.scale, progress);
+    const northwardSlope = (_x: number, _z: number, i: number) =>
+      (-progress * CROWN.slopeM * (max - southings[i])) / (max - min);
+    return ringAtHeight(fluted, y, scale, scale, northwardSlope);
+  };
   builder.loft('darkGlass', [crownOutline(0), crownOutline(0.72)]);
   builder.cap('roofSteel', crownOutline(0.72));
   for (const progress of [0.84, 1]) builder.rail('roofSteel', closedRow(crownOutline(progress)), 0.28, BODY);

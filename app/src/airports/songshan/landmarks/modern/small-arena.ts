@@ -45,7 +45,9 @@ export const smallArena: LandmarkModel = (builder, frame) => {
 function addRoof(builder: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame): void {
   const pointOnRoof = (x: number, z: number, lift = 0): Point => {
     const [u, v] = [x / (0.43 * w), z / (0.415 * d)];
-    return [x, 24 + 12.8 * Math.max(0, 1 - u ** 2 - 0.57 * v ** 2) - 6.7 * u + lift, z];
+    const dome = 12.8 * Math.max(0, 1 - u ** 2 - 0.57 * v ** 2);
+    const slope = -6.7 * u;
+    return [x, 24 + dome + slope + lift, z];
   };
   const rim = ellipseRing(0.86 * w, 0.83 * d, 80);
   const rows = indices(ROOF_RINGS).map((k) => scaleRing(rim, 1 - k / ROOF_RINGS).map(([x, z]) => pointOnRoof(x, z)));
@@ -53,12 +55,24 @@ function addRoof(builder: LandmarkShapeBuilder, { width: w, depth: d }: Footprin
   builder.loft('roofSteel', rows);
   builder.cap('roofSteel', rows.at(-1)!);
 
-  const sill = indices(CLERESTORY_PANES + 1).map((j) => {
-    const t = 1 - (2 * j) / CLERESTORY_PANES;
-    return pointOnRoof(w * (0.09 + 0.176 * t), d * (0.2 + 0.078 * (1 - t ** 2)), 0.13);
+  const clerestorySill = indices(CLERESTORY_PANES + 1).map((pane) => {
+    const aside = 1 - (2 * pane) / CLERESTORY_PANES;
+    return pointOnRoof(w * (0.09 + 0.176 * aside), d * (0.2 + 0.078 * (1 - aside ** 2)), 0.13);
   });
-  const brow = sill.map(([x, y, z], j): Point => [x, y + 0.18 + 2.55 * Math.sin((Math.PI * j) / CLERESTORY_PANES), z]);
-  builder.sheet('darkGlass', [sill, brow]);
-  builder.sheet('titanium', [brow, sill.map(([x, , z]) => pointOnRoof(x, z - 3.5, 0.05))]);
-  for (const j of rangeInclusive(0, CLERESTORY_PANES, 3)) builder.bar('silver', sill[j], brow[j], 0.14);
+  addClerestory(builder, clerestorySill, pointOnRoof);
+}
+
+/** Adds the curved band of windows that rises from the roof, and the small roof behind it. */
+function addClerestory(
+  builder: LandmarkShapeBuilder,
+  sill: readonly Point[],
+  pointOnRoof: (x: number, z: number, lift?: number) => Point,
+): void {
+  const top = sill.map(([x, y, z], pane): Point => {
+    const height = 0.18 + 2.55 * Math.sin((Math.PI * pane) / CLERESTORY_PANES);
+    return [x, y + height, z];
+  });
+  builder.sheet('darkGlass', [sill, top]);
+  builder.sheet('titanium', [top, sill.map(([x, , z]) => pointOnRoof(x, z - 3.5, 0.05))]);
+  for (const pane of rangeInclusive(0, CLERESTORY_PANES, 3)) builder.bar('silver', sill[pane], top[pane], 0.14);
 }

@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import { range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   BODY,
   DETAIL,
@@ -19,7 +19,15 @@ import {
 } from '../kit';
 
 const TRACK = { innerM: 36.5, outerM: 47.06, halfStraightM: 42.195, laneM: 1.22, lines: 9, y: 0.18, paintY: 0.192 };
-const STANDS = { innerM: 50.86, maxWidthM: 74, rows: 12, footM: 0.39, riseM: 0.46, mainRiseM: 0.34, drawnIn: 0.013 };
+const STANDS = {
+  innerM: 50.86,
+  maxOuterM: 74,
+  rows: 12,
+  footM: 0.39,
+  riseM: 0.46,
+  mainRiseM: 0.34,
+  narrowingPerRow: 0.013,
+};
 const CANOPIES = [
   { side: -1, length: 150, depth: 28, outerY: 14.8, innerY: 17.4, arch: 4 },
   { side: 1, length: 121, depth: 18, outerY: 10.1, innerY: 12.7, arch: 2.3 },
@@ -31,9 +39,9 @@ export const taipeiStadium: LandmarkModel = (builder, { ring, width }) => {
   builder.prism('warmConcrete', ring, 0, 0.1);
   addTrack(builder);
   addPitch(builder);
-  const reach = Math.min(0.44 * width, STANDS.maxWidthM);
-  addStands(builder, reach);
-  for (const canopy of CANOPIES) addCanopy(builder, reach, canopy);
+  const outerRadius = Math.min(0.44 * width, STANDS.maxOuterM);
+  addStands(builder, outerRadius);
+  for (const canopy of CANOPIES) addCanopy(builder, outerRadius, canopy);
 };
 
 function addTrack(builder: LandmarkShapeBuilder): void {
@@ -66,36 +74,34 @@ function addPitch(builder: LandmarkShapeBuilder): void {
 }
 
 /** Adds the stands. The main stand, on the −x side, is higher than the others. */
-function addStands(builder: LandmarkShapeBuilder, reach: number): void {
-  const { innerM, rows, footM, riseM, mainRiseM, drawnIn } = STANDS;
-  /** Returns the front edge of a row of seats, at the height of the row with the number `height`. */
-  const seatRowEdge = (row: number, height: number) =>
-    ringAtHeight(
-      trackOutline(MathUtils.lerp(innerM, reach, row / rows)),
-      footM + riseM * height,
-      1,
-      1 - drawnIn * row,
-      (x) => mainRiseM * Math.max(0, height) * Math.max(0, -x / reach),
-    );
-  for (const k of indices(rows)) {
-    builder.loft(k % 3 ? 'seats' : 'warmConcrete', [seatRowEdge(k + 1, k), seatRowEdge(k, k)]);
-    builder.loft('concrete', [seatRowEdge(k, k), seatRowEdge(k, k - 1)]);
+function addStands(builder: LandmarkShapeBuilder, outerRadius: number): void {
+  const { innerM, rows, footM, riseM, mainRiseM, narrowingPerRow } = STANDS;
+  /** Returns the front edge of a row of seats, `stepsUp` steps above the lowest row. */
+  const edgeOfRow = (row: number, stepsUp: number) => {
+    const outline = trackOutline(MathUtils.lerp(innerM, outerRadius, row / rows));
+    const mainStandRise = (x: number) => mainRiseM * Math.max(0, stepsUp) * Math.max(0, -x / outerRadius);
+    return ringAtHeight(outline, footM + riseM * stepsUp, 1, 1 - narrowingPerRow * row, mainStandRise);
+  };
+  for (const row of indices(rows)) {
+    const [front, back] = [edgeOfRow(row, row), edgeOfRow(row + 1, row)];
+    builder.loft(row % 3 ? 'seats' : 'warmConcrete', [back, front]);
+    builder.loft('concrete', [front, edgeOfRow(row, row - 1)]);
   }
   // The outer wall stands a little inside the last row, which rests on it.
-  const wall = ringAtHeight(trackOutline(reach), 0, 0.97, 0.97 * (1 - drawnIn * rows));
-  builder.loft('concrete', [wall, raiseRow(wall, 5.3), seatRowEdge(rows, rows - 1)]);
+  const wall = ringAtHeight(trackOutline(outerRadius), 0, 0.97, 0.97 * (1 - narrowingPerRow * rows));
+  builder.loft('concrete', [wall, raiseRow(wall, 5.3), edgeOfRow(rows, rows - 1)]);
 }
 
 function addCanopy(
   builder: LandmarkShapeBuilder,
-  reach: number,
+  outerRadius: number,
   { side, length, depth, outerY, innerY, arch }: (typeof CANOPIES)[number],
 ): void {
   const rows = indices(9).map((row) =>
     indices(29).map((k): Point => {
       const [inward, along] = [row / 8, k / 14 - 1];
       const y = MathUtils.lerp(outerY, innerY, inward) + arch * Math.sin(Math.PI * inward) - 2 * along ** 2;
-      return [side * (reach - depth * inward - 5 * along ** 2), y, (side * along * length) / 2];
+      return [side * (outerRadius - depth * inward - 5 * along ** 2), y, (side * along * length) / 2];
     }),
   );
   builder.sheet('silver', rows);

@@ -46,21 +46,11 @@ function addBallpark(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }
   builder.prism('darkGlass', scaleRing(drum, 0.986), 2.8, 11.4);
   addWindowBand(builder, scaleRing(drum, 0.988), 4.1, 5.8, { bay: 3.8 });
 
-  // The rim is higher at the front, and the top is shifted towards +x and −z.
-  const circle = ellipseRing(2, 2, SHELL.points);
-  const rows = indices(SHELL.rings).map((k) => {
-    const reach = Math.cos(((k / SHELL.rings) * Math.PI) / 2);
-    return circle.map(
-      ([cos, sin]): Point => [
-        ((cos * w) / 2) * reach * (1 + 0.035 * sin) + (1 - reach) * 0.055 * w,
-        13.15 + 50.85 * (1 - reach ** 2.08) ** 0.55 + 2.9 * sin * reach,
-        ((sin * d) / 2) * reach - (1 - reach) * 0.028 * d,
-      ],
-    );
-  });
+  const rows = createShellRows(w, d);
   builder.loft('titanium', rows);
   builder.cap('titanium', rows.at(-1)!);
-  builder.loft('titanium', [ringAtHeight(drum, 13.15, 0.98), rows[0]]); // closes the gap below the raised part of the rim
+  // closes the gap below the raised part of the rim
+  builder.loft('titanium', [ringAtHeight(drum, 13.15, 0.98), rows[0]]);
   for (const k of rangeInclusive(2, 28, 2)) {
     const seam = raiseRow(rows[k], 0.075);
     const inward = (i: number, axis: number) => 0.021 * (rows[k + 1][i][axis] - rows[k - 1][i][axis]);
@@ -72,10 +62,29 @@ function addBallpark(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }
   }
 }
 
-function paneSurface(face: number, panel: number): Surface {
-  const lot = (11 * face + 5 * panel) % 23;
-  if (lot === 0 || lot === 8) return 'curtainRose';
-  return lot < 16 ? 'curtainLight' : 'glass';
+/**
+ * Returns the cross-sections of the dome, from the rim up. The rim is higher at the front, and the top is shifted
+ * towards +x and −z.
+ */
+function createShellRows(width: number, depth: number): Point[][] {
+  const circle = ellipseRing(2, 2, SHELL.points);
+  return indices(SHELL.rings).map((k) => {
+    const radius = Math.cos(((k / SHELL.rings) * Math.PI) / 2); // 1 at the rim
+    const height = 13.15 + 50.85 * (1 - radius ** 2.08) ** 0.55;
+    const [shiftX, shiftZ] = [(1 - radius) * 0.055 * width, (radius - 1) * 0.028 * depth];
+    return circle.map(([cos, sin]) => [
+      (cos * radius * width * (1 + 0.035 * sin)) / 2 + shiftX,
+      height + 2.9 * sin * radius,
+      (sin * radius * depth) / 2 + shiftZ,
+    ]);
+  });
+}
+
+/** Varies the panes as if by chance, but always in the same way. */
+function choosePaneSurface(face: number, panel: number): Surface {
+  const choice = (11 * face + 5 * panel) % 23;
+  if (choice === 0 || choice === 8) return 'curtainRose';
+  return choice < 16 ? 'curtainLight' : 'glass';
 }
 
 function addOffices(builder: LandmarkShapeBuilder, ring: Ring, { height, floors }: typeof LOW_OFFICES): void {
@@ -93,7 +102,7 @@ function addOffices(builder: LandmarkShapeBuilder, ring: Ring, { height, floors 
       for (const y of indices(floors).map((floor) => 4.36 + floor * storey)) {
         addPanel(
           builder,
-          paneSurface(index, k),
+          choosePaneSurface(index, k),
           face,
           [(k + 0.03) / count, (k + 0.97) / count],
           [y, y + storey - 0.22],
@@ -102,10 +111,10 @@ function addOffices(builder: LandmarkShapeBuilder, ring: Ring, { height, floors 
       }
     }
     if (face.normal[1] <= 0.5) continue;
-    const lineAlongFace = (y: number, out: number) => [face.at(0, y, out), face.at(1, y, out)];
+    const lineAlongFace = (y: number, out: number) => [face.atShare(0, y, out), face.atShare(1, y, out)];
     builder.loft('greenGlass', [lineAlongFace(4.27, 1.95), lineAlongFace(4.43, 0)], DETAIL);
     builder.rail('silver', lineAlongFace(4.26, 1.95), 0.13);
     for (const k of range(0, count, 3))
-      builder.block('silver', 0.23, 3.85, 0.23, ...face.at((k + 0.5) / count, 0.3, 1.8), DETAIL);
+      builder.block('silver', 0.23, 3.85, 0.23, ...face.atShare((k + 0.5) / count, 0.3, 1.8), DETAIL);
   }
 }

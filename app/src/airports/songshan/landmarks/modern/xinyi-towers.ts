@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { lerpPlanPoint, range, rangeInclusive } from '../../../../core/plan';
-import { BOTH_SIDES } from '../../build-tools';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addCurtainPrism,
   addMullionGrid,
@@ -75,17 +75,13 @@ function addCathayTower(builder: LandmarkShapeBuilder, { ring, width }: Footprin
   const shaft = scaleRing(ring, 0.993);
   builder.prism('curtainBlue', shaft, 20, 178);
   addMullionGrid(builder, shaft, 20.2, 177.7, { rows: 42, bays: 2.7, trim: 'curtainLight', glass: 'silver' });
-  const fins = wallsOf(shaft).flatMap(({ a, b: end, length }) =>
-    range(0, 1, 1 / countDivisions(length, 2.7)).map((share) => lerpPlanPoint(a, end, share)),
+  const finPositions = wallsOf(shaft).flatMap(({ from, to, length }) =>
+    range(0, 1, 1 / countDivisions(length, 2.7)).map((share) => lerpPlanPoint(from, to, share)),
   );
-  const crown = ringAtHeight(
-    fins,
-    206.8,
-    1,
-    1,
-    (x, z) => -3.1 * (x / (0.5 * width)) ** 2 + 5.2 * MathUtils.clamp(z / 6, 0, 1),
-  );
-  builder.loft('curtainBlue', [ringAtHeight(fins, 197.9), crown]);
+  const archAndFrontRise = (x: number, z: number) =>
+    -3.1 * (x / (0.5 * width)) ** 2 + 5.2 * MathUtils.clamp(z / 6, 0, 1);
+  const crown = ringAtHeight(finPositions, 206.8, 1, 1, archAndFrontRise);
+  builder.loft('curtainBlue', [ringAtHeight(finPositions, 197.9), crown]);
   builder.cap('roofSteel', crown);
   builder.rail('silver', closedRow(crown), 0.21, BODY);
   for (const [x, y, z] of crown) builder.bar('silver', [x, 197.8, z], [x, y, z], 0.19);

@@ -1,5 +1,7 @@
+import { distance, lerpPlanPoint, type PlanPoint, segmentsOf } from '../../../../core/plan';
 import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES, type Side } from './layout';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
+import type { Side } from './layout';
 import { createLetteringAtlas, glyphInAtlas, LETTERING } from './lettering';
 import { createMaterials, type MaterialEntry } from './materials';
 import type { T2Tools } from './tools';
@@ -44,7 +46,7 @@ const STOP_COUNT = 10;
 const stopZ = (stop: number): number => -72 + 16 * (stop - 1);
 const FRAMES_Z = [-80, -60, -40, -20, 0, 20, 40, 60, 80];
 
-/** [x, |z|] of the paved areas at both ends. The terraces below are given in the same way. */
+/** Outline of the paved area at each end of the station, as [x, |z|]. */
 const END_APRON: FaceOutline = [
   [62, 85],
   [107, 85],
@@ -54,6 +56,7 @@ const END_APRON: FaceOutline = [
   [80, 106],
   [62, 101],
 ];
+/** Outline of the terrace at each end of the station, as [x, |z|]. */
 const CORNER_TERRACE: FaceOutline = [
   [75.7, 65],
   [81.1, 65],
@@ -244,17 +247,17 @@ function buildCrossFrame({ box, quad, mats, station }: StationTools, z: number):
 function buildCornerTerrace({ box, mappedPolygon, quad, strut, mats }: StationTools, end: Side): void {
   const [top, parapetFoot, lean] = [8.4, 7.67, 0.36];
   mappedPolygon(CORNER_TERRACE, (x, z) => [x, top, end * z], mats.base);
-  CORNER_TERRACE.slice(1).forEach(([bx, bz], i) => {
-    const [ax, az] = CORNER_TERRACE[i];
-    const at = (x: number, y: number, z: number): Point => [x, y, end * z];
-    quad(at(ax - lean, parapetFoot, az), at(bx - lean, parapetFoot, bz), at(bx, top, bz), at(ax, top, az), mats.panels);
-    for (const y of [8.82, 9.27]) strut(at(ax, y, az), at(bx, y, bz), 0.048, mats.redRail);
-    const posts = Math.ceil(Math.hypot(bx - ax, bz - az) / 2.8);
-    for (let k = 0; k < posts; k++) {
-      const t = k / posts;
-      box(0.11, 1.02, 0.11, ax + (bx - ax) * t, 8.9, end * (az + (bz - az) * t), mats.steel);
+  const pointAbove = ([x, z]: PlanPoint, y: number, inward = 0): Point => [x - inward, y, end * z];
+  for (const [from, to] of segmentsOf(CORNER_TERRACE)) {
+    const [footFrom, footTo] = [pointAbove(from, parapetFoot, lean), pointAbove(to, parapetFoot, lean)];
+    quad(footFrom, footTo, pointAbove(to, top), pointAbove(from, top), mats.panels);
+    for (const railY of [8.82, 9.27]) strut(pointAbove(from, railY), pointAbove(to, railY), 0.048, mats.redRail);
+    const posts = Math.ceil(distance(from, to) / 2.8);
+    for (let post = 0; post < posts; post++) {
+      const [x, z] = lerpPlanPoint(from, to, post / posts);
+      box(0.11, 1.02, 0.11, x, 8.9, end * z, mats.steel);
     }
-  });
+  }
 }
 
 function buildStop({ box, column, mats, station }: StationTools, addLetteringPlane: AddLetteringPlane, stop: number) {

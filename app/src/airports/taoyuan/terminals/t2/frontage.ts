@@ -5,9 +5,10 @@ import {
   type FaceOutline,
   type MergedShapes,
 } from '../../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { DistanceFlags } from '../../../../scene/contracts/drawing';
 import { p4AnnexLayout } from '../terminal-frames';
-import { BOTH_SIDES, type Side } from './layout';
+import type { Side } from './layout';
 import { createMaterials, type MaterialEntry } from './materials';
 
 const PALETTE = {
@@ -33,20 +34,17 @@ const [CENTRE_X, CENTRE_Z] = p4AnnexLayout.frontageCenter;
 const DEPTH_M = p4AnnexLayout.frontageDepth;
 const END_LEAN = 3.2 / 8.65; // how far the end faces lean back per metre of height
 
-/**
- * Converts a distance along the block to z. It is measured from the middle towards one of the two ends, which mirror
- * each other.
- */
-const endZ = (end: Side, along: number): number => CENTRE_Z + end * along;
+/** Returns the z at a distance from the block's centre towards one of its two ends, which mirror each other. */
+const zFromCentre = (end: Side, distance: number): number => CENTRE_Z + end * distance;
 
 const PAVILION = { height: 8.65, from: 52.8, to: DEPTH_M / 2, width: 14, endWidth: 11.6 };
-const UPPER_BOX = { middleX: CENTRE_X - 0.55, width: 9, from: 7.5, to: 16.3 };
-const upperFace = (y: number): number => 56 - END_LEAN * (y - UPPER_BOX.from);
+const UPPER_STOREY = { middleX: CENTRE_X - 0.55, width: 9, from: 7.5, to: 16.3 };
+const upperFaceDistance = (y: number): number => 56 - END_LEAN * (y - UPPER_STOREY.from);
 
-/** The lanes of the roads below the extension wings. They are 4 m wide and start at z = `from`. */
+/** The lanes of the roads below the extension wings. They are 4 m wide and counted from z = `from`. */
 const CROSS_LANES = [
-  { from: -146.5, islandZ: -128.5, hatched: [0, 3] },
-  { from: 110.5, islandZ: 124.5, hatched: [4, 7] },
+  { from: -146.5, islandZ: -128.5, hatchedLanes: [0, 3] },
+  { from: 110.5, islandZ: 124.5, hatchedLanes: [4, 7] },
 ];
 const LANE_M = 4;
 const DETAILS_VISIBLE_M = 2500;
@@ -73,7 +71,7 @@ export function buildT2Frontage(root: Object3D): void {
   buildBlock(tools);
   for (const end of BOTH_SIDES) {
     buildPavilion(tools, end);
-    buildUpperBox(tools, end);
+    buildUpperStorey(tools, end);
   }
   buildArrivalMedian(tools);
   buildCrossLanes(tools);
@@ -101,53 +99,56 @@ function buildBlock({ box, mats }: FrontageTools): void {
  */
 function buildPavilion({ box, hexahedron, mappedQuad, mats }: FrontageTools, end: Side): void {
   const { height, from, to, width, endWidth } = PAVILION;
-  const faceAt = (y: number) => to - END_LEAN * y;
+  const endFaceAt = (y: number) => to - END_LEAN * y;
   // x is mirrored with the end, so that the faces of both ends point outward
-  const at = (across: number, y: number, along: number) => [CENTRE_X + end * across, y, endZ(end, along)] as const;
+  const pointAt = (across: number, y: number, distance: number) =>
+    [CENTRE_X + end * across, y, zFromCentre(end, distance)] as const;
 
-  hexahedron((across, up, along) => {
+  hexahedron((across, up, outward) => {
     const y = up * height;
-    const wide = MathUtils.lerp(width, endWidth, along);
-    return at((across - 0.5) * wide, y, MathUtils.lerp(from, faceAt(y), along));
+    const widthThere = MathUtils.lerp(width, endWidth, outward);
+    return pointAt((across - 0.5) * widthThere, y, MathUtils.lerp(from, endFaceAt(y), outward));
   }, mats.slopedWall);
 
-  const terraceEnd = faceAt(height);
-  const terraceWidth = (along: number) => MathUtils.lerp(width, endWidth, (along - from) / (terraceEnd - from));
-  const terrace: FaceMapping = (along, across) => at(across * terraceWidth(along), height + 0.035, along);
+  const terraceEnd = endFaceAt(height);
+  const terraceWidthAt = (distance: number) => MathUtils.lerp(width, endWidth, (distance - from) / (terraceEnd - from));
+  const terrace: FaceMapping = (distance, across) =>
+    pointAt(across * terraceWidthAt(distance), height + 0.035, distance);
   mappedQuad(terrace, from, terraceEnd, -0.5, 0.5, mats.endTerrace);
   for (const side of BOTH_SIDES) {
-    const strip: FaceMapping = (along, across) => at(side * 0.48 * terraceWidth(along) + across, height + 0.075, along);
-    mappedQuad(strip, 53, terraceEnd, -0.015, 0.015, mats.frame);
+    const terraceEdge: FaceMapping = (distance, across) =>
+      pointAt(side * 0.48 * terraceWidthAt(distance) + across, height + 0.075, distance);
+    mappedQuad(terraceEdge, 53, terraceEnd, -0.015, 0.015, mats.frame);
   }
 
-  const grid: FaceMapping = (across, y) => at(across * endWidth, y, faceAt(y) + 0.025);
+  const endFace: FaceMapping = (across, y) => pointAt(across * endWidth, y, endFaceAt(y) + 0.025);
   for (let k = 1; k <= 7; k++) {
-    mappedQuad(grid, k / 8 - 0.501, k / 8 - 0.499, 0.1, 8.57, mats.gridLines);
-    mappedQuad(grid, -0.498, 0.498, 1.15 * k - 0.014, 1.15 * k + 0.014, mats.gridLines);
+    mappedQuad(endFace, k / 8 - 0.501, k / 8 - 0.499, 0.1, 8.57, mats.gridLines);
+    mappedQuad(endFace, -0.498, 0.498, 1.15 * k - 0.014, 1.15 * k + 0.014, mats.gridLines);
   }
 
   for (const side of BOTH_SIDES) {
     const x = CENTRE_X + side * 7.12;
-    box(0.16, 2.5, 7, x, 5.2, endZ(end, 49.2), mats.roof);
-    for (let k = 0; k < 7; k++) box(0.2, 0.08, 7, x, 4.2 + 0.35 * k, endZ(end, 49.2), mats.frame);
+    box(0.16, 2.5, 7, x, 5.2, zFromCentre(end, 49.2), mats.roof);
+    for (let k = 0; k < 7; k++) box(0.2, 0.08, 7, x, 4.2 + 0.35 * k, zFromCentre(end, 49.2), mats.frame);
   }
 }
 
 /** Adds the set-back upper storey at one end of the block, between two fins and below a roof slab. */
-function buildUpperBox(tools: FrontageTools, end: Side): void {
+function buildUpperStorey(tools: FrontageTools, end: Side): void {
   const { box, mappedQuad, mats } = tools;
-  const { middleX, width, from, to } = UPPER_BOX;
+  const { middleX, width, from, to } = UPPER_STOREY;
   const body: FaceOutline = [
     [46, from],
-    [upperFace(from), from],
-    [upperFace(to), to],
+    [upperFaceDistance(from), from],
+    [upperFaceDistance(to), to],
     [48, to],
   ];
   extrudeSide(tools, end, body, middleX, width);
 
   const createFaceMapping =
     (outwardM: number): FaceMapping =>
-    (across, y) => [middleX + end * across * width, y, endZ(end, upperFace(y) + outwardM)];
+    (across, y) => [middleX + end * across * width, y, zFromCentre(end, upperFaceDistance(y) + outwardM)];
   mappedQuad(createFaceMapping(0.035), -0.5, 0.5, from, to, mats.upperPanels);
   const grid = createFaceMapping(0.065);
   for (let k = 0; k <= 4; k++) {
@@ -161,13 +162,13 @@ function buildUpperBox(tools: FrontageTools, end: Side): void {
 
   const finTop = 16.42;
   const fin: FaceOutline = [
-    [upperFace(from) + 0.1 - 1.15, from],
-    [upperFace(from) + 0.1, from],
-    [upperFace(finTop) + 0.1, finTop],
-    [upperFace(finTop) + 0.1 - 1.15, finTop],
+    [upperFaceDistance(from) + 0.1 - 1.15, from],
+    [upperFaceDistance(from) + 0.1, from],
+    [upperFaceDistance(finTop) + 0.1, finTop],
+    [upperFaceDistance(finTop) + 0.1 - 1.15, finTop],
   ];
   for (const x of [CENTRE_X - 5.2, CENTRE_X + 4.1]) extrudeSide(tools, end, fin, x, 0.32);
-  box(9.7, 0.28, 5.8, middleX, 16.44, endZ(end, upperFace(to) - 2.5), mats.wall);
+  box(9.7, 0.28, 5.8, middleX, 16.44, zFromCentre(end, upperFaceDistance(to) - 2.5), mats.wall);
 }
 
 /** Extrudes a side view, [distance along the block, y], to a solid of the given thickness, centred on x. */
@@ -178,7 +179,7 @@ function extrudeSide(
   x: number,
   thickness: number,
 ): void {
-  const shape = new Shape(outline.map(([along, y]) => new Vector2(endZ(end, along), y)));
+  const shape = new Shape(outline.map(([along, y]) => new Vector2(zFromCentre(end, along), y)));
   const solid = new ExtrudeGeometry(shape, { depth: thickness, bevelEnabled: false });
   add(solid.rotateY(-Math.PI / 2).translate(x + thickness / 2, 0, 0), mats.wall);
 }
@@ -196,11 +197,11 @@ function buildArrivalMedian({ box, column, mats }: FrontageTools): void {
 }
 
 function buildCrossLanes({ box, column, mats }: FrontageTools): void {
-  for (const { from, islandZ, hatched } of CROSS_LANES) {
+  for (const { from, islandZ, hatchedLanes } of CROSS_LANES) {
     box(98, 0.22, 3.3, 0, 0.11, islandZ, mats.curb);
     for (const side of BOTH_SIDES) column(side * 49, 0, islandZ, 0.22, 1.65, 1.65, 14, mats.curb);
     box(106, 0.08, 32, 0, 5.18, from + 16, mats.wood);
-    for (const lane of hatched) {
+    for (const lane of hatchedLanes) {
       const z = from + LANE_M * (lane + 0.5);
       for (let x = -52; x <= 50; x += 3) box(4.8, 0.035, 0.13, x, 0.115, z, mats.paint, Math.PI / 4);
       for (let x = -49; x <= 49; x += 6) column(x, 0, z + 1.7, 0.75, 0.07, 0.1, 6, mats.bollard);

@@ -8,7 +8,6 @@ import { p4AnnexLayout } from '../terminal-frames';
 export type Side = -1 | 1;
 export const P4: Side = -1;
 export const P3: Side = 1;
-export const BOTH_SIDES: readonly Side[] = [-1, 1];
 
 export const t2Layout = Object.freeze({
   roofHeight: 34,
@@ -62,14 +61,15 @@ export const t2Layout = Object.freeze({
 } as const);
 
 /** The sloping glass façade begins at this height at the roof's edge, and descends from there at 45 degrees. */
-export const SKIRT_TOP_Y = 25.3;
-export const skirtX = (side: Side, y: number): number => (side === P4 ? t2Layout.lowerFaceTopX : 72) + SKIRT_TOP_Y - y;
+export const SLOPE_TOP_Y = 25.3;
+export const slopingFacadeX = (side: Side, y: number): number =>
+  (side === P4 ? t2Layout.lowerFaceTopX : 72) + SLOPE_TOP_Y - y;
 /**
- * Converts a height of `toothProfile` to one side. The P3 façade is shorter, so its teeth are compressed towards the
- * top.
+ * Returns the height at which a point of `toothProfile` lies on the façade of this side. The profile is drawn for the
+ * P4 side. The P3 façade is shorter, so its teeth are compressed towards the top.
  */
-export const skirtY = (side: Side, profileY: number): number =>
-  side === P4 ? profileY : SKIRT_TOP_Y - ((SKIRT_TOP_Y - profileY) * 10) / 18;
+export const slopingFacadeY = (side: Side, profileY: number): number =>
+  side === P4 ? profileY : SLOPE_TOP_Y - ((SLOPE_TOP_Y - profileY) * 10) / 18;
 
 /** The long façades of the extension wings, which meet the cross arms of the main body. */
 export const wingFacade = { footP4: 13.45, footP3: 18.1, shaftFoot: 8.85, top: 24.9, leanAtTop: 1.904 } as const;

@@ -1,5 +1,6 @@
 import { edgesOf } from '../../../../core/plan';
-import { BOTH_SIDES, t2Layout } from './layout';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
+import { t2Layout } from './layout';
 import { rectangle, type T2Tools } from './tools';
 
 const { center, size, linkCenter, linkSize, linkBase } = t2Layout.p4;

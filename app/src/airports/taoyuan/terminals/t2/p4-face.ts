@@ -1,3 +1,4 @@
+import { segmentsOf } from '../../../../core/plan';
 import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { T2Tools } from './tools';
 
@@ -25,10 +26,10 @@ const GROUND_ROAD_X = -84.19;
 const LANE_M = 3.625;
 const HALF_ROAD_M = 2 * LANE_M;
 /** Returns the x of the departures road's centre line, which isn't quite parallel to the terminal. */
-const deckEdge = (z: number): number => -84.255 - 0.00903 * z;
+const roadCentreX = (z: number): number => -84.255 - 0.00903 * z;
 
 /** The platform between the departures road and the doors. */
-export const entrancePlatform = { xRange: [deckEdge(83) + HALF_ROAD_M, -69.5], zRange: [-83, 83], top: DECK_TOP };
+export const entrancePlatform = { xRange: [roadCentreX(83) + HALF_ROAD_M, -69.5], zRange: [-83, 83], top: DECK_TOP };
 
 /**
  * Letters above the doors of the departures level, by the z of the post that carries them. Each is a list of strokes, 1
@@ -191,8 +192,8 @@ export function buildDepartureDeck(tools: T2Tools): void {
     [toX(83), 83],
     [fromX(83), 83],
   ];
-  const innerEdgeX = (z: number) => deckEdge(z) + HALF_ROAD_M;
-  const outerEdgeX = (z: number) => deckEdge(z) - HALF_ROAD_M;
+  const innerEdgeX = (z: number) => roadCentreX(z) + HALF_ROAD_M;
+  const outerEdgeX = (z: number) => roadCentreX(z) - HALF_ROAD_M;
   const addDeck = (outline: FaceOutline) => slab(outline, DECK_TOP - DECK_M, DECK_TOP, mats.base);
   addDeck(createStripAlongRoad(innerEdgeX, () => -69.5));
   addDeck(createStripAlongRoad((z) => outerEdgeX(z) - 1.65, outerEdgeX));
@@ -234,28 +235,29 @@ function addOuterRailing({ box, rail, strut, mats }: T2Tools, railX: (z: number)
   }
 }
 
-function paintRoad({ addRoadArrow, quad, mats }: T2Tools): void {
+/** Paints arrows on all lanes of both roads, and the character for "slow" on three lanes of the upper one. */
+function paintRoad(tools: T2Tools): void {
+  const { addRoadArrow } = tools;
   const laneX = (roadX: number, lane: number) => roadX - HALF_ROAD_M + LANE_M * (lane + 0.5);
   for (let lane = 0; lane < 4; lane++) {
     for (const z of [-36, 57]) {
-      addRoadArrow(laneX(deckEdge(z), lane), ROAD_PAINT_Y.deck, z, -1);
+      addRoadArrow(laneX(roadCentreX(z), lane), ROAD_PAINT_Y.deck, z, -1);
       addRoadArrow(laneX(GROUND_ROAD_X, lane), ROAD_PAINT_Y.ground, z, -1);
     }
     if (lane === 3) continue;
-    for (const z of [-45, 48]) {
-      const x = laneX(deckEdge(z), lane);
-      const pointOnRoad = (gridX: number, gridY: number): Point => [
-        x + (gridX - 5) * SLOW_GRID.x,
-        ROAD_PAINT_Y.deck,
-        z + (gridY - 5) * SLOW_GRID.z,
-      ];
-      for (const stroke of SLOW) {
-        for (let i = 1; i < stroke.length; i++) {
-          const [a, b, c, d] = strokeOutline(stroke[i - 1], stroke[i], SLOW_GRID.strokeWidth);
-          quad(pointOnRoad(...a), pointOnRoad(...b), pointOnRoad(...c), pointOnRoad(...d), mats.roof);
-        }
-      }
-    }
+    for (const z of [-45, 48]) paintSlowCharacter(tools, laneX(roadCentreX(z), lane), z);
+  }
+}
+
+function paintSlowCharacter({ quad, mats }: T2Tools, centreX: number, centreZ: number): void {
+  const pointOnRoad = (gridX: number, gridY: number): Point => [
+    centreX + (gridX - 5) * SLOW_GRID.x,
+    ROAD_PAINT_Y.deck,
+    centreZ + (gridY - 5) * SLOW_GRID.z,
+  ];
+  for (const [from, to] of SLOW.flatMap((stroke) => segmentsOf(stroke))) {
+    const [a, b, c, d] = strokeOutline(from, to, SLOW_GRID.strokeWidth);
+    quad(pointOnRoad(...a), pointOnRoad(...b), pointOnRoad(...c), pointOnRoad(...d), mats.roof);
   }
 }
 

@@ -1,19 +1,20 @@
 import { Group, Mesh } from 'three';
+import { segmentsOf } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { addGroup, BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../../scene/blocks/geometry/sliced-build';
 import type { DistanceFlags } from '../../../../scene/contracts/drawing';
 import { buildCoachStation, buildP3Face } from './coach-station';
 import { buildT2Frontage } from './frontage';
 import {
-  BOTH_SIDES,
   endFaceDistance,
   leanAt,
   P3,
   P4,
   type Side,
-  SKIRT_TOP_Y,
-  skirtX,
-  skirtY,
+  SLOPE_TOP_Y,
+  slopingFacadeX,
+  slopingFacadeY,
   t2Layout,
   wingFacade,
 } from './layout';
@@ -46,10 +47,10 @@ export type T2Terminal = { root: Group; original: Group; expansion: Group };
 
 /** Builds Terminal 2 in its own coordinates, from fixed dimensions. */
 export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
-  const root = createNamedGroup('T2 · 寬十字屋頂、折收鋼構與落地 APM 站');
-  const original = createNamedGroup('原主體 · 肥十字屋頂');
-  const expansion = createNamedGroup('兩側擴建翼樓');
-  root.add(original, expansion);
+  const root = new Group();
+  root.name = 'T2 · 寬十字屋頂、折收鋼構與落地 APM 站';
+  const original = addGroup(root, '原主體 · 肥十字屋頂');
+  const expansion = addGroup(root, '兩側擴建翼樓');
   const mats = createT2Materials();
   const body = createT2Tools(original, mats);
   const wings = createT2Tools(expansion, mats);
@@ -59,10 +60,10 @@ export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
   yield;
   buildUpperGlassRing(body);
   yield;
-  const supports: SkirtSupport[] = [];
+  const supports: FacadeSupport[] = [];
   for (const side of BOTH_SIDES) {
-    buildSkirt(body, side);
-    supports.push(...buildSkirtSupports(body, side));
+    buildSlopingFacade(body, side);
+    supports.push(...buildSlopingFacadeSupports(body, side));
     yield;
   }
   for (const side of BOTH_SIDES) buildCrossArm(body, side);
@@ -106,11 +107,8 @@ export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
   return { root, original, expansion };
 }
 
-function createNamedGroup(name: string): Group {
-  const group = new Group();
-  group.name = name;
-  return group;
-}
+/** The wing's inner end face on both sides: its z, and how far it leans towards the wing per metre of height. */
+const WING_INNER_END = { p4Z: 85.81, p3Z: 111, p3Lean: 0.28 };
 
 function buildMainRoof({ addSkylitRoofSlab }: T2Tools): void {
   const [width, depth] = t2Layout.shoulderWindowSize;
@@ -151,47 +149,53 @@ function buildUpperGlassRing({ addLatticeGlass, mats }: T2Tools): void {
   }
 }
 
-function buildSkirt({ addLatticeGlass }: T2Tools, side: Side): void {
-  const teeth = t2Layout.toothProfile.map(([z, y]): [number, number] => [z, skirtY(side, y)]);
+function buildSlopingFacade({ addLatticeGlass }: T2Tools, side: Side): void {
+  const teeth = t2Layout.toothProfile.map(([z, y]): [number, number] => [z, slopingFacadeY(side, y)]);
   const foot = teeth[0][1];
-  const cornerZ = 85 + SKIRT_TOP_Y - foot;
+  const cornerZ = 85 + SLOPE_TOP_Y - foot;
   addLatticeGlass(
-    [[-85, SKIRT_TOP_Y], [85, SKIRT_TOP_Y], [cornerZ, foot], ...teeth.reverse(), [-cornerZ, foot]],
-    (z, y, offset) => [side * (skirtX(side, y) + offset), y, z],
+    [[-85, SLOPE_TOP_Y], [85, SLOPE_TOP_Y], [cornerZ, foot], ...teeth.reverse(), [-cornerZ, foot]],
+    (z, y, offset) => [side * (slopingFacadeX(side, y) + offset), y, z],
   );
 }
 
-type SkirtSupport = { paths: Point[][]; base: Point };
+type FacadeSupport = { paths: Point[][]; base: Point };
 
 /**
  * Adds the supports of the sloping façade. Below each of its teeth, two steel legs fold inward from the corners to one
  * low base.
  */
-function buildSkirtSupports({ box, rail, strut, mats }: T2Tools, side: Side): SkirtSupport[] {
-  const { toothProfile } = t2Layout;
-  const bottom = Math.min(...toothProfile.map(([, y]) => y));
-  const cornerY = skirtY(side, bottom);
-  const cornerX = side * skirtX(side, cornerY);
-  const baseX = cornerX - side * (side === P4 ? 1.65 : 2.4);
-  const supports: SkirtSupport[] = [];
-  toothProfile.forEach(([fromZ, fromY], i) => {
-    if (fromY !== bottom || toothProfile[i + 1][1] !== bottom) return;
-    const toZ = toothProfile[i + 1][0];
-    const z = (fromZ + toZ) / 2;
+function buildSlopingFacadeSupports({ box, rail, strut, mats }: T2Tools, side: Side): FacadeSupport[] {
+  const tipY = slopingFacadeY(side, Math.min(...t2Layout.toothProfile.map(([, y]) => y)));
+  const tipX = side * slopingFacadeX(side, tipY);
+  const baseX = tipX - side * (side === P4 ? 1.65 : 2.4);
+  return findToothTips().map(([startZ, endZ]) => {
+    const z = (startZ + endZ) / 2;
     const base: Point = [baseX, 0.325, z];
     box(side === P4 ? 2.35 : 5, 0.65, 5, ...base, mats.base);
-    const [a, b] = [fromZ, toZ].map((cornerZ): Point[] => {
-      const knee: Point = [(cornerX + baseX) / 2, 3.3, z + 1.1 * Math.sign(cornerZ - z)];
-      return [[cornerX, cornerY, cornerZ], knee, [baseX, 0.7, z]];
-    });
-    rail(a, 0.22, mats.steel);
-    rail(b, 0.22, mats.steel);
-    strut(a[1], b[1], 0.14, mats.steel);
-    strut(a[0], b[1], 0.1, mats.steel);
-    strut(b[0], a[1], 0.1, mats.steel);
-    supports.push({ paths: [a, b], base });
+    const createLeg = (tipZ: number): [tip: Point, knee: Point, foot: Point] => [
+      [tipX, tipY, tipZ],
+      [(tipX + baseX) / 2, 3.3, z + 1.1 * Math.sign(tipZ - z)],
+      [baseX, 0.7, z],
+    ];
+    const [leg, otherLeg] = [createLeg(startZ), createLeg(endZ)];
+    const [[tip, knee], [otherTip, otherKnee]] = [leg, otherLeg];
+    rail(leg, 0.22, mats.steel);
+    rail(otherLeg, 0.22, mats.steel);
+    strut(knee, otherKnee, 0.14, mats.steel);
+    strut(tip, otherKnee, 0.1, mats.steel);
+    strut(otherTip, knee, 0.1, mats.steel);
+    return { paths: [leg, otherLeg], base };
   });
-  return supports;
+}
+
+/** Returns where the teeth of the façade's lower edge are lowest, as ranges of z. */
+function findToothTips(): [startZ: number, endZ: number][] {
+  const { toothProfile } = t2Layout;
+  const bottom = Math.min(...toothProfile.map(([, y]) => y));
+  return segmentsOf(toothProfile).flatMap(([[startZ, startY], [endZ, endY]]) =>
+    startY === bottom && endY === bottom ? [[startZ, endZ]] : [],
+  );
 }
 
 /** Adds the arm of the cross that leads to one wing, with glass above and a solid podium below. */
@@ -201,8 +205,8 @@ function buildCrossArm(tools: T2Tools, end: Side): void {
     [
       [-56, 13],
       [62, 13],
-      [62, SKIRT_TOP_Y],
-      [-54.096, SKIRT_TOP_Y],
+      [62, SLOPE_TOP_Y],
+      [-54.096, SLOPE_TOP_Y],
       [-54.096, 24.9],
       [-56, 13.45],
     ],
@@ -214,13 +218,13 @@ function buildCrossArm(tools: T2Tools, end: Side): void {
   if (end === 1) box(124, 12.6, 26, 0, 6.3, 98, mats.podium);
   else buildDriveway(tools);
 
-  const skirtFoot = skirtY(P3, 13);
+  const slopeFoot = slopingFacadeY(P3, 13);
   mappedPolygon(
     [
       [85, 13],
       [111, 13],
-      [111, skirtFoot],
-      [85, skirtFoot],
+      [111, slopeFoot],
+      [85, slopeFoot],
     ],
     (z, y) => [62, y, end * z],
     mats.green,
@@ -230,43 +234,45 @@ function buildCrossArm(tools: T2Tools, end: Side): void {
 
 /** Adds the glass where the sloping façade turns the corner and continues on the long side of the wing. */
 function buildArmCorner({ addLatticeGlass, mappedPolygon, mats }: T2Tools, side: Side, end: Side): void {
-  const foot = skirtY(side, 13);
-  const slopeZ = (y: number) => 85 + SKIRT_TOP_Y - y;
-  const wingZ = (y: number) =>
-    side === P4 ? 85.81 + endFaceDistance(y) : 111 + 0.28 * (Math.min(y, wingFacade.top) - wingFacade.footP3);
-  const wingX = (y: number) => 56 - leanAt(y, side === P4 ? wingFacade.footP4 : wingFacade.footP3);
+  const foot = slopingFacadeY(side, 13);
+  const mainFacadeZAt = (y: number) => 85 + SLOPE_TOP_Y - y;
+  const wingEndZAt = (y: number) =>
+    side === P4
+      ? WING_INNER_END.p4Z + endFaceDistance(y)
+      : WING_INNER_END.p3Z + WING_INNER_END.p3Lean * (Math.min(y, wingFacade.top) - wingFacade.footP3);
+  const wingSideXAt = (y: number) => 56 - leanAt(y, side === P4 ? wingFacade.footP4 : wingFacade.footP3);
   const levels = side === P4 ? [foot, wingFacade.footP4, wingFacade.top] : [foot, wingFacade.top];
-  levels.push(SKIRT_TOP_Y);
+  levels.push(SLOPE_TOP_Y);
 
   addLatticeGlass(
     [
-      [62, SKIRT_TOP_Y],
-      [skirtX(side, SKIRT_TOP_Y), SKIRT_TOP_Y],
-      [skirtX(side, foot), foot],
+      [62, SLOPE_TOP_Y],
+      [slopingFacadeX(side, SLOPE_TOP_Y), SLOPE_TOP_Y],
+      [slopingFacadeX(side, foot), foot],
       [62, foot],
     ],
-    (x, y, offset) => [side * x, y, end * (slopeZ(y) + offset)],
+    (x, y, offset) => [side * x, y, end * (mainFacadeZAt(y) + offset)],
   );
   addLatticeGlass(
     [
-      [slopeZ(foot), foot],
-      [slopeZ(SKIRT_TOP_Y), SKIRT_TOP_Y],
-      ...levels.map((y): [number, number] => [wingZ(y), y]).reverse(),
+      [mainFacadeZAt(foot), foot],
+      [mainFacadeZAt(SLOPE_TOP_Y), SLOPE_TOP_Y],
+      ...levels.map((y): [number, number] => [wingEndZAt(y), y]).reverse(),
     ],
     (z, y, offset) => [side * (62 + offset), y, end * z],
   );
   levels.slice(1).forEach((top, i) => {
     const bottom = levels[i];
     const face: [number, number][] = [
-      [wingX(bottom), bottom],
+      [wingSideXAt(bottom), bottom],
       [62, bottom],
       [62, top],
-      [wingX(top), top],
+      [wingSideXAt(top), top],
     ];
-    if (top === SKIRT_TOP_Y) mappedPolygon(face, (x, y) => [side * x, y, end * wingZ(y)], mats.steel);
-    else addLatticeGlass(face, (x, y, offset) => [side * x, y, end * (wingZ(y) + offset)]);
+    if (top === SLOPE_TOP_Y) mappedPolygon(face, (x, y) => [side * x, y, end * wingEndZAt(y)], mats.steel);
+    else addLatticeGlass(face, (x, y, offset) => [side * x, y, end * (wingEndZAt(y) + offset)]);
   });
-  const stripEnd = wingZ(SKIRT_TOP_Y);
+  const stripEnd = wingEndZAt(SLOPE_TOP_Y);
   mappedPolygon(
     [
       [54, 111],
@@ -274,7 +280,7 @@ function buildArmCorner({ addLatticeGlass, mappedPolygon, mats }: T2Tools, side:
       [62, stripEnd],
       [54, stripEnd],
     ],
-    (x, z) => [side * x, SKIRT_TOP_Y, end * z],
+    (x, z) => [side * x, SLOPE_TOP_Y, end * z],
     mats.roof,
   );
 }

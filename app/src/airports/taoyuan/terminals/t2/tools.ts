@@ -1,5 +1,5 @@
 import type { Material, Object3D } from 'three';
-import { boundsOf, edgesOf, pointInPolygon } from '../../../../core/plan';
+import { boundsOf, edgesOf, pointInPolygon, segmentsOf } from '../../../../core/plan';
 import {
   createMergedShapes,
   type FaceOutline,
@@ -103,21 +103,19 @@ export const rectangle = (centreA: number, centreB: number, sizeA: number, sizeB
   [centreA - sizeA / 2, centreB + sizeB / 2],
 ];
 
-/** Returns the ranges of v in which the line u = u0 + slope · v is inside an outline. */
-function findSpansInside(outline: FaceOutline, u0: number, slope: number): [from: number, to: number][] {
+/** Returns the ranges of v in which the line u = startU + slope · v is inside an outline. */
+function findSpansInside(outline: FaceOutline, startU: number, slope: number): [from: number, to: number][] {
   const crossings: number[] = [];
-  for (const [[au, av], [bu, bv]] of edgesOf(outline)) {
-    const a = au - slope * av - u0;
-    const b = bu - slope * bv - u0;
-    if (Math.abs(b - a) < 1e-8 || a * b > 0) continue;
-    crossings.push(av + ((bv - av) * a) / (a - b));
+  const distanceFromLine = ([u, v]: FaceOutline[number]) => u - slope * v - startU;
+  for (const [from, to] of edgesOf(outline)) {
+    const [fromDistance, toDistance] = [distanceFromLine(from), distanceFromLine(to)];
+    const isParallel = Math.abs(toDistance - fromDistance) < 1e-8;
+    if (isParallel || fromDistance * toDistance > 0) continue;
+    crossings.push(from[1] + ((to[1] - from[1]) * fromDistance) / (fromDistance - toDistance));
   }
-  crossings.sort((a, b) => a - b);
-  const spans: [number, number][] = [];
-  for (let i = 1; i < crossings.length; i++) {
-    const [from, to] = [crossings[i - 1], crossings[i]];
+  crossings.sort((one, other) => one - other);
+  return segmentsOf(crossings).filter(([from, to]) => {
     const middle = (from + to) / 2;
-    if (to - from > 0.001 && pointInPolygon(outline, u0 + slope * middle, middle)) spans.push([from, to]);
-  }
-  return spans;
+    return to - from > 0.001 && pointInPolygon(outline, startU + slope * middle, middle);
+  }) as [number, number][];
 }

@@ -2,7 +2,7 @@ import type { FaceOutline } from '../../../../scene/blocks/geometry/merged-shape
 import type { Side } from './layout';
 import type { WingTools } from './wings';
 
-/** [x, u] of the annex, from the wing's wall and back to it. */
+/** Outline of the annex as [x, distance from the wing's centre along z]. It starts and ends at the wing's wall. */
 const OUTLINE: FaceOutline = [
   [52.8, -30],
   [71.6, -30],

@@ -1,4 +1,5 @@
 import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import { endFaceDistance, innerEndFaceDistance, P3, type Side, wingFacade } from './layout';
 import type { WingTools } from './wings';
 
@@ -12,7 +13,7 @@ const LIFTS_U = [-19.833, -15.5, -11.167];
  * frame.
  */
 export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side, facade: FaceMapping): void {
-  const { box, addDoubleGlass, mappedPolygon, rail, strut, mats, wing } = tools;
+  const { box, addDoubleGlass, mappedPolygon, strut, mats, wing } = tools;
   const zAt = (u: number) => wingZ + side * u;
   const createFaceMapping =
     (outwardM: number): FaceMapping =>
@@ -51,19 +52,7 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
   box(0.15, 4.42, 32, -53.32, 11.06, zAt(levelU), wing.departureGlass);
   for (let u = SHAFT.to; u <= 23; u += 2) box(0.12, 4.42, 0.09, -53.45, 11.06, zAt(u), mats.steel);
 
-  const frontFace = createFaceMapping(0.16);
-  const shaftFront = (u: number): Point => [-56.5, FOOT, zAt(u)];
-  const foot = [
-    frontFace(innerEndFaceDistance(FOOT), FOOT),
-    frontFace(SHAFT.from, FOOT),
-    shaftFront(SHAFT.from),
-    shaftFront(SHAFT.to),
-    frontFace(SHAFT.to, FOOT),
-    frontFace(endFaceDistance(FOOT), FOOT),
-    frontFace(endFaceDistance(TOP), TOP),
-  ];
-  rail(foot, 0.23, mats.gold);
-  strut(foot[0], frontFace(innerEndFaceDistance(TOP), TOP), 0.23, mats.gold);
+  addGoldFrame(tools, createFaceMapping(0.16), zAt);
 
   const fasciaTop = 25.42;
   const fascia: FaceOutline = [
@@ -75,21 +64,42 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
   mappedPolygon(fascia, (u, y) => (y === TOP ? face(u, y) : [-55, y, zAt(u)]), mats.steel);
 }
 
+/** Adds the gold frame in front of the façade: along its foot, where it follows the lift shaft, and up both ends. */
+function addGoldFrame({ rail, strut, mats }: WingTools, pointOnFront: FaceMapping, zAt: (u: number) => number): void {
+  const pointOnShaft = (u: number): Point => [-56.5, FOOT, zAt(u)];
+  const innerFoot = pointOnFront(innerEndFaceDistance(FOOT), FOOT);
+  const footAndOuterEnd = [
+    innerFoot,
+    pointOnFront(SHAFT.from, FOOT),
+    pointOnShaft(SHAFT.from),
+    pointOnShaft(SHAFT.to),
+    pointOnFront(SHAFT.to, FOOT),
+    pointOnFront(endFaceDistance(FOOT), FOOT),
+    pointOnFront(endFaceDistance(TOP), TOP),
+  ];
+  rail(footAndOuterEnd, 0.23, mats.gold);
+  strut(innerFoot, pointOnFront(innerEndFaceDistance(TOP), TOP), 0.23, mats.gold);
+}
+
 function buildLifts({ box, mats, wing }: WingTools, zAt: (u: number) => number): void {
   const height = TOP - SHAFT_FOOT;
   const middle = (SHAFT.from + SHAFT.to) / 2;
   box(0.15, height, SHAFT.to - SHAFT.from, -53.22, SHAFT_FOOT + height / 2, zAt(middle), mats.dark);
-  for (const u of LIFTS_U) {
-    const z = zAt(u);
-    for (const du of [-1.1, 1.1]) box(0.13, height, 0.11, -54.2, SHAFT_FOOT + height / 2, zAt(u + du), wing.liftFrame);
+  const addGuideRail = (u: number) => box(0.13, height, 0.11, -54.2, SHAFT_FOOT + height / 2, zAt(u), wing.liftFrame);
+  const addCabin = (z: number) => {
     box(1.55, 2.35, 2.65, -54.35, 20.5, z, wing.liftFrame);
     box(0.08, 1.42, 2.27, -55.15, 20.62, z, wing.departureGlass);
     for (const y of [19.35, 21.65]) box(1.7, 0.15, 2.82, -54.35, y, z, mats.frame);
-    for (const du of [-0.86, 0.86]) {
-      box(0.1, 0.86, 0.1, -54.8, 22.14, zAt(u + du), mats.frame);
-      box(0.06, 2.3, 0.06, -54.8, 23.75, zAt(u + du), mats.steel);
-    }
-    box(0.3, 0.16, 1.98, -54.8, 22.59, z, wing.liftFrame);
+  };
+  const addRope = (u: number) => {
+    box(0.1, 0.86, 0.1, -54.8, 22.14, zAt(u), mats.frame);
+    box(0.06, 2.3, 0.06, -54.8, 23.75, zAt(u), mats.steel);
+  };
+  for (const u of LIFTS_U) {
+    for (const side of BOTH_SIDES) addGuideRail(u + side * 1.1);
+    addCabin(zAt(u));
+    for (const side of BOTH_SIDES) addRope(u + side * 0.86);
+    box(0.3, 0.16, 1.98, -54.8, 22.59, zAt(u), wing.liftFrame); // connects the ropes
   }
 }
 

@@ -1,6 +1,7 @@
 import { MathUtils } from 'three';
 import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES, innerEndFaceDistance, leanAt, P3, P4, type Side, wingFacade } from './layout';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
+import { innerEndFaceDistance, leanAt, P3, P4, type Side, wingFacade } from './layout';
 import { createMaterials, type MaterialEntry } from './materials';
 import { rectangle, type T2Tools } from './tools';
 import { buildWingAnnex } from './wing-annex';
@@ -55,8 +56,8 @@ const PORTALS: Record<
 };
 
 /**
- * x of the boundaries between the podium's blocks. The wall at the end of the people mover's track stands just outside
- * the track.
+ * x of the boundaries between the podium's blocks. The people mover's track ends at −20. The third boundary lies 2 cm
+ * beyond that, so that the wall there does not stand in the track.
  */
 const PODIUM_CUTS_X = [-HALF_WIDTH_M, -48.5, -20.02, HALF_WIDTH_M];
 
@@ -150,18 +151,17 @@ const END_WALL_PANELS: Record<'inner' | 'outer', readonly { from: number; to: nu
  */
 function buildEndWall({ mappedPolygon, strut, mats }: WingTools, side: Side, end: Side): void {
   const { footP3: foot, footP4, top: facadeTop } = wingFacade;
-  const outer = end === 1;
+  const isOuter = end === 1;
   const mapping: FaceMapping = (x, y) => {
     const rise = (y - foot) / (facadeTop - foot);
     const towardsP4 = MathUtils.clamp((-11 - x) / 20, 0, 1);
     const lean = leanAt(y, foot);
     const loweredY = y - (foot - footP4) * towardsP4 * (1 - rise);
-    const u = outer
-      ? MathUtils.lerp(23, 27.096, rise)
-      : MathUtils.lerp(-29 + lean, innerEndFaceDistance(loweredY), towardsP4);
-    return [x * (1 - lean / 56), loweredY, side * (WING_CENTRE_Z + u)];
+    const outerEndU = MathUtils.lerp(23, 27.096, rise);
+    const innerEndU = MathUtils.lerp(-29 + lean, innerEndFaceDistance(loweredY), towardsP4);
+    return [x * (1 - lean / 56), loweredY, side * (WING_CENTRE_Z + (isOuter ? outerEndU : innerEndU))];
   };
-  for (const { from, to, top } of END_WALL_PANELS[outer ? 'outer' : 'inner']) {
+  for (const { from, to, top } of END_WALL_PANELS[isOuter ? 'outer' : 'inner']) {
     const panel: FaceOutline = [
       [from, foot],
       [to, foot],
@@ -169,35 +169,35 @@ function buildEndWall({ mappedPolygon, strut, mats }: WingTools, side: Side, end
       [from, top],
     ];
     mappedPolygon(panel, mapping, mats.green);
-    if (!outer) continue;
+    if (!isOuter) continue;
     for (const y of [19.8, 21.5, 23.2]) strut(mapping(from, y), mapping(to, y), 0.12, mats.frame);
     for (let x = from + 4.6; x < to; x += 4.6) strut(mapping(x, foot), mapping(x, top), 0.14, mats.frame);
   }
 }
 
 function buildRoof({ addSkylitRoofSlab, box, strut, mats }: WingTools, side: Side): void {
-  const z = (u: number) => side * (WING_CENTRE_Z + u);
+  const zAt = (u: number) => side * (WING_CENTRE_Z + u);
   const outline: FaceOutline = [
-    [-55, z(-28)],
-    [55, z(-28)],
-    [55, z(28)],
-    [-50, z(28)],
-    [-55, z(27.096)],
+    [-55, zAt(-28)],
+    [55, zAt(-28)],
+    [55, zAt(28)],
+    [-50, zAt(28)],
+    [-55, zAt(27.096)],
   ];
   const opening = side === -1 ? rectangle(4, -165, 30, 5) : rectangle(1, 164, 30, 6);
-  addSkylitRoofSlab(outline, 25.7, [rectangle(0, z(0), 16, 14)], [opening]);
-  for (let x = -7.5; x <= 7.5; x++) box(0.18, 0.12, 14, x, 25.1, z(0), mats.frame);
+  addSkylitRoofSlab(outline, 25.7, [rectangle(0, zAt(0), 16, 14)], [opening]);
+  for (let x = -7.5; x <= 7.5; x++) box(0.18, 0.12, 14, x, 25.1, zAt(0), mats.frame);
 
   const trimY = 25.6;
-  box(0.5, 0.65, 56, 55, trimY, z(0), mats.gold);
-  box(0.5, 0.42, 55.096, -55, trimY, z((27.096 - 28) / 2), mats.gold);
-  strut([-55, trimY, z(27.096)], [-50, trimY, z(28)], 0.22, mats.gold);
-  box(110, 0.65, 0.5, 0, trimY, z(-28), mats.gold);
+  box(0.5, 0.65, 56, 55, trimY, zAt(0), mats.gold);
+  box(0.5, 0.42, 55.096, -55, trimY, zAt((27.096 - 28) / 2), mats.gold);
+  strut([-55, trimY, zAt(27.096)], [-50, trimY, zAt(28)], 0.22, mats.gold);
+  box(110, 0.65, 0.5, 0, trimY, zAt(-28), mats.gold);
   for (const [from, to] of [
     [-50, -12],
     [20, 55],
   ]) {
-    box(to - from, 0.65, 0.5, (from + to) / 2, trimY, z(28), mats.gold);
+    box(to - from, 0.65, 0.5, (from + to) / 2, trimY, zAt(28), mats.gold);
   }
 }
 
@@ -223,21 +223,33 @@ function buildPodium({ box, mats }: WingTools, side: Side, portals: readonly Pod
   });
 }
 
-function buildStoreys({ box, mats, wing }: WingTools, side: Side): void {
-  const z = (u: number) => side * (WING_CENTRE_Z + u);
-  box(106, 3, 60, 0, 6.8, z(0), mats.podium);
-  for (const y of [8.5, 13.2, 17.7]) box(106, 0.4, 60, 0, y, z(0), mats.roof);
-
-  for (const y of [10.8, 15.3]) box(0.16, 3.2, 59, HALF_WIDTH_M, y, z(0), mats.green);
-  for (const y of [8.9, 12.9, 17.2]) box(0.25, 0.9, 60, HALF_WIDTH_M, y, z(0), mats.podium);
-
-  box(0.16, 4.6, 7.5, -HALF_WIDTH_M, 11.15, z(-25.75), mats.green);
-  box(0.18, 4.6, 7, -HALF_WIDTH_M, 11.15, z(26.5), mats.podium);
-  box(0.08, 1.1, 5.8, -53.12, 11.35, z(26.5), wing.shadow);
-  box(0.25, 0.9, 60, -HALF_WIDTH_M, 8.65, z(0), mats.podium);
+function buildStoreys(tools: WingTools, side: Side): void {
+  const { box, mats } = tools;
+  const zAt = (u: number) => side * (WING_CENTRE_Z + u);
+  box(106, 3, 60, 0, 6.8, zAt(0), mats.podium);
+  for (const floorY of [8.5, 13.2, 17.7]) box(106, 0.4, 60, 0, floorY, zAt(0), mats.roof);
+  addP3Wall(tools, zAt);
+  addP4Wall(tools, zAt);
 
   for (const end of BOTH_SIDES) {
-    box(106, 9.2, 0.4, 0, 13.1, z(end * HALF_DEPTH_M), mats.podium);
-    box(100, 2.5, 0.15, 0, 15.1, z(end * (HALF_DEPTH_M + 0.28)), mats.green);
+    box(106, 9.2, 0.4, 0, 13.1, zAt(end * HALF_DEPTH_M), mats.podium);
+    box(100, 2.5, 0.15, 0, 15.1, zAt(end * (HALF_DEPTH_M + 0.28)), mats.green);
   }
+}
+
+/** Adds two rows of windows between solid bands. */
+function addP3Wall({ box, mats }: WingTools, zAt: (u: number) => number): void {
+  for (const y of [10.8, 15.3]) box(0.16, 3.2, 59, HALF_WIDTH_M, y, zAt(0), mats.green);
+  for (const y of [8.9, 12.9, 17.2]) box(0.25, 0.9, 60, HALF_WIDTH_M, y, zAt(0), mats.podium);
+}
+
+/**
+ * Adds the wall on both sides of the lift façade: glass at its inner end, and a solid part with a window at its outer
+ * end.
+ */
+function addP4Wall({ box, mats, wing }: WingTools, zAt: (u: number) => number): void {
+  box(0.16, 4.6, 7.5, -HALF_WIDTH_M, 11.15, zAt(-25.75), mats.green);
+  box(0.18, 4.6, 7, -HALF_WIDTH_M, 11.15, zAt(26.5), mats.podium);
+  box(0.08, 1.1, 5.8, -53.12, 11.35, zAt(26.5), wing.shadow);
+  box(0.25, 0.9, 60, -HALF_WIDTH_M, 8.65, zAt(0), mats.podium);
 }

@@ -1,0 +1,21 @@
+import { type BufferGeometry, Group, type Material, Mesh, type Object3D } from 'three';
+
+/** Factors for the positions of parts that stand on both sides, or at both ends, of something. */
+export const BOTH_SIDES = [-1, 1] as const;
+
+export function addGroup(parent: Object3D, name = '', userData: Object3D['userData'] = {}): Group {
+  const group = new Group();
+  group.name = name;
+  group.userData = userData;
+  parent.add(group);
+  return group;
+}
+
+/** Adds a mesh that receives shadows and casts none, such as a surface on the ground. */
+export function addSurface(parent: Object3D, name: string, geometry: BufferGeometry, material: Material): Mesh {
+  const mesh = new Mesh(geometry, material);
+  mesh.name = name;
+  mesh.receiveShadow = true;
+  parent.add(mesh);
+  return mesh;
+}
