@@ -1,7 +1,7 @@
 import { createNotice } from '../journeys/notice';
 import { currentRuntime } from '../runtime/runtime-object';
 import { hasSavedGuidance } from './guidance/session-record';
-import { takeEntryClick } from './page/entry-button';
+import { claimTransportButtonClick } from './page/entry-button';
 import type { PageContext } from './page/session';
 
 export type TransportOptions = {
@@ -57,7 +57,7 @@ export async function bindTransport(
    * user has opened another page since.
    */
   function onEntryClick(event: MouseEvent): void {
-    const button = takeEntryClick(event);
+    const button = claimTransportButtonClick(event);
     if (!button || tappedButton) return;
     tappedButton = button;
     void loadPageAndRun(() => {

@@ -16,7 +16,7 @@ export type PlannedRide = {
 export type FlatPoint = [eastM: number, northM: number];
 
 /** Distance from the nearest point that the vehicle can pass, and the distance travelled up to there. */
-export type PathProgress = { distanceM: number; travelledM: number };
+export type PathProgress = { offPathM: number; travelledM: number };
 
 export type PlannedPath = ReturnType<typeof createPlannedPath>;
 
@@ -36,7 +36,7 @@ export function createPlannedPath(
   const lengthM = segmentLengthsM.reduce((sum, segmentM) => sum + segmentM, 0);
 
   function measureProgress([east, north]: FlatPoint): PathProgress {
-    const progress = { distanceM: 0, travelledM: 0 };
+    const progress = { offPathM: 0, travelledM: 0 };
     let nearestM = Number.POSITIVE_INFINITY;
     let passedM = 0;
     let start: FlatPoint = [points[0]![0] - east, points[0]![1] - north];
@@ -48,7 +48,7 @@ export function createPlannedPath(
       if (distance < nearestM) {
         nearestM = distance;
         const toSegmentEndM = Math.hypot(...end);
-        progress.distanceM = Math.max(
+        progress.offPathM = Math.max(
           0,
           (Math.hypot(...start) + toSegmentEndM - detourRatio * segmentM) / 2 - MAP_TOLERANCE_M,
         );

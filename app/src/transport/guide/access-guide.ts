@@ -37,7 +37,7 @@ export const guideTerminal = (icao: unknown, id: unknown): TransportTerminal | u
 export const guideItem = (icao: unknown, id: unknown): TransportGuideItem | undefined =>
   guideAirport(icao)?.items.find((item) => item.id === id);
 
-export const isPublicEntry = (id: unknown): boolean => id === 'rail' || id === 'bus';
+export const isPublicTransportId = (id: unknown): boolean => id === 'rail' || id === 'bus';
 
 /** The airport's items, with one for all public transport: the metro if there is one, otherwise the bus. */
 export const selectableItems = (icao: string): TransportGuideItem[] =>

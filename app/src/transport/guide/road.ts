@@ -14,7 +14,7 @@ export type RoadState = Pick<
 >;
 
 /** A terminal hall, taxi stand or car park. `query` is the search text for the external map app. */
-export type RoadPoint = { title: string; location: string; query: string };
+export type AirportEndOfDrive = { title: string; location: string; query: string };
 
 /** Free spaces of an airport's car parks. `updatedAt` is in epoch ms. No source provides this yet. */
 export type ParkingAvailability = {
@@ -25,8 +25,8 @@ export type ParkingAvailability = {
 const PARKING_AGE_LIMITS_MS = { min: -60_000, max: 300_000 };
 const TAXI_STAND = '計程車乘車處';
 
-export const isRoadEntry = (id: unknown): boolean => id === 'drive' || id === 'taxi';
-export const isRoadTransport = (item: TransportGuideItem | undefined): boolean => isRoadEntry(item?.id);
+export const isRoadTransportId = (id: unknown): boolean => id === 'drive' || id === 'taxi';
+export const isRoadTransport = (item: TransportGuideItem | undefined): boolean => isRoadTransportId(item?.id);
 
 export const drivePurpose = (state: Pick<RoadState, 'drivePurpose' | 'place'>): 'hall' | 'parking' =>
   state.drivePurpose === 'parking' || (!state.drivePurpose && state.place) ? 'parking' : 'hall';
@@ -35,7 +35,7 @@ export const usesCarPark = (state: RoadState, item: TransportGuideItem): boolean
   item.id === 'drive' && drivePurpose(state) === 'parking';
 
 /** The point at the airport where the trip begins or ends, or null until terminal and car park are chosen. */
-export function roadPoint(state: RoadState, item: TransportGuideItem): RoadPoint | null {
+export function roadPoint(state: RoadState, item: TransportGuideItem): AirportEndOfDrive | null {
   const terminal = guideTerminal(state.airport, state.terminal);
   if (!terminal) return null;
   if (usesCarPark(state, item)) {

@@ -221,7 +221,7 @@ export function createTransportBasemap(
     showHeading(bearing);
     isFollowing = state.following;
     if (isFollowing) {
-      shouldZoomIn ||= state.initial;
+      shouldZoomIn ||= state.isFirstFix;
       centreOnUser(fix, shouldZoomIn);
     } else if (!hasShownUser && !hasUserMovedMap && !airport) {
       hasShownUser = true;

@@ -58,7 +58,7 @@ export function createLocationFollower({
       return;
     }
     lastFix = fix;
-    const state = { following, initial: isFirstFix && following };
+    const state = { following, isFirstFix: isFirstFix && following };
     isFirstFix = false;
     onFix(fix, state);
     report();

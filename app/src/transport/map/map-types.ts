@@ -36,8 +36,8 @@ export type RouteMapPreview = { sections: readonly RouteSection[]; stops: readon
 
 export type TransportMapUpdate = { airport: string; sections: readonly RouteSection[]; stops: readonly RouteStop[] };
 
-/** `initial` marks the first position since following began. The map then zooms in. */
-export type FollowState = { following: boolean; initial: boolean };
+/** `isFirstFix` marks the first position since following began. The map then zooms in. */
+export type FollowState = { following: boolean; isFirstFix: boolean };
 
 /** Interface of both the web map and the native map. */
 export type TransportRouteMap = {

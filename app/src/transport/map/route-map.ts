@@ -98,8 +98,8 @@ export function createTransportRouteMap(
 
   function onFix(fix: PositionFix, follow: FollowState): void {
     // the street map is still to be loaded, and should zoom in then
-    const isZoomPending = !basemap && user?.follow.initial;
-    user = { fix, follow: isZoomPending ? { ...follow, initial: true } : follow };
+    const isZoomPending = !basemap && user?.follow.isFirstFix;
+    user = { fix, follow: isZoomPending ? { ...follow, isFirstFix: true } : follow };
     basemap?.position(fix, follow);
     compass.sync(fix);
     clearTimeout(positionExpiryTimer);

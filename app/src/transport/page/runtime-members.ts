@@ -3,7 +3,7 @@ import { isCargoFlight } from '../../flights/flight-status-text';
 import type { FlightDetailCapture, JourneyFlightItem } from '../../journeys/journey-state';
 import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
 import { guideAirport, liveTerminalId, transportModeForFlight } from '../guide/access-guide';
-import { takeEntryClick } from './entry-button';
+import { claimTransportButtonClick } from './entry-button';
 import { PAGE_NAME, type PageContext } from './session';
 import { type OpeningOptions, pickTabState, type TransportCapture } from './state';
 import type { PageView } from './view';
@@ -131,7 +131,7 @@ export function installRuntimeMembers(
   document.dispatchEvent(new Event('airport-guidance-change'));
 
   function onEntryClick(event: MouseEvent): void {
-    const button = takeEntryClick(event);
+    const button = claimTransportButtonClick(event);
     if (!button) return;
     session.returnFocus = button;
     view.open();

@@ -6,7 +6,7 @@ import {
   guideAirport,
   guideItem,
   guideTerminal,
-  isPublicEntry,
+  isPublicTransportId,
   selectableItems,
   transportAirports,
   transportAirportsForFlight,
@@ -15,7 +15,7 @@ import {
 import { DESTINATION_FIELD_ID } from '../guide/controls';
 import { journeyDestinations } from '../guide/guide-texts';
 import { transportItemMarkup, transportItemsMarkup } from '../guide/item-markup';
-import { isRoadEntry } from '../guide/road';
+import { isRoadTransportId } from '../guide/road';
 import type { RailPlannerContext } from '../planner/planner-types';
 import { offersJourneys } from '../planner/trip';
 import { attachTransportFooter, detachTransportFooter } from './footer';
@@ -53,7 +53,7 @@ function createPlannerContext(state: TransportState): RailPlannerContext {
 }
 
 const findPublicTransportEntry = (airport: string): string | undefined =>
-  selectableItems(airport).find(({ id }) => isPublicEntry(id))?.id;
+  selectableItems(airport).find(({ id }) => isPublicTransportId(id))?.id;
 
 /** Selects a default means of transport and an only terminal, and drops a car park of another terminal. */
 function completeChoices(state: TransportState): void {
@@ -106,7 +106,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     }
     if (session.roadCardShown && isGuidanceShown() && guidance.summary?.phase !== 'approach') hideRoadCard();
     if (awaitsFlight(state)) session.routesShown = false;
-    else if (isRoadEntry(state.entry)) session.routesShown ||= !isGuidanceShown();
+    else if (isRoadTransportId(state.entry)) session.routesShown ||= !isGuidanceShown();
     else session.routesShown &&= planner.hasPlans && planner.matchesContext(createPlannerContext(state));
   }
 
@@ -114,17 +114,17 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const hasPlanner =
       metroGuidanceAirports.includes(state.airport) ||
       offersJourneys(createPlannerContext(state), session.journeyCapabilities);
-    return hasPlanner && isPublicEntry(state.entry) && !awaitsFlight(state) && !isGuidanceShown();
+    return hasPlanner && isPublicTransportId(state.entry) && !awaitsFlight(state) && !isGuidanceShown();
   }
 
   function bodyMarkup(state: TransportState): string {
     if (isGuidanceShown()) return parts.guidance.render();
     const item = guideItem(
       state.airport,
-      isPublicEntry(state.entry) ? findPublicTransportEntry(state.airport) : state.entry,
+      isPublicTransportId(state.entry) ? findPublicTransportEntry(state.airport) : state.entry,
     );
     if (!item) return transportItemsMarkup(state);
-    if (!isPublicEntry(item.id)) return transportItemMarkup(state, item);
+    if (!isPublicTransportId(item.id)) return transportItemMarkup(state, item);
     return (session.routesShown ? '' : transportItemMarkup(state, item)) + BUS_GUIDE;
   }
 
@@ -247,7 +247,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       session.routesShown = parts.planner.hasPlans;
     } else if (state && session.routesShown) {
       session.routesShown = false;
-      if (isRoadEntry(state.entry)) state.entry = findPublicTransportEntry(state.airport) ?? state.entry;
+      if (isRoadTransportId(state.entry)) state.entry = findPublicTransportEntry(state.airport) ?? state.entry;
     } else return false;
     elements.clearMessages();
     rebuild(0);

@@ -40,7 +40,7 @@ export type PlannerState = {
   offline: boolean;
   boarding: string;
   /** Whether the user chose the boarding station. Positions then don't change it. */
-  isBoardingManual: boolean;
+  isBoardingStationFixed: boolean;
   isBoardingEditable: boolean;
   /** Chosen by the user for trips from the airport. In the other direction it is the airport's station. */
   destination: string;
@@ -60,7 +60,7 @@ export const createPlannerState = (): PlannerState => ({
   loadingCatalog: false,
   offline: false,
   boarding: '',
-  isBoardingManual: false,
+  isBoardingStationFixed: false,
   isBoardingEditable: false,
   destination: '',
   nearby: [],
@@ -78,7 +78,7 @@ export type PlanButton = { label: string; disabled: boolean; waiting: boolean };
 
 /** Plans complete journeys to the airport instead of trips between metro stations, where the server supports that. */
 export type JourneysMode = {
-  readonly applies: boolean;
+  readonly isInUse: boolean;
   readonly hasPreview: boolean;
   readonly planButton: PlanButton;
   /** Markup of the button that switches between the two kinds of planning. */

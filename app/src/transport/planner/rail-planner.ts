@@ -10,7 +10,12 @@ import {
 } from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { type BoardRequest, boardCaption, createDepartureBoard, departureBoardMarkup } from './departure-board';
+import {
+  createDepartureBoard,
+  type DeparturesRequest,
+  departureBoardMarkup,
+  departuresCaption,
+} from './departure-board';
 import { createStationLocator } from './locating';
 import { itineraryOptionsMarkup, OFFLINE_PLAN_TEXT } from './markup';
 import { type ChosenOrigin, createOriginPicker } from './origin-picker';
@@ -59,8 +64,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   let infoDialog: RouteInfoDialog | undefined;
 
   const isWorking = () => isActive && isPageVisible();
-  const isJourneysMode = (): boolean => journeys?.applies === true;
-  const isOriginMode = () => context?.mode === 'to' && (origin.enabled || isJourneysMode());
+  const plansMixedTrips = (): boolean => journeys?.isInUse === true;
+  const showsOriginPicker = () => context?.mode === 'to' && (origin.enabled || plansMixedTrips());
 
   const origin = createOriginPicker({
     searchPlace: options.searchPlace,
@@ -72,10 +77,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     onChange: onOriginChange,
     onRender: render,
   });
-  const locator = createStationLocator({ state, origin, isOriginMode, onStation: setBoarding, render });
+  const locator = createStationLocator({ state, origin, showsOriginPicker, onStation: setBoarding, render });
   const board = createDepartureBoard({
     client,
-    getRequest: () => (isWorking() && !journeys?.hasPreview ? getBoardRequest() : null),
+    getRequest: () => (isWorking() && !journeys?.hasPreview ? getDeparturesRequest() : null),
     onChange: render,
   });
   const card = createStationCard(state, origin, options.terminalSelect);
@@ -99,10 +104,11 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   // ── Drawing ──
 
-  function getBoardRequest(): BoardRequest | null {
-    const { catalog, boarding } = state;
-    if (!context || !catalog || !boarding || context.referenceOnly || (isJourneysMode() && origin.enabled)) return null;
-    return { catalog, boarding, destination: destinationOf(context, state) };
+  function getDeparturesRequest(): DeparturesRequest | null {
+    const { catalog, boarding: boardingStationId } = state;
+    if (!context || !catalog || !boardingStationId || context.referenceOnly || (plansMixedTrips() && origin.enabled))
+      return null;
+    return { catalog, boardingStationId, destinationStationId: destinationOf(context, state) };
   }
 
   function resultsMarkup(trip: RailPlannerContext): string {
@@ -118,19 +124,19 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function drawTimeDependentParts(trip: RailPlannerContext): void {
     const { busy } = state;
     card.drawPlanButton(
-      journeys?.applies
+      journeys?.isInUse
         ? journeys.planButton
         : { label: busy ? '正在規劃…' : '規劃行程', disabled: busy, waiting: false },
     );
     card.drawOriginStatus();
     view.drawResults(resultsMarkup(trip));
-    if (getBoardRequest()) view.drawBoard(departureBoardMarkup(board.entries, state.boarding));
+    if (getDeparturesRequest()) view.drawBoard(departureBoardMarkup(board.entries, state.boarding));
   }
 
   function render(): void {
     if (!context || !isActive) return;
     const { catalog, plan, selected, busy, loadingCatalog } = state;
-    const boardRequest = getBoardRequest();
+    const boardRequest = getDeparturesRequest();
     options.onMap?.({
       airport: context.airport,
       context,
@@ -138,20 +144,20 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       plans: plan && withAvailability(plan, state),
       mixed: journeys?.mapView() ?? null,
       selected,
-      supportsJourneys: isJourneysMode(),
+      supportsJourneys: plansMixedTrips(),
       loading: busy || loadingCatalog,
-      error: busy || catalog || isJourneysMode() ? '' : '交通資料暫不可用',
+      error: busy || catalog || plansMixedTrips() ? '' : '交通資料暫不可用',
     });
-    if (!catalog && !isJourneysMode()) view.detachFooter(); // the plan button is removed below
+    if (!catalog && !plansMixedTrips()) view.detachFooter(); // the plan button is removed below
     card.draw({
       context,
       airportStation: airportStationOf(context, state),
       canPlanFromHere: canPlanFromHere(context, state),
-      isOriginMode: isOriginMode(),
-      isJourneysMode: isJourneysMode(),
+      showsOriginPicker: showsOriginPicker(),
+      plansMixedTrips: plansMixedTrips(),
       switchMarkup: journeys?.switchMarkup() ?? '',
     });
-    view.draw(boardRequest ? boardCaption(boardRequest) : '');
+    view.draw(boardRequest ? departuresCaption(boardRequest) : '');
     drawTimeDependentParts(context);
     view.attachFooter();
   }
@@ -174,19 +180,19 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     locator.stop();
     state.locationStatus = place ? '已確認出發地；附近上車站仍須以可用路線確認。' : '';
     if (!place) return;
-    state.isBoardingManual = true;
+    state.isBoardingStationFixed = true;
     setBoarding(findStationForOrigin(state, place));
   }
 
   function onSelect({ target }: Event): void {
     const { value } = target as HTMLSelectElement;
     if (target === card.selects.boarding) {
-      if (isOriginMode() && !origin.selectStation(findStation(state, value))) origin.reset();
+      if (showsOriginPicker() && !origin.selectStation(findStation(state, value))) origin.reset();
       locator.stop();
       Object.assign(state, {
-        isBoardingManual: true,
+        isBoardingStationFixed: true,
         locationStatus: '已手動選擇上車站，定位不會覆蓋；可重新啟用 GPS。',
-      });
+      } satisfies Partial<PlannerState>);
     } else if (target === card.selects.destination) state.destination = value;
     else return;
     state.isBoardingEditable = false;
@@ -205,7 +211,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function chooseBoardingFromCatalog(trip: RailPlannerContext): void {
     const getDefaultStation = () =>
       trip.mode === 'from' ? airportStationOf(trip, state) : findStationForOrigin(state, origin.value);
-    const isChosen = state.isBoardingManual && findStation(state, state.boarding) !== undefined;
+    const isChosen = state.isBoardingStationFixed && findStation(state, state.boarding) !== undefined;
     setBoarding(isChosen ? state.boarding : getDefaultStation());
     if (!isChosen) locateIfAllowed();
   }
@@ -319,7 +325,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     } else if (action === 'start' && itinerary) options.onStart?.(guidanceContextOf(context, state, itinerary));
     else if (action === 'edit-stations') options.onEdit?.();
     else if (action === 'reload') void loadCatalog(context);
-    else if (action === 'plan') void (journeys?.applies ? journeys.plan() : planRailTrip(context));
+    else if (action === 'plan') void (journeys?.isInUse ? journeys.plan() : planRailTrip(context));
   }
 
   function changeState(changes: Partial<typeof state>): void {
@@ -383,10 +389,11 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function saveChoices(): void {
     if (!context || !contextKey) return;
-    const { catalog, offline, destination, boarding, isBoardingManual } = state;
-    const isSuggested = !isBoardingManual && (context.mode === 'to' || boarding === airportStationOf(context, state));
+    const { catalog, offline, destination, boarding, isBoardingStationFixed } = state;
+    const isSuggested =
+      !isBoardingStationFixed && (context.mode === 'to' || boarding === airportStationOf(context, state));
     savedChoices.set(choicesKeyOf(context), {
-      stations: { catalog, offline, destination, ...(!isSuggested && { boarding, isBoardingManual: true }) },
+      stations: { catalog, offline, destination, ...(!isSuggested && { boarding, isBoardingStationFixed: true }) },
       origin: origin.chosen,
       isRailChosen: journeys?.isRailChosen === true,
     });

@@ -30,8 +30,8 @@ import { createTracking } from './tracking';
 import {
   createMixedTrip,
   currentLegOf,
-  findBoardableRide,
   findRideFrom,
+  findRideToBoardNext,
   legsOf,
   type MixedTrip,
   noticeKeyOf,
@@ -75,7 +75,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       if (estimator.observePosition(currentLegOf(trip), fix)) updateReminder(trip);
       else estimator.followPosition(currentLegOf(trip), fix);
     },
-    onWalkFinished: (trip) => goToLeg(trip, trip.leg + 1),
+    onWalkFinished: (trip) => goToLeg(trip, trip.legIndex + 1),
     onWhereaboutsChange: goToWhereabouts,
     refresh,
   });
@@ -87,7 +87,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   // ── After every change ──
 
   function updateReminder(trip: MixedTrip): void {
-    const nextRide = findRideFrom(trip, trip.leg + 1);
+    const nextRide = findRideFrom(trip, trip.legIndex + 1);
     const reminderTimes = nextRide && estimator.transferReminderAt(currentRideOf(trip));
     trip.dueReminder = reminder.update(
       reminderTimes && { ...reminderTimes, key: noticeKeyOf(trip), nextService: serviceNameOf(nextRide) },
@@ -101,7 +101,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     updateReminder(trip); // the train may have left after the page was hidden
     announceGuidanceChange();
     if (!trip.isShown || !isPageVisible()) return;
-    onMap?.(journeyMapSections(trip.journey, trip.alternative, trip.leg));
+    onMap?.(journeyMapSections(trip.journey, trip.alternativeIndex, trip.legIndex));
     onRender();
   }
 
@@ -137,10 +137,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   // ── From leg to leg ──
 
   function notifyWalkFinished(trip: MixedTrip): void {
-    const [leg, key, ride] = [currentLegOf(trip), noticeKeyOf(trip), findRideFrom(trip, trip.leg + 1)];
+    const [leg, key, ride] = [currentLegOf(trip), noticeKeyOf(trip), findRideFrom(trip, trip.legIndex + 1)];
     if (leg?.mode === 'transfer') {
       const body = ride ? `接著搭乘 ${serviceNameOf(ride)}，請確認月台與方向。` : '已完成這段步行轉乘。';
-      notices.emit('walk-transfer', key, noticeTexts.changed(body));
+      notices.emit('walk-transfer', key, noticeTexts.transferWalkFinished(body));
     } else if (leg?.mode === 'walk' && ride) notices.emit('walk-station', key, noticeTexts.nearStation(leg.to.name));
     else if (leg?.mode === 'walk')
       notices.emit('walk-arrival', key, noticeTexts.arrived(leg.to.name || trip.journey.destination.label));
@@ -148,7 +148,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function goToLeg(trip: MixedTrip, wantedIndex: number, boarding: { boardedAt?: number } = {}): void {
     const boarded = boarding.boardedAt !== undefined;
-    if (!boarded && wantedIndex === trip.leg + 1) notifyWalkFinished(trip);
+    if (!boarded && wantedIndex === trip.legIndex + 1) notifyWalkFinished(trip);
     dialog.close();
     estimator.clear();
     replanning.cancel();
@@ -156,7 +156,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     lastTickSignature = '';
     const index = boarded ? replanning.restoreRouteIfBoarded(trip, wantedIndex, boarding.boardedAt!) : wantedIndex;
     Object.assign(trip, {
-      leg: Math.max(0, Math.min(index, legsOf(trip).length)),
+      legIndex: Math.max(0, Math.min(index, legsOf(trip).length)),
       boarded,
       boardedAt: boarding.boardedAt ?? trip.boardedAt,
       message: '',
@@ -173,7 +173,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function board(trip: MixedTrip, boardedAt = pageNow()): void {
-    const index = findBoardableRide(trip)?.index ?? trip.leg + (currentLegOf(trip)?.mode === 'wait' ? 1 : 0);
+    const index = findRideToBoardNext(trip)?.legIndex ?? trip.legIndex + (currentLegOf(trip)?.mode === 'wait' ? 1 : 0);
     goToLeg(trip, index, { boardedAt });
   }
 
@@ -195,7 +195,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     if (progress.action === 'board' && reportedIndex >= 0) goToLeg(trip, reportedIndex, { boardedAt: progress.at });
     else if (progress.action === 'board' && phase !== 'riding') board(trip, progress.at);
     else if (progress.action === 'arrive' && (phase === 'approach' || phase === 'transfer'))
-      goToLeg(activeTrip, activeTrip.leg + 1);
+      goToLeg(activeTrip, activeTrip.legIndex + 1);
     else return false;
     return true;
   }
@@ -204,11 +204,11 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function matches(journey: JourneyPreview, index: number, context?: MixedGuidanceContext): boolean {
     if (activeTrip?.owner !== getOwner() || !currentLegOf(activeTrip)) return false;
-    const { journey: activeJourney, alternative, context: activeContext } = activeTrip;
+    const { journey: activeJourney, alternativeIndex, context: activeContext } = activeTrip;
     return (
       journey.request_id === activeJourney.request_id &&
       journey.airport === activeJourney.airport &&
-      journey.alternatives[index]?.id === activeJourney.alternatives[alternative]!.id &&
+      journey.alternatives[index]?.id === activeJourney.alternatives[alternativeIndex]!.id &&
       (!context || (['airport', 'mode', 'terminal'] as const).every((key) => context[key] === activeContext[key]))
     );
   }
@@ -224,7 +224,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     if (matches(journey, index, context)) setShown(true);
     else if (journey.alternatives[index] && parseTransitTime(journey.expires_at) > pageNow()) {
       close();
-      activeTrip = createMixedTrip({ context, journey, alternative: index, owner: getOwner() });
+      activeTrip = createMixedTrip({ context, journey, alternativeIndex: index, owner: getOwner() });
       updateTickerAndWatch();
       void tracking.requestTracking(activeTrip);
     }
@@ -235,7 +235,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     const trip = store.read(getOwner());
     if (!trip) return;
     activeTrip = { ...trip, nextReplanAt: pageNow() + REPLAN_DELAY_MS };
-    goToLeg(activeTrip, trip.leg, trip.boarded ? { boardedAt: trip.boardedAt } : {});
+    goToLeg(activeTrip, trip.legIndex, trip.boarded ? { boardedAt: trip.boardedAt } : {});
     onRender(); // the page may have drawn itself without this trip
   }
 
@@ -279,11 +279,11 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     else if (action === 'set-station') setStation(trip, Number(index));
     else if (action === 'end') end();
     else if (action === 'auto') void tracking.requestTracking(trip);
-    else if (action === 'previous') goToLeg(trip, trip.leg - 1);
+    else if (action === 'previous') goToLeg(trip, trip.legIndex - 1);
     else if (action === 'next' && phaseOf(trip) === 'waiting') {
       trip.replacedRoute = null; // the button means the ride on the card, even if that leaves much later
       board(trip);
-    } else if (action === 'next' && currentLegOf(trip)) goToLeg(trip, trip.leg + 1);
+    } else if (action === 'next' && currentLegOf(trip)) goToLeg(trip, trip.legIndex + 1);
   }
 
   function onVisibility(): void {

@@ -31,9 +31,9 @@ export type MixedTrip = {
   context: MixedGuidanceContext;
   owner: string;
   journey: JourneyPreview;
-  alternative: number;
+  alternativeIndex: number;
   /** Index of the current leg. Equals the number of legs once the journey is complete. */
-  leg: number;
+  legIndex: number;
   boarded: boolean;
   /** When the last ride was boarded, in epoch ms; 0 before the first. */
   boardedAt: number;
@@ -55,13 +55,13 @@ export type MixedTrip = {
   nextReplanAt: number;
 };
 
-export type ChosenRoute = Pick<MixedTrip, 'journey' | 'alternative' | 'leg'>;
+export type ChosenRoute = Pick<MixedTrip, 'journey' | 'alternativeIndex' | 'legIndex'>;
 
 export const createMixedTrip = (
-  given: Pick<MixedTrip, 'context' | 'owner' | 'journey' | 'alternative'>,
+  given: Pick<MixedTrip, 'context' | 'owner' | 'journey' | 'alternativeIndex'>,
 ): MixedTrip => ({
   ...given,
-  leg: 0,
+  legIndex: 0,
   boarded: false,
   boardedAt: 0,
   isShown: true,
@@ -78,14 +78,16 @@ export const createMixedTrip = (
   nextReplanAt: 0,
 });
 
-export const legsOf = ({ journey, alternative }: ChosenRoute): readonly JourneyLeg[] =>
-  journey.alternatives[alternative]!.legs;
-export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.leg];
+export const legsOf = ({ journey, alternativeIndex }: ChosenRoute): readonly JourneyLeg[] =>
+  journey.alternatives[alternativeIndex]!.legs;
+export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.legIndex];
 export const findRideFrom = (route: ChosenRoute, index: number): JourneyLeg | undefined =>
   legsOf(route).slice(index).find(isRideLeg);
 export const serviceNameOf = (ride: JourneyLeg): string => ride.route_label || transitSystemIdentity(ride).name;
-export const noticeKeyOf = ({ journey, alternative, leg }: MixedTrip, index: number | string = leg): string =>
-  journeyNoticeKey(journey, alternative, index);
+export const noticeKeyOf = (
+  { journey, alternativeIndex, legIndex }: MixedTrip,
+  index: number | string = legIndex,
+): string => journeyNoticeKey(journey, alternativeIndex, index);
 
 export function phaseOf(trip: MixedTrip): MixedPhase {
   const leg = currentLegOf(trip);
@@ -116,26 +118,26 @@ export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyL
   serviceNameOf(ride) !== serviceNameOf(other) &&
   (['from', 'to'] as const).every((end) => haversineMeters(ride[end], other[end]) <= SAME_STOP_RADIUS_M);
 
-export type BoardableRide = { index: number; leg: JourneyLeg };
+export type RideToBoard = { legIndex: number; leg: JourneyLeg };
 
 /**
  * The next ride, if it starts where the current leg ends. It can be boarded even if the traveller's arrival there was
  * not noticed.
  */
-export function findBoardableRide(trip: MixedTrip): BoardableRide | null {
+export function findRideToBoardNext(trip: MixedTrip): RideToBoard | null {
   const legs = legsOf(trip);
-  const index = legs.findIndex((leg, at) => at >= trip.leg && isRideLeg(leg));
-  const ride = legs[index];
+  const legIndex = legs.findIndex((leg, at) => at >= trip.legIndex && isRideLeg(leg));
+  const ride = legs[legIndex];
   if (!ride || ![ride.from, ride.to].every(isInTaiwanBounds)) return null;
   const stopsBeforeRide = legs
-    .slice(trip.leg, index)
+    .slice(trip.legIndex, legIndex)
     .flatMap(({ mode, from, to }, step) => (step === 0 && mode === 'walk' ? [to] : [from, to]));
   return stopsBeforeRide.every((point) => haversineMeters(point, ride.from) <= SAME_STOP_RADIUS_M)
-    ? { index, leg: ride }
+    ? { legIndex, leg: ride }
     : null;
 }
 
-function boardingReminderOf(trip: MixedTrip, index: number): BoardingReminder | null {
+function transferReminderAfterBoarding(trip: MixedTrip, index: number): BoardingReminder | null {
   const leg = legsOf(trip)[index]!;
   const [segment, later] = [networkSegmentForLeg(leg), findRideFrom(trip, index + 1)];
   if (!segment || !later) return null;
@@ -154,10 +156,10 @@ export function summarizeMixedTrip(
 ): GuidanceSummary {
   const { context, journey, gpsStatus, overshot } = trip;
   const [legs, leg, phase, noticeKey] = [legsOf(trip), currentLegOf(trip), phaseOf(trip), noticeKeyOf(trip)];
-  const ride = rideOfLeg(legs, trip.leg);
+  const ride = rideOfLeg(legs, trip.legIndex);
   const describedLeg = ride ?? leg;
-  const boardableRide = trip.boarded ? null : findBoardableRide(trip);
-  const firstLaterIndex = boardableRide ? boardableRide.index + 1 : trip.leg + Number(trip.boarded);
+  const boardableRide = trip.boarded ? null : findRideToBoardNext(trip);
+  const firstLaterIndex = boardableRide ? boardableRide.legIndex + 1 : trip.legIndex + Number(trip.boarded);
   const isOnFoot = phase === 'approach' || phase === 'transfer';
   return {
     ...context,
@@ -170,15 +172,15 @@ export function summarizeMixedTrip(
             from: leg.from,
             to: leg.to,
             name: leg.to.name || '目的地',
-            purpose: walkPurposeOf(legs, trip.leg),
+            purpose: walkPurposeOf(legs, trip.legIndex),
           }
         : null,
-    boardingTarget: boardableRide && { ...boardableRide.leg, key: noticeKeyOf(trip, boardableRide.index) },
-    boardingReminder: boardableRide && boardingReminderOf(trip, boardableRide.index),
+    boardingTarget: boardableRide && { ...boardableRide.leg, key: noticeKeyOf(trip, boardableRide.legIndex) },
+    boardingReminder: boardableRide && transferReminderAfterBoarding(trip, boardableRide.legIndex),
     laterRides: legs.flatMap((later, index) => {
       if (!isRideLeg(later) || index < firstLaterIndex) return [];
       const { from, to } = later;
-      return { key: noticeKeyOf(trip, index), from, to, reminder: boardingReminderOf(trip, index) };
+      return { key: noticeKeyOf(trip, index), from, to, reminder: transferReminderAfterBoarding(trip, index) };
     }),
     rideTarget: leg && phase === 'riding' ? { ...leg.to, key: noticeKey } : null,
     trackingApproved: trip.trackingApproved && leg !== undefined,

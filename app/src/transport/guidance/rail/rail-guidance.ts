@@ -188,7 +188,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
       ...createRailTrip(context, owner),
       legIndex,
       consent: automaticIntent ? 'allowed' : 'unasked',
-      resumeIntent: automaticIntent,
+      shouldResumeRecognition: automaticIntent,
     };
     Object.assign(trip.state, { phase, manualStopIndex, progressBasis, locationStatus: 'paused' });
     resume();
@@ -243,7 +243,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     if (isPageVisible()) resume();
     else if (trip) {
       recognition.concludeBoarding(trip); // the native monitor starts too late to see the train leave the station
-      trip.resumeIntent ||= trip.state.automatic;
+      trip.shouldResumeRecognition ||= trip.state.automatic;
       recognition.stop(trip, 'paused');
       dialog.close();
       refresh();

@@ -30,7 +30,7 @@ function walkTargetOf(trip: RailTrip): WalkTarget | null {
  * Returns the reminder to change trains, for the case that the native side notices the boarding before the page does.
  * Null if no other ride follows.
  */
-function boardingReminderOf(trip: RailTrip, ride: number): BoardingReminder | null {
+function transferReminderAfterBoarding(trip: RailTrip, ride: number): BoardingReminder | null {
   const leg = legsOf(trip)[ride]!;
   const [segment, nextService] = [networkSegmentForLeg(leg), nextServiceOf(trip, ride)];
   if (!segment || !nextService) return null;
@@ -56,11 +56,11 @@ export function summarizeRailTrip(
     trackingRevision,
     walkTarget: walkTargetOf(trip),
     boardingTarget: ends?.from && ends.to ? { from: ends.from, to: ends.to } : null,
-    boardingReminder: ends && boardingReminderOf(trip, awaitedIndex),
+    boardingReminder: ends && transferReminderAfterBoarding(trip, awaitedIndex),
     laterRides: legsOf(trip).flatMap(({ mode }, ride) => {
       const { from, to } = endStationsOf(trip, ride);
       if (mode !== 'rail' || ride <= Math.max(awaitedIndex, trip.legIndex) || !from || !to) return [];
-      const reminder = boardingReminderOf(trip, ride);
+      const reminder = transferReminderAfterBoarding(trip, ride);
       return { key: noticeKeyOf(trip, ride), from: toGeoPoint(from), to: toGeoPoint(to), reminder };
     }),
     trackingApproved: phase !== 'complete' && locationEnabled && wantsRecognition(trip),

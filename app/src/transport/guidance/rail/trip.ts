@@ -42,7 +42,7 @@ export type RailTrip = {
   /** The user's consent to automatic recognition. Only after "allowed" may it start without asking. */
   consent: 'unasked' | 'allowed' | 'declined' | 'paused';
   /** Whether recognition should start again as soon as it can, for example when the page becomes visible. */
-  resumeIntent: boolean;
+  shouldResumeRecognition: boolean;
   consentPending: boolean;
   /** Epoch ms, or 0 if there was none. */
   lastReliableFixAt: number;
@@ -63,7 +63,7 @@ export const createRailTrip = (context: GuidanceContext, owner: string): RailTri
   }),
   legIndex: 0,
   consent: 'unasked',
-  resumeIntent: false,
+  shouldResumeRecognition: false,
   consentPending: false,
   lastReliableFixAt: 0,
   overshot: false,
@@ -139,8 +139,8 @@ export function reminderKeyOf(trip: RailTrip, ride = trip.legIndex): string {
   return [trip.owner, trip.state.context.itinerary.id, ride, boarding_station, alighting_station].join('|');
 }
 
-export const wantsRecognition = ({ consent, state, resumeIntent }: RailTrip): boolean =>
-  consent === 'allowed' && (state.automatic || resumeIntent);
+export const wantsRecognition = ({ consent, state, shouldResumeRecognition }: RailTrip): boolean =>
+  consent === 'allowed' && (state.automatic || shouldResumeRecognition);
 
 export function discardPositionEvidence(state: GuidanceState): void {
   Object.assign(state, { evidence: [], lastPosition: null, candidate: false });
