@@ -57,8 +57,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   let lastTickSignature = '';
 
   const store = createMixedTripStore();
-  const estimator = createNextStationEstimator();
+  const stationEstimator = createNextStationEstimator();
   const notices = createGuidanceNotices(options.onGuidanceNotice);
+  const notifyIfSignalStaysWeak = notices.weak;
   const reminder = createTransferReminder(options.onTransferReminder);
   const dialog = createCorrectionDialog({
     id: 'app-transport-mixed-station-dialog',
@@ -72,8 +73,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     notices,
     getTrip: () => activeTrip,
     onRidingFix(trip, fix) {
-      if (estimator.observePosition(currentLegOf(trip), fix)) updateReminder(trip);
-      else estimator.followPosition(currentLegOf(trip), fix);
+      if (stationEstimator.observePosition(currentLegOf(trip), fix)) updateReminder(trip);
+      else stationEstimator.followPosition(currentLegOf(trip), fix);
     },
     onWalkFinished: (trip) => goToLeg(trip, trip.legIndex + 1),
     onWhereaboutsChange: goToWhereabouts,
@@ -82,13 +83,13 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   const replanning = createReplanning({ ...options, ...tracking, notices, refresh });
 
   const currentRideOf = (trip: MixedTrip) => (phaseOf(trip) === 'riding' ? currentLegOf(trip) : undefined);
-  const estimateNextStation = (trip: MixedTrip) => estimator.view(currentRideOf(trip));
+  const estimateNextStation = (trip: MixedTrip) => stationEstimator.view(currentRideOf(trip));
 
   // ── After every change ──
 
   function updateReminder(trip: MixedTrip): void {
     const nextRide = findRideFrom(trip, trip.legIndex + 1);
-    const reminderTimes = nextRide && estimator.transferReminderAt(currentRideOf(trip));
+    const reminderTimes = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
     trip.dueReminder = reminder.update(
       reminderTimes && { ...reminderTimes, key: noticeKeyOf(trip), nextService: serviceNameOf(nextRide) },
     );
@@ -106,11 +107,11 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function tick(trip: MixedTrip): void {
-    notices.weak(trip.gpsStatus === 'weak', noticeKeyOf(trip));
+    notifyIfSignalStaysWeak(trip.gpsStatus === 'weak', noticeKeyOf(trip));
     updateReminder(trip); // a new position may have changed the estimate
     const { nextId, atEnd, stale } = estimateNextStation(trip) ?? {};
-    const isDue = trip.dueReminder !== null;
-    const signature = JSON.stringify([Math.floor(pageNow() / MINUTE_MS), nextId, atEnd, stale, isDue]);
+    const isReminderDue = trip.dueReminder !== null;
+    const signature = JSON.stringify([Math.floor(pageNow() / MINUTE_MS), nextId, atEnd, stale, isReminderDue]);
     if (signature !== lastTickSignature) {
       lastTickSignature = signature;
       refresh();
@@ -146,24 +147,31 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       notices.emit('walk-arrival', key, noticeTexts.arrived(leg.to.name || trip.journey.destination.label));
   }
 
-  function goToLeg(trip: MixedTrip, wantedIndex: number, boarding: { boardedAt?: number } = {}): void {
-    const boarded = boarding.boardedAt !== undefined;
+  /** `boardedAt` is set if the traveller is already on the vehicle of that leg. */
+  function goToLeg(trip: MixedTrip, wantedIndex: number, { boardedAt }: { boardedAt?: number } = {}): void {
+    const boarded = boardedAt !== undefined;
     if (!boarded && wantedIndex === trip.legIndex + 1) notifyWalkFinished(trip);
     dialog.close();
-    estimator.clear();
+    stationEstimator.clear();
     replanning.cancel();
     tracking.resetLeg();
     lastTickSignature = '';
-    const index = boarded ? replanning.restoreRouteIfBoarded(trip, wantedIndex, boarding.boardedAt!) : wantedIndex;
+
+    let legIndex = Math.max(0, Math.min(wantedIndex, legsOf(trip).length));
+    const lateRide = boarded && replanning.findLateReplacedRide(trip, legsOf(trip)[legIndex], boardedAt);
+    if (lateRide) {
+      replanning.restoreReplacedRoute(trip);
+      legIndex = legsOf(trip).indexOf(lateRide);
+    }
     Object.assign(trip, {
-      legIndex: Math.max(0, Math.min(index, legsOf(trip).length)),
+      legIndex,
       boarded,
-      boardedAt: boarding.boardedAt ?? trip.boardedAt,
+      boardedAt: boardedAt ?? trip.boardedAt,
       message: '',
       overshot: false,
       gpsStatus: trip.trackingApproved ? 'tracking' : '',
     } satisfies Partial<MixedTrip>);
-    if (boarded) estimator.anchor(currentLegOf(trip), { now: boarding.boardedAt });
+    if (boarded) stationEstimator.anchor(currentLegOf(trip), { now: boardedAt });
     updateTickerAndWatch();
   }
 
@@ -173,14 +181,15 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function board(trip: MixedTrip, boardedAt = pageNow()): void {
-    const index = findRideToBoardNext(trip)?.legIndex ?? trip.legIndex + (currentLegOf(trip)?.mode === 'wait' ? 1 : 0);
-    goToLeg(trip, index, { boardedAt });
+    const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
+    const expectedRideIndex = isWaitLeg ? trip.legIndex + 1 : trip.legIndex;
+    goToLeg(trip, findRideToBoardNext(trip)?.legIndex ?? expectedRideIndex, { boardedAt });
   }
 
-  function setStation(trip: MixedTrip, index: number): void {
-    const leg = currentRideOf(trip);
-    if (!networkSegmentForLeg(leg)?.stops[index]) return;
-    estimator.anchor(leg, { index });
+  function setStation(trip: MixedTrip, stopIndex: number): void {
+    const ride = currentRideOf(trip);
+    if (!networkSegmentForLeg(ride)?.stops[stopIndex]) return;
+    stationEstimator.anchor(ride, { index: stopIndex });
     lastTickSignature = '';
     trip.overshot = false;
     tracking.resetLeg();
@@ -188,27 +197,32 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     refresh();
   }
 
+  /** Returns whether the progress, which the native app detected in the background, was applied. */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
-    if (!activeTrip || !isCurrentProgress(progress, noticeKeyOf(activeTrip), trackingRevision)) return false;
-    const [trip, phase] = [activeTrip, phaseOf(activeTrip)];
-    const reportedIndex = legsOf(trip).findIndex((_leg, index) => noticeKeyOf(trip, index) === progress.ride);
-    if (progress.action === 'board' && reportedIndex >= 0) goToLeg(trip, reportedIndex, { boardedAt: progress.at });
-    else if (progress.action === 'board' && phase !== 'riding') board(trip, progress.at);
-    else if (progress.action === 'arrive' && (phase === 'approach' || phase === 'transfer'))
-      goToLeg(activeTrip, activeTrip.legIndex + 1);
+    const trip = activeTrip;
+    if (!trip || !isCurrentProgress(progress, noticeKeyOf(trip), trackingRevision)) return false;
+    const { action, at, ride: boardedRideKey } = progress;
+    const phase = phaseOf(trip);
+    const isWalking = phase === 'approach' || phase === 'transfer';
+    const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => noticeKeyOf(trip, index) === boardedRideKey);
+    if (action === 'board' && boardedLegIndex >= 0) goToLeg(trip, boardedLegIndex, { boardedAt: at });
+    else if (action === 'board' && phase !== 'riding') board(trip, at);
+    else if (action === 'arrive' && isWalking) goToLeg(trip, trip.legIndex + 1);
     else return false;
     return true;
   }
 
   // ── Beginning and end ──
 
-  function matches(journey: JourneyPreview, index: number, context?: MixedGuidanceContext): boolean {
+  /** Whether this alternative of the journey is the one that is being guided. */
+  function matches(journey: JourneyPreview, alternativeIndex: number, context?: MixedGuidanceContext): boolean {
     if (activeTrip?.owner !== getOwner() || !currentLegOf(activeTrip)) return false;
-    const { journey: activeJourney, alternativeIndex, context: activeContext } = activeTrip;
+    const { journey: activeJourney, context: activeContext } = activeTrip;
+    const activeAlternative = activeJourney.alternatives[activeTrip.alternativeIndex]!;
     return (
       journey.request_id === activeJourney.request_id &&
       journey.airport === activeJourney.airport &&
-      journey.alternatives[index]?.id === activeJourney.alternatives[alternativeIndex]!.id &&
+      journey.alternatives[alternativeIndex]?.id === activeAlternative.id &&
       (!context || (['airport', 'mode', 'terminal'] as const).every((key) => context[key] === activeContext[key]))
     );
   }
@@ -220,11 +234,11 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     updateTickerAndWatch();
   }
 
-  function start(context: MixedGuidanceContext, journey: JourneyPreview, index: number): void {
-    if (matches(journey, index, context)) setShown(true);
-    else if (journey.alternatives[index] && parseTransitTime(journey.expires_at) > pageNow()) {
+  function start(context: MixedGuidanceContext, journey: JourneyPreview, alternativeIndex: number): void {
+    if (matches(journey, alternativeIndex, context)) setShown(true);
+    else if (journey.alternatives[alternativeIndex] && parseTransitTime(journey.expires_at) > pageNow()) {
       close();
-      activeTrip = createMixedTrip({ context, journey, alternativeIndex: index, owner: getOwner() });
+      activeTrip = createMixedTrip({ context, journey, alternativeIndex, owner: getOwner() });
       updateTickerAndWatch();
       void tracking.requestTracking(activeTrip);
     }
@@ -251,7 +265,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     notices.reset();
     reminder.reset();
     dialog.close();
-    estimator.clear();
+    stationEstimator.clear();
     replanning.cancel();
     tracking.resetLeg();
     tracking.forget();
@@ -289,7 +303,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function onVisibility(): void {
     if (!activeTrip) return;
     if (isPageVisible()) activeTrip.nextReplanAt = Math.max(activeTrip.nextReplanAt, pageNow() + REPLAN_DELAY_MS);
-    else tracking.concludeBoarding(activeTrip); // the native monitor starts too late to see the vehicle leave its stop
+    else tracking.assumeBoardedIfDeparting(activeTrip); // the native monitor starts too late to see the vehicle leave its stop
     updateTickerAndWatch();
   }
 

@@ -13,7 +13,6 @@ import {
   currentLegOf,
   findRideFrom,
   isOtherServiceBetweenSameStops,
-  legsOf,
   type MixedTrip,
   noticeKeyOf,
 } from './trip';
@@ -57,7 +56,7 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
   function switchRoute(
     trip: MixedTrip,
     journey: JourneyPreview,
-    alternative: number,
+    alternativeIndex: number,
     message: string,
     noticeKeySuffix = '',
   ): void {
@@ -69,7 +68,7 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     Object.assign(trip, {
       replacedRoute,
       journey,
-      alternativeIndex: alternative,
+      alternativeIndex,
       message,
       legIndex: 0,
       boarded: false,
@@ -77,25 +76,29 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     } satisfies Partial<MixedTrip>);
     resetLeg();
     notices.emit('route-updated', noticeKeyOf(trip) + noticeKeySuffix, { title: '交通路線已更新', body: message });
-    onRouteChanged?.({ data: journey, index: alternative });
+    onRouteChanged?.({ data: journey, index: alternativeIndex });
   }
 
   /**
-   * Returns the index of the boarded leg. A traveller who boards long before the new ride leaves is on the previous
-   * ride, which seemed missed but was only late. The replaced route is then restored.
+   * Finds out whether a traveller who seems to board `newRide` is really on the ride that it replaced. This is so if
+   * they board long before the new ride leaves: the replaced one was not missed, but late.
    */
-  function restoreRouteIfBoarded(trip: MixedTrip, index: number, boardedAt: number): number {
-    const [ride, { replacedRoute }] = [legsOf(trip)[index], trip];
+  function findLateReplacedRide(
+    { replacedRoute }: MixedTrip,
+    newRide: JourneyLeg | undefined,
+    boardedAt: number,
+  ): JourneyLeg | undefined {
     const replacedRide = replacedRoute && findRideFrom(replacedRoute, replacedRoute.legIndex);
-    if (
-      !replacedRide ||
-      !(boardedAt < departureOf(ride) - MAX_EARLY_BOARDING_MS) ||
-      !isOtherServiceBetweenSameStops(ride!, replacedRide)
-    )
-      return index;
-    Object.assign(trip, replacedRoute, { replacedRoute: null });
-    onRouteChanged?.({ data: replacedRoute.journey, index: replacedRoute.alternativeIndex });
-    return legsOf(trip).indexOf(replacedRide);
+    if (!replacedRide || !newRide) return undefined;
+    const isTooEarlyForNewRide = boardedAt < departureOf(newRide) - MAX_EARLY_BOARDING_MS;
+    const isOnReplacedRide = isTooEarlyForNewRide && isOtherServiceBetweenSameStops(newRide, replacedRide);
+    return isOnReplacedRide ? replacedRide : undefined;
+  }
+
+  function restoreReplacedRoute(trip: MixedTrip): void {
+    const route = trip.replacedRoute!;
+    Object.assign(trip, route, { replacedRoute: null });
+    onRouteChanged?.({ data: route.journey, index: route.alternativeIndex });
   }
 
   function reportReplanFailure(trip: MixedTrip, error: unknown): void {
@@ -119,9 +122,14 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     trip.message = '班次已過，正在調整路線…';
     refresh();
     try {
-      const [{ airport }, { destination }] = [trip.context, trip.journey];
-      const request = { airport, origin: replanOriginOf(trip, now), destination, hasConsent: trip.isRestored };
-      const journey = await replan!({ ...request, signal });
+      const hasAgreedBeforeReload = trip.isRestored; // for other trips, the planner remembers the user's consent
+      const journey = await replan!({
+        airport: trip.context.airport,
+        origin: replanOriginOf(trip, now),
+        destination: trip.journey.destination,
+        hasConsent: hasAgreedBeforeReload,
+        signal,
+      });
       if (signal.aborted) return;
       if (journey.alternatives.length) switchRoute(trip, journey, 0, '已更新為目前可搭乘的路線。');
       else reportReplanFailure(trip, null);
@@ -139,15 +147,16 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     if (trip.isRestored && !trip.lastReliableFix) return; // the traveller may be in an underground train
     const departedAt = departureOf(findRideFrom(trip, trip.legIndex));
     if (!(now - departedAt > MISSED_AFTER_MS) || !hasMissedRide(trip, departedAt, now)) return;
-    const otherIndex = trip.journey.alternatives.findIndex(
-      (candidate, index) => trip.legIndex === 0 && index !== trip.alternativeIndex && isReachable(candidate, now),
+    const isAtOrigin = trip.legIndex === 0;
+    const reachableIndex = trip.journey.alternatives.findIndex(
+      (alternative, index) => isAtOrigin && index !== trip.alternativeIndex && isReachable(alternative, now),
     );
-    if (otherIndex < 0) void requestNewJourney(trip, now);
+    if (reachableIndex < 0) void requestNewJourney(trip, now);
     else {
-      switchRoute(trip, trip.journey, otherIndex, '已改用下一個可搭乘方案。', `:${trip.replanCount}`);
+      switchRoute(trip, trip.journey, reachableIndex, '已改用下一個可搭乘方案。', `:${trip.replanCount}`);
       refresh();
     }
   }
 
-  return { replanIfMissed, cancel, restoreRouteIfBoarded };
+  return { replanIfMissed, cancel, findLateReplacedRide, restoreReplacedRoute };
 }

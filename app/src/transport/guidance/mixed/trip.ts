@@ -1,3 +1,4 @@
+import type { GeoPoint } from '../../../core/geo-frame';
 import { haversineMeters } from '../../../flights/geo-helpers';
 import { type NextStationView, secondsToSecondLastStop } from '../../../journeys/guidance/next-station';
 import type { DueReminder } from '../../../journeys/guidance/notices';
@@ -81,13 +82,15 @@ export const createMixedTrip = (
 export const legsOf = ({ journey, alternativeIndex }: ChosenRoute): readonly JourneyLeg[] =>
   journey.alternatives[alternativeIndex]!.legs;
 export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.legIndex];
-export const findRideFrom = (route: ChosenRoute, index: number): JourneyLeg | undefined =>
-  legsOf(route).slice(index).find(isRideLeg);
+
+/** The first ride at or after that leg. */
+export const findRideFrom = (route: ChosenRoute, legIndex: number): JourneyLeg | undefined =>
+  legsOf(route).slice(legIndex).find(isRideLeg);
 export const serviceNameOf = (ride: JourneyLeg): string => ride.route_label || transitSystemIdentity(ride).name;
-export const noticeKeyOf = (
-  { journey, alternativeIndex, legIndex }: MixedTrip,
-  index: number | string = legIndex,
-): string => journeyNoticeKey(journey, alternativeIndex, index);
+
+/** Identifies a leg in notices and in the progress that the native app reports. */
+export const noticeKeyOf = (trip: MixedTrip, legIndex = trip.legIndex): string =>
+  journeyNoticeKey(trip.journey, trip.alternativeIndex, legIndex);
 
 export function phaseOf(trip: MixedTrip): MixedPhase {
   const leg = currentLegOf(trip);
@@ -126,26 +129,30 @@ export type RideToBoard = { legIndex: number; leg: JourneyLeg };
  */
 export function findRideToBoardNext(trip: MixedTrip): RideToBoard | null {
   const legs = legsOf(trip);
-  const legIndex = legs.findIndex((leg, at) => at >= trip.legIndex && isRideLeg(leg));
-  const ride = legs[legIndex];
+  const rideIndex = legs.findIndex((leg, legIndex) => legIndex >= trip.legIndex && isRideLeg(leg));
+  const ride = legs[rideIndex];
   if (!ride || ![ride.from, ride.to].every(isInTaiwanBounds)) return null;
-  const stopsBeforeRide = legs
-    .slice(trip.legIndex, legIndex)
-    .flatMap(({ mode, from, to }, step) => (step === 0 && mode === 'walk' ? [to] : [from, to]));
-  return stopsBeforeRide.every((point) => haversineMeters(point, ride.from) <= SAME_STOP_RADIUS_M)
-    ? { legIndex, leg: ride }
-    : null;
+  const isNearBoardingStop = (point: GeoPoint) => haversineMeters(point, ride.from) <= SAME_STOP_RADIUS_M;
+  const startsAtCurrentLegsEnd = legs.slice(trip.legIndex, rideIndex).every(({ mode, from, to }, index) => {
+    const isCurrentWalk = index === 0 && mode === 'walk'; // it may begin far away
+    return isNearBoardingStop(to) && (isCurrentWalk || isNearBoardingStop(from));
+  });
+  return startsAtCurrentLegsEnd ? { legIndex: rideIndex, leg: ride } : null;
 }
 
-function transferReminderAfterBoarding(trip: MixedTrip, index: number): BoardingReminder | null {
-  const leg = legsOf(trip)[index]!;
-  const [segment, later] = [networkSegmentForLeg(leg), findRideFrom(trip, index + 1)];
-  if (!segment || !later) return null;
+/**
+ * Returns the reminder to get off and change after that ride. Its time counts from the boarding. Null if no other ride
+ * follows.
+ */
+function transferReminderAfterBoarding(trip: MixedTrip, rideIndex: number): BoardingReminder | null {
+  const ride = legsOf(trip)[rideIndex]!;
+  const [segment, nextRide] = [networkSegmentForLeg(ride), findRideFrom(trip, rideIndex + 1)];
+  if (!segment || !nextRide) return null;
   return {
-    key: noticeKeyOf(trip, index),
-    station: leg.to.name,
+    key: noticeKeyOf(trip, rideIndex),
+    station: ride.to.name,
     offsetSeconds: secondsToSecondLastStop(segment),
-    nextService: serviceNameOf(later),
+    nextService: serviceNameOf(nextRide),
   };
 }
 
@@ -158,8 +165,8 @@ export function summarizeMixedTrip(
   const [legs, leg, phase, noticeKey] = [legsOf(trip), currentLegOf(trip), phaseOf(trip), noticeKeyOf(trip)];
   const ride = rideOfLeg(legs, trip.legIndex);
   const describedLeg = ride ?? leg;
-  const boardableRide = trip.boarded ? null : findRideToBoardNext(trip);
-  const firstLaterIndex = boardableRide ? boardableRide.legIndex + 1 : trip.legIndex + Number(trip.boarded);
+  const rideToBoard = trip.boarded ? null : findRideToBoardNext(trip);
+  const firstLaterIndex = rideToBoard ? rideToBoard.legIndex + 1 : trip.legIndex + Number(trip.boarded);
   const isOnFoot = phase === 'approach' || phase === 'transfer';
   return {
     ...context,
@@ -175,12 +182,12 @@ export function summarizeMixedTrip(
             purpose: walkPurposeOf(legs, trip.legIndex),
           }
         : null,
-    boardingTarget: boardableRide && { ...boardableRide.leg, key: noticeKeyOf(trip, boardableRide.legIndex) },
-    boardingReminder: boardableRide && transferReminderAfterBoarding(trip, boardableRide.legIndex),
-    laterRides: legs.flatMap((later, index) => {
-      if (!isRideLeg(later) || index < firstLaterIndex) return [];
-      const { from, to } = later;
-      return { key: noticeKeyOf(trip, index), from, to, reminder: transferReminderAfterBoarding(trip, index) };
+    boardingTarget: rideToBoard && { ...rideToBoard.leg, key: noticeKeyOf(trip, rideToBoard.legIndex) },
+    boardingReminder: rideToBoard && transferReminderAfterBoarding(trip, rideToBoard.legIndex),
+    laterRides: legs.flatMap((laterLeg, legIndex) => {
+      if (!isRideLeg(laterLeg) || legIndex < firstLaterIndex) return [];
+      const { from, to } = laterLeg;
+      return { key: noticeKeyOf(trip, legIndex), from, to, reminder: transferReminderAfterBoarding(trip, legIndex) };
     }),
     rideTarget: leg && phase === 'riding' ? { ...leg.to, key: noticeKey } : null,
     trackingApproved: trip.trackingApproved && leg !== undefined,
