@@ -56,7 +56,7 @@ export async function bindTransport(
    * Repeats the click once the page is loaded. Further clicks are ignored meanwhile, and so is the first one if the
    * user has opened another page since.
    */
-  function onEntryClick(event: MouseEvent): void {
+  function onTransportButtonClick(event: MouseEvent): void {
     const button = claimTransportButtonClick(event);
     if (!button || tappedButton) return;
     tappedButton = button;
@@ -70,7 +70,7 @@ export async function bindTransport(
     tappedButton = null;
   }
   document.addEventListener('airport-home-page-change', forgetTap, { signal });
-  document.addEventListener('click', onEntryClick, { signal, capture: true });
+  document.addEventListener('click', onTransportButtonClick, { signal, capture: true });
   window.addEventListener('pagehide', () => listeners.abort(), { signal });
 
   if (hasSavedGuidance()) await loadPageAndRun();

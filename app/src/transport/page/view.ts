@@ -8,6 +8,7 @@ import {
   guideTerminal,
   isPublicTransportId,
   selectableItems,
+  trackedFlightOf,
   transportAirports,
   transportAirportsForFlight,
   transportPlace,
@@ -95,19 +96,29 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.map.context?.(key);
   }
 
+  function restoreGuidance(state: TransportState): void {
+    state.restoreGuidance = false;
+    session.guidanceShown = true;
+    session.guidanceReturn = { ...state };
+    queueMicrotask(parts.guidance.resume); // later, because it renders the page itself
+  }
+
+  /** Planned routes stay while they fit the user's choices. The guide for cars and taxis is shown like a route. */
+  function shouldShowRoutes(state: TransportState): boolean {
+    const { planner } = parts;
+    if (awaitsFlight(state)) return false;
+    if (isRoadTransportId(state.entry)) return session.routesShown || !isGuidanceShown();
+    return session.routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
+  }
+
+  /** Decides whether the sheet shows the guidance, the routes or the input fields. */
   function updateShownView(state: TransportState): void {
-    const { planner, guidance } = parts;
-    session.guidanceShown &&= guidance.active; // it may have ended since the last render
-    if (state.restoreGuidance && guidance.active && guidance.summary?.airport === state.airport) {
-      state.restoreGuidance = false;
-      session.guidanceShown = true;
-      session.guidanceReturn = { ...state };
-      queueMicrotask(guidance.resume); // later, because it renders the page itself
-    }
+    const { guidance } = parts;
+    if (!guidance.active)
+      session.guidanceShown = false; // it may have ended since the last render
+    else if (state.restoreGuidance && guidance.summary?.airport === state.airport) restoreGuidance(state);
     if (session.roadCardShown && isGuidanceShown() && guidance.summary?.phase !== 'approach') hideRoadCard();
-    if (awaitsFlight(state)) session.routesShown = false;
-    else if (isRoadTransportId(state.entry)) session.routesShown ||= !isGuidanceShown();
-    else session.routesShown &&= planner.hasPlans && planner.matchesContext(createPlannerContext(state));
+    session.routesShown = shouldShowRoutes(state);
   }
 
   function shouldShowPlanner(state: TransportState): boolean {
@@ -132,7 +143,16 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const { planner, guidance, busCard, roadCard } = parts;
     const { airport, terminal, mode, entry, place, item, inputMode } = state;
     const viewFlags = [guidance.active, session.guidanceShown, session.routesShown, session.roadCardShown];
-    const key = JSON.stringify([airport, terminal, mode, entry, place, item?.t?.transport, inputMode, ...viewFlags]);
+    const key = JSON.stringify([
+      airport,
+      terminal,
+      mode,
+      entry,
+      place,
+      trackedFlightOf(item)?.transport,
+      inputMode,
+      ...viewFlags,
+    ]);
     if (key === session.bodyKey) return;
     session.bodyKey = key;
     const slots = (session.roadCardShown ? ROAD_SLOT : '') + (shouldShowPlanner(state) ? PLANNER_SLOT : '');

@@ -22,6 +22,8 @@ export type DepartureBoardEntry = {
 
 export type DeparturesRequest = { catalog: TransitCatalog; boardingStationId: string; destinationStationId: string };
 
+const untilCallerHasFinished = (): Promise<void> => Promise.resolve();
+
 /** The services to the destination. If none is direct, the services in all directions. */
 function findPatternsToShow({
   catalog,
@@ -91,7 +93,7 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
     const { signal } = pendingBatch;
     entries = findPatternsToShow(request).map(createEntry);
     onChange();
-    await Promise.resolve(); // one choice may call this several times; only the last call sends requests
+    await untilCallerHasFinished(); // it may call this several times; only the last call sends requests
     if (signal.aborted) return;
     await Promise.all(entries.map((entry) => requestDepartures(request.catalog.airport, entry, signal)));
     if (signal.aborted) return;

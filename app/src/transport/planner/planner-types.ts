@@ -39,7 +39,7 @@ export type PlannerState = {
   /** Whether the last catalogue or plan came from the client's cache. */
   offline: boolean;
   boarding: string;
-  /** Whether the user chose the boarding station. Positions then don't change it. */
+  /** Whether the user chose the boarding station, or the place near which it lies. Positions then don't change it. */
   isBoardingStationFixed: boolean;
   isBoardingEditable: boolean;
   /** Chosen by the user for trips from the airport. In the other direction it is the airport's station. */
@@ -90,8 +90,8 @@ export type JourneysMode = {
   plan(): void;
   /** Handles "use-rail", "use-public", "select-journey" and "start-journey". */
   performAction(action: string, index: number): void;
-  /** Called every second. Returns true if it has already redrawn the planner. */
-  tick(): boolean;
+  /** Called every second. Returns whether it has started to plan again, which also redraws the planner. */
+  replanIfExpired(): boolean;
   dropPreview(): void;
   /** Whether the user prefers to plan between metro stations. */
   readonly isRailChosen: boolean;

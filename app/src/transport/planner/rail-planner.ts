@@ -78,7 +78,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     onRender: render,
   });
   const locator = createStationLocator({ state, origin, showsOriginPicker, onStation: setBoarding, render });
-  const board = createDepartureBoard({
+  const departureBoard = createDepartureBoard({
     client,
     getRequest: () => (isWorking() && !journeys?.hasPreview ? getDeparturesRequest() : null),
     onChange: render,
@@ -96,8 +96,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     discardPlan,
     stopLocating: locator.stop,
     renewPosition: locator.renew,
-    stopDepartures: board.stop,
-    reloadDepartures: board.reload,
+    stopDepartures: departureBoard.stop,
+    reloadDepartures: departureBoard.reload,
     render,
     showMessage: card.showMessage,
   });
@@ -106,8 +106,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function getDeparturesRequest(): DeparturesRequest | null {
     const { catalog, boarding: boardingStationId } = state;
-    if (!context || !catalog || !boardingStationId || context.referenceOnly || (plansMixedTrips() && origin.enabled))
-      return null;
+    const startsAtAnyPlace = plansMixedTrips() && origin.enabled;
+    if (!context || !catalog || !boardingStationId || context.referenceOnly || startsAtAnyPlace) return null;
     return { catalog, boardingStationId, destinationStationId: destinationOf(context, state) };
   }
 
@@ -130,13 +130,13 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     );
     card.drawOriginStatus();
     view.drawResults(resultsMarkup(trip));
-    if (getDeparturesRequest()) view.drawBoard(departureBoardMarkup(board.entries, state.boarding));
+    if (getDeparturesRequest()) view.drawBoard(departureBoardMarkup(departureBoard.entries, state.boarding));
   }
 
   function render(): void {
     if (!context || !isActive) return;
     const { catalog, plan, selected, busy, loadingCatalog } = state;
-    const boardRequest = getDeparturesRequest();
+    const departuresRequest = getDeparturesRequest();
     options.onMap?.({
       airport: context.airport,
       context,
@@ -157,13 +157,15 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       plansMixedTrips: plansMixedTrips(),
       switchMarkup: journeys?.switchMarkup() ?? '',
     });
-    view.draw(boardRequest ? departuresCaption(boardRequest) : '');
+    view.draw(departuresRequest ? departuresCaption(departuresRequest) : '');
     drawTimeDependentParts(context);
     view.attachFooter();
   }
 
   function tick(): void {
-    if (context && isWorking() && !journeys?.tick()) drawTimeDependentParts(context);
+    if (!context || !isWorking()) return;
+    const hasRedrawn = journeys?.replanIfExpired();
+    if (!hasRedrawn) drawTimeDependentParts(context);
   }
 
   // ── Stations ──
@@ -171,8 +173,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function setBoarding(id: string): void {
     discardPlan();
     state.boarding = id;
-    board.clear();
-    board.reload();
+    departureBoard.clear();
+    departureBoard.reload();
   }
 
   function onOriginChange(place: JourneyOrigin | null): void {
@@ -350,7 +352,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     origin.pause();
     cancelPlanRequest();
     locator.stop();
-    board.stop();
+    departureBoard.stop();
   }
 
   function onVisibility(): void {
@@ -359,7 +361,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       return;
     }
     render();
-    board.reload();
+    departureBoard.reload();
   }
 
   function retryCatalogWhenOnline(): void {
@@ -367,22 +369,33 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     if (context && isActive && message && !catalog && !loadingCatalog) void loadCatalog(context);
   }
 
-  function configure(next: RailPlannerContext): void {
-    const [previous, wasActive, key] = [context, isActive, contextKeyOf(next)];
+  function configure(newContext: RailPlannerContext): void {
+    const wasPaused = !isActive;
     isActive = true;
     ticker ??= createForegroundInterval(tick, TICK_MS);
-    if (key === contextKey) {
-      context = { ...previous, ...next };
-      if (!wasActive && !state.catalog) void loadCatalog(context);
-      else if (!wasActive || previous?.referenceOnly !== next.referenceOnly) board.reload();
-      render();
+    if (contextKeyOf(newContext) === contextKey) updateContext(newContext, wasPaused);
+    else switchContext(newContext);
+  }
+
+  /** Keeps the catalogue, the stations and the plan. */
+  function updateContext(newContext: RailPlannerContext, wasPaused: boolean): void {
+    const hasTimeChanged = context?.referenceOnly !== newContext.referenceOnly;
+    context = { ...context, ...newContext };
+    if (wasPaused && !state.catalog) void loadCatalog(context);
+    else if (wasPaused || hasTimeChanged) departureBoard.reload();
+    render();
+  }
+
+  /** Discards the plan, and restores the stations that the user last chose for the new context. */
+  function switchContext(newContext: RailPlannerContext): void {
+    saveChoices();
+    resetState(savedChoices.get(choicesKeyOf(newContext)));
+    context = newContext;
+    contextKey = contextKeyOf(newContext);
+    if (!state.catalog) {
+      void loadCatalog(context);
       return;
     }
-    saveChoices();
-    resetState(savedChoices.get(choicesKeyOf(next)));
-    context = next;
-    contextKey = key;
-    if (!state.catalog) return void loadCatalog(context);
     chooseBoardingFromCatalog(context);
     render();
   }
@@ -403,7 +416,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     stopActivities();
     cancelCatalogRequest();
     origin.reset(chosen?.origin);
-    board.clear();
+    departureBoard.clear();
     journeys?.reset(chosen?.isRailChosen);
     Object.assign(state, createPlannerState(), chosen?.stations);
   }
@@ -419,14 +432,14 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     ticker = undefined;
   }
 
-  function cancel(): void {
+  function saveChoicesAndPause(): void {
     saveChoices();
     pause();
-    contextKey = '';
+    contextKey = ''; // makes the next `configure` start without a plan
   }
 
   function clear(): void {
-    cancel();
+    saveChoicesAndPause();
     savedChoices.clear();
     resetState();
     client.clear();
@@ -460,7 +473,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     /** Stops all work, but keeps the catalogue, the plan and the context. */
     pause,
     /** Like `pause`, but the next `configure` starts without a plan. */
-    cancel,
+    cancel: saveChoicesAndPause,
     /** Like `pause`, but forgets the choices for other airports and directions. */
     close(): void {
       pause();
