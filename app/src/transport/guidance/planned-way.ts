@@ -84,6 +84,7 @@ export function createPlannedPath(
     start: points[0]!,
     end: points.at(-1)!,
     startRadiusM,
+    hasUnknownStreets: startRadiusM > 0,
     lengthM,
     mps: lengthM / durationS,
     measureProgress,

@@ -216,8 +216,8 @@ function addFix(state: State, { coords, timestamp: at }: PositionFix): State {
  */
 function minVehicleMps(state: State, { point }: Observation): number {
   const path = currentPathOf(state);
-  const isWaitingForBus = !state.displayedStep.isRiding && path !== undefined && path.startRadiusM > 0;
-  const isAtBusStop = isWaitingForBus && distanceBetweenM(path.start, point) < STOP_RADIUS_M;
+  const isBeforeBusRide = !state.displayedStep.isRiding && path?.hasUnknownStreets === true;
+  const isAtBusStop = isBeforeBusRide && distanceBetweenM(path.start, point) < STOP_RADIUS_M;
   return isAtBusStop ? DEPARTING_BUS_MPS : BICYCLE_MPS;
 }
 
@@ -309,7 +309,8 @@ function isSlowerThanAnyVehicle(
 
 function hasGotOff(state: State, path: PlannedPath): boolean {
   const latest = state.observations.at(-1)!;
-  if (!state.lastNearEndAt) return false;
+  const hasBeenNearEnd = state.lastNearEndAt > 0;
+  if (!hasBeenNearEnd) return false;
   const maxWalkM = walkableM(latest.at - state.lastNearEndAt);
   const canHaveWalkedHere = distanceBetweenM(path.end, latest.point) < STOP_RADIUS_M + maxWalkM;
   if (!canHaveWalkedHere && isOnLine(path, latest)) return false;
@@ -325,8 +326,8 @@ function hasNotBoarded(state: State, path: PlannedPath): boolean {
   const isAtStart = distanceFromStartM(latest) < STOP_RADIUS_M;
   if (isAtStart) return isSlowerThanAnyVehicle(state, distanceFromStartM);
 
-  const mayUseOtherStreets = path.startRadiusM > 0;
-  if (mayUseOtherStreets || lastNearEndAt > 0) return false;
+  const hasBeenNearEnd = lastNearEndAt > 0;
+  if (path.hasUnknownStreets || hasBeenNearEnd) return false;
   const lastOnLine = observations.findLast((observation) => isOnLine(path, observation)) ?? observations[0]!;
   const isAwayFromLine = latest.at - lastOnLine.at > MIN_EVIDENCE_MS.usual;
   if (!isAwayFromLine) return false;
@@ -340,7 +341,8 @@ function findRiddenIndex(state: State, from: Observation): number {
   const { paths, displayedStep, observations, lastNearEndAt } = state;
   const { rideIndex, isRiding } = displayedStep;
   // Between two stops, the traveller can't have changed to another vehicle.
-  const isBetweenStops = isRiding && !lastNearEndAt && isOnLine(paths[rideIndex]!, observations.at(-1)!);
+  const hasBeenNearEnd = lastNearEndAt > 0;
+  const isBetweenStops = isRiding && !hasBeenNearEnd && isOnLine(paths[rideIndex]!, observations.at(-1)!);
   const lastPossibleIndex = isBetweenStops ? rideIndex : paths.length - 1;
   for (let index = rideIndex; index <= lastPossibleIndex; index += 1)
     if (hasMovedAlongRide(state, index, from)) return index;

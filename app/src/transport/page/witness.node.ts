@@ -135,7 +135,10 @@ const AFFECTED_CHOICES: readonly (readonly [selector: string, keys: readonly Key
 
 export type Memory = ReturnType<typeof createChoiceMemory>;
 
-/** Remembers each choice until another control may have changed it. */
+/**
+ * Remembers what the user has entered or selected in each control of the page. Forgets a choice as soon as the user
+ * operates another control that may change it.
+ */
 export function createChoiceMemory() {
   let chosen = new Map<Key, string>();
   let choicesOfOtherTab = new Map<Key, string>();

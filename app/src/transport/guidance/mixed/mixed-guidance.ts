@@ -158,10 +158,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     lastTickSignature = '';
 
     let legIndex = Math.max(0, Math.min(wantedIndex, legsOf(trip).length));
-    const lateRide = boarded && replanning.findLateReplacedRide(trip, legsOf(trip)[legIndex], boardedAt);
-    if (lateRide) {
+    const replacedRide = boarded && replanning.findLateReplacedRide(trip, legsOf(trip)[legIndex], boardedAt);
+    if (replacedRide) {
       replanning.restoreReplacedRoute(trip);
-      legIndex = legsOf(trip).indexOf(lateRide);
+      legIndex = legsOf(trip).indexOf(replacedRide);
     }
     Object.assign(trip, {
       legIndex,

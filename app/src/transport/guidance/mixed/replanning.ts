@@ -142,11 +142,13 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
   }
 
   function replanIfMissed(trip: MixedTrip, now = pageNow()): void {
-    const isReplanDue = replan && !pendingRequest && trip.replanCount < MAX_REPLAN_COUNT && now >= trip.nextReplanAt;
-    if (!isReplanDue || !trip.trackingApproved || !trip.isShown || !isPageVisible()) return;
+    const mayReplan = replan && !pendingRequest && trip.replanCount < MAX_REPLAN_COUNT && now >= trip.nextReplanAt;
+    const isFollowed = trip.trackingApproved && trip.isShown && isPageVisible();
+    if (!mayReplan || !isFollowed) return;
     if (trip.isRestored && !trip.lastReliableFix) return; // the traveller may be in an underground train
     const departedAt = departureOf(findRideFrom(trip, trip.legIndex));
-    if (!(now - departedAt > MISSED_AFTER_MS) || !hasMissedRide(trip, departedAt, now)) return;
+    const hasVehicleLeft = now - departedAt > MISSED_AFTER_MS;
+    if (!hasVehicleLeft || !hasMissedRide(trip, departedAt, now)) return;
     const isAtOrigin = trip.legIndex === 0;
     const reachableIndex = trip.journey.alternatives.findIndex(
       (alternative, index) => isAtOrigin && index !== trip.alternativeIndex && isReachable(alternative, now),

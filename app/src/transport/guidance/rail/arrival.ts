@@ -27,15 +27,15 @@ function plannedDepartureAt(legs: readonly GuidedLeg[], index: number, arrival: 
  */
 function expectedDepartureAt(
   trip: RailTrip,
-  index: number,
+  rideIndex: number,
   plannedAt: number,
   now: number,
   isOffline: boolean,
 ): number | null {
   const legs = legsOf(trip);
-  const earliestBoardingAt = now + totalTravelS(legs.slice(trip.legIndex, index));
+  const earliestBoardingAt = now + totalTravelS(legs.slice(trip.legIndex, rideIndex));
   if (earliestBoardingAt <= plannedAt) return plannedAt;
-  const nextDepartureAt = legs[index]!.next_departures?.find(
+  const nextDepartureAt = legs[rideIndex]!.next_departures?.find(
     (departure) => departure?.departure_at >= earliestBoardingAt,
   )?.departure_at;
   return nextDepartureAt ?? (isOffline ? null : earliestBoardingAt);

@@ -41,10 +41,11 @@ function resolveAction(trip: RailTrip, reportedAction: string): string {
 /** Goes to the leg on which the traveller is after the action, which has not been applied yet. */
 function goToLegAfterAction(trip: RailTrip, action: string): void {
   const { phase } = trip.state;
-  const nextRide = nextRideIndex(trip);
-  const isWalkingToTrain = (phase === 'approach' || phase === 'transfer') && currentLegOf(trip).mode === 'transfer';
-  if (getsOffBeforeLastLeg(trip, action)) goToLeg(trip, nextRide < 0 ? legsOf(trip).length - 1 : trip.legIndex + 1);
-  else if (action === 'wait' && isWalkingToTrain && nextRide >= 0) goToLeg(trip, nextRide);
+  const [nextRide, lastLeg] = [nextRideIndex(trip), legsOf(trip).length - 1];
+  const hasNextRide = nextRide >= 0;
+  const isOnWalkingLeg = (phase === 'approach' || phase === 'transfer') && currentLegOf(trip).mode === 'transfer';
+  if (getsOffBeforeLastLeg(trip, action)) goToLeg(trip, hasNextRide ? trip.legIndex + 1 : lastLeg);
+  else if (action === 'wait' && isOnWalkingLeg && hasNextRide) goToLeg(trip, nextRide);
   else if (action === 'restart') goToLeg(trip, 0);
 }
 

@@ -129,8 +129,8 @@ export function currentWalkOf(trip: RailTrip): { from: Stop; to: Stop } | null {
   if (!station) return null;
   const isWalkToTrain = phase === 'approach' || (phase === 'transfer' && currentLegOf(trip).mode === 'rail');
   if (isWalkToTrain) {
-    const unknownStart = station; // the trip begins at the station, so it has no point where this walk begins
-    return { from: unknownStart, to: station };
+    const nearestKnownStart = station; // the trip does not say where this walk begins
+    return { from: nearestKnownStart, to: station };
   }
   return phase === 'transfer' && nextStation ? { from: station, to: nextStation } : null;
 }
