@@ -68,14 +68,14 @@ export function roadNavigationURL(state: RoadState, item: TransportGuideItem, ty
 
 export type RoadRouteTarget = GeoPoint & { roadID: string; mode: 'taxi'; name: string; destinationQuery: string };
 
-/** The request for a road route between the airport's centre and the destination. */
+/** Where a road route leads. The coordinates are the airport's in both directions. Nothing requests such routes yet. */
 export function roadRouteTarget(state: RoadState, item: TransportGuideItem): RoadRouteTarget | null {
   const destinationQuery = isRoadTransport(item) ? destinationQueryOf(state, item, state.roadDestination) : '';
   const airportCentre = airportCentres[state.airport];
   if (destinationQuery.length < 2 || !airportCentre) return null;
   const { airport, terminal, mode, place } = state;
   const destinationName = mode === 'from' ? destinationQuery : roadPoint(state, item)!.title;
-  const routeInputs = [...[airport, terminal, mode, item.id], ...[drivePurpose(state), place, destinationQuery]];
+  const routeInputs = [airport, terminal, mode, item.id, drivePurpose(state), place, destinationQuery];
   return {
     roadID: JSON.stringify(routeInputs),
     mode: 'taxi', // also for the user's own car

@@ -143,16 +143,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const { planner, guidance, busCard, roadCard } = parts;
     const { airport, terminal, mode, entry, place, item, inputMode } = state;
     const viewFlags = [guidance.active, session.guidanceShown, session.routesShown, session.roadCardShown];
-    const key = JSON.stringify([
-      airport,
-      terminal,
-      mode,
-      entry,
-      place,
-      trackedFlightOf(item)?.transport,
-      inputMode,
-      ...viewFlags,
-    ]);
+    const savedChoice = trackedFlightOf(item)?.transport;
+    const key = JSON.stringify([airport, terminal, mode, entry, place, savedChoice, inputMode, ...viewFlags]);
     if (key === session.bodyKey) return;
     session.bodyKey = key;
     const slots = (session.roadCardShown ? ROAD_SLOT : '') + (shouldShowPlanner(state) ? PLANNER_SLOT : '');
