@@ -29,7 +29,7 @@ function trackingStatusMarkup(trip: MixedTrip, estimate: NextStationView | null)
 }
 
 export function mixedCardMarkup(trip: MixedTrip, estimate: NextStationView | null): string {
-  const { journey, alternativeIndex, legIndex, trackingApproved, consentPending } = trip;
+  const { journey, alternative: alternativeIndex, leg: legIndex, trackingApproved, consentPending } = trip;
   const phase = phaseOf(trip);
   const isInProgress = phase !== 'complete';
   return joinMarkup(

@@ -76,7 +76,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       if (stationEstimator.observePosition(currentLegOf(trip), fix)) updateReminder(trip);
       else stationEstimator.followPosition(currentLegOf(trip), fix);
     },
-    onWalkFinished: (trip) => goToLeg(trip, trip.legIndex + 1),
+    onWalkFinished: (trip) => goToLeg(trip, trip.leg + 1),
     onWhereaboutsChange: goToWhereabouts,
     refresh,
   });
@@ -88,7 +88,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   // ── After every change ──
 
   function updateReminder(trip: MixedTrip): void {
-    const nextRide = findRideFrom(trip, trip.legIndex + 1);
+    const nextRide = findRideFrom(trip, trip.leg + 1);
     const reminderTimes = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
     trip.dueReminder = reminder.update(
       reminderTimes && { ...reminderTimes, key: noticeKeyOf(trip), nextService: serviceNameOf(nextRide) },
@@ -102,7 +102,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     updateReminder(trip); // the train may have left after the page was hidden
     announceGuidanceChange();
     if (!trip.isShown || !isPageVisible()) return;
-    onMap?.(journeyMapSections(trip.journey, trip.alternativeIndex, trip.legIndex));
+    onMap?.(journeyMapSections(trip.journey, trip.alternative, trip.leg));
     onRender();
   }
 
@@ -138,7 +138,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   // ── From leg to leg ──
 
   function notifyWalkFinished(trip: MixedTrip): void {
-    const [leg, key, ride] = [currentLegOf(trip), noticeKeyOf(trip), findRideFrom(trip, trip.legIndex + 1)];
+    const nextLegIndex = trip.leg + 1;
+    const [leg, key, ride] = [currentLegOf(trip), noticeKeyOf(trip), findRideFrom(trip, nextLegIndex)];
     if (leg?.mode === 'transfer') {
       const body = ride ? `接著搭乘 ${serviceNameOf(ride)}，請確認月台與方向。` : '已完成這段步行轉乘。';
       notices.emit('walk-transfer', key, noticeTexts.transferWalkFinished(body));
@@ -150,7 +151,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   /** `boardedAt` is set if the traveller is already on the vehicle of that leg. */
   function goToLeg(trip: MixedTrip, wantedIndex: number, { boardedAt }: { boardedAt?: number } = {}): void {
     const boarded = boardedAt !== undefined;
-    if (!boarded && wantedIndex === trip.legIndex + 1) notifyWalkFinished(trip);
+    const nextLegIndex = trip.leg + 1;
+    if (!boarded && wantedIndex === nextLegIndex) notifyWalkFinished(trip);
     dialog.close();
     stationEstimator.clear();
     replanning.cancel();
@@ -164,7 +166,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       legIndex = legsOf(trip).indexOf(replacedRide);
     }
     Object.assign(trip, {
-      legIndex,
+      leg: legIndex,
       boarded,
       boardedAt: boardedAt ?? trip.boardedAt,
       message: '',
@@ -182,7 +184,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function board(trip: MixedTrip, boardedAt = pageNow()): void {
     const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
-    const expectedRideIndex = isWaitLeg ? trip.legIndex + 1 : trip.legIndex;
+    const expectedRideIndex = isWaitLeg ? trip.leg + 1 : trip.leg;
     goToLeg(trip, findRideToBoardNext(trip)?.legIndex ?? expectedRideIndex, { boardedAt });
   }
 
@@ -207,7 +209,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => noticeKeyOf(trip, index) === boardedRideKey);
     if (action === 'board' && boardedLegIndex >= 0) goToLeg(trip, boardedLegIndex, { boardedAt: at });
     else if (action === 'board' && phase !== 'riding') board(trip, at);
-    else if (action === 'arrive' && isWalking) goToLeg(trip, trip.legIndex + 1);
+    else if (action === 'arrive' && isWalking) goToLeg(trip, trip.leg + 1);
     else return false;
     return true;
   }
@@ -218,7 +220,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function matches(journey: JourneyPreview, alternativeIndex: number, context?: MixedGuidanceContext): boolean {
     if (activeTrip?.owner !== getOwner() || !currentLegOf(activeTrip)) return false;
     const { journey: activeJourney, context: activeContext } = activeTrip;
-    const activeAlternative = activeJourney.alternatives[activeTrip.alternativeIndex]!;
+    const activeAlternative = activeJourney.alternatives[activeTrip.alternative]!;
     return (
       journey.request_id === activeJourney.request_id &&
       journey.airport === activeJourney.airport &&
@@ -238,7 +240,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     if (matches(journey, alternativeIndex, context)) setShown(true);
     else if (journey.alternatives[alternativeIndex] && parseTransitTime(journey.expires_at) > pageNow()) {
       close();
-      activeTrip = createMixedTrip({ context, journey, alternativeIndex, owner: getOwner() });
+      activeTrip = createMixedTrip({ context, journey, alternative: alternativeIndex, owner: getOwner() });
       updateTickerAndWatch();
       void tracking.requestTracking(activeTrip);
     }
@@ -249,7 +251,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     const trip = store.read(getOwner());
     if (!trip) return;
     activeTrip = { ...trip, nextReplanAt: pageNow() + REPLAN_DELAY_MS };
-    goToLeg(activeTrip, trip.legIndex, trip.boarded ? { boardedAt: trip.boardedAt } : {});
+    goToLeg(activeTrip, trip.leg, trip.boarded ? { boardedAt: trip.boardedAt } : {});
     onRender(); // the page may have drawn itself without this trip
   }
 
@@ -293,11 +295,11 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     else if (action === 'set-station') setStation(trip, Number(index));
     else if (action === 'end') end();
     else if (action === 'auto') void tracking.requestTracking(trip);
-    else if (action === 'previous') goToLeg(trip, trip.legIndex - 1);
+    else if (action === 'previous') goToLeg(trip, trip.leg - 1);
     else if (action === 'next' && phaseOf(trip) === 'waiting') {
       trip.replacedRoute = null; // the button means the ride on the card, even if that leaves much later
       board(trip);
-    } else if (action === 'next' && currentLegOf(trip)) goToLeg(trip, trip.legIndex + 1);
+    } else if (action === 'next' && currentLegOf(trip)) goToLeg(trip, trip.leg + 1);
   }
 
   function onVisibility(): void {

@@ -62,15 +62,15 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
   ): void {
     const replacedRoute: ChosenRoute = {
       journey: trip.journey,
-      alternativeIndex: trip.alternativeIndex,
-      legIndex: trip.legIndex,
+      alternative: trip.alternative,
+      leg: trip.leg,
     };
     Object.assign(trip, {
       replacedRoute,
       journey,
-      alternativeIndex,
+      alternative: alternativeIndex,
       message,
-      legIndex: 0,
+      leg: 0,
       boarded: false,
       overshot: false,
     } satisfies Partial<MixedTrip>);
@@ -88,7 +88,7 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     newRide: JourneyLeg | undefined,
     boardedAt: number,
   ): JourneyLeg | undefined {
-    const replacedRide = replacedRoute && findRideFrom(replacedRoute, replacedRoute.legIndex);
+    const replacedRide = replacedRoute && findRideFrom(replacedRoute, replacedRoute.leg);
     if (!replacedRide || !newRide) return undefined;
     const isTooEarlyForNewRide = boardedAt < departureOf(newRide) - MAX_EARLY_BOARDING_MS;
     const isOnReplacedRide = isTooEarlyForNewRide && isOtherServiceBetweenSameStops(newRide, replacedRide);
@@ -98,7 +98,7 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
   function restoreReplacedRoute(trip: MixedTrip): void {
     const route = trip.replacedRoute!;
     Object.assign(trip, route, { replacedRoute: null });
-    onRouteChanged?.({ data: route.journey, index: route.alternativeIndex });
+    onRouteChanged?.({ data: route.journey, index: route.alternative });
   }
 
   function reportReplanFailure(trip: MixedTrip, error: unknown): void {
@@ -146,12 +146,12 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     const isFollowed = trip.trackingApproved && trip.isShown && isPageVisible();
     if (!mayReplan || !isFollowed) return;
     if (trip.isRestored && !trip.lastReliableFix) return; // the traveller may be in an underground train
-    const departedAt = departureOf(findRideFrom(trip, trip.legIndex));
+    const departedAt = departureOf(findRideFrom(trip, trip.leg));
     const hasVehicleLeft = now - departedAt > MISSED_AFTER_MS;
     if (!hasVehicleLeft || !hasMissedRide(trip, departedAt, now)) return;
-    const isAtOrigin = trip.legIndex === 0;
+    const isAtOrigin = trip.leg === 0;
     const reachableIndex = trip.journey.alternatives.findIndex(
-      (alternative, index) => isAtOrigin && index !== trip.alternativeIndex && isReachable(alternative, now),
+      (candidate, index) => isAtOrigin && index !== trip.alternative && isReachable(candidate, now),
     );
     if (reachableIndex < 0) void requestNewJourney(trip, now);
     else {

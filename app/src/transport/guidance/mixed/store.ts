@@ -33,12 +33,9 @@ export function createMixedTripStore() {
   const sessionRecord = createSessionRecord('mixed');
   return {
     save(trip: MixedTrip): void {
-      const { owner, context, journey, alternativeIndex, legIndex, boarded, boardedAt, trackingApproved } = trip;
+      const { owner, context, journey, alternative, leg, boarded, boardedAt, trackingApproved } = trip;
       if (currentLegOf(trip))
-        sessionRecord.write(
-          { context, journey, alternative: alternativeIndex, leg: legIndex, boarded, boardedAt, trackingApproved },
-          owner,
-        );
+        sessionRecord.write({ context, journey, alternative, leg, boarded, boardedAt, trackingApproved }, owner);
       else sessionRecord.clear();
     },
     read(owner: string): MixedTrip | null {
@@ -51,16 +48,16 @@ export function createMixedTripStore() {
           context: asRecord(record.context) as MixedGuidanceContext,
           owner,
           journey,
-          alternativeIndex: Number(alternative),
+          alternative: Number(alternative),
         }),
-        legIndex: Number(leg),
+        leg: Number(leg),
         boarded: boarded === true,
         boardedAt: Number(boardedAt),
         trackingApproved: trackingApproved === true,
         isShown: false,
         isRestored: true,
       };
-      return journey.alternatives[trip.alternativeIndex] && currentLegOf(trip) && !hasEndedLongAgo(trip) ? trip : null;
+      return journey.alternatives[trip.alternative] && currentLegOf(trip) && !hasEndedLongAgo(trip) ? trip : null;
     },
     clear: sessionRecord.clear,
   };

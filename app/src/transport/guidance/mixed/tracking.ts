@@ -27,7 +27,7 @@ type Options = {
 const displayedJourneyOf = (trip: MixedTrip): DisplayedJourney => ({
   planIdentity: legsOf(trip),
   getRides: () => plannedRides(trip),
-  legIndex: trip.legIndex,
+  legIndex: trip.leg,
   isRiding: phaseOf(trip) === 'riding',
 });
 
@@ -66,7 +66,7 @@ export function createTracking({
       mode: phase === 'waiting' ? 'wait' : mode,
       from,
       to,
-      finalDestination: mode === 'walk' && !findRideFrom(trip, trip.legIndex),
+      finalDestination: mode === 'walk' && !findRideFrom(trip, trip.leg),
     });
   }
 

@@ -32,9 +32,10 @@ export type MixedTrip = {
   context: MixedGuidanceContext;
   owner: string;
   journey: JourneyPreview;
-  alternativeIndex: number;
+  /** Index of the chosen alternative. */
+  alternative: number;
   /** Index of the current leg. Equals the number of legs once the journey is complete. */
-  legIndex: number;
+  leg: number;
   boarded: boolean;
   /** When the last ride was boarded, in epoch ms; 0 before the first. */
   boardedAt: number;
@@ -56,13 +57,13 @@ export type MixedTrip = {
   nextReplanAt: number;
 };
 
-export type ChosenRoute = Pick<MixedTrip, 'journey' | 'alternativeIndex' | 'legIndex'>;
+export type ChosenRoute = Pick<MixedTrip, 'journey' | 'alternative' | 'leg'>;
 
 export const createMixedTrip = (
-  given: Pick<MixedTrip, 'context' | 'owner' | 'journey' | 'alternativeIndex'>,
+  given: Pick<MixedTrip, 'context' | 'owner' | 'journey' | 'alternative'>,
 ): MixedTrip => ({
   ...given,
-  legIndex: 0,
+  leg: 0,
   boarded: false,
   boardedAt: 0,
   isShown: true,
@@ -79,9 +80,9 @@ export const createMixedTrip = (
   nextReplanAt: 0,
 });
 
-export const legsOf = ({ journey, alternativeIndex }: ChosenRoute): readonly JourneyLeg[] =>
+export const legsOf = ({ journey, alternative: alternativeIndex }: ChosenRoute): readonly JourneyLeg[] =>
   journey.alternatives[alternativeIndex]!.legs;
-export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.legIndex];
+export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.leg];
 
 /** The first ride at or after that leg. */
 export const findRideFrom = (route: ChosenRoute, legIndex: number): JourneyLeg | undefined =>
@@ -89,8 +90,8 @@ export const findRideFrom = (route: ChosenRoute, legIndex: number): JourneyLeg |
 export const serviceNameOf = (ride: JourneyLeg): string => ride.route_label || transitSystemIdentity(ride).name;
 
 /** Identifies a leg in notices and in the progress that the native app reports. */
-export const noticeKeyOf = (trip: MixedTrip, legIndex = trip.legIndex): string =>
-  journeyNoticeKey(trip.journey, trip.alternativeIndex, legIndex);
+export const noticeKeyOf = (trip: MixedTrip, legIndex = trip.leg): string =>
+  journeyNoticeKey(trip.journey, trip.alternative, legIndex);
 
 export function phaseOf(trip: MixedTrip): MixedPhase {
   const leg = currentLegOf(trip);
@@ -129,11 +130,11 @@ export type RideToBoard = { legIndex: number; leg: JourneyLeg };
  */
 export function findRideToBoardNext(trip: MixedTrip): RideToBoard | null {
   const legs = legsOf(trip);
-  const rideIndex = legs.findIndex((leg, legIndex) => legIndex >= trip.legIndex && isRideLeg(leg));
+  const rideIndex = legs.findIndex((leg, legIndex) => legIndex >= trip.leg && isRideLeg(leg));
   const ride = legs[rideIndex];
   if (!ride || ![ride.from, ride.to].every(isInTaiwanBounds)) return null;
   const isNearBoardingStop = (point: GeoPoint) => haversineMeters(point, ride.from) <= SAME_STOP_RADIUS_M;
-  const startsAtCurrentLegsEnd = legs.slice(trip.legIndex, rideIndex).every(({ mode, from, to }, index) => {
+  const startsAtCurrentLegsEnd = legs.slice(trip.leg, rideIndex).every(({ mode, from, to }, index) => {
     const isCurrentWalk = index === 0 && mode === 'walk'; // it may begin far away
     return isNearBoardingStop(to) && (isCurrentWalk || isNearBoardingStop(from));
   });
@@ -163,10 +164,10 @@ export function summarizeMixedTrip(
 ): GuidanceSummary {
   const { context, journey, gpsStatus, overshot } = trip;
   const [legs, leg, phase, noticeKey] = [legsOf(trip), currentLegOf(trip), phaseOf(trip), noticeKeyOf(trip)];
-  const ride = rideOfLeg(legs, trip.legIndex);
+  const ride = rideOfLeg(legs, trip.leg);
   const describedLeg = ride ?? leg;
   const rideToBoard = trip.boarded ? null : findRideToBoardNext(trip);
-  const firstLaterIndex = rideToBoard ? rideToBoard.legIndex + 1 : trip.legIndex + Number(trip.boarded);
+  const firstLaterIndex = rideToBoard ? rideToBoard.legIndex + 1 : trip.leg + Number(trip.boarded);
   const isOnFoot = phase === 'approach' || phase === 'transfer';
   return {
     ...context,
@@ -179,7 +180,7 @@ export function summarizeMixedTrip(
             from: leg.from,
             to: leg.to,
             name: leg.to.name || '目的地',
-            purpose: walkPurposeOf(legs, trip.legIndex),
+            purpose: walkPurposeOf(legs, trip.leg),
           }
         : null,
     boardingTarget: rideToBoard && { ...rideToBoard.leg, key: noticeKeyOf(trip, rideToBoard.legIndex) },
