@@ -1,7 +1,7 @@
 import { createNotice } from '../journeys/notice';
 import { currentRuntime } from '../runtime/runtime-object';
 import { hasSavedGuidance } from './guidance/session-record';
-import { takeEntryClick } from './page/entry-button';
+import { claimTransportButtonClick } from './page/entry-button';
 import type { PageContext } from './page/session';
 
 export type TransportOptions = {
@@ -56,8 +56,8 @@ export async function bindTransport(
    * Repeats the click once the page is loaded. Further clicks are ignored meanwhile, and so is the first one if the
    * user has opened another page since.
    */
-  function onEntryClick(event: MouseEvent): void {
-    const button = takeEntryClick(event);
+  function onTransportButtonClick(event: MouseEvent): void {
+    const button = claimTransportButtonClick(event);
     if (!button || tappedButton) return;
     tappedButton = button;
     void loadPageAndRun(() => {
@@ -70,7 +70,7 @@ export async function bindTransport(
     tappedButton = null;
   }
   document.addEventListener('airport-home-page-change', forgetTap, { signal });
-  document.addEventListener('click', onEntryClick, { signal, capture: true });
+  document.addEventListener('click', onTransportButtonClick, { signal, capture: true });
   window.addEventListener('pagehide', () => listeners.abort(), { signal });
 
   if (hasSavedGuidance()) await loadPageAndRun();

@@ -28,7 +28,7 @@ type GuidanceMonitorOptions = {
 const createWalkNotice = ({ purpose, name }: WalkTarget) =>
   ({
     'walk-station': noticeTexts.nearStation(name),
-    'walk-transfer': noticeTexts.changed(),
+    'walk-transfer': noticeTexts.transferWalkFinished(),
     'walk-arrival': noticeTexts.arrived(name),
   })[purpose];
 

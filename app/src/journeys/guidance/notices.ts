@@ -40,7 +40,10 @@ export const noticeTexts = {
     title: '已接近上車站',
     body: `已接近 ${name || '上車站'}，請依指標前往候車處。`,
   }),
-  changed: (body = '請確認下一段交通工具、月台與行車方向。'): NoticeText => ({ title: '步行轉乘完成', body }),
+  transferWalkFinished: (body = '請確認下一段交通工具、月台與行車方向。'): NoticeText => ({
+    title: '步行轉乘完成',
+    body,
+  }),
   arrived: (name?: string): NoticeText => ({
     title: '已抵達目的地',
     body: `${name ? `已抵達 ${name}，` : ''}本趟引導已完成。`,

@@ -37,7 +37,7 @@ export const guideTerminal = (icao: unknown, id: unknown): TransportTerminal | u
 export const guideItem = (icao: unknown, id: unknown): TransportGuideItem | undefined =>
   guideAirport(icao)?.items.find((item) => item.id === id);
 
-export const isPublicEntry = (id: unknown): boolean => id === 'rail' || id === 'bus';
+export const isPublicTransportId = (id: unknown): boolean => id === 'rail' || id === 'bus';
 
 /** The airport's items, with one for all public transport: the metro if there is one, otherwise the bus. */
 export const selectableItems = (icao: string): TransportGuideItem[] =>
@@ -60,12 +60,15 @@ export function transportAirportsForFlight(item: FlightItem): string[] {
   return [...new Set([flight.airport, ...others])];
 }
 
+/** The flight as the user follows it, with their role and their saved choice of transport. */
+export const trackedFlightOf = (item: FlightItem) => item?.t;
+
 const isLandingAt = (item: FlightItem, icao: string): boolean =>
   item?.flight.kind === 'arrival' && item.flight.airport === icao;
 
 /** Passengers of an arrival leave the airport. For drivers who meet them, and for departures, the trip leads to it. */
 export const transportModeForFlight = (item: FlightItem, icao: string): TravelMode =>
-  isLandingAt(item, icao) && item?.t?.role !== 'pickup' ? 'from' : 'to';
+  isLandingAt(item, icao) && trackedFlightOf(item)?.role !== 'pickup' ? 'from' : 'to';
 
 /** Whether the user travels to the airport to meet passengers of an arriving flight. */
 export const isPickUp = ({ mode, item, airport }: Pick<TabState, 'mode' | 'item' | 'airport'>): boolean =>
@@ -86,7 +89,7 @@ export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()):
 }
 
 export const transportEntryTitle = (item: FlightItem): string =>
-  item?.t ? transportModeLabels[transportModeForFlight(item, item.flight.airport)] : '機場交通';
+  item && trackedFlightOf(item) ? transportModeLabels[transportModeForFlight(item, item.flight.airport)] : '機場交通';
 
 export const transportLocation = (item: TransportGuideItem, terminal: string): string =>
   item.locations?.[terminal] || item.location || '請先確認航廈，再查看乘車位置';

@@ -3,7 +3,7 @@ import { awaitsFlight, type TransportState } from '../page/state';
 import {
   categoriesFor,
   guideAirport,
-  isPublicEntry,
+  isPublicTransportId,
   selectableItems,
   transportCategoryLabels,
   transportGuideVerifiedAt,
@@ -35,7 +35,7 @@ const itemButtonMarkup = (id: string, icon: string, title: string, summary = '')
   );
 
 export const selectableTitle = ({ id, title }: TransportGuideItem): string =>
-  isPublicEntry(id) ? '大眾運輸' : id === 'taxi' ? '計程車' : title;
+  isPublicTransportId(id) ? '大眾運輸' : id === 'taxi' ? '計程車' : title;
 
 /** Lists the means of transport to and from the chosen airport. */
 export function transportItemsMarkup(state: TransportState): string {

@@ -92,7 +92,7 @@ function parkingButtonsMarkup(
   return `<div class="app-road-parking-options" role="group" aria-label="選擇停車場">${pills.join('')}</div>`;
 }
 
-function pointTitleMarkup(state: RoadState, item: TransportGuideItem): string {
+function airportEndTitleMarkup(state: RoadState, item: TransportGuideItem): string {
   const isLeaving = state.mode === 'from';
   if (item.id === 'taxi') return iconTitle('car', isLeaving ? '上車處' : '目的地');
   return usesCarPark(state, item)
@@ -109,7 +109,7 @@ export function roadTransportMarkup(
 ): string {
   const vehicle = item.id === 'drive' ? '開車' : '計程車';
   const terminal = guideTerminal(state.airport, state.terminal);
-  const point = roadPoint(state, item);
+  const airportEnd = roadPoint(state, item);
   const info = transportButton(
     'road-info',
     infoGlyph,
@@ -119,16 +119,16 @@ export function roadTransportMarkup(
     `<header class="app-transport-map-routes-heading"><div class="app-transport-route-title"><h3>${vehicle}</h3>${info}</div>${terminalButtonMarkup(terminal?.name ?? '選擇航廈')}</header>`,
     item.id === 'drive' && purposeButtonsMarkup(state),
     terminal && usesCarPark(state, item) && parkingButtonsMarkup(state, item, options.parking),
-    point &&
+    airportEnd &&
       cardMarkup(
-        `${pointTitleMarkup(state, item)}<strong>${escapeHtml(point.title)}</strong><p>${escapeHtml(point.location)}</p>`,
+        `${airportEndTitleMarkup(state, item)}<strong>${escapeHtml(airportEnd.title)}</strong><p>${escapeHtml(airportEnd.location)}</p>`,
       ),
     !terminal && cardMarkup(`<p>請先選擇航廈</p>${terminalButtonMarkup('選擇航廈')}`),
   ];
   const navigate = transportButton(
     'road-navigate',
     `${transportIcon('external')}開啟 Google 導航`,
-    `class="primary app-transport-map-start"${point ? '' : ' disabled'}`,
+    `class="primary app-transport-map-start"${airportEnd ? '' : ' disabled'}`,
   );
   return [
     // Always a single element, so that the field below keeps its position and typing is not interrupted.

@@ -13,8 +13,11 @@ export type RoadState = Pick<
   'item' | 'airport' | 'terminal' | 'mode' | 'place' | 'drivePurpose' | 'roadDestination'
 >;
 
-/** A terminal hall, taxi stand or car park. `query` is the search text for the external map app. */
-export type RoadPoint = { title: string; location: string; query: string };
+/**
+ * The end of the drive that lies at the airport: a terminal hall, taxi stand or car park. `query` is the search text for
+ * the external map app.
+ */
+export type AirportEndOfDrive = { title: string; location: string; query: string };
 
 /** Free spaces of an airport's car parks. `updatedAt` is in epoch ms. No source provides this yet. */
 export type ParkingAvailability = {
@@ -25,8 +28,8 @@ export type ParkingAvailability = {
 const PARKING_AGE_LIMITS_MS = { min: -60_000, max: 300_000 };
 const TAXI_STAND = '計程車乘車處';
 
-export const isRoadEntry = (id: unknown): boolean => id === 'drive' || id === 'taxi';
-export const isRoadTransport = (item: TransportGuideItem | undefined): boolean => isRoadEntry(item?.id);
+export const isRoadTransportId = (id: unknown): boolean => id === 'drive' || id === 'taxi';
+export const isRoadTransport = (item: TransportGuideItem | undefined): boolean => isRoadTransportId(item?.id);
 
 export const drivePurpose = (state: Pick<RoadState, 'drivePurpose' | 'place'>): 'hall' | 'parking' =>
   state.drivePurpose === 'parking' || (!state.drivePurpose && state.place) ? 'parking' : 'hall';
@@ -34,8 +37,8 @@ export const drivePurpose = (state: Pick<RoadState, 'drivePurpose' | 'place'>): 
 export const usesCarPark = (state: RoadState, item: TransportGuideItem): boolean =>
   item.id === 'drive' && drivePurpose(state) === 'parking';
 
-/** The point at the airport where the trip begins or ends, or null until terminal and car park are chosen. */
-export function roadPoint(state: RoadState, item: TransportGuideItem): RoadPoint | null {
+/** Returns null until terminal and car park are chosen. */
+export function roadPoint(state: RoadState, item: TransportGuideItem): AirportEndOfDrive | null {
   const terminal = guideTerminal(state.airport, state.terminal);
   if (!terminal) return null;
   if (usesCarPark(state, item)) {
@@ -51,37 +54,34 @@ export function roadPoint(state: RoadState, item: TransportGuideItem): RoadPoint
   return { title: hall, location: names.join(' · '), query: [...names, hall].join(' ') };
 }
 
-function destinationQueryOf(state: RoadState, item: TransportGuideItem, typed: string): string {
-  const point = roadPoint(state, item);
-  return point ? (state.mode === 'from' ? typed.trim() : point.query) : '';
+/** Returns what the user typed for trips from the airport, and otherwise the place at the airport. */
+function destinationQueryOf(state: RoadState, item: TransportGuideItem, typedDestination: string): string {
+  const airportEnd = roadPoint(state, item);
+  if (!airportEnd) return '';
+  return state.mode === 'from' ? typedDestination.trim() : airportEnd.query;
 }
 
-export function roadNavigationURL(state: RoadState, item: TransportGuideItem, typed = ''): string | null {
-  const destination = destinationQueryOf(state, item, typed);
+export function roadNavigationURL(state: RoadState, item: TransportGuideItem, typedDestination = ''): string | null {
+  const destination = destinationQueryOf(state, item, typedDestination);
   return destination ? externalMapURL('dir', { destination, travelmode: 'driving', dir_action: 'navigate' }) : null;
 }
 
 export type RoadRouteTarget = GeoPoint & { roadID: string; mode: 'taxi'; name: string; destinationQuery: string };
 
-/** The request for a road route. `roadID` changes with everything that the route depends on. */
+/** Where a road route leads. The coordinates are the airport's in both directions. Nothing requests such routes yet. */
 export function roadRouteTarget(state: RoadState, item: TransportGuideItem): RoadRouteTarget | null {
-  const destination = isRoadTransport(item) ? destinationQueryOf(state, item, state.roadDestination) : '';
-  const centre = airportCentres[state.airport];
-  if (destination.length < 2 || !centre) return null;
+  const destinationQuery = isRoadTransport(item) ? destinationQueryOf(state, item, state.roadDestination) : '';
+  const airportCentre = airportCentres[state.airport];
+  if (destinationQuery.length < 2 || !airportCentre) return null;
+  const { airport, terminal, mode, place } = state;
+  const destinationName = mode === 'from' ? destinationQuery : roadPoint(state, item)!.title;
+  const routeInputs = [airport, terminal, mode, item.id, drivePurpose(state), place, destinationQuery];
   return {
-    roadID: JSON.stringify([
-      state.airport,
-      state.terminal,
-      state.mode,
-      item.id,
-      drivePurpose(state),
-      state.place,
-      destination,
-    ]),
-    mode: 'taxi',
-    ...centre,
-    name: state.mode === 'from' ? destination : roadPoint(state, item)!.title,
-    destinationQuery: destination,
+    roadID: JSON.stringify(routeInputs),
+    mode: 'taxi', // also for the user's own car
+    ...airportCentre,
+    name: destinationName,
+    destinationQuery,
   };
 }
 

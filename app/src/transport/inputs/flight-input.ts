@@ -115,9 +115,9 @@ export function createFlightInput(
 
     const airports = Object.keys(transportAirports);
     const payloads: FlightLookupResult[] = [];
-    const show = (done: boolean) => {
+    const showResults = (isComplete: boolean) => {
       if (!isCurrent()) return;
-      const merged = mergeFlightLookups(payloads, { code, date, asked: airports.length, done });
+      const merged = mergeFlightLookups(payloads, { code, date, asked: airports.length, done: isComplete });
       foundFlights = merged.items;
       morphHTML(results, foundFlights.map((item, index) => resultMarkup(item, index, { code, date })).join(''));
       results.hidden = Boolean(state.item);
@@ -132,10 +132,10 @@ export function createFlightInput(
         signal: request.signal,
         onResult({ payload }) {
           if (payload) payloads.push(payload);
-          show(false);
+          showResults(false);
         },
       });
-      show(true);
+      showResults(true);
     } catch (cause) {
       console.error('The flight lookup failed', cause);
       if (isCurrent()) resetResults('班表暫時無法取得，請稍後重試或改用手動選擇。');

@@ -10,8 +10,8 @@ import type { ZoomAction } from './drawing-view';
 import type { FollowState, TransportMapUpdate } from './map-types';
 
 const ZOOM = { min: 6, max: 19, singlePoint: 14, route: 15, user: 17 };
-const MARGIN_PX = { left: 30, right: 40, belowTop: 24, aboveSheet: 24, maxBottom: 330, defaultTop: 100 };
-const BOTTOM_SHARE = { default: 0.48, max: 0.62 };
+const MARGIN_PX = { left: 30, right: 40, belowTop: 24, aboveSheet: 24, maxUsualBottom: 330, defaultTop: 100 };
+const BOTTOM_SHARE = { usual: 0.48, max: 0.62 }; // of the map's height, covered by the sheet
 // share of the map's height by which the user is shown above its centre, because the sheet covers the lower half
 const USER_OFFSET_SHARE = 0.18;
 const MIN_RECENTRE_M = 5;
@@ -112,17 +112,15 @@ export function createTransportBasemap(
   }
 
   /** Pixels at the top and bottom that a fitted route must avoid, because controls and sheet cover them. */
-  function getCoveredMargins(): { top: number; bottom: number } {
-    const { from, to, height } = getVisibleRange();
-    const bottom = Math.max(
-      Math.min(height * BOTTOM_SHARE.default, MARGIN_PX.maxBottom),
-      Math.min(height - to + MARGIN_PX.aboveSheet, height * BOTTOM_SHARE.max),
-    );
-    return { top: from + MARGIN_PX.belowTop, bottom };
+  function getPadding(): { top: number; bottom: number } {
+    const { from: visibleTop, to: visibleBottom, height } = getVisibleRange();
+    const usualBottom = Math.min(height * BOTTOM_SHARE.usual, MARGIN_PX.maxUsualBottom);
+    const bottomAboveSheet = Math.min(height - visibleBottom + MARGIN_PX.aboveSheet, height * BOTTOM_SHARE.max);
+    return { top: visibleTop + MARGIN_PX.belowTop, bottom: Math.max(usualBottom, bottomAboveSheet) };
   }
 
   function createFitPadding(): L.FitBoundsOptions {
-    const { top, bottom } = getCoveredMargins();
+    const { top, bottom } = getPadding();
     return { paddingTopLeft: [MARGIN_PX.left, top], paddingBottomRight: [MARGIN_PX.right, bottom] };
   }
 
@@ -134,7 +132,7 @@ export function createTransportBasemap(
 
   /** Centres Taiwan in the part of the map that is not covered. */
   function showTaiwan(): void {
-    const { top, bottom } = getCoveredMargins();
+    const { top, bottom } = getPadding();
     map.setView(shiftSouth(taiwanMapView.center, (bottom - top) / 2), map.getMinZoom(), WITHOUT_ANIMATION);
   }
 
@@ -153,9 +151,16 @@ export function createTransportBasemap(
     if (!fitPoints.length) return;
     isFitPending = paused;
     if (paused) return;
-    shouldZoomIn = isFollowing && (shouldZoomIn || !user);
-    if (isFollowing && user) centreOnUser(user.fix, shouldZoomIn);
-    else if (airport)
+    if (isFollowing && user) {
+      centreOnUser(user.fix, shouldZoomIn);
+      return;
+    }
+    shouldZoomIn = isFollowing; // as soon as there is a position
+    fitRoute();
+  }
+
+  function fitRoute(): void {
+    if (airport)
       map.fitBounds(fitPoints, {
         ...WITHOUT_ANIMATION,
         ...createFitPadding(),
@@ -221,7 +226,7 @@ export function createTransportBasemap(
     showHeading(bearing);
     isFollowing = state.following;
     if (isFollowing) {
-      shouldZoomIn ||= state.initial;
+      shouldZoomIn ||= state.shouldZoomIn;
       centreOnUser(fix, shouldZoomIn);
     } else if (!hasShownUser && !hasUserMovedMap && !airport) {
       hasShownUser = true;
@@ -261,13 +266,27 @@ export function createTransportBasemap(
       isFitPending = true;
       return;
     }
-    map.setMaxBounds(); // otherwise Leaflet animates the map back into the bounds after the fit
+    removeLimits();
     map.invalidateSize(WITHOUT_ANIMATION);
-    map.setMinZoom(ZOOM.min); // getBoundsZoom never returns less than the current minimum
-    map.setMinZoom(Math.max(ZOOM.min, map.getBoundsZoom(taiwan)));
+    limitZoomToTaiwan();
     fitRouteOrUser();
-    const { top, bottom } = getCoveredMargins();
-    map.setMaxBounds(L.latLngBounds(shiftSouth(taiwan.getSouthWest(), bottom - top), taiwan.getNorthEast()));
+    limitPanningToTaiwan();
+  }
+
+  function removeLimits(): void {
+    map.setMaxBounds(); // otherwise Leaflet animates the map back into the bounds after the fit
+    map.setMinZoom(ZOOM.min); // getBoundsZoom never returns less than the current minimum
+  }
+
+  function limitZoomToTaiwan(): void {
+    map.setMinZoom(Math.max(ZOOM.min, map.getBoundsZoom(taiwan)));
+  }
+
+  /** Allows more space in the south, so that the end of the island can be moved out from under the sheet. */
+  function limitPanningToTaiwan(): void {
+    const { top, bottom } = getPadding();
+    const southWest = shiftSouth(taiwan.getSouthWest(), bottom - top);
+    map.setMaxBounds(L.latLngBounds(southWest, taiwan.getNorthEast()));
   }
 
   function pause(): void {

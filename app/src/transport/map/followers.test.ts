@@ -17,7 +17,7 @@ test('starts following by button or guidance, and stops when the user pans', asy
     settings: location,
     geolocation,
     isActive: () => active,
-    onFix: (_fix, { following, initial }) => fixes.push(`${following} ${initial}`),
+    onFix: (_fix, { following, shouldZoomIn }) => fixes.push(`${following} ${shouldZoomIn}`),
     onState: ({ status }) => statuses.push(status),
   });
   const here = fixAt(offsetGeoPoint(0, 0));

@@ -38,12 +38,14 @@ export function createLocationFollower({
   let watch: { id?: number } | undefined;
   let lastFix: PositionFix | undefined;
   let following = false;
-  let isFirstFix = false;
+  let awaitsFirstFix = false; // since following began
   let isGuidanceActive = false;
   let isAskingUser = false;
   let disposed = false;
 
   const report = (status = '') => onState?.({ following, status });
+  /** A guidance that has just started asks the user to switch location on. */
+  const isGuidanceAboutToAsk = () => isGuidanceActive && awaitsFirstFix;
 
   function processFix(fix: PositionFix | undefined): void {
     if (!fix || (lastFix && fix.timestamp < lastFix.timestamp)) return;
@@ -58,9 +60,9 @@ export function createLocationFollower({
       return;
     }
     lastFix = fix;
-    const state = { following, initial: isFirstFix && following };
-    isFirstFix = false;
-    onFix(fix, state);
+    const shouldZoomIn = following && awaitsFirstFix;
+    awaitsFirstFix = false;
+    onFix(fix, { following, shouldZoomIn });
     report();
   }
 
@@ -85,8 +87,8 @@ export function createLocationFollower({
     if (!settings.state.enabled) {
       stopWatch();
       lastFix = undefined;
-      // the user is being asked, or the guidance is about to ask
-      following &&= isAskingUser || (isGuidanceActive && isFirstFix);
+      const maySoonBeEnabled = isAskingUser || isGuidanceAboutToAsk();
+      following &&= maySoonBeEnabled;
       onState?.({ following, status: '定位未開啟', clear: true });
     } else if (!isActive()) stopWatch();
     else if (!watch) startWatch();
@@ -94,7 +96,7 @@ export function createLocationFollower({
 
   function beginFollowing(): void {
     following = true;
-    isFirstFix = true;
+    awaitsFirstFix = true;
     report(LOCATING_TEXT);
   }
 
@@ -119,7 +121,7 @@ export function createLocationFollower({
         await settings.requestTracking().catch((cause) => console.warn('Location was not asked for', cause));
         isAskingUser = false;
         if (!settings.state.enabled) {
-          following &&= isGuidanceActive && isFirstFix;
+          following &&= isGuidanceAboutToAsk();
           return report('請允許使用位置');
         }
       }

@@ -17,6 +17,7 @@ export type RouteMapState = {
   } | null;
   /** Index of the selected itinerary. */
   selected?: number;
+  /** A planned journey by several means of transport. */
   mixed?: JourneyMapView | null;
   loading?: boolean;
   error?: string;
@@ -36,8 +37,8 @@ export type RouteMapPreview = { sections: readonly RouteSection[]; stops: readon
 
 export type TransportMapUpdate = { airport: string; sections: readonly RouteSection[]; stops: readonly RouteStop[] };
 
-/** `initial` marks the first position since following began. The map then zooms in. */
-export type FollowState = { following: boolean; initial: boolean };
+/** Whether the map follows the position, and whether it should zoom in, because this is the first one since it does. */
+export type FollowState = { following: boolean; shouldZoomIn: boolean };
 
 /** Interface of both the web map and the native map. */
 export type TransportRouteMap = {

@@ -55,11 +55,12 @@ export function createTransportRouteMap(
   let user: { fix: PositionFix; follow: FollowState } | undefined;
   let positionExpiryTimer: ReturnType<typeof setTimeout> | undefined;
   let basemap: TransportBasemap | undefined;
-  let isStarting = false; // stays true after a failure, so that the street map is not loaded again
+  let mayStartBasemap = true; // false while the street map loads, and after a failure
   let tileStatus: TileStatus = 'loading';
   let mapNote = NO_AIRPORT_TEXT;
   /** Whether the user asked to see their position. Only then the map explains why it can't show it. */
   let isPositionRequested = false;
+  let isFollowing = false;
   let positionNote = '';
 
   const isActive = () =>
@@ -97,10 +98,10 @@ export function createTransportRouteMap(
   }
 
   function onFix(fix: PositionFix, follow: FollowState): void {
-    // the street map is still to be loaded, and should zoom in then
-    const isZoomPending = !basemap && user?.follow.initial;
-    user = { fix, follow: isZoomPending ? { ...follow, initial: true } : follow };
-    basemap?.position(fix, follow);
+    // Until the street map is loaded, nothing can zoom in. It then does so at the latest position.
+    const isZoomInPending = !basemap && user?.follow.shouldZoomIn === true;
+    user = { fix, follow: { ...follow, shouldZoomIn: follow.shouldZoomIn || isZoomInPending } };
+    basemap?.position(fix, user.follow);
     compass.sync(fix);
     clearTimeout(positionExpiryTimer);
     const onPositionExpired = () => {
@@ -113,6 +114,7 @@ export function createTransportRouteMap(
 
   function onState({ following, status, clear }: FollowerReport): void {
     if (clear) forgetUser();
+    isFollowing = following;
     locate.setAttribute('aria-pressed', String(following));
     locate.setAttribute('aria-label', status || (following ? '正在跟隨目前位置' : FOLLOW_LABEL));
     locate.title = status;
@@ -127,7 +129,7 @@ export function createTransportRouteMap(
   // ── The street map ──
 
   async function startBasemap(): Promise<void> {
-    isStarting = true;
+    mayStartBasemap = false;
     try {
       const { createTransportBasemap } = await loadBasemap();
       if (isActive()) {
@@ -143,7 +145,7 @@ export function createTransportRouteMap(
         if (user && currentPosition()) basemap.position(user.fix, user.follow);
         showTileStatus('loading');
       }
-      isStarting = false;
+      mayStartBasemap = true;
     } catch (error) {
       console.warn('transport_basemap_unavailable', (error as Error).message);
       basemap = undefined;
@@ -156,7 +158,7 @@ export function createTransportRouteMap(
   function startOrPauseBasemap(): void {
     if (!isActive()) basemap?.pause();
     else if (basemap) basemap.resume();
-    else if (!isStarting) void startBasemap();
+    else if (mayStartBasemap) void startBasemap();
   }
 
   function redraw(): void {
@@ -181,8 +183,8 @@ export function createTransportRouteMap(
     if (key === updateKey) return;
     updateKey = key;
     // A new plan ends the request for the position, unless the map already follows it.
-    isPositionRequested &&= locate.getAttribute('aria-pressed') === 'true';
-    showPositionNote(positionNote);
+    isPositionRequested &&= isFollowing;
+    if (!isPositionRequested) showPositionNote('');
     drawing.zoom('fit');
     redraw();
   }

@@ -1,5 +1,6 @@
 import { escapeHtml } from '../../core/text';
 import { isValidCoordinate } from '../../flights/geo-helpers';
+import type { JourneyMapView } from '../../journeys/routes/journey-cards';
 import { fitMercatorViewport, type RouteStop, verifiedRailSections } from '../../journeys/routes/sections';
 import { airportStationForTerminal } from '../../journeys/transit/stations';
 import type { Availability, RouteMapPreview, RouteMapState, TransportMapUpdate } from './map-types';
@@ -23,22 +24,20 @@ export function updateKeyOf({
   error,
   plans,
   selected = 0,
-  mixed,
+  mixed: mixedJourney,
 }: RouteMapState): string {
   const catalogKey = [catalog?.data.snapshot_id, catalog?.data.stations.length];
   const plansKey = [plans?.availability, plans?.data.snapshot_id, plans?.data.itineraries[selected]?.id];
-  const journeyKey = [mixed?.sections[0]?.id, mixed?.target?.latitude, mixed?.target?.longitude];
+  const { sections: journeySections, target: journeyTarget } = mixedJourney ?? {};
+  const journeyKey = [journeySections?.[0]?.id, journeyTarget?.latitude, journeyTarget?.longitude];
   return JSON.stringify([airport, terminal, catalogKey, loading, error, plansKey, selected, journeyKey]);
 }
 
-const createJourneyPreview = ({ mixed }: RouteMapState): RouteMapPreview | undefined =>
-  mixed
-    ? {
-        sections: mixed.sections.filter(({ points }) => points.length >= 2),
-        stops: mixed.sections.flatMap(({ stops }) => stops),
-        source: '交通部 TDX MaaS · 僅顯示方案地點，未提供交通路線形狀',
-      }
-    : undefined;
+const createJourneyPreview = ({ sections }: JourneyMapView): RouteMapPreview => ({
+  sections: sections.filter(({ points }) => points.length >= 2),
+  stops: sections.flatMap(({ stops }) => stops),
+  source: '交通部 TDX MaaS · 僅顯示方案地點，未提供交通路線形狀',
+});
 
 function describeEmptyMap(
   { airport, supportsJourneys, loading }: RouteMapState,
@@ -54,9 +53,10 @@ function describeEmptyMap(
   return loading ? '正在準備路線地圖；可先選擇交通方式。' : '目前沒有可用的官方路線座標，請查看下方交通指南。';
 }
 
-export function createRoutePicture(state: RouteMapState, stored: RouteMapPreview | null): RoutePicture {
-  const { airport, terminal = '', selected = 0 } = state;
-  const preview = stored ?? createJourneyPreview(state);
+/** `cardPreview` is the route of a bus or road card, which the map shows instead of the plan. */
+export function createRoutePicture(state: RouteMapState, cardPreview: RouteMapPreview | null): RoutePicture {
+  const { airport, terminal = '', selected = 0, mixed: mixedJourney } = state;
+  const preview = cardPreview ?? (mixedJourney && createJourneyPreview(mixedJourney));
   const catalog = state.catalog?.data.airport === airport ? state.catalog.data : undefined;
   const plans = state.plans?.data.airport === airport ? state.plans : undefined;
   const itinerary = plans?.data.itineraries[selected];
@@ -85,7 +85,7 @@ export function createRoutePicture(state: RouteMapState, stored: RouteMapPreview
       note: describeEmptyMap(state, Boolean(catalog), Boolean(itinerary)),
     };
   if (preview)
-    return { update, drawing, kind: stored ? '道路路線預覽' : '混乘方案地點', source: preview.source, note: '' };
+    return { update, drawing, kind: cardPreview ? '道路路線預覽' : '混乘方案地點', source: preview.source, note: '' };
   if (!sections.length)
     return { update, drawing, kind: '機場車站位置', source: 'TDX 車站位置 · 規劃後顯示可用路線', note: '' };
   const source = `TDX Metro Shape／車站資料 · 非列車定位或步行導航${AGE_NOTES[plans!.availability]}`;

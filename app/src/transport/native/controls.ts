@@ -32,15 +32,26 @@ export type ControlRegistry = ReturnType<typeof createControlRegistry>;
 
 /** Assigns the ids by which the native side refers to the page's controls. */
 export function createControlRegistry(page: Element) {
-  const ids = new Map<string, string>();
+  const idsByKey = new Map<string, string>();
   const elements = new Map<string, Element>();
+
+  const isKeyOfOtherControl = (key: string, control: Element): boolean => {
+    const owner = elements.get(idsByKey.get(key) ?? '');
+    return owner !== undefined && owner !== control;
+  };
+
+  /** Siblings may have the same action, such as the buttons of several car parks, but need different keys. */
+  function findFreeKey(control: Element): string {
+    let key = pathKeyOf(control, page);
+    while (isKeyOfOtherControl(key, control)) key += '+';
+    return key;
+  }
+
   return {
     idOf(control: Element): string {
-      let key = pathKeyOf(control, page);
-      // Siblings may have the same action, such as the buttons of several car parks, but need different ids.
-      while ((elements.get(ids.get(key) ?? '') ?? control) !== control) key += '+';
-      const id = ids.get(key) ?? `control-${ids.size + 1}`;
-      ids.set(key, id);
+      const key = findFreeKey(control);
+      const id = idsByKey.get(key) ?? `control-${idsByKey.size + 1}`;
+      idsByKey.set(key, id);
       elements.set(id, control);
       return id;
     },

@@ -49,17 +49,17 @@ export function createNativeMapState(
   page: HTMLElement,
   { route, preview, context, selectingPoint }: RequestedMapState,
 ): NativeTransportMapState {
-  const { airport, mixed } = route;
+  const { airport, mixed: mixedJourney } = route;
   const withoutGuidance = { following: false, context, phase: '', selectingPoint };
   if (preview) return { airport, sections: preview.sections, ...withoutGuidance };
   if (isAwaitingFlight(page)) return { airport: '', sections: [], target: null, origin: null, ...withoutGuidance };
-  if (!mixed) return createRailMapState(page, route, context);
+  if (!mixedJourney) return createRailMapState(page, route, context);
   return {
     airport,
-    sections: [...mixed.sections, ...findWalkingSections()],
-    target: mixed.target,
-    origin: mixed.origin,
-    following: mixed.following === true,
+    sections: [...mixedJourney.sections, ...findWalkingSections()],
+    target: mixedJourney.target,
+    origin: mixedJourney.origin,
+    following: mixedJourney.following === true,
     context,
     phase: page.dataset.transportGuidancePhase ?? '',
   };

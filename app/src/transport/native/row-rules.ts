@@ -29,7 +29,7 @@ const LOOKUP_HINT = /^(輸入班號與日期|已帶入航班|請搜尋您輸入�
 type CreateRow = (element: Element, reader: RowReader) => NativeTransportRow | NativeTransportRow[] | null;
 
 /** Applies to elements that match the selector and, if given, pass the test `applies`. */
-type Rule = readonly [selector: string, make: CreateRow, applies?: (element: Element) => unknown];
+type Rule = { selector: string; toRows: CreateRow; applies?: (element: Element) => boolean };
 
 const skipElement: CreateRow = () => null;
 const createGroupRow =
@@ -72,127 +72,150 @@ const createRouteHeadingRow: CreateRow = (element, { idOf, rowsOf }) => {
 
 /** The first matching rule is used. */
 export const ROW_RULES: readonly Rule[] = [
-  ['.app-skeleton', (element) => ({ type: 'skeleton', text: ariaLabelOf(element) || '讀取中' })],
-  ['.app-road-route-step', (element) => ({ type: 'roadStep', ...jsonIn(element, 'data-road-step') })],
-  ['.app-transit-identity', (element) => ({ type: 'transitIdentity', ...jsonIn(element, 'data-transit-identity') })],
-  ['.app-guidance-station', createTimedRow('guidanceStation', 'h3', 'span')],
-  ['.app-guidance-trip-footer', createTimedRow('guidanceLine', 'span', 'strong')],
-  ['.app-guidance-eta-row', createTimedRow('etaLine', 'strong', 'small')],
-  [
-    '.app-route-overview',
-    createRowFromJson('data-route-overview', (segments) => ({ type: 'routeOverview', segments })),
-  ],
-  ['.app-route-timeline', createGroupRow('routeTimeline')],
-  ['.app-route-point', createRowFromJson('data-route-point', (point) => ({ type: 'routePoint', ...point }))],
-  [
-    '.app-route-step',
-    createRowFromJson('data-route-segment', (step, element, { rowsOf }) => ({
+  { selector: '.app-skeleton', toRows: (element) => ({ type: 'skeleton', text: ariaLabelOf(element) || '讀取中' }) },
+  {
+    selector: '.app-road-route-step',
+    toRows: (element) => ({ type: 'roadStep', ...jsonIn(element, 'data-road-step') }),
+  },
+  {
+    selector: '.app-transit-identity',
+    toRows: (element) => ({ type: 'transitIdentity', ...jsonIn(element, 'data-transit-identity') }),
+  },
+  { selector: '.app-guidance-station', toRows: createTimedRow('guidanceStation', 'h3', 'span') },
+  { selector: '.app-guidance-trip-footer', toRows: createTimedRow('guidanceLine', 'span', 'strong') },
+  { selector: '.app-guidance-eta-row', toRows: createTimedRow('etaLine', 'strong', 'small') },
+  {
+    selector: '.app-route-overview',
+    toRows: createRowFromJson('data-route-overview', (segments) => ({ type: 'routeOverview', segments })),
+  },
+  { selector: '.app-route-timeline', toRows: createGroupRow('routeTimeline') },
+  {
+    selector: '.app-route-point',
+    toRows: createRowFromJson('data-route-point', (point) => ({ type: 'routePoint', ...point })),
+  },
+  {
+    selector: '.app-route-step',
+    toRows: createRowFromJson('data-route-segment', (step, element, { rowsOf }) => ({
       type: 'routeStep',
       ...step,
       stops: rowsOf(element.querySelector('details'))[0] ?? null,
     })),
-  ],
-  ['.app-route-stops li', createTimedRow('routeStop', 'span', 'time')],
-  ['#app-transport-lookup-status', skipElement, (element) => LOOKUP_HINT.test(textOf(element))],
-  ['.app-rail-direction > h4', skipElement],
-  [
-    '.app-transport-flight-identity',
-    (element) => ({
+  },
+  { selector: '.app-route-stops li', toRows: createTimedRow('routeStop', 'span', 'time') },
+  {
+    selector: '#app-transport-lookup-status',
+    toRows: skipElement,
+    applies: (element) => LOOKUP_HINT.test(textOf(element)),
+  },
+  { selector: '.app-rail-direction > h4', toRows: skipElement },
+  {
+    selector: '.app-transport-flight-identity',
+    toRows: (element) => ({
       type: 'flightIdentity',
       text: textIn(element, 'strong'),
       airline: textIn(element, 'small'),
       image: encodeFlightImage(element),
     }),
-  ],
-  ['.app-select-control', (element, reader) => fieldRowOf(element.querySelector('select'), reader)],
-  ['.app-rail-train-row', departureRowOf],
-  ['.app-transport-list > button, .app-transport-airports > button, .app-transport-flight-result', choiceRowOf],
-  [
-    'label',
-    (label, reader) => fieldRowOf(label.querySelector(FIELD_SELECTOR), reader),
-    (label) => label.querySelector(FIELD_SELECTOR),
-  ],
-  [FIELD_SELECTOR, fieldRowOf],
-  [
-    '.app-dropdown-option[data-guidance-action], .app-dropdown-option[data-mixed-action]',
-    (element, { idOf }) => ({
+  },
+  { selector: '.app-select-control', toRows: (element, reader) => fieldRowOf(element.querySelector('select'), reader) },
+  { selector: '.app-rail-train-row', toRows: departureRowOf },
+  {
+    selector: '.app-transport-list > button, .app-transport-airports > button, .app-transport-flight-result',
+    toRows: choiceRowOf,
+  },
+  {
+    selector: 'label',
+    toRows: (label, reader) => fieldRowOf(label.querySelector(FIELD_SELECTOR), reader),
+    applies: (label) => label.querySelector(FIELD_SELECTOR) !== null,
+  },
+  { selector: FIELD_SELECTOR, toRows: fieldRowOf },
+  {
+    selector: '.app-dropdown-option[data-guidance-action], .app-dropdown-option[data-mixed-action]',
+    toRows: (element, { idOf }) => ({
       type: 'modalOption',
       id: idOf(element),
       text: textOf(element),
       disabled: isDisabled(element),
     }),
-  ],
-  ['button, a', buttonRowOf],
-  ['details', createDetailsRow],
-  [
-    'h1, h2, h3, h4, h5, h6',
-    createRowFromText((text, element, { styleOf }) => ({
+  },
+  { selector: 'button, a', toRows: buttonRowOf },
+  { selector: 'details', toRows: createDetailsRow },
+  {
+    selector: 'h1, h2, h3, h4, h5, h6',
+    toRows: createRowFromText((text, element, { styleOf }) => ({
       type: 'title',
       text,
       style: styleOf(element, { fontSize: 17, fontWeight: 600 }),
       level: Number(element.tagName[1]),
     })),
-  ],
-  ['.app-transport-map-routes-heading', createRouteHeadingRow, (element) => element.querySelector(INFO_CONTROL)],
-  [
-    '.app-transport-map-routes-heading, .app-transport-map-context-heading, .app-transport-flight-route',
-    createGroupRow('heading'),
-  ],
-  [
-    '.app-transport-item-title',
-    (element, { childRows }) => ({
+  },
+  {
+    selector: '.app-transport-map-routes-heading',
+    toRows: createRouteHeadingRow,
+    applies: (element) => element.querySelector(INFO_CONTROL) !== null,
+  },
+  {
+    selector: '.app-transport-map-routes-heading, .app-transport-map-context-heading, .app-transport-flight-route',
+    toRows: createGroupRow('heading'),
+  },
+  {
+    selector: '.app-transport-item-title',
+    toRows: (element, { childRows }) => ({
       type: 'iconTitle',
       icon: [...element.querySelectorAll('svg path')].map((path) => path.getAttribute('d')).filter(Boolean),
       children: childRows(element),
     }),
-  ],
-  ['.app-transport-controls, .app-transport-time-controls, .app-transport-flight-form', createGroupRow('grid')],
-  ['.app-transport-origin-heading', createGroupRow('heading')],
-  [
-    '.app-transport-origin-search',
-    (element, { childRows }) => ({
+  },
+  {
+    selector: '.app-transport-controls, .app-transport-time-controls, .app-transport-flight-form',
+    toRows: createGroupRow('grid'),
+  },
+  { selector: '.app-transport-origin-heading', toRows: createGroupRow('heading') },
+  {
+    selector: '.app-transport-origin-search',
+    toRows: (element, { childRows }) => ({
       type: 'originSearch',
       children: childRows(element).map((row) => ({ ...row, compact: true })),
     }),
-  ],
-  [
-    '.app-guidance-access-card > .app-transport-actions',
-    (element, { childRows }) => {
+  },
+  {
+    selector: '.app-guidance-access-card > .app-transport-actions',
+    toRows: (element, { childRows }) => {
       const rows = childRows(element);
       return [{ type: 'actions', children: rows.slice(0, 2) }, ...rows.slice(2)];
     },
-  ],
-  ['.app-transport-origin > .app-transport-actions', createGroupRow('actions')],
-  ['.app-transport-input-tabs', createGroupRow('tabs')],
-  ['.app-road-parking-options', createGroupRow('parkingPills')],
-  [
-    '[data-road-options]',
-    (element, { childRows }) => ({
+  },
+  { selector: '.app-transport-origin > .app-transport-actions', toRows: createGroupRow('actions') },
+  { selector: '.app-transport-input-tabs', toRows: createGroupRow('tabs') },
+  { selector: '.app-road-parking-options', toRows: createGroupRow('parkingPills') },
+  {
+    selector: '[data-road-options]',
+    toRows: (element, { childRows }) => ({
       type: 'roadOptions',
       layout: element.getAttribute('data-road-options'),
       children: childRows(element),
     }),
-  ],
-  ['.app-transport-map-route-options', createGroupRow('routes')],
-  ['.app-transport-plan-method-host', (element, { childRows }) => childRows(element)],
-  [
-    '.app-transport-airport-tabs, .app-transport-method-tabs',
-    (element, { childRows }) => ({
+  },
+  { selector: '.app-transport-map-route-options', toRows: createGroupRow('routes') },
+  { selector: '.app-transport-plan-method-host', toRows: (element, { childRows }) => childRows(element) },
+  {
+    selector: '.app-transport-airport-tabs, .app-transport-method-tabs',
+    toRows: (element, { childRows }) => ({
       type: 'chips',
       methodPicker: element.matches('.app-transport-method-tabs'),
       children: childRows(element),
     }),
-  ],
-  ['[role="alert"]', createRowFromText((text) => ({ type: 'error', text }))],
-  [
-    'p, small, strong, span, time, dt, dd, li, summary',
-    createRowFromText((text, element, { styleOf }) =>
+  },
+  { selector: '[role="alert"]', toRows: createRowFromText((text) => ({ type: 'error', text })) },
+  {
+    selector: 'p, small, strong, span, time, dt, dd, li, summary',
+    toRows: createRowFromText((text, element, { styleOf }) =>
       element.matches('strong')
         ? { type: 'emphasis', text, style: styleOf(element, { fontSize: 16 }) }
         : { type: 'note', text, style: styleOf(element) },
     ),
-    (element) => !element.querySelector(`button, a, ${FIELD_SELECTOR}`),
-  ],
+    applies: (element) => !element.querySelector(`button, a, ${FIELD_SELECTOR}`),
+  },
 ];
 
 const CARDS = '.app-transport-card, .app-guidance-trip-card, .app-transport-map-context, .app-transport-summary';

@@ -33,8 +33,9 @@ export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowRea
   function rowsOf(element: Element | null | undefined): NativeTransportRow[] {
     if (!element || element.matches(EXCLUDED_SELECTOR)) return [];
     if (!element.matches(FIELD_SELECTOR) && getCachedStyle(element).display === 'none') return [];
-    const rule = ROW_RULES.find(([selector, , applies]) => element.matches(selector) && (!applies || applies(element)));
-    return [(rule?.[1] ?? containerRowOf)(element, reader) ?? []].flat();
+    const rule = ROW_RULES.find(({ selector, applies }) => element.matches(selector) && (applies?.(element) ?? true));
+    const toRows = rule?.toRows ?? containerRowOf;
+    return [toRows(element, reader) ?? []].flat();
   }
 
   const reader: RowReader = {

@@ -29,6 +29,14 @@ function sheetSnapOffsets(height: number, peekHeight = PEEK_PX): Offsets {
 const nearestSnap = (offset: number, offsets: Offsets): SheetSnap =>
   SNAPS.reduce((best, snap) => (Math.abs(offsets[snap] - offset) < Math.abs(offsets[best] - offset) ? snap : best));
 
+/** After a short drag, the nearest position may be the end where the sheet started. It then opens halfway. */
+function snapInDragDirection(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
+  if (Math.abs(draggedDownPx) <= MIN_DRAG_PX) return nearest;
+  const [endAhead, endBehind] = draggedDownPx > 0 ? (['peek', 'expanded'] as const) : (['expanded', 'peek'] as const);
+  if (nearest !== endBehind) return nearest;
+  return previous === endAhead ? previous : 'half';
+}
+
 const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max);
 
 type Point = { clientX: number; clientY: number };
@@ -39,8 +47,8 @@ type Drag = {
   lastTime: number;
   /** Pixels per millisecond, downwards positive. */
   velocity: number;
-  /** Set for a drag by the handle, undefined for a touch on the content. */
-  pointerId: number | undefined;
+  /** Undefined for a touch on the content. */
+  handlePointerId: number | undefined;
   /** False until it is clear that the gesture moves the sheet instead of its content. */
   isMovingSheet: boolean;
   hasMoved: boolean;
@@ -115,21 +123,21 @@ export function createBottomSheet({
     snapTo(snap);
   }
 
-  function startDrag({ clientX, clientY }: Point, time: number, pointerId?: number): void {
+  function startDrag({ clientX, clientY }: Point, time: number, handlePointerId?: number): void {
     measure();
-    const isMovingSheet = pointerId !== undefined;
+    const startsOnHandle = handlePointerId !== undefined;
     drag = {
       start: { clientX, clientY },
       startOffset: offset,
       lastY: clientY,
       lastTime: time,
       velocity: 0,
-      pointerId,
-      isMovingSheet,
+      handlePointerId,
+      isMovingSheet: startsOnHandle,
       hasMoved: false,
     };
     ignoreNextClick = false; // after a drag by touch, the browser sends no click that would reset this
-    if (isMovingSheet) setDragging(true);
+    if (startsOnHandle) setDragging(true);
   }
 
   /** Moves the sheet by the drag. Returns false if the gesture belongs to the content. */
@@ -155,19 +163,17 @@ export function createBottomSheet({
 
   function endDrag(cancelled: boolean, time: number): void {
     if (!drag) return;
-    const { start, lastY, lastTime, velocity, pointerId, hasMoved } = drag;
+    const { start, lastY, lastTime, velocity, handlePointerId, hasMoved } = drag;
     drag = undefined;
-    ignoreNextClick = pointerId !== undefined && hasMoved && !cancelled;
-    const flingPx =
-      time - lastTime > FLING.maxPauseMs
-        ? 0
-        : clamp(velocity, -FLING.maxPxPerMs, FLING.maxPxPerMs) * FLING.projectionMs;
-    const target = offsets && !cancelled ? nearestSnap(offset + flingPx, offsets) : snap;
-    const movedDownPx = cancelled ? 0 : lastY - start.clientY;
-    // After a short drag, the sheet must not return to the end position where it started.
-    if (movedDownPx < -MIN_DRAG_PX && target === 'peek') snapTo(snap === 'expanded' ? snap : 'half');
-    else if (movedDownPx > MIN_DRAG_PX && target === 'expanded') snapTo(snap === 'peek' ? snap : 'half');
-    else snapTo(target);
+    ignoreNextClick = handlePointerId !== undefined && hasMoved && !cancelled;
+    if (cancelled) {
+      snapTo(snap);
+      return;
+    }
+    const hasPaused = time - lastTime > FLING.maxPauseMs;
+    const flingPx = hasPaused ? 0 : clamp(velocity, -FLING.maxPxPerMs, FLING.maxPxPerMs) * FLING.projectionMs;
+    const nearest = offsets ? nearestSnap(offset + flingPx, offsets) : snap;
+    snapTo(snapInDragDirection(nearest, snap, lastY - start.clientY));
   }
 
   function isInHorizontalScroller(touched: Element): boolean {
@@ -189,13 +195,13 @@ export function createBottomSheet({
     handle.setPointerCapture?.(event.pointerId);
   });
   listen(handle, 'pointermove', (event) => {
-    if (drag?.pointerId === event.pointerId && continueDrag(event, event.timeStamp)) event.preventDefault();
+    if (drag?.handlePointerId === event.pointerId && continueDrag(event, event.timeStamp)) event.preventDefault();
   });
   for (const name of ['pointerup', 'pointercancel'] as const)
     listen(
       handle,
       name,
-      (event) => drag?.pointerId === event.pointerId && endDrag(name === 'pointercancel', event.timeStamp),
+      (event) => drag?.handlePointerId === event.pointerId && endDrag(name === 'pointercancel', event.timeStamp),
     );
   listen(handle, 'click', () => {
     if (!ignoreNextClick) snapTo(snap === 'expanded' ? 'half' : 'expanded');
@@ -210,7 +216,7 @@ export function createBottomSheet({
     snapTo(SNAPS[clamp(next, 0, 2)]!);
   });
 
-  const isContentDrag = () => drag !== undefined && drag.pointerId === undefined;
+  const isContentDrag = () => drag !== undefined && drag.handlePointerId === undefined;
   const onTouchStart = ({ touches, target, timeStamp }: TouchEvent) => {
     const touched = target as Element;
     if (

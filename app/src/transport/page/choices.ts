@@ -29,8 +29,12 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
 
   function changeAirport(icao: string): void {
     const { state } = session;
-    const item = state?.homeEntry && icao !== state.item?.flight.airport ? null : (state?.item ?? null);
-    if (!state || icao === state.airport || !(guideAirport(icao) || (!icao && !item))) return;
+    if (!state || icao === state.airport) return;
+    const wasOpenedFromHome = state.homeEntry;
+    const keepsFlight = !wasOpenedFromHome || icao === state.item?.flight.airport;
+    const item = keepsFlight ? state.item : null;
+    const isReset = !icao && !item;
+    if (!guideAirport(icao) && !isReset) return;
     parts.busCard?.clear();
     view.hideRoadCard();
     session.routesShown = false;

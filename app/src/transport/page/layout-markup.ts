@@ -4,7 +4,7 @@ import { cancellationNote } from '../../journeys/setting-out';
 import { currentRuntime } from '../../runtime/runtime-object';
 import {
   guideTerminal,
-  isPublicEntry,
+  isPublicTransportId,
   selectableItems,
   transportAirports,
   transportModeLabels,
@@ -26,7 +26,7 @@ export function airportTabsMarkup(allowed: readonly string[], chosen: string): s
 export const methodTabsMarkup = ({ airport, entry }: TransportState): string =>
   selectableItems(airport)
     .map((item) => {
-      const isPressed = item.id === entry || [item.id, entry].every(isPublicEntry);
+      const isPressed = item.id === entry || [item.id, entry].every(isPublicTransportId);
       const content =
         item.id === 'drive'
           ? `${transportIcon('driving')}開車`

@@ -130,7 +130,7 @@ export function createTransportLayout(options: LayoutOptions) {
     // Airports without a metro may never have a plan, so their tabs for car and taxi are always shown.
     const offersMethods = routePreviewVisible || !guideItem(state.airport, 'rail');
     setHidden(methodTabs, !hasAirport || !offersMethods || guidanceVisible);
-    // then the flight is shown in every view
+    // A cancelled flight is shown in every view, so that the user notices the warning.
     const isFlightCancelled = Boolean(state.item && cancellationNote(state.item.flight));
     setHidden(summary, (isImmersive && !isFlightCancelled) || !hasAirport || !state.item);
     morphHTML(airportTabs, airportTabsMarkup(allowedAirports, state.airport));

@@ -2,18 +2,20 @@ import { asRecord } from '../../core/readers';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import type { FlightDetailCapture, JourneyFlightItem } from '../../journeys/journey-state';
 import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
-import { guideAirport, liveTerminalId, transportModeForFlight } from '../guide/access-guide';
-import { takeEntryClick } from './entry-button';
+import { guideAirport, liveTerminalId, trackedFlightOf, transportModeForFlight } from '../guide/access-guide';
+import { claimTransportButtonClick } from './entry-button';
 import { PAGE_NAME, type PageContext } from './session';
 import { type OpeningOptions, pickTabState, type TransportCapture } from './state';
 import type { PageView } from './view';
 
 function isSameFlight(a: JourneyFlightItem, b: JourneyFlightItem): boolean {
-  if (a.t?.key && b.t?.key) return a.t.key === b.t.key;
+  const [trackKeyA, trackKeyB] = [trackedFlightOf(a)?.key, trackedFlightOf(b)?.key];
+  if (trackKeyA && trackKeyB) return trackKeyA === trackKeyB;
   return (['airport', 'code', 'scheduled'] as const).every((key) => a.flight[key] === b.flight[key]);
 }
 
-const withoutTrackedFlight = ({ flight, fetched_at, verified, payloadStatus }: JourneyFlightItem) => ({
+/** Leaves out the record of the user's own trip, and keeps the flight. */
+const withoutSavedTrip = ({ flight, fetched_at, verified, payloadStatus }: JourneyFlightItem) => ({
   flight,
   fetched_at,
   verified,
@@ -66,7 +68,7 @@ export function installRuntimeMembers(
       inputMode,
       homeEntry,
       flightInput: parts.flightInput.capture(),
-      lookupFlight: homeEntry && item ? withoutTrackedFlight(item) : null,
+      lookupFlight: homeEntry && item ? withoutSavedTrip(item) : null,
       overviewScroll: session.overviewScroll,
       scroll: parts.layout.scroll.scrollTop,
       fromDetail: session.fromDetail,
@@ -77,10 +79,10 @@ export function installRuntimeMembers(
   function restoreFlightItem({ fromDetail, homeEntry, lookupFlight }: OpeningOptions): JourneyFlightItem | null {
     if (fromDetail && navigation.isFlightDetail()) {
       const detail = runtime.captureFlightDetail?.() as FlightDetailCapture | null | undefined;
-      return detail ? (runtime.journeyTransportItem?.(detail.flight) ?? withoutTrackedFlight(detail)) : null;
+      return detail ? (runtime.journeyTransportItem?.(detail.flight) ?? withoutSavedTrip(detail)) : null;
     }
     const isUsable = homeEntry && guideAirport(lookupFlight?.flight?.airport) && !isCargoFlight(lookupFlight!.flight);
-    return isUsable ? withoutTrackedFlight(lookupFlight!) : null;
+    return isUsable ? withoutSavedTrip(lookupFlight!) : null;
   }
 
   function updateFlight(item: JourneyFlightItem): void {
@@ -103,7 +105,7 @@ export function installRuntimeMembers(
       flight.cancelled,
       flight.completed,
     ];
-    const signature = JSON.stringify([terminal, mode, ...flightFacts, item.t?.transport]);
+    const signature = JSON.stringify([terminal, mode, ...flightFacts, trackedFlightOf(item)?.transport]);
     if (signature === state.signature) return;
     Object.assign(state, { signature, terminal, mode });
     view.render();
@@ -130,8 +132,8 @@ export function installRuntimeMembers(
   } satisfies Partial<AirportAppRuntime>);
   document.dispatchEvent(new Event('airport-guidance-change'));
 
-  function onEntryClick(event: MouseEvent): void {
-    const button = takeEntryClick(event);
+  function onTransportButtonClick(event: MouseEvent): void {
+    const button = claimTransportButtonClick(event);
     if (!button) return;
     session.returnFocus = button;
     view.open();
@@ -150,7 +152,7 @@ export function installRuntimeMembers(
     hideGuidance();
   }
 
-  document.addEventListener('click', onEntryClick, { signal, capture: true });
+  document.addEventListener('click', onTransportButtonClick, { signal, capture: true });
   document.addEventListener('click', onResumeClick, { signal });
   document.addEventListener('airport-member-scope-changed', onMemberChange, { signal });
 }

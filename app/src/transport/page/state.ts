@@ -7,6 +7,7 @@ import {
   guideTerminal,
   liveTerminalId,
   normalizeTransportMode,
+  trackedFlightOf,
   transportAirportsForFlight,
   transportModeForFlight,
   transportPlace,
@@ -106,7 +107,7 @@ export const createEmptyTabState = (mode: InputMode): TabState =>
  * park, the route leads to the terminal hall.
  */
 function savedChoicesOf(item: JourneyFlightItem | null, airports: readonly string[]): Partial<TabState> {
-  const choice = item?.t?.transport;
+  const choice = trackedFlightOf(item)?.transport;
   if (!choice || !airports.includes(choice.airport) || !MODES.includes(choice.mode)) return {};
   const { airport, entry, terminal, terminalAnnounced, place } = choice;
   const entryItem = guideItem(airport, entry);
@@ -163,10 +164,12 @@ export function createOpeningState(
   const airports = transportAirportsForFlight(item);
   const inputMode = options?.inputMode === 'manual' ? 'manual' : 'flight';
   const defaults = airports[0] ? createTabState(item, airports[0]) : createEmptyTabState(inputMode);
+  const wasOpenedFromHome = !fromDetail;
+  const wasOpenedFromFlight = fromDetail || options?.journeyEntry === true;
   return {
     ...(options ? restoreTabState(options, defaults, airports) : { ...defaults, ...savedChoicesOf(item, airports) }),
-    journeyEntry: fromDetail || options?.journeyEntry === true,
-    homeEntry: !fromDetail,
+    journeyEntry: wasOpenedFromFlight,
+    homeEntry: wasOpenedFromHome,
     inputMode,
     restoreGuidance: options?.guidanceVisible === true,
     signature: '',

@@ -6,8 +6,9 @@ import {
   guideAirport,
   guideItem,
   guideTerminal,
-  isPublicEntry,
+  isPublicTransportId,
   selectableItems,
+  trackedFlightOf,
   transportAirports,
   transportAirportsForFlight,
   transportPlace,
@@ -15,7 +16,7 @@ import {
 import { DESTINATION_FIELD_ID } from '../guide/controls';
 import { journeyDestinations } from '../guide/guide-texts';
 import { transportItemMarkup, transportItemsMarkup } from '../guide/item-markup';
-import { isRoadEntry } from '../guide/road';
+import { isRoadTransportId } from '../guide/road';
 import type { RailPlannerContext } from '../planner/planner-types';
 import { offersJourneys } from '../planner/trip';
 import { attachTransportFooter, detachTransportFooter } from './footer';
@@ -53,7 +54,7 @@ function createPlannerContext(state: TransportState): RailPlannerContext {
 }
 
 const findPublicTransportEntry = (airport: string): string | undefined =>
-  selectableItems(airport).find(({ id }) => isPublicEntry(id))?.id;
+  selectableItems(airport).find(({ id }) => isPublicTransportId(id))?.id;
 
 /** Selects a default means of transport and an only terminal, and drops a car park of another terminal. */
 function completeChoices(state: TransportState): void {
@@ -95,36 +96,46 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.map.context?.(key);
   }
 
+  function restoreGuidance(state: TransportState): void {
+    state.restoreGuidance = false;
+    session.guidanceShown = true;
+    session.guidanceReturn = { ...state };
+    queueMicrotask(parts.guidance.resume); // later, because it renders the page itself
+  }
+
+  /** Planned routes stay while they fit the user's choices. The guide for cars and taxis is shown like a route. */
+  function shouldShowRoutes(state: TransportState): boolean {
+    const { planner } = parts;
+    if (awaitsFlight(state)) return false;
+    if (isRoadTransportId(state.entry)) return session.routesShown || !isGuidanceShown();
+    return session.routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
+  }
+
+  /** Decides whether the sheet shows the guidance, the routes or the input fields. */
   function updateShownView(state: TransportState): void {
-    const { planner, guidance } = parts;
-    session.guidanceShown &&= guidance.active; // it may have ended since the last render
-    if (state.restoreGuidance && guidance.active && guidance.summary?.airport === state.airport) {
-      state.restoreGuidance = false;
-      session.guidanceShown = true;
-      session.guidanceReturn = { ...state };
-      queueMicrotask(guidance.resume); // later, because it renders the page itself
-    }
+    const { guidance } = parts;
+    if (!guidance.active)
+      session.guidanceShown = false; // it may have ended since the last render
+    else if (state.restoreGuidance && guidance.summary?.airport === state.airport) restoreGuidance(state);
     if (session.roadCardShown && isGuidanceShown() && guidance.summary?.phase !== 'approach') hideRoadCard();
-    if (awaitsFlight(state)) session.routesShown = false;
-    else if (isRoadEntry(state.entry)) session.routesShown ||= !isGuidanceShown();
-    else session.routesShown &&= planner.hasPlans && planner.matchesContext(createPlannerContext(state));
+    session.routesShown = shouldShowRoutes(state);
   }
 
   function shouldShowPlanner(state: TransportState): boolean {
     const hasPlanner =
       metroGuidanceAirports.includes(state.airport) ||
       offersJourneys(createPlannerContext(state), session.journeyCapabilities);
-    return hasPlanner && isPublicEntry(state.entry) && !awaitsFlight(state) && !isGuidanceShown();
+    return hasPlanner && isPublicTransportId(state.entry) && !awaitsFlight(state) && !isGuidanceShown();
   }
 
   function bodyMarkup(state: TransportState): string {
     if (isGuidanceShown()) return parts.guidance.render();
     const item = guideItem(
       state.airport,
-      isPublicEntry(state.entry) ? findPublicTransportEntry(state.airport) : state.entry,
+      isPublicTransportId(state.entry) ? findPublicTransportEntry(state.airport) : state.entry,
     );
     if (!item) return transportItemsMarkup(state);
-    if (!isPublicEntry(item.id)) return transportItemMarkup(state, item);
+    if (!isPublicTransportId(item.id)) return transportItemMarkup(state, item);
     return (session.routesShown ? '' : transportItemMarkup(state, item)) + BUS_GUIDE;
   }
 
@@ -132,7 +143,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const { planner, guidance, busCard, roadCard } = parts;
     const { airport, terminal, mode, entry, place, item, inputMode } = state;
     const viewFlags = [guidance.active, session.guidanceShown, session.routesShown, session.roadCardShown];
-    const key = JSON.stringify([airport, terminal, mode, entry, place, item?.t?.transport, inputMode, ...viewFlags]);
+    const savedChoice = trackedFlightOf(item)?.transport;
+    const key = JSON.stringify([airport, terminal, mode, entry, place, savedChoice, inputMode, ...viewFlags]);
     if (key === session.bodyKey) return;
     session.bodyKey = key;
     const slots = (session.roadCardShown ? ROAD_SLOT : '') + (shouldShowPlanner(state) ? PLANNER_SLOT : '');
@@ -247,7 +259,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       session.routesShown = parts.planner.hasPlans;
     } else if (state && session.routesShown) {
       session.routesShown = false;
-      if (isRoadEntry(state.entry)) state.entry = findPublicTransportEntry(state.airport) ?? state.entry;
+      if (isRoadTransportId(state.entry)) state.entry = findPublicTransportEntry(state.airport) ?? state.entry;
     } else return false;
     elements.clearMessages();
     rebuild(0);

@@ -45,15 +45,24 @@ function describeNativeMap({ map: { sections } }: NativeTransportPage): string {
   return ['rail', sections[0]!.stops[0]?.name, sections.at(-1)!.stops.at(-1)?.name].join(' ');
 }
 
+/** What the map may show for each kind of sheet. The native map calls the route of a bus or road card "preview". */
+const ALLOWED_MAPS: Readonly<Record<string, readonly string[]>> = {
+  bus: ['bus', 'preview'],
+  road: ['road', 'preview'],
+  stops: ['stops', ''], // the native map draws only lines
+  journey: ['journey'],
+  rail: ['rail'],
+  guidance: ['rail', 'journey'],
+  inputs: ['rail', 'journey', ''],
+};
+
 function isMapAsExpected(sheet: string, map: string): boolean {
-  const isPreview = ['bus', 'stops', 'road', 'preview'].includes(map);
-  if (sheet === 'stops') return map === sheet || map === ''; // the native map draws only lines
-  if (sheet === 'road' || sheet === 'bus') return map === sheet || map === 'preview';
-  if (sheet === 'inputs') return !isPreview;
-  if (sheet === 'guidance') return !isPreview && map !== '';
-  if (!sheet.startsWith('rail ')) return sheet === map;
+  const [sheetKind, ...sheetStations] = sheet.split(' ');
+  const [mapKind, ...mapStations] = map.split(' ');
+  if (!ALLOWED_MAPS[sheetKind!]!.includes(mapKind!)) return false;
   // A route that begins with a walk has no marker at its start.
-  return map.startsWith('rail ') && map.split(' ').every((name) => sheet.split(' ').includes(name));
+  const showsSameStations = mapStations.length > 0 && mapStations.every((name) => sheetStations.includes(name));
+  return sheetKind !== 'rail' || showsSameStations;
 }
 
 /** Returns a description if map and sheet show different things, otherwise an empty string. */
@@ -126,7 +135,10 @@ const AFFECTED_CHOICES: readonly (readonly [selector: string, keys: readonly Key
 
 export type Memory = ReturnType<typeof createChoiceMemory>;
 
-/** Remembers each choice until another control may have changed it. */
+/**
+ * Remembers what the user has entered or selected in each control of the page. Forgets a choice as soon as the user
+ * operates another control that may change it.
+ */
 export function createChoiceMemory() {
   let chosen = new Map<Key, string>();
   let choicesOfOtherTab = new Map<Key, string>();

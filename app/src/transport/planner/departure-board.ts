@@ -20,17 +20,25 @@ export type DepartureBoardEntry = {
   offline?: boolean;
 };
 
-export type BoardRequest = { catalog: TransitCatalog; boarding: string; destination: string };
+export type DeparturesRequest = { catalog: TransitCatalog; boardingStationId: string; destinationStationId: string };
+
+const untilCallerHasFinished = (): Promise<void> => Promise.resolve();
 
 /** The services to the destination. If none is direct, the services in all directions. */
-function findPatternsToShow({ catalog, boarding, destination }: BoardRequest): BoardedPattern<TransitPattern>[] {
-  const direct = patternsFromStation(catalog, boarding, destination);
-  return direct.length || destination === boarding ? direct : patternsFromStation(catalog, boarding);
+function findPatternsToShow({
+  catalog,
+  boardingStationId,
+  destinationStationId,
+}: DeparturesRequest): BoardedPattern<TransitPattern>[] {
+  const direct = patternsFromStation(catalog, boardingStationId, destinationStationId);
+  return direct.length || destinationStationId === boardingStationId
+    ? direct
+    : patternsFromStation(catalog, boardingStationId);
 }
 
-export function boardCaption({ catalog, boarding, destination }: BoardRequest): string {
-  const isDirect = patternsFromStation(catalog, boarding, destination).length > 0;
-  const description = !destination
+export function departuresCaption({ catalog, boardingStationId, destinationStationId }: DeparturesRequest): string {
+  const isDirect = patternsFromStation(catalog, boardingStationId, destinationStationId).length > 0;
+  const description = !destinationStationId
     ? '尚未選目的站，顯示各方向列車'
     : isDirect
       ? '依所選目的站顯示可搭乘方向'
@@ -41,7 +49,7 @@ export function boardCaption({ catalog, boarding, destination }: BoardRequest): 
 export type DepartureBoardOptions = {
   client: TransitClient;
   /** Null while no departures are needed. */
-  getRequest(): BoardRequest | null;
+  getRequest(): DeparturesRequest | null;
   onChange(): void;
 };
 
@@ -85,7 +93,7 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
     const { signal } = pendingBatch;
     entries = findPatternsToShow(request).map(createEntry);
     onChange();
-    await Promise.resolve(); // one choice may call this several times; only the last call sends requests
+    await untilCallerHasFinished(); // it may call this several times; only the last call sends requests
     if (signal.aborted) return;
     await Promise.all(entries.map((entry) => requestDepartures(request.catalog.airport, entry, signal)));
     if (signal.aborted) return;

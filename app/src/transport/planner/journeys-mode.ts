@@ -97,24 +97,23 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     else if (!isAutomatic) host.showMessage();
   }
 
-  function tick(): boolean {
+  function canPlanAutomatically(): boolean {
+    const hasAttemptsLeft = !attempts.succeeded && attempts.count < AUTOMATIC_PLANNING.maxAttempts;
+    const isPlannerReady = !isPlanning() && !cooldownS() && pageNow() >= attempts.nextAt;
+    const hasOrigin = origin.value !== null || origin.isPositionExpired; // an expired position is renewed first
+    return isApproved && host.view() === 'routes' && hasAttemptsLeft && isPlannerReady && hasOrigin;
+  }
+
+  /** Returns whether it has started to plan again, which also redraws the planner. */
+  function replanIfExpired(): boolean {
     if (!chosenJourney || !isExpired(chosenJourney.data) || isGuidanceActive(chosenJourney)) return false;
-    const mayPlanAgain =
-      isApproved && host.view() === 'routes' && !attempts.succeeded && attempts.count < AUTOMATIC_PLANNING.maxAttempts;
-    if (
-      mayPlanAgain &&
-      !isPlanning() &&
-      !cooldownS() &&
-      (origin.value || origin.isPositionExpired) &&
-      pageNow() >= attempts.nextAt
-    ) {
+    const startsPlanning = canPlanAutomatically();
+    if (startsPlanning) {
       attempts.count += 1;
       attempts.nextAt = pageNow() + AUTOMATIC_PLANNING.minIntervalS * 1000;
       void planJourney({ isAutomatic: true });
-      return true;
-    }
-    if (state.validation?.message !== EXPIRED_TEXT) showValidation(EXPIRED_TEXT);
-    return false;
+    } else if (state.validation?.message !== EXPIRED_TEXT) showValidation(EXPIRED_TEXT);
+    return startsPlanning;
   }
 
   function startGuidance(chosen: ChosenJourney): void {
@@ -145,7 +144,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
   }
 
   return {
-    get applies() {
+    get isInUse() {
       return isInUse();
     },
     get hasPreview() {
@@ -180,7 +179,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
       host.showMessage();
     },
     performAction,
-    tick,
+    replanIfExpired,
     dropPreview(): void {
       chosenJourney = null;
     },

@@ -24,14 +24,14 @@ export type StationLocatorOptions = {
   state: PlannerState;
   origin: OriginPicker;
   /** Whether the card shows the origin picker instead of only a location button. */
-  isOriginMode(): boolean;
+  showsOriginPicker(): boolean;
   /** Called when another station is nearest. */
   onStation(id: string): void;
   render(): void;
 };
 
 /** Suggests the nearest station as boarding station, and updates the suggestion as the user moves. */
-export function createStationLocator({ state, origin, isOriginMode, onStation, render }: StationLocatorOptions) {
+export function createStationLocator({ state, origin, showsOriginPicker, onStation, render }: StationLocatorOptions) {
   let activeRun: AbortController | undefined;
 
   function stop(): void {
@@ -45,7 +45,7 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
   }
 
   function showFailure(status: string): void {
-    if (isOriginMode()) origin.locationFailed(status);
+    if (showsOriginPicker()) origin.locationFailed(status);
     showStatus(status);
   }
 
@@ -57,7 +57,7 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
   function onFix(fix: PositionFix): void {
     const isOrigin = origin.fix(fix);
     if (state.busy) return; // the stations must not change while a plan is requested
-    if (isOriginMode() && !isOrigin) {
+    if (showsOriginPicker() && !isOrigin) {
       showFailure(explainRejectedFix(fix));
       return;
     }
@@ -83,13 +83,13 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
   }
 
   async function locate({ explicit = false } = {}): Promise<void> {
-    if (isOriginMode() && !origin.beginLocation({ explicit })) return;
+    if (showsOriginPicker() && !origin.beginLocation({ explicit })) return;
     stop();
     const { location, geolocation } = currentRuntime() ?? {};
     if (!location || !geolocation) return showFailure('定位服務目前無法使用，請搜尋出發地或手動選擇車站。');
     activeRun = new AbortController();
     const { signal } = activeRun;
-    state.isBoardingManual = false;
+    state.isBoardingStationFixed = false;
     state.locating = true;
     showStatus('正在取得目前位置…');
 

@@ -39,8 +39,8 @@ export type PlannerState = {
   /** Whether the last catalogue or plan came from the client's cache. */
   offline: boolean;
   boarding: string;
-  /** Whether the user chose the boarding station. Positions then don't change it. */
-  isBoardingManual: boolean;
+  /** Whether the user chose the boarding station, or the place near which it lies. Positions then don't change it. */
+  isBoardingStationFixed: boolean;
   isBoardingEditable: boolean;
   /** Chosen by the user for trips from the airport. In the other direction it is the airport's station. */
   destination: string;
@@ -60,7 +60,7 @@ export const createPlannerState = (): PlannerState => ({
   loadingCatalog: false,
   offline: false,
   boarding: '',
-  isBoardingManual: false,
+  isBoardingStationFixed: false,
   isBoardingEditable: false,
   destination: '',
   nearby: [],
@@ -78,7 +78,7 @@ export type PlanButton = { label: string; disabled: boolean; waiting: boolean };
 
 /** Plans complete journeys to the airport instead of trips between metro stations, where the server supports that. */
 export type JourneysMode = {
-  readonly applies: boolean;
+  readonly isInUse: boolean;
   readonly hasPreview: boolean;
   readonly planButton: PlanButton;
   /** Markup of the button that switches between the two kinds of planning. */
@@ -90,8 +90,8 @@ export type JourneysMode = {
   plan(): void;
   /** Handles "use-rail", "use-public", "select-journey" and "start-journey". */
   performAction(action: string, index: number): void;
-  /** Called every second. Returns true if it has already redrawn the planner. */
-  tick(): boolean;
+  /** Called every second. Returns whether it has started to plan again, which also redraws the planner. */
+  replanIfExpired(): boolean;
   dropPreview(): void;
   /** Whether the user prefers to plan between metro stations. */
   readonly isRailChosen: boolean;

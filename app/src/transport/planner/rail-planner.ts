@@ -10,7 +10,12 @@ import {
 } from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { type BoardRequest, boardCaption, createDepartureBoard, departureBoardMarkup } from './departure-board';
+import {
+  createDepartureBoard,
+  type DeparturesRequest,
+  departureBoardMarkup,
+  departuresCaption,
+} from './departure-board';
 import { createStationLocator } from './locating';
 import { itineraryOptionsMarkup, OFFLINE_PLAN_TEXT } from './markup';
 import { type ChosenOrigin, createOriginPicker } from './origin-picker';
@@ -59,8 +64,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   let infoDialog: RouteInfoDialog | undefined;
 
   const isWorking = () => isActive && isPageVisible();
-  const isJourneysMode = (): boolean => journeys?.applies === true;
-  const isOriginMode = () => context?.mode === 'to' && (origin.enabled || isJourneysMode());
+  const plansMixedTrips = (): boolean => journeys?.isInUse === true;
+  const showsOriginPicker = () => context?.mode === 'to' && (origin.enabled || plansMixedTrips());
 
   const origin = createOriginPicker({
     searchPlace: options.searchPlace,
@@ -72,10 +77,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     onChange: onOriginChange,
     onRender: render,
   });
-  const locator = createStationLocator({ state, origin, isOriginMode, onStation: setBoarding, render });
-  const board = createDepartureBoard({
+  const locator = createStationLocator({ state, origin, showsOriginPicker, onStation: setBoarding, render });
+  const departureBoard = createDepartureBoard({
     client,
-    getRequest: () => (isWorking() && !journeys?.hasPreview ? getBoardRequest() : null),
+    getRequest: () => (isWorking() && !journeys?.hasPreview ? getDeparturesRequest() : null),
     onChange: render,
   });
   const card = createStationCard(state, origin, options.terminalSelect);
@@ -91,18 +96,19 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     discardPlan,
     stopLocating: locator.stop,
     renewPosition: locator.renew,
-    stopDepartures: board.stop,
-    reloadDepartures: board.reload,
+    stopDepartures: departureBoard.stop,
+    reloadDepartures: departureBoard.reload,
     render,
     showMessage: card.showMessage,
   });
 
   // ── Drawing ──
 
-  function getBoardRequest(): BoardRequest | null {
-    const { catalog, boarding } = state;
-    if (!context || !catalog || !boarding || context.referenceOnly || (isJourneysMode() && origin.enabled)) return null;
-    return { catalog, boarding, destination: destinationOf(context, state) };
+  function getDeparturesRequest(): DeparturesRequest | null {
+    const { catalog, boarding: boardingStationId } = state;
+    const startsAtAnyPlace = plansMixedTrips() && origin.enabled;
+    if (!context || !catalog || !boardingStationId || context.referenceOnly || startsAtAnyPlace) return null;
+    return { catalog, boardingStationId, destinationStationId: destinationOf(context, state) };
   }
 
   function resultsMarkup(trip: RailPlannerContext): string {
@@ -118,19 +124,19 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function drawTimeDependentParts(trip: RailPlannerContext): void {
     const { busy } = state;
     card.drawPlanButton(
-      journeys?.applies
+      journeys?.isInUse
         ? journeys.planButton
         : { label: busy ? '正在規劃…' : '規劃行程', disabled: busy, waiting: false },
     );
     card.drawOriginStatus();
     view.drawResults(resultsMarkup(trip));
-    if (getBoardRequest()) view.drawBoard(departureBoardMarkup(board.entries, state.boarding));
+    if (getDeparturesRequest()) view.drawBoard(departureBoardMarkup(departureBoard.entries, state.boarding));
   }
 
   function render(): void {
     if (!context || !isActive) return;
     const { catalog, plan, selected, busy, loadingCatalog } = state;
-    const boardRequest = getBoardRequest();
+    const departuresRequest = getDeparturesRequest();
     options.onMap?.({
       airport: context.airport,
       context,
@@ -138,26 +144,28 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       plans: plan && withAvailability(plan, state),
       mixed: journeys?.mapView() ?? null,
       selected,
-      supportsJourneys: isJourneysMode(),
+      supportsJourneys: plansMixedTrips(),
       loading: busy || loadingCatalog,
-      error: busy || catalog || isJourneysMode() ? '' : '交通資料暫不可用',
+      error: busy || catalog || plansMixedTrips() ? '' : '交通資料暫不可用',
     });
-    if (!catalog && !isJourneysMode()) view.detachFooter(); // the plan button is removed below
+    if (!catalog && !plansMixedTrips()) view.detachFooter(); // the plan button is removed below
     card.draw({
       context,
       airportStation: airportStationOf(context, state),
       canPlanFromHere: canPlanFromHere(context, state),
-      isOriginMode: isOriginMode(),
-      isJourneysMode: isJourneysMode(),
+      showsOriginPicker: showsOriginPicker(),
+      plansMixedTrips: plansMixedTrips(),
       switchMarkup: journeys?.switchMarkup() ?? '',
     });
-    view.draw(boardRequest ? boardCaption(boardRequest) : '');
+    view.draw(departuresRequest ? departuresCaption(departuresRequest) : '');
     drawTimeDependentParts(context);
     view.attachFooter();
   }
 
   function tick(): void {
-    if (context && isWorking() && !journeys?.tick()) drawTimeDependentParts(context);
+    if (!context || !isWorking()) return;
+    const hasRedrawn = journeys?.replanIfExpired();
+    if (!hasRedrawn) drawTimeDependentParts(context);
   }
 
   // ── Stations ──
@@ -165,8 +173,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function setBoarding(id: string): void {
     discardPlan();
     state.boarding = id;
-    board.clear();
-    board.reload();
+    departureBoard.clear();
+    departureBoard.reload();
   }
 
   function onOriginChange(place: JourneyOrigin | null): void {
@@ -174,19 +182,19 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     locator.stop();
     state.locationStatus = place ? '已確認出發地；附近上車站仍須以可用路線確認。' : '';
     if (!place) return;
-    state.isBoardingManual = true;
+    state.isBoardingStationFixed = true;
     setBoarding(findStationForOrigin(state, place));
   }
 
   function onSelect({ target }: Event): void {
     const { value } = target as HTMLSelectElement;
     if (target === card.selects.boarding) {
-      if (isOriginMode() && !origin.selectStation(findStation(state, value))) origin.reset();
+      if (showsOriginPicker() && !origin.selectStation(findStation(state, value))) origin.reset();
       locator.stop();
       Object.assign(state, {
-        isBoardingManual: true,
+        isBoardingStationFixed: true,
         locationStatus: '已手動選擇上車站，定位不會覆蓋；可重新啟用 GPS。',
-      });
+      } satisfies Partial<PlannerState>);
     } else if (target === card.selects.destination) state.destination = value;
     else return;
     state.isBoardingEditable = false;
@@ -205,7 +213,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function chooseBoardingFromCatalog(trip: RailPlannerContext): void {
     const getDefaultStation = () =>
       trip.mode === 'from' ? airportStationOf(trip, state) : findStationForOrigin(state, origin.value);
-    const isChosen = state.isBoardingManual && findStation(state, state.boarding) !== undefined;
+    const isChosen = state.isBoardingStationFixed && findStation(state, state.boarding) !== undefined;
     setBoarding(isChosen ? state.boarding : getDefaultStation());
     if (!isChosen) locateIfAllowed();
   }
@@ -319,7 +327,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     } else if (action === 'start' && itinerary) options.onStart?.(guidanceContextOf(context, state, itinerary));
     else if (action === 'edit-stations') options.onEdit?.();
     else if (action === 'reload') void loadCatalog(context);
-    else if (action === 'plan') void (journeys?.applies ? journeys.plan() : planRailTrip(context));
+    else if (action === 'plan') void (journeys?.isInUse ? journeys.plan() : planRailTrip(context));
   }
 
   function changeState(changes: Partial<typeof state>): void {
@@ -344,7 +352,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     origin.pause();
     cancelPlanRequest();
     locator.stop();
-    board.stop();
+    departureBoard.stop();
   }
 
   function onVisibility(): void {
@@ -353,7 +361,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       return;
     }
     render();
-    board.reload();
+    departureBoard.reload();
   }
 
   function retryCatalogWhenOnline(): void {
@@ -361,32 +369,44 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     if (context && isActive && message && !catalog && !loadingCatalog) void loadCatalog(context);
   }
 
-  function configure(next: RailPlannerContext): void {
-    const [previous, wasActive, key] = [context, isActive, contextKeyOf(next)];
+  function configure(newContext: RailPlannerContext): void {
+    const wasPaused = !isActive;
     isActive = true;
     ticker ??= createForegroundInterval(tick, TICK_MS);
-    if (key === contextKey) {
-      context = { ...previous, ...next };
-      if (!wasActive && !state.catalog) void loadCatalog(context);
-      else if (!wasActive || previous?.referenceOnly !== next.referenceOnly) board.reload();
-      render();
+    if (contextKeyOf(newContext) === contextKey) updateContext(newContext, wasPaused);
+    else switchContext(newContext);
+  }
+
+  /** Keeps the catalogue, the stations and the plan. */
+  function updateContext(newContext: RailPlannerContext, wasPaused: boolean): void {
+    const hasTimeChanged = context?.referenceOnly !== newContext.referenceOnly;
+    context = { ...context, ...newContext };
+    if (wasPaused && !state.catalog) void loadCatalog(context);
+    else if (wasPaused || hasTimeChanged) departureBoard.reload();
+    render();
+  }
+
+  /** Discards the plan, and restores the stations that the user last chose for the new context. */
+  function switchContext(newContext: RailPlannerContext): void {
+    saveChoices();
+    resetState(savedChoices.get(choicesKeyOf(newContext)));
+    context = newContext;
+    contextKey = contextKeyOf(newContext);
+    if (!state.catalog) {
+      void loadCatalog(context);
       return;
     }
-    saveChoices();
-    resetState(savedChoices.get(choicesKeyOf(next)));
-    context = next;
-    contextKey = key;
-    if (!state.catalog) return void loadCatalog(context);
     chooseBoardingFromCatalog(context);
     render();
   }
 
   function saveChoices(): void {
     if (!context || !contextKey) return;
-    const { catalog, offline, destination, boarding, isBoardingManual } = state;
-    const isSuggested = !isBoardingManual && (context.mode === 'to' || boarding === airportStationOf(context, state));
+    const { catalog, offline, destination, boarding, isBoardingStationFixed } = state;
+    const isSuggested =
+      !isBoardingStationFixed && (context.mode === 'to' || boarding === airportStationOf(context, state));
     savedChoices.set(choicesKeyOf(context), {
-      stations: { catalog, offline, destination, ...(!isSuggested && { boarding, isBoardingManual: true }) },
+      stations: { catalog, offline, destination, ...(!isSuggested && { boarding, isBoardingStationFixed: true }) },
       origin: origin.chosen,
       isRailChosen: journeys?.isRailChosen === true,
     });
@@ -396,7 +416,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     stopActivities();
     cancelCatalogRequest();
     origin.reset(chosen?.origin);
-    board.clear();
+    departureBoard.clear();
     journeys?.reset(chosen?.isRailChosen);
     Object.assign(state, createPlannerState(), chosen?.stations);
   }
@@ -412,14 +432,14 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     ticker = undefined;
   }
 
-  function cancel(): void {
+  function saveChoicesAndPause(): void {
     saveChoices();
     pause();
-    contextKey = '';
+    contextKey = ''; // makes the next `configure` start without a plan
   }
 
   function clear(): void {
-    cancel();
+    saveChoicesAndPause();
     savedChoices.clear();
     resetState();
     client.clear();
@@ -453,7 +473,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     /** Stops all work, but keeps the catalogue, the plan and the context. */
     pause,
     /** Like `pause`, but the next `configure` starts without a plan. */
-    cancel,
+    cancel: saveChoicesAndPause,
     /** Like `pause`, but forgets the choices for other airports and directions. */
     close(): void {
       pause();

@@ -12,8 +12,8 @@ export type StationCardView = {
   context: RailPlannerContext;
   airportStation: string;
   canPlanFromHere: boolean;
-  isOriginMode: boolean;
-  isJourneysMode: boolean;
+  showsOriginPicker: boolean;
+  plansMixedTrips: boolean;
   switchMarkup: string;
 };
 
@@ -109,7 +109,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     selects.boarding.toggleAttribute('data-rail-station', mode === 'to');
     drawSelect('boarding', catalog, '請選擇上車站');
     if (mode === 'from') return stationFields.boarding;
-    setText(summary, name ? `${state.isBoardingManual ? '上車站' : '建議上車站'}：${name} · 變更` : '選擇上車站');
+    setText(summary, name ? `${state.isBoardingStationFixed ? '上車站' : '建議上車站'}：${name} · 變更` : '選擇上車站');
     setChildren(boardingDetails, [summary, stationFields.boarding]);
     return boardingDetails;
   }
@@ -118,18 +118,18 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     context,
     airportStation,
     canPlanFromHere,
-    isOriginMode,
-    isJourneysMode,
+    showsOriginPicker,
+    plansMixedTrips,
     switchMarkup,
   }: StationCardView): void {
     const { catalog, busy, loadingCatalog } = state;
-    const hasStations = catalog !== null && !isJourneysMode;
+    const hasStations = catalog !== null && !plansMixedTrips;
     const isLeaving = context.mode === 'from';
-    if (isOriginMode) drawOrigin();
+    if (showsOriginPicker) drawOrigin();
     else morphHTML(heading, `<h3>規劃搭車路線</h3>${locateButtonMarkup(state.locating)}`);
     if (catalog && isLeaving) drawSelect('destination', catalog, '未選擇，查看各方向列車');
     airportField.value = airportStation;
-    setText(status, isOriginMode ? '' : state.locationStatus || '尚未使用目前位置，可定位帶入或手動選擇上車站。');
+    setText(status, showsOriginPicker ? '' : state.locationStatus || '尚未使用目前位置，可定位帶入或手動選擇上車站。');
     morphHTML(switches, catalog && !isLeaving ? switchMarkup : '');
     setText(validation, state.validation?.message ?? '');
     setHidden(validation, !state.validation);
@@ -145,13 +145,13 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
       state.boarding !== '' && !canPlanFromHere && notPlannableNote,
     ]);
     setChildren(element, [
-      !isOriginMode && heading,
+      !showsOriginPicker && heading,
       (busy || loadingCatalog) && loadingSkeleton,
-      isOriginMode && originHost,
-      (catalog !== null || isJourneysMode) && fields,
+      showsOriginPicker && originHost,
+      (catalog !== null || plansMixedTrips) && fields,
       validation,
       message,
-      !catalog && !busy && !loadingCatalog && !isJourneysMode && reload,
+      !catalog && !busy && !loadingCatalog && !plansMixedTrips && reload,
     ]);
   }
 

@@ -28,7 +28,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   const loadButton = element.querySelector('button')!;
   const field = element.querySelector('label')!;
   const select = element.querySelector('select')!;
-  const gapLine = element.querySelector('[data-bus-gap]');
+  const missingDataLine = element.querySelector('[data-bus-gap]');
   const statusLine = element.querySelector<HTMLElement>('[data-bus-status]')!;
   const loadingSkeleton = elementFromMarkup(skeletonMarkup('正在取得公車路線', 1));
   let routes: BusRouteList = [];
@@ -53,9 +53,9 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     request = undefined;
   }
 
-  function showOnMap(route: RouteMapPreview | null, gap = ''): void {
+  function showOnMap(route: RouteMapPreview | null, missingDataText = ''): void {
     shownIndex = route ? chosenIndex : '';
-    setText(gapLine, gap);
+    setText(missingDataLine, missingDataText);
     map.preview(route);
   }
 

@@ -29,12 +29,12 @@ function trackingStatusMarkup(trip: MixedTrip, estimate: NextStationView | null)
 }
 
 export function mixedCardMarkup(trip: MixedTrip, estimate: NextStationView | null): string {
-  const { journey, alternative, leg, trackingApproved, consentPending } = trip;
+  const { journey, alternative: alternativeIndex, leg: legIndex, trackingApproved, consentPending } = trip;
   const phase = phaseOf(trip);
   const isInProgress = phase !== 'complete';
   return joinMarkup(
     '<section class="app-transport-card app-guidance">',
-    guidanceTripCardMarkup(journey, alternative, leg, undefined, {
+    guidanceTripCardMarkup(journey, alternativeIndex, legIndex, undefined, {
       boarding: phase === 'waiting',
       progress: estimate,
     }),
@@ -47,7 +47,7 @@ export function mixedCardMarkup(trip: MixedTrip, estimate: NextStationView | nul
       isInProgress &&
         !trackingApproved &&
         button('auto', '啟用定位引導', `class="button"${consentPending ? ' disabled' : ''}`),
-      leg > 0 && button('previous', '返回上一步'),
+      legIndex > 0 && button('previous', '返回上一步'),
       button('end', isInProgress ? '結束引導' : '完成'),
     ),
     '</section>',

@@ -30,8 +30,8 @@ import { createTracking } from './tracking';
 import {
   createMixedTrip,
   currentLegOf,
-  findBoardableRide,
   findRideFrom,
+  findRideToBoardNext,
   legsOf,
   type MixedTrip,
   noticeKeyOf,
@@ -57,8 +57,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   let lastTickSignature = '';
 
   const store = createMixedTripStore();
-  const estimator = createNextStationEstimator();
+  const stationEstimator = createNextStationEstimator();
   const notices = createGuidanceNotices(options.onGuidanceNotice);
+  const notifyIfSignalStaysWeak = notices.weak;
   const reminder = createTransferReminder(options.onTransferReminder);
   const dialog = createCorrectionDialog({
     id: 'app-transport-mixed-station-dialog',
@@ -72,8 +73,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     notices,
     getTrip: () => activeTrip,
     onRidingFix(trip, fix) {
-      if (estimator.observePosition(currentLegOf(trip), fix)) updateReminder(trip);
-      else estimator.followPosition(currentLegOf(trip), fix);
+      if (stationEstimator.observePosition(currentLegOf(trip), fix)) updateReminder(trip);
+      else stationEstimator.followPosition(currentLegOf(trip), fix);
     },
     onWalkFinished: (trip) => goToLeg(trip, trip.leg + 1),
     onWhereaboutsChange: goToWhereabouts,
@@ -82,13 +83,13 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   const replanning = createReplanning({ ...options, ...tracking, notices, refresh });
 
   const currentRideOf = (trip: MixedTrip) => (phaseOf(trip) === 'riding' ? currentLegOf(trip) : undefined);
-  const estimateNextStation = (trip: MixedTrip) => estimator.view(currentRideOf(trip));
+  const estimateNextStation = (trip: MixedTrip) => stationEstimator.view(currentRideOf(trip));
 
   // ── After every change ──
 
   function updateReminder(trip: MixedTrip): void {
     const nextRide = findRideFrom(trip, trip.leg + 1);
-    const reminderTimes = nextRide && estimator.transferReminderAt(currentRideOf(trip));
+    const reminderTimes = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
     trip.dueReminder = reminder.update(
       reminderTimes && { ...reminderTimes, key: noticeKeyOf(trip), nextService: serviceNameOf(nextRide) },
     );
@@ -106,11 +107,11 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function tick(trip: MixedTrip): void {
-    notices.weak(trip.gpsStatus === 'weak', noticeKeyOf(trip));
+    notifyIfSignalStaysWeak(trip.gpsStatus === 'weak', noticeKeyOf(trip));
     updateReminder(trip); // a new position may have changed the estimate
     const { nextId, atEnd, stale } = estimateNextStation(trip) ?? {};
-    const isDue = trip.dueReminder !== null;
-    const signature = JSON.stringify([Math.floor(pageNow() / MINUTE_MS), nextId, atEnd, stale, isDue]);
+    const isReminderDue = trip.dueReminder !== null;
+    const signature = JSON.stringify([Math.floor(pageNow() / MINUTE_MS), nextId, atEnd, stale, isReminderDue]);
     if (signature !== lastTickSignature) {
       lastTickSignature = signature;
       refresh();
@@ -137,33 +138,42 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   // ── From leg to leg ──
 
   function notifyWalkFinished(trip: MixedTrip): void {
-    const [leg, key, ride] = [currentLegOf(trip), noticeKeyOf(trip), findRideFrom(trip, trip.leg + 1)];
+    const nextLegIndex = trip.leg + 1;
+    const [leg, key, ride] = [currentLegOf(trip), noticeKeyOf(trip), findRideFrom(trip, nextLegIndex)];
     if (leg?.mode === 'transfer') {
       const body = ride ? `接著搭乘 ${serviceNameOf(ride)}，請確認月台與方向。` : '已完成這段步行轉乘。';
-      notices.emit('walk-transfer', key, noticeTexts.changed(body));
+      notices.emit('walk-transfer', key, noticeTexts.transferWalkFinished(body));
     } else if (leg?.mode === 'walk' && ride) notices.emit('walk-station', key, noticeTexts.nearStation(leg.to.name));
     else if (leg?.mode === 'walk')
       notices.emit('walk-arrival', key, noticeTexts.arrived(leg.to.name || trip.journey.destination.label));
   }
 
-  function goToLeg(trip: MixedTrip, wantedIndex: number, boarding: { boardedAt?: number } = {}): void {
-    const boarded = boarding.boardedAt !== undefined;
-    if (!boarded && wantedIndex === trip.leg + 1) notifyWalkFinished(trip);
+  /** `boardedAt` is set if the traveller is already on the vehicle of that leg. */
+  function goToLeg(trip: MixedTrip, wantedIndex: number, { boardedAt }: { boardedAt?: number } = {}): void {
+    const boarded = boardedAt !== undefined;
+    const nextLegIndex = trip.leg + 1;
+    if (!boarded && wantedIndex === nextLegIndex) notifyWalkFinished(trip);
     dialog.close();
-    estimator.clear();
+    stationEstimator.clear();
     replanning.cancel();
     tracking.resetLeg();
     lastTickSignature = '';
-    const index = boarded ? replanning.restoreRouteIfBoarded(trip, wantedIndex, boarding.boardedAt!) : wantedIndex;
+
+    let legIndex = Math.max(0, Math.min(wantedIndex, legsOf(trip).length));
+    const replacedRide = boarded && replanning.findLateReplacedRide(trip, legsOf(trip)[legIndex], boardedAt);
+    if (replacedRide) {
+      replanning.restoreReplacedRoute(trip);
+      legIndex = legsOf(trip).indexOf(replacedRide);
+    }
     Object.assign(trip, {
-      leg: Math.max(0, Math.min(index, legsOf(trip).length)),
+      leg: legIndex,
       boarded,
-      boardedAt: boarding.boardedAt ?? trip.boardedAt,
+      boardedAt: boardedAt ?? trip.boardedAt,
       message: '',
       overshot: false,
       gpsStatus: trip.trackingApproved ? 'tracking' : '',
     } satisfies Partial<MixedTrip>);
-    if (boarded) estimator.anchor(currentLegOf(trip), { now: boarding.boardedAt });
+    if (boarded) stationEstimator.anchor(currentLegOf(trip), { now: boardedAt });
     updateTickerAndWatch();
   }
 
@@ -173,14 +183,15 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function board(trip: MixedTrip, boardedAt = pageNow()): void {
-    const index = findBoardableRide(trip)?.index ?? trip.leg + (currentLegOf(trip)?.mode === 'wait' ? 1 : 0);
-    goToLeg(trip, index, { boardedAt });
+    const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
+    const expectedRideIndex = isWaitLeg ? trip.leg + 1 : trip.leg;
+    goToLeg(trip, findRideToBoardNext(trip)?.legIndex ?? expectedRideIndex, { boardedAt });
   }
 
-  function setStation(trip: MixedTrip, index: number): void {
-    const leg = currentRideOf(trip);
-    if (!networkSegmentForLeg(leg)?.stops[index]) return;
-    estimator.anchor(leg, { index });
+  function setStation(trip: MixedTrip, stopIndex: number): void {
+    const ride = currentRideOf(trip);
+    if (!networkSegmentForLeg(ride)?.stops[stopIndex]) return;
+    stationEstimator.anchor(ride, { index: stopIndex });
     lastTickSignature = '';
     trip.overshot = false;
     tracking.resetLeg();
@@ -188,27 +199,32 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     refresh();
   }
 
+  /** Returns whether the progress, which the native app detected in the background, was applied. */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
-    if (!activeTrip || !isCurrentProgress(progress, noticeKeyOf(activeTrip), trackingRevision)) return false;
-    const [trip, phase] = [activeTrip, phaseOf(activeTrip)];
-    const reportedIndex = legsOf(trip).findIndex((_leg, index) => noticeKeyOf(trip, index) === progress.ride);
-    if (progress.action === 'board' && reportedIndex >= 0) goToLeg(trip, reportedIndex, { boardedAt: progress.at });
-    else if (progress.action === 'board' && phase !== 'riding') board(trip, progress.at);
-    else if (progress.action === 'arrive' && (phase === 'approach' || phase === 'transfer'))
-      goToLeg(activeTrip, activeTrip.leg + 1);
+    const trip = activeTrip;
+    if (!trip || !isCurrentProgress(progress, noticeKeyOf(trip), trackingRevision)) return false;
+    const { action, at, ride: boardedRideKey } = progress;
+    const phase = phaseOf(trip);
+    const isWalking = phase === 'approach' || phase === 'transfer';
+    const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => noticeKeyOf(trip, index) === boardedRideKey);
+    if (action === 'board' && boardedLegIndex >= 0) goToLeg(trip, boardedLegIndex, { boardedAt: at });
+    else if (action === 'board' && phase !== 'riding') board(trip, at);
+    else if (action === 'arrive' && isWalking) goToLeg(trip, trip.leg + 1);
     else return false;
     return true;
   }
 
   // ── Beginning and end ──
 
-  function matches(journey: JourneyPreview, index: number, context?: MixedGuidanceContext): boolean {
+  /** Whether this alternative of the journey is the one that is being guided. */
+  function matches(journey: JourneyPreview, alternativeIndex: number, context?: MixedGuidanceContext): boolean {
     if (activeTrip?.owner !== getOwner() || !currentLegOf(activeTrip)) return false;
-    const { journey: activeJourney, alternative, context: activeContext } = activeTrip;
+    const { journey: activeJourney, context: activeContext } = activeTrip;
+    const activeAlternative = activeJourney.alternatives[activeTrip.alternative]!;
     return (
       journey.request_id === activeJourney.request_id &&
       journey.airport === activeJourney.airport &&
-      journey.alternatives[index]?.id === activeJourney.alternatives[alternative]!.id &&
+      journey.alternatives[alternativeIndex]?.id === activeAlternative.id &&
       (!context || (['airport', 'mode', 'terminal'] as const).every((key) => context[key] === activeContext[key]))
     );
   }
@@ -220,11 +236,11 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     updateTickerAndWatch();
   }
 
-  function start(context: MixedGuidanceContext, journey: JourneyPreview, index: number): void {
-    if (matches(journey, index, context)) setShown(true);
-    else if (journey.alternatives[index] && parseTransitTime(journey.expires_at) > pageNow()) {
+  function start(context: MixedGuidanceContext, journey: JourneyPreview, alternativeIndex: number): void {
+    if (matches(journey, alternativeIndex, context)) setShown(true);
+    else if (journey.alternatives[alternativeIndex] && parseTransitTime(journey.expires_at) > pageNow()) {
       close();
-      activeTrip = createMixedTrip({ context, journey, alternative: index, owner: getOwner() });
+      activeTrip = createMixedTrip({ context, journey, alternative: alternativeIndex, owner: getOwner() });
       updateTickerAndWatch();
       void tracking.requestTracking(activeTrip);
     }
@@ -251,7 +267,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     notices.reset();
     reminder.reset();
     dialog.close();
-    estimator.clear();
+    stationEstimator.clear();
     replanning.cancel();
     tracking.resetLeg();
     tracking.forget();
@@ -289,7 +305,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function onVisibility(): void {
     if (!activeTrip) return;
     if (isPageVisible()) activeTrip.nextReplanAt = Math.max(activeTrip.nextReplanAt, pageNow() + REPLAN_DELAY_MS);
-    else tracking.concludeBoarding(activeTrip); // the native monitor starts too late to see the vehicle leave its stop
+    else tracking.assumeBoardedIfDeparting(activeTrip); // the native monitor starts too late to see the vehicle leave its stop
     updateTickerAndWatch();
   }
 

@@ -17,9 +17,11 @@ const hasEndedLongAgo = (trip: MixedTrip): boolean =>
   pageNow() > parseTransitTime(legsOf(trip).at(-1)!.scheduled_arrival_at) + MAX_OVERDUE_MS;
 
 /** Validates the saved journey as if the server had just sent it. */
-function readJourney(value: unknown): JourneyPreview | null {
+function parseSavedJourney(saved: unknown): JourneyPreview | null {
+  const originalRequest = saved as JourneyRequest; // the server's response repeats what was requested
+  const responseTimeS = parseTransitTime(asRecord(saved).server_time) / 1000;
   try {
-    return validateJourneyPreview(value, value as JourneyRequest, parseTransitTime(asRecord(value).server_time) / 1000);
+    return validateJourneyPreview(saved, originalRequest, responseTimeS);
   } catch (cause) {
     console.warn('The guidance before the reload is lost', cause);
     return null;
@@ -38,7 +40,7 @@ export function createMixedTripStore() {
     },
     read(owner: string): MixedTrip | null {
       const record = sessionRecord.read(owner);
-      const journey = record && readJourney(record.journey);
+      const journey = record && parseSavedJourney(record.journey);
       if (!journey) return null;
       const { alternative, leg, boarded, boardedAt, trackingApproved } = record;
       const trip: MixedTrip = {

@@ -1,3 +1,4 @@
+import type { GeoPoint } from '../../../core/geo-frame';
 import { haversineMeters } from '../../../flights/geo-helpers';
 import { type NextStationView, secondsToSecondLastStop } from '../../../journeys/guidance/next-station';
 import type { DueReminder } from '../../../journeys/guidance/notices';
@@ -31,6 +32,7 @@ export type MixedTrip = {
   context: MixedGuidanceContext;
   owner: string;
   journey: JourneyPreview;
+  /** Index of the chosen alternative. */
   alternative: number;
   /** Index of the current leg. Equals the number of legs once the journey is complete. */
   leg: number;
@@ -78,14 +80,18 @@ export const createMixedTrip = (
   nextReplanAt: 0,
 });
 
-export const legsOf = ({ journey, alternative }: ChosenRoute): readonly JourneyLeg[] =>
-  journey.alternatives[alternative]!.legs;
+export const legsOf = ({ journey, alternative: alternativeIndex }: ChosenRoute): readonly JourneyLeg[] =>
+  journey.alternatives[alternativeIndex]!.legs;
 export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.leg];
-export const findRideFrom = (route: ChosenRoute, index: number): JourneyLeg | undefined =>
-  legsOf(route).slice(index).find(isRideLeg);
+
+/** The first ride at or after that leg. */
+export const findRideFrom = (route: ChosenRoute, legIndex: number): JourneyLeg | undefined =>
+  legsOf(route).slice(legIndex).find(isRideLeg);
 export const serviceNameOf = (ride: JourneyLeg): string => ride.route_label || transitSystemIdentity(ride).name;
-export const noticeKeyOf = ({ journey, alternative, leg }: MixedTrip, index: number | string = leg): string =>
-  journeyNoticeKey(journey, alternative, index);
+
+/** Identifies a leg in notices and in the progress that the native app reports. */
+export const noticeKeyOf = (trip: MixedTrip, legIndex = trip.leg): string =>
+  journeyNoticeKey(trip.journey, trip.alternative, legIndex);
 
 export function phaseOf(trip: MixedTrip): MixedPhase {
   const leg = currentLegOf(trip);
@@ -116,34 +122,38 @@ export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyL
   serviceNameOf(ride) !== serviceNameOf(other) &&
   (['from', 'to'] as const).every((end) => haversineMeters(ride[end], other[end]) <= SAME_STOP_RADIUS_M);
 
-export type BoardableRide = { index: number; leg: JourneyLeg };
+export type RideToBoard = { legIndex: number; leg: JourneyLeg };
 
 /**
  * The next ride, if it starts where the current leg ends. It can be boarded even if the traveller's arrival there was
  * not noticed.
  */
-export function findBoardableRide(trip: MixedTrip): BoardableRide | null {
+export function findRideToBoardNext(trip: MixedTrip): RideToBoard | null {
   const legs = legsOf(trip);
-  const index = legs.findIndex((leg, at) => at >= trip.leg && isRideLeg(leg));
-  const ride = legs[index];
+  const rideIndex = legs.findIndex((leg, legIndex) => legIndex >= trip.leg && isRideLeg(leg));
+  const ride = legs[rideIndex];
   if (!ride || ![ride.from, ride.to].every(isInTaiwanBounds)) return null;
-  const stopsBeforeRide = legs
-    .slice(trip.leg, index)
-    .flatMap(({ mode, from, to }, step) => (step === 0 && mode === 'walk' ? [to] : [from, to]));
-  return stopsBeforeRide.every((point) => haversineMeters(point, ride.from) <= SAME_STOP_RADIUS_M)
-    ? { index, leg: ride }
-    : null;
+  const isNearBoardingStop = (point: GeoPoint) => haversineMeters(point, ride.from) <= SAME_STOP_RADIUS_M;
+  const startsAtCurrentLegsEnd = legs.slice(trip.leg, rideIndex).every(({ mode, from, to }, index) => {
+    const isCurrentWalk = index === 0 && mode === 'walk'; // it may begin far away
+    return isNearBoardingStop(to) && (isCurrentWalk || isNearBoardingStop(from));
+  });
+  return startsAtCurrentLegsEnd ? { legIndex: rideIndex, leg: ride } : null;
 }
 
-function boardingReminderOf(trip: MixedTrip, index: number): BoardingReminder | null {
-  const leg = legsOf(trip)[index]!;
-  const [segment, later] = [networkSegmentForLeg(leg), findRideFrom(trip, index + 1)];
-  if (!segment || !later) return null;
+/**
+ * Returns the reminder to get off and change after that ride. Its time counts from the boarding. Null if no other ride
+ * follows.
+ */
+function transferReminderAfterBoarding(trip: MixedTrip, rideIndex: number): BoardingReminder | null {
+  const ride = legsOf(trip)[rideIndex]!;
+  const [segment, nextRide] = [networkSegmentForLeg(ride), findRideFrom(trip, rideIndex + 1)];
+  if (!segment || !nextRide) return null;
   return {
-    key: noticeKeyOf(trip, index),
-    station: leg.to.name,
+    key: noticeKeyOf(trip, rideIndex),
+    station: ride.to.name,
     offsetSeconds: secondsToSecondLastStop(segment),
-    nextService: serviceNameOf(later),
+    nextService: serviceNameOf(nextRide),
   };
 }
 
@@ -156,8 +166,8 @@ export function summarizeMixedTrip(
   const [legs, leg, phase, noticeKey] = [legsOf(trip), currentLegOf(trip), phaseOf(trip), noticeKeyOf(trip)];
   const ride = rideOfLeg(legs, trip.leg);
   const describedLeg = ride ?? leg;
-  const boardableRide = trip.boarded ? null : findBoardableRide(trip);
-  const firstLaterIndex = boardableRide ? boardableRide.index + 1 : trip.leg + Number(trip.boarded);
+  const rideToBoard = trip.boarded ? null : findRideToBoardNext(trip);
+  const firstLaterIndex = rideToBoard ? rideToBoard.legIndex + 1 : trip.leg + Number(trip.boarded);
   const isOnFoot = phase === 'approach' || phase === 'transfer';
   return {
     ...context,
@@ -173,12 +183,12 @@ export function summarizeMixedTrip(
             purpose: walkPurposeOf(legs, trip.leg),
           }
         : null,
-    boardingTarget: boardableRide && { ...boardableRide.leg, key: noticeKeyOf(trip, boardableRide.index) },
-    boardingReminder: boardableRide && boardingReminderOf(trip, boardableRide.index),
-    laterRides: legs.flatMap((later, index) => {
-      if (!isRideLeg(later) || index < firstLaterIndex) return [];
-      const { from, to } = later;
-      return { key: noticeKeyOf(trip, index), from, to, reminder: boardingReminderOf(trip, index) };
+    boardingTarget: rideToBoard && { ...rideToBoard.leg, key: noticeKeyOf(trip, rideToBoard.legIndex) },
+    boardingReminder: rideToBoard && transferReminderAfterBoarding(trip, rideToBoard.legIndex),
+    laterRides: legs.flatMap((laterLeg, legIndex) => {
+      if (!isRideLeg(laterLeg) || legIndex < firstLaterIndex) return [];
+      const { from, to } = laterLeg;
+      return { key: noticeKeyOf(trip, legIndex), from, to, reminder: transferReminderAfterBoarding(trip, legIndex) };
     }),
     rideTarget: leg && phase === 'riding' ? { ...leg.to, key: noticeKey } : null,
     trackingApproved: trip.trackingApproved && leg !== undefined,

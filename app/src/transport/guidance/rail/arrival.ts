@@ -27,15 +27,15 @@ function plannedDepartureAt(legs: readonly GuidedLeg[], index: number, arrival: 
  */
 function expectedDepartureAt(
   trip: RailTrip,
-  index: number,
+  rideIndex: number,
   plannedAt: number,
   now: number,
   isOffline: boolean,
 ): number | null {
   const legs = legsOf(trip);
-  const earliestBoardingAt = now + totalTravelS(legs.slice(trip.legIndex, index));
+  const earliestBoardingAt = now + totalTravelS(legs.slice(trip.legIndex, rideIndex));
   if (earliestBoardingAt <= plannedAt) return plannedAt;
-  const nextDepartureAt = legs[index]!.next_departures?.find(
+  const nextDepartureAt = legs[rideIndex]!.next_departures?.find(
     (departure) => departure?.departure_at >= earliestBoardingAt,
   )?.departure_at;
   return nextDepartureAt ?? (isOffline ? null : earliestBoardingAt);
@@ -47,22 +47,26 @@ function expectedDepartureAt(
  * list if the plan has no times.
  */
 export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): number[] | null {
-  const [legs, arrivals] = [legsOf(trip), plannedArrivalTimes(trip.state.context.itinerary)];
+  const legs = legsOf(trip);
+  const plannedArrivals = plannedArrivalTimes(trip.state.context.itinerary);
   const awaitedIndex = awaitedRideIndex(trip);
   const boardedIndex = legs.findLastIndex(({ boardedAt }, index) => index <= trip.legIndex && boardedAt !== undefined);
-  const index = awaitedIndex < 0 || trip.state.phase === 'riding' ? boardedIndex : awaitedIndex;
-  if (!arrivals.length || index < 0) return arrivals;
+  const rideIndex = awaitedIndex >= 0 ? awaitedIndex : boardedIndex;
+  if (!plannedArrivals.length || rideIndex < 0) return plannedArrivals;
 
-  const plannedDepartureS = plannedDepartureAt(legs, index, arrivals[0]!);
-  const departure =
-    index === boardedIndex
-      ? legs[index]!.boardedAt!
-      : expectedDepartureAt(trip, index, plannedDepartureS, now, isOffline);
-  if (departure === null) return null;
+  const plannedDepartureS = plannedDepartureAt(legs, rideIndex, plannedArrivals[0]!);
+  const departureS =
+    rideIndex === boardedIndex
+      ? legs[rideIndex]!.boardedAt!
+      : expectedDepartureAt(trip, rideIndex, plannedDepartureS, now, isOffline);
+  if (departureS === null) return null;
+  const departureDelayS = departureS - plannedDepartureS;
+  const isLastRide = nextRideIndex(trip) < 0;
   // If another ride follows, an early departure does not make the traveller arrive earlier: the next train is planned.
-  const delayS = Math.max(departure - plannedDepartureS, nextRideIndex(trip) < 0 ? -Infinity : 0);
-  const times = arrivals.map((time) => time + delayS);
-  return times.at(-1)! > now ? times : [now + MIN_REMAINING_S + totalTravelS(legs.slice(trip.legIndex + 1))];
+  const arrivalDelayS = isLastRide ? departureDelayS : Math.max(0, departureDelayS);
+  const arrivals = plannedArrivals.map((plannedS) => plannedS + arrivalDelayS);
+  const isAhead = arrivals.at(-1)! > now;
+  return isAhead ? arrivals : [now + MIN_REMAINING_S + totalTravelS(legs.slice(trip.legIndex + 1))];
 }
 
 /** Whether the traveller must have arrived over half an hour ago, without having ended the guidance. */

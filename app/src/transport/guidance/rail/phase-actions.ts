@@ -16,7 +16,7 @@ import {
   trackOf,
 } from './trip';
 
-type Options = Pick<RecognitionOptions, 'detector' | 'estimator' | 'notices' | 'refresh'> & {
+type Options = Pick<RecognitionOptions, 'arrivalDetector' | 'stationEstimator' | 'notices' | 'refresh'> & {
   recognition: Recognition;
   departures: GuidanceDepartures;
   closeDialog(): void;
@@ -27,48 +27,53 @@ function goToLeg(trip: RailTrip, index: number): void {
   setStopManually(trip.state, 0);
 }
 
-/**
- * Selects the leg that the action leads to. Returns the action that applies there: getting off before another ride is a
- * transfer.
- */
-function selectLegForAction(trip: RailTrip, action: string): string {
+const getsOffBeforeLastLeg = (trip: RailTrip, action: string): boolean =>
+  (action === 'alight' || action === 'transfer') &&
+  trip.state.phase === 'riding' &&
+  trip.legIndex < legsOf(trip).length - 1;
+
+/** Getting off is a transfer if another ride follows, whichever of the two the user or the positions report. */
+function resolveAction(trip: RailTrip, reportedAction: string): string {
+  if (!getsOffBeforeLastLeg(trip, reportedAction)) return reportedAction;
+  return nextRideIndex(trip) < 0 ? 'alight' : 'transfer';
+}
+
+/** Goes to the leg on which the traveller is after the action, which has not been applied yet. */
+function goToLegAfterAction(trip: RailTrip, action: string): void {
   const { phase } = trip.state;
-  const nextRide = nextRideIndex(trip);
-  const lastIndex = legsOf(trip).length - 1;
-  if ((action === 'alight' || action === 'transfer') && phase === 'riding' && trip.legIndex < lastIndex) {
-    goToLeg(trip, nextRide < 0 ? lastIndex : trip.legIndex + 1);
-    return nextRide < 0 ? 'alight' : 'transfer';
-  }
-  const isOnFoot = (phase === 'approach' || phase === 'transfer') && currentLegOf(trip).mode === 'transfer';
-  if (action === 'wait' && isOnFoot && nextRide >= 0) goToLeg(trip, nextRide);
-  if (action === 'restart') goToLeg(trip, 0);
-  return action;
+  const [nextRide, lastLeg] = [nextRideIndex(trip), legsOf(trip).length - 1];
+  const hasNextRide = nextRide >= 0;
+  const isOnWalkingLeg = (phase === 'approach' || phase === 'transfer') && currentLegOf(trip).mode === 'transfer';
+  if (getsOffBeforeLastLeg(trip, action)) goToLeg(trip, hasNextRide ? trip.legIndex + 1 : lastLeg);
+  else if (action === 'wait' && isOnWalkingLeg && hasNextRide) goToLeg(trip, nextRide);
+  else if (action === 'restart') goToLeg(trip, 0);
 }
 
 /**
  * Applies the actions that move a trip from phase to phase. They come from buttons, positions or the native monitor.
  */
 export function createPhaseActions({
-  detector,
-  estimator,
+  arrivalDetector,
+  stationEstimator,
   notices,
   recognition,
   departures,
   closeDialog,
   refresh,
 }: Options) {
-  function applyAction(trip: RailTrip, requestedAction: string, happenedAt = pageNow()): void {
-    const action = selectLegForAction(trip, requestedAction);
+  function applyAction(trip: RailTrip, reportedAction: string, happenedAt = pageNow()): void {
+    const action = resolveAction(trip, reportedAction);
+    goToLegAfterAction(trip, action);
     if (!applyGuidanceAction(trip.state, action)) return;
     if (action === 'finish') notices.emit('walk-arrival', noticeKeyOf(trip), noticeTexts.arrived());
-    detector.reset();
+    arrivalDetector.reset();
     trip.overshot = false;
     if (action === 'notBoarded' || action === 'restart')
       for (const leg of legsOf(trip).slice(trip.legIndex)) delete leg.boardedAt;
     if (action === 'board') {
-      estimator.anchor(currentLegOf(trip), { now: happenedAt });
+      stationEstimator.anchor(currentLegOf(trip), { now: happenedAt });
       currentLegOf(trip).boardedAt = happenedAt / 1000;
-    } else estimator.clear();
+    } else stationEstimator.clear();
 
     const needsRecognition = action === 'wait' || action === 'board';
     if (!needsRecognition) recognition.stop(trip, 'off');
@@ -84,10 +89,11 @@ export function createPhaseActions({
   }
 
   /** Puts the traveller on the awaited train, even if the arrival at its station was not noticed. */
-  function boardAwaitedRide(trip: RailTrip, at?: number): void {
+  function boardAwaitedRide(trip: RailTrip, boardedAt?: number): void {
     if (awaitedRideIndex(trip) < 0) return;
-    applyGuidanceAction(trip.state, selectLegForAction(trip, 'wait'));
-    applyAction(trip, 'board', at);
+    goToLegAfterAction(trip, 'wait');
+    applyGuidanceAction(trip.state, 'wait');
+    applyAction(trip, 'board', boardedAt);
   }
 
   function skipToRide(trip: RailTrip, rideIndex: number): void {
@@ -98,28 +104,31 @@ export function createPhaseActions({
   }
 
   /** Puts the traveller on the train of the leg with the index `rideIndex`, skipping everything before it. */
-  function boardRide(trip: RailTrip, rideIndex: number, at: number): void {
+  function boardRide(trip: RailTrip, rideIndex: number, boardedAt: number): void {
     skipToRide(trip, rideIndex);
-    boardAwaitedRide(trip, at);
+    boardAwaitedRide(trip, boardedAt);
   }
 
   /** Moves the guidance to the traveller's whereabouts, through all phases in between. */
   function moveToWhereabouts(trip: RailTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
+    const isRideShown = trip.state.phase === 'riding' && trip.legIndex === legIndex;
     if (stage === 'before') {
       skipToRide(trip, legIndex);
       applyAction(trip, 'wait');
-    } else if (stage === 'on' || trip.state.phase !== 'riding' || trip.legIndex !== legIndex)
-      boardRide(trip, legIndex, boardedAt);
-    if (stage === 'after') applyAction(trip, 'alight');
+    } else if (stage === 'on') boardRide(trip, legIndex, boardedAt);
+    else {
+      if (!isRideShown) boardRide(trip, legIndex, boardedAt);
+      applyAction(trip, 'alight');
+    }
   }
 
-  function setStation(trip: RailTrip, index: number): void {
+  function setStation(trip: RailTrip, stopIndex: number): void {
     const [{ state }, leg] = [trip, currentLegOf(trip)];
-    if (!leg.stations?.[index]) return;
-    estimator.anchor(leg, { index });
-    detector.reset();
+    if (!leg.stations?.[stopIndex]) return;
+    stationEstimator.anchor(leg, { index: stopIndex });
+    arrivalDetector.reset();
     trip.overshot = false;
-    setStopManually(state, index);
+    setStopManually(state, stopIndex);
     discardPositionEvidence(state);
     state.locationStatus = state.automatic ? 'locating' : 'off';
     closeDialog();

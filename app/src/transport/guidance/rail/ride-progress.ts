@@ -40,22 +40,23 @@ const stopDistancesOf = ({ geometry }: TransitLeg): number[] =>
 
 const stopNameOf = ({ stops }: TransitLeg, id: string | undefined) => stops?.find((stop) => stop?.id === id)?.name;
 
-function directionOf(leg: TransitLeg): string {
+function headsignTextOf(leg: TransitLeg): string {
   const headsign = legHeadsign(leg);
   return headsign ? `往 ${headsign}` : '行車方向待確認';
 }
 
 function describeMovement(
-  state: GuidanceState,
-  plannedDirection: string,
-  direction: GuidanceState['direction'],
+  { direction: lastKnownDirection, automatic, locationStatus }: GuidanceState,
+  headsignText: string,
+  currentDirection: GuidanceState['direction'],
   hasPosition: boolean,
 ) {
-  if (!hasPosition && state.direction !== 'unknown')
-    return `上次方向：${state.direction === 'reverse' ? '與所選路線相反' : plannedDirection}`;
-  if (direction !== 'unknown') return direction === 'reverse' ? '與所選路線方向相反' : `${plannedDirection}方向`;
-  if (state.automatic) return '正在比對移動方向';
-  return state.locationStatus === 'paused' ? '定位已暫停' : '開啟定位可辨識方向';
+  if (!hasPosition && lastKnownDirection !== 'unknown')
+    return `上次方向：${lastKnownDirection === 'reverse' ? '與所選路線相反' : headsignText}`;
+  if (currentDirection === 'reverse') return '與所選路線方向相反';
+  if (currentDirection === 'forward') return `${headsignText}方向`;
+  if (automatic) return '正在比對移動方向';
+  return locationStatus === 'paused' ? '定位已暫停' : '開啟定位可辨識方向';
 }
 
 /** Works out the current and the next stop from the position, or from the stop that the user chose. */
@@ -89,7 +90,7 @@ function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgre
     atEnd: index === stations.length - 1 && !isReverse,
     positionFresh: position !== null,
     direction,
-    directionText: describeMovement(state, directionOf(leg), direction, position !== null),
+    directionText: describeMovement(state, headsignTextOf(leg), direction, position !== null),
     basis: position ? '定位推估' : state.progressBasis === 'gps' ? '上次定位進度' : MANUAL_BASIS_TEXT,
   };
 }
@@ -97,23 +98,25 @@ function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgre
 /**
  * Saves the progress that the latest position shows, so that the estimate can continue from there without positions.
  */
-export function saveRideProgress(trip: RailTrip, estimator: NextStationEstimator): void {
+export function saveRideProgress(trip: RailTrip, stationEstimator: NextStationEstimator): void {
   const [{ state }, leg] = [trip, currentLegOf(trip)];
-  const { index, nextIndex, positionFresh } = estimateRideProgress(state, leg);
+  const { index: reachedIndex, nextIndex, positionFresh } = estimateRideProgress(state, leg);
   if (!positionFresh || !state.lastPosition) return;
-  Object.assign(state, { manualStopIndex: index, lastKnownNextIndex: nextIndex, progressBasis: 'gps' });
+  // Despite its name, this field holds the last known stop from either source. `progressBasis` tells from which.
+  const lastKnownStop = { manualStopIndex: reachedIndex };
+  Object.assign(state, { ...lastKnownStop, lastKnownNextIndex: nextIndex, progressBasis: 'gps' });
   if (state.phase !== 'riding') return;
-  const { progress, stamp } = state.lastPosition;
-  const [stopM = 0, nextStopM = 0] = stopDistancesOf(leg).slice(index);
-  const fraction = nextStopM > stopM ? clamp((progress - stopM) / (nextStopM - stopM), 0, 1) : 0;
-  estimator.anchor(leg, { now: stamp, index, fraction });
+  const { progress: positionM, stamp } = state.lastPosition;
+  const [stopM = 0, nextStopM = 0] = stopDistancesOf(leg).slice(reachedIndex);
+  const shareToNextStop = nextStopM > stopM ? clamp((positionM - stopM) / (nextStopM - stopM), 0, 1) : 0;
+  stationEstimator.anchor(leg, { now: stamp, index: reachedIndex, fraction: shareToNextStop });
 }
 
 /** Returns the progress by position, or by the timetable while there is no recent position. */
-export function rideProgressOf(trip: RailTrip, estimator: NextStationEstimator): RideProgress {
+export function rideProgressOf(trip: RailTrip, stationEstimator: NextStationEstimator): RideProgress {
   const [{ state }, leg] = [trip, currentLegOf(trip)];
   const progress = estimateRideProgress(state, leg);
-  const estimate = state.phase === 'riding' ? estimator.view(leg) : null;
+  const estimate = state.phase === 'riding' ? stationEstimator.view(leg) : null;
   if (!estimate || progress.positionFresh || progress.direction === 'reverse') return progress;
   // The offline network spells some station names differently. Keep the leg's spelling when the signal is lost.
   return { ...progress, ...estimate, nextName: stopNameOf(leg, estimate.nextId) ?? estimate.nextName };
@@ -136,7 +139,7 @@ export function rideCardMarkup(
     transitIdentityMarkup(leg, { compact: true, route: railServiceLabel(leg), time }),
     `<p class="app-guidance-next-label">${isRiding ? (progress.atEnd ? '本段目的站' : '下一站') : '上車站'}</p>`,
     `<div class="app-guidance-station"><h3>${escapeHtml(name)}</h3><span>${escapeHtml(code)}</span></div>`,
-    `<div class="app-guidance-trip-footer"><span>${escapeHtml(directionOf(leg))}</span><strong>${isReverse ? '請確認方向' : `${progress.remaining} 站`}</strong></div>`,
+    `<div class="app-guidance-trip-footer"><span>${escapeHtml(headsignTextOf(leg))}</span><strong>${isReverse ? '請確認方向' : `${progress.remaining} 站`}</strong></div>`,
     isRiding && isReverse && alertLine(progress.directionText, 'app-guidance-direction is-reverse'),
     isRiding &&
       progress.basis !== MANUAL_BASIS_TEXT &&

@@ -15,7 +15,7 @@ import {
   noticeKeyOf,
   type RailTrip,
   reminderKeyOf,
-  wantsRecognition,
+  wantsAutomaticRecognition,
 } from './trip';
 
 const toGeoPoint = ({ latitude, longitude }: GeoPoint): GeoPoint => ({ latitude, longitude });
@@ -27,15 +27,19 @@ function walkTargetOf(trip: RailTrip): WalkTarget | null {
 }
 
 /**
- * Returns the reminder to change trains, for the case that the native side notices the boarding before the page does.
- * Null if no other ride follows.
+ * Returns the reminder to get off and change after that ride. Its time counts from the boarding, because the native side
+ * may notice that before the page does. Null if no other ride follows.
  */
-function boardingReminderOf(trip: RailTrip, ride: number): BoardingReminder | null {
-  const leg = legsOf(trip)[ride]!;
-  const [segment, nextService] = [networkSegmentForLeg(leg), nextServiceOf(trip, ride)];
+function transferReminderAfterBoarding(trip: RailTrip, rideIndex: number): BoardingReminder | null {
+  const ride = legsOf(trip)[rideIndex]!;
+  const [segment, nextService] = [networkSegmentForLeg(ride), nextServiceOf(trip, rideIndex)];
   if (!segment || !nextService) return null;
-  const station = leg.alighting_name ?? segment.stops.at(-1)!.name;
-  return { key: reminderKeyOf(trip, ride), station, offsetSeconds: secondsToSecondLastStop(segment), nextService };
+  return {
+    key: reminderKeyOf(trip, rideIndex),
+    station: ride.alighting_name ?? segment.stops.at(-1)!.name,
+    offsetSeconds: secondsToSecondLastStop(segment),
+    nextService,
+  };
 }
 
 export function summarizeRailTrip(
@@ -48,22 +52,24 @@ export function summarizeRailTrip(
   // The summary contains the reminder for the awaited ride long before the train comes, because the app may go to the
   // background on the way to the station.
   const awaitedIndex = awaitedRideIndex(trip);
-  const ends = awaitedIndex < 0 ? null : endStationsOf(trip, awaitedIndex);
+  const awaitedStations = awaitedIndex < 0 ? null : endStationsOf(trip, awaitedIndex);
   const [isWaiting, isRiding] = [phase === 'waiting', phase === 'riding'];
   return {
     ...context,
     noticeKey,
     trackingRevision,
     walkTarget: walkTargetOf(trip),
-    boardingTarget: ends?.from && ends.to ? { from: ends.from, to: ends.to } : null,
-    boardingReminder: ends && boardingReminderOf(trip, awaitedIndex),
-    laterRides: legsOf(trip).flatMap(({ mode }, ride) => {
-      const { from, to } = endStationsOf(trip, ride);
-      if (mode !== 'rail' || ride <= Math.max(awaitedIndex, trip.legIndex) || !from || !to) return [];
-      const reminder = boardingReminderOf(trip, ride);
-      return { key: noticeKeyOf(trip, ride), from: toGeoPoint(from), to: toGeoPoint(to), reminder };
+    boardingTarget:
+      awaitedStations?.from && awaitedStations.to ? { from: awaitedStations.from, to: awaitedStations.to } : null,
+    boardingReminder: awaitedStations && transferReminderAfterBoarding(trip, awaitedIndex),
+    laterRides: legsOf(trip).flatMap(({ mode }, legIndex) => {
+      const isLaterRide = mode === 'rail' && legIndex > Math.max(awaitedIndex, trip.legIndex);
+      const { from, to } = endStationsOf(trip, legIndex);
+      if (!isLaterRide || !from || !to) return [];
+      const reminder = transferReminderAfterBoarding(trip, legIndex);
+      return { key: noticeKeyOf(trip, legIndex), from: toGeoPoint(from), to: toGeoPoint(to), reminder };
     }),
-    trackingApproved: phase !== 'complete' && locationEnabled && wantsRecognition(trip),
+    trackingApproved: phase !== 'complete' && locationEnabled && wantsAutomaticRecognition(trip),
     lastReliableFixAt: trip.lastReliableFixAt,
     rideTarget: isRiding && to ? { ...to, key: noticeKey, name: leg.alighting_name || '下車站' } : null,
     phase,

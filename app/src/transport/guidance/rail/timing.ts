@@ -38,24 +38,29 @@ function isTimingFresh({ server_time, transport_meta }: TimedResponse, now = pag
   );
 }
 
-/**
- * `envelope` describes the data of the plan. `timingEnvelope` describes the leg's departures, which may be more recent.
- */
-export function timingOf({ offline, transportMeta, sourceTime }: GuidanceContext, leg: GuidedLeg, now: number) {
-  const { timingMeta, timingSourceTime } = leg;
-  const stale = offline === true || isTimingStale(timingMeta ?? transportMeta, timingSourceTime ?? sourceTime, now);
-  const envelope: TimingEnvelope = {
-    data: { server_time: sourceTime, transport_meta: transportMeta },
-    availability:
-      offline || !navigator.onLine ? 'offline' : isTimingStale(transportMeta, sourceTime, now) ? 'stale' : 'online',
+/** Whether the plan is recent enough, and whether the leg's departures are, which may have been requested later. */
+export function timingOf(context: GuidanceContext, leg: GuidedLeg, now: number) {
+  const { transportMeta: planMeta, sourceTime: planTime } = context;
+  const { timingMeta: departuresMeta, timingSourceTime: departuresTime } = leg;
+  const isOffline = context.offline === true;
+  const isPlanStale = isTimingStale(planMeta, planTime, now);
+  const areDeparturesStale = isOffline || isTimingStale(departuresMeta ?? planMeta, departuresTime ?? planTime, now);
+  const planEnvelope: TimingEnvelope = {
+    data: { server_time: planTime, transport_meta: planMeta },
+    availability: isOffline || !navigator.onLine ? 'offline' : isPlanStale ? 'stale' : 'online',
   };
-  const timingEnvelope: TimingEnvelope = timingMeta
-    ? { data: { server_time: timingSourceTime, transport_meta: timingMeta }, availability: stale ? 'stale' : 'online' }
-    : envelope;
-  return { stale, envelope, timingEnvelope };
+  const departuresEnvelope: TimingEnvelope = {
+    data: { server_time: departuresTime, transport_meta: departuresMeta },
+    availability: areDeparturesStale ? 'stale' : 'online',
+  };
+  return {
+    stale: areDeparturesStale,
+    envelope: planEnvelope,
+    timingEnvelope: departuresMeta ? departuresEnvelope : planEnvelope,
+  };
 }
 
-const describeAge = ({ availability, data }: TimingEnvelope, now: number) => ({
+const countdownOptions = ({ availability, data }: TimingEnvelope, now: number) => ({
   now: now / 1000,
   offline: availability === 'offline',
   stale: availability !== 'online' || !isTimingFresh(data, now),
@@ -68,10 +73,10 @@ export function itineraryEtaMarkup(
   now = pageNow(),
 ): string {
   const [leg, seconds] = [currentLegOf(trip), now / 1000];
-  const age = describeAge(timingEnvelope, now);
-  const { main, note, kind } = nextTrainCountdown(leg, { ...age, system: leg.system });
+  const timingOptions = countdownOptions(timingEnvelope, now);
+  const { main, note, kind } = nextTrainCountdown(leg, { ...timingOptions, system: leg.system });
   const showsNextTrain = BEFORE_BOARDING.includes(trip.state.phase) && (kind === 'live' || kind === 'scheduled');
-  const arrival = arrivalTimes(trip, seconds, age.offline === true);
+  const arrival = arrivalTimes(trip, seconds, timingOptions.offline);
   const text = arrivalWindowText({ estimated_arrival_window: arrival }, { now: seconds, stale: arrival === null });
   return joinMarkup(
     '<div class="app-guidance-eta" role="group" aria-label="行程時間">',

@@ -42,7 +42,7 @@ export type RailTrip = {
   /** The user's consent to automatic recognition. Only after "allowed" may it start without asking. */
   consent: 'unasked' | 'allowed' | 'declined' | 'paused';
   /** Whether recognition should start again as soon as it can, for example when the page becomes visible. */
-  resumeIntent: boolean;
+  shouldResumeRecognition: boolean;
   consentPending: boolean;
   /** Epoch ms, or 0 if there was none. */
   lastReliableFixAt: number;
@@ -63,7 +63,7 @@ export const createRailTrip = (context: GuidanceContext, owner: string): RailTri
   }),
   legIndex: 0,
   consent: 'unasked',
-  resumeIntent: false,
+  shouldResumeRecognition: false,
   consentPending: false,
   lastReliableFixAt: 0,
   overshot: false,
@@ -97,15 +97,15 @@ export const plannedRides = (trip: RailTrip): PlannedRide[] =>
     return mode === 'rail' && line.length > 1 && durationS ? { legIndex, line, detourRatio, durationS } : [];
   });
 
-/** Name of the line that the traveller changes to after the ride with the index `ride`. Empty after the last ride. */
-export function nextServiceOf(trip: RailTrip, ride = trip.legIndex): string {
-  const next = legsOf(trip).find(({ mode }, index) => index > ride && mode === 'rail');
-  return next ? next.line_name || next.route_label || railServiceLabel(next) : '';
+/** Name of the line that the traveller changes to after that ride. Empty after the last ride. */
+export function nextServiceOf(trip: RailTrip, rideIndex = trip.legIndex): string {
+  const nextRide = legsOf(trip).find(({ mode }, index) => index > rideIndex && mode === 'rail');
+  return nextRide ? nextRide.line_name || nextRide.route_label || railServiceLabel(nextRide) : '';
 }
 
 /** Verifies the track on every call, because it expires. */
-export const trackOf = (trip: RailTrip, index = trip.legIndex): VerifiedTrack | null =>
-  verifiedLegTrack(legsOf(trip)[index], trip.state.context);
+export const trackOf = (trip: RailTrip, legIndex = trip.legIndex): VerifiedTrack | null =>
+  verifiedLegTrack(legsOf(trip)[legIndex], trip.state.context);
 
 function findStop(legs: readonly TransitLeg[], id: string): Stop | null {
   for (const { stops } of legs)
@@ -116,40 +116,47 @@ function findStop(legs: readonly TransitLeg[], id: string): Stop | null {
 export const boardingStop = (leg: TransitLeg): Stop | null => findStop([leg], leg.boarding_station);
 
 /** Walks may have no stops of their own. Their ends are then taken from the other legs. */
-export function endStationsOf(trip: RailTrip, index = trip.legIndex): { from: Stop | null; to: Stop | null } {
+export function endStationsOf(trip: RailTrip, legIndex = trip.legIndex): { from: Stop | null; to: Stop | null } {
   const legs = legsOf(trip);
-  const leg = legs[index]!;
+  const leg = legs[legIndex]!;
   return { from: boardingStop(leg) ?? findStop(legs, leg.boarding_station), to: findStop(legs, leg.alighting_station) };
 }
 
-/** Start and end of the traveller's current walk. Null in other phases, and for a change within one station. */
+/** Start and end of the traveller's current walk. Null in other phases, and if its stations are unknown. */
 export function currentWalkOf(trip: RailTrip): { from: Stop; to: Stop } | null {
   const { phase } = trip.state;
-  const { from, to } = endStationsOf(trip);
-  if (!from || (phase !== 'approach' && phase !== 'transfer')) return null;
-  if (phase === 'approach' || currentLegOf(trip).mode === 'rail') return { from, to: from };
-  return to && { from, to };
+  const { from: station, to: nextStation } = endStationsOf(trip);
+  if (!station) return null;
+  const isWalkToTrain = phase === 'approach' || (phase === 'transfer' && currentLegOf(trip).mode === 'rail');
+  if (isWalkToTrain) {
+    const nearestKnownStart = station; // the trip does not say where this walk begins
+    return { from: nearestKnownStart, to: station };
+  }
+  return phase === 'transfer' && nextStation ? { from: station, to: nextStation } : null;
 }
 
-export const noticeKeyOf = ({ state: { context }, legIndex }: RailTrip, index = legIndex): string =>
-  [context.airport, context.itinerary.id, index].join(':');
-
-export function reminderKeyOf(trip: RailTrip, ride = trip.legIndex): string {
-  const { boarding_station, alighting_station } = legsOf(trip)[ride]!;
-  return [trip.owner, trip.state.context.itinerary.id, ride, boarding_station, alighting_station].join('|');
+/** Identifies a leg in notices and in the progress that the native app reports. */
+export function noticeKeyOf({ state, legIndex: currentLegIndex }: RailTrip, legIndex = currentLegIndex): string {
+  const { airport, itinerary } = state.context;
+  return [airport, itinerary.id, legIndex].join(':');
 }
 
-export const wantsRecognition = ({ consent, state, resumeIntent }: RailTrip): boolean =>
-  consent === 'allowed' && (state.automatic || resumeIntent);
+export function reminderKeyOf(trip: RailTrip, rideIndex = trip.legIndex): string {
+  const { boarding_station, alighting_station } = legsOf(trip)[rideIndex]!;
+  return [trip.owner, trip.state.context.itinerary.id, rideIndex, boarding_station, alighting_station].join('|');
+}
+
+export const wantsAutomaticRecognition = ({ consent, state, shouldResumeRecognition }: RailTrip): boolean =>
+  consent === 'allowed' && (state.automatic || shouldResumeRecognition);
 
 export function discardPositionEvidence(state: GuidanceState): void {
   Object.assign(state, { evidence: [], lastPosition: null, candidate: false });
 }
 
 /** Sets the current stop by hand and discards what positions had shown. */
-export function setStopManually(state: GuidanceState, index: number): void {
+export function setStopManually(state: GuidanceState, stopIndex: number): void {
   Object.assign(state, {
-    manualStopIndex: index,
+    manualStopIndex: stopIndex,
     lastKnownNextIndex: null,
     progressBasis: 'manual',
     direction: 'unknown',
