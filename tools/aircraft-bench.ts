@@ -19,14 +19,14 @@ function measureBuildMs(family: string): number {
   return performance.now() - start;
 }
 
-// The cache holds the shapes of 16 families, fewer than there are. Each round builds all of them, so that the first
+// The app caches the shapes of only 16 families, and there are more. Each round builds all of them, so that the first
 // model of a family never finds its shape in the cache.
 const firstModelMs = new Map<string, number[]>(families.map((family) => [family, []]));
 const nextModelMs = new Map<string, number[]>(families.map((family) => [family, []]));
 for (let round = 0; round <= ROUNDS; round++) {
   for (const family of Object.keys(aircraftProfiles)) {
     const times = [measureBuildMs(family), measureBuildMs(family)];
-    if (round === 0) continue; // warm-up round
+    if (round === 0) continue; // the first round only warms up the JavaScript engine
     firstModelMs.get(family)?.push(times[0]);
     nextModelMs.get(family)?.push(times[1]);
   }

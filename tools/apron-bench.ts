@@ -7,7 +7,7 @@ import type { MoveTest, PathSearch } from '../app/src/ground/routing/search';
 import { createSteeringSearch } from '../app/src/ground/routing/steering-search';
 import { createPlacementTest, STRICT } from '../app/src/ground/services/placement-rules';
 import { serviceSpotsOf } from '../app/src/ground/services/service-spots';
-// Without ".js", Node would look for a native add-on.
+// The import needs the ending ".js". Without it, Node would take "taoyuan-apron.node" for a native add-on.
 import { openTaoyuanApron } from '../app/src/ground/taoyuan-apron.node.js';
 import type { ServiceVehicleKind } from '../app/src/ground/vehicles/kinds';
 import { groundPoseOf, offsetPose } from '../app/src/ground/vehicles/motion';

@@ -14,7 +14,8 @@ const drawOnDemandScript = (isInSoftware: boolean) => /* js */ `if (location.pat
   const context = WebGL2RenderingContext.prototype;
   for (const name of ['drawElements', 'drawArrays', 'drawElementsInstanced', 'drawArraysInstanced', 'clear'])
     drawOnlyOnDemand(context, name);
-  // Counts the frames of pages without a graphics card, which draw offscreen and copy the frame to the canvas later.
+  // Without a graphics card, pages draw offscreen and copy the finished frame to the canvas later. This counts the
+  // copies.
   let copyCount = 0;
   const { blitFramebuffer } = context;
   context.blitFramebuffer = function (...args) {
@@ -57,11 +58,11 @@ const drawOnDemandScript = (isInSoftware: boolean) => /* js */ `if (location.pat
 }`;
 
 /**
- * Passes the draw calls of an airport page on only for screenshots. Without a graphics card, one frame takes seconds
- * and all cores, and the page's clock stands still meanwhile. Apart from that the page runs as usual, and compiles its
- * shaders.
- * Pages draw in another way when they find no graphics card, so this hides that there is none, unless `isInSoftware` is
- * true.
+ * Makes an airport's page draw only for screenshots, and ignores its other draw calls. Without a graphics card, one
+ * frame takes seconds and all cores, and the page's clock stands still meanwhile. Apart from that the page runs as
+ * usual, and compiles its shaders.
+ * Pages draw in another way when they notice that there is no graphics card. So the card's name is hidden from them, as
+ * some phones do, unless `isInSoftware` is true.
  */
 export async function drawOnDemand(page: Page, isInSoftware = false): Promise<void> {
   await page.addInitScript(drawOnDemandScript(isInSoftware));

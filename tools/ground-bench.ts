@@ -17,10 +17,13 @@ const LANDING_ROLL = { alongM: 600, speedKmh: 216 };
 const MAX_TAXIING_AIRCRAFT = 40;
 const FRAMES = 300;
 const FRAME_S = 1 / 60;
-const HEAD_START_S = 20; // how much further along its route each taxiing aircraft begins than the previous one
+const HEAD_START_S = 20; // each taxiing aircraft starts this many seconds farther along its route than the previous one
 
 type GroundTimes = {
-  /** Slowest search for a route to a stand, milliseconds. Measured when the code has been compiled. */
+  /**
+   * Slowest search for a route to a stand, milliseconds. The first run is not measured, because it also compiles the
+   * code.
+   */
   slowestArrivalRouteMs: number;
   /** Slowest search for a route from a stand to the runway, milliseconds. */
   slowestDepartureRouteMs: number;

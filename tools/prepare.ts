@@ -43,7 +43,8 @@ export const buildPages = (log = console.log): Promise<void> =>
   });
 
 /**
- * Lists every built file with its size, to notice missing or truncated ones. With such a file, a page would never load.
+ * Lists every built file with its size, so that a missing or truncated file is noticed. With such a file, a page would
+ * never load.
  */
 function listPages(): string {
   if (!existsSync(PAGES_FOLDER)) return '';

@@ -27,10 +27,8 @@ const RETRY_MS = 200;
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
 
 /**
- * Runs `work` while no other command installs packages, makes data or builds pages. At the same time, two commands
- * would do everything twice, or delete each other's files.
- * @template Result
- * @param {() => Promise<Result>} work
+ * Runs `work` while no other command installs packages, makes data or builds pages. Two commands at the same time would
+ * do everything twice, or delete each other's files.
  */
 export async function inTurn(work) {
   const lock = await acquireLock();

@@ -65,7 +65,7 @@ async function openDevice(browser: Browser, { pages, allScreenshots }: CheckOpti
     cacheDir: join(temporaryFolder, 'vite'),
   });
   /**
-   * Rejected promises that no check has awaited. They also fail the checks that run at the same time, which then pass
+   * Rejected promises that no check has awaited. Checks that run at the same time fail because of them, too, but pass
    * when they are repeated alone.
    */
   const unhandledRejections: string[] = [];
@@ -131,6 +131,6 @@ async function openDevice(browser: Browser, { pages, allScreenshots }: CheckOpti
 
 async function saveScreenshot(page: Page, name: string): Promise<void> {
   mkdirSync(SCREENSHOTS_FOLDER, { recursive: true });
-  // shows the end of all animations
+  // skips to the end of all animations
   await page.screenshot({ path: join(SCREENSHOTS_FOLDER, `${name}.png`), animations: 'disabled' });
 }

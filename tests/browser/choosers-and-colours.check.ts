@@ -34,7 +34,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
     for (const type of ['input', 'change']) document.addEventListener(type, () => watched.sentEvents?.push(type));
   });
   for (const expected of ['input,change', '']) {
-    await page.click('.airport-picker span:first-child'); // a click on its label opens it, too
+    await page.click('.airport-picker span:first-child'); // a click on the chooser's label opens it, too
     await page.click('dialog[open] .app-dropdown-option >> text=高雄');
     await waitUntilClosed(page);
     const sentEvents = await page.evaluate(() => (globalThis as WatchedWindow).sentEvents?.splice(0).join());

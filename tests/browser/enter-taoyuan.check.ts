@@ -55,8 +55,8 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
 }
 
 /**
- * Stores the texts of the download, and how far zoomed in the map begins its transitions. sessionStorage keeps both
- * when the page changes.
+ * Records the texts that show the progress of the download, and the zoom factor of each transition of the map.
+ * sessionStorage keeps them when another page opens.
  */
 function recordTransitions(): void {
   const recorder = {

@@ -47,7 +47,7 @@ async function expectLabels(page: Page, [min, max]: [number, number]): Promise<v
         (box) => (box as SVGGraphicsElement).getScreenCTM()!.a * Number(box.getAttribute('width')),
       ),
     );
-    // replaces the name of the airport whose card is in front
+    // this tag replaces the label of the airport whose card is in front
     const visibleTags = await page.locator('#airport-map-tag:visible').count();
     if (widths.length + visibleTags !== 4) return `four airports have labels, not ${widths.length} + ${visibleTags}`;
     const wrongWidths = widths.filter((width) => width < min - 1 || width > max + 1);
@@ -60,7 +60,7 @@ declare global {
 }
 const readPaintingCount = (page: Page) => page.evaluate(() => globalThis.mapPaintings);
 
-/** Counts how often the map is painted. Each time, it creates one gradient to blend the land's colours. */
+/** Counts how often the map is painted, by the one gradient that each painting creates. */
 function countPaintings(): void {
   globalThis.mapPaintings = 0;
   const { prototype } = CanvasRenderingContext2D;

@@ -3,7 +3,8 @@ import { type CheckTools, expectThat, waitUntilRight } from './check';
 export const name = 'A visitor sees his position on the map, and ends the tracking in the settings of the home page';
 
 /**
- * Simulates a phone whose user walks from Terminal 2 to the metro, and has already allowed the app to use the location.
+ * Simulates a phone whose user walks from Terminal 2 to the metro station, and has already allowed the app to use the
+ * location.
  */
 const simulateWalk = () => {
   if (!localStorage.getItem('host:device'))

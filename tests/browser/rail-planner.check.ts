@@ -5,14 +5,15 @@ import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 export const name =
   "From Taoyuan's second terminal the planner shows the next trains, and the routes to Taipei on the map; its guidance recognises the station and continues after a reload";
 
-// how far live times may be from the timetable: they are times of arrival, and include the train's delay
+// maximum difference between live times and the timetable: live times are times of arrival, and include the train's
+// delay
 const MAX_DELAY_S = 180;
-const CLOCK_SPEED = 4; // shortens the walk to the station
+const CLOCK_SPEED = 4; // shortens the simulated walk to the station
 const secondsAt = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`) / 1000;
 
 /**
- * Returns when the next train of a service leaves for Taipei, and the previous one if the board may still have shown
- * it.
+ * Returns when the trains of a service leave for Taipei that the board may show: the next one, and those that have just
+ * left.
  */
 const timesToTaipei = (service: string, now: number): number[] =>
   departuresAt('TYMC:A13', secondsAt('10:05'), now + 3600)

@@ -25,8 +25,8 @@ export function findChecks(words: readonly string[]): string[] {
 }
 
 /**
- * Runs check files, as many at the same time as there are cores for. Failed files are repeated alone: drawing in
- * software can block a page for long, and a true fault occurs again.
+ * Runs check files, as many at the same time as there are cores for. Repeats failed files alone, because drawing in
+ * software can block a page for long on a busy computer. A true fault occurs again.
  */
 export async function runBrowserChecks({ files, log, ...options }: RunnerOptions): Promise<CheckResult[]> {
   const remainingFiles = [...files];

@@ -6,7 +6,10 @@ import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 export const name =
   'Taoyuan simulates what no report shows: take-offs, landings, and the way of a landed aircraft to its gate';
 
-/** Labels show this mark ("simulated") before the phase of a simulated aircraft. Each model has phases of its own. */
+/**
+ * Labels show this mark ("simulated") before the phase of a simulated aircraft. The models of its movement have
+ * different phases.
+ */
 const SIMULATED_MARK = '模擬 · ';
 const MODELS = {
   'the model of take-offs and landings': ['起飛滑跑', '離地爬升', '最後進場', '落地減速', '脫離跑道'],
@@ -16,8 +19,8 @@ const MODELS = {
 const MIN_LANDINGS = 4;
 const LEAD_S = 60;
 /**
- * Seconds after touchdown at which the reports of an aircraft end, in turn: on final approach, on the way to the gate,
- * and at the touchdown.
+ * When the last report of the first, second and third landed aircraft was sent, in seconds after touchdown: on final
+ * approach, on the way to the gate, and at touchdown. With the fourth aircraft, the list begins again.
  */
 const LAST_REPORT_AFTER_TOUCHDOWN_S = [-10, 140, 0];
 

@@ -36,7 +36,10 @@ const waitUntilSynced = (page: Page) =>
     () => globalThis.airportAppRuntime?.cameraPresetSync?.status === '視角、畫面與音效設定已同步至會員。',
   );
 
-/** The panel may respond before the scene has been drawn, so this is called until the saved view is listed. */
+/**
+ * Opens the panel with the saved views, and returns whether it lists this one. Must be repeated, because the button
+ * does nothing until the reloaded page has started.
+ */
 function openSavedViews(text: string): boolean {
   const panel = document.getElementById('camera-panel');
   if (panel?.hidden) document.getElementById('camera-presets-button')?.click();

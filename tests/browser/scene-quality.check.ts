@@ -5,7 +5,7 @@ export const name =
 
 type CountedWindow = Window & { requestedFrames?: number };
 
-/** A response that was pending when the page was hidden may still be written into a list. */
+/** A hidden page may still request a few frames, to show responses that were pending when it was hidden. */
 const MAX_FRAMES_AFTER_HIDING = 10;
 
 export async function run({ open }: CheckTools): Promise<void> {

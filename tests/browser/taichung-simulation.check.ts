@@ -11,7 +11,7 @@ const SIZE = { width: 900, height: 1000 }; // high enough for the label above a 
 const TAXI_PHASE = '離開跑道・滑行至機坪';
 const LABEL = '.map-label.flight.inferred-arrival';
 
-/** The last landing of the day, after which nothing else moves. */
+/** Returns the flight that lands last on this day, and the hour at which it taxies in. After it, nothing else moves. */
 function findLastArrival(): { code: string; hour: number } {
   const { rows = [] } = createScheduleResponse(
     'RCMQ',
@@ -30,7 +30,7 @@ export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const page = await open('RCMQ', { clock: { hour, weather: 'clear', unheard: true }, size: SIZE });
   const entry = page.locator('[data-operation-simulation]').filter({ hasText: TAXI_PHASE }).first();
   await entry.waitFor({ state: 'attached' });
-  await entry.dispatchEvent('click'); // not a real click, because the bar may be folded
+  await entry.dispatchEvent('click'); // not a real click, because the operations bar may be folded
   const card = page.locator('#detail');
   await card.locator('[data-sim-phase]').filter({ hasText: TAXI_PHASE }).waitFor();
   await card.locator('[data-sim-follow][aria-pressed="true"]').waitFor();

@@ -12,7 +12,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   const openTab = (which: string) => page.click(`#app-bottom-nav [data-home-page="${which}"]`);
   const waitForNotice = (text: string) => page.waitForSelector(`.app-member-open-notice:not([hidden]) >> text=${text}`);
 
-  // Songshan has no flights so early, so the last of the ten on the board leaves in some hours
+  // Songshan has no flights so early. So the last of the ten flights on its board leaves only in some hours.
   await page.selectOption('#board-airport', 'RCSS');
   await page.waitForFunction(() => document.querySelector('#home-flights [data-schedule^="RCSS"]'));
   await page.click('#home-flights .home-flight >> nth=-1');
@@ -56,7 +56,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await page.click('#app-header-back');
   const reminderCount = await page.locator('[data-j-action="event"] >> text=行程提醒').count();
   expectThat(reminderCount === 1, `the reminder is listed once, not ${reminderCount} times`);
-  // the tap has marked it as read
+  // The tap on the notice has marked the reminder as read.
   await page.waitForSelector('#app-header-reminders[aria-label="提醒"]', { state: 'attached' });
   await optionalScreenshot(page, 'trip-reminder');
 

@@ -25,7 +25,7 @@ export async function run({ open }: CheckTools): Promise<void> {
   }
 }
 
-/** Follows a flight of the board, which makes it a trip. Returns its code. */
+/** Marks the last flight on the board with the heart, which saves it as a trip. Returns its flight code. */
 async function followLastFlight(page: Page, airport: string): Promise<string> {
   await page.selectOption('#board-airport', airport);
   await page.waitForFunction((code) => document.querySelector(`#home-flights [data-schedule^="${code}"]`), airport);

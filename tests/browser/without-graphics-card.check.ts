@@ -3,8 +3,8 @@ import { type CheckTools, expectThat } from './check';
 import { openAtTerminal, tapTerminal } from './tap-opens-card.check';
 
 /**
- * Time to draw a frame, about as on a real computer without a graphics card. In checks nothing is drawn, so a frame
- * would be done at once.
+ * Simulated time to draw a frame, about as on a real computer without a graphics card. Checks skip the drawing, so
+ * without this a frame would be done at once.
  */
 const FRAME_MS = 300;
 const MAX_ERROR_PX = 2;
@@ -25,7 +25,7 @@ export const checks = {
 
 async function checkLabelsFollow(page: Page): Promise<void> {
   await page.evaluate(clickWhileDrawing, 'home-view');
-  await page.evaluate('waitForCopiedFrames(3)'); // the camera still moves for a moment
+  await page.evaluate('waitForCopiedFrames(3)'); // the camera moves on for a moment
   const before = await page.evaluate(readLabelPositions);
   const measureMovePx = async () => maxDistance(before, await page.evaluate(readLabelPositions));
 
@@ -51,8 +51,8 @@ type Position = readonly [x: number, y: number];
 type LabelPositions = Record<string, Position>;
 
 /**
- * Returns the largest distance by which a label has moved, in pixels. Labels that moving ones hide at one of the two
- * moments are left out.
+ * Returns the largest distance by which a label has moved, in pixels. Leaves out labels that were hidden by another
+ * label before or after the move.
  */
 function maxDistance(before: LabelPositions, after: LabelPositions): number {
   const commonNames = Object.keys(before).filter((name) => after[name]);

@@ -26,9 +26,9 @@ const WAITING_PHASES = /派遣中|撤離路徑|人車撤離|拖桿脫離|地勤�
 type ServedFlight = {
   isDeparture: boolean;
   atGate: boolean;
-  /** The roles that came to the aircraft. */
+  /** The ground crew and vehicles that have come to the aircraft. */
   presentRoles: Set<ServiceRole>;
-  /** How many seconds the schedule required each role while the aircraft stood at its stand. */
+  /** For each of them, how many seconds it was needed while the aircraft was on its stand. */
   requiredS: Record<ServiceRole, number>;
 };
 type Departure = { name: string; phase: string; phaseSinceS: number; hasPushedBack: boolean; isReleased: boolean };
@@ -185,7 +185,7 @@ export function createApronWatch({
       const hasMoved = previous?.positionKey !== positionKey;
       const contacts = new Set<unknown>();
       const vehicleText = `${kind} at ${footprint.center.map(Math.round)}`;
-      /** Records that the vehicle touches `other`. Returns whether it did not do so at the previous check. */
+      /** Records that the vehicle touches `other`. Returns whether this is new since the previous check. */
       const recordContact = (other: unknown) => contacts.add(other) && !previous?.contacts.has(other);
       if (hasMoved && !isClearOfBuildings(footprint) && recordContact(data))
         addFault(`${vehicleText} moves into a building or bridge`, time);
@@ -202,9 +202,10 @@ export function createApronWatch({
         )
           continue;
         // A tug belongs under the nose of its own aircraft. Vehicles from pools are not kept clear of the aircraft that
-        // they serve, so contact with that aircraft is no fault.
+        // they serve, so they may touch it, too.
         if (findServedAircraft(object) === model && (kind === 'tug' || !services.fleet)) continue;
-        // its first report may place it where vehicles already serve the estimated aircraft
+        // The first report may place an aircraft where vehicles already serve it, because until then its position was
+        // only estimated.
         const isNew = !lastPositions.has(model);
         const hasAircraftMoved =
           !isScheduled && (!hasMoved || isNew || lastPositions.get(model)!.unchangedSinceS > time - 2);

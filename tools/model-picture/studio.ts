@@ -16,7 +16,7 @@ let opened = 0;
 /** Opens an empty page in headless Chromium that runs modules straight from their sources. */
 export async function openStudio({ script, size, query = new URLSearchParams() }: StudioOptions) {
   const root = resolve(import.meta.dirname, '../..');
-  // several studios may be open at the same time
+  // each studio has a folder of its own, because several may be open at the same time
   const cacheDir = resolve(root, `build/vite-model-${process.pid}-${++opened}`);
   const server = await createServer({
     root,

@@ -31,8 +31,8 @@ import { REPOSITORY } from '../../data/lib/sources';
 export type CentreLine = { points: readonly Readonly<TrackPoint>[]; width: number; isOneWay: boolean };
 
 /**
- * Files of an airport's package, by the path under which the page requests them. All other files lie in `build/` under
- * the requested path.
+ * Files of an airport's map package, by the URL path under which the page requests them. All other files are in
+ * `build/` under the requested path.
  */
 const PACKAGED_FILES: Record<string, string> = {
   '/api/airport': 'airport.json',

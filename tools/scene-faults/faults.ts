@@ -16,19 +16,22 @@ import {
 } from './shapes';
 
 /**
- * `size` is in metres: the length of a wall that stands in lanes, or how far an object floats, is buried or stands
- * inside a lane.
+ * Something in an impossible place. `size` is in metres: the length of the wall that stands in a lane, or how far the
+ * object floats, is buried or reaches into a lane.
  */
 export type Fault = { title: string; name: string; position: TrackPoint; size: number };
 
 /**
- * Objects are allowed within this distance from the edge of a road. It is larger for railings and road structures,
- * because the decks of neighbouring roads overlap, and the railing of one then narrows the other.
+ * Width of the strips along both edges of a road in which objects may stand, metres. They are wider for railings and
+ * road structures, because the decks of neighbouring roads overlap, and the railing of one then narrows the other.
  */
 const EDGE_MARGIN_M = { barriers: 3, others: 1 };
 const BARRIERS: readonly Kind[] = ['railing', 'road structure'];
 const BUMPER_HEIGHT_M = 0.6;
-/** Kerbs and walkways lie between `from` and `to` above the road, and reach at least `minWidth` behind a wall on them. */
+/**
+ * Kerbs and walkways are `from` to `to` higher than the road. A wall may stand on one that continues at least
+ * `minWidth` behind the wall. All in metres.
+ */
 const KERB_M = { from: 0.06, to: 0.5, minWidth: 0.3 };
 const MIN_GAP_M = 0.5;
 const MIN_BURIED_M = 1;
@@ -112,7 +115,7 @@ function findLane(piece: RoadPiece, x: number, z: number, toleranceM = 0): [numb
   return piece.lanes.find(([from, to]) => right > from - toleranceM && right < to + toleranceM);
 }
 
-/** Finds walls in lanes. Intersects all upright triangles with a surface at bumper height above the roads. */
+/** Finds walls that stand in a lane: upright triangles that reach through the height of a bumper above the road. */
 function findWallsInLanes(solids: Solid[], roads: CentreLine[]): Fault[] {
   const faults: Fault[] = [];
   const behindWalls: TrackPoint[] = [];
@@ -157,7 +160,7 @@ function isUpright(corners: Float32Array, offset: number): boolean {
   return Math.abs(uz * vx - ux * vz) < Math.hypot(uy * vz - uz * vy, ux * vy - uy * vx);
 }
 
-/** Returns where a triangle stands in a lane at the height of a bumper, and its length there. */
+/** Returns where a triangle stands in a lane at the height of a bumper, and how long it is there. */
 function intersectLane(
   piece: RoadPiece,
   corners: Float32Array,
@@ -214,7 +217,7 @@ function findMisplacedPosts(posts: Post[], solids: Solid[], roads: CentreLine[])
   return [...faults, ...excludeSupported(floating, solids)];
 }
 
-/** Leaves out objects that stand on something, or hang on a bracket beside it. */
+/** Leaves out objects that another object beside them holds at this height, such as lamps on brackets. */
 function excludeSupported(floating: Fault[], solids: Solid[]): Fault[] {
   const sides = [
     [BRACKET_LENGTH_M, 0],
@@ -282,7 +285,7 @@ function findBuildingsOnTracks(solids: Solid[], tracks: CentreLine[]): Fault[] {
   });
 }
 
-/** Finds where a road or a track runs slightly below the ground for a short way. Those in tunnels lie deeper. */
+/** Finds roads or tracks that run slightly below the ground for a short way. Those that lie deeper are in tunnels. */
 function findBuriedWays(title: string, kind: Kind, solids: Solid[], ways: CentreLine[]): Fault[] {
   const lines = ways.map(samplePoints);
   const shown = solids.filter((solid) => solid.kind === 'ground' || solid.kind === kind);
@@ -363,8 +366,8 @@ function pickBestInCells(edges: WallEdge[], metres: number, isBetter: IsBetter):
 }
 
 /**
- * Merges faults that lie close together into the worst one. If they are parts of a wall, its size becomes the whole
- * length.
+ * Merges faults that lie close together into the worst one. Faults along a wall get the length of the whole wall as
+ * their size.
  */
 function mergeNearbyFaults(faults: Fault[], isWall: boolean): Fault[] {
   const index = createPlanIndex<Fault>();

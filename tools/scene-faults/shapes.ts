@@ -26,7 +26,7 @@ const KINDS = [
 export type Kind = Exclude<(typeof KINDS)[number][0], ''>;
 
 const POSTS: readonly Kind[] = ['mast', 'lamp', 'tree', 'pier'];
-const MAX_ARM_M = 2.6; // arms of lamps and crowns of trees extend this far from their post
+const MAX_ARM_M = 2.6; // arms of lamps and crowns of trees extend this far from the post or trunk
 const MIN_POST_HEIGHT_M = 1;
 
 /**
@@ -61,7 +61,10 @@ function namesOf(object: Object3D, root: Object3D): string[] {
   return names;
 }
 
-/** Returns the corners of a mesh's triangles. For instanced posts, returns only the lower and the upper end of each. */
+/**
+ * Returns the corners of a mesh's triangles. For posts that are drawn as instances, returns only the lowest and the
+ * highest corner of each.
+ */
 function cornersOf(mesh: Mesh, isPost: boolean): Float32Array {
   const { index, attributes, drawRange } = mesh.geometry;
   const { position } = attributes;
@@ -88,7 +91,7 @@ function cornersOf(mesh: Mesh, isPost: boolean): Float32Array {
   return corners;
 }
 
-/** Joins the parts of each post: everything above a foot belongs to it. */
+/** Joins the parts of each post: all parts close above a foot belong to the same post. */
 function assemblePosts(parts: Solid[]): Post[] {
   const posts: Post[] = [];
   const postIndex = createPlanIndex<Post>();

@@ -12,7 +12,7 @@ import type { StageScene } from '../model-picture/page';
 const TYPES = ['apartments', 'house', 'office', 'school', 'warehouse', 'industrial', 'temple', 'storage_tank'];
 const SPACING_M = 60;
 const ROWS_APART_M = 120;
-// so far away that windows are too small to see
+// The camera is so far away that windows are too small to see.
 const CAMERA_POSITION = { x: ((TYPES.length - 1) * SPACING_M) / 2, y: 2600, z: 4200 };
 const IMAGE_SIZE = { width: 1024, height: 512 };
 const MAX_COLOUR_CHANGE = 9; // maximum difference of a colour value from 0 to 255; metal roofs have slight reflections

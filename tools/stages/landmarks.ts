@@ -8,7 +8,7 @@ import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene } from '../model-picture/page';
 
-// One landmark of each kind on flat ground.
+// One landmark of each kind on flat ground. Settings:
 // - `--set view=ball-park,hall`: only some of the views below
 
 const ovalRing = (x: number, z: number, radiusX: number, radiusZ: number, corners = 48): PlanPoint[] =>

@@ -4,8 +4,8 @@ import type { StageScene, StageView } from '../model-picture/page';
 import { chooseViews } from '../model-picture/stage-views';
 
 // Songshan's airport in Taipei. Run `npm run data` first. Settings:
-// - `--set view=t1,caa`: only some of the views below; `bridges` shows the seven river bridges with a structure of their
-//   own
+// - `--set view=t1,caa`: only some of the views below; `bridges` shows the seven river bridges that are more than a
+//   plain beam
 // - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
 // - `--night`
 

@@ -18,8 +18,8 @@ const buildTaipeiLandmarks = withoutPauses(buildTaipeiLandmarksInSlices);
 // - `--night`: as at 20:00
 
 /**
- * Position of the camera for each view: rotation from the front and elevation in radians, and distance in sizes of the
- * building.
+ * Where the camera stands for each view: its rotation about the building from the front, and its elevation, both in
+ * radians, and its distance in multiples of the building's size.
  */
 const CAMERA_DIRECTIONS: Record<string, readonly [turn: number, climb: number, away: number]> = {
   front: [0.45, 0.25, 1.25],

@@ -21,7 +21,7 @@ import {
 import type { SharedTime } from './shared-time';
 
 const ABSENCE_S = { min: 0.5, max: 900 };
-/** After a shorter absence, everything has to continue from where it was. */
+/** After a shorter absence, everything must continue without a jump. */
 const MAX_SEAMLESS_ABSENCE_S = 5;
 const CHECK_INTERVAL_MS = 500;
 /** A hidden page keeps running for this long, then the phone suspends it. */
@@ -29,25 +29,25 @@ const SUSPENDED_AFTER_S = 60;
 const SETTLED_MS = 3000;
 const RESPONSE_MS = 1000;
 /**
- * Each aircraft that receivers report at Taichung has a clock of its own, which takes minutes to catch up its last
- * second.
+ * Maximum time by which an aircraft at Taichung may lag behind the scene. There, each reported aircraft has a clock of
+ * its own, which takes minutes to catch up the last second.
  */
 const CLOCK_TOLERANCE_S = 1;
-/** By then a new page has received its second responses. */
+/** Time until a new page has received the second response of each feed. */
 const NEW_PAGE_MS = 8000;
 /**
- * Without earlier positions in the responses, a new page needs this long until it shows aircraft where they were
- * reported: it shows all positions half a minute late.
+ * Time until a new page shows aircraft where they were reported, if responses contain no earlier positions. Then the
+ * page has to wait, because it shows each position 30 s after it was reported.
  */
 const NEW_PAGE_WITHOUT_SAMPLES_MS = OBSERVATION_DISPLAY_DELAY * 1000 + NEW_PAGE_MS;
-/** By then a new page has also placed all parked aircraft, which it does one after the other. */
+/** Time until a new page has placed all parked aircraft, which it does one after the other. */
 const ALL_PLACED_MS = 30_000;
-// long enough to disturb all feeds of moving things, which the page requests at least this often
+// long enough to disturb each feed of moving objects once, because the page requests them more often than this
 const DISTURBANCE_S = 20;
 const DELAY_MS = 6000;
 /**
- * Each page requests every half minute whether boarding has ended, and then the tug has to come. So one page may be
- * this much ahead of the other.
+ * Maximum time by which a departure may begin earlier on one page than on the other. Each page requests every half
+ * minute whether boarding has ended, and then its tug has to drive to the aircraft.
  */
 const MAX_DEPARTURE_LAG_S = 45;
 /**
@@ -81,15 +81,15 @@ type AbsenceOptions = {
   rounds: number;
   seed: number;
   /**
-   * Whether responses contain earlier positions of each aircraft. These are optional, and without them a page has to
-   * remember more.
+   * Whether responses contain earlier positions of each aircraft. They are optional, and without them a page must
+   * remember more by itself.
    */
   hasSamples: boolean;
 };
 
 /**
- * Uses an airport's page as people do on a phone, and compares it with a second page that stays visible all the time.
- * Returns the faults that it finds.
+ * Hides an airport's page again and again, as people do on a phone, or disturbs its responses. Afterwards compares it
+ * with a second page that was visible all the time. Returns the faults that it finds.
  */
 export async function compareAfterAbsences({ session, time, icao, rounds, seed, hasSamples }: AbsenceOptions) {
   const { page, clock } = session;
@@ -134,7 +134,7 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
   async function hidePage(awayS: number): Promise<void> {
     await page.evaluate(setPageVisible, false);
     if (awayS < SUSPENDED_AFTER_S) return time.advanceBy(awayS * 1000);
-    await closeOtherPage(); // it would have to simulate all that time
+    await closeOtherPage(); // otherwise the other page would have to simulate all that time
     await time.skip(awayS * 1000);
   }
 
@@ -216,7 +216,8 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
     await openListAndCard(page, time, randomShare(3));
     const findJumps = createJumpWatch();
     /**
-     * Lets time pass while the page is visible, and reports everything that jumps. Returns what the page shows then.
+     * Lets time pass while the page is visible, and reports everything that jumps. Returns what the page shows at the
+     * end.
      */
     const watchFor = async (ms: number): Promise<PageState> => {
       await time.advanceBy(CHECK_INTERVAL_MS);
@@ -224,13 +225,15 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
       findJumps(pageState.entities, time.now() / 1000).forEach(addFault);
       return ms > CHECK_INTERVAL_MS ? watchFor(ms - CHECK_INTERVAL_MS) : pageState;
     };
-    const before = await watchFor(2 * CHECK_INTERVAL_MS); // two checks, to know the speed of everything
+    // two checks, because a jump is recognised by the speed before it
+    const before = await watchFor(2 * CHECK_INTERVAL_MS);
     await (disturbance ? disturb(disturbance, before, watchFor, addFault) : hidePage(awayS));
     const { page: reference } = await openOtherPage();
     await page.evaluate(setPageVisible, true);
-    await requestUpdates(...(disturbance ? [page, reference] : [reference])); // a page that becomes visible sends its requests by itself
+    // a page that has become visible sends its requests by itself
+    await requestUpdates(...(disturbance ? [page, reference] : [reference]));
     const letTimePass = disturbance || awayS < MAX_SEAMLESS_ABSENCE_S ? watchFor : time.advanceBy;
-    // After an absence or a lost response, the page knows as little about the time until then as a new page.
+    // After an absence or a lost response, the page knows as little about the time before as a new page does.
     if (!hasSamples && (disturbance || awayS >= MAX_SEAMLESS_ABSENCE_S)) await letTimePass(NEW_PAGE_WITHOUT_SAMPLES_MS);
     await letTimePass(SETTLED_MS);
     // otherwise one of the pages may have newer responses, and know aircraft that were reported for the first time
@@ -246,8 +249,8 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
     await time.advanceBy(CLOCK_TOLERANCE_S * 1000);
     const later = await readPage(reference, [...referenceState.entities.values()]);
     const isNew = ({ kind, id }: FollowTarget) => kind === 'parked' && !before.entities.has(`${kind}:${id}`);
-    // Pages place newly parked aircraft step by step, a little in every frame. So each gets time to show those that the
-    // other one shows.
+    // Pages place newly parked aircraft one after the other, a little in every frame. So each page gets time to place
+    // those that the other one already shows.
     const waitForPlacement = async (
       latePage: Page,
       lateState: PageState,
@@ -269,15 +272,15 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
       const [from, to] = [one, next].map(({ entities }) => entities.get(key));
       return from !== undefined && to !== undefined && distanceBetween(from, to) >= 1;
     };
-    // Where the schedule names no stand, an aircraft keeps the first one that it gets. A new page may find another one
-    // for it, or none.
+    // Where the schedule names no stands, a page chooses a stand for each parked aircraft, and keeps it. The other page
+    // may have chosen another stand, or found none.
     const keepsItsStand = ({ kind, id }: FollowTarget) =>
       kind === 'parked' &&
       !AIRPORT_FACTS[icao].traffic.parksAtGates &&
       !hasMoved(`${kind}:${id}`, before, after) &&
       !hasMoved(`${kind}:${id}`, referenceState, later);
-    // After boarding has ended, a page simulates an aircraft's way to the runway, but only if it has shown the aircraft
-    // at its stand.
+    // After boarding has ended, a page simulates the aircraft's way to the runway, but only if it has shown the
+    // aircraft at its stand before. So the other page may not show the aircraft.
     const isSimulatedDeparture = ({ kind, id }: FollowTarget) =>
       kind === 'parked' && before.entities.has(`${kind}:${id}`) && !referenceState.entities.has(`${kind}:${id}`);
     const misplaced = findMisplaced(after.entities, referenceState.entities, {
@@ -298,8 +301,8 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
 }
 
 /**
- * Turns off all drawing in a page. Without a graphics card it takes longer than everything else, and nobody sees this
- * page.
+ * Turns off all drawing in a page. Without a graphics card, drawing takes longer than everything else, and this page is
+ * only compared by its data.
  */
 function disableDrawing(): void {
   const invisibleStyles = new CSSStyleSheet();
@@ -356,8 +359,8 @@ async function readPage(page: Page, knownEntities: readonly FollowTarget[] = [])
 }
 
 /**
- * Reads two pages at the same moment. Asks each for everything that either of them shows, because their cameras are
- * near different things.
+ * Reads two pages at the same moment. Each is asked for all entities that either of them shows: without that, a page
+ * leaves out those that are too far from its camera.
  */
 async function readBothPages(page: Page, reference: Page): Promise<[PageState, PageState]> {
   const knownEntities = [...(await readPage(page)).entities.values(), ...(await readPage(reference)).entities.values()];
@@ -370,14 +373,17 @@ function findLostContent(
   reference: PageState,
   addFault: (fault: string) => void,
 ): void {
-  // If a thing disappears, its card has to close. That the thing is missing is reported elsewhere.
+  // When an entity disappears, its card has to close. The missing entity itself is reported elsewhere.
   const isStillShown = (card: string) => after.entities.has(card) && reference.entities.has(card);
   if (before.card && !after.card && isStillShown(before.card)) addFault(`the card of ${before.card} has closed`);
   for (const [id, rows] of Object.entries(reference.lists))
     if (rows && before.lists[id] && !after.lists[id]) addFault(`#${id} is empty`);
 }
 
-/** Returns the line on which a thing truly is in the host's simulation, at the moment that a page shows. */
+/**
+ * Returns a line that contains an entity's true position at the moment that a page shows. The host's simulation knows
+ * it.
+ */
 function trueLineOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): TrueLine | undefined {
   if (kind === 'bus') {
     const coach = trueCoachPosition(icao, id, now);

@@ -4,19 +4,18 @@ const MAP_UNITS_PER_KM = 1.37;
 const MAX_SPEED_KM_S = 0.3;
 const RESPONSE_ALLOWANCE_S = 1; // allowance for a busy page, which responds late
 /**
- * An aircraft that has moved less counts as waiting. The map skips steps that are too small to see, and makes up for
+ * Aircraft that have moved less count as waiting. The map leaves out steps that are too small to see, and makes up for
  * them when the next response arrives.
  */
 const MIN_STEP_KM = 0.1;
-/** Each page requests positions every 15 s, so one may know an aircraft that much earlier than the other. */
+/** One page may know a new position this much earlier than the other, because each requests positions every 15 s. */
 const MAX_LAG_S = 20;
 
-/** Follows all aircraft on the island map, and reports those that jump or are there twice. */
+/** Watches all aircraft on the island map, and reports those that jump or are there twice. */
 export function watchIsland(page: Page) {
   /**
-   * Last position of each aircraft. `movedAt` is the earliest time at which it can have reached it: that of the
-   * previous check. The aircraft then waits there for its next report, and makes up for the whole time in a single
-   * step.
+   * Last position of each aircraft on the map. The aircraft can have reached it no earlier than `movedAt`, the time of
+   * the check before. It may stay there until its next report arrives, and then moves the whole way in one step.
    */
   const lastPositions = new Map<string, { x: number; y: number; movedAt: number }>();
   const faults = new Set<string>();
@@ -25,7 +24,7 @@ export function watchIsland(page: Page) {
   let checkedAt = Number.NEGATIVE_INFINITY;
   return {
     async check(startedAt: number): Promise<void> {
-      // A busy page responds late, so it returns the time at which it drew the aircraft together with their positions.
+      // The page returns the time together with the positions, because a busy page responds late.
       const { time, planes } = await page.evaluate(async () => {
         await new Promise(requestAnimationFrame);
         return {

@@ -5,12 +5,12 @@ import { distanceBetween, type EntityMap } from './misplaced';
 const MIN_JUMP_M = 20;
 /** Maximum acceleration. Aircraft on their take-off run gain 2 m/s every second. */
 const MAX_ACCELERATION_MPS2 = 3;
-/** Part of the name of an aircraft that is at its stand only by the schedule, and not yet reported. */
+/** Part of the name of a parked aircraft that is known only from the schedule, and has not been reported yet. */
 const ESTIMATED_MARK = '推估模型';
 
 /**
- * Returns a function that compares what a page shows with what it showed at the previous call, and describes everything
- * that has jumped.
+ * Returns a function that compares what a page shows with what it showed at the previous call. That function returns a
+ * description of everything that has jumped.
  */
 export function createJumpWatch() {
   let lastSeen = new Map<string, { entity: VisibleEntity; time: number; speedMps: number }>();

@@ -7,7 +7,7 @@ import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics'
  * have stopped or driven on since its last report.
  */
 export const MAX_COACH_ERROR_M = 450;
-/** Maximum distance from the right position, metres. */
+/** Maximum distance from the right position for each kind of entity, metres. */
 const MAX_ERROR_M = {
   flight: 30,
   parked: 30,
@@ -23,14 +23,14 @@ const MAX_ERROR_M = {
 export const COMPARED_KINDS = Object.keys(MAX_ERROR_M) as (keyof typeof MAX_ERROR_M)[];
 
 /**
- * Maximum distance, in metres, at which two things with the same name count as one. A parked aircraft becomes another
- * entity when it leaves its stand.
+ * Two entities with the same name count as one if they are closer together than this, in metres. A parked aircraft
+ * becomes another entity when it leaves its stand.
  */
 export const SAME_ENTITY_M = 30;
 
 /** Everything that a page draws. The keys are "kind:id". */
 export type EntityMap = ReadonlyMap<string, VisibleEntity>;
-/** A line on which the true position of a thing lies, scene metres. */
+/** A line on which the true position of an entity lies, scene metres. */
 export type TrueLine = readonly [from: PlanPoint, to: PlanPoint];
 type Misplaced = { entity: VisibleEntity; fault: string };
 
@@ -40,14 +40,14 @@ export const distanceBetween = ({ place }: VisibleEntity, other: VisibleEntity):
 type KnownTruth = {
   /** Returns undefined if the true position is unknown. */
   trueLineOf(entity: FollowTarget): TrueLine | undefined;
-  /** Whether it may be right that only one of the two pages draws a thing. */
+  /** Whether it can be right that only one of the two pages shows this entity. */
   mayBeAlone(entity: FollowTarget): boolean;
 };
 
 /**
- * Compares what the tested page draws with another page. Returns the things that only one of them draws, and those
- * that the tested page draws in a worse position. Both may have to guess a position, so the tested one is wrong only if
- * it is farther from the truth.
+ * Compares what the tested page shows with another page. Returns the entities that only one of them shows, and those
+ * that the tested page shows at a worse position. Both pages may have to guess a position, so the tested one is wrong
+ * only if it is farther from the truth.
  */
 export function findMisplaced(
   tested: EntityMap,

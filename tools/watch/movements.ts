@@ -9,7 +9,7 @@ const PARKED = { afterM: 60, stationaryS: 15, fromStandM: 45 };
 const AIRPORT_RADIUS_M = 5000;
 const MIN_PUSHBACK_M = 15;
 
-/** Counts landings, parking, pushbacks and take-offs. It recognises them only by how the models move. */
+/** Counts landings, parking, pushbacks and take-offs. They are recognised only by how the models move. */
 export function createMovementCounter(stands: readonly (readonly number[])[]) {
   const visits = new WeakMap<object, Visit>();
   const counts: MovementCounts = { landed: 0, parked: 0, pushedBack: 0, tookOff: 0 };

@@ -29,7 +29,10 @@ function flightCodeOf({ userData, parent, id }: Object3D): string | undefined {
   return document.querySelectorAll('.map-label.parked:not(.apron-shuttle)')[index]?.textContent?.split(' · ')[0];
 }
 
-/** Checks each frame instead of drawing it. Drawn in software, every frame would stop the aircraft for a second. */
+/**
+ * Checks the aircraft in each frame, and skips the drawing. Without a graphics card, drawing would stop the page for a
+ * second in every frame.
+ */
 function checkFrames(renderer: Renderer): void {
   const draw = renderer.render?.bind(renderer);
   if (!draw) return;

@@ -5,18 +5,21 @@ import { createMovementCounter } from './movements';
 
 const MAX_GROUND_HEIGHT_M = 9; // height of the tallest aircraft's centre
 const COMPARE_INTERVAL_S = 0.5; // time between two comparisons of all aircraft with each other
-/** A step is a jump if it is longer than the previous speed explains, by this factor and these allowances. */
+/**
+ * An aircraft jumps if it moves farther from one frame to the next than `allowanceM` + `factor` × (speed +
+ * `allowanceMps`) × time.
+ */
 const MAX_STEP = { factor: 1.5, allowanceMps: 5, allowanceM: 1.5 };
 const MAX_PUSHBACK_MPS = 5;
 const SPEED_SAMPLE_S = 0.5;
 /** After a long frame, the scene catches up by running at most this much faster than the clock. */
 const MAX_CATCH_UP = 1.25;
 /**
- * If new reports arrive during a longer frame than this, aircraft fall a little behind, and catch up within some
+ * If new reports arrive in a frame that takes longer than this, aircraft fall a little behind, and catch up within some
  * seconds.
  */
 const LONG_FRAME_S = 0.15;
-/** After a longer frame than this, everything has moved so far that no jump can be recognised. */
+/** In a frame that takes longer than this, everything moves so far that no jump can be recognised. */
 const FROZEN_FRAME_S = 0.5;
 
 /** Position of a model. `time` is the moment that the scene showed, in seconds. */
@@ -84,7 +87,8 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
     const step = distanceBetween(last, position);
     if (step === 0 && time === last.time) return; // the same frame again, drawn in another resolution
     trackedModel.hadLongFrame ||= time - last.time > LONG_FRAME_S;
-    // The real time of two frames counts, because the page may have read its clock earlier in one than in the other.
+    // The page may have read its clock earlier in one frame than in the other. So the step may take no longer than the
+    // last two frames really did.
     const seconds = Math.min(time - last.time, MAX_CATCH_UP * (now - previouslyCheckedAt));
     if (
       speedMps !== null &&

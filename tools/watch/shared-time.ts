@@ -7,7 +7,7 @@ export type SharedTime = ReturnType<typeof createSharedTime>;
 const STEP_MS = 250;
 const POLL_MS = 20;
 /**
- * Time between frames. It is short enough for everything that moves, and makes a third of the work of a smooth page.
+ * Time between two frames. Everything that moves can be followed, but the page draws only a third of the usual frames.
  */
 const FRAME_MS = 50;
 /** Maximum duration of `advanceUntilDone`. What it waits for has shorter limits of its own. */
@@ -61,7 +61,7 @@ export function createSharedTime() {
       page.on('close', () => pendingRequests.delete(page));
       const opened = page.waitForEvent('framenavigated', { timeout: 0 });
       const added = installClock(page, requests);
-      // If a step ran while the new document loads, the page's time would advance twice.
+      // `advance` waits until the new document has loaded. A step during that time would advance the page's time twice.
       lastJoin = added.then(async () => {
         await opened;
         await page.evaluate('document.readyState');
@@ -79,11 +79,13 @@ export function createSharedTime() {
       async function advanceWhileBusy(): Promise<Result> {
         while (!isDone) {
           await sleep();
-          if (pendingRequests.size) await advance(STEP_MS); // otherwise time would run ahead while the browser still opens the page
+          // without a page, time would run ahead while the browser is still starting
+          if (pendingRequests.size) await advance(STEP_MS);
         }
         return work;
       }
-      return withTimeout(MAX_DURATION_MS, advanceWhileBusy()).finally(done); // a page that hangs never finishes a step
+      // The time limit is for a page that hangs, because it never finishes a step.
+      return withTimeout(MAX_DURATION_MS, advanceWhileBusy()).finally(done);
     },
     /** Delays the response to a request by `ms`. */
     async delayResponse(request: Request, ms: number): Promise<void> {
@@ -112,8 +114,8 @@ function limitFrameRate(everyMs: number): void {
 }
 
 /**
- * Makes getSyncParameter() wait until the graphics card has finished its work. Each step of the shared time waits for
- * requests, but could not wait for the card.
+ * Makes getSyncParameter() wait until the graphics card has finished its work. After each step, the shared time waits
+ * for responses, but it cannot wait for the graphics card.
  */
 function waitForGraphicsCard(): void {
   const context = WebGL2RenderingContext.prototype;

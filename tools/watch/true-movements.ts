@@ -6,10 +6,10 @@ import type { MovementCounts } from './movements';
 type Movement = { kind: keyof MovementCounts; at: number };
 
 const DAYTIME_H = { from: 7, to: 22 };
-const LOADING_S = 1.5 * MINUTE; // time until the page shows anything
+const LOADING_S = 1.5 * MINUTE; // time until a page that was opened shows anything
 /**
- * A movement is recognised only if the page was watched this many seconds before and after it: a pushback by its first
- * metres, parking by standing still.
+ * Seconds for which the page must be watched before and after a movement to recognise it. A pushback is recognised by
+ * its first metres, and parking by standing still.
  */
 const WATCHED_S = { after: 40, before: 20 };
 
@@ -32,15 +32,15 @@ function countBetween(movements: readonly Movement[], from: number, to: number):
 }
 
 /**
- * Counts the movements that took place at an airport between two moments which its page showed, and that could be
- * recognised.
+ * Counts the movements that took place at an airport between `from` and `to`, two moments that its page has shown.
+ * Leaves out those that were too close to either to be recognised.
  */
 export const countTrueMovements = (icao: AirportCode, from: number, to: number): MovementCounts =>
   countBetween(movementsOf(icao, flightsAround(from)), from, to);
 
 /**
- * Returns the hour of the day from which `minutes` minutes show the most kinds of movements at an airport, and the most
- * of them.
+ * Returns the hour at which a watch of `minutes` should begin, to see as many kinds of movements as possible. Among
+ * equal hours, the one with the most movements wins.
  */
 export function findBusiestHour(icao: AirportCode, date: string, minutes: number): number {
   const movements = movementsOf(icao, flightsOf(date));
