@@ -58,15 +58,15 @@ export function benchApron(): [title: string, value: string][] {
       }),
   };
   const slowestSteps = Object.entries(searches).map(
-    ([name, start]) => `${name} ${measureWarm(() => slowestStepMs(start()))} ms`,
+    ([name, start]) => `${name} ${measureLastRound(() => slowestStepMs(start()))} ms`,
   );
   return [
-    ['pavement map', `${measureWarm(() => durationOf(() => createPavementMap(data)))} ms`],
+    ['pavement map', `${measureLastRound(() => measureMs(() => createPavementMap(data)))} ms`],
     ['slowest search step', slowestSteps.join(', ')],
   ];
 }
 
-function durationOf(task: () => unknown): number {
+function measureMs(task: () => unknown): number {
   const start = performance.now();
   task();
   return performance.now() - start;
@@ -74,8 +74,8 @@ function durationOf(task: () => unknown): number {
 
 function slowestStepMs(search: PathSearch): number {
   let slowest = 0;
-  while (search.status === 'pending') slowest = Math.max(slowest, durationOf(search.step));
+  while (search.status === 'pending') slowest = Math.max(slowest, measureMs(search.step));
   return slowest;
 }
 
-const measureWarm = (measure: () => number): string => Array.from({ length: ROUNDS }, measure).at(-1)!.toFixed(1);
+const measureLastRound = (measure: () => number): string => Array.from({ length: ROUNDS }, measure).at(-1)!.toFixed(1);

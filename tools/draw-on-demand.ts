@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core';
 
-const drawOnDemandScript = (isInSoftware: boolean) => /* js */ `if (location.pathname.startsWith('/airports/')) {
+const drawOnDemandScript = (
+  revealsSoftwareRendering: boolean,
+) => /* js */ `if (location.pathname.startsWith('/airports/')) {
   let isDrawing = false;
   let drawCount = 0;
   const drawOnlyOnDemand = (context, name) => {
@@ -24,7 +26,7 @@ const drawOnDemandScript = (isInSoftware: boolean) => /* js */ `if (location.pat
   };
   const { getExtension } = context;
   context.getExtension = function (name) {
-    if (name === 'WEBGL_debug_renderer_info' && !${isInSoftware}) return null;
+    if (name === 'WEBGL_debug_renderer_info' && !${revealsSoftwareRendering}) return null;
     const extension = getExtension.call(this, name);
     if (name === 'WEBGL_multi_draw' && extension) drawOnlyOnDemand(extension, 'multiDrawElementsWEBGL');
     return extension;
@@ -62,10 +64,10 @@ const drawOnDemandScript = (isInSoftware: boolean) => /* js */ `if (location.pat
  * frame takes seconds and all cores, and the page's clock stands still meanwhile. Apart from that the page runs as
  * usual, and compiles its shaders.
  * Pages draw in another way when they notice that there is no graphics card. So the card's name is hidden from them, as
- * some phones do, unless `isInSoftware` is true.
+ * some phones do, unless `revealsSoftwareRendering` is true.
  */
-export async function drawOnDemand(page: Page, isInSoftware = false): Promise<void> {
-  await page.addInitScript(drawOnDemandScript(isInSoftware));
+export async function drawOnDemand(page: Page, revealsSoftwareRendering = false): Promise<void> {
+  await page.addInitScript(drawOnDemandScript(revealsSoftwareRendering));
   const screenshot = page.screenshot.bind(page);
   page.screenshot = async (options) => {
     await page.evaluate('window.__drawOneFrame?.()');

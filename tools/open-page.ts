@@ -28,7 +28,7 @@ type PageOptions = {
    * Lets an airport's page notice that this computer has no graphics card. By default this is hidden from the page, so
    * that it draws as on a phone.
    */
-  isInSoftware?: boolean | undefined;
+  revealsSoftwareRendering?: boolean | undefined;
   until?: 'ready' | 'load';
   timeoutMs: number;
   /** How long the home page may take to report that it is ready, once it has loaded. Defaults to `timeoutMs`. */
@@ -40,7 +40,8 @@ type PageOptions = {
  * Errors of the page are added to `faults` as long as it is open.
  */
 export async function openPage(options: PageOptions) {
-  const { browser, url, size, theme, preview, isInSoftware, prepare, until, timeoutMs, homeSettleMs } = options;
+  const { browser, url, size, theme, preview, revealsSoftwareRendering, prepare, until, timeoutMs, homeSettleMs } =
+    options;
   const context = await browser.newContext({
     viewport: size,
     locale: 'zh-TW',
@@ -50,7 +51,7 @@ export async function openPage(options: PageOptions) {
   });
   if (theme) await context.addInitScript((mode) => localStorage.setItem('airport-app-appearance-v1', mode), theme);
   const page = await context.newPage();
-  await drawOnDemand(page, isInSoftware);
+  await drawOnDemand(page, revealsSoftwareRendering);
   const faults: string[] = [];
   page.on('console', (message) => {
     // Failed requests are reported below, with their URLs.
@@ -82,7 +83,7 @@ export async function openPage(options: PageOptions) {
     // after this time, the context stays open until its browser closes
     await withTimeout(CLOSE_TIMEOUT_MS, closed).catch(() => {});
   }
-  return { page, faults, ready: notReadyReason, close };
+  return { page, faults, notReadyReason, close };
 }
 
 /**

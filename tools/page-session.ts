@@ -79,7 +79,7 @@ function parsePageOptions(name: string, values: SessionValues) {
 type SessionOptions = {
   name: string;
   values: SessionValues;
-  built: boolean;
+  usesBuiltPages: boolean;
   prepare?: (page: Page) => Promise<void>;
   /** Returns the host's time in milliseconds. Defaults to `Date.now()`. */
   now?: () => number;
@@ -89,7 +89,7 @@ type SessionOptions = {
  * Opens a page in a new browser, from a new host that has stored nothing yet. Several sessions may run at the same
  * time.
  */
-export async function openSession({ name, values, built, prepare, now }: SessionOptions) {
+export async function openSession({ name, values, usesBuiltPages, prepare, now }: SessionOptions) {
   const { path, size, theme, clock } = parsePageOptions(name, values);
 
   const closeFunctions: (() => unknown)[] = [];
@@ -100,7 +100,7 @@ export async function openSession({ name, values, built, prepare, now }: Session
     const temporaryFolder = mkdtempSync(join(tmpdir(), 'quillbay-'));
     closeFunctions.push(() => rmSync(temporaryFolder, { recursive: true, force: true }));
     const host = await startHost({
-      pages: built ? 'built' : 'source',
+      pages: usesBuiltPages ? 'built' : 'source',
       cacheDir: join(temporaryFolder, 'vite'),
       stateFolder: join(temporaryFolder, 'state'),
       clock,

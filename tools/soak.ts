@@ -29,9 +29,9 @@ const { name, values } = readSession(HELP, {
 });
 
 await preparePages(console.error);
-const { page, faults, ready, close } = await openSession({ name, values, built: true });
+const { page, faults, notReadyReason, close } = await openSession({ name, values, usesBuiltPages: true });
 try {
-  if (ready) throw new Error([ready, ...faults].join('\n'));
+  if (notReadyReason) throw new Error([notReadyReason, ...faults].join('\n'));
   const devtools = await page.context().newCDPSession(page);
   await devtools.send('Performance.enable');
 

@@ -39,7 +39,7 @@ export type CheckTools = {
    * and failed requests fail the check, even if they occur later.
    */
   open(page: string, options?: OpenOptions): Promise<Page>;
-  /** Lets the time of pages with `paced` advance until `work` is done. */
+  /** Lets the time of pages with `usesSharedTime` advance until `work` is done. */
   advanceUntilDone<Result>(work: Promise<Result>): Promise<Result>;
   /**
    * Saves a screenshot as build/pictures/checks/NAME.png, but only with `--pictures`. No check needs it, and a
@@ -66,12 +66,12 @@ export type OpenOptions = {
    * Lets an airport's page notice that this computer has no graphics card. By default this is hidden from the page, so
    * that it draws as on a phone.
    */
-  isInSoftware?: boolean;
+  revealsSoftwareRendering?: boolean;
   /**
    * Lets the time of the host and the page advance only as fast as this computer can follow. Otherwise a busy computer
    * would skip frames, and moments that the check waits for.
    */
-  paced?: boolean;
+  usesSharedTime?: boolean;
   /** Errors that the check causes on purpose. */
   expectedErrors?: RegExp;
 };
@@ -81,13 +81,17 @@ export function expectThat(condition: unknown, expectation: string): asserts con
 }
 
 /**
- * Calls `findProblem` until it returns undefined. It returns what is still wrong, which becomes the error message after
+ * Calls `findUnmetExpectation` until it returns undefined. It returns what is still wrong, which becomes the error message after
  * `MAX_WAIT_MS`.
  */
-export async function waitUntilRight(findProblem: () => Promise<string | undefined>): Promise<void> {
+export async function waitForExpectation(findUnmetExpectation: () => Promise<string | undefined>): Promise<void> {
   const end = performance.now() + MAX_WAIT_MS;
-  for (let problem = await findProblem(); problem; problem = await findProblem()) {
-    expectThat(performance.now() < end, problem);
+  for (
+    let unmetExpectation = await findUnmetExpectation();
+    unmetExpectation;
+    unmetExpectation = await findUnmetExpectation()
+  ) {
+    expectThat(performance.now() < end, unmetExpectation);
     await new Promise((done) => setTimeout(done, 100));
   }
 }
@@ -116,7 +120,7 @@ export const waitUntilStill = (label: Locator) =>
 export const dispatchClick = (page: Page, selector: string) => page.locator(selector).first().dispatchEvent('click');
 
 /** Hides the page as if the browser showed another tab, or makes it visible again. */
-export const setHidden = (page: Page, isHidden: boolean) =>
+export const setPageHidden = (page: Page, isHidden: boolean) =>
   page.evaluate((value) => {
     Object.defineProperty(document, 'hidden', { configurable: true, value });
     document.dispatchEvent(new Event('visibilitychange'));

@@ -9,14 +9,14 @@ export const name =
 // delay
 const MAX_DELAY_S = 180;
 const CLOCK_SPEED = 4; // shortens the simulated walk to the station
-const secondsAt = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`) / 1000;
+const parseClockS = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`) / 1000;
 
 /**
  * Returns when the trains of a service leave for Taipei that the board may show: the next one, and those that have just
  * left.
  */
-const timesToTaipei = (service: string, now: number): number[] =>
-  departuresAt('TYMC:A13', secondsAt('10:05'), now + 3600)
+const listDeparturesToTaipei = (service: string, now: number): number[] =>
+  departuresAt('TYMC:A13', parseClockS('10:05'), now + 3600)
     .filter(({ trip }) => trip.pattern?.service === service && destinationOf(trip) === 'TYMC:A1')
     .map(({ departure }) => departure)
     .filter((time, index, all) => time > now - MAX_DELAY_S && !(all[index - 1]! > now));
@@ -59,9 +59,9 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   expectThat(rows.length === 2, `two kinds of train leave for Taipei, not ${rows}`);
   for (const [service, label] of Object.entries({ express: '直達車', commuter: '普通車' })) {
     const clock = /\d\d:\d\d/.exec(rows.find((row) => row.startsWith(label)) ?? '')?.[0];
-    const planned = timesToTaipei(service, await page.evaluate(() => Date.now() / 1000));
+    const planned = listDeparturesToTaipei(service, await page.evaluate(() => Date.now() / 1000));
     expectThat(
-      planned.some((time) => Math.abs(secondsAt(clock) - time) <= MAX_DELAY_S),
+      planned.some((time) => Math.abs(parseClockS(clock) - time) <= MAX_DELAY_S),
       `the next ${label} is the timetable's, not that of ${clock}`,
     );
   }

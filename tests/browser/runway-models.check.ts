@@ -11,13 +11,13 @@ export const name =
  * different phases.
  */
 const SIMULATED_MARK = '模擬 · ';
-const MODELS = {
+const PHASES_BY_MODEL = {
   'the model of take-offs and landings': ['起飛滑跑', '離地爬升', '最後進場', '落地減速', '脫離跑道'],
   'the runway model of a landing without further reports': ['落地減速', '脫離跑道'],
   'the model of the way to the gate': ['落地減速推定', '脫離跑道推定', '滑行推定', '進入機位推定'],
 };
 const MIN_LANDINGS = 4;
-const LEAD_S = 60;
+const OPENED_BEFORE_LANDING_S = 60;
 /**
  * When the last report of the first, second and third landed aircraft was sent, in seconds after touchdown: on final
  * approach, on the way to the gate, and at touchdown. With the fourth aircraft, the list begins again.
@@ -27,9 +27,9 @@ const LAST_REPORT_AFTER_TOUCHDOWN_S = [-10, 140, 0];
 export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('RCTP', {
     clock: { hour: findBusiestHour() },
-    paced: true,
+    usesSharedTime: true,
   });
-  await dropReportsAfterLanding(page);
+  await loseLandedAircraft(page);
   await page.evaluate(() => {
     const labelTexts = new Set<string>();
     Object.assign(window, { labelTexts });
@@ -37,7 +37,7 @@ export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckT
       for (const { textContent } of document.querySelectorAll('.map-label.flight')) labelTexts.add(textContent ?? '');
     }, 250);
   });
-  for (const [model, phases] of Object.entries(MODELS)) {
+  for (const [model, phases] of Object.entries(PHASES_BY_MODEL)) {
     const isShown = (endings: string[]) =>
       [...(window as unknown as { labelTexts: Set<string> }).labelTexts].some((text) =>
         endings.some((ending) => text.endsWith(ending)),
@@ -52,22 +52,27 @@ export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckT
 
 /** Returns the hour shortly before several aircraft land within minutes. */
 function findBusiestHour(): number {
-  const landings = flightsOf(CHECKED_DATE)
+  const landingHours = flightsOf(CHECKED_DATE)
     .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)
     .map(({ landing }) => (landing - midnightOf(CHECKED_DATE)) / HOUR)
     .filter((hour) => hour > 8 && hour < 22)
     .sort((left, right) => left - right);
-  const spans = landings.map((hour, index) => (landings[index + MIN_LANDINGS - 1] ?? Infinity) - hour);
-  return landings[spans.indexOf(Math.min(...spans))]! - LEAD_S / HOUR;
+  const hoursUntilEnoughLandings = landingHours.map(
+    (hour, index) => (landingHours[index + MIN_LANDINGS - 1] ?? Infinity) - hour,
+  );
+  return (
+    landingHours[hoursUntilEnoughLandings.indexOf(Math.min(...hoursUntilEnoughLandings))]! -
+    OPENED_BEFORE_LANDING_S / HOUR
+  );
 }
 
-type Fix = { observed_at: number; on_ground: boolean };
-type Report = Fix & { id: string; samples?: Fix[] };
+type Position = { observed_at: number; on_ground: boolean };
+type Report = Position & { id: string; samples?: Position[] };
 
 /** Removes the later reports of every aircraft that lands from the responses, as if receivers had lost it. */
-async function dropReportsAfterLanding(page: Page): Promise<void> {
+async function loseLandedAircraft(page: Page): Promise<void> {
   const landed = new Map<string, { lostAt: number }>();
-  function dropLateFixes(report: Report): Report[] {
+  function removeLateReports(report: Report): Report[] {
     const { id, samples = [] } = report;
     const fixes = [...samples, report];
     const touchdownIndex = fixes.findIndex(
@@ -86,7 +91,7 @@ async function dropReportsAfterLanding(page: Page): Promise<void> {
     const snapshot = (await response.json()) as { aircraft: Report[] };
     await route.fulfill({
       response,
-      json: { ...snapshot, aircraft: snapshot.aircraft.flatMap(dropLateFixes), last_seen: [] },
+      json: { ...snapshot, aircraft: snapshot.aircraft.flatMap(removeLateReports), last_seen: [] },
     });
   });
 }

@@ -7,9 +7,9 @@ type Part = { visible: boolean; matrixWorld: { elements: number[] }; getObjectBy
 type WatchedWindow = Window & { scenes: Part[]; findPart(name: string): Part };
 
 const RIM = 'Miramar rotating rim';
-const FLASHERS = 'RCSS RWY 10 SSALR sequenced flashers';
-const BUILDING_SITE = 'Taipei Twins C1 · construction snapshot';
-const FINISHED_TOWER = 'Planned completion massing';
+const APPROACH_LIGHTS = 'RCSS RWY 10 SSALR sequenced flashers';
+const TWIN_TOWERS_SITE = 'Taipei Twins C1 · construction snapshot';
+const FINISHED_TWIN_TOWERS = 'Planned completion massing';
 const SLOW_POLLING = { polling: 250 };
 
 export async function run({ open, screenshot }: CheckTools): Promise<void> {
@@ -26,7 +26,7 @@ export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const isVisible = (part: string) =>
     page.evaluate((part) => (window as unknown as WatchedWindow).findPart(part).visible, part);
   await screenshot(page, 'songshan');
-  expectThat(!(await isVisible(FLASHERS)), 'the approach lights are off at noon');
+  expectThat(!(await isVisible(APPROACH_LIGHTS)), 'the approach lights are off at noon');
 
   const rimHeight = await page.evaluate(
     (part) => (window as unknown as WatchedWindow).findPart(part).matrixWorld.elements[1],
@@ -40,7 +40,7 @@ export async function run({ open, screenshot }: CheckTools): Promise<void> {
 
   for (const scenario of ['current', 'planned']) {
     await page.locator(`[data-scenario="${scenario}"]`).dispatchEvent('click');
-    const [site, tower] = [await isVisible(BUILDING_SITE), await isVisible(FINISHED_TOWER)];
+    const [site, tower] = [await isVisible(TWIN_TOWERS_SITE), await isVisible(FINISHED_TWIN_TOWERS)];
     expectThat(site !== tower && tower === (scenario === 'planned'), `the twin towers show only what is ${scenario}`);
   }
 
@@ -59,7 +59,7 @@ export async function run({ open, screenshot }: CheckTools): Promise<void> {
   await page.click('#night-preview');
   await page.waitForFunction(
     (part) => (window as unknown as WatchedWindow).findPart(part).visible,
-    FLASHERS,
+    APPROACH_LIGHTS,
     SLOW_POLLING,
   );
   expectThat(await isVisible('Songshan terminal night illumination'), 'the forecourt is lit at night');

@@ -13,9 +13,9 @@ const CLOCK_BEFORE_LANDING = { hour: findLandingAfterNoon() - 100 / HOUR, speed:
  * Heights in the window at which the followed aircraft may be, below its label, as shares of the window's height. A
  * click beside the aircraft hits only sky.
  */
-const AIRCRAFT_HEIGHTS = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
+const POSSIBLE_AIRCRAFT_HEIGHTS = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
 /** Maximum number of times that the list has to grow. It lists aircraft in the air below those on the ground. */
-const MAX_LIST_PARTS = 5;
+const MAX_LIST_EXTENSIONS = 5;
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('RCTP', { size: SIZE, clock: CLOCK_BEFORE_LANDING });
@@ -40,7 +40,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await optionalScreenshot(page, 'flight-card');
   await closeCard();
 
-  for (const height of AIRCRAFT_HEIGHTS) {
+  for (const height of POSSIBLE_AIRCRAFT_HEIGHTS) {
     const { x, width } = (await label.boundingBox())!;
     await page.mouse.click(x + width / 2, height * SIZE.height);
     await waitForFrames(page);
@@ -51,7 +51,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
 
   await page.click('#flights-button');
   const row = page.locator(`[data-flight="${id}"]`);
-  for (let part = 0; part < MAX_LIST_PARTS && !(await row.count()); part += 1) {
+  for (let part = 0; part < MAX_LIST_EXTENSIONS && !(await row.count()); part += 1) {
     // the list grows when it is scrolled to its end
     await page.locator('#flights-content .flight-row').last().scrollIntoViewIfNeeded();
     await waitForFrames(page);

@@ -33,7 +33,7 @@ const BUMPER_HEIGHT_M = 0.6;
  * `minWidth` behind the wall. All in metres.
  */
 const KERB_M = { from: 0.06, to: 0.5, minWidth: 0.3 };
-const MIN_GAP_M = 0.5;
+const MIN_FLOATING_M = 0.5;
 const MIN_BURIED_M = 1;
 const BRACKET_LENGTH_M = 1.2; // brackets of this length hold lamps at the side of bridges
 const SAMPLE_SPACING_M = 5;
@@ -132,10 +132,10 @@ function findWallsInLanes(solids: Solid[], roads: CentreLine[]): Fault[] {
       const high = Math.max(corners[offset + 1], corners[offset + 4], corners[offset + 7]) - BUMPER_HEIGHT_M;
       visit(boxOfTriangle(corners, offset), (piece) => {
         if (low > Math.max(piece.from[1], piece.to[1]) || high < Math.min(piece.from[1], piece.to[1])) return;
-        const stretch = intersectLane(piece, corners, offset);
-        if (!stretch) return;
-        faults.push({ title: `${kind} in a lane`, name, ...stretch });
-        behindWalls.push(moveOutwards(piece, stretch.position));
+        const wallInLane = intersectLane(piece, corners, offset);
+        if (!wallInLane) return;
+        faults.push({ title: `${kind} in a lane`, name, ...wallInLane });
+        behindWalls.push(moveOutwards(piece, wallInLane.position));
       });
     }
   }
@@ -212,13 +212,13 @@ function findMisplacedPosts(posts: Post[], solids: Solid[], roads: CentreLine[])
     const below = surfaces.findLast(({ y: height }) => height < y + MIN_BURIED_M);
     if (ground && ground.y > y + MIN_BURIED_M) {
       if (kind === 'lamp' || kind === 'mast') addFault('in the ground', ground.y - y);
-    } else if (below && y - below.y > MIN_GAP_M) addFault('in the air', y - below.y, floating);
+    } else if (below && y - below.y > MIN_FLOATING_M) addFault('in the air', y - below.y, floating);
   });
-  return [...faults, ...excludeSupported(floating, solids)];
+  return [...faults, ...excludeSupportedAtSide(floating, solids)];
 }
 
 /** Leaves out objects that another object beside them holds at this height, such as lamps on brackets. */
-function excludeSupported(floating: Fault[], solids: Solid[]): Fault[] {
+function excludeSupportedAtSide(floating: Fault[], solids: Solid[]): Fault[] {
   const sides = [
     [BRACKET_LENGTH_M, 0],
     [-BRACKET_LENGTH_M, 0],
@@ -232,7 +232,7 @@ function excludeSupported(floating: Fault[], solids: Solid[]): Fault[] {
   return floating.filter(({ position }, i) =>
     sides.every((_, side) =>
       surfacesAround[i * sides.length + side].every(
-        ({ y, isUpward }) => !isUpward || Math.abs(y - position[1]) > MIN_GAP_M,
+        ({ y, isUpward }) => !isUpward || Math.abs(y - position[1]) > MIN_FLOATING_M,
       ),
     ),
   );
@@ -287,10 +287,10 @@ function findBuildingsOnTracks(solids: Solid[], tracks: CentreLine[]): Fault[] {
 
 /** Finds roads or tracks that run slightly below the ground for a short way. Those that lie deeper are in tunnels. */
 function findBuriedWays(title: string, kind: Kind, solids: Solid[], ways: CentreLine[]): Fault[] {
-  const lines = ways.map(samplePoints);
-  const shown = solids.filter((solid) => solid.kind === 'ground' || solid.kind === kind);
-  const surfacesByPoint = surfacesAt(lines.flat(), shown).values();
-  return lines.flatMap((points) => {
+  const pointsByWay = ways.map(samplePoints);
+  const relevantSolids = solids.filter((solid) => solid.kind === 'ground' || solid.kind === kind);
+  const surfacesByPoint = surfacesAt(pointsByWay.flat(), relevantSolids).values();
+  return pointsByWay.flatMap((points) => {
     const samples = points.map(([, y]) => {
       const surfaces: Surface[] = surfacesByPoint.next().value!;
       const waySurface = surfaces.findLast(
@@ -316,7 +316,7 @@ function findBuriedWays(title: string, kind: Kind, solids: Solid[], ways: Centre
 /** The lower edge of a wall. `gap` is its height above the ground, metres. */
 type WallEdge = { middle: TrackPoint; top: number; gap: number };
 
-function wallEdgesOf({ corners }: Solid, heightAt: GroundHeight): WallEdge[] {
+function findLowerWallEdges({ corners }: Solid, heightAt: GroundHeight): WallEdge[] {
   const edges: WallEdge[] = [];
   for (let offset = 0; offset < corners.length; offset += 9) {
     if (!isUpright(corners, offset)) continue;
@@ -338,20 +338,20 @@ function findMisplacedBuildings(solids: Solid[], heightAt: GroundHeight): Fault[
   for (const solid of solids) {
     if (solid.kind !== 'building') continue;
     const otherEdges = buildings.get(solid.owner)?.edges ?? [];
-    buildings.set(solid.owner, { name: solid.name, edges: [...otherEdges, ...wallEdgesOf(solid, heightAt)] });
+    buildings.set(solid.owner, { name: solid.name, edges: [...otherEdges, ...findLowerWallEdges(solid, heightAt)] });
   }
   for (const { name, edges } of buildings.values()) {
     // A lower edge above the highest ground around the building belongs to a balcony or a roof.
     const highestGround = edges.reduce((highest, { middle, gap }) => Math.max(highest, middle[1] - gap), -Infinity);
     for (const { middle, gap } of pickBestInCells(edges, 2, (a, b) => a.middle[1] < b.middle[1]))
-      if (gap > MIN_GAP_M && middle[1] < highestGround)
+      if (gap > MIN_FLOATING_M && middle[1] < highestGround)
         floating.push({ title: 'building in the air', name, position: middle, size: gap });
     for (const { middle, gap, top } of pickBestInCells(edges, 10, (a, b) => a.top > b.top)) {
       const depth = middle[1] - gap - top;
       if (depth > MIN_BURIED_M) buried.push({ title: 'building in the ground', name, position: middle, size: depth });
     }
   }
-  return [...buried, ...excludeSupported(floating, solids)];
+  return [...buried, ...excludeSupportedAtSide(floating, solids)];
 }
 
 type IsBetter = (a: WallEdge, b: WallEdge) => boolean;

@@ -95,19 +95,19 @@ function cornersOf(mesh: Mesh, isPost: boolean): Float32Array {
 function assemblePosts(parts: Solid[]): Post[] {
   const posts: Post[] = [];
   const postIndex = createPlanIndex<Post>();
-  const corners = parts.flatMap(({ kind, name, corners: all }) =>
+  const cornerPosts = parts.flatMap(({ kind, name, corners: all }) =>
     Array.from({ length: all.length / 3 }, (_, i): Post => {
       const foot: TrackPoint = [all[3 * i], all[3 * i + 1], all[3 * i + 2]];
       return { kind, name, foot, top: foot[1] };
     }),
   );
-  for (const post of corners.sort((a, b) => a.foot[1] - b.foot[1])) {
+  for (const post of cornerPosts.sort((a, b) => a.foot[1] - b.foot[1])) {
     const [x, , z] = post.foot;
-    let below: Post | undefined;
+    let postBelow: Post | undefined;
     postIndex.visit([x, x, z, z], (other) => {
-      if (Math.hypot(other.foot[0] - x, other.foot[2] - z) < MAX_ARM_M) below = other;
+      if (Math.hypot(other.foot[0] - x, other.foot[2] - z) < MAX_ARM_M) postBelow = other;
     });
-    if (below) below.top = post.top;
+    if (postBelow) postBelow.top = post.top;
     else {
       posts.push(post);
       postIndex.add(post, boxAround(post.foot, MAX_ARM_M));
@@ -178,10 +178,10 @@ export function surfacesAt(points: readonly TrackPoint[], solids: readonly Solid
       if (Math.abs(area) < 0.001) continue;
       index.visit(boxOfTriangle(corners, offset), (i) => {
         const [x, z] = [points[i][0] - ax, points[i][2] - az];
-        const b = (x * cz - cx * z) / area;
-        const c = (bx * z - x * bz) / area;
-        if (b >= 0 && c >= 0 && b + c <= 1)
-          surfacesByPoint[i].push({ y: ay + by * b + cy * c, isUpward: area < 0, solid });
+        const shareOfB = (x * cz - cx * z) / area;
+        const shareOfC = (bx * z - x * bz) / area;
+        if (shareOfB >= 0 && shareOfC >= 0 && shareOfB + shareOfC <= 1)
+          surfacesByPoint[i].push({ y: ay + by * shareOfB + cy * shareOfC, isUpward: area < 0, solid });
       });
     }
   }

@@ -113,12 +113,12 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
         await routeFlights(newPage);
       }),
     );
-    if (!opened.ready) {
+    if (!opened.notReadyReason) {
       await time.advanceBy(hasSamples ? NEW_PAGE_MS : NEW_PAGE_WITHOUT_SAMPLES_MS);
       return opened;
     }
     await opened.close();
-    if (attempts === 1) throw new Error([opened.ready, ...opened.faults].join('\n'));
+    if (attempts === 1) throw new Error([opened.notReadyReason, ...opened.faults].join('\n'));
     return openNewPage(attempts - 1);
   }
 
@@ -135,7 +135,7 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
     await page.evaluate(setPageVisible, false);
     if (awayS < SUSPENDED_AFTER_S) return time.advanceBy(awayS * 1000);
     await closeOtherPage(); // otherwise the other page would have to simulate all that time
-    await time.skip(awayS * 1000);
+    await time.suspendPagesFor(awayS * 1000);
   }
 
   /** Delays, aborts or empties one response of each feed while the page is visible. */
@@ -285,7 +285,7 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
       kind === 'parked' && before.entities.has(`${kind}:${id}`) && !referenceState.entities.has(`${kind}:${id}`);
     const misplaced = findMisplaced(after.entities, referenceState.entities, {
       trueLineOf: (entity) => trueLineOf(icao, entity, now),
-      mayBeAlone: (entity) => isSimulatedDeparture(entity) || isCoachAtEdge(icao, entity, now),
+      mayBeOnOnePage: (entity) => isSimulatedDeparture(entity) || isCoachAtEdge(icao, entity, now),
     });
     for (const { entity, fault } of misplaced)
       if (isComparable(entity) && !keepsItsStand(entity))

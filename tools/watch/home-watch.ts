@@ -19,16 +19,16 @@ export function watchIsland(page: Page) {
    */
   const lastPositions = new Map<string, { x: number; y: number; movedAt: number }>();
   const faults = new Set<string>();
-  const moved = new Set<string>();
+  const movedIds = new Set<string>();
   let maxStepKm = 0;
   let checkedAt = Number.NEGATIVE_INFINITY;
   return {
-    async check(startedAt: number): Promise<void> {
+    async check(elapsedS: number): Promise<void> {
       // The page returns the time together with the positions, because a busy page responds late.
-      const { time, planes } = await page.evaluate(async () => {
+      const { drawnAt, planes } = await page.evaluate(async () => {
         await new Promise(requestAnimationFrame);
         return {
-          time: performance.now() / 1000,
+          drawnAt: performance.now() / 1000,
           planes: Array.from(document.querySelectorAll<SVGGElement>('.island-plane'), (plane) => {
             const { e: x, f: y } = plane.transform.baseVal.getItem(0).matrix;
             return { id: plane.dataset['aircraft']!, x, y };
@@ -36,7 +36,7 @@ export function watchIsland(page: Page) {
         };
       });
       const ids = new Set(planes.map(({ id }) => id));
-      if (ids.size < planes.length) faults.add(`an aircraft is on the map twice after ${Math.round(startedAt)} s`);
+      if (ids.size < planes.length) faults.add(`an aircraft is on the map twice after ${Math.round(elapsedS)} s`);
       for (const id of lastPositions.keys()) if (!ids.has(id)) lastPositions.delete(id);
       for (const { id, x, y } of planes) {
         const previous = lastPositions.get(id);
@@ -44,14 +44,14 @@ export function watchIsland(page: Page) {
         if (previous && distanceKm < MIN_STEP_KM) continue;
         lastPositions.set(id, { x, y, movedAt: previous ? checkedAt : -Infinity }); // unknown how long it has already waited
         if (!previous) continue;
-        moved.add(id);
+        movedIds.add(id);
         maxStepKm = Math.max(maxStepKm, distanceKm);
-        if (distanceKm > MAX_SPEED_KM_S * (time - previous.movedAt + RESPONSE_ALLOWANCE_S))
+        if (distanceKm > MAX_SPEED_KM_S * (drawnAt - previous.movedAt + RESPONSE_ALLOWANCE_S))
           faults.add(`${id} jumps ${distanceKm.toFixed(1)} km`);
       }
-      checkedAt = time;
+      checkedAt = drawnAt;
     },
-    report: () => ({ faults: [...faults], moving: moved.size, maxStepKm }),
+    report: () => ({ faults: [...faults], moving: movedIds.size, maxStepKm }),
   };
 }
 
@@ -61,17 +61,17 @@ export function watchIsland(page: Page) {
  */
 export function watchFlights(page: Page) {
   const rows = new Map<string, string>();
-  const onRunways = new Set<string>();
+  const codesOnRunways = new Set<string>();
   const missingSince = new Map<string, number>();
   const faults = new Set<string>();
   let changes = 0;
   return {
-    async check(time: number, codesInScene: readonly string[] | null): Promise<void> {
+    async check(elapsedS: number, codesInScene: readonly string[] | null): Promise<void> {
       const listedRows = await page.$$eval('#home-flights .home-flight', (found) =>
         found.map((row) => [row.getAttribute('data-schedule')!, row.textContent!] as const),
       );
       if (new Map(listedRows).size < listedRows.length)
-        faults.add(`a flight is listed twice after ${Math.round(time)} s`);
+        faults.add(`a flight is listed twice after ${Math.round(elapsedS)} s`);
       const isFirstCheck = rows.size === 0;
       for (const [key, text] of listedRows) {
         if (!isFirstCheck && rows.get(key) !== text) changes += 1;
@@ -80,12 +80,13 @@ export function watchFlights(page: Page) {
       const runwayCodes = await page.locator('#app-runway-cards .app-runway-flight strong').allTextContents();
       if (new Set(runwayCodes).size < runwayCodes.length) faults.add(`${runwayCodes[0]} is on two runways`);
       for (const code of runwayCodes) {
-        onRunways.add(code);
+        codesOnRunways.add(code);
         if (!codesInScene || codesInScene.includes(code)) missingSince.delete(code);
-        else if (!missingSince.has(code)) missingSince.set(code, time);
-        else if (time - missingSince.get(code)! > MAX_LAG_S) faults.add(`${code} is on a runway, but not in the scene`);
+        else if (!missingSince.has(code)) missingSince.set(code, elapsedS);
+        else if (elapsedS - missingSince.get(code)! > MAX_LAG_S)
+          faults.add(`${code} is on a runway, but not in the scene`);
       }
     },
-    report: () => ({ faults: [...faults], changes, onRunways: [...onRunways] }),
+    report: () => ({ faults: [...faults], changes, onRunways: [...codesOnRunways] }),
   };
 }

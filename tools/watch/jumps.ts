@@ -16,20 +16,20 @@ export function createJumpWatch() {
   let lastSeen = new Map<string, { entity: VisibleEntity; time: number; speedMps: number }>();
 
   /** `time` in seconds. */
-  return function findJumps(entities: EntityMap, time: number): string[] {
+  return function findJumps(entities: EntityMap, timeS: number): string[] {
     const jumps: string[] = [];
-    const seen: typeof lastSeen = new Map();
+    const seenNow: typeof lastSeen = new Map();
     for (const [key, entity] of entities) {
       const previous = lastSeen.get(key) ?? { entity, time: Number.NaN, speedMps: Number.NaN };
-      const seconds = time - previous.time;
+      const seconds = timeS - previous.time;
       const movedM = distanceBetween(entity, previous.entity);
       const excessM = movedM - previous.speedMps * seconds - (MAX_ACCELERATION_MPS2 / 2) * seconds ** 2;
       const isFirstReport = previous.entity.name.includes(ESTIMATED_MARK) && !entity.name.includes(ESTIMATED_MARK);
       const hasJumped = excessM > MIN_JUMP_M;
       if (hasJumped && !isFirstReport) jumps.push(`${key} ${entity.name} jumps by ${Math.round(excessM)} m`);
-      seen.set(key, { entity, time, speedMps: hasJumped ? previous.speedMps : movedM / seconds });
+      seenNow.set(key, { entity, time: timeS, speedMps: hasJumped ? previous.speedMps : movedM / seconds });
     }
-    lastSeen = seen;
+    lastSeen = seenNow;
     return jumps;
   };
 }

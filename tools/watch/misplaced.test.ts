@@ -50,7 +50,9 @@ test.each<[string, VisibleEntity | undefined, VisibleEntity | undefined, string[
         ] as const)
       : undefined;
   const [left, other] = [here, reference].map((entity) => entitiesOf(...(entity ? [entity] : [])));
-  expect(findMisplaced(left, other, { trueLineOf, mayBeAlone: () => false }).map(({ fault }) => fault)).toEqual(faults);
+  expect(findMisplaced(left, other, { trueLineOf, mayBeOnOnePage: () => false }).map(({ fault }) => fault)).toEqual(
+    faults,
+  );
 });
 
 test('steady movement is no jump, however long the time between two checks', () => {

@@ -41,7 +41,7 @@ type KnownTruth = {
   /** Returns undefined if the true position is unknown. */
   trueLineOf(entity: FollowTarget): TrueLine | undefined;
   /** Whether it can be right that only one of the two pages shows this entity. */
-  mayBeAlone(entity: FollowTarget): boolean;
+  mayBeOnOnePage(entity: FollowTarget): boolean;
 };
 
 /**
@@ -50,34 +50,34 @@ type KnownTruth = {
  * only if it is farther from the truth.
  */
 export function findMisplaced(
-  tested: EntityMap,
-  other: EntityMap,
-  { trueLineOf, mayBeAlone }: KnownTruth,
+  testedEntities: EntityMap,
+  otherEntities: EntityMap,
+  { trueLineOf, mayBeOnOnePage }: KnownTruth,
 ): Misplaced[] {
   const faults: Misplaced[] = [];
-  for (const entity of other.values()) {
-    const sameEntity = findSameEntity(entity, tested);
+  for (const entity of otherEntities.values()) {
+    const sameEntity = findSameEntity(entity, testedEntities);
     const fault = sameEntity
-      ? describeError(sameEntity, entity, trueLineOf(entity))
-      : !mayBeAlone(entity) && 'is missing';
+      ? describeMisplacement(sameEntity, entity, trueLineOf(entity))
+      : !mayBeOnOnePage(entity) && 'is missing';
     if (fault) faults.push({ entity, fault });
   }
-  for (const entity of tested.values())
-    if (!findSameEntity(entity, other) && !mayBeAlone(entity))
+  for (const entity of testedEntities.values())
+    if (!findSameEntity(entity, otherEntities) && !mayBeOnOnePage(entity))
       faults.push({ entity, fault: 'is only on the tested page' });
   return faults;
 }
 
-function describeError(
-  tested: VisibleEntity,
-  other: VisibleEntity,
+function describeMisplacement(
+  testedEntity: VisibleEntity,
+  otherEntity: VisibleEntity,
   trueLine: TrueLine | undefined,
 ): string | undefined {
-  const maxErrorM = MAX_ERROR_M[other.kind as keyof typeof MAX_ERROR_M];
-  const distanceM = distanceBetween(tested, other);
+  const maxErrorM = MAX_ERROR_M[otherEntity.kind as keyof typeof MAX_ERROR_M];
+  const distanceM = distanceBetween(testedEntity, otherEntity);
   if (!trueLine)
     return distanceM > maxErrorM ? `is ${Math.round(distanceM)} m from its position on the other page` : undefined;
-  const [testedErrorM, otherErrorM] = [tested, other].map(({ place: [x, , z] }) =>
+  const [testedErrorM, otherErrorM] = [testedEntity, otherEntity].map(({ place: [x, , z] }) =>
     distanceToSegment(...trueLine, x, z),
   );
   if (testedErrorM <= Math.max(maxErrorM, otherErrorM + SAME_ENTITY_M)) return undefined;

@@ -52,12 +52,12 @@ type SceneWatchOptions = {
  * Watches an airport's aircraft frame by frame, as a user would see them, and reports what cannot happen in reality.
  */
 export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOptions) {
-  const tracked = new Map<Object3D, TrackedModel>();
+  const trackedModels = new Map<Object3D, TrackedModel>();
   /** The faults, each with the time in seconds at which it was first seen. */
   const faults = new Map<string, number>();
   /** Aircraft that faded out at a wrong position and in at the right one. */
   const relocations: string[] = [];
-  const moved = new Set<Object3D>();
+  const movedModels = new Set<Object3D>();
   const movements = createMovementCounter(stands);
   const drawnPositions: DrawnPosition[] = [];
   let comparedAt = -Infinity;
@@ -77,10 +77,10 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
     const time = (model.userData['flightId'] && shownTimeOf(model)) || now;
     const position = { x: model.position.x, y: model.position.y, z: model.position.z, time };
     const isFaint = model.userData['visualLastPosition'] === true;
-    const trackedModel = tracked.get(model);
+    const trackedModel = trackedModels.get(model);
     if (!trackedModel) {
       const unknown = { sampleStart: position, hadLongFrame: false, speedMps: null };
-      tracked.set(model, { last: position, checkedAt: now, previouslyCheckedAt: now, ...unknown, isFaint });
+      trackedModels.set(model, { last: position, checkedAt: now, previouslyCheckedAt: now, ...unknown, isFaint });
       return;
     }
     const { last, previouslyCheckedAt, sampleStart, speedMps } = trackedModel;
@@ -103,7 +103,7 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
         ((position.x - sampleStart.x) * Math.cos(yaw) - (position.z - sampleStart.z) * Math.sin(yaw)) /
         (time - sampleStart.time);
       if (forwardMps < -MAX_PUSHBACK_MPS) addFault(`${nameOf(model)} moves backwards too fast`);
-      if (forwardMps > 1) moved.add(model);
+      if (forwardMps > 1) movedModels.add(model);
       movements.update(model, position, isOnGround(model), forwardMps, time - sampleStart.time);
       const measuredMps = distanceBetween(sampleStart, position) / (time - sampleStart.time);
       if (!trackedModel.hadLongFrame) trackedModel.speedMps = measuredMps;
@@ -138,11 +138,11 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
       const addFault = (fault: string) => faults.has(fault) || faults.set(fault, time);
       if (time - checkedAt > FROZEN_FRAME_S) {
         frozenS += time - checkedAt;
-        tracked.clear();
+        trackedModels.clear();
       }
       checkedAt = time;
       const models = visibleModels(group);
-      for (const model of tracked.keys()) if (!models.includes(model)) tracked.delete(model);
+      for (const model of trackedModels.keys()) if (!models.includes(model)) trackedModels.delete(model);
       for (const model of models) trackModel(model, time, addFault);
       if (time - comparedAt < COMPARE_INTERVAL_S) return;
       comparedAt = time;
@@ -159,11 +159,11 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
         });
       }
     },
-    codes: (): string[] => visibleModels(group).flatMap((model) => flightCodeOf(model) || []),
+    visibleFlightCodes: (): string[] => visibleModels(group).flatMap((model) => flightCodeOf(model) || []),
     report: () => ({
       faults: [...faults].map(([fault, time]) => `${fault} after ${Math.round(time)} s`),
       relocations,
-      moving: moved.size,
+      moving: movedModels.size,
       frozenS,
       counts: movements.counts,
       drawnPositions,

@@ -26,7 +26,7 @@ export function createSharedTime() {
   let now = Date.now();
   const pendingRequests = new Map<Page, Set<Request>>();
   const delayedRequests = new Set<Request>();
-  let lastJoin = Promise.resolve();
+  let lastPageAdded = Promise.resolve();
 
   const hasAllResponses = () =>
     [...pendingRequests.values()].every((requests) => [...requests].every((request) => delayedRequests.has(request)));
@@ -36,18 +36,18 @@ export function createSharedTime() {
   }
 
   async function advance(ms: number): Promise<void> {
-    await lastJoin;
+    await lastPageAdded;
     now += ms;
     await Promise.all([...pendingRequests.keys()].map((page) => page.clock.runFor(ms)));
     await waitForResponses();
   }
 
-  async function installClock(page: Page, requests: Set<Request>): Promise<void> {
+  async function installClock(page: Page, pageRequests: Set<Request>): Promise<void> {
     await page.clock.install({ time: now - INSTALLATION_MS });
     await page.clock.pauseAt(now);
     await page.addInitScript(limitFrameRate, FRAME_MS);
     await page.addInitScript(waitForGraphicsCard);
-    pendingRequests.set(page, requests);
+    pendingRequests.set(page, pageRequests);
   }
 
   return {
@@ -62,7 +62,7 @@ export function createSharedTime() {
       const opened = page.waitForEvent('framenavigated', { timeout: 0 });
       const added = installClock(page, requests);
       // `advance` waits until the new document has loaded. A step during that time would advance the page's time twice.
-      lastJoin = added.then(async () => {
+      lastPageAdded = added.then(async () => {
         await opened;
         await page.evaluate('document.readyState');
       });
@@ -95,7 +95,7 @@ export function createSharedTime() {
       delayedRequests.delete(request);
     },
     /** Advances the time as if the pages had been suspended: each timer that was due meanwhile runs once. */
-    async skip(ms: number): Promise<void> {
+    async suspendPagesFor(ms: number): Promise<void> {
       now += ms;
       await Promise.all([...pendingRequests.keys()].map((page) => page.clock.fastForward(ms)));
       await waitForResponses();

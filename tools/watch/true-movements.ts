@@ -13,7 +13,7 @@ const LOADING_S = 1.5 * MINUTE; // time until a page that was opened shows anyth
  */
 const WATCHED_S = { after: 40, before: 20 };
 
-function movementsOf(icao: AirportCode, flights: ReturnType<typeof flightsOf>): Movement[] {
+function listMovements(icao: AirportCode, flights: ReturnType<typeof flightsOf>): Movement[] {
   return flights.flatMap(({ cancelled, arrival, departure, landing, takeOff, start, end }) => [
     ...(!cancelled && arrival?.airport === icao
       ? [{ kind: 'landed', at: landing } as const, { kind: 'parked', at: end } as const]
@@ -36,14 +36,14 @@ function countBetween(movements: readonly Movement[], from: number, to: number):
  * Leaves out those that were too close to either to be recognised.
  */
 export const countTrueMovements = (icao: AirportCode, from: number, to: number): MovementCounts =>
-  countBetween(movementsOf(icao, flightsAround(from)), from, to);
+  countBetween(listMovements(icao, flightsAround(from)), from, to);
 
 /**
  * Returns the hour at which a watch of `minutes` should begin, to see as many kinds of movements as possible. Among
  * equal hours, the one with the most movements wins.
  */
 export function findBusiestHour(icao: AirportCode, date: string, minutes: number): number {
-  const movements = movementsOf(icao, flightsOf(date));
+  const movements = listMovements(icao, flightsOf(date));
   const midnight = midnightOf(date);
   let busiest = { hour: DAYTIME_H.from, score: -1 };
   for (let hour = DAYTIME_H.from; hour < DAYTIME_H.to; hour += 1 / 60) {
