@@ -5,17 +5,17 @@ const drawOnDemandScript = (
 ) => /* js */ `if (location.pathname.startsWith('/airports/')) {
   let isDrawing = false;
   let drawCount = 0;
-  const drawOnlyOnDemand = (context, name) => {
-    const draw = context[name];
-    context[name] = function (...args) {
+  const ignoreUnlessDrawing = (context, method) => {
+    const draw = context[method];
+    context[method] = function (...args) {
       if (!isDrawing) return;
       drawCount++;
       draw.apply(this, args);
     };
   };
   const context = WebGL2RenderingContext.prototype;
-  for (const name of ['drawElements', 'drawArrays', 'drawElementsInstanced', 'drawArraysInstanced', 'clear'])
-    drawOnlyOnDemand(context, name);
+  for (const method of ['drawElements', 'drawArrays', 'drawElementsInstanced', 'drawArraysInstanced', 'clear'])
+    ignoreUnlessDrawing(context, method);
   // Without a graphics card, pages draw offscreen and copy the finished frame to the canvas later. This counts the
   // copies.
   let copyCount = 0;
@@ -28,19 +28,20 @@ const drawOnDemandScript = (
   context.getExtension = function (name) {
     if (name === 'WEBGL_debug_renderer_info' && !${revealsSoftwareRendering}) return null;
     const extension = getExtension.call(this, name);
-    if (name === 'WEBGL_multi_draw' && extension) drawOnlyOnDemand(extension, 'multiDrawElementsWEBGL');
+    if (name === 'WEBGL_multi_draw' && extension) ignoreUnlessDrawing(extension, 'multiDrawElementsWEBGL');
     return extension;
   };
 
   // three.js announces its scenes and renderers to this event target.
-  const announced = [];
+  const scenesAndRenderers = [];
   window.__THREE_DEVTOOLS__ ??= new EventTarget();
-  __THREE_DEVTOOLS__.addEventListener('observe', ({ detail }) => announced.push(new WeakRef(detail)));
+  __THREE_DEVTOOLS__.addEventListener('observe', ({ detail }) => scenesAndRenderers.push(new WeakRef(detail)));
 
   window.__drawOneFrame = async () => {
-    for (const item of announced.map((reference) => reference.deref())) {
-      if (item?.shadowMap) item.shadowMap.needsUpdate = true;
-      if (item?.isScene) for (const { shadow } of item.children) if (shadow) shadow.needsUpdate = true;
+    // The shadows were not drawn until now, either.
+    for (const object of scenesAndRenderers.map((reference) => reference.deref())) {
+      if (object?.shadowMap) object.shadowMap.needsUpdate = true;
+      if (object?.isScene) for (const { shadow } of object.children) if (shadow) shadow.needsUpdate = true;
     }
     isDrawing = true;
     drawCount = 0;

@@ -4,7 +4,8 @@ import type { SceneDiagnostics } from '../app/src/scene/start/scene-diagnostics'
 import type { Meter } from './page-meter-script';
 import { bundleClassicScript } from './pages/classic-scripts';
 
-const FIRST_FRAME_TIMEOUT_MS = 20_000; // how long to wait for the first frame; pages without a frame loop never draw one
+/** Maximum wait for the first frame. Pages without a frame loop never draw one. */
+const FIRST_FRAME_TIMEOUT_MS = 20_000;
 
 type MeteredWindow = Window & { __meter: Meter; airportSceneDiagnostics?: () => SceneDiagnostics };
 

@@ -128,8 +128,8 @@ export async function openSession({ name, values, usesBuiltPages, prepare, now }
     };
     const opened = await openAddress(path, { homeSettleMs: HOME_SETTLE_MS, ...(prepare && { prepare }) });
     /** Opens another page in the same browser, with the same host and clock. */
-    const openAnotherPage = (other: string, prepareAnother: (page: Page) => Promise<unknown> = async () => {}) =>
-      openAddress(pagePath(other), { prepare: async (page) => void (await prepareAnother(page)) });
+    const openAnotherPage = (pageName: string, preparePage: (page: Page) => Promise<unknown> = async () => {}) =>
+      openAddress(pagePath(pageName), { prepare: async (page) => void (await preparePage(page)) });
     return { ...opened, openAnotherPage, clock: host.clock, close };
   } catch (error) {
     await close();

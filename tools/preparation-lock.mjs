@@ -15,8 +15,8 @@ import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
 /**
- * Lock file. It names the process that owns the lock, which also updates the file's modification time: processes in
- * other containers cannot check whether the owner still runs.
+ * Lock file. It names the process that owns the lock. The owner also updates the file's modification time, because
+ * processes in other containers cannot check whether the owner still runs.
  */
 const LOCK_FILE = resolve(import.meta.dirname, '../build/preparation-lock');
 // Windows and its Linux subsystem have the same host name, but separate processes
@@ -32,7 +32,8 @@ const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
  */
 export async function withPreparationLock(work) {
   const lock = await acquireLock();
-  const updateTimer = setInterval(() => futimesSync(lock, new Date(), new Date()), UPDATE_MS); // also works on a full disk
+  // Updates the file's time, and not its content, because that also works on a full disk.
+  const updateTimer = setInterval(() => futimesSync(lock, new Date(), new Date()), UPDATE_MS);
   const releaseLock = () => {
     const isOwn = statSync(LOCK_FILE, { throwIfNoEntry: false })?.ino === fstatSync(lock).ino;
     closeSync(lock);

@@ -5,8 +5,8 @@ import { exitWithError, readArguments, readSize, resultOrExit } from '../argumen
 import { chromiumPath } from '../chromium';
 import { openStudio } from './studio';
 
-// Usage: npm run model -- tools/stages/aircraft.ts [--out build/pictures/aircraft] [--size 1400x900] [--night] [--set
-// key=value]
+// Usage: npm run model -- tools/stages/aircraft.ts [--out build/pictures/aircraft] [--size 1400x900] [--night]
+//   [--set key=value]
 // Saves pictures of the 3D objects that a stage module builds. The first comment in the module lists its settings.
 const { values, positionals } = readArguments({
   allowPositionals: true,

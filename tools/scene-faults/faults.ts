@@ -1,4 +1,4 @@
-import { segmentsOf } from '../../app/src/core/plan';
+import { type PlanPoint, segmentsOf } from '../../app/src/core/plan';
 import type { GroundHeight } from '../../app/src/scene/contracts/scene-model';
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 import { lerpPoint } from '../../app/src/transit/kit/track-path';
@@ -197,22 +197,31 @@ function findMisplacedPosts(posts: Post[], solids: Solid[], roads: CentreLine[])
   const pieces = indexRoadPieces(roads, EDGE_MARGIN_M.others);
   const feet = posts.map(({ foot }) => foot);
   surfacesAt(feet, solids).forEach((surfaces, i) => {
-    const post = posts[i];
-    const { kind, name, foot, top } = post;
-    const [, y] = foot;
-    const addFault = (where: string, size: number, into = faults) =>
-      into.push({ title: `${kind} ${where}`, name, position: foot, size });
-    const depth = measureDepthInLanes(post, pieces, surfaces);
-    if (depth > 0) addFault('in a lane', depth);
-    const roof = surfaces.find(({ solid, y: height }) => solid.kind === 'building' && height > y + 1);
-    if (roof && (roof.isUpward || roof.y < top - 0.2)) addFault('in a building', Math.max(0, top - roof.y));
-    const deck = surfaces.find(({ solid, y: height }) => solid.kind === 'road structure' && height > y + 1);
-    if (kind === 'lamp' && deck && deck.y < top - 0.2) addFault('through a deck', top - deck.y);
+    const { kind, name, foot, top } = posts[i];
+    const footHeight = foot[1];
+    const createFault = (where: string, size: number): Fault => ({
+      title: `${kind} ${where}`,
+      name,
+      position: foot,
+      size,
+    });
+    const findSurfaceAbove = (solidKind: Kind) =>
+      surfaces.find(({ solid, y }) => solid.kind === solidKind && y > footHeight + 1);
+
+    const depthInLanes = measureDepthInLanes(posts[i], pieces, surfaces);
+    if (depthInLanes > 0) faults.push(createFault('in a lane', depthInLanes));
+    const roof = findSurfaceAbove('building');
+    if (roof && (roof.isUpward || roof.y < top - 0.2))
+      faults.push(createFault('in a building', Math.max(0, top - roof.y)));
+    const deck = findSurfaceAbove('road structure');
+    if (kind === 'lamp' && deck && deck.y < top - 0.2) faults.push(createFault('through a deck', top - deck.y));
+
     const ground = surfaces.findLast(({ solid }) => solid.kind === 'ground');
-    const below = surfaces.findLast(({ y: height }) => height < y + MIN_BURIED_M);
-    if (ground && ground.y > y + MIN_BURIED_M) {
-      if (kind === 'lamp' || kind === 'mast') addFault('in the ground', ground.y - y);
-    } else if (below && y - below.y > MIN_FLOATING_M) addFault('in the air', y - below.y, floating);
+    const surfaceBelow = surfaces.findLast(({ y }) => y < footHeight + MIN_BURIED_M);
+    if (ground && ground.y > footHeight + MIN_BURIED_M) {
+      if (kind === 'lamp' || kind === 'mast') faults.push(createFault('in the ground', ground.y - footHeight));
+    } else if (surfaceBelow && footHeight - surfaceBelow.y > MIN_FLOATING_M)
+      floating.push(createFault('in the air', footHeight - surfaceBelow.y));
   });
   return [...faults, ...excludeSupportedAtSide(floating, solids)];
 }
@@ -228,14 +237,12 @@ function excludeSupportedAtSide(floating: Fault[], solids: Solid[]): Fault[] {
   const points = floating.flatMap(({ position: [x, y, z] }) =>
     sides.map(([dx, dz]): TrackPoint => [x + dx, y, z + dz]),
   );
-  const surfacesAround = surfacesAt(points, solids);
-  return floating.filter(({ position }, i) =>
-    sides.every((_, side) =>
-      surfacesAround[i * sides.length + side].every(
-        ({ y, isUpward }) => !isUpward || Math.abs(y - position[1]) > MIN_FLOATING_M,
-      ),
-    ),
-  );
+  const surfacesByPoint = surfacesAt(points, solids);
+  return floating.filter(({ position: [, height] }, i) => {
+    const surfacesAround = surfacesByPoint.slice(i * sides.length, (i + 1) * sides.length).flat();
+    const isSupported = surfacesAround.some(({ y, isUpward }) => isUpward && Math.abs(y - height) <= MIN_FLOATING_M);
+    return !isSupported;
+  });
 }
 
 /**
@@ -243,21 +250,24 @@ function excludeSupportedAtSide(floating: Fault[], solids: Solid[]): Fault[] {
  * between them.
  */
 function measureDepthInLanes({ foot: [x, y, z], top }: Post, pieces: RoadPieceIndex, surfaces: Surface[]): number {
-  const nearbyLanes: { depth: number; roadHeight: number; fromCentre: [number, number]; isInLane: boolean }[] = [];
+  const nearbyLanes: { depth: number; roadHeight: number; fromCentreLine: PlanPoint; isOccupied: boolean }[] = [];
   pieces.visit(boxAround([x, y, z], EDGE_MARGIN_M.others), (piece) => {
     const lane = findLane(piece, x, z, EDGE_MARGIN_M.others);
     const { right, roadHeight } = locateOnPiece(piece, x, z);
     if (!lane || roadHeight < y - 1 || roadHeight + BUMPER_HEIGHT_M > top || hasKerb(surfaces, roadHeight)) return;
     const depth = EDGE_MARGIN_M.others + Math.min(right - lane[0], lane[1] - right);
-    const isInLane = findLane(piece, x, z) !== undefined;
-    nearbyLanes.push({ depth, roadHeight, fromCentre: [-piece.uz * right, piece.ux * right], isInLane });
+    const isOccupied = findLane(piece, x, z) !== undefined;
+    nearbyLanes.push({ depth, roadHeight, fromCentreLine: [-piece.uz * right, piece.ux * right], isOccupied });
   });
-  const occupiedLanes = nearbyLanes.filter(({ isInLane }) => isInLane);
-  const depths = occupiedLanes.map(({ depth, roadHeight, fromCentre: [dx, dz] }) => {
-    const oppositeLanes = nearbyLanes.filter(
-      (other) => Math.abs(other.roadHeight - roadHeight) < 1 && other.fromCentre[0] * dx + other.fromCentre[1] * dz < 0,
-    );
-    return Math.min(depth, ...oppositeLanes.map((other) => Math.abs(depth - other.depth) / 2));
+  const occupiedLanes = nearbyLanes.filter(({ isOccupied }) => isOccupied);
+  const depths = occupiedLanes.map((lane) => {
+    const [dx, dz] = lane.fromCentreLine;
+    const lanesBeyondPost = nearbyLanes.filter(({ roadHeight, fromCentreLine }) => {
+      const isBeyondPost = fromCentreLine[0] * dx + fromCentreLine[1] * dz < 0;
+      return isBeyondPost && Math.abs(roadHeight - lane.roadHeight) < 1;
+    });
+    const distancesFromMiddle = lanesBeyondPost.map(({ depth }) => Math.abs(lane.depth - depth) / 2);
+    return Math.min(lane.depth, ...distancesFromMiddle);
   });
   const depth = Math.max(0, ...depths);
   return depth > EDGE_MARGIN_M.others ? depth : 0;
@@ -343,26 +353,31 @@ function findMisplacedBuildings(solids: Solid[], heightAt: GroundHeight): Fault[
   for (const { name, edges } of buildings.values()) {
     // A lower edge above the highest ground around the building belongs to a balcony or a roof.
     const highestGround = edges.reduce((highest, { middle, gap }) => Math.max(highest, middle[1] - gap), -Infinity);
-    for (const { middle, gap } of pickBestInCells(edges, 2, (a, b) => a.middle[1] < b.middle[1]))
+    for (const { middle, gap } of pickBestInCells(edges, 2, isLower))
       if (gap > MIN_FLOATING_M && middle[1] < highestGround)
         floating.push({ title: 'building in the air', name, position: middle, size: gap });
-    for (const { middle, gap, top } of pickBestInCells(edges, 10, (a, b) => a.top > b.top)) {
-      const depth = middle[1] - gap - top;
+    for (const { middle, gap, top } of pickBestInCells(edges, 10, reachesHigher)) {
+      const groundHeight = middle[1] - gap;
+      const depth = groundHeight - top;
       if (depth > MIN_BURIED_M) buried.push({ title: 'building in the ground', name, position: middle, size: depth });
     }
   }
   return [...buried, ...excludeSupportedAtSide(floating, solids)];
 }
 
-type IsBetter = (a: WallEdge, b: WallEdge) => boolean;
-function pickBestInCells(edges: WallEdge[], metres: number, isBetter: IsBetter): Iterable<WallEdge> {
-  const best = new Map<string, WallEdge>();
+const isLower = (a: WallEdge, b: WallEdge) => a.middle[1] < b.middle[1];
+const reachesHigher = (a: WallEdge, b: WallEdge) => a.top > b.top;
+
+/** Divides the plan into square cells with sides of `cellM` metres, and returns the best edge in each cell. */
+function pickBestInCells(edges: WallEdge[], cellM: number, isBetter: typeof isLower): Iterable<WallEdge> {
+  const bestByCell = new Map<string, WallEdge>();
   for (const edge of edges) {
-    const key = `${Math.round(edge.middle[0] / metres)} ${Math.round(edge.middle[2] / metres)}`;
-    const previous = best.get(key);
-    if (!previous || isBetter(edge, previous)) best.set(key, edge);
+    const [x, , z] = edge.middle;
+    const cell = `${Math.round(x / cellM)} ${Math.round(z / cellM)}`;
+    const best = bestByCell.get(cell);
+    if (!best || isBetter(edge, best)) bestByCell.set(cell, edge);
   }
-  return best.values();
+  return bestByCell.values();
 }
 
 /**

@@ -95,22 +95,24 @@ function cornersOf(mesh: Mesh, isPost: boolean): Float32Array {
 function assemblePosts(parts: Solid[]): Post[] {
   const posts: Post[] = [];
   const postIndex = createPlanIndex<Post>();
-  const cornerPosts = parts.flatMap(({ kind, name, corners: all }) =>
-    Array.from({ length: all.length / 3 }, (_, i): Post => {
-      const foot: TrackPoint = [all[3 * i], all[3 * i + 1], all[3 * i + 2]];
-      return { kind, name, foot, top: foot[1] };
+  const points = parts.flatMap(({ kind, name, corners }) =>
+    Array.from({ length: corners.length / 3 }, (_, i) => {
+      const position: TrackPoint = [corners[3 * i], corners[3 * i + 1], corners[3 * i + 2]];
+      return { kind, name, position };
     }),
   );
-  for (const post of cornerPosts.sort((a, b) => a.foot[1] - b.foot[1])) {
-    const [x, , z] = post.foot;
+  const fromLowestUp = points.sort((a, b) => a.position[1] - b.position[1]);
+  for (const { kind, name, position } of fromLowestUp) {
+    const [x, y, z] = position;
     let postBelow: Post | undefined;
-    postIndex.visit([x, x, z, z], (other) => {
-      if (Math.hypot(other.foot[0] - x, other.foot[2] - z) < MAX_ARM_M) postBelow = other;
+    postIndex.visit([x, x, z, z], (post) => {
+      if (Math.hypot(post.foot[0] - x, post.foot[2] - z) < MAX_ARM_M) postBelow = post;
     });
-    if (postBelow) postBelow.top = post.top;
+    if (postBelow) postBelow.top = y;
     else {
-      posts.push(post);
-      postIndex.add(post, boxAround(post.foot, MAX_ARM_M));
+      const newPost = { kind, name, foot: position, top: y };
+      posts.push(newPost);
+      postIndex.add(newPost, boxAround(position, MAX_ARM_M));
     }
   }
   return posts.filter(({ foot, top }) => top - foot[1] > MIN_POST_HEIGHT_M);

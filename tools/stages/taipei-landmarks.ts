@@ -21,7 +21,7 @@ const buildTaipeiLandmarks = withoutPauses(buildTaipeiLandmarksInSlices);
  * Where the camera stands for each view: its rotation about the building from the front, and its elevation, both in
  * radians, and its distance in multiples of the building's size.
  */
-const CAMERA_POSITIONS: Record<string, readonly [turn: number, climb: number, away: number]> = {
+const CAMERA_POSITIONS: Record<string, readonly [rotation: number, elevation: number, distance: number]> = {
   front: [0.45, 0.25, 1.25],
   above: [-0.6, 1.1, 1.55],
   back: [3.6, 0.3, 1.25],

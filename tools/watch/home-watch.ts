@@ -42,7 +42,9 @@ export function watchIsland(page: Page) {
         const previous = lastPositions.get(id);
         const distanceKm = previous ? Math.hypot(x - previous.x, y - previous.y) / MAP_UNITS_PER_KM : 0;
         if (previous && distanceKm < MIN_STEP_KM) continue;
-        lastPositions.set(id, { x, y, movedAt: previous ? checkedAt : -Infinity }); // unknown how long it has already waited
+        // It is unknown how long a new aircraft has already been here, so its first step may have any length.
+        const movedAt = previous ? checkedAt : -Infinity;
+        lastPositions.set(id, { x, y, movedAt });
         if (!previous) continue;
         movedIds.add(id);
         maxStepKm = Math.max(maxStepKm, distanceKm);
