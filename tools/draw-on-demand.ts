@@ -38,7 +38,7 @@ const drawOnDemandScript = (
   __THREE_DEVTOOLS__.addEventListener('observe', ({ detail }) => scenesAndRenderers.push(new WeakRef(detail)));
 
   window.__drawOneFrame = async () => {
-    // The shadows were not drawn until now, either.
+    // The shadows are missing, too, because their draw calls were ignored.
     for (const object of scenesAndRenderers.map((reference) => reference.deref())) {
       if (object?.shadowMap) object.shadowMap.needsUpdate = true;
       if (object?.isScene) for (const { shadow } of object.children) if (shadow) shadow.needsUpdate = true;

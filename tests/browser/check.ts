@@ -86,11 +86,9 @@ export function expectThat(condition: unknown, expectation: string): asserts con
  */
 export async function waitForExpectation(findUnmetExpectation: () => Promise<string | undefined>): Promise<void> {
   const end = performance.now() + MAX_WAIT_MS;
-  for (
-    let unmetExpectation = await findUnmetExpectation();
-    unmetExpectation;
-    unmetExpectation = await findUnmetExpectation()
-  ) {
+  for (;;) {
+    const unmetExpectation = await findUnmetExpectation();
+    if (!unmetExpectation) return;
     expectThat(performance.now() < end, unmetExpectation);
     await new Promise((done) => setTimeout(done, 100));
   }
@@ -105,14 +103,21 @@ export const waitForFrames = (page: Page) =>
 /** Waits until a label stops moving in the window, because the camera has arrived. */
 export const waitUntilStill = (label: Locator) =>
   label.evaluate(async (element) => {
-    const [stillMs, stillFrames, tolerancePx] = [300, 5, 2];
-    let [x, y, since, frames] = [NaN, NaN, 0, 0];
-    while (frames < stillFrames || performance.now() - since < stillMs) {
+    const minStillMs = 300;
+    const minStillFrames = 5;
+    const tolerancePx = 2;
+    let lastPosition = { left: NaN, top: NaN };
+    let stillSince = performance.now();
+    let stillFrames = 0;
+    while (stillFrames < minStillFrames || performance.now() - stillSince < minStillMs) {
       await new Promise(requestAnimationFrame);
       const { left, top, width } = element.getBoundingClientRect();
-      frames += 1;
-      if (width > 0 && Math.hypot(left - x, top - y) < tolerancePx) continue;
-      [x, y, since, frames] = [left, top, performance.now(), 0];
+      const isVisible = width > 0;
+      stillFrames += 1;
+      if (isVisible && Math.hypot(left - lastPosition.left, top - lastPosition.top) < tolerancePx) continue;
+      lastPosition = { left, top };
+      stillSince = performance.now();
+      stillFrames = 0;
     }
   });
 

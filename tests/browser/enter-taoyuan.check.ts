@@ -9,8 +9,8 @@ const tapTaoyuan = (page: Page) => page.locator('[data-map-airport="RCTP"] .airp
 const waitForAirportPage = (page: Page) => page.waitForURL('**/airports/RCTP.html', { waitUntil: 'commit' });
 const readRecordedTransitions = (page: Page): Promise<{ downloadTexts: string[]; zoomFactors: number[] }> =>
   page.evaluate(() => ({
-    downloadTexts: JSON.parse(sessionStorage.getItem('check-told') ?? '[]'),
-    zoomFactors: JSON.parse(sessionStorage.getItem('check-zooms') ?? '[]'),
+    downloadTexts: JSON.parse(sessionStorage.getItem('check-download-texts') ?? '[]'),
+    zoomFactors: JSON.parse(sessionStorage.getItem('check-zoom-factors') ?? '[]'),
   }));
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
@@ -70,13 +70,13 @@ function recordTransitions(): void {
       const width = Number(document.getElementById('island-picture')?.getAttribute('viewBox')?.split(' ')[2]);
       if (phase === 'entering') recorder.startWidth ||= width;
       else if (phase === 'ready' && recorder.startWidth) {
-        recorder.append('check-zooms', recorder.startWidth / width);
+        recorder.append('check-zoom-factors', recorder.startWidth / width);
         recorder.startWidth = 0;
       }
     },
     recordDownloadText() {
       const text = document.getElementById('notice')?.textContent;
-      if (text) recorder.append('check-told', text);
+      if (text) recorder.append('check-download-texts', text);
     },
   };
   Object.assign(window, { __hostAutoInstall: false });

@@ -45,14 +45,14 @@ export async function run({ pages, open, optionalScreenshot }: CheckTools): Prom
   let reloads = 0;
   await page.route('**/airports/*', (route) => {
     reloads += 1;
-    return route.fulfill({ contentType: 'text/html', body: '<p id="afresh">' });
+    return route.fulfill({ contentType: 'text/html', body: '<p id="reloaded-page">' });
   });
   await page.evaluate(() => {
     for (const type of ['pagehide', 'pageshow']) {
       dispatchEvent(new PageTransitionEvent(type, { persisted: true }));
     }
   });
-  await page.waitForSelector('#afresh', { state: 'attached' });
+  await page.waitForSelector('#reloaded-page', { state: 'attached' });
   expectThat(reloads === 1, `a restored page reloads once, not ${reloads} times`);
 }
 

@@ -15,11 +15,13 @@ const parseClockS = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`)
  * Returns when the trains of a service leave for Taipei that the board may show: the next one, and those that have just
  * left.
  */
-const listDeparturesToTaipei = (service: string, now: number): number[] =>
-  departuresAt('TYMC:A13', parseClockS('10:05'), now + 3600)
+function listDeparturesToTaipei(service: string, now: number): number[] {
+  const times = departuresAt('TYMC:A13', parseClockS('10:05'), now + 3600)
     .filter(({ trip }) => trip.pattern?.service === service && destinationOf(trip) === 'TYMC:A1')
-    .map(({ departure }) => departure)
-    .filter((time, index, all) => time > now - MAX_DELAY_S && !(all[index - 1]! > now));
+    .map(({ departure }) => departure);
+  const nextTime = times.find((time) => time > now) ?? Infinity;
+  return times.filter((time) => time > now - MAX_DELAY_S && time <= nextTime);
+}
 
 /** Changes the simulated location as the host's panel does. */
 const setLocationSource = (page: Page, locationSource: string) =>

@@ -52,7 +52,11 @@ export async function runBrowserChecks({ files, log, ...options }: RunnerOptions
   async function runFilesInBrowser(queue: string[], failed: string[]): Promise<void> {
     const browser = await launchChromium();
     try {
-      for (let file = queue.shift(); file; file = queue.shift()) if (!(await runFile(file, browser))) failed.push(file);
+      while (queue.length) {
+        const file = queue.shift()!;
+        const hasPassed = await runFile(file, browser);
+        if (!hasPassed) failed.push(file);
+      }
     } finally {
       await browser.close();
     }

@@ -50,20 +50,20 @@ export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckT
   expectThat(!labels.some((text) => text.includes('模型推估')), `the mark stands in front of the phase: ${labels}`);
 }
 
-/** Returns the hour shortly before several aircraft land within minutes. */
+/** Returns the hour shortly before `MIN_LANDINGS` aircraft land within the shortest time. */
 function findBusiestHour(): number {
   const landingHours = flightsOf(CHECKED_DATE)
     .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)
     .map(({ landing }) => (landing - midnightOf(CHECKED_DATE)) / HOUR)
     .filter((hour) => hour > 8 && hour < 22)
     .sort((left, right) => left - right);
-  const hoursUntilEnoughLandings = landingHours.map(
-    (hour, index) => (landingHours[index + MIN_LANDINGS - 1] ?? Infinity) - hour,
-  );
-  return (
-    landingHours[hoursUntilEnoughLandings.indexOf(Math.min(...hoursUntilEnoughLandings))]! -
-    OPENED_BEFORE_LANDING_S / HOUR
-  );
+  let busiest = { firstLandingHour: NaN, durationH: Infinity };
+  landingHours.forEach((firstLandingHour, index) => {
+    const lastLandingHour = landingHours[index + MIN_LANDINGS - 1] ?? Infinity;
+    const durationH = lastLandingHour - firstLandingHour;
+    if (durationH < busiest.durationH) busiest = { firstLandingHour, durationH };
+  });
+  return busiest.firstLandingHour - OPENED_BEFORE_LANDING_S / HOUR;
 }
 
 type Position = { observed_at: number; on_ground: boolean };
@@ -71,20 +71,19 @@ type Report = Position & { id: string; samples?: Position[] };
 
 /** Removes the later reports of every aircraft that lands from the responses, as if receivers had lost it. */
 async function loseLandedAircraft(page: Page): Promise<void> {
-  const landed = new Map<string, { lostAt: number }>();
+  const lostAtById = new Map<string, number>();
   function removeLateReports(report: Report): Report[] {
     const { id, samples = [] } = report;
-    const fixes = [...samples, report];
-    const touchdownIndex = fixes.findIndex(
-      ({ on_ground }, index) => on_ground && fixes[index - 1]?.on_ground === false,
-    );
-    if (touchdownIndex > 0 && !landed.has(id)) {
-      const lastReportS = LAST_REPORT_AFTER_TOUCHDOWN_S[landed.size % LAST_REPORT_AFTER_TOUCHDOWN_S.length]!;
-      landed.set(id, { lostAt: fixes[touchdownIndex]!.observed_at + lastReportS });
+    const positions = [...samples, report];
+    const touchdown = positions.find(({ on_ground }, index) => on_ground && positions[index - 1]?.on_ground === false);
+    if (touchdown && !lostAtById.has(id)) {
+      const lastReportS = LAST_REPORT_AFTER_TOUCHDOWN_S[lostAtById.size % LAST_REPORT_AFTER_TOUCHDOWN_S.length]!;
+      lostAtById.set(id, touchdown.observed_at + lastReportS);
     }
-    const lostAt = landed.get(id)?.lostAt ?? Infinity;
-    const reportedFixes = fixes.filter(({ observed_at }) => observed_at <= lostAt);
-    return reportedFixes.length ? [{ ...report, ...reportedFixes.at(-1), samples: reportedFixes.slice(0, -1) }] : [];
+    const lostAt = lostAtById.get(id) ?? Infinity;
+    const keptPositions = positions.filter(({ observed_at }) => observed_at <= lostAt);
+    const lastPosition = keptPositions.at(-1);
+    return lastPosition ? [{ ...report, ...lastPosition, samples: keptPositions.slice(0, -1) }] : [];
   }
   await page.route('**/api/flights?*', async (route) => {
     const response = await route.fetch();

@@ -44,7 +44,8 @@ export async function tapTerminal(page: Page, { optionalScreenshot }: CheckTools
   await page.waitForFunction(() => document.getElementById('follow-target')?.textContent === '跟隨中 · 第二航廈');
   await optionalScreenshot(page, 'terminal-card');
 
-  await waitUntilStill(page.locator('.map-label.selected')); // the camera may pass a runway, which would take the tap
+  // While the camera still moves, the tap might hit a runway instead of empty ground.
+  await waitUntilStill(page.locator('.map-label.selected'));
   await page.mouse.click(...EMPTY_GROUND);
   await detail.waitFor({ state: 'hidden' });
 }

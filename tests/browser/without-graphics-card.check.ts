@@ -60,9 +60,11 @@ function findLargestMove(before: LabelPositions, after: LabelPositions): number 
     commonNames.length > 1,
     `some labels are visible both before and after the change: ${Object.keys(before)}; ${Object.keys(after)}`,
   );
-  return Math.max(
-    ...commonNames.map((name) => Math.hypot(before[name]![0] - after[name]![0], before[name]![1] - after[name]![1])),
-  );
+  const distances = commonNames.map((name) => {
+    const [[oldX, oldY], [newX, newY]] = [before[name]!, after[name]!];
+    return Math.hypot(newX - oldX, newY - oldY);
+  });
+  return Math.max(...distances);
 }
 
 // ── These functions run in the page ──
@@ -97,7 +99,8 @@ function slowDownDrawing(frameMs: number): void {
 async function clickWhileDrawing(id: string): Promise<void> {
   const { waitForCopiedFrames } = window as unknown as SlowWindow;
   await waitForCopiedFrames(1);
-  for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame); // then the next frame has begun
+  // Two animation frames later, the page is in the middle of drawing the next frame.
+  for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame);
   document.getElementById(id)!.click();
   await waitForCopiedFrames(3);
 }

@@ -118,7 +118,7 @@ function findLane(piece: RoadPiece, x: number, z: number, toleranceM = 0): [numb
 /** Finds walls that stand in a lane: upright triangles that reach through the height of a bumper above the road. */
 function findWallsInLanes(solids: Solid[], roads: CentreLine[]): Fault[] {
   const faults: Fault[] = [];
-  const behindWalls: TrackPoint[] = [];
+  const pointsBehindWalls: TrackPoint[] = [];
   const pieces = {
     barriers: indexRoadPieces(roads, EDGE_MARGIN_M.barriers),
     others: indexRoadPieces(roads, EDGE_MARGIN_M.others),
@@ -128,18 +128,20 @@ function findWallsInLanes(solids: Solid[], roads: CentreLine[]): Fault[] {
     const { visit } = BARRIERS.includes(kind) ? pieces.barriers : pieces.others;
     for (let offset = 0; offset < corners.length; offset += 9) {
       if (!isUpright(corners, offset)) continue;
-      const low = Math.min(corners[offset + 1], corners[offset + 4], corners[offset + 7]) - BUMPER_HEIGHT_M;
-      const high = Math.max(corners[offset + 1], corners[offset + 4], corners[offset + 7]) - BUMPER_HEIGHT_M;
+      const lowestCorner = Math.min(corners[offset + 1], corners[offset + 4], corners[offset + 7]);
+      const highestCorner = Math.max(corners[offset + 1], corners[offset + 4], corners[offset + 7]);
       visit(boxOfTriangle(corners, offset), (piece) => {
-        if (low > Math.max(piece.from[1], piece.to[1]) || high < Math.min(piece.from[1], piece.to[1])) return;
+        const isAboveBumper = lowestCorner - BUMPER_HEIGHT_M > Math.max(piece.from[1], piece.to[1]);
+        const isBelowBumper = highestCorner - BUMPER_HEIGHT_M < Math.min(piece.from[1], piece.to[1]);
+        if (isAboveBumper || isBelowBumper) return;
         const wallInLane = intersectLane(piece, corners, offset);
         if (!wallInLane) return;
         faults.push({ title: `${kind} in a lane`, name, ...wallInLane });
-        behindWalls.push(moveOutwards(piece, wallInLane.position));
+        pointsBehindWalls.push(moveOutwards(piece, wallInLane.position));
       });
     }
   }
-  const surfacesByPoint = surfacesAt(behindWalls, solids);
+  const surfacesByPoint = surfacesAt(pointsBehindWalls, solids);
   return faults.filter(({ position }, i) => !hasKerb(surfacesByPoint[i], position[1]));
 }
 
@@ -157,7 +159,8 @@ const hasKerb = (surfaces: Surface[], roadHeight: number): boolean =>
 function isUpright(corners: Float32Array, offset: number): boolean {
   const [ux, uy, uz] = [0, 1, 2].map((axis) => corners[offset + 3 + axis] - corners[offset + axis]);
   const [vx, vy, vz] = [0, 1, 2].map((axis) => corners[offset + 6 + axis] - corners[offset + axis]);
-  return Math.abs(uz * vx - ux * vz) < Math.hypot(uy * vz - uz * vy, ux * vy - uy * vx);
+  const [normalX, normalY, normalZ] = [uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx];
+  return Math.abs(normalY) < Math.hypot(normalX, normalZ);
 }
 
 /** Returns where a triangle stands in a lane at the height of a bumper, and how long it is there. */
@@ -298,33 +301,36 @@ function findBuildingsOnTracks(solids: Solid[], tracks: CentreLine[]): Fault[] {
 /** Finds roads or tracks that run slightly below the ground for a short way. Those that lie deeper are in tunnels. */
 function findBuriedWays(title: string, kind: Kind, solids: Solid[], ways: CentreLine[]): Fault[] {
   const pointsByWay = ways.map(samplePoints);
+  const points = pointsByWay.flat();
   const relevantSolids = solids.filter((solid) => solid.kind === 'ground' || solid.kind === kind);
-  const surfacesByPoint = surfacesAt(pointsByWay.flat(), relevantSolids).values();
-  return pointsByWay.flatMap((points) => {
-    const samples = points.map(([, y]) => {
-      const surfaces: Surface[] = surfacesByPoint.next().value!;
+  const surfacesByPoint = new Map(surfacesAt(points, relevantSolids).map((surfaces, i) => [points[i], surfaces]));
+
+  return pointsByWay.flatMap((wayPoints) => {
+    const samples = wayPoints.map((position) => {
+      const surfaces = surfacesByPoint.get(position)!;
       const waySurface = surfaces.findLast(
-        ({ solid, y: height }) => solid.kind === kind && Math.abs(height - y) < MIN_TUNNEL_DEPTH_M,
+        ({ solid, y }) => solid.kind === kind && Math.abs(y - position[1]) < MIN_TUNNEL_DEPTH_M,
       );
       const ground = surfaces.findLast(({ solid }) => solid.kind === 'ground');
-      return { name: waySurface?.solid.name ?? '', depth: waySurface && ground ? ground.y - waySurface.y : 0 };
+      const depth = waySurface && ground ? ground.y - waySurface.y : 0;
+      return { name: waySurface?.solid.name ?? '', position, depth };
     });
-    function resurfaces(offset: number, step: number): boolean {
-      while (samples[offset]?.depth > 0 && samples[offset].depth < MIN_TUNNEL_DEPTH_M) offset += step;
-      return samples[offset]?.depth <= 0;
+    /** Whether the way comes to the surface again in this direction (1 or -1), before it is as deep as a tunnel. */
+    function resurfaces(start: number, direction: number): boolean {
+      let i = start;
+      while (samples[i]?.depth > 0 && samples[i].depth < MIN_TUNNEL_DEPTH_M) i += direction;
+      return samples[i]?.depth <= 0;
     }
-    return samples.flatMap(({ name, depth }, i) =>
-      depth > 0 && resurfaces(i, 1) && resurfaces(i, -1)
-        ? [{ title, name, position: points[i], size: SAMPLE_SPACING_M }]
-        : [],
-    );
+    return samples
+      .filter(({ depth }, i) => depth > 0 && resurfaces(i, 1) && resurfaces(i, -1))
+      .map(({ name, position }) => ({ title, name, position, size: SAMPLE_SPACING_M }));
   });
 }
 
 // ── Buildings ──
 
-/** The lower edge of a wall. `gap` is its height above the ground, metres. */
-type WallEdge = { middle: TrackPoint; top: number; gap: number };
+/** The lower edge of a wall, and the heights of the wall's top and of the ground below it. */
+type WallEdge = { middle: TrackPoint; top: number; groundHeight: number };
 
 function findLowerWallEdges({ corners }: Solid, heightAt: GroundHeight): WallEdge[] {
   const edges: WallEdge[] = [];
@@ -336,7 +342,7 @@ function findLowerWallEdges({ corners }: Solid, heightAt: GroundHeight): WallEdg
     const [from, to, top] = triangle.sort((a, b) => a[1] - b[1]);
     if (to[1] - from[1] > 0.05 || top[1] - from[1] < 1 || Math.hypot(to[0] - from[0], to[2] - from[2]) < 1) continue;
     const middle: TrackPoint = [(from[0] + to[0]) / 2, from[1], (from[2] + to[2]) / 2];
-    edges.push({ middle, top: top[1], gap: from[1] - heightAt(middle[0], middle[2]) });
+    edges.push({ middle, top: top[1], groundHeight: heightAt(middle[0], middle[2]) });
   }
   return edges;
 }
@@ -352,12 +358,13 @@ function findMisplacedBuildings(solids: Solid[], heightAt: GroundHeight): Fault[
   }
   for (const { name, edges } of buildings.values()) {
     // A lower edge above the highest ground around the building belongs to a balcony or a roof.
-    const highestGround = edges.reduce((highest, { middle, gap }) => Math.max(highest, middle[1] - gap), -Infinity);
-    for (const { middle, gap } of pickBestInCells(edges, 2, isLower))
+    const highestGround = edges.reduce((highest, { groundHeight }) => Math.max(highest, groundHeight), -Infinity);
+    for (const { middle, groundHeight } of pickBestInCells(edges, 2, isLower)) {
+      const gap = middle[1] - groundHeight;
       if (gap > MIN_FLOATING_M && middle[1] < highestGround)
         floating.push({ title: 'building in the air', name, position: middle, size: gap });
-    for (const { middle, gap, top } of pickBestInCells(edges, 10, reachesHigher)) {
-      const groundHeight = middle[1] - gap;
+    }
+    for (const { middle, groundHeight, top } of pickBestInCells(edges, 10, reachesHigher)) {
       const depth = groundHeight - top;
       if (depth > MIN_BURIED_M) buried.push({ title: 'building in the ground', name, position: middle, size: depth });
     }

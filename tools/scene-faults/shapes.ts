@@ -91,7 +91,7 @@ function cornersOf(mesh: Mesh, isPost: boolean): Float32Array {
   return corners;
 }
 
-/** Joins the parts of each post: all parts close above a foot belong to the same post. */
+/** Joins parts into posts, from the ground up. A part belongs to the post that has its foot below the part. */
 function assemblePosts(parts: Solid[]): Post[] {
   const posts: Post[] = [];
   const postIndex = createPlanIndex<Post>();

@@ -1,4 +1,13 @@
-import { Color, DirectionalLight, Group, HemisphereLight, PerspectiveCamera, Scene, WebGLRenderer } from 'three';
+import {
+  Color,
+  DirectionalLight,
+  Group,
+  HemisphereLight,
+  PerspectiveCamera,
+  Scene,
+  Vector3,
+  WebGLRenderer,
+} from 'three';
 import type { PlanPoint } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import { buildContextBuildings } from '../../app/src/scene/blocks/buildings/context-buildings';
@@ -69,7 +78,7 @@ function compareRows(object: Group, camera: PerspectiveCamera): void {
 
   const gl = renderer.getContext();
   const colourAt = (x: number, y: number, z: number) => {
-    const screenPoint = camera.position.clone().set(x, y, z).project(camera);
+    const screenPoint = new Vector3(x, y, z).project(camera);
     const pixel = new Uint8Array(4);
     const [screenColumn, screenRow] = [
       ((screenPoint.x + 1) / 2) * IMAGE_SIZE.width,

@@ -4,8 +4,8 @@ const MAP_UNITS_PER_KM = 1.37;
 const MAX_SPEED_KM_S = 0.3;
 const RESPONSE_ALLOWANCE_S = 1; // allowance for a busy page, which responds late
 /**
- * Aircraft that have moved less count as waiting. The map leaves out steps that are too small to see, and makes up for
- * them when the next response arrives.
+ * Aircraft that have moved less than this count as waiting. The map leaves out steps that are too small to see, and
+ * makes up for them when the next response arrives.
  */
 const MIN_STEP_KM = 0.1;
 /** One page may know a new position this much earlier than the other, because each requests positions every 15 s. */
@@ -14,8 +14,8 @@ const MAX_LAG_S = 20;
 /** Watches all aircraft on the island map, and reports those that jump or are there twice. */
 export function watchIsland(page: Page) {
   /**
-   * Last position of each aircraft on the map. The aircraft can have reached it no earlier than `movedAt`, the time of
-   * the check before. It may stay there until its next report arrives, and then moves the whole way in one step.
+   * Last position of each aircraft on the map. `movedAt` is the earliest time at which the aircraft can have arrived
+   * there, so it limits the length of the next step.
    */
   const lastPositions = new Map<string, { x: number; y: number; movedAt: number }>();
   const faults = new Set<string>();

@@ -15,7 +15,6 @@ const ESTIMATED_MARK = '推估模型';
 export function createJumpWatch() {
   let lastSeen = new Map<string, { entity: VisibleEntity; time: number; speedMps: number }>();
 
-  /** `time` in seconds. */
   return function findJumps(entities: EntityMap, timeS: number): string[] {
     const jumps: string[] = [];
     const seenNow: typeof lastSeen = new Map();

@@ -23,8 +23,8 @@ const MAX_ERROR_M = {
 export const COMPARED_KINDS = Object.keys(MAX_ERROR_M) as (keyof typeof MAX_ERROR_M)[];
 
 /**
- * Two entities with the same name count as one if they are closer together than this, in metres. A parked aircraft
- * becomes another entity when it leaves its stand.
+ * Two entities with the same name that are closer together than this are the same object, metres. For example, a parked
+ * aircraft becomes another entity when it leaves its stand.
  */
 export const SAME_ENTITY_M = 30;
 

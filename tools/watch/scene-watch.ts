@@ -15,8 +15,8 @@ const SPEED_SAMPLE_S = 0.5;
 /** After a long frame, the scene catches up by running at most this much faster than the clock. */
 const MAX_CATCH_UP = 1.25;
 /**
- * If new reports arrive in a frame that takes longer than this, aircraft fall a little behind, and catch up within some
- * seconds.
+ * If new reports arrive in a frame that takes longer than this, aircraft move too slowly at first, and then faster until
+ * they have caught up.
  */
 const LONG_FRAME_S = 0.15;
 /** In a frame that takes longer than this, everything moves so far that no jump can be recognised. */
@@ -141,7 +141,7 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
         trackedModels.clear();
       }
       checkedAt = time;
-      const models = visibleModels(group);
+      const models = findVisibleAircraft(group);
       for (const model of trackedModels.keys()) if (!models.includes(model)) trackedModels.delete(model);
       for (const model of models) trackModel(model, time, addFault);
       if (time - comparedAt < COMPARE_INTERVAL_S) return;
@@ -149,7 +149,7 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
       compareModels(models, addFault);
       for (const model of models) {
         const { userData, position } = model;
-        // Aircraft are drawn faintly at their last known positions when they are no longer there.
+        // Aircraft without new reports are drawn faintly where they were last seen, which is no error.
         if (!userData['flightId'] || userData['visualLastPosition']) continue;
         drawnPositions.push({
           address: userData['flightId'],
@@ -159,7 +159,7 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
         });
       }
     },
-    visibleFlightCodes: (): string[] => visibleModels(group).flatMap((model) => flightCodeOf(model) || []),
+    visibleFlightCodes: (): string[] => findVisibleAircraft(group).flatMap((model) => flightCodeOf(model) || []),
     report: () => ({
       faults: [...faults].map(([fault, time]) => `${fault} after ${Math.round(time)} s`),
       relocations,
@@ -174,8 +174,9 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
 const distanceBetween = (from: TimedPosition, to: TimedPosition): number =>
   Math.hypot(to.x - from.x, to.y - from.y, to.z - from.z);
 
-function visibleModels(part: Object3D): Object3D[] {
+function findVisibleAircraft(part: Object3D): Object3D[] {
   if (!part.visible) return [];
   const { family, flightId, boardingKey } = part.userData;
-  return family && (flightId || boardingKey) ? [part] : part.children.flatMap(visibleModels);
+  const isAircraft = family && (flightId || boardingKey);
+  return isAircraft ? [part] : part.children.flatMap(findVisibleAircraft);
 }

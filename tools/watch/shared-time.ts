@@ -10,7 +10,7 @@ const POLL_MS = 20;
  * Time between two frames. Everything that moves can be followed, but the page draws only a third of the usual frames.
  */
 const FRAME_MS = 50;
-/** Maximum duration of `advanceUntilDone`. What it waits for has shorter limits of its own. */
+/** Maximum duration of `advanceUntilDone`. The actions that it waits for have shorter limits of their own. */
 const MAX_DURATION_MS = 900_000;
 /**
  * Playwright's fake clock runs from its installation until it is paused, and can be paused only at a later time. So it
@@ -24,12 +24,12 @@ const INSTALLATION_MS = 120_000;
  */
 export function createSharedTime() {
   let now = Date.now();
-  const pendingRequests = new Map<Page, Set<Request>>();
+  const requestsByPage = new Map<Page, Set<Request>>();
   const delayedRequests = new Set<Request>();
   let lastPageAdded = Promise.resolve();
 
   const hasAllResponses = () =>
-    [...pendingRequests.values()].every((requests) => [...requests].every((request) => delayedRequests.has(request)));
+    [...requestsByPage.values()].every((requests) => [...requests].every((request) => delayedRequests.has(request)));
 
   async function waitForResponses(): Promise<void> {
     while (!hasAllResponses()) await sleep();
@@ -38,7 +38,7 @@ export function createSharedTime() {
   async function advance(ms: number): Promise<void> {
     await lastPageAdded;
     now += ms;
-    await Promise.all([...pendingRequests.keys()].map((page) => page.clock.runFor(ms)));
+    await Promise.all([...requestsByPage.keys()].map((page) => page.clock.runFor(ms)));
     await waitForResponses();
   }
 
@@ -46,22 +46,22 @@ export function createSharedTime() {
     await page.clock.install({ time: now - INSTALLATION_MS });
     await page.clock.pauseAt(now);
     await page.addInitScript(limitFrameRate, FRAME_MS);
-    await page.addInitScript(waitForGraphicsCard);
-    pendingRequests.set(page, pageRequests);
+    await page.addInitScript(makeSyncQueriesWait);
+    requestsByPage.set(page, pageRequests);
   }
 
   return {
     now: () => now,
-    /** Adds a page. Must be called before the page opens its URL. */
+    /** Lets a page use this clock. Must be called before the page opens its URL. */
     async addPage(page: Page): Promise<void> {
       const requests = new Set<Request>();
       page.on('request', (request) => requests.add(request));
       page.on('requestfinished', (request) => requests.delete(request));
       page.on('requestfailed', (request) => requests.delete(request));
-      page.on('close', () => pendingRequests.delete(page));
+      page.on('close', () => requestsByPage.delete(page));
       const opened = page.waitForEvent('framenavigated', { timeout: 0 });
       const added = installClock(page, requests);
-      // `advance` waits until the new document has loaded. A step during that time would advance the page's time twice.
+      // No step may run while the new document loads, because it would advance the page's time twice.
       lastPageAdded = added.then(async () => {
         await opened;
         await page.evaluate('document.readyState');
@@ -80,7 +80,8 @@ export function createSharedTime() {
         while (!isDone) {
           await sleep();
           // without a page, time would run ahead while the browser is still starting
-          if (pendingRequests.size) await advance(STEP_MS);
+          const hasPages = requestsByPage.size > 0;
+          if (hasPages) await advance(STEP_MS);
         }
         return work;
       }
@@ -97,12 +98,12 @@ export function createSharedTime() {
     /** Advances the time as if the pages had been suspended: each timer that was due meanwhile runs once. */
     async suspendPagesFor(ms: number): Promise<void> {
       now += ms;
-      await Promise.all([...pendingRequests.keys()].map((page) => page.clock.fastForward(ms)));
+      await Promise.all([...requestsByPage.keys()].map((page) => page.clock.fastForward(ms)));
       await waitForResponses();
     },
     /** Lets the pages use the real time from now on. */
     async resumeRealTime(): Promise<void> {
-      await Promise.all([...pendingRequests.keys()].map((page) => page.clock.resume()));
+      await Promise.all([...requestsByPage.keys()].map((page) => page.clock.resume()));
     },
   };
 }
@@ -117,11 +118,12 @@ function limitFrameRate(everyMs: number): void {
  * Makes getSyncParameter() wait until the graphics card has finished its work. After each step, the shared time waits
  * for responses, but it cannot wait for the graphics card.
  */
-function waitForGraphicsCard(): void {
+function makeSyncQueriesWait(): void {
   const context = WebGL2RenderingContext.prototype;
   const { getSyncParameter } = context;
   context.getSyncParameter = function (...queryArguments) {
-    this.getError(); // returns only after all earlier commands are done
+    const waitForGraphicsCard = () => this.getError(); // returns only after all earlier commands are done
+    waitForGraphicsCard();
     return getSyncParameter.apply(this, queryArguments);
   };
 }

@@ -14,14 +14,14 @@ const LOADING_S = 1.5 * MINUTE; // time until a page that was opened shows anyth
 const WATCHED_S = { after: 40, before: 20 };
 
 function listMovements(icao: AirportCode, flights: ReturnType<typeof flightsOf>): Movement[] {
-  return flights.flatMap(({ cancelled, arrival, departure, landing, takeOff, start, end }) => [
-    ...(!cancelled && arrival?.airport === icao
-      ? [{ kind: 'landed', at: landing } as const, { kind: 'parked', at: end } as const]
-      : []),
-    ...(!cancelled && departure?.airport === icao
-      ? [{ kind: 'pushedBack', at: start } as const, { kind: 'tookOff', at: takeOff } as const]
-      : []),
-  ]);
+  const movements: Movement[] = [];
+  for (const { cancelled, arrival, departure, landing, takeOff, start: pushbackAt, end: parkedAt } of flights) {
+    if (cancelled) continue;
+    if (departure?.airport === icao)
+      movements.push({ kind: 'pushedBack', at: pushbackAt }, { kind: 'tookOff', at: takeOff });
+    if (arrival?.airport === icao) movements.push({ kind: 'landed', at: landing }, { kind: 'parked', at: parkedAt });
+  }
+  return movements;
 }
 
 function countBetween(movements: readonly Movement[], from: number, to: number): MovementCounts {
@@ -49,7 +49,9 @@ export function findBusiestHour(icao: AirportCode, date: string, minutes: number
   for (let hour = DAYTIME_H.from; hour < DAYTIME_H.to; hour += 1 / 60) {
     const from = midnight + hour * HOUR + LOADING_S;
     const counts = Object.values(countBetween(movements, from, from + minutes * MINUTE));
-    const score = counts.reduce((sum, count) => sum + Math.min(count, 1) * 100 + count, 0);
+    const kindCount = counts.filter((count) => count > 0).length;
+    const movementCount = counts.reduce((sum, count) => sum + count, 0);
+    const score = 100 * kindCount + movementCount;
     if (score > busiest.score) busiest = { hour, score };
   }
   return busiest.hour;
