@@ -36,8 +36,8 @@ type PageOptions = {
 };
 
 /**
- * Opens a page and waits until it reports that it is ready. If it does not, `ready` is the reason, otherwise undefined.
- * Errors of the page are added to `faults` as long as it is open.
+ * Opens a page and waits until it reports that it is ready. If it does not, `notReadyReason` says why. `faults` collects
+ * the page's errors as long as it is open.
  */
 export async function openPage(options: PageOptions) {
   const { browser, url, size, theme, preview, revealsSoftwareRendering, prepare, until, timeoutMs, homeSettleMs } =

@@ -28,7 +28,7 @@ export const buildPages = (log = console.log): Promise<void> =>
   withPreparationLock(async () => {
     const sourcesHash = hashSources();
     const lastRecord = existsSync(BUILD_RECORD_FILE) && readFileSync(BUILD_RECORD_FILE, 'utf8');
-    if (lastRecord === sourcesHash + listPages()) return log('The pages are up to date.');
+    if (lastRecord === sourcesHash + describeBuiltFiles()) return log('The pages are up to date.');
     log('Building the pages …');
     const draftFolder = `${PAGES_FOLDER}.part`;
     try {
@@ -39,14 +39,14 @@ export const buildPages = (log = console.log): Promise<void> =>
     } finally {
       rmSync(draftFolder, { recursive: true, force: true });
     }
-    writeFileSync(BUILD_RECORD_FILE, sourcesHash + listPages());
+    writeFileSync(BUILD_RECORD_FILE, sourcesHash + describeBuiltFiles());
   });
 
 /**
  * Lists every built file with its size, so that a missing or truncated file is noticed. With such a file, a page would
  * never load.
  */
-function listPages(): string {
+function describeBuiltFiles(): string {
   if (!existsSync(PAGES_FOLDER)) return '';
   const files = readdirSync(PAGES_FOLDER, { recursive: true }).map(String).sort();
   return files.map((file) => `\n${file} ${statSync(join(PAGES_FOLDER, file)).size}`).join('');

@@ -67,7 +67,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
       `the next ${label} is the timetable's, not that of ${clock}`,
     );
   }
-  // not with scrollIntoViewIfNeeded(), which waits, and a new board may replace this one meanwhile
+  // scrollIntoViewIfNeeded() would wait, and meanwhile a new board may replace this one.
   await toTaipei.evaluate((board) => board.scrollIntoView());
   await optionalScreenshot(page, 'planner-board');
 

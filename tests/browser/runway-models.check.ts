@@ -50,7 +50,7 @@ export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckT
   expectThat(!labels.some((text) => text.includes('模型推估')), `the mark stands in front of the phase: ${labels}`);
 }
 
-/** Returns the hour shortly before `MIN_LANDINGS` aircraft land within the shortest time. */
+/** Returns the hour just before the shortest period in which `MIN_LANDINGS` aircraft land. */
 function findBusiestHour(): number {
   const landingHours = flightsOf(CHECKED_DATE)
     .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)

@@ -6,7 +6,7 @@ export const name =
 
 const SIZE = { width: 1280, height: 800 };
 const WINDOW_CENTRE = [SIZE.width / 2, SIZE.height / 2] as const;
-// beyond the runway, because labels of taxiing aircraft pass by closer to the terminal
+// A point beyond the runway. Closer to the terminal, the label of a taxiing aircraft might take the tap.
 const EMPTY_GROUND = [1150, 12] as const;
 
 export const run = async (tools: CheckTools) => tapTerminal(await openAtTerminal(tools), tools);

@@ -228,19 +228,23 @@ export function createApronWatch({
     const hasMoved = previous?.positionKey !== positionKey;
     const contacts = new Set<unknown>();
     /** Records that the vehicle touches `other`. Returns whether this is new since the previous check. */
-    const isNewContact = (other: unknown) => contacts.add(other) && !previous?.contacts.has(other);
+    function recordContact(other: unknown): boolean {
+      contacts.add(other);
+      const isNew = !previous?.contacts.has(other);
+      return isNew;
+    }
     const vehicleText = `${kind} at ${footprint.center.map(Math.round)}`;
 
-    if (hasMoved && !isClearOfBuildings(footprint) && isNewContact(data))
+    if (hasMoved && !isClearOfBuildings(footprint) && recordContact(data))
       addFault(`${vehicleText} moves into a building or bridge`, time);
     for (const other of vehicles) {
       if (other.object === object || !canTouch(object, other.object)) continue;
       if (!footprintsOverlap(footprint, other.footprint)) continue;
-      if (isNewContact(other.object) && hasMoved) addFault(`${vehicleText} moves into a ${other.kind}`, time);
+      if (recordContact(other.object) && hasMoved) addFault(`${vehicleText} moves into a ${other.kind}`, time);
     }
     for (const { object: model, name, isScheduled } of aircraft) {
       if (!canTouch(object, model) || !footprintsOverlap(footprint, aircraftFootprintOf(model))) continue;
-      if (!isNewContact(model)) continue;
+      if (!recordContact(model)) continue;
       // A tug belongs under the nose of its own aircraft. Vehicles from pools are not kept clear of the aircraft that
       // they serve, so they may touch it, too.
       if (findServedAircraft(object) === model && (kind === 'tug' || !services.fleet)) continue;

@@ -340,7 +340,10 @@ function findLowerWallEdges({ corners }: Solid, heightAt: GroundHeight): WallEdg
       (i): TrackPoint => [corners[i], corners[i + 1], corners[i + 2]],
     );
     const [from, to, top] = triangle.sort((a, b) => a[1] - b[1]);
-    if (to[1] - from[1] > 0.05 || top[1] - from[1] < 1 || Math.hypot(to[0] - from[0], to[2] - from[2]) < 1) continue;
+    const isLevel = to[1] - from[1] <= 0.05;
+    const wallHeight = top[1] - from[1];
+    const edgeLength = Math.hypot(to[0] - from[0], to[2] - from[2]);
+    if (!isLevel || wallHeight < 1 || edgeLength < 1) continue;
     const middle: TrackPoint = [(from[0] + to[0]) / 2, from[1], (from[2] + to[2]) / 2];
     edges.push({ middle, top: top[1], groundHeight: heightAt(middle[0], middle[2]) });
   }
@@ -395,25 +398,26 @@ function mergeNearbyFaults(faults: Fault[], isWall: boolean): Fault[] {
   const index = createPlanIndex<Fault>();
   for (const fault of faults) index.add(fault, boxAround(fault.position, 0));
   const merged = new Set<Fault>();
-  return faults
-    .sort((a, b) => b.size - a.size)
-    .flatMap((worst) => {
-      if (merged.has(worst)) return [];
-      merged.add(worst);
-      const members = [worst];
-      let length = worst.size;
-      for (const { position, size } of members) {
-        length = Math.max(length, distanceBetween(position, worst.position));
-        const reach = MERGE_DISTANCE_M + (isWall ? size : 0);
-        index.visit(boxAround(position, reach), (other) => {
-          if (merged.has(other) || other.title !== worst.title || distanceBetween(position, other.position) > reach)
-            return;
-          merged.add(other);
-          members.push(other);
-        });
-      }
-      return [isWall ? { ...worst, size: length } : worst];
-    });
+  const worstFaults: Fault[] = [];
+  for (const worst of faults.sort((a, b) => b.size - a.size)) {
+    if (merged.has(worst)) continue;
+    merged.add(worst);
+    let wallLength = worst.size;
+    const queue = [worst];
+    while (queue.length) {
+      const { position, size } = queue.pop()!;
+      wallLength = Math.max(wallLength, distanceBetween(position, worst.position));
+      const maxDistance = MERGE_DISTANCE_M + (isWall ? size : 0);
+      index.visit(boxAround(position, maxDistance), (neighbour) => {
+        if (merged.has(neighbour) || neighbour.title !== worst.title) return;
+        if (distanceBetween(position, neighbour.position) > maxDistance) return;
+        merged.add(neighbour);
+        queue.push(neighbour);
+      });
+    }
+    worstFaults.push(isWall ? { ...worst, size: wallLength } : worst);
+  }
+  return worstFaults;
 }
 
 const distanceBetween = (a: TrackPoint, b: TrackPoint): number => Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);

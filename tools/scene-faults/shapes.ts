@@ -1,4 +1,4 @@
-import { type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
+import { type BufferGeometry, type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
 import type { PlanBounds } from '../../app/src/core/plan';
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 
@@ -43,52 +43,62 @@ export function collectShapes(scene: Object3D, root: Object3D): { solids: Solid[
   scene.traverseVisible((object) => {
     const mesh = object as Mesh;
     if (!mesh.isMesh || object.userData['drawnTogether'] || !mesh.geometry.attributes['position']) return;
-    const names = namesOf(object, root);
+    const names = listNamesUpTo(root, object);
     const [kind] = KINDS.find(([, pattern]) => pattern.test(names.join(' < ')))!;
     if (!kind) return;
     const corners = cornersOf(mesh, POSTS.includes(kind));
-    const owner = names[0].startsWith('White') ? object : object.parent!;
+    const isTileOfBuildings = names[0].startsWith('White');
+    const owner = isTileOfBuildings ? object : object.parent!;
     solids.push({ kind, name: names.slice(0, 2).join(', '), owner, corners });
   });
   const posts = POSTS.flatMap((kind) => assemblePosts(solids.filter((solid) => solid.kind === kind)));
   return { solids: solids.filter(({ kind }) => !POSTS.includes(kind)), posts };
 }
 
-function namesOf(object: Object3D, root: Object3D): string[] {
+function listNamesUpTo(root: Object3D, object: Object3D): string[] {
   const names: string[] = [];
   for (let ancestor: Object3D | null = object; ancestor && ancestor !== root; ancestor = ancestor.parent)
     if (ancestor.name) names.push(ancestor.name);
   return names;
 }
 
-/**
- * Returns the corners of a mesh's triangles. For posts that are drawn as instances, returns only the lowest and the
- * highest corner of each.
- */
+/** Returns the corners of a mesh's triangles. For posts that are drawn as instances, returns only the ends of each. */
 function cornersOf(mesh: Mesh, isPost: boolean): Float32Array {
-  const { index, attributes, drawRange } = mesh.geometry;
-  const { position } = attributes;
-  const count = Math.min((index ?? position).count, drawRange.start + drawRange.count);
-  let vertexOrder = Array.from({ length: count }, (_, i) => (index ? index.getX(i) : i));
   const instances = (mesh as InstancedMesh).isInstancedMesh ? (mesh as InstancedMesh) : undefined;
-  if (instances && isPost) {
-    vertexOrder.sort((a, b) => position.getY(a) - position.getY(b));
-    vertexOrder = [vertexOrder[0], vertexOrder.at(-1)!];
-  }
-  const corners = new Float32Array((instances?.count ?? 1) * vertexOrder.length * 3);
+  const hasInstancedPosts = instances !== undefined && isPost;
+  const { position } = mesh.geometry.attributes;
+  const vertices = hasInstancedPosts ? findEnds(mesh.geometry) : listVertices(mesh.geometry);
+
+  const instanceCount = instances?.count ?? 1;
+  const corners = new Float32Array(instanceCount * vertices.length * 3);
   const matrix = new Matrix4();
   const corner = new Vector3();
-  for (let offset = 0; offset < corners.length; ) {
-    instances?.getMatrixAt(offset / vertexOrder.length / 3, matrix);
+  let offset = 0;
+  for (let instance = 0; instance < instanceCount; instance++) {
+    instances?.getMatrixAt(instance, matrix);
     matrix.premultiply(mesh.matrixWorld);
-    for (const i of vertexOrder) {
-      corner.fromBufferAttribute(position, i).applyMatrix4(matrix);
-      if (instances && isPost) corner.setX(matrix.elements[12]).setZ(matrix.elements[14]);
+    const axis = new Vector3().setFromMatrixPosition(matrix);
+    for (const vertex of vertices) {
+      corner.fromBufferAttribute(position, vertex).applyMatrix4(matrix);
+      if (hasInstancedPosts) corner.setX(axis.x).setZ(axis.z);
       corner.toArray(corners, offset);
       offset += 3;
     }
   }
   return corners;
+}
+
+/** Returns the indexes of the vertices of all triangles that are drawn, three for each triangle. */
+function listVertices({ index, attributes, drawRange }: BufferGeometry): number[] {
+  const count = Math.min((index ?? attributes.position).count, drawRange.start + drawRange.count);
+  return Array.from({ length: count }, (_, i) => (index ? index.getX(i) : i));
+}
+
+/** Returns the indexes of the lowest and the highest vertex. */
+function findEnds(geometry: BufferGeometry): number[] {
+  const { position } = geometry.attributes;
+  const fromLowestUp = listVertices(geometry).sort((a, b) => position.getY(a) - position.getY(b));
+  return [fromLowestUp[0], fromLowestUp.at(-1)!];
 }
 
 /** Joins parts into posts, from the ground up. A part belongs to the post that has its foot below the part. */

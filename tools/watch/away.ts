@@ -56,6 +56,7 @@ const MAX_DEPARTURE_LAG_S = 45;
  */
 const CORRECTION_MS = 10_000;
 const COACH_RANGE_M = 1000;
+const API_REQUESTS = /\/api\//;
 const LISTS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
 
 type FetchResponse = (route: Route) => Promise<Parameters<Route['fulfill']>[0]>;
@@ -162,12 +163,12 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
       disturbedPaths.add(pathname);
       return DISTURBANCES[disturbance](route, time, fetchResponse);
     };
-    await page.route('**/api/**', disturbFirstResponse);
+    await page.route(API_REQUESTS, disturbFirstResponse);
     for (let second = 0; second < DISTURBANCE_S; second++)
       findLostContent(before, await watchFor(1000), await readPage(referencePage), addFault);
     isOver = true;
     await watchFor(CORRECTION_MS);
-    await page.unroute('**/api/**', disturbFirstResponse); // only after the last delayed response has arrived
+    await page.unroute(API_REQUESTS, disturbFirstResponse); // only after the last delayed response has arrived
   }
 
   /** Returns the ids of the aircraft that receivers report now. */
@@ -367,7 +368,7 @@ function disableDrawing(): void {
  * Opens the flight list, and the card of a random entry. The page itself shows only one of them at a time, but each
  * round checks both.
  */
-async function openListAndCard(page: Page, time: SharedTime, share: number): Promise<void> {
+async function openListAndCard(page: Page, time: SharedTime, randomShare: number): Promise<void> {
   const showList = () =>
     page.evaluate(() => {
       const list = document.getElementById('flight-list');
@@ -380,7 +381,7 @@ async function openListAndCard(page: Page, time: SharedTime, share: number): Pro
       '#flights-content button, #metro-trains button, .operation-row',
     );
     rows[Math.floor(chosenShare * rows.length)]?.click();
-  }, share);
+  }, randomShare);
   await showList();
 }
 

@@ -33,7 +33,7 @@ The time of the pages waits for the machine. A busy machine only takes longer.
 --hour 10.5      time in Taipei at which the watch begins; by default the busiest time of the airport
 --date, --size, --weather and --view have the same meaning as for npm run shot`;
 
-// between two checks of the island map and the flights tab; the scene is checked in every frame
+// Time between two checks of the island map and the flights tab. The scene is checked in every frame.
 const CHECK_INTERVAL_MS = 1000;
 const SCREENSHOTS_FOLDER = resolve(import.meta.dirname, '../../build/pictures');
 

@@ -13,18 +13,23 @@ const ESTIMATED_MARK = '推估模型';
  * description of everything that has jumped.
  */
 export function createJumpWatch() {
-  let lastSeen = new Map<string, { entity: VisibleEntity; time: number; speedMps: number }>();
+  let lastSeen = new Map<string, { entity: VisibleEntity; time: number; speedMps?: number }>();
 
   return function findJumps(entities: EntityMap, timeS: number): string[] {
     const jumps: string[] = [];
     const seenNow: typeof lastSeen = new Map();
     for (const [key, entity] of entities) {
-      const previous = lastSeen.get(key) ?? { entity, time: Number.NaN, speedMps: Number.NaN };
+      const previous = lastSeen.get(key);
+      if (!previous) {
+        seenNow.set(key, { entity, time: timeS });
+        continue;
+      }
       const seconds = timeS - previous.time;
       const movedM = distanceBetween(entity, previous.entity);
-      const excessM = movedM - previous.speedMps * seconds - (MAX_ACCELERATION_MPS2 / 2) * seconds ** 2;
-      const isFirstReport = previous.entity.name.includes(ESTIMATED_MARK) && !entity.name.includes(ESTIMATED_MARK);
+      const maxExpectedM = (previous.speedMps ?? Infinity) * seconds + (MAX_ACCELERATION_MPS2 / 2) * seconds ** 2;
+      const excessM = movedM - maxExpectedM;
       const hasJumped = excessM > MIN_JUMP_M;
+      const isFirstReport = previous.entity.name.includes(ESTIMATED_MARK) && !entity.name.includes(ESTIMATED_MARK);
       if (hasJumped && !isFirstReport) jumps.push(`${key} ${entity.name} jumps by ${Math.round(excessM)} m`);
       seenNow.set(key, { entity, time: timeS, speedMps: hasJumped ? previous.speedMps : movedM / seconds });
     }

@@ -1,7 +1,7 @@
+// Runs in a watched airport page before its own scripts.
+
 import type { Object3D } from 'three';
 import { createSceneWatch } from './scene-watch';
-
-// Runs in a watched airport page before its own scripts.
 
 export type WatchedScene = Window & {
   /** Flight codes by the aircraft's addresses, from the responses that the page has received. */
@@ -26,7 +26,8 @@ function flightCodeOf({ userData, parent, id }: Object3D): string | undefined {
   if (userData['flightId']) return page.flightCodes[userData['flightId']];
   // Scheduled aircraft and their labels are added and removed together, so they have the same index.
   const index = parent!.children.findIndex((model) => model.id === id);
-  return document.querySelectorAll('.map-label.parked:not(.apron-shuttle)')[index]?.textContent?.split(' · ')[0];
+  const label = document.querySelectorAll('.map-label.parked:not(.apron-shuttle)')[index];
+  return label?.textContent?.split(' · ')[0];
 }
 
 /**

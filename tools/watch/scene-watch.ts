@@ -72,8 +72,8 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
     userData['shownTime'] ?? group.userData['shownTime'];
 
   function trackModel(model: Object3D, now: number, addFault: (fault: string) => void): void {
-    // After a long frame, aircraft move one or two frames later. So their steps are compared with the scene's time, not
-    // with the real one.
+    // After a long frame, the scene moves aircraft one or two frames late. So their speed is measured in the scene's
+    // time, not in real time.
     const time = (model.userData['flightId'] && shownTimeOf(model)) || now;
     const position = { x: model.position.x, y: model.position.y, z: model.position.z, time };
     const isFaint = model.userData['visualLastPosition'] === true;
@@ -87,8 +87,8 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
     const step = distanceBetween(last, position);
     if (step === 0 && time === last.time) return; // the same frame again, drawn in another resolution
     trackedModel.hadLongFrame ||= time - last.time > LONG_FRAME_S;
-    // The page may have read its clock earlier in one frame than in the other. So the step may take no longer than the
-    // last two frames really did.
+    // The page may have read its clock early in one frame and late in the next. So the time between them is limited to
+    // the real duration of the last two frames.
     const seconds = Math.min(time - last.time, MAX_CATCH_UP * (now - previouslyCheckedAt));
     if (
       speedMps !== null &&

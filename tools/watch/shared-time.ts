@@ -109,8 +109,10 @@ export function createSharedTime() {
 }
 
 function limitFrameRate(everyMs: number): void {
-  window.requestAnimationFrame = (draw) =>
-    setTimeout(() => draw(performance.now()), everyMs - (performance.now() % everyMs)) as unknown as number;
+  window.requestAnimationFrame = (draw) => {
+    const untilNextFrameMs = everyMs - (performance.now() % everyMs);
+    return setTimeout(() => draw(performance.now()), untilNextFrameMs) as unknown as number;
+  };
   window.cancelAnimationFrame = clearTimeout;
 }
 
