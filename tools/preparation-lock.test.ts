@@ -34,7 +34,8 @@ test('a lock lasts while its command is busy, ends when the command is killed, a
   setTimeout(() => {
     isKilled = true;
     busyCommand.kill('SIGKILL');
-    setLockTime(now + 25); // by its modification time, the lock would last for almost another minute
+    // the time is in the future, so that only the killed process shows that the lock is no longer in use
+    setLockTime(now + 25);
   }, 1000);
   await withPreparationLock(async () => {
     expect(isKilled).toBe(true);

@@ -116,7 +116,7 @@ async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }
 
   return {
     tools,
-    /** Runs a check. Returns why it failed and all errors of its pages, or an empty text. */
+    /** Runs a check. Returns why it failed, with all errors of its pages, or an empty text if it has passed. */
     async runCheck(run: () => Promise<void>): Promise<string> {
       const failures: string[] = [];
       await withTimeout(CHECK_TIMEOUT_MS, run()).catch(({ message }: Error) => failures.push(message));

@@ -179,10 +179,10 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
     }, icao);
 
   /**
-   * Pages place newly parked aircraft one after the other, a little in every frame. So this gives a page `ms` to place
-   * those that the other page already shows, and adds them to its state.
+   * Gives a page `ms` to place newly parked aircraft that the other page already shows, and adds them to `lateState`. A
+   * page places such aircraft one after the other, a little in every frame.
    */
-  async function waitForNewlyParked(
+  async function addLateParkedAircraft(
     latePage: Page,
     lateState: PageState,
     otherState: PageState,
@@ -201,11 +201,11 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
   }
 
   /**
-   * Waits for departures that no receiver reports. Such an aircraft leaves its stand when a page learns that boarding
-   * has ended, so one page may be ahead of the other. If the other page soon shows the aircraft at the same position,
-   * `state` gets the position on the reference page, so that it counts as right.
+   * Accepts that one page is ahead of the other with a departure that no receiver reports: the aircraft leaves its stand
+   * when a page learns that boarding has ended. If the other page soon shows it at the same position, the difference is
+   * removed from `state`.
    */
-  async function waitForDepartures(referencePage: Page, state: PageState, referenceState: PageState): Promise<void> {
+  async function acceptLateDepartures(referencePage: Page, state: PageState, referenceState: PageState): Promise<void> {
     const isAt = (entity: VisibleEntity | undefined, position: VisibleEntity) =>
       entity !== undefined && distanceBetween(entity, position) < SAME_ENTITY_M;
     let unequalDepartures = [...state.entities].flatMap(([key, position]) => {
@@ -237,9 +237,9 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
     const reportedIds = await readReportedIds();
     await time.advanceBy(CLOCK_TOLERANCE_S * 1000);
     const laterReferenceState = await readPage(referencePage, [...referenceState.entities.values()]);
-    await waitForNewlyParked(page, after, referenceState, before, NEW_PAGE_MS);
-    await waitForNewlyParked(referencePage, referenceState, after, before, ALL_PLACED_MS);
-    await waitForDepartures(referencePage, after, referenceState);
+    await addLateParkedAircraft(page, after, referenceState, before, NEW_PAGE_MS);
+    await addLateParkedAircraft(referencePage, referenceState, after, before, ALL_PLACED_MS);
+    await acceptLateDepartures(referencePage, after, referenceState);
 
     function isComparable({ kind, id }: FollowTarget): boolean {
       // Each page simulates these flights by a clock of its own, which stops while a real aircraft is in the way.

@@ -74,8 +74,8 @@ export function createSharedTime() {
     /** Lets time advance until `work` is done. */
     async advanceUntilDone<Result>(work: Promise<Result>): Promise<Result> {
       let isDone = false;
-      const done = () => void (isDone = true);
-      work.then(done, done);
+      const stopAdvancing = () => void (isDone = true);
+      work.then(stopAdvancing, stopAdvancing);
       async function advanceWhileBusy(): Promise<Result> {
         while (!isDone) {
           await sleep();
@@ -86,7 +86,7 @@ export function createSharedTime() {
         return work;
       }
       // The time limit is for a page that hangs, because it never finishes a step.
-      return withTimeout(MAX_DURATION_MS, advanceWhileBusy()).finally(done);
+      return withTimeout(MAX_DURATION_MS, advanceWhileBusy()).finally(stopAdvancing);
     },
     /** Delays the response to a request by `ms`. */
     async delayResponse(request: Request, ms: number): Promise<void> {
