@@ -122,10 +122,10 @@ function limitFrameRate(everyMs: number): void {
  */
 function makeSyncQueriesWait(): void {
   const context = WebGL2RenderingContext.prototype;
-  const { getSyncParameter } = context;
+  // getError() returns only after all earlier commands are done.
+  const { getSyncParameter, getError: waitForGraphicsCard } = context;
   context.getSyncParameter = function (...queryArguments) {
-    const waitForGraphicsCard = () => this.getError(); // returns only after all earlier commands are done
-    waitForGraphicsCard();
+    waitForGraphicsCard.call(this);
     return getSyncParameter.apply(this, queryArguments);
   };
 }
