@@ -201,9 +201,9 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
   }
 
   /**
-   * Accepts that one page is ahead of the other with a departure that no receiver reports: the aircraft leaves its stand
-   * when a page learns that boarding has ended. If the other page soon shows it at the same position, the difference is
-   * removed from `state`.
+   * One page may show a departure earlier than the other if no receiver reports it: the aircraft then leaves its stand
+   * when the page learns that boarding has ended. This waits until the other page shows the aircraft at the same
+   * position, and then removes the difference from `state`.
    */
   async function acceptLateDepartures(referencePage: Page, state: PageState, referenceState: PageState): Promise<void> {
     const isAt = (entity: VisibleEntity | undefined, position: VisibleEntity) =>
